@@ -1,0 +1,11 @@
+import type { BenchEntry } from './run';
+
+const wanted = process.argv[2]?.toLowerCase() ?? '';
+const modules = import.meta.glob<Record<string, BenchEntry>>('./*.bench.ts');
+
+for (const load of Object.values(modules)) {
+  for (const entry of Object.values(await load())) {
+    if (!entry.name.toLowerCase().includes(wanted)) continue;
+    console.log(`${entry.name}\n  ${await entry.run()}\n  goal: ${entry.goal}`);
+  }
+}

@@ -1,0 +1,6 @@
+import { buildDsp, installPackages, run } from './steps.js';
+
+installPackages();
+buildDsp();
+if (!run('npx', 'vite', 'build', '--logLevel', 'warn')) process.exit(1);
+run('npx', 'vite', 'preview', '--port', process.env.PORT ?? '4173');

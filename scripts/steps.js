@@ -1,0 +1,29 @@
+import { spawnSync } from 'node:child_process';
+import { existsSync, statSync } from 'node:fs';
+import { fileURLToPath } from 'node:url';
+
+export const root = fileURLToPath(new URL('..', import.meta.url));
+
+/**
+ * Runs a program of this project and answers whether it went well.
+ * @param {string} command
+ * @param {string[]} args
+ */
+export function run(command, ...args) {
+  const { status } = spawnSync(command, args, { cwd: root, stdio: 'inherit' });
+  return status === 0;
+}
+
+/** Installs the packages when they are missing or older than the lock file. */
+export function installPackages() {
+  const installed = `${root}node_modules/.package-lock.json`;
+  if (existsSync(installed) && statSync(installed).mtimeMs >= statSync(`${root}package-lock.json`).mtimeMs)
+    return;
+  process.env.PLAYWRIGHT_SKIP_BROWSER_DOWNLOAD = '1';
+  if (!run('npm', 'ci', '--no-audit', '--no-fund')) process.exit(1);
+}
+
+/** Compiles the DSP module, which the page, the tests and the build all load. */
+export function buildDsp() {
+  if (!run('npx', 'asc', '--config', 'dsp/asconfig.json', '--target', 'release')) process.exit(1);
+}

@@ -1,0 +1,54 @@
+import { readFileSync, rmSync } from 'node:fs';
+import { buildDsp, installPackages, root, run } from './steps.js';
+
+installPackages();
+const { installTools } = await import('./tools.js');
+installTools();
+
+let passed = 0;
+let failed = 0;
+
+/**
+ * Counts a check that either holds or does not.
+ * @param {string} name
+ * @param {boolean} holds
+ */
+function check(name, holds) {
+  if (holds) return void passed++;
+  failed++;
+  console.log(`${name} failed`);
+}
+
+/**
+ * Reads a test runner's own count. A runner that wrote none has failed as a whole.
+ * @param {string} name
+ * @param {boolean} holds
+ * @param {(report: any) => [passed: number, failed: number]} count
+ */
+function addReport(name, holds, count) {
+  try {
+    const report = JSON.parse(readFileSync(`${root}test-results/${name}.json`, 'utf8'));
+    const [good, bad] = count(report);
+    passed += good;
+    failed += bad;
+    if (!holds && bad === 0) check(name, false);
+  } catch {
+    check(name, false);
+  }
+}
+
+rmSync(`${root}test-results`, { recursive: true, force: true });
+buildDsp();
+check('Lint and format', run('npx', 'biome', 'check', '--error-on-warnings'));
+check('Types', run('npx', 'tsc'));
+
+const reporters = ['--reporter=default', '--reporter=json', '--outputFile.json=test-results/unit.json'];
+const unitHolds = run('npx', 'vitest', 'run', ...reporters);
+addReport('unit', unitHolds, (report) => [report.numPassedTests, report.numFailedTests]);
+
+check('Build', run('npx', 'vite', 'build', '--logLevel', 'warn'));
+const journeysHold = run('npx', 'playwright', 'test');
+addReport('journeys', journeysHold, ({ stats }) => [stats.expected + stats.flaky, stats.unexpected]);
+
+console.log(`${passed} passed, ${failed} failed`);
+process.exit(failed > 0 ? 1 : 0);

@@ -1,0 +1,283 @@
+import type { AudioEngine } from '../engine/engine';
+import type { ChainEntry } from '../engine/mix/chain';
+import type { CommandArguments } from './command';
+import { CommandRegistry } from './commands';
+import type { Dock } from './dock/dock';
+import type { LayoutNode } from './dock/layout';
+import type { PanelDefinition } from './dock/panel';
+import { builtInWorkspaces, fixedLayouts, migrateLayouts, readLayouts } from './dock/workspaces';
+import type { AppDocument, DocumentKind } from './document';
+import { Emitter } from './emitter';
+import { Prefs } from './prefs';
+import { applyTheme } from './prefs/theme';
+import type { AppEvents, AppServices } from './services';
+import { Transport } from './transport';
+import { askSaveChanges } from './ui/dialog';
+import { openPopupMenu, type PopupMenuOptions } from './ui/menu';
+import type { MenuItem } from './ui/menu-items';
+import { formatTimeText, type TimeOptions } from './ui/time-format';
+import { showToast } from './ui/toast';
+
+export type LayoutMode = 'phone' | 'tablet' | 'desktop';
+
+export interface App extends AppServices {}
+
+/**
+ * The one application object and the hub of the program: settings, commands, the engine, the open
+ * documents and the registries through which features attach.
+ */
+export class App extends Emitter<AppEvents> {
+  readonly prefs: Prefs;
+  readonly commands: CommandRegistry;
+  readonly engine: AudioEngine;
+  readonly transport: Transport;
+  /** In opening order. */
+  documents: AppDocument[] = [];
+  active: AppDocument | null = null;
+  tool = 'time';
+  /** Tools that every audio document has. */
+  readonly waveformTools = new Set(['time']);
+  /** Make further tools available where they answer true. */
+  readonly toolProviders: ((tool: string, app: App) => boolean)[] = [];
+  readonly clipboards: unknown[] = [null, null, null, null, null];
+  clipboardIndex = 0;
+  readonly panels = new Map<string, PanelDefinition>();
+  readonly documentKinds = new Map<string, DocumentKind>();
+  /** The chain that an effect dialog lets the user hear on the active file. */
+  previewFx: ChainEntry[] | null = null;
+  dock: Dock | null = null;
+  lastCommand: { id: string; args?: CommandArguments } | null = null;
+  layoutMode: LayoutMode = 'desktop';
+  statusMessage = '';
+
+  constructor(engine: AudioEngine, prefs = new Prefs()) {
+    super();
+    this.prefs = prefs;
+    this.commands = new CommandRegistry(this);
+    this.engine = engine;
+    applyTheme(prefs);
+    migrateLayouts(prefs);
+    prefs.on('change', (key) => {
+      if (key === 'theme') applyTheme(prefs);
+      if (key === 'historyLimit') this.documents.forEach((document) => this.#limitHistory(document));
+      this.emit('prefs', key);
+    });
+    prefs.on('unsaved', () => {
+      this.notify('Settings cannot be stored in this browser. They last until you close the page.', {
+        error: true,
+      });
+    });
+    engine.on('state', (state) => this.emit('transport', state));
+    this.transport = new Transport(this);
+  }
+
+  registerPanel(panel: PanelDefinition): void {
+    this.panels.set(panel.id, panel);
+  }
+
+  registerDocumentKind(kind: string, definition: DocumentKind): void {
+    this.documentKinds.set(kind, definition);
+  }
+
+  toolAvailable(tool: string): boolean {
+    if (tool === 'time') return true;
+    const kind = this.active && this.documentKinds.get(this.active.kind);
+    const tools = kind?.tools ?? (this.active?.kind === 'audio' ? this.waveformTools : []);
+    return new Set(tools).has(tool) || this.toolProviders.some((provides) => provides(tool, this));
+  }
+
+  addDocument<Added extends AppDocument>(document: Added, { activate = true } = {}): Added {
+    this.#limitHistory(document);
+    this.documents = [...this.documents, document];
+    document.on('change', (change) => this.emit('doc-change', document, change));
+    this.emit('documents');
+    if (activate) this.activate(document);
+    return document;
+  }
+
+  activate(document: AppDocument | null): void {
+    if (document === this.active) return;
+    if (this.engine.playing) this.stop();
+    this.active = document;
+    this.previewFx = null;
+    this.transport.pendingReturn = null;
+    this.emit('active', document);
+    this.emit('documents');
+    this.syncGraph();
+    if (document && this.dock && !this.dock.isVisible('editor'))
+      this.dock.openPanel('editor', { focus: false });
+  }
+
+  /**
+   * Closes a document, asking first when it has unsaved changes. False when it stayed open. A recording
+   * into it ends first, and edits made while it was being saved are asked about again.
+   */
+  async closeDocument(document: AppDocument | null, { force = false } = {}): Promise<boolean> {
+    if (!document) return true;
+    await this.endRecordingInto?.(document);
+    while (!force && document.dirty && this.documents.includes(document)) {
+      this.activate(document);
+      const answer = await askSaveChanges(document.name);
+      if (answer === null) return false;
+      if (answer === 'discard') break;
+      const saved = await this.commands.run('file.save');
+      if (!saved && document.dirty) return false;
+    }
+    this.#removeDocument(document);
+    return true;
+  }
+
+  /** `base` with `suffix`, or with the first free number between them when a document has that name. */
+  uniqueName(base: string, suffix = ''): string {
+    const names = new Set(this.documents.map((document) => document.name));
+    let name = base + suffix;
+    for (let number = 2; names.has(name); number++) name = `${base} ${number}${suffix}`;
+    return name;
+  }
+
+  notify(message: string, options: { error?: boolean } = {}): HTMLElement {
+    return showToast(message, options);
+  }
+
+  setStatus(text: string): void {
+    this.statusMessage = text;
+    this.emit('status', text);
+  }
+
+  openMenu(items: MenuItem[], options?: PopupMenuOptions) {
+    return openPopupMenu(this, items, options);
+  }
+
+  /** The editing surface, where the keyboard belongs when nothing else wants it. */
+  focusTarget(): HTMLElement | null {
+    return this.currentView?.surface ?? null;
+  }
+
+  timeOptions(): TimeOptions {
+    const { prefs } = this;
+    return {
+      tempo: prefs.get('tempo'),
+      beatsPerBar: prefs.get('beatsPerBar'),
+      beatNote: prefs.get('beatNote'),
+      subdivisions: prefs.get('subdivisions'),
+      fps: prefs.get('customFps'),
+    };
+  }
+
+  formatTime(frames: number, rate = this.active?.sampleRate ?? 48000): string {
+    return formatTimeText(frames, rate, this.prefs.get('timeFormat'), this.timeOptions());
+  }
+
+  get clipboard(): unknown {
+    return this.clipboards[this.clipboardIndex];
+  }
+
+  set clipboard(content: unknown) {
+    this.clipboards[this.clipboardIndex] = content;
+    this.emit('clipboard');
+  }
+
+  currentLayout(): LayoutNode {
+    if (this.layoutMode !== 'desktop') return fixedLayouts[this.layoutMode]();
+    const name = this.prefs.get('workspace');
+    for (const key of ['layouts', 'savedLayouts', 'customWorkspaces']) {
+      const layout = readLayouts(this.prefs.get(key)).get(name);
+      if (layout) return structuredClone(layout);
+    }
+    return (builtInWorkspaces.get(name) ?? builtInWorkspaces.get('Default')!)();
+  }
+
+  setWorkspace(name: string, { reset = false } = {}): void {
+    if (reset) {
+      const layouts = { ...this.prefs.get('layouts') };
+      delete layouts[name];
+      this.prefs.set('layouts', layouts);
+    }
+    this.prefs.set('workspace', name);
+    this.dock?.setLayout(this.currentLayout());
+    this.emit('workspace', name);
+  }
+
+  /** Keeps the dock's arrangement for the current workspace. Narrow windows have fixed layouts. */
+  saveLayout(): void {
+    if (this.layoutMode !== 'desktop' || !this.dock) return;
+    const name = this.prefs.get('workspace');
+    this.prefs.set('layouts', { ...this.prefs.get('layouts'), [name]: this.dock.layout });
+  }
+
+  workspaceNames(): string[] {
+    const custom = readLayouts(this.prefs.get('customWorkspaces'));
+    return [...new Set([...builtInWorkspaces.keys(), ...custom.keys()])];
+  }
+
+  get loop() {
+    return this.transport.loop;
+  }
+
+  get canReturn() {
+    return this.transport.canReturn;
+  }
+
+  get playhead() {
+    return this.transport.playhead;
+  }
+
+  syncGraph() {
+    this.transport.syncGraph();
+  }
+
+  play(options?: Parameters<Transport['play']>[0]) {
+    return this.transport.play(options);
+  }
+
+  stop() {
+    this.transport.stop();
+  }
+
+  togglePlay() {
+    return this.transport.togglePlay();
+  }
+
+  #limitHistory({ history }: AppDocument): void {
+    if (history) history.limit = Math.max(10, Number(this.prefs.get('historyLimit')) || 200);
+  }
+
+  #removeDocument(document: AppDocument): void {
+    const index = this.documents.indexOf(document);
+    if (index < 0) return;
+    const wasActive = document === this.active;
+    if (wasActive && this.engine.playing) this.stop();
+    this.documents = this.documents.toSpliced(index, 1);
+    document.emit('close');
+    this.emit('documents');
+    if (wasActive) this.#activateNeighbour(index);
+    setTimeout(() => this.#rescueFocus());
+  }
+
+  #activateNeighbour(index: number): void {
+    const next = this.documents[index] ?? this.documents.at(-1) ?? null;
+    this.active = null;
+    if (next) {
+      this.activate(next);
+      return;
+    }
+    this.emit('active', null);
+    this.syncGraph();
+  }
+
+  /** After a close the keyboard must not be left nowhere. */
+  #rescueFocus(): void {
+    const { activeElement, body } = document;
+    if (activeElement && activeElement !== body && activeElement.isConnected) return;
+    const editor = this.dock?.instance('editor')?.el;
+    const target = this.focusTarget() ?? editor?.querySelector('button');
+    target?.focus({ preventScroll: true });
+  }
+}
+
+declare module './services' {
+  interface AppServices {
+    /** Ends and keeps a recording that runs into the document. */
+    endRecordingInto?(document: AppDocument): Promise<void>;
+  }
+}

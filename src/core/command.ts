@@ -1,0 +1,45 @@
+import type { App } from './app';
+
+/** What a caller hands to a command. Which names a command reads is its own affair. */
+export type CommandArguments = Record<string, unknown>;
+
+/**
+ * An action with a name. Menus, buttons, keys, the command search and scripts all run commands by id,
+ * so whatever a user can do is a command.
+ */
+export interface Command {
+  /** Area and action, such as `file.open`. */
+  id: string;
+  label: string | ((app: App) => string);
+  /** Default keys. A later entry shows in menus when the browser keeps the earlier ones for itself. */
+  shortcut?: string | string[];
+  altShortcuts?: string[];
+  /** Absent: always enabled. */
+  enabled?(app: App, args?: CommandArguments): unknown;
+  /** Present: the command shows as a check item. */
+  checked?(app: App, args?: CommandArguments): unknown;
+  run(app: App, args?: CommandArguments): unknown;
+  /** A successful run becomes the App's `lastCommand`, which Repeat Last Command runs again. */
+  repeatable?: boolean;
+  /** One of the commands made per effect; favorites record these in their own way. */
+  effectCommand?: boolean;
+}
+
+/** A failure that is expected and explained to the user: shown, not logged. */
+export class UserError extends Error {
+  override readonly name = 'UserError';
+  readonly expected = true;
+}
+
+export function isUserError(error: unknown): boolean {
+  return error instanceof Error && (error as Partial<UserError>).expected === true;
+}
+
+/** How a cancelled flow ends. Callers test for it and stop quietly. */
+export function cancellation(): Error {
+  return new DOMException('Cancelled', 'AbortError');
+}
+
+export function isCancellation(error: unknown): boolean {
+  return error instanceof Error && (error.name === 'AbortError' || error.message === 'Cancelled');
+}

@@ -1,0 +1,174 @@
+import type { App } from './app';
+import { type Command, type CommandArguments, isUserError } from './command';
+import { isRecord } from './prefs';
+import {
+  formatShortcut,
+  isReservedShortcut,
+  type KeyPress,
+  normalizeShortcut,
+  shortcutFromEvent,
+} from './shortcuts';
+
+/** Sees every command that runs. Recording favorites stands on it. */
+export interface CommandWatcher {
+  before?(id: string, args?: CommandArguments): void;
+  after?(id: string, args?: CommandArguments): void;
+}
+
+/** All commands by id, the keys that run them, and the one way to run them. */
+export class CommandRegistry {
+  readonly commands = new Map<string, Command>();
+  readonly byShortcut = new Map<string, string>();
+  /** The user's own keys by command id. An empty list means that the command has none. */
+  overrides: Map<string, string[]>;
+  readonly watchers = new Set<CommandWatcher>();
+  readonly app: App;
+
+  constructor(app: App) {
+    this.app = app;
+    this.overrides = this.#storedOverrides();
+  }
+
+  watch(watcher: CommandWatcher): () => void {
+    this.watchers.add(watcher);
+    return () => {
+      this.watchers.delete(watcher);
+    };
+  }
+
+  /** Adds commands. A later registration of an id replaces the earlier one in its place. */
+  register(commands: Command | readonly Command[]): void {
+    for (const command of [commands].flat() as Command[]) {
+      this.commands.set(command.id, command);
+      for (const key of this.keysFor(command.id)) this.byShortcut.set(normalizeShortcut(key), command.id);
+    }
+  }
+
+  defaultKeys(id: string): string[] {
+    const command = this.commands.get(id);
+    return command ? [command.shortcut ?? [], command.altShortcuts ?? []].flat() : [];
+  }
+
+  keysFor(id: string): string[] {
+    return this.overrides.get(id) ?? this.defaultKeys(id);
+  }
+
+  commandFor(shortcut: string): string | undefined {
+    return this.byShortcut.get(normalizeShortcut(shortcut));
+  }
+
+  /** Gives a command these keys and takes them away from every other command that had them. */
+  setShortcuts(id: string, keys: readonly string[]): void {
+    const taken = new Set(keys.map((key) => normalizeShortcut(key)));
+    for (const other of new Set([...this.commands.keys(), ...this.overrides.keys()])) {
+      if (other === id) continue;
+      const theirs = this.keysFor(other);
+      const left = theirs.filter((key) => !taken.has(normalizeShortcut(key)));
+      if (left.length < theirs.length) this.overrides.set(other, left);
+    }
+    this.overrides.set(id, [...keys]);
+    this.#saveOverrides();
+  }
+
+  replaceOverrides(overrides: Record<string, readonly string[]>): void {
+    this.overrides = new Map(Object.entries(overrides).map(([id, keys]) => [id, [...keys]]));
+    this.#saveOverrides();
+  }
+
+  resetShortcuts(id?: string): void {
+    if (id === undefined) this.overrides.clear();
+    else this.overrides.delete(id);
+    this.#saveOverrides();
+  }
+
+  /** Reads the user's keys again, after the setting or the default keys changed. */
+  reloadShortcuts(): void {
+    this.overrides = this.#storedOverrides();
+    this.#rebuild();
+  }
+
+  /** The command as the active document's kind shapes it. */
+  get(id: string): Command | undefined {
+    const command = this.commands.get(id);
+    const { active, documentKinds } = this.app;
+    const kindCommands = active && documentKinds.get(active.kind)?.commands;
+    if (!kindCommands || !Object.hasOwn(kindCommands, id)) return command;
+    return { run: () => undefined, ...(command ?? { id, label: id }), ...kindCommands[id] };
+  }
+
+  isEnabled(id: string, args?: CommandArguments): boolean {
+    const command = this.get(id);
+    if (!command) return false;
+    try {
+      return command.enabled ? Boolean(command.enabled(this.app, args)) : true;
+    } catch {
+      return false;
+    }
+  }
+
+  isChecked(id: string, args?: CommandArguments): boolean {
+    return Boolean(this.get(id)?.checked?.(this.app, args));
+  }
+
+  label(id: string): string {
+    const label = this.get(id)?.label ?? id;
+    return typeof label === 'function' ? label(this.app) : label;
+  }
+
+  /** Runs a command. Whatever goes wrong is shown to the user here, so callers need not catch. */
+  async run(id: string, args?: CommandArguments): Promise<unknown> {
+    const command = this.get(id);
+    if (!command) {
+      console.warn(`Unknown command ${id}`);
+      return undefined;
+    }
+    if (!this.isEnabled(id, args)) return undefined;
+    try {
+      for (const watcher of [...this.watchers]) watcher.before?.(id, args);
+      const result = await command.run(this.app, args);
+      for (const watcher of [...this.watchers]) watcher.after?.(id, args);
+      if (command.repeatable) this.app.lastCommand = { id, args };
+      return result;
+    } catch (error) {
+      if (!isUserError(error)) console.error(error);
+      const message = error instanceof Error ? error.message : '';
+      this.app.notify(message || 'Something went wrong.', { error: true });
+      return undefined;
+    }
+  }
+
+  match(event: KeyPress): string | undefined {
+    return this.byShortcut.get(shortcutFromEvent(event));
+  }
+
+  /** The first of the command's keys that the browser lets through, for menus and tooltips. */
+  shortcutLabel(id: string): string {
+    return formatShortcut(this.keysFor(id).find((key) => !isReservedShortcut(key)) ?? '');
+  }
+
+  #rebuild(): void {
+    this.byShortcut.clear();
+    for (const id of this.commands.keys()) {
+      for (const key of this.keysFor(id)) this.byShortcut.set(normalizeShortcut(key), id);
+    }
+  }
+
+  #saveOverrides(): void {
+    this.#rebuild();
+    this.app.prefs.set('shortcuts', Object.fromEntries(this.overrides));
+  }
+
+  #storedOverrides(): Map<string, string[]> {
+    return new Map(Object.entries(readShortcutOverrides(this.app.prefs.get('shortcuts'))));
+  }
+}
+
+/** The entries of stored shortcuts that really are lists of keys. */
+export function readShortcutOverrides(stored: unknown): Record<string, string[]> {
+  if (!isRecord(stored)) return {};
+  const isKeyList = (keys: unknown): keys is string[] =>
+    Array.isArray(keys) && keys.every((key) => typeof key === 'string' && key.length > 0);
+  return Object.fromEntries(
+    Object.entries(stored).filter((entry): entry is [string, string[]] => isKeyList(entry[1])),
+  );
+}

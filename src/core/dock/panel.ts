@@ -1,0 +1,24 @@
+import type { App } from '../app';
+import type { MenuEntry } from '../ui/menu-items';
+
+/** A living panel. The dock makes it when it is first shown and keeps it until the page closes. */
+export interface PanelInstance {
+  readonly el: HTMLElement;
+  /** Called on every layout of the dock while the panel is visible. */
+  show?(): void;
+  hide?(): void;
+  focus?(): void;
+  render?(): void;
+}
+
+/** A panel that the dock can place. Workspaces name it by `id`. */
+export interface PanelDefinition {
+  id: string;
+  title: string | ((app: App) => string);
+  create(app: App): PanelInstance;
+  /** Panels next to which this one opens when the layout does not hold it. */
+  near?: string[];
+  menu?(app: App): MenuEntry[];
+  /** False for the editor, which is always there. */
+  closable?: boolean;
+}

@@ -1,0 +1,169 @@
+import { Emitter } from './emitter';
+import { type PrefDefaults, prefDefaults } from './pref-defaults';
+
+type Values = Record<string, unknown>;
+
+/** The stored settings. The page itself reads `theme` from here before the first paint. */
+export const prefsStorageKey = 'quavelle:prefs';
+
+/** Where a stored text that cannot be read is kept, so that the next save does not destroy it. */
+export const unreadablePrefsKey = 'quavelle:prefs:unreadable';
+
+/** Settings that describe this device. They never travel in settings files. */
+export const deviceOnlyPrefKeys: readonly string[] = [
+  'recent',
+  'exportFolder',
+  'mediaFolder',
+  'inputDevice',
+  'outputDevice',
+];
+
+interface PrefsEvents {
+  change: [key: string, value: unknown];
+  /** The storage refused a write: settings last only until the page closes. Once a run. */
+  unsaved: [];
+}
+
+/**
+ * The one settings store. Reads fall back to `prefDefaults`; every change is written at once,
+ * laid over what other tabs have stored meanwhile.
+ */
+export class Prefs extends Emitter<PrefsEvents> {
+  readonly storage: Storage | null;
+  values: Values;
+  #reportedUnsaved = false;
+
+  constructor(storage: Storage | null = localStorageOrNull()) {
+    super();
+    this.storage = storage;
+    this.values = this.#read() ?? {};
+  }
+
+  /**
+   * The setting's value, or a fresh copy of its default. A stored value of another kind than the
+   * default counts as not set; what stands inside lists and records is the reader's to check.
+   */
+  get<Key extends keyof PrefDefaults>(key: Key): PrefDefaults[Key];
+  get(key: string): unknown;
+  get(key: string): unknown {
+    const fallback = Object.hasOwn(prefDefaults, key) ? prefDefaults[key as keyof PrefDefaults] : undefined;
+    if (Object.hasOwn(this.values, key) && fits(this.values[key], fallback)) return this.values[key];
+    return typeof fallback === 'object' ? structuredClone(fallback) : fallback;
+  }
+
+  set<Key extends keyof PrefDefaults>(key: Key, value: PrefDefaults[Key]): void;
+  set(key: string, value: unknown): void;
+  set(key: string, value: unknown): void {
+    this.values[key] = value;
+    this.#save([key]);
+    this.emit('change', key, value);
+  }
+
+  toggle(key: string): void {
+    this.set(key, !this.get(key));
+  }
+
+  /** Returns the given keys, or all of them, to their defaults. */
+  reset(keys: readonly string[] = Object.keys(this.values)): void {
+    const removed = keys.filter((key) => Object.hasOwn(this.values, key));
+    if (removed.length === 0) return;
+    for (const key of removed) delete this.values[key];
+    this.#save(removed);
+    for (const key of removed) this.emit('change', key, this.get(key));
+  }
+
+  /** Takes over a whole set of settings, as an import does. This device's own keys stay. */
+  replaceAll(values: Values): void {
+    const before = Object.keys(this.values);
+    const kept = Object.fromEntries(
+      deviceOnlyPrefKeys
+        .filter((key) => Object.hasOwn(this.values, key))
+        .map((key) => [key, this.values[key]]),
+    );
+    this.values = migratePrefs({ ...structuredClone(values), ...kept });
+    const changed = new Set([...before, ...Object.keys(this.values)]);
+    this.#save([...changed]);
+    for (const key of changed) this.emit('change', key, this.get(key));
+  }
+
+  #read(): Values | null {
+    let text: string | null = null;
+    try {
+      text = this.storage?.getItem(prefsStorageKey) ?? null;
+      const stored: unknown = JSON.parse(text ?? '{}');
+      if (isRecord(stored)) return migratePrefs(stored);
+    } catch {
+      // Handled below: whatever the reason, the text could not be read.
+    }
+    this.#keepUnreadable(text);
+    return null;
+  }
+
+  #keepUnreadable(text: string | null): void {
+    if (!text) return;
+    try {
+      this.storage?.setItem(unreadablePrefsKey, text);
+    } catch {
+      // No room for a second copy; the first one still stands until the next save.
+    }
+  }
+
+  /** Writes only the keys this tab changed, over what the other tabs have written since. */
+  #save(changedKeys: readonly string[]): void {
+    if (!this.storage) return;
+    const stored = this.#read() ?? {};
+    for (const key of changedKeys) {
+      if (Object.hasOwn(this.values, key)) stored[key] = this.values[key];
+      else delete stored[key];
+    }
+    try {
+      this.storage.setItem(prefsStorageKey, JSON.stringify(stored));
+    } catch {
+      if (this.#reportedUnsaved) return;
+      this.#reportedUnsaved = true;
+      this.emit('unsaved');
+    }
+  }
+}
+
+/** Renames what older versions stored. Changes the record in place and returns it. */
+export function migratePrefs(values: Values): Values {
+  moveKey(values, 'assistPresets', 'soundAssistantPresets');
+  moveKey(values, 'assistCollapsed', 'soundAssistantCollapsed');
+  if (isRecord(values.shortcuts)) moveKey(values.shortcuts, 'window.assist', 'window.assistant');
+  if (isRecord(values.layouts)) Object.values(values.layouts).forEach(renameAssistPanel);
+  return values;
+}
+
+function moveKey(values: Values, from: string, to: string): void {
+  if (!Object.hasOwn(values, from)) return;
+  values[to] ??= values[from];
+  delete values[from];
+}
+
+function renameAssistPanel(node: unknown): void {
+  if (!isRecord(node)) return;
+  if (Array.isArray(node.c)) node.c.forEach(renameAssistPanel);
+  if (node.t !== 'group') return;
+  if (Array.isArray(node.tabs)) node.tabs = node.tabs.map((tab) => (tab === 'assist' ? 'assistant' : tab));
+  if (node.a === 'assist') node.a = 'assistant';
+}
+
+export function isRecord(value: unknown): value is Record<string, unknown> {
+  return typeof value === 'object' && value !== null && !Array.isArray(value);
+}
+
+function fits(value: unknown, fallback: unknown): boolean {
+  if (fallback === undefined || fallback === null) return true;
+  if (Array.isArray(fallback)) return Array.isArray(value);
+  if (typeof fallback === 'object') return isRecord(value);
+  return typeof value === typeof fallback;
+}
+
+function localStorageOrNull(): Storage | null {
+  try {
+    return globalThis.localStorage ?? null;
+  } catch {
+    return null;
+  }
+}

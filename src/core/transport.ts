@@ -1,0 +1,234 @@
+import type { MixGraph } from '../engine/mix/graph';
+import { type SourceChannel, type SourceMap, sourceKey } from '../engine/mix/sources';
+import type { App } from './app';
+import type { AppDocument } from './document';
+import { getBeatSeconds } from './ui/time-format';
+
+const scrubThrottleMs = 45;
+const scrubSnippetSeconds = 0.07;
+const scrubStopMs = 160;
+
+export interface FrameRange {
+  start: number;
+  end: number;
+}
+
+export interface PlayOptions {
+  from?: number;
+  to?: number;
+  loop?: boolean;
+}
+
+export interface PlaybackGraph {
+  graph: MixGraph;
+  sources: SourceMap;
+}
+
+/** Decides what plays, whether it loops, and where the cursor lands when it stops. */
+export class Transport {
+  /** Where playback started or was last put by a seek: the frame to return to. */
+  playStart: number | null = null;
+  /** The frame to which the next press on Stop returns. */
+  pendingReturn: number | null = null;
+  scrubbing = false;
+  #lastScrub = Number.NEGATIVE_INFINITY;
+  #scrubTimer: ReturnType<typeof setTimeout> | undefined;
+  readonly #app: App;
+
+  constructor(app: App) {
+    this.#app = app;
+    app.engine.on('ended', (frame) => {
+      if (!this.scrubbing) this.#stopped(frame);
+    });
+    app.on('doc-change', (document, { kind }) => this.#followDocument(document, kind));
+  }
+
+  get loop(): boolean {
+    return Boolean(this.#app.prefs.get('loop'));
+  }
+
+  get playhead(): number {
+    const { engine, active } = this.#app;
+    return engine.playing ? engine.position : (active?.cursor ?? 0);
+  }
+
+  get canReturn(): boolean {
+    const { engine, active } = this.#app;
+    return !engine.playing && this.pendingReturn !== null && active !== null;
+  }
+
+  /** Gives the engine the active document's graph. Call it when something enters or leaves the mix. */
+  syncGraph(): void {
+    const { active, documentKinds, engine } = this.#app;
+    if (!active) {
+      engine.setGraph({ rate: engine.rate, tracks: [], master: { gain: 1 } }, new Map());
+      return;
+    }
+    const build = documentKinds.get(active.kind)?.graph ?? buildFileGraph;
+    const { graph, sources } = build(this.#app, active);
+    engine.setGraph(graph, sources);
+  }
+
+  /** Where a loop over the whole document ends: for sessions, on wish, at the end of the last bar. */
+  loopEnd(document: AppDocument | null = this.#app.active): number {
+    if (!document) return 0;
+    const { prefs } = this.#app;
+    if (document.kind !== 'session' || prefs.get('loopToLastClip') || document.length === 0) {
+      return document.length;
+    }
+    const { state } = document as { state?: { tempo?: number; beatsPerBar?: number } };
+    const tempo = state?.tempo || prefs.get('tempo');
+    const beatsPerBar = state?.beatsPerBar || prefs.get('beatsPerBar');
+    const beatSeconds = getBeatSeconds({ ...this.#app.timeOptions(), tempo });
+    const bar = beatSeconds * beatsPerBar * document.sampleRate;
+    return bar > 0 ? Math.ceil(document.length / bar - 1e-9) * bar : document.length;
+  }
+
+  loopRange(document: AppDocument | null = this.#app.active): FrameRange | null {
+    if (!document) return null;
+    const { start, end } = document.selection;
+    return end > start ? { start, end } : { start: 0, end: Math.max(1, Math.round(this.loopEnd(document))) };
+  }
+
+  async play({ from, to, loop = this.loop }: PlayOptions = {}): Promise<void> {
+    const { active, engine, prefs } = this.#app;
+    if (!active) return;
+    this.endScrub();
+    const { start, end } = active.selection;
+    const selected = end > start;
+    let first = from ?? active.cursor;
+    let last = to;
+    if (selected && last === undefined && first >= start && first < end && prefs.get('stopAtSelectionEnd')) {
+      last = end;
+    }
+    if (first >= active.length && !selected) first = 0;
+    const range = loop ? this.loopRange(active) : null;
+    if (range && !selected) last = Math.max(last ?? 0, range.end);
+    this.pendingReturn = null;
+    this.playStart = first;
+    try {
+      await engine.play({ from: first, to: last ?? active.length, loop: range });
+    } catch (error) {
+      console.error(error);
+      this.#app.notify('Playback is not available in this browser.', { error: true });
+      return;
+    }
+    if (engine.playing) this.#app.emit('transport', 'playing');
+  }
+
+  stop(): void {
+    const { engine } = this.#app;
+    if (this.canReturn) {
+      this.#returnTo(this.pendingReturn!);
+      this.#app.emit('transport', 'stopped');
+      return;
+    }
+    this.#stopped(engine.stop());
+  }
+
+  togglePlay(): void | Promise<void> {
+    return this.#app.engine.playing ? this.stop() : this.play();
+  }
+
+  /** Plays a snippet at the frame while the playhead is dragged, with the setting on. */
+  async scrub(frame: number): Promise<void> {
+    const { active, engine, prefs } = this.#app;
+    if (!prefs.get('scrubAudio') || !active || (engine.playing && !this.scrubbing)) return;
+    const now = performance.now();
+    if (now - this.#lastScrub < scrubThrottleMs) return;
+    this.#lastScrub = now;
+    this.scrubbing = true;
+    clearTimeout(this.#scrubTimer);
+    this.#scrubTimer = setTimeout(() => {
+      this.endScrub();
+      if (engine.playing) engine.stop();
+    }, scrubStopMs);
+    const from = Math.round(frame);
+    const to = from + Math.round(active.sampleRate * scrubSnippetSeconds);
+    await engine.play({ from: Math.max(0, from), to, loop: null }).catch(() => undefined);
+  }
+
+  endScrub(): void {
+    clearTimeout(this.#scrubTimer);
+    this.scrubbing = false;
+  }
+
+  #stopped(frame: number): void {
+    const { active, prefs } = this.#app;
+    const start = this.playStart;
+    this.playStart = null;
+    this.pendingReturn = null;
+    if (active) {
+      const returns = prefs.get('returnToStart') && start !== null;
+      const atOnce = returns && prefs.get('returnToStartOn') !== 'second';
+      if (atOnce) this.#returnTo(start);
+      else active.setCursor(frame);
+      if (returns && !atOnce) this.pendingReturn = start;
+    }
+    this.#app.emit('transport', 'stopped');
+  }
+
+  #returnTo(frame: number): void {
+    const { active, prefs } = this.#app;
+    this.pendingReturn = null;
+    if (!active) return;
+    active.setCursor(frame);
+    const { start, end } = active.view;
+    if (!prefs.get('scrollAfterReturn') || (frame >= start && frame <= end)) return;
+    const span = end - start;
+    active.setView(frame - span / 10, frame + span * 0.9);
+  }
+
+  #followDocument(document: AppDocument, kind: string): void {
+    if (document !== this.#app.active) return;
+    if (kind === 'edit' || kind === 'history' || kind === 'graph') this.syncGraph();
+    const { start, end } = document.selection;
+    if (kind === 'selection' && this.#app.engine.playing && this.loop && end > start) {
+      this.#app.engine.setLoop({ start, end });
+    }
+  }
+}
+
+/** The graph of a single audio file: one track with one clip over the whole of it. */
+export function buildFileGraph(app: App, document: AppDocument): PlaybackGraph {
+  const { channels } = (document as unknown as { state: { channels: readonly SourceChannel[] } }).state;
+  const key = sourceKey(channels);
+  const clip = {
+    id: 'file',
+    source: key,
+    channels: channels.length,
+    start: 0,
+    offset: 0,
+    length: document.length,
+    gain: 1,
+    fadeIn: 0,
+    fadeOut: 0,
+  };
+  const graph: MixGraph = {
+    rate: document.sampleRate,
+    tracks: [
+      {
+        id: 'file',
+        gain: 1,
+        pan: 0,
+        mute: false,
+        solo: false,
+        clips: document.length > 0 ? [clip] : [],
+        fx: app.previewFx ?? [],
+      },
+    ],
+    master: { gain: 1 },
+  };
+  app.extendFileGraph?.(graph, document);
+  for (const hook of app.fileGraphHooks ?? []) hook(graph, document);
+  return { graph, sources: new Map([[key, channels]]) };
+}
+
+declare module './services' {
+  interface AppServices {
+    /** Adds the file's Effects Rack to its graph. */
+    extendFileGraph?(graph: MixGraph, document: AppDocument): void;
+    /** Run on every single-file graph before it plays. */
+    fileGraphHooks?: ((graph: MixGraph, document: AppDocument) => void)[];
+  }
+}

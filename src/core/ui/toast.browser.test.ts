@@ -1,0 +1,16 @@
+import { expect, test, vi } from 'vitest';
+import { buildElement } from './element';
+import { announce, showToast } from './toast';
+
+test('an error shows as a toast and stays out of the live region, which reads other notices twice', async () => {
+  const region = buildElement('div#live-region');
+  document.body.append(region);
+  const toast = showToast('<b>Could not open</b>', { error: true });
+  expect(toast.textContent).toBe('<b>Could not open</b>');
+  expect(toast.getAttribute('role')).toBe('alert');
+  announce('Saved');
+  await vi.waitFor(() => expect(region.textContent).toBe('Saved'));
+  announce('Saved');
+  expect(region.textContent).toBe('');
+  await vi.waitFor(() => expect(region.textContent).toBe('Saved'));
+});

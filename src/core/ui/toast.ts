@@ -1,0 +1,34 @@
+import { buildElement } from './element';
+import './toast.css';
+
+const toastMs = 3500;
+const errorToastMs = 6000;
+const announceDelayMs = 30;
+
+let container: HTMLElement | undefined;
+
+/** Shows a short notice at the bottom of the window and has it read out. Returns its element. */
+export function showToast(message: string, { error = false } = {}): HTMLElement {
+  if (!container?.isConnected) {
+    container = buildElement('div.toasts', { 'aria-live': 'off' });
+    document.body.append(container);
+  }
+  const toast = buildElement(error ? 'div.toast.error' : 'div.toast', { role: error ? 'alert' : 'status' }, [
+    buildElement('span', message),
+  ]);
+  container.append(toast);
+  // An error is read out by its own role; saying it here too would read it twice.
+  if (!error) announce(message);
+  setTimeout(() => toast.remove(), error ? errorToastMs : toastMs);
+  return toast;
+}
+
+/** Has a screen reader say the text, also when it said the same one just before. */
+export function announce(text: string): void {
+  const region = document.getElementById('live-region');
+  if (!region) return;
+  region.textContent = '';
+  setTimeout(() => {
+    region.textContent = text;
+  }, announceDelayMs);
+}

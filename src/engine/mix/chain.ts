@@ -1,0 +1,30 @@
+/** Values that an effect needs beside its parameters: a noise print, an impulse response, a curve. */
+export interface ChainData {
+  /** The effect's data slot. */
+  slot: number;
+  /** Changes whenever the values do. */
+  id: string;
+  values: Float32Array;
+}
+
+/** One effect in a chain. */
+export interface ChainEntry {
+  /** Names the effect's slot, and so its running instance, across successive graphs. */
+  key: string;
+  /** The DSP module's effect kind. */
+  kind: number;
+  /** In the order of the effect's definition; switches are 0 or 1. */
+  params: number[];
+  data?: ChainData[];
+  enabled: boolean;
+  /** Keeps running while bypassed, unheard, so that it is in step when switched on. */
+  shadow?: boolean;
+  /** Share of the effect in its output, 0 to 1. Absent: all of it. */
+  mix?: number;
+  /** 6 for an instance that works on all channels of a 5.1 mix. */
+  channels?: number;
+  /** Which two channels it takes and writes; -1 in is silence, -1 out leaves the channel dry. */
+  route?: { in: [number, number]; out: [number, number] };
+  /** Reports live values, such as gain reduction. */
+  readout?: boolean;
+}

@@ -1,0 +1,40 @@
+import type { WaveformView } from './waveform-view';
+
+/** What is out of date and must be drawn again at the next display frame. */
+export interface DirtyFlags {
+  wave: boolean;
+  overlay: boolean;
+  ruler: boolean;
+  overview: boolean;
+  amp: boolean;
+}
+
+/** A place within the lanes surface, in layout pixels. `dpr` is device pixels per layout pixel. */
+export interface LayerRect {
+  x: number;
+  y: number;
+  width: number;
+  height: number;
+  dpr: number;
+}
+
+/** A band below the waveform, such as the spectral display. Everything is optional. */
+export interface ViewLayer {
+  /** The part of the surface's height that the band takes. */
+  share?: number;
+  /** False hides the band: it gets no height, no drawing and no pointer. */
+  visible?(): boolean;
+  layout?(rect: LayerRect): void;
+  /** Called every frame; the layer decides whether there is anything to paint. */
+  draw?(dirty: Readonly<DirtyFlags>): void;
+  /** A true answer to "down" gives the rest of the gesture to the layer. */
+  pointer?(event: PointerEvent, phase: 'down' | 'move' | 'up' | 'cancel'): unknown;
+  /** The pointer's shape over the band. */
+  cursor?(event: PointerEvent): string | undefined;
+  destroy?(): void;
+}
+
+/** How a feature attaches to every waveform view. */
+export interface ViewExtension {
+  attach(view: WaveformView): void;
+}
