@@ -2,6 +2,7 @@ import type { AppDocument, DocumentEvents, DocumentSource, DocumentView } from '
 import { Emitter } from '../core/emitter';
 import { History } from './history';
 import { markerPrefs } from './marker-prefs';
+import { carryMarkerChange } from './markers';
 import { SampleChannel } from './samples';
 import { type AudioState, type Marker, type MetadataRecord, onlyMarkersChanged, stateLength } from './state';
 
@@ -215,23 +216,4 @@ export class AudioDocument extends Emitter<DocumentEvents> implements AppDocumen
   #followBitDepth(): void {
     this.info.bitDepth = this.state.bitDepth ?? this.baseBitDepth ?? this.info.bitDepth;
   }
-}
-
-/**
- * Brings a marker edit into another step: markers that it added, removed or changed. The others stay
- * where that step had them, since edits between the steps have moved them.
- */
-export function carryMarkerChange(before: readonly Marker[], after: readonly Marker[]) {
-  const old = new Map(before.map((marker) => [marker.id, marker]));
-  const kept = new Set(after.map((marker) => marker.id));
-  const changed = new Map(after.filter((marker) => old.get(marker.id) !== marker).map((m) => [m.id, m]));
-  return <State extends { markers: readonly Marker[] }>(state: State): State => {
-    const here = new Set(state.markers.map((marker) => marker.id));
-    const markers = state.markers
-      .filter((marker) => kept.has(marker.id) || !old.has(marker.id))
-      .map((marker) => changed.get(marker.id) ?? marker)
-      .concat([...changed.values()].filter((marker) => !here.has(marker.id) && !old.has(marker.id)))
-      .sort((a, b) => a.start - b.start || a.duration - b.duration);
-    return { ...state, markers };
-  };
 }
