@@ -1,0 +1,79 @@
+/** What happens to the rounding error when samples become whole numbers. */
+export type Dither = 'none' | 'triangular' | 'shaped';
+
+export const ditherChoices: readonly { readonly id: Dither; readonly label: string }[] = [
+  { id: 'none', label: 'No Dither' },
+  { id: 'triangular', label: 'Triangular' },
+  { id: 'shaped', label: 'Triangular, Noise Shaped' },
+];
+
+/** Samples nearer than this to a whole step were made at this depth, and stay what they are. */
+const exactWithin = 1e-7;
+
+/** Shaped error beyond this many steps is clipping, not rounding, and is forgotten. */
+const largestError = 4;
+
+/**
+ * Turns floats into whole numbers of a bit depth. Hand it a file's blocks in order: the noise and, per
+ * channel, the shaped error run on from one call to the next, so block borders leave no trace.
+ */
+export class Quantizer {
+  readonly bits: number;
+  /** Steps from silence to full scale. */
+  readonly scale: number;
+  readonly max: number;
+  readonly min: number;
+  readonly dither: Dither;
+  readonly #errors: Float64Array;
+  #seed: number;
+
+  constructor(bits: number, channels: number, dither: Dither = 'triangular', seed = 0x9e3779b9) {
+    this.bits = bits;
+    this.scale = 2 ** (bits - 1);
+    this.max = this.scale - 1;
+    this.min = -this.scale;
+    // From 24 bits up the noise is far below what any converter resolves; shaping it gains nothing.
+    this.dither = dither === 'shaped' && bits >= 24 ? 'triangular' : dither;
+    this.#errors = new Float64Array(channels);
+    this.#seed = seed >>> 0 || 1;
+  }
+
+  /** Writes `count` samples of one channel to `output` at `offset`, `offset + stride` and so on. */
+  convert(
+    channel: number,
+    input: Float32Array,
+    count: number,
+    output: Int32Array,
+    offset = 0,
+    stride = 1,
+  ): void {
+    const { scale, min, max } = this;
+    const dithered = this.dither !== 'none';
+    const shaped = this.dither === 'shaped';
+    let error = this.#errors[channel];
+    let seed = this.#seed;
+    for (let i = 0, at = offset; i < count; i++, at += stride) {
+      const value = input[i] * scale || 0;
+      let step = Math.round(value);
+      if (Math.abs(value - step) < exactWithin) {
+        error = 0;
+      } else if (dithered) {
+        seed ^= seed << 13;
+        seed ^= seed >>> 17;
+        seed ^= seed << 5;
+        const first = seed >>> 0;
+        seed ^= seed << 13;
+        seed ^= seed >>> 17;
+        seed ^= seed << 5;
+        const noise = (first - (seed >>> 0)) / 2 ** 32;
+        const wanted = value - error;
+        step = Math.round(wanted + noise);
+        // Negated, so that the NaN which an infinite sample leaves is forgotten too.
+        if (shaped) error = !(Math.abs(step - wanted) <= largestError) ? 0 : step - wanted;
+      }
+      output[at] = Math.min(max, Math.max(min, step));
+    }
+    this.#errors[channel] = error;
+    this.#seed = seed;
+  }
+}
