@@ -1,0 +1,96 @@
+import type { App } from '../app';
+import type { CommandArguments } from '../command';
+import { buildElement } from '../ui/element';
+import { createIcon, type IconName } from '../ui/icons';
+
+/** A row of a table of buttons: what it runs, how it looks, what it is called. */
+export type ButtonEntry = readonly [command: string, icon: IconName, label: string];
+
+export interface CommandButtonOptions {
+  className?: string;
+  size?: number;
+  args?: CommandArguments;
+}
+
+const holdDelayMs = 350;
+const holdRepeatMs = 60;
+
+/** The editor's zoom buttons. */
+export const zoomButtons: readonly ButtonEntry[] = [
+  ['view.zoomInAmp', 'zoom-in-amp', 'Zoom In (Amplitude)'],
+  ['view.zoomOutAmp', 'zoom-out-amp', 'Zoom Out (Amplitude)'],
+  ['view.zoomInTime', 'zoom-in-time', 'Zoom In (Time)'],
+  ['view.zoomOutTime', 'zoom-out-time', 'Zoom Out (Time)'],
+  ['view.zoomFull', 'zoom-full', 'Zoom Out Full (All Axes)'],
+  ['view.zoomInPoint', 'zoom-in-point', 'Zoom In at In Point'],
+  ['view.zoomOutPoint', 'zoom-out-point', 'Zoom In at Out Point'],
+  ['view.zoomSelection', 'zoom-selection', 'Zoom to Selection'],
+  ['view.zoomResetTime', 'zoom-reset', 'Zoom Reset (Time)'],
+  ['view.zoomInTrack', 'zoom-in-track', 'Zoom In Full (Selected Track)'],
+];
+
+/** An icon button that runs a command. Its state follows the command by `refreshCommandButtons`. */
+export function commandButton(
+  app: App,
+  command: string,
+  icon: IconName,
+  label: string,
+  { className, size = 16, args }: CommandButtonOptions = {},
+): HTMLButtonElement {
+  const button = buildElement('button.icon-button', {
+    type: 'button',
+    title: label,
+    'aria-label': label,
+    dataset: { command },
+    onclick: () => app.commands.run(command, args),
+    // A pressed button would keep the focus, and the next Space would press it again instead of playing.
+    onmousedown: (event: MouseEvent) => event.preventDefault(),
+  });
+  if (className) button.classList.add(...className.split(' '));
+  button.append(createIcon(icon, size));
+  return button;
+}
+
+export function commandButtonRow(
+  app: App,
+  table: readonly ButtonEntry[] = zoomButtons,
+  options: CommandButtonOptions = {},
+) {
+  const list = table.map(([command, icon, label]) => commandButton(app, command, icon, label, options));
+  return { list, update: () => refreshCommandButtons(app, list, { pressed: false }) };
+}
+
+/** Hides buttons of unknown commands, disables those of disabled ones, and shows which are on. */
+export function refreshCommandButtons(
+  app: App,
+  buttons: Iterable<HTMLButtonElement>,
+  { pressed = true } = {},
+): void {
+  for (const button of buttons) {
+    const id = button.dataset.command!;
+    const command = app.commands.get(id);
+    button.hidden = !command;
+    if (!command) continue;
+    button.disabled = !app.commands.isEnabled(id);
+    if (pressed && command.checked) setPressed(button, app.commands.isChecked(id));
+  }
+}
+
+export function setPressed(button: HTMLElement, pressed: boolean): void {
+  button.setAttribute('aria-pressed', String(pressed));
+}
+
+/** Runs the button's command again and again, in small steps, for as long as it is held. */
+export function holdToRepeat(app: App, button: HTMLButtonElement, command: string): void {
+  let timer: ReturnType<typeof setTimeout> | undefined;
+  const repeat = () => {
+    app.commands.run(command, { shuttle: true });
+    timer = setTimeout(repeat, holdRepeatMs);
+  };
+  const release = () => clearTimeout(timer);
+  button.addEventListener('pointerdown', ({ button: pressed }) => {
+    release();
+    if (pressed === 0) timer = setTimeout(repeat, holdDelayMs);
+  });
+  for (const event of ['pointerup', 'pointerleave', 'pointercancel']) button.addEventListener(event, release);
+}

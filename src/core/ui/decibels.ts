@@ -1,0 +1,14 @@
+export function dbToGain(db: number): number {
+  return 10 ** (db / 20);
+}
+
+/** Minus infinity for silence. */
+export function gainToDb(gain: number): number {
+  return gain > 0 ? 20 * Math.log10(gain) : Number.NEGATIVE_INFINITY;
+}
+
+/** "+1.5 dB", "0.0 dB", "-3.0 dB", or "-∞ dB" for silence. */
+export function formatDb(db: number, decimals = 1): string {
+  if (!Number.isFinite(db)) return '-∞ dB';
+  return `${db > 0 ? '+' : ''}${db.toFixed(decimals)} dB`;
+}

@@ -1,0 +1,40 @@
+import { formatClock, getBeatSeconds, type TimeOptions } from './time-format';
+
+const rulerSteps = [
+  0.001, 0.002, 0.005, 0.01, 0.02, 0.05, 0.1, 0.2, 0.5, 1, 2, 5, 10, 15, 30, 60, 120, 300, 600, 900, 1800,
+  3600,
+];
+
+/** The distance in seconds between labels of a time ruler, so that they stand `spacing` pixels apart. */
+export function pickTimeRulerStep(secondsPerPixel: number, spacing = 80): number {
+  const needed = secondsPerPixel * spacing;
+  return rulerSteps.find((step) => step >= needed) ?? Math.ceil(needed / 3600) * 3600;
+}
+
+/** A ruler label with no more decimals than the step needs. */
+export function formatRulerSeconds(seconds: number, step: number): string {
+  if (step >= 60) return formatClock(Math.round(seconds));
+  const decimals = step >= 0.1 ? 1 : step >= 0.01 ? 2 : 3;
+  const rounded = Number(seconds.toFixed(decimals));
+  if (rounded < 60) return rounded.toFixed(decimals);
+  const rest = (rounded % 60).toFixed(decimals).padStart(decimals + 3, '0');
+  return `${Math.floor(rounded / 60)}:${rest}`;
+}
+
+/** The distance in frames between lines of a ruler in bars and beats. */
+export function pickBeatRulerStep(
+  framesPerPixel: number,
+  rate: number,
+  options: TimeOptions,
+  spacing = 12,
+): number {
+  const beat = getBeatSeconds(options) * rate;
+  const subdivisions = Math.max(1, Math.round(options.subdivisions || 1));
+  const bar = beat * (options.beatsPerBar || 4);
+  const partsOfBeat = [64, 32, 16, 8, 4, 2, 1]
+    .filter((ticks) => ticks <= subdivisions && subdivisions % ticks === 0)
+    .map((ticks) => (beat * ticks) / subdivisions);
+  const bars = Array.from({ length: 13 }, (_, power) => bar * 2 ** power);
+  const steps = [...partsOfBeat, beat, ...bars].sort((a, b) => a - b);
+  return steps.find((step) => step / framesPerPixel >= spacing) ?? steps.at(-1)!;
+}
