@@ -82,6 +82,12 @@ export interface EditorView {
   destroy(): void;
   /** The element that takes the editing keys. */
   readonly surface?: HTMLElement;
+  /** Puts the playhead on a frame, also while playing. */
+  seek?(frame: number): void;
+  /** Adds a marker at the playhead or, with `range`, over the selection. */
+  addMarker?(options?: { range?: boolean }): unknown;
+  /** Selects the marker alone or, with `add`, beside the others. */
+  selectMarker?(id: string | null, options?: { add?: boolean }): void;
 }
 
 /** What a kind of document adds to the App. "audio" is built in and needs none. */

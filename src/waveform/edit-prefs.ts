@@ -1,0 +1,24 @@
+import type { App } from '../core/app';
+
+/** How many frames Cut and Delete crossfade where the two sides meet. */
+export function deleteSmoothFrames(app: App, rate: number): number {
+  return app.prefs.get('smoothDelete') ? crossfadeFrames(app.prefs.get('smoothDeleteMs'), rate) : 0;
+}
+
+/** How many frames processed audio fades in and out at the edges of its range. */
+export function editSmoothFrames(app: App, rate: number): number {
+  return app.prefs.get('smoothEdits') ? crossfadeFrames(app.prefs.get('smoothEditsMs'), rate) : 0;
+}
+
+/** The curve value with which new fades start. */
+export function defaultFadeCurveValue(app: App): number {
+  const values = new Map([
+    ['log', 0.5],
+    ['cosine', 2],
+  ]);
+  return values.get(app.prefs.get('defaultFadeCurve')) ?? 0;
+}
+
+function crossfadeFrames(ms: number, rate: number): number {
+  return Math.round((Math.min(1000, Math.max(0, ms)) / 1000) * rate);
+}

@@ -1,0 +1,45 @@
+import type { App } from '../core/app';
+import type { AppDocument } from '../core/document';
+
+/** What one step of zooming in leaves of the view's span. */
+export function zoomStepFactor(app: App): number {
+  return 1 - Math.min(90, Math.max(5, app.prefs.get('zoomStep'))) / 100;
+}
+
+/** Zooms in time by a factor on the view's span. The playhead stays in place, or else the middle. */
+export function zoomAroundPlayhead(app: App, factor: number): void {
+  const document = app.active;
+  if (!document) return;
+  const { start, end } = document.view;
+  const anchor = isInView(document, app.playhead) ? app.playhead : (start + end) / 2;
+  zoomAround(document, anchor, factor);
+}
+
+/** Zooms in time by a turn of the wheel, around the pointer at `x` in a view `width` pixels wide. */
+export function wheelZoom(
+  app: App,
+  document: AppDocument,
+  wheel: Pick<WheelEvent, 'deltaY' | 'ctrlKey'>,
+  x: number,
+  width: number,
+): void {
+  const { start, end } = document.view;
+  const speed = Math.min(8, Math.max(0.1, app.prefs.get('wheelZoomFactor') || 1));
+  const keepsPlayhead = app.prefs.get('wheelZoomAnchor') === 'playhead' && isInView(document, app.playhead);
+  const anchor = keepsPlayhead ? app.playhead : start + (x / width) * (end - start);
+  zoomAround(document, anchor, 1.0025 ** (wheel.deltaY * (wheel.ctrlKey ? 3 : 1) * speed));
+}
+
+export function isInView({ view }: AppDocument, frame: number): boolean {
+  return frame >= view.start && frame <= view.end;
+}
+
+/** Centres a view of `span` frames on a frame. */
+export function centreView(document: AppDocument, frame: number, span: number): void {
+  document.setView(frame - span / 2, frame + span / 2);
+}
+
+function zoomAround(document: AppDocument, anchor: number, factor: number): void {
+  const { start, end } = document.view;
+  document.setView(anchor - (anchor - start) * factor, anchor + (end - anchor) * factor);
+}
