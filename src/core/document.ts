@@ -1,5 +1,6 @@
 import type { MixGraph } from '../engine/mix/graph';
 import type { SourceMap } from '../engine/mix/sources';
+import type { History } from '../waveform/history';
 import type { App } from './app';
 import type { Command } from './command';
 import type { Emitter } from './emitter';
@@ -62,7 +63,7 @@ export interface AppDocument extends Emitter<DocumentEvents> {
   readonly hasSelection: boolean;
   readonly cursor: number;
   readonly view: DocumentView;
-  readonly history?: { limit: number };
+  readonly history?: History<unknown>;
   rename(name: string): void;
   setCursor(frame: number): void;
   setView(start: number, end: number): void;

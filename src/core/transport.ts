@@ -33,6 +33,7 @@ export class Transport {
   scrubbing = false;
   #lastScrub = Number.NEGATIVE_INFINITY;
   #scrubTimer: ReturnType<typeof setTimeout> | undefined;
+  #graphRate: number | undefined;
   readonly #app: App;
 
   constructor(app: App) {
@@ -66,6 +67,7 @@ export class Transport {
     }
     const build = documentKinds.get(active.kind)?.graph ?? buildFileGraph;
     const { graph, sources } = build(this.#app, active);
+    this.#graphRate = graph.rate;
     engine.setGraph(graph, sources);
   }
 
@@ -181,11 +183,14 @@ export class Transport {
 
   #followDocument(document: AppDocument, kind: string): void {
     if (document !== this.#app.active) return;
-    if (kind === 'edit' || kind === 'history' || kind === 'graph') this.syncGraph();
-    const { start, end } = document.selection;
-    if (kind === 'selection' && this.#app.engine.playing && this.loop && end > start) {
-      this.#app.engine.setLoop({ start, end });
+    const { engine } = this.#app;
+    if (kind === 'edit' || kind === 'history' || kind === 'graph') {
+      // The output keeps its rate while it plays: audio at another rate would sound too slow or too fast.
+      if (engine.playing && document.sampleRate !== this.#graphRate) this.stop();
+      this.syncGraph();
     }
+    const { start, end } = document.selection;
+    if (kind === 'selection' && engine.playing && this.loop && end > start) engine.setLoop({ start, end });
   }
 }
 

@@ -1,3 +1,4 @@
+import type { App } from '../core/app';
 import type { AppDocument, DocumentEvents, DocumentSource, DocumentView } from '../core/document';
 import { Emitter } from '../core/emitter';
 import { History } from './history';
@@ -62,8 +63,8 @@ export class AudioDocument extends Emitter<DocumentEvents> implements AppDocumen
   source: DocumentSource;
   readonly origin: AudioOrigin | null;
   readonly history: History<AudioState>;
-  /** The state last saved. The document is dirty while another one is current. */
-  savedState: AudioState;
+  /** The state last saved; null for audio that was never saved, such as a recovered file. */
+  savedState: AudioState | null;
   view: Required<DocumentView>;
   selection: AudioSelection;
   cursor = 0;
@@ -80,8 +81,8 @@ export class AudioDocument extends Emitter<DocumentEvents> implements AppDocumen
     this.info = { bitDepth: 32, format: 'wav', ...options.info };
     this.source = options.source ?? { type: 'new' };
     this.origin = options.origin ?? null;
-    this.savedState = { sampleRate, channels, markers, meta };
-    this.history = new History(this.savedState);
+    this.history = new History<AudioState>({ sampleRate, channels, markers, meta });
+    this.savedState = this.state;
     this.view = { start: 0, end: Math.max(this.length, sampleRate), amp: 1 };
     this.selection = { start: 0, end: 0, channels: channels.map(() => true) };
     this.history.on('change', () => {
@@ -118,6 +119,7 @@ export class AudioDocument extends Emitter<DocumentEvents> implements AppDocumen
     return this.length / this.sampleRate;
   }
 
+  /** While another state than the saved one is current. Undoing back to it makes the document clean. */
   get dirty(): boolean {
     return this.state !== this.savedState;
   }
@@ -216,4 +218,9 @@ export class AudioDocument extends Emitter<DocumentEvents> implements AppDocumen
   #followBitDepth(): void {
     this.info.bitDepth = this.state.bitDepth ?? this.baseBitDepth ?? this.info.bitDepth;
   }
+}
+
+/** The active document where it is an audio file, which most editing commands need. */
+export function activeAudioDocument({ active }: App): AudioDocument | null {
+  return active instanceof AudioDocument ? active : null;
 }
