@@ -1,8 +1,230 @@
-/** A block of `bytes` bytes for the caller's samples, or 0 when memory is exhausted. */
-export function mem_alloc(bytes: i32): usize {
-  return heap.alloc(bytes);
+/**
+ * The module's memory. A block carries its own size and that of the block below it, so that free neighbours
+ * always merge, and lies in a ring: a free one with those of about its size, one in use with everything that
+ * its owner has.
+ *
+ * Every handle that the module gives away is an instance. What is made between `openInstance` and
+ * `closeInstance`, objects and blocks, belongs to it and goes with it in `freeInstance`: kernels free nothing.
+ */
+
+@unmanaged
+class Block {
+  /** Size of the block below this one; 0 for the first. */
+  below: u32;
+  /** A multiple of 16 that counts this header. */
+  size: u32;
+  next: Block;
+  previous: Block;
+  free: u32;
+  unused: u32;
+  /** The compiler finds an object's class here, 8 bytes before its fields. */
+  classId: u32;
+  classSize: u32;
 }
 
-export function mem_free(ptr: usize, _bytes: i32): void {
-  heap.free(ptr);
+const header: u32 = offsetof<Block>();
+const smallestRest: u32 = 2 * header;
+const rings: u32 = 128;
+const freeRings: usize = memory.data(4096, 16);
+
+/** The header that closes the module's memory. What memory grows by becomes a free block from here. */
+let end: Block = firstBlock();
+
+/** What most instances need at most, in bytes. */
+export const usualNeed: u32 = 32 << 20;
+
+let opened: bool = false;
+/** The first block of the instance that is open; 0 while it has none. */
+let member: usize = 0;
+
+/** A block of `bytes` bytes for the caller's samples, or 0 when memory is exhausted. */
+export function mem_alloc(bytes: u32): usize {
+  return take(bytes);
+}
+
+export function mem_free(ptr: usize, _bytes: u32): void {
+  release(ptr);
+}
+
+/**
+ * What is allocated from here on belongs to one instance: a new one, or that of `handle`. Answers false when
+ * memory has no room for `need` bytes more; with room, nothing that the instance allocates can fail.
+ */
+export function openInstance(need: u32 = usualNeed, handle: usize = 0): bool {
+  const room = take(need);
+  if (room == 0) return false;
+  release(room);
+  opened = true;
+  member = handle;
+  return true;
+}
+
+/** Ends what `openInstance` began, and answers the object's handle. */
+export function closeInstance<T>(object: T): usize {
+  opened = false;
+  return changetype<usize>(object);
+}
+
+/** Frees the object of a handle with everything that it owns. */
+export function freeInstance(handle: usize): void {
+  if (handle == 0) return;
+  const first = blockOf(handle);
+  while (first.next != first) release(addressOf(first.next));
+  release(handle);
+}
+
+/** A block filled with zeros, on a 16-byte boundary. */
+export function allocate(bytes: u32): usize {
+  const ptr = take(bytes);
+  if (ptr == 0) unreachable();
+  memory.fill(ptr, 0, bytes);
+  if (opened) {
+    if (member) join(blockOf(ptr), blockOf(member));
+    else member = ptr;
+  }
+  return ptr;
+}
+
+/** `count` floats, all 0. */
+export function allocateFloats(count: i32): usize {
+  return allocate((<u32>count) << 2);
+}
+
+/** An object of a class that the compiler numbers `id`. */
+export function allocateObject(size: u32, id: u32): usize {
+  const ptr = allocate(size);
+  const block = blockOf(ptr);
+  block.classId = id;
+  block.classSize = size;
+  return ptr;
+}
+
+/** Gives one block back before its owner goes, as when a table is replaced by a longer one. */
+export function release(ptr: usize): void {
+  if (ptr == 0) return;
+  let block = blockOf(ptr);
+  leave(block);
+  const above = after(block);
+  if (above.free) {
+    leave(above);
+    block.size += above.size;
+  }
+  if (block.below) {
+    const below = before(block);
+    if (below.free) {
+      leave(below);
+      below.size += block.size;
+      block = below;
+    }
+  }
+  shelve(block);
+}
+
+/** A block in a ring of its own, or 0. */
+function take(bytes: u32): usize {
+  if (bytes > 0xfff00000) return 0;
+  const size = max((bytes + header + 15) & ~15, smallestRest);
+  const block = findFree(size);
+  if (changetype<usize>(block) == 0) return 0;
+  leave(block);
+  const rest = block.size - size;
+  if (rest >= smallestRest) {
+    block.size = size;
+    const upper = after(block);
+    upper.size = rest;
+    upper.below = size;
+    shelve(upper);
+  }
+  block.free = 0;
+  alone(block);
+  return addressOf(block);
+}
+
+function findFree(size: u32): Block {
+  for (let ring = ringOf(size); ring < rings; ring++) {
+    const shelf = changetype<Block>(freeRings + ring * header);
+    for (let block = shelf.next; block != shelf; block = block.next) {
+      if (block.size >= size) return block;
+    }
+  }
+  return grow(size);
+}
+
+/** Makes the last free block at least `size` long, or answers 0. */
+function grow(size: u32): Block {
+  const last = before(end);
+  const lacking = end.below && last.free ? size - last.size : size;
+  if (memory.grow(<i32>((lacking + 0xffff) >> 16)) < 0) return changetype<Block>(0);
+  const block = end;
+  const below = block.below;
+  end = changetype<Block>((memory.size() << 16) - header);
+  block.size = <u32>(changetype<usize>(end) - changetype<usize>(block));
+  end.size = 0;
+  end.free = 0;
+  alone(block);
+  block.below = below;
+  release(addressOf(block));
+  return before(end);
+}
+
+/** Puts a block among the free ones of its size. */
+function shelve(block: Block): void {
+  block.free = 1;
+  after(block).below = block.size;
+  join(block, changetype<Block>(freeRings + ringOf(block.size) * header));
+}
+
+/** Four rings for each doubling of the size. */
+function ringOf(size: u32): u32 {
+  const octave = 31 - clz(size);
+  return (octave << 2) + ((size >> (octave - 2)) & 3);
+}
+
+function firstBlock(): Block {
+  for (let ring: u32 = 0; ring < rings; ring++) alone(changetype<Block>(freeRings + ring * header));
+  const base = (__heap_base + 15) & ~15;
+  if (base + header > (<usize>memory.size()) << 16) memory.grow(1);
+  const first = changetype<Block>(base);
+  const last = changetype<Block>(((<usize>memory.size()) << 16) - header);
+  first.below = 0;
+  last.size = 0;
+  last.free = 0;
+  if (last != first) {
+    first.size = <u32>(changetype<usize>(last) - base);
+    shelve(first);
+  }
+  return last;
+}
+
+function alone(block: Block): void {
+  block.next = block;
+  block.previous = block;
+}
+
+function join(block: Block, other: Block): void {
+  block.next = other.next;
+  block.previous = other;
+  other.next.previous = block;
+  other.next = block;
+}
+
+function leave(block: Block): void {
+  block.next.previous = block.previous;
+  block.previous.next = block.next;
+}
+
+function blockOf(ptr: usize): Block {
+  return changetype<Block>(ptr - header);
+}
+
+function addressOf(block: Block): usize {
+  return changetype<usize>(block) + header;
+}
+
+function after(block: Block): Block {
+  return changetype<Block>(changetype<usize>(block) + block.size);
+}
+
+function before(block: Block): Block {
+  return changetype<Block>(changetype<usize>(block) - block.below);
 }

@@ -1,0 +1,158 @@
+import { admitSamples } from '../kit/maths';
+import { allocate, allocateFloats, closeInstance, openInstance, release, usualNeed } from '../kit/memory';
+
+const mostParameters = 128;
+const dataSlots = 4;
+
+/** Parameters move in steps of this many frames, and kernels slide their gains and filters across a step. */
+const stepFrames: i32 = 32;
+const slideSeconds: f32 = 0.02;
+
+/**
+ * What all effects share: the parameters with their smoothing, the tables that definitions send, and blocks of
+ * any length. A kernel says what it does in `tune` and `render`; it allocates in its constructor alone.
+ */
+export abstract class Effect {
+  /** The values as they were set, and as they sound at this moment. */
+  private settings: usize = allocateFloats(mostParameters);
+  private values: usize = allocateFloats(mostParameters);
+  private slopes: usize = allocateFloats(mostParameters);
+  /** Address and count of each table. */
+  private tables: usize = allocate(8 * dataSlots);
+  /** Frames until the step under way ends. */
+  private stepRest: i32 = 0;
+  private stepsLeft: i32 = 0;
+  private sliding: bool = false;
+  private started: bool = false;
+
+  constructor(
+    /** Frames in a second. */
+    readonly rate: f32,
+    readonly channels: i32,
+  ) {}
+
+  /** How many frames the output lags behind the input with the parameters last set. */
+  latency(): i32 {
+    return 0;
+  }
+
+  /** Empties delay lines, filters and envelopes. */
+  clear(): void {}
+
+  /**
+   * Takes the parameters over. `frames` is 0 when they hold still from here on; while a live change slides it
+   * is the length of the next step, at whose end the values hold.
+   */
+  tune(_frames: i32): void {}
+
+  /** Processes `frames` frames in place. Channel c starts at `samples + c * stride`. */
+  abstract render(samples: usize, stride: usize, frames: i32): void;
+
+  /** Writes up to 64 live values for the effect's dialog and answers how many. */
+  readout(_out: usize): i32 {
+    return 0;
+  }
+
+  /** A table has arrived in `slot`. For kernels that work on tables ahead, as a convolution does. */
+  protected accept(_slot: i32): void {}
+
+  /** Parameter `index` on its way to where it was set: for levels, times and frequencies. */
+  protected value(index: i32): f32 {
+    return load<f32>(this.values + ((<usize>index) << 2));
+  }
+
+  /** Parameter `index` as it was set: for choices, sizes and what the latency depends on. */
+  protected setting(index: i32): f32 {
+    return load<f32>(this.settings + ((<usize>index) << 2));
+  }
+
+  protected isOn(index: i32): bool {
+    return this.setting(index) >= 0.5;
+  }
+
+  /** The floats of the table in `slot`; 0 while none has arrived. */
+  protected table(slot: i32): usize {
+    return load<u32>(this.tables + ((<usize>slot) << 3));
+  }
+
+  protected tableLength(slot: i32): i32 {
+    return load<i32>(this.tables + ((<usize>slot) << 3), 4);
+  }
+
+  set(index: i32, value: f32): void {
+    if (index < 0 || index >= mostParameters || !isFinite(value) || this.setting(index) == value) return;
+    store<f32>(this.settings + ((<usize>index) << 2), value);
+    if (!this.started) return;
+    const steps = <i32>ceil((this.rate * slideSeconds) / <f32>stepFrames);
+    for (let i = 0; i < mostParameters; i++) {
+      const slope = (this.setting(i) - this.value(i)) / <f32>steps;
+      store<f32>(this.slopes + ((<usize>i) << 2), slope);
+    }
+    this.stepsLeft = steps;
+    this.sliding = true;
+  }
+
+  setTable(slot: i32, values: usize, count: i32): void {
+    if (slot < 0 || slot >= dataSlots || count < 0) return;
+    const bytes = (<u32>count) << 2;
+    if (!openInstance(usualNeed + 4 * bytes, changetype<usize>(this))) return;
+    const entry = this.tables + ((<usize>slot) << 3);
+    release(load<u32>(entry));
+    const table = allocate(bytes);
+    memory.copy(table, values, bytes);
+    admitSamples(table, count);
+    store<u32>(entry, <u32>table);
+    store<i32>(entry, count, 4);
+    this.accept(slot);
+    closeInstance(this);
+    this.sliding = this.started;
+  }
+
+  reset(): void {
+    this.clear();
+    this.started = false;
+  }
+
+  process(samples: usize, frames: i32): void {
+    admitSamples(samples, frames * this.channels);
+    if (!this.started) this.start();
+    const stride = (<usize>frames) << 2;
+    while (frames > 0) {
+      if (this.sliding && this.stepRest == 0) this.step();
+      const count = this.sliding ? min(frames, this.stepRest) : frames;
+      this.render(samples, stride, count);
+      if (this.sliding) this.stepRest -= count;
+      samples += (<usize>count) << 2;
+      frames -= count;
+    }
+  }
+
+  private start(): void {
+    this.started = true;
+    this.settle();
+  }
+
+  /** The parameters have arrived. */
+  private settle(): void {
+    memory.copy(this.values, this.settings, mostParameters << 2);
+    this.sliding = false;
+    this.stepRest = 0;
+    this.stepsLeft = 0;
+    this.tune(0);
+  }
+
+  private slope(index: i32): f32 {
+    return load<f32>(this.slopes + ((<usize>index) << 2));
+  }
+
+  private step(): void {
+    if (this.stepsLeft == 0) return this.settle();
+    this.stepsLeft--;
+    this.stepRest = stepFrames;
+    for (let i = 0; i < mostParameters; i++) {
+      const value = this.stepsLeft ? this.value(i) + this.slope(i) : this.setting(i);
+      store<f32>(this.values + ((<usize>i) << 2), value);
+    }
+    this.tune(stepFrames);
+  }
+}

@@ -1,0 +1,47 @@
+import { closeInstance, freeInstance, openInstance } from '../kit/memory';
+import { Amplify } from './amplify';
+import { Effect } from './effect';
+
+/** Every effect by the number that its definition carries. */
+function create(kind: i32, rate: f32, channels: i32): Effect | null {
+  switch (kind) {
+    case 1:
+      return new Amplify(rate, channels);
+    default:
+      return null;
+  }
+}
+
+/** A new instance, or 0 for a kind that does not exist, an impossible set-up or exhausted memory. */
+export function fx_new(kind: i32, rate: f32, channels: i32): usize {
+  if (!(rate >= 1 && rate <= 1e6) || channels < 1 || channels > 64 || !openInstance()) return 0;
+  return closeInstance(create(kind, rate, channels));
+}
+
+export function fx_data(effect: Effect, slot: i32, values: usize, count: i32): void {
+  effect.setTable(slot, values, count);
+}
+
+export function fx_set(effect: Effect, index: i32, value: f32): void {
+  effect.set(index, value);
+}
+
+export function fx_reset(effect: Effect): void {
+  effect.reset();
+}
+
+export function fx_latency(effect: Effect): i32 {
+  return effect.latency();
+}
+
+export function fx_process(effect: Effect, samples: usize, frames: i32): void {
+  effect.process(samples, frames);
+}
+
+export function fx_readout(effect: Effect, out: usize, _max: i32): i32 {
+  return effect.readout(out);
+}
+
+export function fx_free(effect: usize): void {
+  freeInstance(effect);
+}

@@ -1,0 +1,43 @@
+import { decibelsToGain } from './maths';
+
+/** A factor on a channel that slides to a new value without a click. */
+export class Gain {
+  private value: f32 = 1;
+  /** What the value grows by each frame; 0 while it holds still. */
+  private slope: f32 = 0;
+
+  /** Moves to `target` in `frames` frames, or at once when that is 0. */
+  slideTo(target: f32, frames: i32): void {
+    if (frames > 0) {
+      this.slope = (target - this.value) / <f32>frames;
+    } else {
+      this.value = target;
+      this.slope = 0;
+    }
+  }
+
+  slideToDecibels(decibels: f32, frames: i32): void {
+    this.slideTo(decibelsToGain(decibels), frames);
+  }
+
+  /** Multiplies one channel in place. */
+  apply(samples: usize, frames: i32): void {
+    const end = samples + ((<usize>frames) << 2);
+    const slope = this.slope;
+    let value = this.value;
+    if (slope != 0) {
+      for (; samples < end; samples += 4) {
+        value += slope;
+        store<f32>(samples, load<f32>(samples) * value);
+      }
+      this.value = value;
+      return;
+    }
+    if (value == 1) return;
+    const values = f32x4.splat(value);
+    for (; samples + 16 <= end; samples += 16) {
+      v128.store(samples, f32x4.mul(v128.load(samples), values));
+    }
+    for (; samples < end; samples += 4) store<f32>(samples, load<f32>(samples) * value);
+  }
+}

@@ -1,0 +1,30 @@
+/**
+ * What the compiler calls when the code makes an object. Objects live in the module's own memory and go with
+ * their instance, so there is no collector, and the configuration's negative stack size keeps the compiler
+ * from tracking references for one. The formatter cannot read decorated functions and leaves this file out.
+ */
+
+import { allocateObject, release } from './memory';
+
+// @ts-ignore: decorator
+@global
+function __new(size: usize, id: u32): usize {
+  return allocateObject(<u32>size, id);
+}
+
+// @ts-ignore: decorator
+@global
+function __renew(object: usize, size: usize): usize {
+  const renewed = allocateObject(size, load<u32>(object - 8));
+  memory.copy(renewed, object, min(size, load<u32>(object - 4)));
+  release(object);
+  return renewed;
+}
+
+// @ts-ignore: decorator
+@global
+function __link(_parent: usize, _child: usize, _many: bool): void {}
+
+// @ts-ignore: decorator
+@global
+function __visit(_object: usize, _cookie: u32): void {}
