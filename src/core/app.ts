@@ -79,6 +79,11 @@ export class App extends Emitter<AppEvents> {
     this.documentKinds.set(kind, definition);
   }
 
+  setTool(tool: string): void {
+    this.tool = tool;
+    this.emit('tool', tool);
+  }
+
   toolAvailable(tool: string): boolean {
     if (tool === 'time') return true;
     const kind = this.active && this.documentKinds.get(this.active.kind);

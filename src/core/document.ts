@@ -1,6 +1,7 @@
 import type { MixGraph } from '../engine/mix/graph';
 import type { SourceMap } from '../engine/mix/sources';
 import type { History } from '../waveform/history';
+import type { Marker } from '../waveform/state';
 import type { App } from './app';
 import type { Command } from './command';
 import type { Emitter } from './emitter';
@@ -63,10 +64,16 @@ export interface AppDocument extends Emitter<DocumentEvents> {
   readonly hasSelection: boolean;
   readonly cursor: number;
   readonly view: DocumentView;
+  readonly state?: { readonly markers: readonly Marker[] };
   readonly history?: History<unknown>;
+  readonly savedState?: unknown;
+  /** Records a change as a step. False when there is nothing to record. */
+  apply?(label: string, state: unknown): boolean;
   rename(name: string): void;
   setCursor(frame: number): void;
   setView(start: number, end: number): void;
+  /** Sets the vertical zoom. */
+  setAmp?(amp: number): void;
   setSelection(start: number, end: number): void;
 }
 

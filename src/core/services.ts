@@ -14,6 +14,8 @@ export interface AppServices {
   requestRender?(): void;
   /** The active document's view on the editor stage. */
   currentView?: EditorView | null;
+  /** Ids of the markers selected in the Markers panel. */
+  selectedMarkerIds?(): Iterable<string>;
   recentMenuItems?(): MenuItem[];
   documentMenuItems?(): MenuItem[];
   channelMenuItems?(): MenuItem[];
