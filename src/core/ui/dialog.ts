@@ -1,3 +1,9 @@
+import { isUserError } from '../command';
+import { buildElement } from './element';
+import './dialog.css';
+import { createIcon } from './icons';
+import { showToast } from './toast';
+
 export interface DialogButton {
   label: string;
   /** What the dialog resolves to. Null dismisses. */
@@ -9,6 +15,7 @@ export interface DialogButton {
 
 export interface DialogOptions {
   title: string;
+  /** A function gets the operation that ends the dialog, as a press on a button with that value would. */
   body: HTMLElement | ((close: (value: unknown) => void) => HTMLElement);
   /** Default: one button "OK" with the value true. */
   buttons?: DialogButton[];
@@ -22,8 +29,72 @@ export interface DialogOptions {
   initialFocus?: string;
 }
 
-export async function showDialog(_options: DialogOptions): Promise<unknown> {
-  return null;
+const okButton: DialogButton = { label: 'OK', value: true, primary: true };
+const fieldSelector = 'input, select, textarea';
+const focusableSelector = `button, a[href], ${fieldSelector}, [tabindex]:not([tabindex="-1"])`;
+let dialogCount = 0;
+
+/**
+ * Asks the user something in a modal dialog. Resolves to the pressed button's value, or to null when the
+ * dialog was dismissed. The newest dialog has the keyboard; when it closes, the focus returns to where it was.
+ */
+export function showDialog(options: DialogOptions): Promise<unknown> {
+  const { buttons = [okButton], onSubmit } = options;
+  const opener = document.activeElement;
+  let resolve: (value: unknown) => void;
+  const answer = new Promise((settle) => {
+    resolve = settle;
+  });
+  let open = true;
+  let submitting = false;
+
+  const close = async (value: unknown = null) => {
+    if (!open || (submitting && value !== null)) return;
+    if (value !== null && onSubmit) {
+      submitting = true;
+      const accepted = await accepts(onSubmit, value);
+      submitting = false;
+      if (!accepted || !open) return;
+    }
+    open = false;
+    backdrop.remove();
+    document.removeEventListener('keydown', onKeyDown, true);
+    if (opener instanceof HTMLElement && opener.isConnected) opener.focus({ preventScroll: true });
+    resolve(value);
+  };
+
+  const box = buildDialogBox(options, buttons, close);
+  const backdrop = buildElement('div.dialog-backdrop', box);
+  let pressedBackdrop = false;
+  backdrop.addEventListener('pointerdown', (event) => {
+    pressedBackdrop = event.target === backdrop;
+  });
+  // Closing on the press itself would let the release click whatever lies beneath.
+  backdrop.addEventListener('click', (event) => {
+    if (pressedBackdrop && event.target === backdrop) close();
+  });
+
+  const onKeyDown = (event: KeyboardEvent) => {
+    const target = event.target as Element;
+    if (backdrop !== [...document.querySelectorAll('.dialog-backdrop')].at(-1)) return;
+    if (target.closest('[role="menu"]')) return;
+    if (event.key === 'Tab') {
+      keepFocusInside(box, event);
+      return;
+    }
+    if (target.closest('.hot-edit')) return;
+    const primary = buttons.find((button) => button.primary);
+    if (event.key === 'Escape') close();
+    else if (event.key === 'Enter' && primary && enterConfirms(event, box)) close(primary.value);
+    else return;
+    event.preventDefault();
+    event.stopPropagation();
+  };
+  document.addEventListener('keydown', onKeyDown, true);
+
+  document.body.append(backdrop);
+  focusFirst(box, options.initialFocus);
+  return answer;
 }
 
 export interface ConfirmOptions {
@@ -31,11 +102,21 @@ export interface ConfirmOptions {
   message: string;
   confirm?: string;
   cancel?: string;
+  /** The answer destroys something: Enter does not give it. */
   danger?: boolean;
 }
 
-export async function confirmDialog(_options: ConfirmOptions): Promise<boolean> {
-  return false;
+export async function confirmDialog(options: ConfirmOptions): Promise<boolean> {
+  const { title, message, confirm = 'OK', cancel = 'Cancel', danger = false } = options;
+  const answer = await showDialog({
+    title,
+    body: buildElement('p.dialog-message', message),
+    buttons: [
+      { label: cancel, value: false },
+      { label: confirm, value: true, primary: !danger, danger },
+    ],
+  });
+  return answer === true;
 }
 
 export interface PromptOptions {
@@ -47,10 +128,128 @@ export interface PromptOptions {
   validate?(text: string): string | null | undefined;
 }
 
-export async function promptText(_options: PromptOptions): Promise<string | null> {
-  return null;
+/** Asks for one line of text. Resolves to it as typed, or to null. */
+export async function promptText(options: PromptOptions): Promise<string | null> {
+  const { title, label, value = '', confirm = 'OK', validate } = options;
+  const input = buildElement('input', { type: 'text', value, 'aria-label': label });
+  const error = buildElement('div.dialog-error', { role: 'alert' });
+  const answer = await showDialog({
+    title,
+    body: buildElement('div.dialog-prompt', buildElement('span', label), input, error),
+    buttons: [
+      { label: 'Cancel', value: null },
+      { label: confirm, value: 'ok', primary: true },
+    ],
+    onSubmit() {
+      error.textContent = validate?.(input.value) ?? '';
+      return !error.textContent;
+    },
+  });
+  return answer === 'ok' ? input.value : null;
 }
 
-export async function askSaveChanges(_name: string): Promise<'save' | 'discard' | null> {
-  return null;
+/** Asked before a changed document closes. Null: it stays open. */
+export async function askSaveChanges(name: string): Promise<'save' | 'discard' | null> {
+  const answer = await showDialog({
+    title: 'Save changes?',
+    body: buildElement('p.dialog-message', `Save changes to "${name}" before closing?`),
+    buttons: [
+      { label: "Don't Save", value: 'discard', danger: true },
+      { label: 'Cancel', value: null },
+      { label: 'Save', value: 'save', primary: true },
+    ],
+  });
+  return answer as 'save' | 'discard' | null;
+}
+
+function buildDialogBox(
+  { title, body, wide, footerStart, className = '' }: DialogOptions,
+  buttons: readonly DialogButton[],
+  close: (value?: unknown) => void,
+): HTMLElement {
+  const titleId = `dlg-title-${++dialogCount}`;
+  return buildElement(
+    'div',
+    {
+      class: `dialog ${wide ? 'wide' : ''} ${className}`,
+      role: 'dialog',
+      tabindex: -1,
+      'aria-modal': 'true',
+      'aria-labelledby': titleId,
+    },
+    buildElement(
+      'header.dialog-header',
+      buildElement('h2', { id: titleId }, title),
+      buildElement(
+        'button.icon-button',
+        { type: 'button', 'aria-label': 'Close', onclick: () => close() },
+        createIcon('x'),
+      ),
+    ),
+    buildElement('div.dialog-body', typeof body === 'function' ? body(close) : body),
+    buttons.length > 0 &&
+      buildElement(
+        'footer.dialog-footer',
+        footerStart,
+        buildElement('span.spacer'),
+        buttons.map((button) => buildDialogButton(button, close)),
+      ),
+  );
+}
+
+function buildDialogButton(button: DialogButton, close: (value: unknown) => void): HTMLElement {
+  const { label, value, primary, danger } = button;
+  return buildElement(
+    'button',
+    {
+      class: `button ${primary ? 'primary' : ''} ${danger ? 'danger' : ''}`,
+      type: 'button',
+      dataset: { value: String(value) },
+      onclick: () => close(value),
+    },
+    label,
+  );
+}
+
+/** A submit that fails keeps the dialog open, so that what the user entered is not lost. */
+async function accepts(onSubmit: (value: unknown) => unknown, value: unknown): Promise<boolean> {
+  try {
+    return (await onSubmit(value)) !== false;
+  } catch (error) {
+    if (!isUserError(error)) console.error(error);
+    showToast((error as Error).message || 'Something went wrong.', { error: true });
+    return false;
+  }
+}
+
+function enterConfirms(event: KeyboardEvent, box: HTMLElement): boolean {
+  const target = event.target as Element;
+  if (event.isComposing || !box.contains(target)) return false;
+  return !target.closest('textarea, button, [data-own-enter]');
+}
+
+function keepFocusInside(box: HTMLElement, event: KeyboardEvent): void {
+  const candidates = [...box.querySelectorAll<HTMLElement>(focusableSelector)].filter(canFocus);
+  if (candidates.length === 0) return;
+  const last = candidates.length - 1;
+  const index = candidates.indexOf(document.activeElement as HTMLElement);
+  const leaves = event.shiftKey ? index <= 0 : index === last || !box.contains(document.activeElement);
+  if (!leaves) return;
+  event.preventDefault();
+  candidates[event.shiftKey ? last : 0].focus();
+}
+
+function focusFirst(box: HTMLElement, selector?: string): void {
+  const field = [...box.querySelectorAll<HTMLElement>(fieldSelector)].find(canFocus);
+  const first =
+    (selector && box.querySelector<HTMLElement>(selector)) ||
+    field ||
+    box.querySelector<HTMLElement>('.dialog-footer .primary') ||
+    box.querySelector<HTMLElement>('button');
+  first?.focus();
+  if (first instanceof HTMLInputElement) first.select();
+}
+
+function canFocus(element: HTMLElement): boolean {
+  return !element.matches(':disabled') && element.checkVisibility({ visibilityProperty: true });
 }

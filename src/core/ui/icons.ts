@@ -1,6 +1,61 @@
-/** Any name of the icon table. */
+import { buildElement } from './element';
+import { findSetGlyph } from './icon-set';
+import './icons.css';
+import { ownGlyphs } from './own-glyphs';
+
+/** Any glyph of the program or of the open icon set. An unknown name shows a dashed square. */
 export type IconName = string;
 
-export function createIcon(_name: IconName, _size = 16): SVGSVGElement {
-  return document.createElementNS('http://www.w3.org/2000/svg', 'svg');
+const svgNamespace = 'http://www.w3.org/2000/svg';
+const registered = new Map(Object.entries(ownGlyphs));
+const drawn = new Map<IconName, SVGSVGElement>();
+
+/**
+ * A glyph in the text colour. It is decoration: a button that holds nothing else needs a label of its own.
+ */
+export function createIcon(name: IconName, size = 16, className = ''): SVGSVGElement {
+  const icon = drawGlyph(name).cloneNode(true) as SVGSVGElement;
+  icon.setAttribute('class', `icon ${className}`.trim());
+  icon.setAttribute('width', String(size));
+  icon.setAttribute('height', String(size));
+  if (size !== 16) icon.style.setProperty('--icon-size', `${size}px`);
+  return icon;
+}
+
+/**
+ * Adds glyphs, or draws known ones anew. Each is the SVG markup of its shapes on a square of 24 units;
+ * a filled shape says `fill="currentColor" stroke="none"`.
+ */
+export function registerIcons(glyphs: Record<IconName, string>): void {
+  for (const [name, shapes] of Object.entries(glyphs)) {
+    registered.set(name, shapes);
+    drawn.delete(name);
+  }
+}
+
+/** The program's own picture, for the app bar, the empty editor and the About dialog. */
+export function createAppIcon(size = 24, className = ''): HTMLImageElement {
+  return buildElement('img', {
+    class: `app-icon ${className}`.trim(),
+    alt: '',
+    width: size,
+    height: size,
+    decoding: 'async',
+    draggable: 'false',
+    src: './app-icon.png',
+  });
+}
+
+function drawGlyph(name: IconName): SVGSVGElement {
+  let icon = drawn.get(name);
+  if (!icon) {
+    icon = document.createElementNS(svgNamespace, 'svg');
+    icon.setAttribute('viewBox', '0 0 24 24');
+    icon.setAttribute('aria-hidden', 'true');
+    icon.setAttribute('focusable', 'false');
+    const shapes = registered.get(name) ?? findSetGlyph(name) ?? findSetGlyph('square-dashed')!;
+    icon.innerHTML = shapes.replace(/\s+(?=<|$)/g, '');
+    drawn.set(name, icon);
+  }
+  return icon;
 }

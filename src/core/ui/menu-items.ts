@@ -19,17 +19,102 @@ export type MenuEntry =
     };
 
 /** A row of an open menu. */
-export type MenuItem =
-  | { type: 'sep' }
-  | { type: 'sub'; label: string; items: MenuItem[] }
-  | {
-      type: 'cmd';
-      /** The command to run, unless `run` is given. */
-      id?: string;
-      label: string;
-      shortcut?: string;
-      enabled?: boolean;
-      /** Null or absent: the row has no check box. */
-      checked?: boolean | null;
-      run?(app: App): unknown;
-    };
+export type MenuItem = { type: 'sep' } | SubmenuItem | CommandItem;
+
+export interface SubmenuItem {
+  type: 'sub';
+  label: string;
+  items: MenuItem[];
+}
+
+export interface CommandItem {
+  type: 'cmd';
+  /** The command to run, unless `run` is given. */
+  id?: string;
+  label: string;
+  shortcut?: string;
+  enabled?: boolean;
+  /** Null or absent: the row has no check box. */
+  checked?: boolean | null;
+  run?(app: App): unknown;
+}
+
+/** The rows of a menu as the program stands now. Commands that no feature registered drop out. */
+export function buildMenuItems(app: App, entries: readonly MenuEntry[]): MenuItem[] {
+  return tidySeparators(entries.flatMap((entry) => buildEntry(app, entry)));
+}
+
+/** What a context menu keeps: items that can be chosen now. */
+export function pruneMenu(items: readonly MenuItem[]): MenuItem[] {
+  return tidySeparators(
+    items.flatMap((item): MenuItem[] => {
+      if (item.type === 'cmd') return item.enabled === false ? [] : [item];
+      if (item.type === 'sep') return [item];
+      const inner = pruneMenu(item.items);
+      return inner.length > 0 ? [{ ...item, items: inner }] : [];
+    }),
+  );
+}
+
+/** Splits a long list into groups named "A–C", each of whole letters and at most `maximum` items. */
+export function groupAlphabetically<Item extends { label: string }>(
+  items: readonly Item[],
+  maximum = 14,
+): { label: string; items: Item[] }[] {
+  const sorted = items.toSorted((one, other) => one.label.localeCompare(other.label));
+  const initial = ({ label }: Item) => label.charAt(0).toUpperCase() || '#';
+  const groups: { first: string; last: string; items: Item[] }[] = [];
+  for (const letter of new Set(sorted.map(initial))) {
+    const bucket = sorted.filter((item) => initial(item) === letter);
+    const group = groups.at(-1);
+    if (group && group.items.length + bucket.length <= maximum) {
+      group.items.push(...bucket);
+      group.last = letter;
+    } else {
+      groups.push({ first: letter, last: letter, items: bucket });
+    }
+  }
+  return groups.map(({ first, last, items }) => ({
+    label: first === last ? first : `${first}–${last}`,
+    items,
+  }));
+}
+
+function buildEntry(app: App, entry: MenuEntry): MenuItem[] {
+  if (entry === '-') return [{ type: 'sep' }];
+  if (typeof entry === 'string') return buildCommandItem(app, entry);
+  if ('expand' in entry) return entry.expand(app).flatMap((inner) => buildEntry(app, inner));
+  if ('id' in entry) return buildCommandItem(app, entry.id, entry.label);
+  if ('submenu' in entry) {
+    const items = buildMenuItems(app, entry.submenu);
+    return items.length > 0 ? [{ type: 'sub', label: entry.label, items }] : [];
+  }
+  if ('items' in entry) {
+    const items = entry.items(app);
+    const none: MenuItem = { type: 'cmd', label: 'None', enabled: false };
+    return [{ type: 'sub', label: entry.label, items: items.length > 0 ? items : [none] }];
+  }
+  return [{ type: 'cmd', enabled: true, ...entry }];
+}
+
+function buildCommandItem({ commands }: App, id: string, label = commands.label(id)): MenuItem[] {
+  const command = commands.get(id);
+  if (!command) return [];
+  return [
+    {
+      type: 'cmd',
+      id,
+      label,
+      shortcut: commands.shortcutLabel(id),
+      enabled: commands.isEnabled(id),
+      checked: command.checked ? commands.isChecked(id) : null,
+    },
+  ];
+}
+
+/** No separator first, last or beside another. */
+function tidySeparators(items: readonly MenuItem[]): MenuItem[] {
+  const separates = (item?: MenuItem) => !item || item.type === 'sep';
+  const tidy = items.filter((item, index) => item.type !== 'sep' || !separates(items[index - 1]));
+  return separates(tidy.at(-1)) ? tidy.slice(0, -1) : tidy;
+}

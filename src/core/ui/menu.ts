@@ -1,5 +1,17 @@
 import type { App } from '../app';
-import type { MenuEntry, MenuItem } from './menu-items';
+import { buildElement } from './element';
+import { createIcon } from './icons';
+import './menu.css';
+import {
+  buildMenuItems,
+  type CommandItem,
+  type MenuEntry,
+  type MenuItem,
+  pruneMenu,
+  type SubmenuItem,
+} from './menu-items';
+
+export { buildMenuItems, groupAlphabetically, pruneMenu } from './menu-items';
 
 export type MenuCloseReason =
   'close' | 'sub' | 'activate' | 'escape' | 'tab' | 'back' | 'outside' | 'switch' | 'toggle' | 'search';
@@ -7,7 +19,7 @@ export type MenuCloseReason =
 export interface PopupMenuOptions {
   x?: number;
   y?: number;
-  /** The element that opened the menu. */
+  /** The element that opened the menu. Opening it again from there closes it. */
   anchor?: HTMLElement;
   onClose?(reason: MenuCloseReason): void;
   label?: string;
@@ -16,25 +28,273 @@ export interface PopupMenuOptions {
   above?: boolean;
 }
 
-export interface PopupMenu {
-  readonly el: HTMLElement;
-  close(reason?: MenuCloseReason): void;
+const edge = 4;
+let openRoot: PopupMenu | null = null;
+
+/** Shows items as a menu at a point of the window. One menu, with its submenus, is open at a time. */
+export function openPopupMenu(
+  app: App,
+  items: readonly MenuItem[],
+  options: PopupMenuOptions = {},
+): PopupMenu {
+  const previous = openRoot;
+  const again = options.anchor && options.anchor === previous?.anchor;
+  previous?.close(again ? 'toggle' : 'switch');
+  if (previous && again) return previous;
+  return new PopupMenu(app, items, options);
 }
 
-export function openPopupMenu(_app: App, _items: MenuItem[], _options?: PopupMenuOptions): PopupMenu {
-  throw new Error('Menus are not built yet');
-}
-
-export function buildMenuItems(_app: App, _entries: MenuEntry[]): MenuItem[] {
-  return [];
-}
-
+/** Opens a menu of what can be done at a point now, or nothing when nothing can. */
 export function openContextMenu(
-  _app: App,
-  _entries: MenuEntry[],
-  _x: number,
-  _y: number,
-  _label = 'Context menu',
+  app: App,
+  entries: readonly MenuEntry[],
+  x: number,
+  y: number,
+  label = 'Context menu',
 ): PopupMenu | null {
-  return null;
+  const items = pruneMenu(buildMenuItems(app, entries));
+  return items.length > 0 ? openPopupMenu(app, items, { x, y, label }) : null;
+}
+
+/** An open menu. */
+export class PopupMenu {
+  readonly el: HTMLElement;
+  readonly anchor?: HTMLElement;
+  readonly parentMenu: PopupMenu | null;
+  /** Gets the focus when the menu closes and leaves it nowhere. */
+  readonly returnFocus: HTMLElement | null;
+  child: PopupMenu | null = null;
+  /** Set by the menu bar: Left and Right go to the neighbouring menu. */
+  onNavigate?: (step: 1 | -1) => void;
+  readonly #app: App;
+  readonly #rows = new Map<Element, MenuItem>();
+  readonly #onClose?: (reason: MenuCloseReason) => void;
+
+  constructor(
+    app: App,
+    items: readonly MenuItem[],
+    options: PopupMenuOptions,
+    parentMenu: PopupMenu | null = null,
+  ) {
+    this.#app = app;
+    this.anchor = options.anchor;
+    this.parentMenu = parentMenu;
+    this.returnFocus = parentMenu ? null : findReturnFocus(app, options.anchor);
+    this.#onClose = options.onClose;
+    for (const item of items) this.#rows.set(buildRow(item), item);
+    this.el = buildElement(
+      'div.menu',
+      {
+        role: 'menu',
+        tabindex: -1,
+        'aria-label': options.label ?? 'Menu',
+        onkeydown: (event: KeyboardEvent) => this.#onKeyDown(event),
+        onpointermove: (event: PointerEvent) => this.#onPointerMove(event),
+        onclick: (event: MouseEvent) => this.#choose(this.#rowAt(event.target)),
+        oncontextmenu: (event: Event) => event.preventDefault(),
+      },
+      [...this.#rows.keys()],
+    );
+    document.body.append(this.el);
+    this.#place(options);
+    if (parentMenu) {
+      parentMenu.child = this;
+    } else {
+      openRoot = this;
+      document.addEventListener('pointerdown', this.#onPointerDown, true);
+    }
+    this.#focusStart(options.focus ?? 'first');
+  }
+
+  close(reason: MenuCloseReason = 'close'): void {
+    if (!this.el.isConnected) return;
+    this.child?.close('sub');
+    this.el.remove();
+    if (this.parentMenu) {
+      this.parentMenu.#forgetChild();
+    } else {
+      openRoot = null;
+      document.removeEventListener('pointerdown', this.#onPointerDown, true);
+      const { activeElement, body } = document;
+      const focusIsNowhere = !activeElement || activeElement === body;
+      if (focusIsNowhere && this.returnFocus?.isConnected) this.returnFocus.focus({ preventScroll: true });
+    }
+    this.#onClose?.(reason);
+  }
+
+  /** Closes this menu and every menu above it. */
+  closeAll(reason: MenuCloseReason = 'close'): void {
+    this.close(reason);
+    this.parentMenu?.closeAll(reason);
+  }
+
+  /** Takes the focus back from the submenu, to the row that opened it. */
+  refocus(): void {
+    const opener = this.#openerRow;
+    this.#forgetChild();
+    (opener ?? this.#navigable()[0])?.focus();
+  }
+
+  get #openerRow(): HTMLElement | null {
+    return this.el.querySelector('[aria-expanded="true"]');
+  }
+
+  #forgetChild(): void {
+    this.child = null;
+    this.#openerRow?.setAttribute('aria-expanded', 'false');
+  }
+
+  #place({ x = 0, y = 0, above = false }: PopupMenuOptions): void {
+    const { offsetWidth: width, offsetHeight: height } = this.el;
+    const lastLeft = window.innerWidth - width - edge;
+    const lastTop = window.innerHeight - height - edge;
+    const beside = this.parentMenu ? x - width - (this.parentMenu.el.offsetWidth - edge) : lastLeft;
+    const top = above ? Math.max(edge, y - height) : y;
+    this.el.style.left = `${x > lastLeft ? Math.max(edge, beside) : x}px`;
+    this.el.style.top = `${top > lastTop ? Math.max(edge, lastTop) : top}px`;
+  }
+
+  #navigable(): HTMLElement[] {
+    return [...this.#rows]
+      .filter(([, item]) => item.type === 'sub' || (item.type === 'cmd' && item.enabled !== false))
+      .map(([row]) => row as HTMLElement);
+  }
+
+  #focusStart(focus: 'first' | 'last' | 'none'): void {
+    const row = focus === 'none' ? undefined : this.#navigable().at(focus === 'first' ? 0 : -1);
+    (row ?? this.el).focus({ preventScroll: !row });
+  }
+
+  #rowAt(target: EventTarget | null): HTMLElement | null {
+    return (target as Element).closest<HTMLElement>('[role^="menuitem"]');
+  }
+
+  /** What a click, Enter and Space do. */
+  #choose(row: HTMLElement | null): void {
+    const item = row && this.#rows.get(row);
+    if (item?.type === 'sub') this.#openSubmenu(row as HTMLElement, item, 'first');
+    else if (item?.type === 'cmd') this.#activate(item);
+  }
+
+  #activate(item: CommandItem): void {
+    if (item.enabled === false) return;
+    this.closeAll('activate');
+    if (item.run) item.run(this.#app);
+    else if (item.id) this.#app.commands.run(item.id);
+  }
+
+  #openSubmenu(row: HTMLElement, item: SubmenuItem, focus: 'first' | 'none'): void {
+    if (this.#openerRow === row && this.child) {
+      if (focus === 'first') this.child.#focusStart(focus);
+      return;
+    }
+    this.child?.close('sub');
+    row.setAttribute('aria-expanded', 'true');
+    const { right, top } = row.getBoundingClientRect();
+    new PopupMenu(this.#app, item.items, { x: right - 2, y: top - 4, label: item.label, focus }, this);
+  }
+
+  #onPointerMove(event: PointerEvent): void {
+    const row = this.#rowAt(event.target);
+    const item = row && this.#rows.get(row);
+    if (!item || event.pointerType === 'touch') return;
+    if (item.type === 'sub') {
+      this.#openSubmenu(row, item, 'none');
+    } else if (row !== document.activeElement) {
+      this.child?.close('sub');
+      (row.ariaDisabled ? this.el : row).focus({ preventScroll: true });
+    }
+  }
+
+  #onPointerDown = (event: PointerEvent): void => {
+    const target = event.target as Element;
+    if (target.closest('.menu') || this.anchor?.contains(target)) return;
+    this.close('outside');
+  };
+
+  #onKeyDown(event: KeyboardEvent): void {
+    event.stopPropagation();
+    const rows = this.#navigable();
+    const index = rows.indexOf(document.activeElement as HTMLElement);
+    const row = rows[index];
+    switch (event.key) {
+      case 'ArrowDown':
+        rows[(index + 1) % rows.length]?.focus();
+        break;
+      case 'ArrowUp':
+        rows.at(Math.max(index, 0) - 1)?.focus();
+        break;
+      case 'Home':
+        rows[0]?.focus();
+        break;
+      case 'End':
+        rows.at(-1)?.focus();
+        break;
+      case 'ArrowRight':
+        if (row?.ariaHasPopup) this.#choose(row);
+        else this.onNavigate?.(1);
+        break;
+      case 'ArrowLeft':
+        if (this.parentMenu) this.#goBack('back');
+        else this.onNavigate?.(-1);
+        break;
+      case 'Escape':
+        if (this.parentMenu) this.#goBack('escape');
+        else this.close('escape');
+        break;
+      case 'Enter':
+      case ' ':
+        this.#choose(row);
+        break;
+      case 'Tab':
+        // The focus goes back first, so the browser moves it on from where the menu was opened.
+        this.closeAll('tab');
+        return;
+      default:
+        if (event.key.length === 1 && !event.ctrlKey && !event.metaKey && !event.altKey) {
+          this.#focusByLetter([...rows.slice(index + 1), ...rows.slice(0, index + 1)], event.key);
+        }
+        return;
+    }
+    event.preventDefault();
+  }
+
+  #goBack(reason: MenuCloseReason): void {
+    this.parentMenu?.refocus();
+    this.close(reason);
+  }
+
+  #focusByLetter(rows: readonly HTMLElement[], letter: string): void {
+    const starts = (row: HTMLElement) => {
+      const item = this.#rows.get(row) as CommandItem | SubmenuItem;
+      return item.label.toLowerCase().startsWith(letter.toLowerCase());
+    };
+    rows.find(starts)?.focus();
+  }
+}
+
+function buildRow(item: MenuItem): HTMLElement {
+  if (item.type === 'sep') return buildElement('div.menu-separator', { role: 'separator' });
+  const { checked = null, enabled = true, shortcut = '' } = item.type === 'cmd' ? item : {};
+  const isSubmenu = item.type === 'sub';
+  return buildElement(
+    'div.menu-row',
+    {
+      role: checked === null ? 'menuitem' : 'menuitemcheckbox',
+      tabindex: -1,
+      'aria-checked': checked === null ? null : String(checked),
+      'aria-disabled': enabled ? null : 'true',
+      'aria-haspopup': isSubmenu && 'menu',
+      'aria-expanded': isSubmenu && 'false',
+    },
+    buildElement('span.menu-check', checked && createIcon('check', 14)),
+    buildElement('span.menu-label', item.label),
+    buildElement('span.menu-shortcut', shortcut),
+    buildElement('span.menu-arrow', isSubmenu && createIcon('chevron-right', 14)),
+  );
+}
+
+function findReturnFocus(app: App, anchor?: HTMLElement): HTMLElement | null {
+  if (anchor?.closest('[role="menubar"]')) return app.focusTarget() ?? anchor;
+  return document.activeElement as HTMLElement | null;
 }

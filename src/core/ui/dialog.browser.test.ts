@@ -1,0 +1,88 @@
+import { afterEach, expect, test, vi } from 'vitest';
+import { userEvent } from 'vitest/browser';
+import { askSaveChanges, confirmDialog, promptText, showDialog } from './dialog';
+import { buildElement } from './element';
+
+const opener = buildElement('button', 'Open');
+document.body.append(opener);
+afterEach(() => userEvent.keyboard('{Escape}{Escape}'));
+
+function button(label: string): HTMLElement {
+  return [...document.querySelectorAll('button')].find(
+    (element) => element.textContent === label || element.ariaLabel === label,
+  )!;
+}
+
+test('every way of dismissing answers null without a submit and gives the focus back', async () => {
+  const onSubmit = vi.fn();
+  const dismissals = [
+    () => userEvent.keyboard('{Escape}'),
+    () => button('Close').click(),
+    () => userEvent.click(document.querySelector('.dialog-backdrop')!, { position: { x: 2, y: 2 } }),
+  ];
+  for (const dismiss of dismissals) {
+    opener.focus();
+    const answer = showDialog({ title: 'Question', body: buildElement('p', 'Text'), onSubmit });
+    await dismiss();
+    expect(await answer).toBeNull();
+    expect(document.activeElement).toBe(opener);
+  }
+  expect(onSubmit).not.toHaveBeenCalled();
+});
+
+test('Enter saves a changed document but never confirms a deletion', async () => {
+  const saving = askSaveChanges('<img src=x onerror=alert(1)>.wav');
+  expect(document.querySelector('.dialog')!.textContent).toContain('"<img src=x onerror=alert(1)>.wav"');
+  await userEvent.keyboard('{Enter}');
+  expect(await saving).toBe('save');
+
+  const deleting = confirmDialog({ title: 'Delete', message: 'Delete it?', confirm: 'Delete', danger: true });
+  expect(document.activeElement).toBe(button('Close'));
+  document.querySelector<HTMLElement>('.dialog')!.focus();
+  await userEvent.keyboard('{Enter}');
+  button('Delete').click();
+  expect(await deleting).toBe(true);
+});
+
+test('a prompt keeps asking until the text is valid, and typing replaces the offered one', async () => {
+  const answer = promptText({
+    title: 'Rename',
+    label: 'Name:',
+    value: 'Old',
+    validate: (text) => (text.trim() ? null : 'Enter a name.'),
+  });
+  await userEvent.keyboard(' {Enter}');
+  await vi.waitFor(() => expect(document.querySelector('[role=alert]')!.textContent).toBe('Enter a name.'));
+  await userEvent.keyboard('New{Enter}');
+  expect(await answer).toBe(' New');
+});
+
+test('only the upper of two dialogs takes the keys, and the focus stays inside it', async () => {
+  const lower = showDialog({ title: 'Lower', body: buildElement('input') });
+  const field = document.activeElement;
+  const upper = showDialog({ title: 'Upper', body: buildElement('textarea') });
+  await userEvent.keyboard('one{Enter}two');
+  expect((document.activeElement as HTMLTextAreaElement).value).toBe('one\ntwo');
+  await userEvent.keyboard('{Tab}{Tab}');
+  expect(document.activeElement!.ariaLabel).toBe('Close');
+  await userEvent.keyboard('{Shift>}{Tab}{/Shift}');
+  expect(document.activeElement!.textContent).toBe('OK');
+  await userEvent.keyboard('{Escape}');
+  expect(await upper).toBeNull();
+  expect(document.activeElement).toBe(field);
+  await userEvent.keyboard('{Enter}');
+  expect(await lower).toBe(true);
+});
+
+test('a second press while a submit runs is ignored, and a submit that fails keeps the dialog', async () => {
+  const results = [Promise.reject(new Error('The disk is full')), Promise.resolve(true)];
+  const onSubmit = vi.fn(() => results.shift());
+  vi.spyOn(console, 'error').mockImplementation(() => {});
+  const answer = showDialog({ title: 'Export', body: buildElement('p'), onSubmit });
+  button('OK').click();
+  button('OK').click();
+  await vi.waitFor(() => expect(document.querySelector('.toast')!.textContent).toBe('The disk is full'));
+  expect(onSubmit).toHaveBeenCalledOnce();
+  button('OK').click();
+  expect(await answer).toBe(true);
+});

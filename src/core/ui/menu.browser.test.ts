@@ -1,0 +1,113 @@
+import { afterEach, expect, test, vi } from 'vitest';
+import { userEvent } from 'vitest/browser';
+import type { App } from '../app';
+import { showDialog } from './dialog';
+import { buildElement } from './element';
+import { openContextMenu, openPopupMenu } from './menu';
+import { createMenuBar } from './menu-bar';
+import type { MenuEntry, MenuItem } from './menu-items';
+
+const surface = buildElement('div', { tabindex: 0 });
+document.body.append(surface);
+const app = { focusTarget: () => surface } as unknown as App;
+afterEach(() => userEvent.keyboard('{Escape}{Escape}{Escape}'));
+
+const focused = () => document.activeElement?.querySelector('.menu-label')?.textContent;
+const row = (label: string) =>
+  [...document.querySelectorAll<HTMLElement>('.menu-row')].find((element) => element.textContent === label)!;
+const action = (label: string, run = () => {}): MenuEntry & MenuItem => ({ type: 'cmd', label, run });
+
+test('the keys walk the rows that can be chosen, go into submenus and back', async () => {
+  const run = vi.fn(() => document.activeElement);
+  surface.focus();
+  openPopupMenu(app, [
+    action('Cut'),
+    { type: 'cmd', label: 'Paste', enabled: false },
+    { type: 'sep' },
+    { type: 'sub', label: 'Export', items: [action('Mixdown', run), action('Session')] },
+    action('Properties'),
+  ]);
+  const walk: [key: string, label: string][] = [
+    ['{ArrowDown}', 'Export'],
+    ['{End}', 'Properties'],
+    ['{ArrowDown}', 'Cut'],
+    ['{ArrowUp}', 'Properties'],
+    ['e', 'Export'],
+    ['z', 'Export'],
+    ['{ArrowRight}', 'Mixdown'],
+    ['{ArrowLeft}', 'Export'],
+    ['{Enter}', 'Mixdown'],
+    ['{Escape}', 'Export'],
+    [' ', 'Mixdown'],
+  ];
+  for (const [key, label] of walk) {
+    await userEvent.keyboard(key);
+    expect(focused(), `after ${key}`).toBe(label);
+  }
+  await userEvent.keyboard('{Enter}');
+  expect(document.querySelector('.menu')).toBeNull();
+  expect(run).toHaveReturnedWith(surface);
+});
+
+test('a menu stays inside the window, and its submenu opens where there is room', async () => {
+  const items: MenuItem[] = [{ type: 'sub', label: 'More', items: [action('One')] }];
+  const menu = openPopupMenu(app, items, { x: innerWidth - 10, y: innerHeight - 10 });
+  const { right, bottom, left } = menu.el.getBoundingClientRect();
+  expect([right, bottom]).toEqual([innerWidth - 4, innerHeight - 4]);
+  await userEvent.hover(row('More'));
+  expect(menu.child!.el.getBoundingClientRect().right).toBeCloseTo(
+    Math.max(left + 2, 4 + menu.child!.el.offsetWidth),
+    0,
+  );
+});
+
+test('a press elsewhere closes the menu, and so does a second press on its button', async () => {
+  const onClose = vi.fn();
+  const anchor = buildElement(
+    'button',
+    { onclick: () => openPopupMenu(app, [action('Cut')], { y: 200, anchor, onClose }) },
+    'Menu',
+  );
+  document.body.append(anchor);
+  await userEvent.click(anchor);
+  await userEvent.click(anchor);
+  expect(onClose).toHaveBeenLastCalledWith('toggle');
+  await userEvent.click(anchor);
+  await userEvent.click(document.body, { position: { x: 300, y: 300 } });
+  expect(onClose).toHaveBeenLastCalledWith('outside');
+  expect(document.querySelector('.menu')).toBeNull();
+  anchor.remove();
+});
+
+test('Escape in a menu over a dialog closes the menu alone', async () => {
+  const answer = showDialog({ title: 'Effect', body: buildElement('input') });
+  openPopupMenu(app, [action('Preset')]);
+  await userEvent.keyboard('{Escape}');
+  expect(document.querySelector('.dialog')!.contains(document.activeElement)).toBe(true);
+  await userEvent.keyboard('{Escape}');
+  expect(await answer).toBeNull();
+});
+
+test('a context menu with nothing to offer does not open', () => {
+  expect(openContextMenu(app, [{ label: 'Paste', run() {}, enabled: false }, '-'], 0, 0)).toBeNull();
+});
+
+test('the menu bar opens one menu after another by keys and by pointer', async () => {
+  const menus = ['File', 'Edit', 'View'].map((label) => ({ label, submenu: [action(`${label} 1`)] }));
+  const bar = createMenuBar(app, menus);
+  document.body.append(bar);
+  const buttons = bar.querySelectorAll('button');
+  buttons[0].focus();
+  await userEvent.keyboard('{ArrowRight}{ArrowDown}');
+  expect(focused()).toBe('Edit 1');
+  await userEvent.keyboard('{ArrowLeft}{ArrowLeft}');
+  expect(focused()).toBe('View 1');
+  await userEvent.hover(buttons[0]);
+  expect(document.querySelectorAll('.menu')).toHaveLength(1);
+  expect(document.querySelector('.menu')!.textContent).toBe('File 1');
+  await userEvent.keyboard('{Escape}');
+  expect(document.activeElement).toBe(buttons[0]);
+  await userEvent.keyboard('{Enter}{Enter}');
+  expect(document.activeElement).toBe(surface);
+  bar.remove();
+});
