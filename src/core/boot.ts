@@ -1,13 +1,32 @@
 import { AudioEngine } from '../engine/engine';
 import { App } from './app';
+import { mountShell } from './shell/mount';
 
 /** Features attach themselves in this order; a later command of the same id replaces the earlier one. */
 export const bootRegistrations: readonly ((app: App) => void)[] = [];
 
-/** Makes the App, lets every feature attach, and mounts the window. Runs once. */
-export function boot(): App {
+/** The commands that the host of a packaged app may ask for, such as its notification's Stop button. */
+const hostCommands: readonly unknown[] = ['file.open', 'file.save', 'transport.stop'];
+
+/** Makes the App, lets every feature attach, mounts the window, and then listens to the outside. */
+export function boot(): void {
   const app = new App(new AudioEngine());
   for (const register of bootRegistrations) register(app);
+  mountShell(app, document.getElementById('app')!);
   app.setStatus(`Launched in ${(performance.now() / 1000).toFixed(2)} seconds`);
-  return app;
+  removeServiceWorkers();
+  addEventListener('audio-native-command', (event) => {
+    const id = (event as CustomEvent).detail;
+    if (hostCommands.includes(id)) app.commands.run(id);
+  });
+}
+
+/** A worker of an older version would go on answering with that version's files. */
+async function removeServiceWorkers(): Promise<void> {
+  try {
+    const registrations = (await navigator.serviceWorker?.getRegistrations()) ?? [];
+    await Promise.all(registrations.map((registration) => registration.unregister()));
+  } catch {
+    // Where the browser does not let the page ask, there is none of ours either.
+  }
 }

@@ -1,0 +1,83 @@
+import type { App } from '../app';
+import { commandDisplayLabel } from '../command-labels';
+import { buildElement } from '../ui/element';
+import { createIcon } from '../ui/icons';
+import type { PopupMenu } from '../ui/menu';
+import type { MenuItem } from '../ui/menu-items';
+
+const mostMatches = 14;
+
+/** The box that finds and runs any command by a part of its name. */
+export function createCommandSearch(app: App): HTMLElement {
+  let results: PopupMenu | null = null;
+
+  const input = buildElement('input', {
+    type: 'search',
+    placeholder: 'Search commands',
+    'aria-label': 'Search commands',
+    autocomplete: 'off',
+    spellcheck: 'false',
+    oninput: showResults,
+    onkeydown: (event: KeyboardEvent) => {
+      event.stopPropagation();
+      if (!event.isComposing) handleKey(event);
+    },
+  });
+  const el = buildElement('label.search-field.command-search', createIcon('search'), input);
+  return el;
+
+  function showResults(): void {
+    results?.close('search');
+    results = null;
+    const query = input.value.trim().toLowerCase();
+    if (!query) return;
+    const matches = findCommands(app, query);
+    const { left, bottom } = el.getBoundingClientRect();
+    results = app.openMenu(matches.length > 0 ? matches : [noMatch], {
+      x: left,
+      y: bottom + 2,
+      anchor: el,
+      label: 'Command results',
+      focus: 'none',
+      onClose: () => {
+        results = null;
+      },
+    });
+    input.focus();
+  }
+
+  function handleKey(event: KeyboardEvent): void {
+    if (event.key === 'Escape') {
+      clear();
+    } else if (event.key === 'ArrowDown') {
+      event.preventDefault();
+      firstResult()?.focus();
+    } else if (event.key === 'Enter') {
+      firstResult()?.click();
+      clear();
+    }
+  }
+
+  function firstResult() {
+    return results?.el.querySelector<HTMLElement>('[role^=menuitem]:not([aria-disabled=true])');
+  }
+
+  function clear(): void {
+    input.value = '';
+    results?.close('search');
+  }
+}
+
+const noMatch: MenuItem = { type: 'cmd', label: 'No matching commands', enabled: false };
+
+function findCommands({ commands }: App, query: string): MenuItem[] {
+  const matches: MenuItem[] = [];
+  for (const id of commands.commands.keys()) {
+    const label = commandDisplayLabel(id, commands.label(id));
+    if (!label.toLowerCase().includes(query) && !id.toLowerCase().includes(query)) continue;
+    const shortcut = commands.shortcutLabel(id);
+    matches.push({ type: 'cmd', id, label, shortcut, enabled: commands.isEnabled(id) });
+    if (matches.length === mostMatches) break;
+  }
+  return matches;
+}

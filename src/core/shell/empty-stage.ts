@@ -1,0 +1,37 @@
+import type { App } from '../app';
+import { buildElement } from '../ui/element';
+import { createAppIcon, createIcon } from '../ui/icons';
+import type { ButtonEntry } from './command-buttons';
+import './empty-stage.css';
+
+const ways: readonly ButtonEntry[] = [
+  ['file.open', 'folder-open', 'Open'],
+  ['file.newAudio', 'file-plus', 'New Audio File'],
+  ['file.newSession', 'mode-multitrack', 'New Multitrack Session'],
+  ['transport.record', 'mic', 'Record'],
+];
+
+/** What the editor shows before anything is open: the ways to begin. */
+export function createEmptyStage(app: App): HTMLElement {
+  const known = ways.filter(([command]) => app.commands.get(command));
+  return buildElement('div.empty-stage', [
+    createAppIcon(72),
+    buildElement('h2', 'No file open'),
+    buildElement(
+      'p',
+      'Open audio from your Ombrix files or this device, record something new, or start a multitrack ' +
+        'session. You can also drop audio files anywhere in the window.',
+    ),
+    buildElement(
+      'div.empty-stage-ways',
+      known.map(([command, icon, label], index) =>
+        buildElement(
+          index === 0 ? 'button.button.primary' : 'button.button',
+          { type: 'button', onclick: () => app.commands.run(command) },
+          createIcon(icon),
+          label,
+        ),
+      ),
+    ),
+  ]);
+}

@@ -1,0 +1,64 @@
+import type { App, LayoutMode } from '../app';
+import { Dock } from '../dock/dock';
+import { buildElement } from '../ui/element';
+import { oncePerFrame } from '../ui/frames';
+import { announce } from '../ui/toast';
+import { createAppBar } from './app-bar';
+import { acceptDroppedFiles } from './drop-files';
+import { handleGlobalKeyDown } from './keyboard';
+import './mount.css';
+import { createStatusBar } from './status-bar';
+import { createToolbar } from './toolbar';
+
+/** Builds the window in the container and makes it live. Called once; the window lasts as long as the page. */
+export function mountShell(app: App, container: HTMLElement): void {
+  const rows = [createAppBar(app), createToolbar(app), createStatusBar(app)];
+  const [appBar, toolbar, statusBar] = rows.map(({ el }) => el);
+  const main = buildElement('main.workspace', { 'aria-label': 'Workspace' });
+  container.append(appBar, toolbar, main, statusBar);
+  document.body.append(
+    buildElement('div#live-region.visually-hidden', { 'aria-live': 'polite', 'aria-atomic': 'true' }),
+  );
+
+  const refresh = () => rows.forEach((row) => row.update());
+  const refreshSoon = oncePerFrame(refresh);
+  app.on('active', refreshSoon);
+  app.on('documents', refreshSoon);
+  app.on('tool', refreshSoon);
+  app.on('prefs', refreshSoon);
+  app.on('transport', refreshSoon);
+  app.on('status', refreshSoon);
+  app.on('clipboard', refreshSoon);
+  app.on('workspace', refreshSoon);
+  app.on('doc-change', (document, { kind }) => {
+    if (document === app.active && kind !== 'view' && kind !== 'cursor') refreshSoon();
+  });
+
+  const dock = new Dock(app, main);
+  app.dock = dock;
+  dock.on('change', () => app.saveLayout());
+  const fitLayout = () => {
+    const mode = layoutModeForWidth(innerWidth);
+    if (mode === app.layoutMode && dock.groups?.length > 0) return;
+    // The mode comes first: the dock reports its new layout at once, and only desktop layouts are kept.
+    app.layoutMode = mode;
+    document.documentElement.dataset.layout = mode;
+    dock.setLayout(app.currentLayout());
+    refreshSoon();
+  };
+  fitLayout();
+  addEventListener('resize', fitLayout);
+
+  addEventListener('keydown', (event) => handleGlobalKeyDown(app, event));
+  addEventListener('beforeunload', (event) => {
+    if (app.recording || app.documents.some((document) => document.dirty)) event.preventDefault();
+  });
+  acceptDroppedFiles(app);
+  refresh();
+  announce('Quavelle ready');
+}
+
+export function layoutModeForWidth(width: number): LayoutMode {
+  if (width < 700) return 'phone';
+  return width < 1100 ? 'tablet' : 'desktop';
+}

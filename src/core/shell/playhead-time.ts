@@ -1,0 +1,18 @@
+import type { App } from '../app';
+
+/** The playhead's time in the current format, or the format's zero without a document. */
+export function playheadTimeText(app: App): string {
+  return app.active ? app.formatTime(Math.round(app.playhead)) : app.formatTime(0, 48000);
+}
+
+/** Lets the user choose the time format, below the element or, with `above`, over it. */
+export function openTimeFormatMenu(app: App, anchor: HTMLElement, { above = false } = {}): void {
+  const { left, top, bottom } = anchor.getBoundingClientRect();
+  app.openMenu(app.timeFormatMenuItems?.() ?? [], {
+    x: left,
+    y: above ? top - 4 : bottom + 2,
+    above,
+    anchor,
+    label: 'Time display format',
+  });
+}

@@ -1,0 +1,31 @@
+import type { App } from '../app';
+import { buildElement } from '../ui/element';
+import './status-bar.css';
+import { statusFieldTexts } from './status-fields';
+
+/** The window's last row: what just happened at the left, facts about the sound at the right. */
+export function createStatusBar(app: App) {
+  const message = buildElement('div.status-message', { role: 'status' });
+  const cells = buildElement('div.status-cells');
+  const el = buildElement('footer.status-bar', message, cells);
+
+  function updateCells(): void {
+    if (el.hidden || !app.statusLive) return;
+    const texts = statusFieldTexts(app, app.statusLive);
+    while (cells.children.length > texts.length) cells.lastChild!.remove();
+    texts.forEach((text, i) => {
+      const cell = cells.children[i] ?? cells.appendChild(buildElement('span'));
+      if (cell.textContent !== text) cell.textContent = text;
+    });
+  }
+
+  app.on('status-live', updateCells);
+  return {
+    el,
+    update() {
+      el.hidden = !app.prefs.get('statusBar');
+      message.textContent = app.statusMessage;
+      updateCells();
+    },
+  };
+}

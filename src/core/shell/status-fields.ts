@@ -1,0 +1,186 @@
+import type { AudioDocument } from '../../waveform/audio-document';
+import type { App } from '../app';
+import type { AppDocument } from '../document';
+import { isRecord } from '../prefs';
+import { formatBytes } from '../ui/byte-size';
+import { oncePerFrame } from '../ui/frames';
+
+/** What the pointer is over in an editor: a level at a frame, in a channel where that is certain. */
+export interface CursorData {
+  frame: number;
+  rate: number;
+  channel?: string;
+  db: number;
+}
+
+/** What the status bar shows and no document knows. */
+export interface StatusLive {
+  cursor: CursorData | null;
+  /** Free storage. Null when the browser does not say. */
+  freeBytes: number | null;
+  /** Times that audio did not arrive while playing, since playback started. */
+  dropped: number;
+}
+
+/** In the order of the status bar's cells. */
+const statusFields = [
+  { id: 'cursor', label: 'Data Under Cursor', shown: true },
+  { id: 'frameRate', label: 'Video Frame Rate', shown: true },
+  { id: 'fileStatus', label: 'File Status', shown: false },
+  { id: 'sampleType', label: 'Sample Type', shown: true },
+  { id: 'size', label: 'Uncompressed Audio Size', shown: true },
+  { id: 'duration', label: 'Duration', shown: true },
+  { id: 'freeSpace', label: 'Free Space', shown: true },
+  { id: 'freeTime', label: 'Free Space (Time)', shown: false },
+  { id: 'dropped', label: 'Detect Dropped Samples', shown: false },
+] as const;
+
+type StatusField = (typeof statusFields)[number]['id'];
+
+/** The texts of the status bar's cells, from left to right. */
+export function statusFieldTexts(app: App, live: StatusLive): string[] {
+  const { active } = app;
+  const shown = readShownFields(app);
+  const texts = new Map<StatusField, string>();
+  if (live.freeBytes !== null) texts.set('freeSpace', `${formatBytes(live.freeBytes)} free`);
+  if (active) {
+    const channels = channelCount(active);
+    const { cursor, freeBytes, dropped } = live;
+    if (cursor) texts.set('cursor', cursorText(app, cursor));
+    const fps = app.videoFrameRate?.(active) ?? 0;
+    if (fps > 0) texts.set('frameRate', `${fps} fps`);
+    texts.set('fileStatus', fileStatus(app, active));
+    texts.set('sampleType', sampleType(active));
+    if (isAudio(active)) texts.set('size', formatBytes(active.length * channels * bytesPerSample(active)));
+    texts.set('duration', app.formatTime(active.length, active.sampleRate));
+    if (freeBytes !== null) {
+      texts.set('freeTime', `${formatFreeTime(freeSeconds(freeBytes, active.sampleRate, channels))} free`);
+    }
+    if (dropped > 0) texts.set('dropped', `${dropped} dropped`);
+  }
+  return statusFields.flatMap(({ id }) => (shown[id] && texts.get(id)) || []);
+}
+
+/** Registers the switches of the status bar's cells and keeps the readouts live. */
+export function registerStatusFields(app: App): void {
+  const live: StatusLive = { cursor: null, freeBytes: null, dropped: 0 };
+  app.statusLive = live;
+  app.commands.register(
+    statusFields.map(({ id, label }) => ({
+      id: `status.${id}`,
+      label,
+      checked: () => readShownFields(app)[id],
+      run: () => {
+        const shown = readShownFields(app);
+        app.prefs.set('statusFields', { ...shown, [id]: !shown[id] });
+      },
+    })),
+  );
+
+  const notify = oncePerFrame(() => app.emit('status-live'));
+  const notifyOf = (field: StatusField) => {
+    if (readShownFields(app)[field]) notify();
+  };
+  app.on('cursor-data', (cursor) => {
+    live.cursor = cursor;
+    notifyOf('cursor');
+  });
+  app.engine.on('underrun', () => {
+    live.dropped++;
+    notifyOf('dropped');
+  });
+  app.on('transport', (state) => {
+    if (state !== 'playing' || live.dropped === 0) return;
+    live.dropped = 0;
+    notify();
+  });
+
+  const measureFreeSpace = async () => {
+    const shown = readShownFields(app);
+    if (!shown.freeSpace && !shown.freeTime) return;
+    live.freeBytes = await freeStorage();
+    notify();
+  };
+  app.on('documents', measureFreeSpace);
+  app.on('prefs', (key) => {
+    if (key === 'statusFields') measureFreeSpace();
+  });
+  measureFreeSpace();
+}
+
+/** "1 h 2 min", "12 min" or "59 s". */
+export function formatFreeTime(seconds: number): string {
+  if (!Number.isFinite(seconds) || seconds < 0) return '';
+  const minutes = Math.floor(seconds / 60);
+  if (minutes >= 60) return `${Math.floor(minutes / 60)} h ${minutes % 60} min`;
+  return minutes >= 1 ? `${minutes} min` : `${Math.floor(seconds)} s`;
+}
+
+function readShownFields(app: App): Record<StatusField, boolean> {
+  const stored = app.prefs.get('statusFields');
+  const isShown = ({ id, shown }: (typeof statusFields)[number]) =>
+    isRecord(stored) && typeof stored[id] === 'boolean' ? stored[id] : shown;
+  return Object.fromEntries(statusFields.map((field) => [field.id, isShown(field)])) as Record<
+    StatusField,
+    boolean
+  >;
+}
+
+function cursorText(app: App, { frame, rate, channel, db }: CursorData): string {
+  const level = Number.isFinite(db) ? `${db.toFixed(1)} dB` : '-∞ dB';
+  return `${channel ? `${channel}: ` : ''}${level} @ ${app.formatTime(frame, rate)}`;
+}
+
+function fileStatus(app: App, document: AppDocument): string {
+  if (app.recording) return 'Recording';
+  if (document.dirty) return 'Modified';
+  return document.source.type === 'new' ? 'Not saved' : 'Saved';
+}
+
+function sampleType(document: AppDocument): string {
+  if (!isAudio(document)) return `${document.sampleRate} Hz • 32-bit Mixing`;
+  const { bitDepth } = document.info;
+  const depth = bitDepth === 32 ? '32-bit (float)' : `${bitDepth}-bit`;
+  const channels = channelCount(document);
+  return `${document.sampleRate} Hz • ${depth} • ${['Mono', 'Stereo'][channels - 1] ?? `${channels} ch`}`;
+}
+
+function isAudio(document: AppDocument): document is AudioDocument {
+  return document.kind === 'audio';
+}
+
+function channelCount(document: AppDocument): number {
+  return isAudio(document) ? document.channelCount : 2;
+}
+
+function bytesPerSample({ info }: AudioDocument): number {
+  return Math.max(1, Math.round((info.bitDepth || 32) / 8));
+}
+
+/** How long a recording the free storage takes, held as 32-bit float. */
+function freeSeconds(bytes: number, rate: number, channels: number): number {
+  return bytes / (rate * Math.max(1, channels * 4));
+}
+
+async function freeStorage(): Promise<number | null> {
+  try {
+    const { quota, usage = 0 } = await navigator.storage.estimate();
+    return quota ? Math.max(0, quota - usage) : null;
+  } catch {
+    return null;
+  }
+}
+
+declare module '../services' {
+  interface AppServices {
+    statusLive?: StatusLive;
+    /** Frames a second of the video that a document shows or came from. */
+    videoFrameRate?(document: AppDocument): number | undefined;
+  }
+  interface AppEvents {
+    /** A live readout of the status bar changed. At most once a display frame. */
+    'status-live': [];
+    /** The pointer moved over audio, or left it. */
+    'cursor-data': [data: CursorData | null];
+  }
+}

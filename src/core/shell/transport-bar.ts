@@ -1,0 +1,42 @@
+import type { App } from '../app';
+import { buildElement } from '../ui/element';
+import { commandButtonRow } from './command-buttons';
+import { openTimeFormatMenu, playheadTimeText } from './playhead-time';
+import './transport-bar.css';
+import { transportButtonBar } from './transport-buttons';
+
+/** The bar under the editor: the time, the transport and the zoom. */
+export function createTransportBar(app: App) {
+  const transport = transportButtonBar(app);
+  const zoom = commandButtonRow(app);
+  const time = buildElement('button.playhead-time', {
+    type: 'button',
+    title: 'Playhead time. Click to choose the time format.',
+    'aria-label': 'Playhead time',
+    'aria-haspopup': 'menu',
+    onclick: () => openTimeFormatMenu(app, time, { above: true }),
+  });
+  const el = buildElement('div.transport-bar', { role: 'toolbar', 'aria-label': 'Transport' }, [
+    time,
+    buildElement('div.transport-buttons', transport.list),
+    buildElement('div.zoom-buttons', zoom.list),
+  ]);
+
+  /** Writes the time when it has changed. Cheap enough for every display frame. */
+  function tick(): void {
+    const text = playheadTimeText(app);
+    if (time.textContent === text) return;
+    time.textContent = text;
+  }
+
+  return {
+    el,
+    tick,
+    update() {
+      transport.update();
+      zoom.update();
+      time.classList.toggle('idle', !app.active);
+      tick();
+    },
+  };
+}
