@@ -49,23 +49,24 @@ export class App extends Emitter<AppEvents> {
   lastCommand: { id: string; args?: CommandArguments } | null = null;
   layoutMode: LayoutMode = 'desktop';
   statusMessage = '';
+  readonly #closing = new Map<AppDocument, Promise<boolean>>();
 
   constructor(engine: AudioEngine, prefs = new Prefs()) {
     super();
     this.prefs = prefs;
     this.commands = new CommandRegistry(this);
     this.engine = engine;
+    prefs.on('unsaved', () => {
+      this.notify('Settings cannot be stored in this browser. They last until you close the page.', {
+        error: true,
+      });
+    });
     applyTheme(prefs);
     migrateLayouts(prefs);
     prefs.on('change', (key) => {
       if (key === 'theme') applyTheme(prefs);
       if (key === 'historyLimit') this.documents.forEach((document) => this.#limitHistory(document));
       this.emit('prefs', key);
-    });
-    prefs.on('unsaved', () => {
-      this.notify('Settings cannot be stored in this browser. They last until you close the page.', {
-        error: true,
-      });
     });
     engine.on('state', (state) => this.emit('transport', state));
     this.transport = new Transport(this);
@@ -101,7 +102,7 @@ export class App extends Emitter<AppEvents> {
   }
 
   activate(document: AppDocument | null): void {
-    if (document === this.active) return;
+    if (document === this.active || (document && !this.documents.includes(document))) return;
     if (this.engine.playing) this.stop();
     this.active = document;
     this.previewFx = null;
@@ -114,22 +115,16 @@ export class App extends Emitter<AppEvents> {
   }
 
   /**
-   * Closes a document, asking first when it has unsaved changes. False when it stayed open. A recording
-   * into it ends first, and edits made while it was being saved are asked about again.
+   * Closes a document, asking first when it has unsaved changes. False when it stayed open. Closing it
+   * again meanwhile waits for the same answer.
    */
   async closeDocument(document: AppDocument | null, { force = false } = {}): Promise<boolean> {
     if (!document) return true;
-    await this.endRecordingInto?.(document);
-    while (!force && document.dirty && this.documents.includes(document)) {
-      this.activate(document);
-      const answer = await askSaveChanges(document.name);
-      if (answer === null) return false;
-      if (answer === 'discard') break;
-      const saved = await this.commands.run('file.save');
-      if (!saved && document.dirty) return false;
-    }
-    this.#removeDocument(document);
-    return true;
+    const pending = this.#closing.get(document);
+    if (pending && !force) return pending;
+    const closing = this.#close(document, force).finally(() => this.#closing.delete(document));
+    this.#closing.set(document, closing);
+    return closing;
   }
 
   /** `base` with `suffix`, or with the first free number between them when a document has that name. */
@@ -241,6 +236,23 @@ export class App extends Emitter<AppEvents> {
 
   togglePlay() {
     return this.transport.togglePlay();
+  }
+
+  /** A recording into the document ends first. Edits made while it was being saved are asked about again. */
+  async #close(document: AppDocument, force: boolean): Promise<boolean> {
+    await this.endRecordingInto?.(document);
+    while (!force && document.dirty && this.documents.includes(document)) {
+      this.activate(document);
+      const answer = await askSaveChanges(document.name);
+      if (answer === null) return false;
+      if (answer === 'discard') break;
+      // A file that finished opening behind the question may have become the active one.
+      this.activate(document);
+      const saved = await this.commands.run('file.save');
+      if (!saved && document.dirty) return false;
+    }
+    this.#removeDocument(document);
+    return true;
   }
 
   #limitHistory({ history }: AppDocument): void {

@@ -31,6 +31,8 @@ interface PrefsEvents {
 export class Prefs extends Emitter<PrefsEvents> {
   readonly storage: Storage | null;
   values: Values;
+  /** Keys that this tab has changed and the storage does not hold yet. */
+  readonly #unsaved = new Set<string>();
   #reportedUnsaved = false;
 
   constructor(storage: Storage | null = localStorageOrNull()) {
@@ -82,7 +84,9 @@ export class Prefs extends Emitter<PrefsEvents> {
     );
     this.values = migratePrefs({ ...structuredClone(values), ...kept });
     const changed = new Set([...before, ...Object.keys(this.values)]);
-    this.#save([...changed]);
+    // What other tabs have set meanwhile is replaced too, except for this device's own keys.
+    const elsewhere = Object.keys(this.#read() ?? {}).filter((key) => !deviceOnlyPrefKeys.includes(key));
+    this.#save([...changed, ...elsewhere].filter((key) => !Object.hasOwn(kept, key)));
     for (const key of changed) this.emit('change', key, this.get(key));
   }
 
@@ -111,13 +115,15 @@ export class Prefs extends Emitter<PrefsEvents> {
   /** Writes only the keys this tab changed, over what the other tabs have written since. */
   #save(changedKeys: readonly string[]): void {
     if (!this.storage) return;
+    for (const key of changedKeys) this.#unsaved.add(key);
     const stored = this.#read() ?? {};
-    for (const key of changedKeys) {
+    for (const key of this.#unsaved) {
       if (Object.hasOwn(this.values, key)) stored[key] = this.values[key];
       else delete stored[key];
     }
     try {
       this.storage.setItem(prefsStorageKey, JSON.stringify(stored));
+      this.#unsaved.clear();
     } catch {
       if (this.#reportedUnsaved) return;
       this.#reportedUnsaved = true;
