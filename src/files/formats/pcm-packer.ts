@@ -1,3 +1,4 @@
+import { viewOf } from './bytes';
 import type { Quantizer } from './quantizer';
 
 /** How samples lie in a PCM file. */
@@ -16,60 +17,57 @@ export function packPcm(
   format: PcmFormat,
   quantizer: Quantizer | null,
 ): Uint8Array<ArrayBuffer> {
-  const bytes = new Uint8Array((frames * channels.length * format.bitDepth) / 8);
-  if (quantizer && !format.float) packIntegers(channels, frames, format, quantizer, bytes);
-  else packFloats(channels, frames, format.littleEndian, bytes);
-  return bytes;
+  if (format.float || !quantizer) return packFloats(channels, frames, format.littleEndian);
+  const steps = new Int32Array(frames * channels.length);
+  channels.forEach((samples, channel) => {
+    quantizer.convert(channel, samples, frames, steps, channel, channels.length);
+  });
+  return packSteps(steps, format);
 }
 
 function packFloats(
   channels: readonly Float32Array[],
   frames: number,
   littleEndian: boolean,
-  bytes: Uint8Array<ArrayBuffer>,
-): void {
-  const view = new DataView(bytes.buffer);
+): Uint8Array<ArrayBuffer> {
   const stride = channels.length * 4;
+  const bytes = new Uint8Array(frames * stride);
+  const view = viewOf(bytes);
   channels.forEach((samples, channel) => {
     for (let i = 0, at = channel * 4; i < frames; i++, at += stride) {
       view.setFloat32(at, samples[i], littleEndian);
     }
   });
+  return bytes;
 }
 
-function packIntegers(
-  channels: readonly Float32Array[],
-  frames: number,
-  { bitDepth, littleEndian, unsigned8 }: PcmFormat,
-  quantizer: Quantizer,
-  bytes: Uint8Array<ArrayBuffer>,
-): void {
-  const values = new Int32Array(frames * channels.length);
-  channels.forEach((samples, channel) => {
-    quantizer.convert(channel, samples, frames, values, channel, channels.length);
-  });
-  const view = new DataView(bytes.buffer);
-  const count = values.length;
+/** Whole numbers of a bit depth, already interleaved, as bytes. */
+export function packSteps(steps: Int32Array, format: PcmFormat): Uint8Array<ArrayBuffer> {
+  const { bitDepth, littleEndian } = format;
+  const count = steps.length;
+  const bytes = new Uint8Array((count * bitDepth) / 8);
+  const view = viewOf(bytes);
   switch (bitDepth) {
     case 8: {
-      const silence = unsigned8 ? 128 : 0;
-      for (let i = 0; i < count; i++) bytes[i] = values[i] + silence;
+      const silence = format.unsigned8 ? 128 : 0;
+      for (let i = 0; i < count; i++) bytes[i] = steps[i] + silence;
       break;
     }
     case 16:
-      for (let i = 0; i < count; i++) view.setInt16(i * 2, values[i], littleEndian);
+      for (let i = 0; i < count; i++) view.setInt16(i * 2, steps[i], littleEndian);
       break;
     case 24: {
       const [low, high] = littleEndian ? [0, 2] : [2, 0];
       for (let i = 0, at = 0; i < count; i++, at += 3) {
-        bytes[at + low] = values[i];
-        bytes[at + 1] = values[i] >> 8;
-        bytes[at + high] = values[i] >> 16;
+        bytes[at + low] = steps[i];
+        bytes[at + 1] = steps[i] >> 8;
+        bytes[at + high] = steps[i] >> 16;
       }
       break;
     }
     case 32:
-      for (let i = 0; i < count; i++) view.setInt32(i * 4, values[i], littleEndian);
+      for (let i = 0; i < count; i++) view.setInt32(i * 4, steps[i], littleEndian);
       break;
   }
+  return bytes;
 }

@@ -1,0 +1,103 @@
+import type { MetadataRecord } from '../../waveform/state';
+import { ByteWriter, getUint64, viewOf } from './bytes';
+import { buildChunk } from './chunks';
+import { cleanMetadata, cleanTagText } from './metadata';
+import { chunkText, fitText, utf8Bytes } from './text';
+
+/** Text fields of fixed width, one after the other. */
+type Layout = readonly (readonly [field: string, width: number])[];
+
+const bextLayout: Layout = [
+  ['bextDescription', 256],
+  ['bextOriginator', 32],
+  ['bextOriginatorRef', 32],
+  ['bextDate', 10],
+  ['bextTime', 8],
+];
+const timeReferenceAt = 338;
+const codingHistoryAt = 602;
+
+/** From offset 4 on. The producer is the program that writes the chunk, and no field of the record. */
+const cartLayout: Layout = [
+  ['title', 64],
+  ['artist', 64],
+  ['cartCutId', 64],
+  ['cartClientId', 64],
+  ['cartCategory', 64],
+  ['cartClassification', 64],
+  ['cartOutCue', 64],
+  ['cartStartDate', 10],
+  ['cartStartTime', 8],
+  ['cartEndDate', 10],
+  ['cartEndTime', 8],
+  ['producer', 64],
+  ['producerVersion', 64],
+  ['cartUserDef', 64],
+];
+const cartUrlAt = 1024;
+const cartUrlWidth = 1024;
+const tagTextAt = cartUrlAt + cartUrlWidth;
+
+/** What the Broadcast Wave extension of a file says about its origin. */
+export function readBext(body: Uint8Array): MetadataRecord {
+  if (body.length < timeReferenceAt + 8) return {};
+  const timeReference = getUint64(viewOf(body), timeReferenceAt, true);
+  return cleanMetadata({
+    ...readLayout(body, 0, bextLayout),
+    bextTimeRef: timeReference || '',
+    bextCodingHistory: cleanTagText(chunkText(body.subarray(codingHistoryAt))),
+  });
+}
+
+export function buildBext(record: MetadataRecord): Uint8Array<ArrayBuffer> | null {
+  if (!Object.keys(record).some((field) => field.startsWith('bext'))) return null;
+  const timeReference = Math.max(0, Math.floor(Number(record.bextTimeRef)) || 0);
+  const body = new ByteWriter('little-endian');
+  writeLayout(body, bextLayout, record);
+  body
+    .u32(timeReference % 2 ** 32)
+    .u32(Math.floor(timeReference / 2 ** 32))
+    .u16(1)
+    .zeros(codingHistoryAt - body.length)
+    .bytes(openText(record.bextCodingHistory));
+  return buildChunk('bext', body.finish());
+}
+
+/** What radio playout programs store about a spot. */
+export function readCart(body: Uint8Array): MetadataRecord {
+  if (body.length < cartUrlAt) return {};
+  return cleanMetadata({
+    ...readLayout(body, 4, cartLayout),
+    cartUrl: cleanTagText(chunkText(body.subarray(cartUrlAt, tagTextAt))),
+    cartTagText: cleanTagText(chunkText(body.subarray(tagTextAt))),
+  });
+}
+
+export function buildCart(record: MetadataRecord): Uint8Array<ArrayBuffer> | null {
+  if (!Object.keys(record).some((field) => field.startsWith('cart'))) return null;
+  const body = new ByteWriter('little-endian').name('0101');
+  writeLayout(body, cartLayout, { ...record, producer: 'Quavelle', producerVersion: '1.0' });
+  body
+    .zeros(cartUrlAt - body.length)
+    .bytes(fitText(record.cartUrl ?? '', cartUrlWidth))
+    .bytes(openText(record.cartTagText));
+  return buildChunk('cart', body.finish());
+}
+
+function readLayout(body: Uint8Array, start: number, layout: Layout): Record<string, string> {
+  const record: Record<string, string> = {};
+  let at = start;
+  for (const [field, width] of layout) {
+    record[field] = cleanTagText(chunkText(body.subarray(at, (at += width))));
+  }
+  return record;
+}
+
+function writeLayout(body: ByteWriter, layout: Layout, record: Readonly<Record<string, string>>): void {
+  for (const [field, width] of layout) body.bytes(fitText(record[field] ?? '', width));
+}
+
+/** The text that fills the rest of a chunk, each line ended as the broadcast standards want it. */
+function openText(text = ''): Uint8Array<ArrayBuffer> {
+  return utf8Bytes(text && `${text.replace(/\r\n|\r|\n/g, '\r\n')}\r\n`);
+}

@@ -1,0 +1,89 @@
+import { latin1Bytes } from './text';
+
+export function viewOf(bytes: Uint8Array): DataView {
+  return new DataView(bytes.buffer, bytes.byteOffset, bytes.byteLength);
+}
+
+/** A 64-bit size or position. Exact up to 2^53, far beyond any file. */
+export function getUint64(view: DataView, at: number, littleEndian = false): number {
+  return Number(view.getBigUint64(at, littleEndian));
+}
+
+export function joinBytes(parts: readonly Uint8Array[]): Uint8Array<ArrayBuffer> {
+  const joined = new Uint8Array(parts.reduce((length, part) => length + part.length, 0));
+  let at = 0;
+  for (const part of parts) {
+    joined.set(part, at);
+    at += part.length;
+  }
+  return joined;
+}
+
+/** Builds a header, chunk or tag field by field, in the byte order of its format. */
+export class ByteWriter {
+  readonly #littleEndian: boolean;
+  #bytes = new Uint8Array(256);
+  #view = viewOf(this.#bytes);
+  #length = 0;
+
+  constructor(order: 'little-endian' | 'big-endian') {
+    this.#littleEndian = order === 'little-endian';
+  }
+
+  get length(): number {
+    return this.#length;
+  }
+
+  u8(value: number): this {
+    this.#view.setUint8(this.#grow(1), value);
+    return this;
+  }
+
+  u16(value: number): this {
+    this.#view.setUint16(this.#grow(2), value, this.#littleEndian);
+    return this;
+  }
+
+  u32(value: number): this {
+    this.#view.setUint32(this.#grow(4), value, this.#littleEndian);
+    return this;
+  }
+
+  u64(value: number | bigint): this {
+    this.#view.setBigUint64(this.#grow(8), BigInt(value), this.#littleEndian);
+    return this;
+  }
+
+  /** A name of one byte a character, such as a chunk id. */
+  name(text: string): this {
+    return this.bytes(latin1Bytes(text));
+  }
+
+  bytes(bytes: Uint8Array | readonly number[]): this {
+    const at = this.#grow(bytes.length);
+    this.#bytes.set(bytes, at);
+    return this;
+  }
+
+  zeros(count: number): this {
+    this.#grow(count);
+    return this;
+  }
+
+  /** What has been written. Nothing may be added afterwards. */
+  finish(): Uint8Array<ArrayBuffer> {
+    return this.#bytes.subarray(0, this.#length);
+  }
+
+  #grow(count: number): number {
+    const at = this.#length;
+    this.#length += count;
+    if (this.#length > this.#bytes.length) {
+      const larger = new Uint8Array(Math.max(this.#length, this.#bytes.length * 2));
+      larger.set(this.#bytes);
+      this.#bytes = larger;
+      this.#view = viewOf(larger);
+    }
+    return at;
+  }
+}

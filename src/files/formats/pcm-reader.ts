@@ -1,0 +1,141 @@
+import { viewOf } from './bytes';
+import type { DecodedAudio } from './decoded-audio';
+import { aLawSamples, muLawSamples } from './g711';
+
+/** Unsigned, signed and float samples by their bits, and the two telephone codecs. */
+export type SampleEncoding =
+  'u8' | 'u16' | 'u24' | 'u32' | 's8' | 's16' | 's24' | 's32' | 'f32' | 'f64' | 'ulaw' | 'alaw';
+
+/** Where interleaved samples lie among a file's bytes. */
+export interface PcmLayout {
+  readonly encoding: SampleEncoding;
+  readonly littleEndian: boolean;
+  readonly channels: number;
+  readonly offset: number;
+  readonly frames: number;
+}
+
+/** Everything about a file but its samples, and where those lie. */
+export interface PcmFile extends Omit<DecodedAudio, 'channels'> {
+  readonly pcm: PcmLayout;
+}
+
+export function bytesPerSample(encoding: SampleEncoding): number {
+  return encoding.endsWith('law') ? 1 : Number(encoding.slice(1)) / 8;
+}
+
+/** The whole frames that `byteLength` bytes hold. */
+export function frameCount(byteLength: number, encoding: SampleEncoding, channels: number): number {
+  return Math.max(0, Math.floor(byteLength / (bytesPerSample(encoding) * channels)));
+}
+
+/** Frames decoded in one go: the bytes of all their channels stay in the processor's cache. */
+const sliceFrames = 4096;
+
+/** How long decoding may hold up the page, in milliseconds. */
+const longestHold = 8;
+
+/** One array of samples per channel, in -1..1 for whole numbers. */
+export function decodePcm(bytes: Uint8Array, layout: PcmLayout): Float32Array<ArrayBuffer>[] {
+  const channels = emptyChannels(layout);
+  for (let start = 0; start < layout.frames; start += sliceFrames)
+    decodeSlice(bytes, layout, channels, start);
+  return channels;
+}
+
+/** The same, with pauses in which the page draws and answers. */
+export async function decodePcmInSlices(
+  bytes: Uint8Array,
+  layout: PcmLayout,
+): Promise<Float32Array<ArrayBuffer>[]> {
+  const channels = emptyChannels(layout);
+  let pause = performance.now() + longestHold;
+  for (let start = 0; start < layout.frames; start += sliceFrames) {
+    decodeSlice(bytes, layout, channels, start);
+    if (performance.now() < pause) continue;
+    await nextTask();
+    pause = performance.now() + longestHold;
+  }
+  return channels;
+}
+
+function emptyChannels({ channels, frames }: PcmLayout): Float32Array<ArrayBuffer>[] {
+  return Array.from({ length: channels }, () => new Float32Array(frames));
+}
+
+function decodeSlice(bytes: Uint8Array, layout: PcmLayout, channels: Float32Array[], start: number): void {
+  const end = Math.min(start + sliceFrames, layout.frames);
+  const sampleBytes = bytesPerSample(layout.encoding);
+  const frameBytes = sampleBytes * layout.channels;
+  const at = layout.offset + start * frameBytes;
+  const view = viewOf(bytes);
+  channels.forEach((samples, channel) => {
+    decodeRun(view, at + channel * sampleBytes, frameBytes, layout, samples.subarray(start, end));
+  });
+}
+
+/** Fills `samples` from every `stride`-th byte on. One plain loop an encoding, since this is what opening waits for. */
+function decodeRun(
+  view: DataView,
+  at: number,
+  stride: number,
+  { encoding, littleEndian }: PcmLayout,
+  samples: Float32Array,
+): void {
+  const count = samples.length;
+  switch (encoding) {
+    case 'u8':
+      for (let i = 0; i < count; i++, at += stride) samples[i] = (view.getUint8(at) - 128) / 128;
+      break;
+    case 's8':
+      for (let i = 0; i < count; i++, at += stride) samples[i] = view.getInt8(at) / 128;
+      break;
+    case 'u16':
+      for (let i = 0; i < count; i++, at += stride) samples[i] = view.getUint16(at, littleEndian) / 32768 - 1;
+      break;
+    case 's16':
+      for (let i = 0; i < count; i++, at += stride) samples[i] = view.getInt16(at, littleEndian) / 32768;
+      break;
+    case 'u24':
+    case 's24': {
+      const low = littleEndian ? 0 : 2;
+      const flip = encoding === 'u24' ? 1 << 31 : 0;
+      for (let i = 0; i < count; i++, at += stride) {
+        const high = (view.getUint8(at + 2 - low) << 24) ^ flip;
+        samples[i] = (high | (view.getUint8(at + 1) << 16) | (view.getUint8(at + low) << 8)) / 2147483648;
+      }
+      break;
+    }
+    case 'u32':
+      for (let i = 0; i < count; i++, at += stride)
+        samples[i] = view.getUint32(at, littleEndian) / 2147483648 - 1;
+      break;
+    case 's32':
+      for (let i = 0; i < count; i++, at += stride) samples[i] = view.getInt32(at, littleEndian) / 2147483648;
+      break;
+    case 'f32':
+      for (let i = 0; i < count; i++, at += stride) samples[i] = view.getFloat32(at, littleEndian);
+      break;
+    case 'f64':
+      for (let i = 0; i < count; i++, at += stride) samples[i] = view.getFloat64(at, littleEndian);
+      break;
+    case 'ulaw':
+      for (let i = 0; i < count; i++, at += stride) samples[i] = muLawSamples[view.getUint8(at)];
+      break;
+    case 'alaw':
+      for (let i = 0; i < count; i++, at += stride) samples[i] = aLawSamples[view.getUint8(at)];
+      break;
+  }
+}
+
+/** Lets the page handle what waits, without the pause that nested timers are held to. */
+function nextTask(): Promise<void> {
+  return new Promise((resolve) => {
+    const { port1, port2 } = new MessageChannel();
+    port1.onmessage = () => {
+      port1.close();
+      resolve();
+    };
+    port2.postMessage(null);
+  });
+}

@@ -1,0 +1,42 @@
+import type { MetadataRecord } from '../../waveform/state';
+import { ByteWriter } from './bytes';
+import { buildChunk, chunkBody, readChunks } from './chunks';
+import { cleanMetadata, cleanTagText, fieldsByName, type TagNames } from './metadata';
+import { chunkText, utf8Bytes } from './text';
+
+const names: TagNames = [
+  ['title', 'INAM'],
+  ['artist', 'IART'],
+  ['album', 'IPRD'],
+  ['year', 'ICRD'],
+  ['genre', 'IGNR'],
+  ['comment', 'ICMT'],
+  ['track', 'ITRK'],
+  ['copyright', 'ICOP'],
+  ['engineer', 'IENG'],
+  ['technician', 'ITCH'],
+  ['software', 'ISFT'],
+  ['subject', 'ISBJ'],
+  ['keywords', 'IKEY'],
+  ['source', 'ISRC'],
+];
+const fields = fieldsByName(names);
+
+/** The texts of a WAV file's LIST chunk of type INFO. */
+export function readInfo(list: Uint8Array): MetadataRecord {
+  const record: Record<string, string> = {};
+  for (const chunk of readChunks(list, true, 4)) {
+    const field = fields.get(chunk.id);
+    if (field) record[field] = cleanTagText(chunkText(chunkBody(list, chunk)));
+  }
+  return cleanMetadata(record);
+}
+
+/** That chunk, or nothing when no field of it is set. */
+export function buildInfo(record: MetadataRecord): Uint8Array<ArrayBuffer> | null {
+  const list = new ByteWriter('little-endian').name('INFO');
+  for (const [field, name] of names) {
+    if (record[field]) list.bytes(buildChunk(name, utf8Bytes(`${record[field]}\0`)));
+  }
+  return list.length > 4 ? buildChunk('LIST', list.finish()) : null;
+}

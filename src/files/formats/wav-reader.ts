@@ -1,0 +1,86 @@
+import type { MetadataRecord } from '../../waveform/state';
+import { readBext, readCart } from './broadcast-chunks';
+import { viewOf } from './bytes';
+import { type Chunk, chunkBody, readChunks } from './chunks';
+import { readCueMarkers } from './cue-chunks';
+import type { DecodedAudio } from './decoded-audio';
+import { cleanMetadata } from './metadata';
+import { decodePcm, frameCount, type PcmFile, type SampleEncoding } from './pcm-reader';
+import { readInfo } from './riff-info';
+import { fourCc, utf8Text } from './text';
+import { readXmp } from './xmp';
+
+/** A format tag that only says: the real one is further on. */
+const extensible = 0xfffe;
+
+export function isWavFile(bytes: Uint8Array): boolean {
+  const form = fourCc(bytes, 0);
+  return bytes.length >= 12 && (form === 'RIFF' || form === 'RF64') && fourCc(bytes, 8) === 'WAVE';
+}
+
+/** A WAV, Broadcast Wave or RF64 file with its samples. Decodes all at once; `decodeAudioFile` lets the page breathe. */
+export function readWav(bytes: Uint8Array): DecodedAudio {
+  const { pcm, ...file } = readWavHeader(bytes);
+  return { ...file, channels: decodePcm(bytes, pcm) };
+}
+
+export function readWavHeader(bytes: Uint8Array): PcmFile {
+  if (!isWavFile(bytes)) throw new Error('Not a WAV file');
+  let format: Uint8Array | undefined;
+  let data: Chunk | undefined;
+  let cue: Uint8Array = new Uint8Array();
+  const labelLists: Uint8Array[] = [];
+  let info: MetadataRecord = {};
+  let tags: MetadataRecord = {};
+  for (const chunk of readChunks(bytes, true)) {
+    const body = chunkBody(bytes, chunk);
+    if (chunk.id === 'fmt ') format = body;
+    else if (chunk.id === 'data') data = chunk;
+    else if (chunk.id === 'cue ') cue = body;
+    else if (chunk.id === 'LIST' && fourCc(body, 0) === 'INFO') info = { ...info, ...readInfo(body) };
+    else if (chunk.id === 'LIST' && fourCc(body, 0) === 'adtl') labelLists.push(body);
+    else if (chunk.id === 'bext') tags = { ...readBext(body), ...tags };
+    else if (chunk.id === 'cart') tags = { ...readCart(body), ...tags };
+    else if (chunk.id === '_PMX') tags = { ...readXmp(utf8Text(body)), ...tags };
+  }
+  if (!format || !data) throw new Error('The WAV file has no audio data.');
+  const { channels, encoding, ...kind } = readFormat(format);
+  return {
+    ...kind,
+    markers: readCueMarkers(cue, labelLists),
+    meta: cleanMetadata({ ...tags, ...info }),
+    pcm: {
+      encoding,
+      littleEndian: true,
+      channels,
+      offset: data.start,
+      frames: frameCount(data.size, encoding, channels),
+    },
+  };
+}
+
+function readFormat(body: Uint8Array) {
+  const damaged = 'The WAV file header is damaged.';
+  if (body.length < 16) throw new Error(damaged);
+  const view = viewOf(body);
+  const listed = view.getUint16(0, true);
+  const tag = listed === extensible && body.length >= 40 ? view.getUint16(24, true) : listed;
+  const channels = view.getUint16(2, true);
+  const sampleRate = view.getUint32(4, true);
+  const bits = view.getUint16(14, true);
+  if (channels === 0 || sampleRate === 0) throw new Error(damaged);
+  const encoding = encodingOf(tag, bits);
+  const bitDepth = encoding.endsWith('law') ? 16 : bits;
+  return { channels, encoding, sampleRate, bitDepth, float: tag === 3 };
+}
+
+function encodingOf(tag: number, bits: number): SampleEncoding {
+  if (tag === 6) return 'alaw';
+  if (tag === 7) return 'ulaw';
+  if (tag === 3 && bits === 32) return 'f32';
+  if (tag === 3 && bits === 64) return 'f64';
+  if (tag !== 1 && tag !== 3) throw new Error('This WAV encoding is not supported.');
+  if (bits === 8) return 'u8';
+  if (bits === 16 || bits === 24 || bits === 32) return `s${bits}`;
+  throw new Error(`${bits}-bit WAV files are not supported.`);
+}

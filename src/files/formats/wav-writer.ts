@@ -1,0 +1,119 @@
+import type { MetadataRecord } from '../../waveform/state';
+import type { AudioWriter, WriterOptions } from './audio-writer';
+import { buildBext, buildCart } from './broadcast-chunks';
+import { ByteSink } from './byte-sink';
+import { ByteWriter, joinBytes } from './bytes';
+import { buildChunk } from './chunks';
+import { buildCueChunks } from './cue-chunks';
+import type { MarkerData } from './decoded-audio';
+import { cleanMetadata } from './metadata';
+import { type PcmFormat, packPcm } from './pcm-packer';
+import { Quantizer } from './quantizer';
+import { buildInfo } from './riff-info';
+import { utf8Bytes } from './text';
+import { buildXmpPacket, hasXmpOnlyFields } from './xmp';
+
+/** The largest size that a RIFF file may state; from there on it is an RF64 file. */
+const largestRiff = 0xfffffff0;
+const ds64Bytes = 36;
+
+/** The last 14 bytes of the ids by which an extensible header names its sample format. */
+const formatGuidTail = [0, 0, 0, 0, 0x10, 0, 0x80, 0, 0, 0xaa, 0, 0x38, 0x9b, 0x71];
+
+/** Writes WAV files, and RF64 files where they grow beyond 4 GiB, with metadata and markers. */
+export class WavWriter implements AudioWriter {
+  readonly #format: PcmFormat;
+  readonly #quantizer: Quantizer | null;
+  readonly #sink = new ByteSink();
+  readonly #headerBytes: number;
+  readonly #dataBytes: number;
+  readonly #markerChunks: Uint8Array<ArrayBuffer>;
+
+  constructor(options: WriterOptions) {
+    const { channels, frames, bitDepth = 16, dither = 'triangular', markers = [] } = options;
+    const float = bitDepth === 32;
+    this.#format = { bitDepth, float, littleEndian: true, unsigned8: true };
+    this.#quantizer = float ? null : new Quantizer(bitDepth, channels, dither);
+    this.#dataBytes = (frames * channels * bitDepth) / 8;
+    this.#markerChunks = markers.length > 0 ? buildCueChunks(fitMarkers(markers, frames)) : new Uint8Array();
+    const header = buildWavHeader(options, this.#dataBytes, this.#markerChunks.length);
+    this.#headerBytes = header.length;
+    this.#sink.push(header);
+  }
+
+  write(channels: readonly Float32Array[], frames: number): void {
+    this.#sink.push(packPcm(channels, frames, this.#format, this.#quantizer));
+  }
+
+  finish(): Blob {
+    const written = this.#sink.length - this.#headerBytes;
+    if (written !== this.#dataBytes) {
+      throw new Error(`WAV writer received ${written} of ${this.#dataBytes} bytes.`);
+    }
+    this.#sink.push(new Uint8Array(written % 2));
+    this.#sink.push(this.#markerChunks);
+    return new Blob(this.#sink.take(), { type: 'audio/wav' });
+  }
+}
+
+export function buildWavHeader(
+  { sampleRate, channels, frames, bitDepth = 16, meta = {} }: WriterOptions,
+  dataBytes: number,
+  markerBytes: number,
+): Uint8Array<ArrayBuffer> {
+  const formatBody = buildFormat(sampleRate, channels, bitDepth);
+  const tags = buildTagChunks(meta);
+  const riffBytes = 4 + 8 + formatBody.length + tags.length + 8 + dataBytes + (dataBytes % 2) + markerBytes;
+  const large = riffBytes + ds64Bytes > largestRiff;
+  const header = new ByteWriter('little-endian')
+    .name(large ? 'RF64' : 'RIFF')
+    .u32(large ? 0xffffffff : riffBytes)
+    .name('WAVE');
+  if (large) {
+    header
+      .name('ds64')
+      .u32(28)
+      .u64(riffBytes + ds64Bytes)
+      .u64(dataBytes)
+      .u64(frames)
+      .u32(0);
+  }
+  return header
+    .bytes(buildChunk('fmt ', formatBody))
+    .bytes(tags)
+    .name('data')
+    .u32(large ? 0xffffffff : dataBytes)
+    .finish();
+}
+
+function buildFormat(sampleRate: number, channels: number, bitDepth: number): Uint8Array<ArrayBuffer> {
+  const encoding = bitDepth === 32 ? 3 : 1;
+  const extensible = channels > 2;
+  const frameBytes = (channels * bitDepth) / 8;
+  const body = new ByteWriter('little-endian')
+    .u16(extensible ? 0xfffe : encoding)
+    .u16(channels)
+    .u32(sampleRate)
+    .u32(sampleRate * frameBytes)
+    .u16(frameBytes)
+    .u16(bitDepth);
+  if (!extensible) return body.finish();
+  const speakers = channels < 32 ? 2 ** channels - 1 : 0;
+  return body.u16(22).u16(bitDepth).u32(speakers).u16(encoding).bytes(formatGuidTail).finish();
+}
+
+function buildTagChunks(meta: MetadataRecord): Uint8Array<ArrayBuffer> {
+  const record = cleanMetadata(meta);
+  const xmp = hasXmpOnlyFields(record) ? buildXmpPacket(record) : null;
+  const xmpChunk = xmp ? buildChunk('_PMX', utf8Bytes(xmp)) : null;
+  const chunks = [buildBext(record), buildInfo(record), buildCart(record), xmpChunk];
+  return joinBytes(chunks.filter((chunk) => chunk !== null));
+}
+
+/** No marker reaches beyond the last frame. */
+function fitMarkers(markers: readonly MarkerData[], frames: number): MarkerData[] {
+  return markers.map((marker) => {
+    const start = Math.min(marker.start, frames);
+    return { ...marker, start, duration: Math.max(0, Math.min(marker.duration, frames - start)) };
+  });
+}

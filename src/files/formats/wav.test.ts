@@ -1,0 +1,159 @@
+import { expect, test } from 'vitest';
+import { SampleChannel } from '../../waveform/samples';
+import type { WriterOptions } from './audio-writer';
+import { joinBytes } from './bytes';
+import { buildChunk, readChunks } from './chunks';
+import type { DecodedAudio, MarkerData } from './decoded-audio';
+import { metadataFields } from './metadata';
+import { hasTools, runTool } from './test-tools';
+import { utf8Bytes, utf8Text } from './text';
+import { writeWav } from './wav-file';
+import { readWav, readWavHeader } from './wav-reader';
+import { buildWavHeader, WavWriter } from './wav-writer';
+import { buildXmpPacket } from './xmp';
+
+async function bytesOf(file: Blob): Promise<Uint8Array<ArrayBuffer>> {
+  return new Uint8Array(await file.arrayBuffer());
+}
+
+/** A different ramp on each channel. */
+function ramps(channels: number, frames: number): Float32Array[] {
+  return Array.from({ length: channels }, (_, channel) =>
+    Float32Array.from({ length: frames }, (_, i) => ((i % 200) / 100 - 1) / (channel + 1)),
+  );
+}
+
+function exportRamps(options: WriterOptions): Promise<Uint8Array<ArrayBuffer>> {
+  const writer = new WavWriter({ dither: 'none', ...options });
+  writer.write(ramps(options.channels, options.frames), options.frames);
+  return bytesOf(writer.finish());
+}
+
+function largestDifference(a: Float32Array, b: Float32Array): number {
+  if (a.length !== b.length) return Number.POSITIVE_INFINITY;
+  return a.reduce((largest, sample, i) => Math.max(largest, Math.abs(sample - b[i])), 0);
+}
+
+const point: MarkerData = { start: 12000, duration: 0, name: 'A', description: '', type: 'cue' };
+
+test('an export has the chunks that other programs look for, and comes back whole', async () => {
+  const options = { sampleRate: 48000, channels: 2, frames: 48000, bitDepth: 24 };
+  const bytes = await exportRamps({ ...options, meta: { title: 'T' }, markers: [point] });
+  expect(bytes.length).toBe(288128);
+  expect(new DataView(bytes.buffer).getUint32(4, true)).toBe(288120);
+  expect(Array.from(readChunks(bytes, true), ({ id }) => id)).toEqual([
+    'fmt ',
+    'LIST',
+    'data',
+    'cue ',
+    'LIST',
+  ]);
+  const { channels, ...audio } = readWav(bytes);
+  expect(audio).toEqual({
+    sampleRate: 48000,
+    bitDepth: 24,
+    float: false,
+    meta: { title: 'T' },
+    markers: [point],
+  });
+  ramps(2, 48000).forEach((samples, channel) => {
+    expect(samples.every((sample, i) => Math.abs(sample - channels[channel][i]) <= 2 ** -23)).toBe(true);
+  });
+});
+
+test('markers and every field that WAV has room for survive a save', async () => {
+  const absent = ['albumArtist', 'composer', 'bpm', 'key'];
+  const stored = metadataFields.filter(({ id }) => !absent.includes(id));
+  const texts = {
+    ...Object.fromEntries(stored.map(({ id }, i) => [id, `${i}–ü`])),
+    bextTimeRef: '8589934593',
+    bextCodingHistory: 'A=PCM\nB=2',
+    cartTagText: 'one\ntwo',
+    cartUserDef: `x${'ü'.repeat(40)}`,
+  };
+  const markers: MarkerData[] = [
+    { start: 5, duration: 0, name: '', description: 'Where the choir comes in', type: 'cue' },
+    { start: 7, duration: 9, name: 'Straße', description: '', type: 'cue' },
+  ];
+  const options = { sampleRate: 44100, channels: 1, frames: 11, bitDepth: 8, meta: texts };
+  const audio = readWav(await exportRamps({ ...options, markers }));
+  expect(audio.meta).toEqual({ ...texts, cartUserDef: `x${'ü'.repeat(31)}` });
+  expect(audio.markers).toEqual([markers[0], { ...markers[1], duration: 4 }]);
+});
+
+test('a file too long for RIFF becomes RF64', () => {
+  const options = { sampleRate: 44100, channels: 1, bitDepth: 8, meta: { title: 'T' } };
+  const frames = 0xfffffff0 - 36 - (buildWavHeader({ ...options, frames: 0 }, 0, 0).length - 8);
+  const riff = buildWavHeader({ ...options, frames }, frames, 0);
+  const rf64 = buildWavHeader({ ...options, frames: frames + 1 }, frames + 1, 0);
+  expect([...readChunks(riff, true)].at(-1)).toMatchObject({ id: 'data', announced: frames });
+  expect([...readChunks(rf64, true)].at(-1)).toMatchObject({ id: 'data', announced: frames + 1 });
+  expect(readWavHeader(rf64).pcm.frames).toBe(0);
+});
+
+test('INFO texts win over all others, then the first chunk that has the field', () => {
+  const header = buildWavHeader({ sampleRate: 8000, channels: 1, frames: 0 }, 0, 0);
+  const xmp = buildChunk('_PMX', utf8Bytes(buildXmpPacket({ title: 'XMP', source: 'Tape' })!));
+  const tagged = (meta: Record<string, string>) => {
+    const bytes = buildWavHeader({ sampleRate: 8000, channels: 1, frames: 0, meta }, 0, 0);
+    return readWav(joinBytes([header, xmp, bytes.subarray(36)])).meta;
+  };
+  expect(tagged({ title: 'INFO' })).toEqual({ title: 'INFO', source: 'Tape' });
+  expect(tagged({ cartCutId: '7' })).toEqual({ title: 'XMP', source: 'Tape', cartCutId: '7' });
+});
+
+test('the in-memory writer takes sample channels of any length and pads odd data', async () => {
+  const samples = Float32Array.from({ length: 70001 }, (_, i) => Math.sin(i));
+  const channel = SampleChannel.fromSamples(samples);
+  const whole = await bytesOf(writeWav({ sampleRate: 8000, channels: [channel], bitDepth: 32 }));
+  expect(readWav(whole).channels[0]).toEqual(samples);
+  const small = await bytesOf(
+    writeWav({ sampleRate: 8000, channels: [channel], bitDepth: 8, markers: [point] }),
+  );
+  expect(new DataView(small.buffer).getUint32(4, true)).toBe(small.length - 8);
+  expect(readWav(small).markers).toEqual([point]);
+  const loud = new Float32Array([1, -1, 2, 0.5]);
+  const steps = await bytesOf(writeWav({ sampleRate: 8000, channels: [loud], dither: false }));
+  expect([...new Int16Array(steps.buffer, 44)]).toEqual([32767, -32768, 32767, 16384]);
+});
+
+test('damaged and unknown files say what is wrong', async () => {
+  const bytes = await exportRamps({ sampleRate: 8000, channels: 1, frames: 4 });
+  const patched = (at: number, ...values: number[]) => {
+    const copy = bytes.slice();
+    copy.set(values, at);
+    return () => readWav(copy);
+  };
+  expect(patched(0, 0)).toThrow('Not a WAV file');
+  expect(patched(36, 0)).toThrow('The WAV file has no audio data.');
+  expect(patched(22, 0)).toThrow('The WAV file header is damaged.');
+  expect(patched(20, 17)).toThrow('This WAV encoding is not supported.');
+  expect(patched(34, 12)).toThrow('12-bit WAV files are not supported.');
+  expect(patched(40, 255, 255, 255, 255)().channels[0].length).toBe(4);
+});
+
+test.runIf(hasTools('sox'))('other programs and this one hear the same in a WAV file', async () => {
+  const floats = (bytes: Uint8Array) => new Float32Array(new Uint8Array(bytes).buffer);
+  const interleave = ({ channels }: DecodedAudio) =>
+    Float32Array.from({ length: channels[0].length * channels.length }, (_, i) => {
+      return channels[i % channels.length][Math.floor(i / channels.length)];
+    });
+  const decode = (bytes: Uint8Array<ArrayBuffer>) =>
+    floats(runTool('sox', ['-t', 'wav', 'IN', '-t', 'raw', '-e', 'float', '-b', '32', 'OUT'], bytes));
+  for (const [channels, encoding, bits] of [
+    [1, 'a-law', 8],
+    [2, 'mu-law', 8],
+    [1, 'unsigned', 8],
+    [2, 'signed', 16],
+    [6, 'signed', 24],
+    [1, 'signed', 32],
+    [2, 'float', 64],
+  ] as const) {
+    const format = ['-r', '48000', '-c', `${channels}`, '-e', encoding, '-b', `${bits}`, '-t', 'wav'];
+    const made = runTool('sox', ['-D', '-n', ...format, 'OUT', 'synth', '0.01', 'sine', '300-3000']);
+    expect(largestDifference(interleave(readWav(made)), decode(made)), encoding).toBeLessThan(1e-7);
+  }
+  const surround = await exportRamps({ sampleRate: 96000, channels: 3, frames: 1001, bitDepth: 24 });
+  expect(utf8Text(runTool('soxi', ['-s', 'IN'], surround))).toBe('1001\n');
+  expect(largestDifference(interleave(readWav(surround)), decode(surround))).toBe(0);
+});

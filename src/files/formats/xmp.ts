@@ -1,0 +1,147 @@
+import type { MetadataRecord } from '../../waveform/state';
+import { cleanMetadata } from './metadata';
+
+/** How a property holds its values: by language, in order, without order, or as plain text. */
+type Container = 'alt' | 'seq' | 'bag' | 'text';
+
+const properties: readonly (readonly [field: string, property: string, container: Container])[] = [
+  ['title', 'dc:title', 'alt'],
+  ['artist', 'dc:creator', 'seq'],
+  ['copyright', 'dc:rights', 'alt'],
+  ['keywords', 'dc:subject', 'bag'],
+  ['source', 'dc:source', 'text'],
+  ['description', 'dc:description', 'alt'],
+  ['publisher', 'dc:publisher', 'bag'],
+  ['contributor', 'dc:contributor', 'bag'],
+  ['language', 'dc:language', 'bag'],
+  ['xmpDate', 'dc:date', 'seq'],
+  ['identifier', 'dc:identifier', 'text'],
+  ['relation', 'dc:relation', 'bag'],
+];
+
+/** Fields that no other tag can hold, so that only they make an XMP packet necessary. */
+const xmpOnlyFields = [
+  'description',
+  'publisher',
+  'contributor',
+  'language',
+  'xmpDate',
+  'identifier',
+  'relation',
+];
+
+export function hasXmpOnlyFields(record: MetadataRecord): boolean {
+  const clean = cleanMetadata(record);
+  return xmpOnlyFields.some((field) => clean[field]);
+}
+
+/** The properties found in an XMP packet, by field. */
+export function readXmp(packet: string): MetadataRecord {
+  const record: Record<string, string> = {};
+  for (const [field, property, container] of properties) {
+    const element = findElement(packet, property);
+    const value = element ? elementValue(element.content, container) : attributeValue(packet, property);
+    const text = field === 'xmpDate' ? value.split(';')[0].slice(0, 10).trim() : value;
+    if (text) record[field] = text;
+  }
+  return record;
+}
+
+/** An XMP packet with every property that has a value, or null without any. */
+export function buildXmpPacket(record: MetadataRecord): string | null {
+  const clean = cleanMetadata(record);
+  const lines = properties
+    .filter(([field]) => clean[field])
+    .map(([field, property, container]) => {
+      return `  <${property}>${containerContent(clean[field], container)}</${property}>`;
+    });
+  if (lines.length === 0) return null;
+  return [
+    '<?xpacket begin="\uFEFF" id="W5M0MpCehiHzreSzNTczkc9d"?>',
+    '<rdf:RDF xmlns:rdf="http://www.w3.org/1999/02/22-rdf-syntax-ns#">',
+    ' <rdf:Description rdf:about="" xmlns:dc="http://purl.org/dc/elements/1.1/">',
+    ...lines,
+    ' </rdf:Description>',
+    '</rdf:RDF>',
+    '<?xpacket end="w"?>',
+  ].join('\n');
+}
+
+function containerContent(value: string, container: Container): string {
+  if (container === 'text') return escapeXml(value);
+  if (container === 'alt') {
+    return `<rdf:Alt><rdf:li xml:lang="x-default">${escapeXml(value)}</rdf:li></rdf:Alt>`;
+  }
+  const items = value
+    .split(container === 'bag' ? /[,;\r\n]/ : /[;\r\n]/)
+    .map((item) => item.trim())
+    .filter(Boolean)
+    .map((item) => `<rdf:li>${escapeXml(item)}</rdf:li>`);
+  const list = container === 'bag' ? 'rdf:Bag' : 'rdf:Seq';
+  return `<${list}>${items.join('')}</${list}>`;
+}
+
+interface Element {
+  readonly attributes: string;
+  readonly content: string;
+  readonly end: number;
+}
+
+/** The next element of that name. Looks at no part of the text twice, however damaged it is. */
+function findElement(xml: string, name: string, from = 0): Element | null {
+  for (let at = from; ; ) {
+    const start = xml.indexOf(`<${name}`, at);
+    if (start < 0) return null;
+    at = start + name.length + 1;
+    if (!/[\s>]/.test(xml.charAt(at))) continue;
+    const open = xml.indexOf('>', at);
+    const attributes = xml.slice(at, open);
+    if (open < 0) return null;
+    at = open + 1;
+    if (attributes.endsWith('/')) continue;
+    const end = xml.indexOf(`</${name}>`, at);
+    return end < 0 ? null : { attributes, content: xml.slice(at, end), end };
+  }
+}
+
+function elementValue(content: string, container: Container): string {
+  const items: Element[] = [];
+  for (let item = findElement(content, 'rdf:li'); item; item = findElement(content, 'rdf:li', item.end)) {
+    items.push(item);
+  }
+  if (items.length === 0) return plainText(content.replace(/<[^<>]*>/g, ''));
+  if (container === 'alt') {
+    const preferred = items.find((item) => item.attributes.includes('xml:lang="x-default"'));
+    return plainText((preferred ?? items[0]).content);
+  }
+  return items.map((item) => plainText(item.content)).join(container === 'bag' ? ', ' : '; ');
+}
+
+/** Short forms of a packet write a property as an attribute of its description. */
+function attributeValue(packet: string, property: string): string {
+  return plainText(new RegExp(`\\s${property}="([^"]*)"`).exec(packet)?.[1] ?? '');
+}
+
+const entities = [
+  ['&lt;', '<'],
+  ['&gt;', '>'],
+  ['&quot;', '"'],
+  ['&apos;', "'"],
+  ['&amp;', '&'],
+] as const;
+
+function plainText(xml: string): string {
+  const text = xml.replace(/&#(?:x([0-9a-f]{1,8})|([0-9]{1,10}));/gi, (reference, hex, decimal) => {
+    const code = hex ? Number.parseInt(hex, 16) : Number(decimal);
+    return code <= 0x10ffff ? String.fromCodePoint(code) : reference;
+  });
+  return entities.reduce((result, [entity, character]) => result.replaceAll(entity, character), text).trim();
+}
+
+function escapeXml(text: string): string {
+  return text
+    .replaceAll('&', '&amp;')
+    .replaceAll('<', '&lt;')
+    .replaceAll('>', '&gt;')
+    .replaceAll('"', '&quot;');
+}
