@@ -1,0 +1,73 @@
+/**
+ * Gives a canvas whole device pixels for its place on the page, so that the browser never stretches it.
+ * Sizes are in layout pixels; `dpr` is device pixels per layout pixel.
+ */
+export function fitCanvas(canvas: HTMLCanvasElement, width: number, height: number, dpr: number): void {
+  const deviceWidth = Math.max(1, Math.round(width * dpr));
+  const deviceHeight = Math.max(1, Math.round(height * dpr));
+  // Setting the size clears the canvas, also when it stays the same.
+  if (canvas.width !== deviceWidth) canvas.width = deviceWidth;
+  if (canvas.height !== deviceHeight) canvas.height = deviceHeight;
+  canvas.style.width = `${deviceWidth / dpr}px`;
+  canvas.style.height = `${deviceHeight / dpr}px`;
+}
+
+/**
+ * A surface for rulers, grids and marks. It is drawn on in layout pixels, but every edge falls on a whole
+ * device pixel, so that lines are sharp and equally strong at any zoom of the page.
+ */
+export class CrispCanvas {
+  readonly el = document.createElement('canvas');
+  /** For text, curves and whatever else needs no sharp edges. */
+  readonly context = this.el.getContext('2d')!;
+  width = 0;
+  height = 0;
+  dpr = 1;
+
+  constructor(className = '') {
+    this.el.className = className;
+    this.el.setAttribute('aria-hidden', 'true');
+  }
+
+  resize(width: number, height: number, dpr = window.devicePixelRatio): void {
+    fitCanvas(this.el, width, height, dpr);
+    this.width = width;
+    this.height = height;
+    this.dpr = dpr;
+  }
+
+  /** Empties the surface, for a new drawing. */
+  clear(): void {
+    this.context.setTransform(1, 0, 0, 1, 0, 0);
+    this.context.clearRect(0, 0, this.el.width, this.el.height);
+    this.context.setTransform(this.dpr, 0, 0, this.dpr, 0, 0);
+  }
+
+  /** Fills a box. Boxes that share an edge neither overlap nor leave a gap. */
+  fill(color: string, left: number, top: number, right: number, bottom: number): void {
+    const x = this.#snap(left);
+    const y = this.#snap(top);
+    this.context.fillStyle = color;
+    this.context.fillRect(x, y, this.#snap(right) - x, this.#snap(bottom) - y);
+  }
+
+  /** An upright line, one layout pixel wide. */
+  upright(color: string, x: number, top = 0, bottom = this.height): void {
+    const left = this.#snap(x);
+    this.fill(color, left, top, left + this.#hairline, bottom);
+  }
+
+  /** A level line, one layout pixel high. */
+  level(color: string, y: number, left = 0, right = this.width): void {
+    const top = this.#snap(y);
+    this.fill(color, left, top, right, top + this.#hairline);
+  }
+
+  get #hairline(): number {
+    return Math.max(1, Math.round(this.dpr)) / this.dpr;
+  }
+
+  #snap(position: number): number {
+    return Math.round(position * this.dpr) / this.dpr;
+  }
+}
