@@ -1,9 +1,10 @@
 import { AudioEngine } from '../engine/engine';
+import { registerEditor } from '../waveform/registration';
 import { App } from './app';
 import { mountShell } from './shell/mount';
 
 /** Features attach themselves in this order; a later command of the same id replaces the earlier one. */
-export const bootRegistrations: readonly ((app: App) => void)[] = [];
+export const bootRegistrations: readonly ((app: App) => void)[] = [registerEditor];
 
 /** The commands that the host of a packaged app may ask for, such as its notification's Stop button. */
 const hostCommands: readonly unknown[] = ['file.open', 'file.save', 'transport.stop'];

@@ -93,9 +93,16 @@ export class AudioDocument extends Emitter<DocumentEvents> implements AppDocumen
   }
 
   /** A new file of silence. */
-  static blank({ name = 'Untitled', sampleRate = 48000, channels = 2, seconds = 0 } = {}): AudioDocument {
+  static blank({
+    name = 'Untitled',
+    sampleRate = 48000,
+    channels: count = 2,
+    seconds = 0,
+    bitDepth = 32,
+  } = {}): AudioDocument {
     const silence = SampleChannel.silence(Math.round(seconds * sampleRate));
-    return new AudioDocument({ name, sampleRate, channels: Array.from({ length: channels }, () => silence) });
+    const channels = Array.from({ length: count }, () => silence);
+    return new AudioDocument({ name, sampleRate, channels, info: { bitDepth } });
   }
 
   get state(): AudioState {

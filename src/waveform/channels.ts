@@ -1,5 +1,4 @@
 import { SampleChannel } from './samples';
-import type { AudioState } from './state';
 
 /** As many channels as wanted: the last one repeats, surplus ones go. Copies no samples. */
 export function fitChannels(
@@ -10,13 +9,16 @@ export function fitChannels(
 }
 
 /** Down to mono as the mean of all channels; any other count as `fitChannels` does it. */
-export function convertChannelCount(state: AudioState, count: number): AudioState {
-  if (count === state.channels.length) return state;
+export function convertChannelCount<Audio extends { readonly channels: readonly SampleChannel[] }>(
+  audio: Audio,
+  count: number,
+): Audio {
+  if (count === audio.channels.length) return audio;
   const channels =
     count === 1
-      ? [SampleChannel.fromSamples(mixToMono(state.channels.map((channel) => channel.toArray())))]
-      : fitChannels(state, count);
-  return { ...state, channels };
+      ? [SampleChannel.fromSamples(mixToMono(audio.channels.map((channel) => channel.toArray())))]
+      : fitChannels(audio, count);
+  return { ...audio, channels };
 }
 
 /** One channel out of several, each times its gain. Without gains it is their mean. */

@@ -42,6 +42,11 @@ export function markerEnd({ start, duration }: Marker): number {
   return start + duration;
 }
 
+/** Every start and end, for whatever stops or catches at markers. A point marker gives the same frame twice. */
+export function markerEdges(markers: readonly Marker[]): number[] {
+  return markers.flatMap((marker) => [marker.start, markerEnd(marker)]);
+}
+
 /** Sorted by start, then by duration. Deletes and inserts do not sort, so no reader may rely on it. */
 export function sortMarkers(markers: readonly Marker[]): Marker[] {
   return markers.toSorted((a, b) => a.start - b.start || a.duration - b.duration);

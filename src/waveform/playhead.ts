@@ -2,14 +2,19 @@ import type { App } from '../core/app';
 import type { AppDocument } from '../core/document';
 import { centreView, isInView } from './zoom';
 
-/** Puts the playhead on a frame, while playing too, and brings the frame into view. */
+/** Puts the playhead on a frame, while playing too. */
+export function seekTo(app: App, frame: number): void {
+  if (app.currentView?.seek) app.currentView.seek(frame);
+  else app.active?.setCursor(frame);
+}
+
+/** Puts the playhead on a frame and brings it into view. */
 export function jumpPlayheadTo(app: App, frame: number): void {
   const document = app.active;
   if (!document) return;
   const target = Math.min(document.length, Math.max(0, Math.round(frame)));
-  if (app.currentView?.seek) app.currentView.seek(target);
-  else document.setCursor(target);
-  if (!isInView(document, target)) centreView(document, target, document.view.end - document.view.start);
+  seekTo(app, target);
+  if (!isInView(document, target)) centreView(document, target);
 }
 
 /** Keeps the playhead in sight. Editor views call it on every frame while they play. */

@@ -34,8 +34,12 @@ export function isInView({ view }: AppDocument, frame: number): boolean {
   return frame >= view.start && frame <= view.end;
 }
 
-/** Centres a view of `span` frames on a frame. */
-export function centreView(document: AppDocument, frame: number, span: number): void {
+/** Centres the view on a frame, and lets it keep its span unless another is given. */
+export function centreView(
+  document: AppDocument,
+  frame: number,
+  span = document.view.end - document.view.start,
+): void {
   document.setView(frame - span / 2, frame + span / 2);
 }
 

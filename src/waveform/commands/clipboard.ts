@@ -1,0 +1,87 @@
+import type { App } from '../../core/app';
+import type { Command } from '../../core/command';
+import { stripExtension } from '../../core/file-names';
+import type { AudioDocument } from '../audio-document';
+import {
+  type AudioClipboard,
+  copyToClipboard,
+  isAudioClipboard,
+  newDocumentFromClip,
+  pasteClipboardMarkers,
+} from '../clipboard';
+import { conformRate } from '../conform-rate';
+import { replaceRange } from '../edits';
+import { audioCommand, hasSelection } from './audio-command';
+import { deleteSelection } from './edit';
+
+export const clipboardCommands: Command[] = [
+  audioCommand({
+    id: 'edit.cut',
+    label: 'Cut',
+    shortcut: 'Mod+X',
+    enabled: hasSelection,
+    run(document, app) {
+      app.clipboard = copyToClipboard(app, document);
+      deleteSelection(app, document, 'Cut');
+    },
+  }),
+  audioCommand({
+    id: 'edit.copy',
+    label: 'Copy',
+    shortcut: 'Mod+C',
+    enabled: hasSelection,
+    run(document, app) {
+      app.clipboard = copyToClipboard(app, document);
+    },
+  }),
+  audioCommand({
+    id: 'edit.copyToNew',
+    label: 'Copy to New',
+    shortcut: 'Mod+Alt+C',
+    enabled: hasSelection,
+    run(document, app) {
+      newDocumentFromClip(app, copyToClipboard(app, document), `${stripExtension(document.name)} Copy`);
+    },
+  }),
+  audioCommand({
+    id: 'edit.paste',
+    label: 'Paste',
+    shortcut: 'Mod+V',
+    enabled: (_, app) => isAudioClipboard(app.clipboard),
+    run: (document, app) => paste(app, document, app.clipboard as AudioClipboard),
+  }),
+  {
+    id: 'edit.pasteToNew',
+    label: 'Paste to New',
+    shortcut: 'Mod+Alt+V',
+    enabled: (app) => isAudioClipboard(app.clipboard),
+    run: (app) => void newDocumentFromClip(app, app.clipboard as AudioClipboard),
+  },
+  ...[1, 2, 3, 4, 5].map(clipboardSlotCommand),
+];
+
+async function paste(app: App, document: AudioDocument, clipboard: AudioClipboard): Promise<void> {
+  const clip = await conformRate(clipboard, document);
+  // Read only now, since the user may have gone on editing while the clip was resampled.
+  const { state, selection, cursor, channelMask } = document;
+  const [start, end] = document.hasSelection ? [selection.start, selection.end] : [cursor, cursor];
+  const pasted = replaceRange(state, start, end, clip, channelMask);
+  document.apply('Paste', channelMask ? pasted : pasteClipboardMarkers(app, pasted, clipboard, start), {
+    selection: { start, end: start + clip.channels[0].length },
+    cursor: start,
+  });
+}
+
+function clipboardSlotCommand(number: number): Command {
+  return {
+    id: `edit.clipboard${number}`,
+    label: `Clipboard ${number}`,
+    shortcut: `Mod+${number}`,
+    checked: (app) => app.clipboardIndex === number - 1,
+    run(app) {
+      app.clipboardIndex = number - 1;
+      app.setStatus(`Clipboard ${number} is now active${app.clipboard ? '' : ' (empty)'}`);
+      app.emit('clipboard');
+    },
+  };
+}

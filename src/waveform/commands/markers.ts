@@ -1,0 +1,164 @@
+import type { App } from '../../core/app';
+import type { Command, CommandArguments } from '../../core/command';
+import { stripExtension } from '../../core/file-names';
+import type { AudioDocument } from '../audio-document';
+import { markerListText } from '../marker-list';
+import { createMarker, markerEdges, markerEnd, nextMarkerName, sortMarkers } from '../markers';
+import { seekTo } from '../playhead';
+import type { Marker } from '../state';
+import { audioCommand, hasSelection } from './audio-command';
+
+export const markerCommands: Command[] = [
+  audioCommand({
+    id: 'marker.add',
+    label: 'Add Cue Marker',
+    shortcut: 'M',
+    run: (_, { currentView }) => currentView?.addMarker?.({ range: false }),
+  }),
+  audioCommand({
+    id: 'marker.addRange',
+    label: 'Add Range Marker',
+    shortcut: 'Shift+M',
+    enabled: hasSelection,
+    run: (_, { currentView }) => currentView?.addMarker?.({ range: true }),
+  }),
+  audioCommand({
+    id: 'marker.addSubclip',
+    label: 'Add Subclip Marker',
+    enabled: hasSelection,
+    run: (document, app) => addTypedMarker(app, document, 'subclip'),
+  }),
+  audioCommand({
+    id: 'marker.addCart',
+    label: 'Add Cart Timer Marker',
+    run: (document, app) => addTypedMarker(app, document, 'cart'),
+  }),
+  audioCommand({
+    id: 'marker.rename',
+    label: 'Rename Selected Marker',
+    enabled: (document, app, args) => args?.id || selectedMarkers(app, document, args).length > 0,
+    async run(document, app, args) {
+      const chosen = args?.id
+        ? document.state.markers.find(({ id }) => id === args.id)
+        : selectedMarkers(app, document, args)[0];
+      if (!chosen) return;
+      const { askMarker } = await import('../dialogs/marker');
+      const changes = await askMarker(chosen);
+      if (!changes) return;
+      const { markers } = document.state;
+      applyMarkers(
+        document,
+        'Rename Marker',
+        markers.map((marker) => (marker.id === chosen.id ? { ...marker, ...changes } : marker)),
+      );
+    },
+  }),
+  audioCommand({
+    id: 'marker.deleteSelected',
+    label: 'Delete Selected Markers',
+    enabled: (document, app, args) => selectedMarkers(app, document, args).length > 0,
+    run(document, app, args) {
+      const going = selectedMarkers(app, document, args);
+      applyMarkers(
+        document,
+        going.length > 1 ? 'Delete Markers' : 'Delete Marker',
+        document.state.markers.filter((marker) => !going.includes(marker)),
+      );
+    },
+  }),
+  audioCommand({
+    id: 'marker.deleteAll',
+    label: 'Delete All Markers',
+    enabled: hasMarkers,
+    run: (document) => applyMarkers(document, 'Delete All Markers', []),
+  }),
+  audioCommand({
+    id: 'marker.merge',
+    label: 'Merge Selected Markers',
+    enabled: (document, app, args) => selectedMarkers(app, document, args).length > 1,
+    run(document, app, args) {
+      const merging = selectedMarkers(app, document, args);
+      const [{ name, type }] = merging;
+      const start = Math.min(...merging.map((marker) => marker.start));
+      const duration = Math.max(...merging.map(markerEnd)) - start;
+      const others = document.state.markers.filter((marker) => !merging.includes(marker));
+      const merged = createMarker({ start, duration, name, type });
+      applyMarkers(document, 'Merge Markers', sortMarkers([...others, merged]));
+    },
+  }),
+  audioCommand({
+    id: 'marker.convertRange',
+    label: 'Convert to Range',
+    enabled(document, app, args) {
+      const selected = selectedMarkers(app, document, args);
+      return selected.length === 1 && selected[0].duration === 0 && document.hasSelection;
+    },
+    run(document, app, args) {
+      const [point] = selectedMarkers(app, document, args);
+      const { start, end } = document.selection;
+      const range = { ...point, start, duration: end - start };
+      applyMarkers(
+        document,
+        'Convert Marker',
+        document.state.markers.map((marker) => (marker === point ? range : marker)),
+      );
+    },
+  }),
+  audioCommand({
+    id: 'marker.previous',
+    label: 'Move Playhead to Previous Marker',
+    shortcut: 'Alt+ArrowLeft',
+    run({ state }, app) {
+      const edges = markerEdges(state.markers).filter((frame) => frame < app.playhead - 1);
+      seekTo(app, Math.max(0, ...edges));
+    },
+  }),
+  audioCommand({
+    id: 'marker.next',
+    label: 'Move Playhead to Next Marker',
+    shortcut: 'Alt+ArrowRight',
+    run({ state, length }, app) {
+      const edges = markerEdges(state.markers).filter((frame) => frame > app.playhead + 1);
+      seekTo(app, Math.min(length, ...edges));
+    },
+  }),
+  audioCommand({
+    id: 'file.exportMarkers',
+    label: 'Markers...',
+    enabled: (document, { files }) => files && hasMarkers(document),
+    run(document, app) {
+      const list = new Blob([markerListText(app, document)], { type: 'text/csv' });
+      app.files!.downloadBlob(list, `${stripExtension(document.name)} Markers.csv`);
+    },
+  }),
+];
+
+/** Marks the selection or, without one, the playhead, with the type's own name and number. */
+function addTypedMarker(app: App, document: AudioDocument, type: 'subclip' | 'cart'): Marker {
+  const { markers } = document.state;
+  const { start, end } = document.selection;
+  const marker = createMarker({
+    ...(document.hasSelection ? { start, duration: end - start } : { start: app.playhead }),
+    type,
+    name: nextMarkerName(markers, type === 'cart' ? 'Cart' : 'Subclip'),
+  });
+  const label = type === 'cart' ? 'Add Cart Timer Marker' : 'Add Subclip Marker';
+  applyMarkers(document, label, sortMarkers([...markers, marker]));
+  app.currentView?.selectMarker?.(marker.id);
+  return marker;
+}
+
+function applyMarkers(document: AudioDocument, label: string, markers: readonly Marker[]): void {
+  document.apply(label, { ...document.state, markers });
+}
+
+/** The markers that the caller names, or those selected in the Markers panel, in the file's order. */
+function selectedMarkers(app: App, { state }: AudioDocument, args?: CommandArguments): Marker[] {
+  const named = Array.isArray(args?.ids) && args.ids.length > 0 ? args.ids : app.selectedMarkerIds?.();
+  const ids = new Set(named);
+  return state.markers.filter(({ id }) => ids.has(id));
+}
+
+function hasMarkers({ state }: AudioDocument): boolean {
+  return state.markers.length > 0;
+}

@@ -1,0 +1,78 @@
+import type { Command } from '../../core/command';
+import type { SnapSettings } from '../../core/pref-defaults';
+import { type Direction, findZeroCrossing } from '../zero-crossings';
+import { audioCommand, hasSelection, switchCommand } from './audio-command';
+
+export const selectionCommands: Command[] = [
+  audioCommand({
+    id: 'edit.selectAll',
+    label: 'Select All',
+    shortcut: 'Mod+A',
+    run: (document) =>
+      document.setSelection(0, document.length, { channels: document.state.channels.map(() => true) }),
+  }),
+  audioCommand({
+    id: 'edit.deselect',
+    label: 'Deselect All',
+    shortcut: 'Mod+Shift+A',
+    run: (document) => document.setSelection(document.cursor, document.cursor),
+  }),
+  audioCommand({
+    id: 'edit.selectView',
+    label: 'Select Current View Time',
+    run: (document) => document.setSelection(document.view.start, document.view.end),
+  }),
+  audioCommand({
+    id: 'edit.selectInverse',
+    label: 'Select Inverse',
+    enabled: hasSelection,
+    run(document) {
+      const { start, end } = document.selection;
+      if (start > document.length - end) document.setSelection(0, start);
+      else document.setSelection(end, document.length);
+    },
+  }),
+  zeroCommand('zero.inward', 'Adjust Selection Inward', 1, -1),
+  zeroCommand('zero.outward', 'Adjust Selection Outward', -1, 1),
+  zeroCommand('zero.leftToLeft', 'Adjust Left Side to Left', -1, null),
+  zeroCommand('zero.leftToRight', 'Adjust Left Side to Right', 1, null),
+  zeroCommand('zero.rightToLeft', 'Adjust Right Side to Left', null, -1),
+  zeroCommand('zero.rightToRight', 'Adjust Right Side to Right', null, 1),
+  switchCommand('edit.snapping', 'Enable Snapping', 'snapping', 'S'),
+  snapCommand('markers', 'Snap to Markers'),
+  snapCommand('ruler', 'Snap to Ruler (Coarse)'),
+  snapCommand('rulerFine', 'Snap to Ruler (Fine)'),
+  snapCommand('clips', 'Snap to Clips'),
+  snapCommand('loops', 'Snap to Loops'),
+  snapCommand('zero', 'Snap to Zero Crossings'),
+  snapCommand('frames', 'Snap to Frames'),
+];
+
+/** Moves the selection's edges to the next zero crossing that way. Null leaves an edge where it is. */
+function zeroCommand(id: string, label: string, left: Direction | null, right: Direction | null): Command {
+  return audioCommand({
+    id,
+    label,
+    enabled: hasSelection,
+    run(document) {
+      const { state, selection, channelMask } = document;
+      const moved = (edge: number, way: Direction | null) =>
+        way ? findZeroCrossing(state, edge, way, channelMask) : edge;
+      const start = moved(selection.start, left);
+      const end = moved(selection.end, right);
+      if (end > start) document.setSelection(start, end);
+    },
+  });
+}
+
+function snapCommand(key: keyof SnapSettings, label: string): Command {
+  return {
+    id: `snap.${key}`,
+    label,
+    checked: (app) => app.prefs.get('snap')[key],
+    run(app) {
+      const snap = app.prefs.get('snap');
+      app.prefs.set('snap', { ...snap, [key]: !snap[key] });
+    },
+  };
+}

@@ -1,0 +1,13 @@
+type Choices = readonly (readonly [value: number, label: string])[];
+
+export const channelChoices: Choices = [
+  [1, 'Mono'],
+  [2, 'Stereo'],
+];
+
+export const bitDepthChoices: Choices = [
+  [8, '8'],
+  [16, '16'],
+  [24, '24'],
+  [32, '32 (float)'],
+];

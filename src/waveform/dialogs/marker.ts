@@ -1,0 +1,24 @@
+import { showDialog } from '../../core/ui/dialog';
+import { buildElement } from '../../core/ui/element';
+import { buildFields, buildSelect, cancelAndOk } from '../../core/ui/form';
+import { markerTypes } from '../markers';
+import type { Marker, MarkerType } from '../state';
+
+/** Lets the user say what a marker is. Resolves to the changed fields, or to null. */
+export async function askMarker(
+  marker: Marker,
+): Promise<Pick<Marker, 'name' | 'type' | 'description'> | null> {
+  const name = buildElement('input', { type: 'text', value: marker.name });
+  const type = buildSelect(
+    markerTypes.map(({ id, label }) => [id, label]),
+    marker.type,
+  );
+  const description = buildElement('textarea', { rows: 2, value: marker.description });
+  const confirmed = await showDialog({
+    title: 'Marker',
+    body: buildFields(['Name:', name], ['Type:', type], ['Description:', description]),
+    buttons: cancelAndOk,
+  });
+  if (!confirmed) return null;
+  return { name: name.value, type: type.value as MarkerType, description: description.value };
+}

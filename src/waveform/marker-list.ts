@@ -1,0 +1,40 @@
+import type { App } from '../core/app';
+import type { AudioDocument } from './audio-document';
+import type { Marker } from './state';
+
+const columns = [
+  'Name',
+  'Start',
+  'Duration',
+  'Time Format',
+  'Type',
+  'Description',
+  'Start Samples',
+  'Duration Samples',
+  'Sample Rate',
+];
+
+/**
+ * The markers as a table for other programs and for the marker import: fields between quotes and tabs. Times
+ * stand there twice, for people and, in samples, for exactness.
+ */
+export function markerListText(app: App, { state }: AudioDocument): string {
+  const { markers, sampleRate } = state;
+  const timeFormat = app.prefs.get('timeFormat');
+  const row = ({ name, start, duration, type, description }: Marker) => [
+    name,
+    app.formatTime(start, sampleRate),
+    app.formatTime(duration, sampleRate),
+    timeFormat,
+    type,
+    description,
+    start,
+    duration,
+    sampleRate,
+  ];
+  return [columns, ...markers.map(row)].map((fields) => fields.map(quoted).join('\t')).join('\n');
+}
+
+function quoted(field: string | number): string {
+  return `"${String(field).replaceAll('"', '""')}"`;
+}

@@ -1,0 +1,61 @@
+import type { App } from '../core/app';
+import { createEditorPanel } from '../core/shell/editor-stage';
+import type { MenuEntry } from '../core/ui/menu-items';
+import type { AudioDocument } from './audio-document';
+import { clipboardCommands } from './commands/clipboard';
+import { editCommands } from './commands/edit';
+import { fileCommands } from './commands/file';
+import { markerCommands } from './commands/markers';
+import { selectionCommands } from './commands/selection';
+import { toolCommands } from './commands/tools';
+import { transportCommands } from './commands/transport';
+import { viewCommands } from './commands/view';
+import { windowCommands } from './commands/window';
+import { channelMenuItems, documentMenuItems, timeFormatMenuItems } from './menus';
+import { registerShuttle } from './shuttle';
+import { WaveformView } from './view/waveform-view';
+
+/** Attaches everything that works on audio files, and the commands that sessions share with them. */
+export function registerEditor(app: App): void {
+  app.commands.register([
+    ...fileCommands,
+    ...editCommands,
+    ...clipboardCommands,
+    ...selectionCommands,
+    ...toolCommands,
+    ...markerCommands,
+    ...viewCommands,
+    ...transportCommands,
+    ...windowCommands,
+  ]);
+  registerShuttle(app);
+  app.timeFormatMenuItems = () => timeFormatMenuItems(app);
+  app.documentMenuItems = () => documentMenuItems(app);
+  app.channelMenuItems = () => channelMenuItems(app);
+  app.registerDocumentKind('audio', {
+    view: (_, document) => new WaveformView(app, document as AudioDocument),
+  });
+  app.registerPanel({
+    id: 'editor',
+    title: ({ active }) => (active ? `Editor: ${active.name}` : 'Editor'),
+    create: createEditorPanel,
+    menu: editorMenu,
+    closable: false,
+  });
+}
+
+function editorMenu({ active, documents }: App): MenuEntry[] {
+  const open = documents.map(
+    (document): MenuEntry => ({
+      label: document.name,
+      checked: document === active,
+      run: (app) => app.activate(document),
+    }),
+  );
+  return [
+    ...open,
+    '-',
+    { label: 'Close File', enabled: active !== null, run: (app) => app.closeDocument(active) },
+    { label: 'Close All Files', enabled: open.length > 0, run: (app) => app.commands.run('file.closeAll') },
+  ];
+}

@@ -1,0 +1,107 @@
+import type { Checkpoint } from '../core/ui/progress';
+import { type Dither, Quantizer } from '../files/formats/quantizer';
+import { mixToMono } from './channels';
+import { SampleChannel } from './samples';
+import type { AudioState, Marker } from './state';
+
+/** Gain factors of the two sides, on the way into mono or out of it. */
+export interface StereoMix {
+  readonly left: number;
+  readonly right: number;
+}
+
+export interface SampleTypeOptions {
+  rate: number;
+  channels: number;
+  /** 32 stands for floats. */
+  bits: number;
+  mix?: StereoMix;
+  dither?: Dither;
+}
+
+const sliceFrames = 2 ** 18;
+
+/** "48000 Hz, Stereo, 32-bit Float" */
+export function sampleTypeText(rate: number, channels: number, bits: number): string {
+  const layout = ['Mono', 'Stereo'][channels - 1] ?? `${channels} Channels`;
+  return `${rate} Hz, ${layout}, ${bits === 32 ? '32-bit Float' : `${bits}-bit`}`;
+}
+
+/**
+ * The audio at another rate, channel count or bit depth, with its markers at the same times. Samples are
+ * rounded only where that is needed: more bits alone leave every one as it is.
+ */
+export async function convertSampleType(
+  state: AudioState,
+  { rate, channels: count, bits, mix, dither }: SampleTypeOptions,
+  resample: (channel: SampleChannel, checkpoint: Checkpoint) => Promise<SampleChannel>,
+  checkpoint: Checkpoint = () => {},
+): Promise<AudioState> {
+  const ratio = rate / state.sampleRate;
+  const recounts = count !== state.channels.length;
+  const rounds = bits < 32 && (ratio !== 1 || recounts || bits < (state.bitDepth ?? 32));
+  let { channels } = state;
+  if (ratio !== 1) {
+    const resampled: SampleChannel[] = [];
+    for (const channel of channels) {
+      const share = (done: number) => checkpoint((resampled.length + done) / channels.length);
+      resampled.push(await resample(channel, share));
+    }
+    channels = resampled;
+  }
+  if (recounts || rounds) {
+    const quantizer = rounds ? new Quantizer(bits, count, dither) : null;
+    channels = await remakeChannels(channels, count, checkpoint, (samples) => {
+      const mixed = mixChannels(samples, count, mix);
+      return quantizer ? mixed.map((channel, i) => requantize(quantizer, i, channel)) : mixed;
+    });
+  }
+  const scaled = (marker: Marker) => ({
+    ...marker,
+    start: Math.round(marker.start * ratio),
+    duration: Math.round(marker.duration * ratio),
+  });
+  const markers = ratio === 1 ? state.markers : state.markers.map(scaled);
+  return { ...state, sampleRate: rate, channels, markers, bitDepth: bits };
+}
+
+/** Mono from the sides in their shares, or both sides from mono at their levels. */
+export function mixChannels(
+  channels: readonly Float32Array[],
+  count: number,
+  { left, right }: StereoMix = { left: 0.5, right: 0.5 },
+): readonly Float32Array[] {
+  if (channels.length === count) return channels;
+  if (count === 1) return [mixToMono(channels, channels.length === 2 ? [left, right] : undefined)];
+  if (channels.length === 1 && count === 2) {
+    return [left, right].map((gain) =>
+      gain === 1 ? channels[0] : channels[0].map((sample) => sample * gain),
+    );
+  }
+  return Array.from({ length: count }, (_, i) => channels[i] ?? channels[channels.length - 1]);
+}
+
+/** Works on all channels together, slice by slice, so that neither memory nor the page suffers. */
+async function remakeChannels(
+  channels: readonly SampleChannel[],
+  count: number,
+  checkpoint: Checkpoint,
+  remake: (samples: Float32Array[]) => readonly Float32Array[],
+): Promise<SampleChannel[]> {
+  const slices = Array.from({ length: count }, (): SampleChannel[] => []);
+  const { length } = channels[0];
+  for (let start = 0; start < length; start += sliceFrames) {
+    const end = Math.min(length, start + sliceFrames);
+    const remade = remake(channels.map((channel) => channel.toArray(start, end)));
+    for (const [i, samples] of remade.entries()) slices[i].push(SampleChannel.fromSamples(samples));
+    await checkpoint(end / length);
+  }
+  return slices.map((parts) => SampleChannel.empty().concat(...parts));
+}
+
+/** The samples as they would come back from a file of the quantizer's bit depth. */
+function requantize(quantizer: Quantizer, channel: number, samples: Float32Array): Float32Array {
+  const steps = new Int32Array(samples.length);
+  quantizer.convert(channel, samples, samples.length, steps);
+  return samples.map((_, i) => steps[i] / quantizer.scale);
+}

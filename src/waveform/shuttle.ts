@@ -1,0 +1,111 @@
+import type { App } from '../core/app';
+import type { Command } from '../core/command';
+import type { AppDocument } from '../core/document';
+import { hasDocument } from './commands/audio-command';
+
+const tickSeconds = 0.15;
+const fastest = 16;
+
+/**
+ * Plays forwards or backwards at several times the normal speed, a snippet at a time. It counts its own way
+ * rather than reading the engine's position, which lags by the output's latency.
+ */
+export class Shuttle {
+  /** 0 while idle, negative backwards. */
+  rate = 0;
+  #frame = 0;
+  /** The start of playback, or the last seek of the user's, from which it counts. */
+  #playStart: number | null = null;
+  #timer: ReturnType<typeof setInterval> | undefined;
+  readonly #app: App;
+
+  constructor(app: App) {
+    this.#app = app;
+    app.on('transport', (state) => {
+      if (state === 'stopped') this.#rest();
+    });
+  }
+
+  /** Starts, speeds up or turns round. */
+  async press(direction: 1 | -1): Promise<void> {
+    const { active: document, engine, prefs } = this.#app;
+    if (!document) return;
+    if (!engine.playing && direction < 0 && document.cursor === 0) return;
+    const rate = nextShuttleRate(this.rate, direction, prefs.get('shuttleSpeed'));
+    this.rate = rate;
+    if (!engine.playing) await this.#start(document, direction);
+    else if (this.#timer === undefined) this.#countFrom(engine.position);
+    // Another press, or a stop, may have come while playback started.
+    if (this.rate !== rate) return;
+    clearInterval(this.#timer);
+    this.#timer = rate === 1 ? undefined : setInterval(() => this.#tick(), tickSeconds * 1000);
+    this.#app.setStatus(`Shuttle ${rate > 0 ? 'forward' : 'backward'} ${Math.abs(rate)}x`);
+  }
+
+  stop(): void {
+    const running = this.rate !== 0;
+    this.#rest();
+    if (running || this.#app.engine.playing) this.#app.stop();
+    this.#app.setStatus('');
+  }
+
+  async #start(document: AppDocument, direction: 1 | -1): Promise<void> {
+    const { length, cursor, sampleRate } = document;
+    // Playback from the very end would begin again at 0.
+    const from = direction < 0 ? Math.min(cursor, length - Math.round(tickSeconds * sampleRate)) : cursor;
+    await this.#app.play({ from: Math.max(0, from), to: length });
+    if (this.#app.engine.playing) this.#countFrom(this.#app.transport.playStart ?? 0);
+    else this.#rest();
+  }
+
+  #countFrom(frame: number): void {
+    this.#frame = frame;
+    this.#playStart = this.#app.transport.playStart;
+  }
+
+  #tick(): void {
+    const { active: document, engine, transport } = this.#app;
+    if (!document || !engine.playing) {
+      this.#rest();
+      return;
+    }
+    if (transport.playStart !== null && transport.playStart !== this.#playStart) {
+      this.#countFrom(transport.playStart);
+    }
+    this.#frame += Math.round(this.rate * tickSeconds * document.sampleRate);
+    if (this.#frame > 0 && this.#frame < document.length) {
+      engine.seek(this.#frame);
+      return;
+    }
+    this.stop();
+    if (this.#frame <= 0) document.setCursor(0);
+  }
+
+  #rest(): void {
+    this.rate = 0;
+    clearInterval(this.#timer);
+    this.#timer = undefined;
+  }
+}
+
+/** The first press goes at `speed`, or turns round to it; each further one doubles it. */
+export function nextShuttleRate(rate: number, direction: 1 | -1, speed: number): number {
+  const forwards = rate * direction;
+  return direction * (forwards > 0 ? Math.min(fastest, forwards * 2) : Math.min(4, Math.max(1, speed)));
+}
+
+export function registerShuttle(app: App): void {
+  const shuttle = new Shuttle(app);
+  const command = (id: string, label: string, shortcut: string, run: () => unknown): Command => ({
+    id,
+    label,
+    shortcut,
+    enabled: hasDocument,
+    run,
+  });
+  app.commands.register([
+    command('transport.shuttleReverse', 'Shuttle Backward', 'J', () => shuttle.press(-1)),
+    command('transport.shuttleStop', 'Shuttle Stop', 'K', () => shuttle.stop()),
+    command('transport.shuttleForward', 'Shuttle Forward', 'L', () => shuttle.press(1)),
+  ]);
+}
