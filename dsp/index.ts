@@ -1,4 +1,41 @@
 // The exports of the module and nothing else; each kernel has a file of its own.
 
-export * from './effects/host';
+export {
+  fx_data,
+  fx_free,
+  fx_latency,
+  fx_new,
+  fx_process,
+  fx_readout,
+  fx_reset,
+  fx_set,
+} from './effects/host';
 export { mem_alloc, mem_free } from './kit/memory';
+export { spec_mask_blend } from './mask';
+export {
+  rs_click_detect,
+  rs_declick,
+  rs_declip,
+  rs_fill_gap,
+  rs_sound_learn,
+  rs_sound_remove,
+  spec_heal,
+  special_doppler,
+  tp_available,
+  tp_curve,
+  tp_finish,
+  tp_free,
+  tp_new,
+  tp_pull,
+  tp_push,
+} from './pending';
+export {
+  resample_block,
+  resample_block_q,
+  rs_flush,
+  rs_free,
+  rs_new,
+  rs_new_q,
+  rs_process,
+} from './resample';
+export { spec_average, spec_columns, spec_frame, spec_free, spec_new } from './spectrum';

@@ -1,0 +1,29 @@
+/** Silence counts as -200 dB. */
+const silentPower = f32x4.splat(1e-20);
+
+const one = f32x4.splat(1);
+const rootHalf = i32x4.splat(0x3f3504f3);
+const mantissa = i32x4.splat(0x007fffff);
+const third = f32x4.splat(1.0 / 3);
+const fifth = f32x4.splat(1.0 / 5);
+const seventh = f32x4.splat(1.0 / 7);
+const perLogarithm = f32x4.splat(<f32>(20 / Math.LN10));
+const perOctave = f32x4.splat(<f32>(10 * Math.log10(2)));
+
+/** Four powers as levels in dB, within 0.00001 dB; what is not a number counts as silence. */
+export function powersToDecibels(powers: v128): v128 {
+  const sound = f32x4.pmax(silentPower, powers);
+  // A power is 2 ^ octave times a factor around 1, whose logarithm is a short series.
+  const offset = i32x4.sub(sound, rootHalf);
+  const octave = i32x4.shr_s(offset, 23);
+  const factor = i32x4.add(v128.and(offset, mantissa), rootHalf);
+  const ratio = f32x4.div(f32x4.sub(factor, one), f32x4.add(factor, one));
+  const square = f32x4.mul(ratio, ratio);
+  let series = f32x4.add(fifth, f32x4.mul(square, seventh));
+  series = f32x4.add(third, f32x4.mul(square, series));
+  series = f32x4.add(one, f32x4.mul(square, series));
+  return f32x4.add(
+    f32x4.mul(f32x4.mul(ratio, series), perLogarithm),
+    f32x4.mul(f32x4.convert_i32x4_s(octave), perOctave),
+  );
+}

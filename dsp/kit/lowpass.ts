@@ -1,0 +1,39 @@
+/**
+ * The impulse response of a linear-phase low-pass, for any point in time between the samples too. Frequencies
+ * are in cycles per sample. It passes what lies below `pass` and weakens what lies above `stop` by
+ * `attenuation` dB; the closer the two, the longer it rings.
+ */
+export class Lowpass {
+  /** The response is 0 this many samples before and after its middle. */
+  readonly reach: f64;
+  private width: f64;
+  private shape: f64;
+  private peak: f64;
+
+  constructor(pass: f64, stop: f64, attenuation: f64) {
+    this.reach = (attenuation - 7.95) / (14.36 * (stop - pass)) / 2;
+    this.width = pass + stop;
+    this.shape = 0.1102 * (attenuation - 8.7);
+    this.peak = bessel(this.shape);
+  }
+
+  at(time: f64): f64 {
+    const part = time / this.reach;
+    if (part * part >= 1) return 0;
+    const angle = Math.PI * this.width * time;
+    const ideal = angle == 0 ? 1 : Math.sin(angle) / angle;
+    return (this.width * ideal * bessel(this.shape * Math.sqrt(1 - part * part))) / this.peak;
+  }
+}
+
+/** The modified Bessel function of order 0, which shapes the Kaiser window. */
+function bessel(x: f64): f64 {
+  const square = (x * x) / 4;
+  let sum: f64 = 1;
+  let term: f64 = 1;
+  for (let i: f64 = 1; term > sum * 1e-17; i++) {
+    term *= square / (i * i);
+    sum += term;
+  }
+  return sum;
+}

@@ -1,0 +1,118 @@
+/**
+ * Exports whose kernels come with their effects. Until then each answers that it found, changed or made
+ * nothing, so that what calls it runs to its end.
+ */
+
+export function spec_heal(
+  _samples: usize,
+  length: i32,
+  out: usize,
+  _mask: usize,
+  _columns: i32,
+  _size: i32,
+  _hop: i32,
+  _first: i32,
+): void {
+  memory.fill(out, 0, (<usize>length) << 2);
+}
+
+export function special_doppler(
+  samples: usize,
+  length: i32,
+  _rate: f64,
+  _side: i32,
+  _parameters: usize,
+  _count: i32,
+  out: usize,
+): void {
+  memory.copy(out, samples, (<usize>length) << 2);
+}
+
+export function tp_new(
+  _mode: i32,
+  _channels: i32,
+  _rate: f64,
+  _precision: f64,
+  _stretch: f64,
+  _pitch: f64,
+  _flags: i32,
+): usize {
+  return 1;
+}
+
+export function tp_curve(_engine: usize, _points: usize, _count: i32): void {}
+
+export function tp_push(_engine: usize, _samples: usize, _frames: i32): void {}
+
+export function tp_available(_engine: usize): i32 {
+  return 0;
+}
+
+export function tp_pull(_engine: usize, _out: usize, _frames: i32): i32 {
+  return 0;
+}
+
+export function tp_finish(_engine: usize): void {}
+
+export function tp_free(_engine: usize): void {}
+
+export function rs_sound_learn(
+  _samples: usize,
+  _length: i32,
+  size: i32,
+  vectors: i32,
+  _iterations: i32,
+  out: usize,
+): void {
+  memory.fill(out, 0, (<usize>(vectors * (size / 2 + 1))) << 2);
+}
+
+export function rs_sound_remove(
+  _samples: usize,
+  _channels: i32,
+  _frames: i32,
+  _size: i32,
+  _bases: usize,
+  _vectors: i32,
+  _freeVectors: i32,
+  _iterations: i32,
+  _strength: f32,
+  _reduction: f32,
+  _sensitivity: f32,
+  _speech: i32,
+  _rate: f64,
+  _suppression: f32,
+): void {}
+
+export function rs_declick(
+  _samples: usize,
+  _length: i32,
+  _detection: f32,
+  _discrimination: f32,
+  _largest: i32,
+  _oversample: i32,
+  _passes: i32,
+): i32 {
+  return 0;
+}
+
+export function rs_click_detect(
+  _samples: usize,
+  _length: i32,
+  _detection: f32,
+  _discrimination: f32,
+  _largest: i32,
+  _oversample: i32,
+  _out: usize,
+  _most: i32,
+): i32 {
+  return 0;
+}
+
+export function rs_fill_gap(_samples: usize, _length: i32, _start: i32, _count: i32): i32 {
+  return 0;
+}
+
+export function rs_declip(_samples: usize, _length: i32, _level: f32, _shortest: i32, _method: i32): i32 {
+  return 0;
+}
