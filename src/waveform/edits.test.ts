@@ -1,0 +1,122 @@
+import { expect, test } from 'vitest';
+import { convertChannelCount } from './channels';
+import {
+  cropToRange,
+  crossfadeEditBoundaries,
+  deleteRange,
+  extractRange,
+  fadeRange,
+  gainRange,
+  insertAt,
+  insertSilence,
+  replaceRange,
+  reverseRange,
+} from './edits';
+import { createMarker } from './markers';
+import { SampleChannel } from './samples';
+import { type AudioState, stateLength } from './state';
+
+const audio = (...channels: number[][]): AudioState => ({
+  sampleRate: 48000,
+  channels: channels.map((samples) => SampleChannel.fromSamples(Float32Array.from(samples))),
+  markers: [],
+  meta: {},
+});
+const samples = ({ channels }: Pick<AudioState, 'channels'>) =>
+  channels.map((channel) => [...channel.toArray()]);
+const constant = (length: number, value: number) => Array<number>(length).fill(value);
+
+/** Sample i is i/131072, so that every sum of them stays exact. */
+const ramp = audio(Array.from({ length: 96000 }, (_, i) => i / 131072));
+const rampAt = (state: AudioState, frame: number) => state.channels[0].toArray(frame, frame + 1)[0] * 131072;
+
+test('a delete joins both sides, with a crossfade that costs no time', () => {
+  const hard = deleteRange(ramp, 1000, 2000);
+  expect(stateLength(hard)).toBe(95000);
+  expect([999, 1000].map((frame) => rampAt(hard, frame))).toEqual([999, 2000]);
+  const smooth = deleteRange(ramp, 1000, 2000, null, { smooth: 96 });
+  expect(stateLength(smooth)).toBe(95000);
+  const expected = [951, 957.208, 1493.792, 1505.208, 2041.792, 2048];
+  for (const [i, frame] of [951, 952, 999, 1000, 1047, 1048].entries()) {
+    expect(rampAt(smooth, frame)).toBeCloseTo(expected[i], 2);
+  }
+});
+
+test('a crossfade shrinks to the material on either side', () => {
+  const state = audio([0, 1, 2, 3, 4, 5, 6, 7]);
+  expect(samples(deleteRange(state, 0, 3, null, { smooth: 100 }))).toEqual([[3, 4, 5, 6, 7]]);
+  expect(samples(deleteRange(state, 1, 4, null, { smooth: 100 }))).toEqual([[0.75, 3.25, 5, 6, 7]]);
+});
+
+test('with a channel off, time stays: deletes silence and inserts overwrite up to the end', () => {
+  const state = { ...audio([1, 2, 3, 4], [5, 6, 7, 8]), markers: [createMarker({ start: 2 })] };
+  const right = [false, true];
+  const deleted = deleteRange(state, 1, 3, right, { smooth: 2 });
+  expect(samples(deleted)).toEqual([
+    [1, 2, 3, 4],
+    [5, 0, 0, 8],
+  ]);
+  expect(deleted.channels[0]).toBe(state.channels[0]);
+  const inserted = insertAt(state, 3, audio([9, 9, 9]), right);
+  expect(samples(inserted)).toEqual([
+    [1, 2, 3, 4],
+    [5, 6, 7, 9],
+  ]);
+  expect(samples(replaceRange(state, 0, 3, audio([9]), right))[1]).toEqual([9, 0, 0, 8]);
+  expect([deleted.markers, inserted.markers]).toEqual([state.markers, state.markers]);
+});
+
+test('an edit of nothing returns the state that it was given', () => {
+  const state = audio([1, 2, 3], [1, 2, 3]);
+  const edits = [
+    deleteRange(state, 2, 2),
+    deleteRange(state, 7, 9, [true, false]),
+    gainRange(state, 2, 1, 5),
+    insertAt(state, 1, audio([])),
+    insertAt(state, 3, audio([4]), [true, false]),
+    crossfadeEditBoundaries(state, state, 0, 3, Number.NaN),
+    convertChannelCount(state, 2),
+  ];
+  for (const edited of edits) expect(edited).toBe(state);
+});
+
+test('inserts, crops and copies put audio where it belongs', () => {
+  const state = audio([1, 2, 3, 4], [5, 6, 7, 8]);
+  expect(samples(insertAt(state, 1, audio([9])))).toEqual([
+    [1, 9, 2, 3, 4],
+    [5, 9, 6, 7, 8],
+  ]);
+  expect(samples(insertSilence(state, 99, 1))[0]).toEqual([1, 2, 3, 4, 0]);
+  expect(samples(cropToRange(state, 1, 3))[0]).toEqual([2, 3]);
+  expect(samples(reverseRange(state, 1, 4, [true, false]))).toEqual([
+    [1, 4, 3, 2],
+    [5, 6, 7, 8],
+  ]);
+  expect(samples(extractRange(state, 2, 4, [false, true]))).toEqual([[7, 8]]);
+});
+
+test('a fade reaches full level on its last frame', () => {
+  const state = audio(constant(6, 0.5));
+  expect(samples(fadeRange(state, 0, 5, 'in'))).toEqual([[0, 0.125, 0.25, 0.375, 0.5, 0.5]]);
+  expect(samples(fadeRange(state, 1, 6, 'out'))).toEqual([[0.5, 0.5, 0.375, 0.25, 0.125, 0]]);
+  expect(samples(fadeRange(state, 0, 1, 'in'))[0][0]).toBe(0.5);
+});
+
+test('processed audio fades in and out at the edges of its range, but not at those of the file', () => {
+  const before = audio(constant(8, 0), constant(8, 0));
+  const after = { ...before, channels: [before.channels[0], ...audio(constant(8, 1)).channels] };
+  const faded = crossfadeEditBoundaries(before, after, 2, 8, 2);
+  expect(faded.channels[0]).toBe(before.channels[0]);
+  expect(samples(faded)[1]).toEqual([1, 1, 0.25, 0.75, 1, 1, 1, 1]);
+  expect(samples(crossfadeEditBoundaries(before, after, 0, 4, 2))[1]).toEqual([1, 1, 0.75, 0.25, 1, 1, 1, 1]);
+});
+
+test('fewer channels: mono is the mean, any other count keeps the first ones; more repeat the last', () => {
+  const state = audio([1, 2], [3, 4], [8, 0]);
+  expect(samples(convertChannelCount(state, 1))).toEqual([[4, 2]]);
+  expect(convertChannelCount(state, 2).channels).toEqual(state.channels.slice(0, 2));
+  expect(convertChannelCount(audio([1, 2]), 2).channels.map((channel) => [...channel.toArray()])).toEqual([
+    [1, 2],
+    [1, 2],
+  ]);
+});

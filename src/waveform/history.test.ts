@@ -1,0 +1,42 @@
+import { expect, test } from 'vitest';
+import { History } from './history';
+
+const filled = (steps: number, limit?: number) => {
+  const history = new History('0', { limit });
+  for (let step = 1; step <= steps; step++) history.push(`step ${step}`, String(step));
+  return history;
+};
+const states = (history: History<string>) => history.entries.map((entry) => entry.state);
+
+test('a full history forgets its second entry, never how the file was opened', () => {
+  const history = filled(10, 10);
+  expect(states(history)).toEqual(['0', '2', '3', '4', '5', '6', '7', '8', '9', '10']);
+  history.limit = 3;
+  expect(history.entries).toHaveLength(10);
+  history.push('next', '11');
+  expect(states(history)).toEqual(['0', '10', '11']);
+  expect(history.state).toBe('11');
+});
+
+test('a step after undo replaces what could be done again', () => {
+  const history = filled(3);
+  history.undo();
+  history.undo();
+  expect([history.undoLabel, history.redoLabel]).toEqual(['step 1', 'step 2']);
+  history.push('other', 'x');
+  expect(states(history)).toEqual(['0', '1', 'x']);
+});
+
+test('moves that go nowhere are refused without an event', () => {
+  const history = filled(2);
+  const seen: string[] = [];
+  history.on('change', ({ state }) => seen.push(state));
+  expect([history.redo(), history.dropRedo(), history.goTo(2), history.goTo(3)]).toEqual(
+    Array(4).fill(false),
+  );
+  expect([history.undo(), history.undo(), history.undo()]).toEqual([true, true, false]);
+  history.goTo(1);
+  history.clear();
+  expect(seen).toEqual(['1', '0', '1', '1']);
+  expect([history.canUndo, history.canRedo, history.undoLabel]).toEqual([false, false, '']);
+});
