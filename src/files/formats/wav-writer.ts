@@ -1,14 +1,12 @@
 import type { MetadataRecord } from '../../waveform/state';
-import type { AudioWriter, WriterOptions } from './audio-writer';
+import type { WriterOptions } from './audio-writer';
 import { buildBext, buildCart } from './broadcast-chunks';
-import { ByteSink } from './byte-sink';
 import { ByteWriter, joinBytes } from './bytes';
 import { buildChunk } from './chunks';
 import { buildCueChunks } from './cue-chunks';
 import type { MarkerData } from './decoded-audio';
 import { cleanMetadata } from './metadata';
-import { type PcmFormat, packPcm } from './pcm-packer';
-import { Quantizer } from './quantizer';
+import { PcmWriter, pcmBytes } from './pcm-writer';
 import { buildInfo } from './riff-info';
 import { utf8Bytes } from './text';
 import { buildXmpPacket, hasXmpOnlyFields } from './xmp';
@@ -21,49 +19,22 @@ const ds64Bytes = 36;
 const formatGuidTail = [0, 0, 0, 0, 0x10, 0, 0x80, 0, 0, 0xaa, 0, 0x38, 0x9b, 0x71];
 
 /** Writes WAV files, and RF64 files where they grow beyond 4 GiB, with metadata and markers. */
-export class WavWriter implements AudioWriter {
-  readonly #format: PcmFormat;
-  readonly #quantizer: Quantizer | null;
-  readonly #sink = new ByteSink();
-  readonly #headerBytes: number;
-  readonly #dataBytes: number;
-  readonly #markerChunks: Uint8Array<ArrayBuffer>;
-
+export class WavWriter extends PcmWriter {
   constructor(options: WriterOptions) {
-    const { channels, frames, bitDepth = 16, dither = 'triangular', markers = [] } = options;
-    const float = bitDepth === 32;
-    this.#format = { bitDepth, float, littleEndian: true, unsigned8: true };
-    this.#quantizer = float ? null : new Quantizer(bitDepth, channels, dither);
-    this.#dataBytes = (frames * channels * bitDepth) / 8;
-    this.#markerChunks = markers.length > 0 ? buildCueChunks(fitMarkers(markers, frames)) : new Uint8Array();
-    const header = buildWavHeader(options, this.#dataBytes, this.#markerChunks.length);
-    this.#headerBytes = header.length;
-    this.#sink.push(header);
-  }
-
-  write(channels: readonly Float32Array[], frames: number): void {
-    this.#sink.push(packPcm(channels, frames, this.#format, this.#quantizer));
-  }
-
-  finish(): Blob {
-    const written = this.#sink.length - this.#headerBytes;
-    if (written !== this.#dataBytes) {
-      throw new Error(`WAV writer received ${written} of ${this.#dataBytes} bytes.`);
-    }
-    this.#sink.push(new Uint8Array(written % 2));
-    this.#sink.push(this.#markerChunks);
-    return new Blob(this.#sink.take(), { type: 'audio/wav' });
+    const { frames, markers = [] } = options;
+    const trailer = markers.length > 0 ? buildCueChunks(fitMarkers(markers, frames)) : new Uint8Array();
+    const header = buildWavHeader(options, trailer.length);
+    super(options, { name: 'WAV', type: 'audio/wav', littleEndian: true, unsigned8: true, header, trailer });
   }
 }
 
-export function buildWavHeader(
-  { sampleRate, channels, frames, bitDepth = 16, meta = {} }: WriterOptions,
-  dataBytes: number,
-  markerBytes: number,
-): Uint8Array<ArrayBuffer> {
+/** Everything up to the samples, for a file in which `trailerBytes` follow them. */
+export function buildWavHeader(options: WriterOptions, trailerBytes = 0): Uint8Array<ArrayBuffer> {
+  const { sampleRate, channels, frames, bitDepth = 16, meta = {} } = options;
+  const dataBytes = pcmBytes(options);
   const formatBody = buildFormat(sampleRate, channels, bitDepth);
   const tags = buildTagChunks(meta);
-  const riffBytes = 4 + 8 + formatBody.length + tags.length + 8 + dataBytes + (dataBytes % 2) + markerBytes;
+  const riffBytes = 4 + 8 + formatBody.length + tags.length + 8 + dataBytes + (dataBytes % 2) + trailerBytes;
   const large = riffBytes + ds64Bytes > largestRiff;
   const header = new ByteWriter('little-endian')
     .name(large ? 'RF64' : 'RIFF')

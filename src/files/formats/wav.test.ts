@@ -83,19 +83,19 @@ test('markers and every field that WAV has room for survive a save', async () =>
 
 test('a file too long for RIFF becomes RF64', () => {
   const options = { sampleRate: 44100, channels: 1, bitDepth: 8, meta: { title: 'T' } };
-  const frames = 0xfffffff0 - 36 - (buildWavHeader({ ...options, frames: 0 }, 0, 0).length - 8);
-  const riff = buildWavHeader({ ...options, frames }, frames, 0);
-  const rf64 = buildWavHeader({ ...options, frames: frames + 1 }, frames + 1, 0);
+  const frames = 0xfffffff0 - 36 - (buildWavHeader({ ...options, frames: 0 }).length - 8);
+  const riff = buildWavHeader({ ...options, frames });
+  const rf64 = buildWavHeader({ ...options, frames: frames + 1 });
   expect([...readChunks(riff, true)].at(-1)).toMatchObject({ id: 'data', announced: frames });
   expect([...readChunks(rf64, true)].at(-1)).toMatchObject({ id: 'data', announced: frames + 1 });
   expect(readWavHeader(rf64).pcm.frames).toBe(0);
 });
 
 test('INFO texts win over all others, then the first chunk that has the field', () => {
-  const header = buildWavHeader({ sampleRate: 8000, channels: 1, frames: 0 }, 0, 0);
+  const header = buildWavHeader({ sampleRate: 8000, channels: 1, frames: 0 });
   const xmp = buildChunk('_PMX', utf8Bytes(buildXmpPacket({ title: 'XMP', source: 'Tape' })!));
   const tagged = (meta: Record<string, string>) => {
-    const bytes = buildWavHeader({ sampleRate: 8000, channels: 1, frames: 0, meta }, 0, 0);
+    const bytes = buildWavHeader({ sampleRate: 8000, channels: 1, frames: 0, meta });
     return readWav(joinBytes([header, xmp, bytes.subarray(36)])).meta;
   };
   expect(tagged({ title: 'INFO' })).toEqual({ title: 'INFO', source: 'Tape' });

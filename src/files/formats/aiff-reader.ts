@@ -1,0 +1,127 @@
+import type { MetadataRecord } from '../../waveform/state';
+import { viewOf } from './bytes';
+import { type Chunk, chunkBody, readChunks } from './chunks';
+import type { DecodedAudio, MarkerData } from './decoded-audio';
+import { readExtended80 } from './extended80';
+import { cleanMetadata } from './metadata';
+import { decodePcm, frameCount, type PcmFile, type SampleEncoding } from './pcm-reader';
+import { readTags } from './tags';
+import { chunkText, fourCc, latin1Text } from './text';
+
+const textChunks = new Map([
+  ['NAME', 'title'],
+  ['AUTH', 'artist'],
+  ['ANNO', 'comment'],
+]);
+
+export function isAiffFile(bytes: Uint8Array): boolean {
+  const type = fourCc(bytes, 8);
+  return bytes.length >= 12 && fourCc(bytes, 0) === 'FORM' && (type === 'AIFF' || type === 'AIFC');
+}
+
+/** An AIFF or AIFC file with its samples. Decodes all at once; `decodeAudioFile` lets the page breathe. */
+export function readAiff(bytes: Uint8Array): DecodedAudio {
+  const { pcm, ...file } = readAiffHeader(bytes);
+  return { ...file, channels: decodePcm(bytes, pcm) };
+}
+
+export function readAiffHeader(bytes: Uint8Array): PcmFile {
+  if (!isAiffFile(bytes)) throw new Error('Not an AIFF file');
+  const compressed = fourCc(bytes, 8) === 'AIFC';
+  let common: Uint8Array | undefined;
+  let sound: Chunk | undefined;
+  let markers: MarkerData[] = [];
+  const texts: Record<string, string> = {};
+  let tags: MetadataRecord = {};
+  for (const chunk of readChunks(bytes, false)) {
+    const body = chunkBody(bytes, chunk);
+    const text = textChunks.get(chunk.id);
+    if (text) texts[text] ||= chunkText(body);
+    else if (chunk.id === 'COMM' && body.length >= 18) common = body;
+    else if (chunk.id === 'SSND' && chunk.size >= 8) sound = chunk;
+    else if (chunk.id === 'MARK') markers = readMarkers(body);
+    else if (chunk.id.toUpperCase() === 'ID3 ') tags = { ...readTags(body), ...tags };
+  }
+  if (!common || !sound) throw new Error('The AIFF file has no audio data.');
+  const view = viewOf(common);
+  const channels = view.getInt16(0);
+  const sampleRate = Math.round(readExtended80(common, 8));
+  const compression = compressed && common.length >= 22 ? fourCc(common, 18) : 'NONE';
+  if (channels < 1 || !(sampleRate > 0 && sampleRate < 2 ** 32)) throw damagedHeader();
+  const { encoding, bitDepth, littleEndian = false } = readEncoding(compression, view.getInt16(6));
+  const skipped = 8 + viewOf(bytes).getUint32(sound.start);
+  const frames = Math.min(view.getUint32(2), frameCount(sound.size - skipped, encoding, channels));
+  return {
+    sampleRate,
+    bitDepth,
+    float: encoding.startsWith('f'),
+    markers: markers.filter(({ start }) => start <= frames).sort((a, b) => a.start - b.start),
+    meta: cleanMetadata({ ...tags, ...cleanMetadata(texts) }),
+    pcm: { encoding, littleEndian, channels, frames, offset: sound.start + skipped },
+  };
+}
+
+function damagedHeader(): Error {
+  return new Error('The AIFF file header is damaged.');
+}
+
+interface Encoding {
+  readonly encoding: SampleEncoding;
+  readonly bitDepth: number;
+  readonly littleEndian?: boolean;
+}
+
+function readEncoding(compression: string, bits: number): Encoding {
+  const sampleBits = Math.ceil(bits / 8) * 8;
+  switch (compression.toLowerCase()) {
+    case 'none':
+    case 'twos':
+      return integers('s', sampleBits);
+    case 'sowt':
+      return { ...integers('s', sampleBits), littleEndian: true };
+    case 'raw ':
+      return integers('u', sampleBits);
+    case 'in24':
+      return integers('s', 24);
+    case 'in32':
+      return integers('s', 32);
+    case 'fl32':
+      return { encoding: 'f32', bitDepth: 32 };
+    case 'fl64':
+      return { encoding: 'f64', bitDepth: 32 };
+    case 'ulaw':
+      return { encoding: 'ulaw', bitDepth: 16 };
+    case 'alaw':
+      return { encoding: 'alaw', bitDepth: 16 };
+    default:
+      throw new Error(`AIFF-C compression "${compression.trim()}" is not supported.`);
+  }
+}
+
+function integers(sign: 's' | 'u', bits: number): Encoding {
+  if (bits !== 8 && bits !== 16 && bits !== 24 && bits !== 32) throw damagedHeader();
+  return { encoding: `${sign}${bits}`, bitDepth: bits };
+}
+
+const smallestMarker = 7;
+
+function readMarkers(body: Uint8Array): MarkerData[] {
+  if (body.length < 2) return [];
+  const view = viewOf(body);
+  const markers: MarkerData[] = [];
+  let left = view.getUint16(0);
+  for (let at = 2; left > 0 && at + smallestMarker <= body.length; left--) {
+    const nameStart = at + smallestMarker;
+    const nameLength = body[nameStart - 1];
+    markers.push({
+      start: view.getUint32(at + 2),
+      duration: 0,
+      name: latin1Text(body.subarray(nameStart, nameStart + nameLength)),
+      description: '',
+      type: 'cue',
+    });
+    // A name takes an even number of bytes, its length byte included.
+    at = nameStart + nameLength + (nameLength % 2 === 0 ? 1 : 0);
+  }
+  return markers;
+}

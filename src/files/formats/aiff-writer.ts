@@ -1,0 +1,90 @@
+import type { WriterOptions } from './audio-writer';
+import { ByteWriter, joinBytes } from './bytes';
+import { buildChunk } from './chunks';
+import type { MarkerData } from './decoded-audio';
+import { buildExtended80 } from './extended80';
+import { buildId3Tag } from './id3';
+import { cleanMetadata } from './metadata';
+import { PcmWriter, pcmBytes } from './pcm-writer';
+import { latin1Bytes, utf8Bytes } from './text';
+
+/** Room kept for all but the samples in a file whose sizes have 32 bits. */
+const headerRoom = 1024;
+
+const mostMarkers = 65535;
+
+/** Writes AIFF files, and AIFC files for floats, with texts and the places of the markers. */
+export class AiffWriter extends PcmWriter {
+  constructor(options: WriterOptions) {
+    const header = buildHeader(options);
+    if (pcmBytes(options) + Math.max(headerRoom, header.length) > 0xfffffff0) {
+      throw new Error('AIFF files are limited to 4 GB. Choose WAV or FLAC for audio this long.');
+    }
+    const trailer = new Uint8Array();
+    super(options, { name: 'AIFF', type: 'audio/aiff', littleEndian: false, header, trailer });
+  }
+}
+
+function buildHeader(options: WriterOptions): Uint8Array<ArrayBuffer> {
+  const { sampleRate, channels, frames, bitDepth = 16, markers = [], meta = {} } = options;
+  const float = bitDepth === 32;
+  const dataBytes = pcmBytes(options);
+  const common = new ByteWriter('big-endian')
+    .u16(channels)
+    .u32(frames)
+    .u16(bitDepth)
+    .bytes(buildExtended80(sampleRate));
+  if (float) common.name('fl32').bytes(pascalString('32-bit floating point'));
+  const chunks = joinBytes([
+    ...(float ? [buildAiffChunk('FVER', new ByteWriter('big-endian').u32(0xa2805140).finish())] : []),
+    buildAiffChunk('COMM', common.finish()),
+    ...(markers.length > 0 ? [buildAiffChunk('MARK', buildMarkers(markers, frames))] : []),
+    ...buildTexts(cleanMetadata(meta)),
+  ]);
+  return new ByteWriter('big-endian')
+    .name('FORM')
+    .u32(4 + chunks.length + 16 + dataBytes + (dataBytes % 2))
+    .name(float ? 'AIFC' : 'AIFF')
+    .bytes(chunks)
+    .name('SSND')
+    .u32(dataBytes + 8)
+    .zeros(8)
+    .finish();
+}
+
+function buildAiffChunk(id: string, body: Uint8Array): Uint8Array<ArrayBuffer> {
+  return buildChunk(id, body, 'big-endian');
+}
+
+function buildTexts(record: Readonly<Record<string, string>>): Uint8Array[] {
+  const chunks = [
+    ['NAME', record.title && utf8Bytes(record.title)],
+    ['AUTH', record.artist && utf8Bytes(record.artist)],
+    ['ANNO', record.comment && utf8Bytes(record.comment)],
+    ['ID3 ', buildId3Tag(record)],
+  ] as const;
+  return chunks.flatMap(([id, body]) => (body ? [buildAiffChunk(id, body)] : []));
+}
+
+function buildMarkers(markers: readonly MarkerData[], frames: number): Uint8Array<ArrayBuffer> {
+  const stored = markers.slice(0, mostMarkers);
+  const body = new ByteWriter('big-endian').u16(stored.length);
+  stored.forEach(({ start, name }, index) => {
+    const id = index + 1;
+    body
+      .u16(id)
+      .u32(Math.min(frames, Math.max(0, Math.round(start))))
+      .bytes(pascalString(name || `Marker ${id}`));
+  });
+  return body.finish();
+}
+
+/** A length byte, at most 255 characters, and a zero where that makes the whole even. */
+function pascalString(text: string): Uint8Array<ArrayBuffer> {
+  const characters = latin1Bytes(text).subarray(0, 255);
+  return new ByteWriter('big-endian')
+    .u8(characters.length)
+    .bytes(characters)
+    .zeros((characters.length + 1) % 2)
+    .finish();
+}

@@ -1,0 +1,88 @@
+import { expect, test } from 'vitest';
+import { readAiff } from './aiff-reader';
+import { AiffWriter } from './aiff-writer';
+import type { WriterOptions } from './audio-writer';
+import { readChunks } from './chunks';
+import type { MarkerData } from './decoded-audio';
+import { hasTools, runTool } from './test-tools';
+import { utf8Text } from './text';
+import { readWav } from './wav-reader';
+
+async function exportSine(options: WriterOptions): Promise<Uint8Array<ArrayBuffer>> {
+  const writer = new AiffWriter({ dither: 'none', ...options });
+  const samples = Float32Array.from({ length: options.frames }, (_, i) => Math.sin(i / 9));
+  writer.write(
+    Array.from({ length: options.channels }, () => samples),
+    options.frames,
+  );
+  return new Uint8Array(await writer.finish().arrayBuffer());
+}
+
+const marker = (start: number, name: string): MarkerData => {
+  return { start, duration: 0, name, description: '', type: 'cue' };
+};
+
+test('an AIFF export keeps samples, texts and marker places', async () => {
+  const markers = [
+    marker(0, 'Intro'),
+    marker(50, 'Über → 8'),
+    marker(101, ''),
+    { ...marker(20, 'a'), duration: 5 },
+  ];
+  const meta = { title: 'Zwölf', artist: 'Duo', comment: 'Live', album: 'Nr. 1', publisher: 'Own' };
+  const bytes = await exportSine({ sampleRate: 44100, channels: 1, frames: 101, bitDepth: 8, markers, meta });
+  const ids = Array.from(readChunks(bytes, false), ({ id }) => id);
+  expect(ids).toEqual(['COMM', 'MARK', 'NAME', 'AUTH', 'ANNO', 'ID3 ', 'SSND']);
+  const { channels, ...audio } = readAiff(bytes);
+  expect(audio).toEqual({
+    sampleRate: 44100,
+    bitDepth: 8,
+    float: false,
+    meta,
+    markers: [marker(0, 'Intro'), marker(20, 'a'), marker(50, 'Über ? 8'), marker(101, 'Marker 3')],
+  });
+  expect(channels[0][7]).toBe(Math.round(Math.sin(7 / 9) * 128) / 128);
+  const tooLong = { sampleRate: 48000, channels: 2, frames: 2 ** 30, bitDepth: 16 };
+  expect(() => new AiffWriter(tooLong)).toThrow('AIFF files are limited to 4 GB.');
+});
+
+test('a float export is AIFC', async () => {
+  const bytes = await exportSine({ sampleRate: 96000, channels: 2, frames: 10, bitDepth: 32 });
+  expect(Array.from(readChunks(bytes, false), ({ id, size }) => [id, size])).toEqual([
+    ['FVER', 4],
+    ['COMM', 44],
+    ['SSND', 88],
+  ]);
+  const { channels, ...audio } = readAiff(bytes);
+  expect(audio).toMatchObject({ sampleRate: 96000, bitDepth: 32, float: true });
+  expect(channels[1][9]).toBe(Math.fround(Math.sin(1)));
+  const unknown = bytes.slice();
+  unknown.set([0x69, 0x6d, 0x61, 0x34], 12 + 12 + 8 + 18);
+  expect(() => readAiff(unknown)).toThrow('AIFF-C compression "ima4" is not supported.');
+});
+
+test.runIf(hasTools('ffmpeg', 'soxi'))(
+  'other programs and this one hear the same in an AIFF file',
+  async () => {
+    const decode = (bytes: Uint8Array<ArrayBuffer>) =>
+      readWav(runTool('ffmpeg', ['-i', 'IN', '-c:a', 'pcm_f32le', '-f', 'wav', 'OUT'], bytes)).channels;
+    for (const codec of [
+      'pcm_s16be',
+      'pcm_s16le',
+      'pcm_s24be',
+      'pcm_s32be',
+      'pcm_f64be',
+      'pcm_alaw',
+      'pcm_mulaw',
+    ]) {
+      const source = ['-f', 'lavfi', '-i', 'sine=duration=0.01:sample_rate=32000', '-ac', '2'];
+      const made = runTool('ffmpeg', [...source, '-c:a', codec, '-f', 'aiff', 'OUT']);
+      expect(readAiff(made).channels, codec).toEqual(decode(made));
+    }
+    for (const bitDepth of [8, 16, 24, 32]) {
+      const made = await exportSine({ sampleRate: 11025, channels: 3, frames: 333, bitDepth });
+      expect(utf8Text(runTool('soxi', ['-s', 'IN'], made))).toBe('333\n');
+      expect(decode(made), `${bitDepth}-bit`).toEqual(readAiff(made).channels);
+    }
+  },
+);

@@ -1,0 +1,53 @@
+import type { AudioWriter, WriterOptions } from './audio-writer';
+import { ByteSink } from './byte-sink';
+import { type PcmFormat, packPcm } from './pcm-packer';
+import { Quantizer } from './quantizer';
+
+interface PcmContainer {
+  /** As messages name it. */
+  readonly name: string;
+  readonly type: string;
+  readonly littleEndian: boolean;
+  readonly unsigned8?: boolean;
+  /** What stands before the samples and after them. */
+  readonly header: Uint8Array;
+  readonly trailer: Uint8Array;
+}
+
+export function pcmBytes({ frames, channels, bitDepth = 16 }: WriterOptions): number {
+  return (frames * channels * bitDepth) / 8;
+}
+
+/** Writes the samples of a file whose header tells their number in advance. */
+export class PcmWriter implements AudioWriter {
+  readonly #container: PcmContainer;
+  readonly #format: PcmFormat;
+  readonly #quantizer: Quantizer | null;
+  readonly #sink = new ByteSink();
+  readonly #expected: number;
+
+  constructor(options: WriterOptions, container: PcmContainer) {
+    const { channels, bitDepth = 16, dither = 'triangular' } = options;
+    const float = bitDepth === 32;
+    this.#container = container;
+    this.#format = { bitDepth, float, ...container };
+    this.#quantizer = float ? null : new Quantizer(bitDepth, channels, dither);
+    this.#expected = pcmBytes(options);
+    this.#sink.push(container.header);
+  }
+
+  write(channels: readonly Float32Array[], frames: number): void {
+    this.#sink.push(packPcm(channels, frames, this.#format, this.#quantizer));
+  }
+
+  finish(): Blob {
+    const { name, type, header, trailer } = this.#container;
+    const written = this.#sink.length - header.length;
+    if (written !== this.#expected) {
+      throw new Error(`${name} writer received ${written} of ${this.#expected} bytes.`);
+    }
+    this.#sink.push(new Uint8Array(written % 2));
+    this.#sink.push(trailer);
+    return new Blob(this.#sink.take(), { type });
+  }
+}
