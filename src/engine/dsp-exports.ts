@@ -1,0 +1,195 @@
+/**
+ * What the DSP module exports. Pointers are byte offsets into `memory` and come back negative above 2 GiB;
+ * `>>> 0` makes them whole. Any call may grow the memory, which empties the views made before it. Blocks of
+ * several channels hold one channel after the other.
+ */
+export interface DspExports {
+  readonly memory: WebAssembly.Memory;
+  /** 0 when memory is exhausted. */
+  mem_alloc(bytes: number): number;
+  mem_free(ptr: number, bytes: number): void;
+
+  /** 0 for a kind that does not exist. */
+  fx_new(kind: number, rate: number, channels: number): number;
+  fx_data(effect: number, slot: number, values: number, count: number): void;
+  fx_set(effect: number, index: number, value: number): void;
+  fx_reset(effect: number): void;
+  fx_latency(effect: number): number;
+  fx_process(effect: number, samples: number, frames: number): void;
+  fx_readout(effect: number, out: number, most: number): number;
+  fx_free(effect: number): void;
+
+  spec_new(size: number, window: number): number;
+  spec_frame(analyzer: number, samples: number, size: number, out: number): void;
+  spec_columns(
+    analyzer: number,
+    samples: number,
+    length: number,
+    hop: number,
+    count: number,
+    floor: number,
+    out: number,
+  ): void;
+  spec_average(
+    analyzer: number,
+    samples: number,
+    length: number,
+    hop: number,
+    frames: number,
+    out: number,
+  ): void;
+  spec_free(analyzer: number): void;
+  spec_mask_blend: MaskedEdit;
+  spec_heal: MaskedEdit;
+
+  /** Missing in a module that has the `_q` form alone. */
+  resample_block?(
+    samples: number,
+    length: number,
+    from: number,
+    to: number,
+    out: number,
+    newLength: number,
+  ): void;
+  resample_block_q?(
+    samples: number,
+    length: number,
+    from: number,
+    to: number,
+    out: number,
+    newLength: number,
+    quality: number,
+    filter: number,
+  ): void;
+  rs_new?(from: number, to: number): number;
+  rs_new_q?(from: number, to: number, quality: number, filter: number): number;
+  rs_process(resampler: number, samples: number, count: number, out: number, room: number): number;
+  rs_flush(resampler: number, out: number, room: number): number;
+  rs_free(resampler: number): void;
+
+  stats_block(samples: number, length: number, out: number): void;
+  stats_bits(samples: number, length: number): number;
+  stats_rms(samples: number, length: number, window: number, out: number): void;
+  lufs_new(rate: number, channels: number): number;
+  lufs_push(meter: number, samples: number, frames: number): void;
+  lufs_result(meter: number, out: number): void;
+  lufs_free(meter: number): void;
+  lim_new(
+    rate: number,
+    channels: number,
+    ceiling: number,
+    lookahead: number,
+    release: number,
+    gain: number,
+  ): number;
+  lim_latency(limiter: number): number;
+  lim_process(limiter: number, samples: number, frames: number): void;
+  lim_free(limiter: number): void;
+  pitch_track(
+    samples: number,
+    length: number,
+    rate: number,
+    window: number,
+    hop: number,
+    frames: number,
+    lowest: number,
+    highest: number,
+    threshold: number,
+    out: number,
+  ): void;
+  special_peaks(samples: number, length: number, window: number, out: number): void;
+  special_doppler(
+    samples: number,
+    length: number,
+    rate: number,
+    side: number,
+    parameters: number,
+    count: number,
+    out: number,
+  ): void;
+
+  tp_new(
+    mode: number,
+    channels: number,
+    rate: number,
+    precision: number,
+    stretch: number,
+    pitch: number,
+    flags: number,
+  ): number;
+  tp_curve(engine: number, points: number, count: number): void;
+  tp_push(engine: number, samples: number, frames: number): void;
+  tp_available(engine: number): number;
+  tp_pull(engine: number, out: number, most: number): number;
+  tp_finish(engine: number): void;
+  tp_free(engine: number): void;
+
+  rs_noise_profile(samples: number, length: number, size: number, sums: number): number;
+  rs_sound_learn(
+    samples: number,
+    length: number,
+    size: number,
+    vectors: number,
+    iterations: number,
+    out: number,
+  ): void;
+  rs_sound_remove(
+    samples: number,
+    channels: number,
+    frames: number,
+    size: number,
+    bases: number,
+    vectors: number,
+    freeVectors: number,
+    iterations: number,
+    strength: number,
+    reduction: number,
+    sensitivity: number,
+    speech: number,
+    rate: number,
+    suppression: number,
+  ): void;
+  rs_declick(
+    samples: number,
+    length: number,
+    detection: number,
+    discrimination: number,
+    largest: number,
+    oversample: number,
+    passes: number,
+  ): number;
+  /** May answer more than `most`, of which `most` are written. */
+  rs_click_detect(
+    samples: number,
+    length: number,
+    detection: number,
+    discrimination: number,
+    largest: number,
+    oversample: number,
+    out: number,
+    most: number,
+  ): number;
+  rs_fill_gap(samples: number, length: number, start: number, count: number): number;
+  rs_declip(samples: number, length: number, level: number, shortest: number, method: number): number;
+
+  /** 0 for settings that FLAC has no room for. */
+  flac_new(rate: number, channels: number, bits: number, level: number): number;
+  flac_block_size(encoder: number): number;
+  flac_input(encoder: number): number;
+  flac_encode(encoder: number, frames: number): number;
+  flac_output(encoder: number): number;
+  flac_streaminfo(encoder: number): number;
+  flac_free(encoder: number): void;
+}
+
+/** Works on the cells of a time-frequency mask; `first` is the sample in the middle of its first column. */
+type MaskedEdit = (
+  samples: number,
+  length: number,
+  out: number,
+  mask: number,
+  columns: number,
+  size: number,
+  hop: number,
+  first: number,
+) => void;

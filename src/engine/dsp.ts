@@ -1,0 +1,251 @@
+import moduleUrl from '../../build/dsp.wasm?url';
+import type { DspExports } from './dsp-exports';
+import { getResamplerSettings, type ResamplerSettings } from './resampler-settings';
+
+export type { DspExports } from './dsp-exports';
+export { getResamplerSettings, setResamplerSettings } from './resampler-settings';
+
+/** A block in the module's memory. Whoever asked for it frees it. */
+export interface DspBuffer<View> {
+  readonly ptr: number;
+  /** Elements, as asked for. */
+  readonly n: number;
+  /** The block as an array, good until the next call into the module. */
+  view(): View;
+  free(): void;
+}
+
+/** Measures the levels of a signal's frequencies, with buffers that stay for the next measurement. */
+export interface SpectrumAnalyzer {
+  readonly size: number;
+  /** size / 2 + 1; bin k lies at k * rate / size Hz. */
+  readonly bins: number;
+  /** The level of each bin in dB for the first `size` samples. */
+  frame(samples: Float32Array): Float32Array;
+  /** `count` columns of bytes, one every `hop` samples: 0 is `floorDb` and below, 255 is 0 dB and above. */
+  columns(samples: Float32Array, hop: number, count: number, floorDb?: number): Uint8Array;
+  free(): void;
+}
+
+/** A table that an effect needs beside its parameters. */
+export interface EffectTable {
+  readonly slot: number;
+  readonly values: Float32Array;
+}
+
+export interface RunEffectOptions {
+  data?: readonly EffectTable[];
+  /** Frames of ringing to keep after the input has ended. */
+  tail?: number;
+  onProgress?: (fraction: number) => void;
+  /** Frames processed at a time. */
+  block?: number;
+}
+
+/** One instance of the DSP module, for use on one thread. */
+export class DspModule {
+  /** The module's functions as they are. */
+  readonly x: DspExports;
+
+  constructor(instance: WebAssembly.Instance) {
+    this.x = instance.exports as unknown as DspExports;
+  }
+
+  get memory(): ArrayBuffer {
+    return this.x.memory.buffer as ArrayBuffer;
+  }
+
+  floats(n: number): DspBuffer<Float32Array<ArrayBuffer>> {
+    return this.allocate(n, Math.max(4, 4 * n), (ptr) => new Float32Array(this.memory, ptr, n));
+  }
+
+  bytes(n: number): DspBuffer<Uint8Array<ArrayBuffer>> {
+    return this.allocate(n, Math.max(1, n), (ptr) => new Uint8Array(this.memory, ptr, n));
+  }
+
+  /** A copy of the samples in the module's memory. */
+  copyIn(samples: ArrayLike<number>): DspBuffer<Float32Array<ArrayBuffer>> {
+    const buffer = this.floats(samples.length);
+    buffer.view().set(samples);
+    return buffer;
+  }
+
+  /** Windows: 0 Hann, 1 Hamming, 2 Blackman, 3 Blackman-Harris, 4 rectangular. */
+  analyzer(size: number, window = 0): SpectrumAnalyzer {
+    const { x } = this;
+    const bins = size / 2 + 1;
+    const buffer = this.floats(size + bins);
+    const handle = x.spec_new(size, window);
+    return {
+      size,
+      bins,
+      frame: (samples) => {
+        const view = buffer.view();
+        view.fill(0, 0, size).set(samples.subarray(0, size));
+        x.spec_frame(handle, buffer.ptr, size, buffer.ptr + 4 * size);
+        return buffer.view().slice(size);
+      },
+      columns: (samples, hop, count, floorDb = -120) =>
+        this.borrow((keep) => {
+          const source = keep(this.copyIn(samples));
+          const out = keep(this.bytes(count * bins));
+          x.spec_columns(handle, source.ptr, samples.length, hop, count, floorDb, out.ptr);
+          return out.view().slice();
+        }),
+      free: () => {
+        x.spec_free(handle);
+        buffer.free();
+      },
+    };
+  }
+
+  /** One channel at another sample rate. */
+  resample(
+    samples: Float32Array,
+    fromRate: number,
+    toRate: number,
+    outLength = Math.round((samples.length * toRate) / fromRate),
+    settings: Partial<ResamplerSettings> = {},
+  ): Float32Array<ArrayBuffer> {
+    const { x } = this;
+    const { quality, filter } = { ...getResamplerSettings(), ...settings };
+    return this.borrow((keep) => {
+      const source = keep(this.copyIn(samples));
+      const out = keep(this.floats(outLength));
+      const block = [source.ptr, samples.length, fromRate, toRate, out.ptr, outLength] as const;
+      if (x.resample_block_q) x.resample_block_q(...block, quality, filter ? 1 : 0);
+      else x.resample_block?.(...block);
+      return out.view().slice();
+    });
+  }
+
+  /**
+   * Runs an effect over whole channels. The result is in time with the input, whatever the effect's latency,
+   * and `tail` frames longer.
+   */
+  runEffect(
+    kind: number,
+    rate: number,
+    channels: readonly Float32Array[],
+    params: readonly number[],
+    { data = [], tail = 0, onProgress, block = 8192 }: RunEffectOptions = {},
+  ): Float32Array<ArrayBuffer>[] {
+    const { x } = this;
+    const effect = x.fx_new(kind, rate, channels.length);
+    if (!effect) throw new Error(`Unknown effect kind ${kind}`);
+    try {
+      for (const { slot, values } of data) {
+        this.borrow((keep) => x.fx_data(effect, slot, keep(this.copyIn(values)).ptr, values.length));
+      }
+      params.forEach((value, index) => x.fx_set(effect, index, value));
+      x.fx_reset(effect);
+      return this.renderInTime(effect, channels, tail, block, onProgress);
+    } finally {
+      x.fx_free(effect);
+    }
+  }
+
+  /** Minimum, maximum, sum, sum of squares, possibly clipped and unsound samples of one channel. */
+  stats(samples: Float32Array): number[] {
+    return this.borrow((keep) => {
+      const source = keep(this.copyIn(samples));
+      const out = keep(this.floats(6));
+      this.x.stats_block(source.ptr, samples.length, out.ptr);
+      return Array.from(out.view());
+    });
+  }
+
+  private renderInTime(
+    effect: number,
+    channels: readonly Float32Array[],
+    tail: number,
+    block: number,
+    onProgress?: (fraction: number) => void,
+  ): Float32Array<ArrayBuffer>[] {
+    const latency = this.x.fx_latency(effect);
+    const length = channels[0].length + tail;
+    const rendered = channels.map(() => new Float32Array(length));
+    return this.borrow((keep) => {
+      const scratch = keep(this.floats(channels.length * block));
+      for (let start = 0; start < length + latency; start += block) {
+        const frames = Math.min(block, length + latency - start);
+        const input = scratch.view().fill(0);
+        channels.forEach((channel, c) => input.set(channel.subarray(start, start + frames), c * frames));
+        this.x.fx_process(effect, scratch.ptr, frames);
+        const output = scratch.view();
+        const late = Math.max(0, latency - start);
+        if (late < frames) {
+          rendered.forEach((channel, c) =>
+            channel.set(output.subarray(c * frames + late, (c + 1) * frames), start + late - latency),
+          );
+        }
+        onProgress?.((start + frames) / (length + latency));
+      }
+      return rendered;
+    });
+  }
+
+  private allocate<View>(n: number, bytes: number, view: (ptr: number) => View): DspBuffer<View> {
+    const ptr = this.x.mem_alloc(bytes) >>> 0;
+    if (ptr === 0) throw new Error('Out of DSP memory');
+    return { ptr, n, view: () => view(ptr), free: () => this.x.mem_free(ptr, bytes) };
+  }
+
+  /** Frees what `work` keeps when it ends, also by a failure. */
+  private borrow<Result>(
+    work: (keep: <Buffer extends DspBuffer<unknown>>(buffer: Buffer) => Buffer) => Result,
+  ) {
+    const kept: DspBuffer<unknown>[] = [];
+    try {
+      return work((buffer) => {
+        kept.push(buffer);
+        return buffer;
+      });
+    } finally {
+      for (const buffer of kept) buffer.free();
+    }
+  }
+}
+
+let compiled: Promise<WebAssembly.Module> | undefined;
+let loaded: Promise<DspModule> | undefined;
+
+/** The compiled module, to be sent to other threads. Fetched once; after a failure the next call tries again. */
+export function compileDspModule(): Promise<WebAssembly.Module> {
+  compiled ??= fetchModule().catch((error) => {
+    compiled = undefined;
+    throw error;
+  });
+  return compiled;
+}
+
+/** Makes a thread use the module that another one compiled. */
+export function adoptDspModule(module: WebAssembly.Module): void {
+  compiled = Promise.resolve(module);
+}
+
+/** This thread's instance. */
+export function loadDsp(): Promise<DspModule> {
+  loaded ??= instantiate().catch((error) => {
+    loaded = undefined;
+    throw error;
+  });
+  return loaded;
+}
+
+async function instantiate(): Promise<DspModule> {
+  return new DspModule(await WebAssembly.instantiate(await compileDspModule(), {}));
+}
+
+async function fetchModule(): Promise<WebAssembly.Module> {
+  const response = await fetch(moduleUrl);
+  if (!response.ok) throw new Error(`The DSP module could not be loaded (${response.status})`);
+  if (response.headers.get('content-type')?.startsWith('application/wasm')) {
+    try {
+      return await WebAssembly.compileStreaming(response.clone());
+    } catch {
+      // Too old a browser, or a stream that broke off: the whole file may still do.
+    }
+  }
+  return WebAssembly.compile(await response.arrayBuffer());
+}
