@@ -18,6 +18,12 @@ import type { MenuItem } from './ui/menu-items';
 import { formatTimeText, type TimeOptions } from './ui/time-format';
 import { showToast } from './ui/toast';
 
+export interface NoticeOptions {
+  error?: boolean;
+  /** Shows like any notice; the event log marks it. */
+  warning?: boolean;
+}
+
 export type LayoutMode = 'phone' | 'tablet' | 'desktop';
 
 export interface App extends AppServices {}
@@ -135,7 +141,8 @@ export class App extends Emitter<AppEvents> {
     return name;
   }
 
-  notify(message: string, options: { error?: boolean } = {}): HTMLElement {
+  notify(message: string, options: NoticeOptions = {}): HTMLElement {
+    this.emit('notice', message, options);
     return showToast(message, options);
   }
 

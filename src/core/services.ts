@@ -1,3 +1,4 @@
+import type { NoticeOptions } from './app';
 import type { AppDocument, DocumentChange, EditorView } from './document';
 import type { MenuItem } from './ui/menu-items';
 
@@ -35,6 +36,7 @@ export interface AppEvents {
   /** "playing", "stopped", "paused" or "recording". */
   transport: [state: string];
   status: [text: string];
+  notice: [message: string, options: NoticeOptions];
   clipboard: [];
   workspace: [name: string];
   tool: [id: string];

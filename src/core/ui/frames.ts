@@ -10,3 +10,24 @@ export function oncePerFrame(action: () => void): () => void {
     });
   };
 }
+
+/**
+ * For panels: redraws at most once a display frame, and not at all while hidden. `show` and `hide` are the
+ * panel's own; showing it draws what was missed.
+ */
+export function redrawWhileShown(draw: () => void) {
+  let shown = false;
+  const redraw = oncePerFrame(() => {
+    if (shown) draw();
+  });
+  return {
+    redraw,
+    show() {
+      shown = true;
+      draw();
+    },
+    hide() {
+      shown = false;
+    },
+  };
+}

@@ -45,6 +45,15 @@ export const timeFormatPrefKeys: ReadonlySet<string> = new Set([
   'customFps',
 ]);
 
+/** The format after or, with a step of -1, before another one, all around. */
+export function neighbourTimeFormat(id: string, step: 1 | -1): TimeFormat {
+  const index = Math.max(
+    0,
+    timeFormats.findIndex((format) => format.id === id),
+  );
+  return timeFormats.at((index + step) % timeFormats.length)!;
+}
+
 interface FrameRate {
   /** Frames counted in a timecode second. */
   nominal: number;

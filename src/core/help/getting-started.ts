@@ -1,0 +1,124 @@
+import type { App } from '../app';
+import { showDialog } from '../ui/dialog';
+import { buildElement } from '../ui/element';
+import { createIcon } from '../ui/icons';
+import './getting-started.css';
+
+interface Topic {
+  title: string;
+  icon: string;
+  /** What to do, and the command whose key stands behind it. */
+  steps: readonly [text: string, command?: string][];
+}
+
+const topics: readonly Topic[] = [
+  {
+    title: 'Edit a single file',
+    icon: 'mode-waveform',
+    steps: [
+      ['Choose File > Open, or drop files on the window.', 'file.open'],
+      [
+        'Drag over the waveform to select time. Drag near the top or bottom edge of a channel to select it alone.',
+      ],
+      [
+        'Cut, copy, paste and delete work on the selection. Every step can be undone in the History panel.',
+        'edit.undo',
+      ],
+      ['File > Save writes back to your Ombrix cloud; File > Export makes another format.', 'file.save'],
+    ],
+  },
+  {
+    title: 'Mix several tracks',
+    icon: 'mode-multitrack',
+    steps: [
+      ['Choose File > New > Multitrack Session.', 'file.newSession'],
+      ['Drag files from the Files or Media Browser panel onto tracks.'],
+      [
+        'Arrange clips with the Move tool, split them with the Razor tool, drag their corners to fade them.',
+        'tool.move',
+      ],
+      [
+        'Balance the tracks in the Mixer, then choose Multitrack > Mixdown Session to New File.',
+        'window.mixer',
+      ],
+    ],
+  },
+  {
+    title: 'Clean up and enhance',
+    icon: 'sparkles',
+    steps: [
+      [
+        'Pick the kind of audio in the Sound Assistant panel to repair and level it in one go.',
+        'window.assistant',
+      ],
+      [
+        'Capture a noise print where only the noise is heard, then run Noise Reduction.',
+        'fx.captureNoisePrint',
+      ],
+      ['Stack effects in the Effects Rack and hear them live.', 'window.effects'],
+      ['Show the spectral display to see clicks, hum and other sounds, and paint them out.', 'view.spectral'],
+    ],
+  },
+  {
+    title: 'Record',
+    icon: 'mic',
+    steps: [
+      [
+        'Press Record in the transport. In a session, arm the tracks first with their R buttons.',
+        'transport.record',
+      ],
+      ['Choose the input in Preferences > Audio Hardware.', 'edit.preferences'],
+      [
+        'Turn on View > Metering > Meter Input Signal to check the level before you record.',
+        'transport.meterInput',
+      ],
+    ],
+  },
+];
+
+/** Explains the first steps of everything that this build of the program can do. */
+export function showGettingStarted(app: App): Promise<unknown> {
+  const { commands, documentKinds } = app;
+  const possible = topics.filter(({ steps: [[, first]] }) => first && commands.isEnabled(first));
+  const shortcuts = buildElement(
+    'button.button',
+    { type: 'button', onclick: () => commands.run('help.shortcuts') },
+    'Keyboard Shortcuts',
+  );
+  return showDialog({
+    title: 'Getting Started',
+    wide: true,
+    body: buildElement('div.getting-started', [
+      documentKinds.has('session') &&
+        buildElement(
+          'p',
+          'There are two editors. The Waveform editor changes one file, sample by sample. The Multitrack ' +
+            'editor arranges and mixes many clips and leaves their files as they are. The buttons at the ' +
+            'top left switch between them.',
+        ),
+      buildElement(
+        'div.getting-started-topics',
+        possible.map((topic) => createTopic(app, topic)),
+      ),
+      buildElement(
+        'p',
+        'Search commands with the box in the toolbar, and see every shortcut in Help > Keyboard Shortcuts.',
+      ),
+    ]),
+    footerStart: commands.get('help.shortcuts') && shortcuts,
+    buttons: [{ label: 'Close', value: null, primary: true }],
+  });
+}
+
+function createTopic({ commands }: App, { title, icon, steps }: Topic): HTMLElement {
+  return buildElement('section', [
+    buildElement('h3', createIcon(icon), title),
+    buildElement(
+      'ol',
+      steps.map(([text, command]) => {
+        const key = command && commands.get(command) && commands.shortcutLabel(command);
+        return buildElement('li', text, key && [' ', buildElement('kbd', key)]);
+      }),
+    ),
+  ]);
+}

@@ -1,0 +1,140 @@
+import type { App } from '../app';
+import type { PanelInstance } from '../dock/panel';
+import { activeSession, type SessionDocument, type SessionTrack } from '../session';
+import { buildElement } from '../ui/element';
+import { redrawWhileShown } from '../ui/frames';
+import { createIcon } from '../ui/icons';
+import { buildMenuItems } from '../ui/menu';
+import type { MenuEntry } from '../ui/menu-items';
+import './tracks-panel.css';
+
+const presets = [1, 2, 3, 4, 5, 6, 7, 8, 9];
+
+export const trackVisibilityMenu: MenuEntry[] = [
+  ...['mt.hideTrack', 'mt.showAll', '-', 'mt.showAudioOnly', 'mt.showBusOnly', 'mt.showWithClips'],
+  ...['mt.showWithClipsInSelection', 'mt.showWithClipsAtPlayhead', '-'],
+  { label: 'Load Track Visibility', submenu: presets.map((preset) => `mt.loadVisibility${preset}`) },
+  { label: 'Save Track Visibility', submenu: presets.map((preset) => `mt.saveVisibility${preset}`) },
+];
+
+/** The session's tracks with a switch each that shows or hides it in the editor. */
+export function createTracksPanel(app: App): PanelInstance {
+  const showAll = toolbarButton('eye', 'Show All Tracks', () => app.commands.run('mt.showAll'));
+  const visibility = toolbarButton('ellipsis', 'Track Visibility', () => {
+    const { left, bottom } = visibility.getBoundingClientRect();
+    app.openMenu(buildMenuItems(app, trackVisibilityMenu), {
+      x: left,
+      y: bottom + 2,
+      anchor: visibility,
+      label: 'Track Visibility',
+    });
+  });
+  const search = buildElement('input', {
+    type: 'search',
+    placeholder: 'Search tracks',
+    'aria-label': 'Search tracks',
+    oninput: () => draw(),
+  });
+  const toolbar = buildElement('div.toolbar', [
+    showAll,
+    visibility,
+    buildElement('label.search-field', createIcon('search'), search),
+  ]);
+  const list = buildElement('div.list', { role: 'listbox', 'aria-label': 'Tracks' });
+  const withoutSession = createInvitation(app);
+  const { redraw, show, hide } = redrawWhileShown(draw);
+
+  function draw(): void {
+    const session = activeSession(app);
+    toolbar.hidden = !session;
+    list.hidden = !session;
+    withoutSession.hidden = Boolean(session);
+    if (!session) {
+      list.replaceChildren();
+      return;
+    }
+    showAll.disabled = !app.commands.isEnabled('mt.showAll');
+    const query = search.value.trim().toLowerCase();
+    const tracks = session.state.tracks.filter(({ name }) => name.toLowerCase().includes(query));
+    const hadFocus = list.contains(document.activeElement);
+    list.replaceChildren(...tracks.map((track) => createRow(session, track)));
+    if (tracks.length === 0) {
+      list.append(buildElement('p.empty-state', query ? 'No matching tracks' : 'This session has no tracks'));
+      return;
+    }
+    const current =
+      list.querySelector<HTMLElement>('[aria-selected=true]') ?? (list.firstChild as HTMLElement);
+    current.tabIndex = 0;
+    if (hadFocus) current.focus();
+  }
+
+  function createRow(session: SessionDocument, track: SessionTrack): HTMLElement {
+    const { id, name, hidden, type, color } = track;
+    const toggle = () => app.commands.run('mt.toggleTrackVisibility', { id });
+    const eye = toolbarButton(hidden ? 'eye-off' : 'eye', hidden ? 'Show Track' : 'Hide Track', (event) => {
+      event.stopPropagation();
+      toggle();
+    });
+    eye.tabIndex = -1;
+    eye.setAttribute('aria-label', `${hidden ? 'Show' : 'Hide'} ${name}`);
+    eye.setAttribute('aria-pressed', String(!hidden));
+    return buildElement(
+      hidden ? 'div.hidden-track' : 'div',
+      {
+        role: 'option',
+        tabIndex: -1,
+        'aria-selected': String(id === session.selectedTrack),
+        onclick: () => session.selectTrack(id),
+        ondblclick: () => app.commands.run('mt.renameTrack', { id }),
+        onkeydown: (event: KeyboardEvent) => handleKey(event, id, toggle),
+      },
+      eye,
+      buildElement('span.track-colour', { style: { backgroundColor: color } }),
+      createIcon(type === 'bus' ? 'track-bus' : 'audio-lines', 14),
+      buildElement('span.track-name', name),
+      hidden && buildElement('span.visually-hidden', ' (hidden)'),
+    );
+  }
+
+  function handleKey(event: KeyboardEvent, id: string, toggle: () => void): void {
+    const row = event.currentTarget as HTMLElement;
+    if (event.key === 'F2') app.commands.run('mt.renameTrack', { id });
+    else if (event.key === ' ' || event.key === 'Enter') toggle();
+    else if (event.key === 'ArrowDown') (row.nextElementSibling as HTMLElement | null)?.click();
+    else if (event.key === 'ArrowUp') (row.previousElementSibling as HTMLElement | null)?.click();
+    else return;
+    event.preventDefault();
+    event.stopPropagation();
+  }
+
+  app.on('active', redraw);
+  app.on('doc-change', (document, { kind }) => {
+    const concerns = ['edit', 'history', 'clip-selection', 'selection'].includes(kind);
+    if (document === app.active && concerns) redraw();
+  });
+  return { el: buildElement('div.tracks-panel', toolbar, list, withoutSession), show, hide };
+}
+
+function createInvitation(app: App): HTMLElement {
+  const open = () => {
+    const session = app.documents.some(({ kind }) => kind === 'session');
+    return app.commands.run(session ? 'view.multitrack' : 'file.newSession');
+  };
+  return buildElement('div.empty-state', [
+    buildElement('p', 'The Tracks panel lists the tracks of a multitrack session.'),
+    buildElement(
+      'button.button',
+      { type: 'button', onclick: open },
+      createIcon('mode-multitrack'),
+      'Open Multitrack Session',
+    ),
+  ]);
+}
+
+function toolbarButton(icon: string, label: string, onclick: (event: MouseEvent) => void): HTMLButtonElement {
+  return buildElement(
+    'button.icon-button',
+    { type: 'button', title: label, 'aria-label': label, onclick },
+    createIcon(icon),
+  );
+}

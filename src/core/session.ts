@@ -1,0 +1,67 @@
+import type { Marker } from '../waveform/state';
+import type { App } from './app';
+import type { AppDocument, EditorView } from './document';
+
+/** What the rooms before the multitrack editor know of its documents. */
+export interface SessionDocument extends AppDocument {
+  readonly kind: 'session';
+  readonly state: SessionState;
+  /** A track's id; empty when none is selected. */
+  readonly selectedTrack: string;
+  readonly selectedClips: ReadonlySet<string>;
+  /** Switches tracks live, and records the change with its automation. */
+  readonly controls?: { toggle(track: string, property: TrackSwitch): void };
+  apply(label: string, state: SessionState): boolean;
+  setAmp(amp: number): void;
+  selectTrack(id: string): void;
+}
+
+export interface SessionState {
+  readonly sampleRate: number;
+  readonly tempo: number;
+  readonly beatsPerBar: number;
+  readonly markers: readonly Marker[];
+  readonly tracks: readonly SessionTrack[];
+  readonly master: SessionTrack;
+  readonly clips: readonly SessionClip[];
+}
+
+export type TrackSwitch = 'mute' | 'solo' | 'arm' | 'monitor';
+
+export interface SessionTrack {
+  readonly id: string;
+  readonly name: string;
+  readonly type: 'audio' | 'bus' | 'master';
+  readonly mute: boolean;
+  readonly solo: boolean;
+  readonly arm: boolean;
+  readonly monitor: boolean;
+  readonly hidden: boolean;
+  readonly minimized: boolean;
+  /** In pixels, before the vertical zoom. */
+  readonly height: number;
+  readonly color: string;
+}
+
+export interface SessionClip {
+  readonly id: string;
+  readonly start: number;
+  readonly length: number;
+}
+
+/** The multitrack editor's view. */
+export interface SessionView extends EditorView {
+  /** Of the track area, in pixels. */
+  readonly height: number;
+  setTrackHeight(track: string, height: number, options?: { minimize?: boolean }): void;
+  revealTrack(track: string): void;
+  setScroll(top: number): void;
+}
+
+export function activeSession({ active }: App): SessionDocument | null {
+  return active?.kind === 'session' ? (active as SessionDocument) : null;
+}
+
+export function selectedTrack({ state, selectedTrack }: SessionDocument): SessionTrack | undefined {
+  return [...state.tracks, state.master].find(({ id }) => id === selectedTrack);
+}
