@@ -1,21 +1,11 @@
 import { closeInstance, freeInstance, openInstance } from '../kit/memory';
-import { Amplify } from './amplify';
 import { Effect } from './effect';
-
-/** Every effect by the number that its definition carries. */
-function create(kind: i32, rate: f32, channels: i32): Effect | null {
-  switch (kind) {
-    case 1:
-      return new Amplify(rate, channels);
-    default:
-      return null;
-  }
-}
+import { createEffect } from './kinds';
 
 /** A new instance, or 0 for a kind that does not exist, an impossible set-up or exhausted memory. */
 export function fx_new(kind: i32, rate: f32, channels: i32): usize {
   if (!(rate >= 1 && rate <= 1e6) || channels < 1 || channels > 64 || !openInstance()) return 0;
-  return closeInstance(create(kind, rate, channels));
+  return closeInstance(createEffect(kind, rate, channels));
 }
 
 export function fx_data(effect: Effect, slot: i32, values: usize, count: i32): void {

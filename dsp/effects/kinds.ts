@@ -1,0 +1,18 @@
+import { Amplify } from './amplify';
+import { ChannelMixer } from './channel-mixer';
+import { Effect } from './effect';
+import { StereoExpander } from './stereo-expander';
+
+/** A new effect by the number that its definition carries; null for one that does not exist. */
+export function createEffect(kind: i32, rate: f32, channels: i32): Effect | null {
+  switch (kind) {
+    case 1:
+      return new Amplify(rate, channels);
+    case 37:
+      return new ChannelMixer(rate, channels);
+    case 110:
+      return new StereoExpander(rate, channels);
+    default:
+      return null;
+  }
+}

@@ -1,0 +1,26 @@
+import { decibelsToGain } from '../kit/maths';
+import { StereoMatrix } from '../kit/stereo-matrix';
+import { Effect } from './effect';
+
+const centerPan = 0;
+const width = 1;
+const gain = 2;
+
+/** Kind 110: places what both channels share between them, and widens or narrows what they don't. */
+export class StereoExpander extends Effect {
+  private matrix: StereoMatrix = new StereoMatrix();
+
+  tune(frames: i32): void {
+    const half = decibelsToGain(this.value(gain)) / 2;
+    const side = (this.value(width) / 100) * half;
+    // The centre keeps its power on its way to a side.
+    const angle = ((this.value(centerPan) / 100 + 1) * Math.PI) / 4;
+    const left = <f32>(Math.SQRT2 * Math.cos(angle)) * half;
+    const right = <f32>(Math.SQRT2 * Math.sin(angle)) * half;
+    this.matrix.slideTo(left + side, left - side, right - side, right + side, frames);
+  }
+
+  render(samples: usize, stride: usize, frames: i32): void {
+    if (this.channels > 1) this.matrix.apply(samples, samples + stride, frames);
+  }
+}
