@@ -6,6 +6,8 @@ import { clipboardCommands } from './commands/clipboard';
 import { editCommands } from './commands/edit';
 import { fileCommands } from './commands/file';
 import { markerCommands } from './commands/markers';
+import { mixPasteCommand } from './commands/mix-paste';
+import { sampleTypeCommands } from './commands/sample-type';
 import { selectionCommands } from './commands/selection';
 import { toolCommands } from './commands/tools';
 import { transportCommands } from './commands/transport';
@@ -21,7 +23,9 @@ export function registerEditor(app: App): void {
     ...fileCommands,
     ...editCommands,
     ...clipboardCommands,
+    mixPasteCommand,
     ...selectionCommands,
+    ...sampleTypeCommands,
     ...toolCommands,
     ...markerCommands,
     ...viewCommands,

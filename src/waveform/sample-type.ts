@@ -10,11 +10,14 @@ export interface StereoMix {
   readonly right: number;
 }
 
-export interface SampleTypeOptions {
+export interface SampleType {
   rate: number;
   channels: number;
   /** 32 stands for floats. */
   bits: number;
+}
+
+export interface SampleTypeOptions extends SampleType {
   mix?: StereoMix;
   dither?: Dither;
 }
@@ -22,7 +25,7 @@ export interface SampleTypeOptions {
 const sliceFrames = 2 ** 18;
 
 /** "48000 Hz, Stereo, 32-bit Float" */
-export function sampleTypeText(rate: number, channels: number, bits: number): string {
+export function sampleTypeText({ rate, channels, bits }: SampleType): string {
   const layout = ['Mono', 'Stereo'][channels - 1] ?? `${channels} Channels`;
   return `${rate} Hz, ${layout}, ${bits === 32 ? '32-bit Float' : `${bits}-bit`}`;
 }
@@ -34,21 +37,13 @@ export function sampleTypeText(rate: number, channels: number, bits: number): st
 export async function convertSampleType(
   state: AudioState,
   { rate, channels: count, bits, mix, dither }: SampleTypeOptions,
-  resample: (channel: SampleChannel, checkpoint: Checkpoint) => Promise<SampleChannel>,
+  resample: (channels: readonly SampleChannel[]) => Promise<readonly SampleChannel[]>,
   checkpoint: Checkpoint = () => {},
 ): Promise<AudioState> {
   const ratio = rate / state.sampleRate;
   const recounts = count !== state.channels.length;
   const rounds = bits < 32 && (ratio !== 1 || recounts || bits < (state.bitDepth ?? 32));
-  let { channels } = state;
-  if (ratio !== 1) {
-    const resampled: SampleChannel[] = [];
-    for (const channel of channels) {
-      const share = (done: number) => checkpoint((resampled.length + done) / channels.length);
-      resampled.push(await resample(channel, share));
-    }
-    channels = resampled;
-  }
+  let channels = ratio === 1 ? state.channels : await resample(state.channels);
   if (recounts || rounds) {
     const quantizer = rounds ? new Quantizer(bits, count, dither) : null;
     channels = await remakeChannels(channels, count, checkpoint, (samples) => {

@@ -56,3 +56,45 @@ export function readNumber({ valueAsNumber, min, max }: HTMLInputElement, fallba
     Math.max(min === '' ? -Infinity : Number(min), valueAsNumber),
   );
 }
+
+/** Controls that belong together, under a heading. */
+export function buildGroup(heading: string, ...content: (Element | false)[]): HTMLFieldSetElement {
+  return buildElement('fieldset.form-group', buildElement('legend', heading), ...content);
+}
+
+/** What few people change, folded away. */
+export function buildAdvanced(...content: Element[]): HTMLDetailsElement {
+  return buildElement('details', buildElement('summary', 'Advanced'), ...content);
+}
+
+/** A slider and a number field for the same whole number from 0 up. */
+export class SliderField {
+  readonly range: HTMLInputElement;
+  readonly number: HTMLInputElement;
+  readonly #fallback: number;
+
+  constructor(label: string, value: number, max: number, fallback: number) {
+    const limits = { min: 0, max, step: 1, value, 'aria-label': label };
+    this.range = buildElement('input', { type: 'range', ...limits });
+    this.number = buildElement('input', { type: 'number', ...limits });
+    this.#fallback = fallback;
+    this.range.addEventListener('input', () => {
+      this.number.value = this.range.value;
+    });
+    this.number.addEventListener('change', () => {
+      this.value = this.value;
+    });
+  }
+
+  get value(): number {
+    return readNumber(this.number, this.#fallback);
+  }
+
+  set value(value: number) {
+    this.number.value = this.range.value = String(value);
+  }
+
+  set disabled(disabled: boolean) {
+    this.number.disabled = this.range.disabled = disabled;
+  }
+}

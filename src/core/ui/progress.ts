@@ -1,6 +1,7 @@
 import { cancellation, isCancellation } from '../command';
 import { showDialog } from './dialog';
 import { buildElement } from './element';
+import './progress.css';
 
 /**
  * What long work calls between its slices, with the share that is done: it shows that, lets the page draw
@@ -25,6 +26,7 @@ export async function runWithProgress<Result>(
       return bar;
     },
     buttons: [{ label: 'Cancel', value: null }],
+    className: 'progress-dialog',
   }).then((value) => {
     cancelled = value === null;
   });

@@ -62,6 +62,7 @@ export const clipboardCommands: Command[] = [
 
 async function paste(app: App, document: AudioDocument, clipboard: AudioClipboard): Promise<void> {
   const clip = await conformRate(clipboard, document);
+  if (!clip) return;
   // Read only now, since the user may have gone on editing while the clip was resampled.
   const { state, selection, cursor, channelMask } = document;
   const [start, end] = document.hasSelection ? [selection.start, selection.end] : [cursor, cursor];

@@ -119,7 +119,7 @@ async function appendAndClose(app: App, target: AudioDocument, source: AppDocume
   try {
     if (!(source instanceof AudioDocument)) return;
     const clip = await conformRate(source.state, target);
-    target.apply('Append', insertAt(target.state, target.length, clip));
+    if (clip) target.apply('Append', insertAt(target.state, target.length, clip));
   } finally {
     await app.closeDocument(source, { force: true });
   }

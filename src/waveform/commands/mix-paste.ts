@@ -1,0 +1,49 @@
+import type { App } from '../../core/app';
+import type { Command } from '../../core/command';
+import { runWithProgress } from '../../core/ui/progress';
+import type { AudioDocument } from '../audio-document';
+import { conformRate } from '../conform-rate';
+import type { MixPasteChoice } from '../dialogs/mix-paste';
+import type { AudioClip } from '../edits';
+import { type MixPasteOptions, mixPaste } from '../mix-paste';
+import { SampleChannel } from '../samples';
+import { audioCommand } from './audio-command';
+
+export const mixPasteCommand: Command = audioCommand({
+  id: 'edit.mixPaste',
+  label: 'Mix Paste...',
+  shortcut: 'Mod+Shift+V',
+  async run(document, app) {
+    const { askMixPaste } = await import('../dialogs/mix-paste');
+    const choice = await askMixPaste(app);
+    if (choice) await applyMixPaste(app, document, choice);
+  },
+});
+
+async function applyMixPaste(app: App, document: AudioDocument, choice: MixPasteChoice): Promise<void> {
+  const { source, type, copied, existing, invert, crossfade, crossfadeMs, loop, loops } = choice;
+  const clip = await conformRate(source instanceof File ? await readClip(app, source) : source, document);
+  const frames = clip?.channels[0]?.length;
+  if (!clip || !frames) return;
+  const { state, selection, cursor, channelMask, sampleRate } = document;
+  const start = document.hasSelection ? selection.start : cursor;
+  const times = loop ? loops : 1;
+  const options: MixPasteOptions = {
+    type,
+    copied: copied / 100,
+    existing: existing / 100,
+    invert,
+    fadeFrames: crossfade ? Math.round((crossfadeMs / 1000) * sampleRate) : 0,
+    loops: times,
+    mask: channelMask,
+  };
+  const mixed = await runWithProgress('Mix Paste', (checkpoint) =>
+    mixPaste(state, start, clip, options, checkpoint),
+  );
+  if (mixed) document.apply('Mix Paste', mixed, { selection: { start, end: start + frames * times } });
+}
+
+async function readClip({ files }: App, file: File): Promise<AudioClip> {
+  const { sampleRate, channels } = await files!.decodeAudioFile(await file.arrayBuffer(), file.name);
+  return { sampleRate, channels: channels.map((samples) => SampleChannel.fromSamples(samples)) };
+}

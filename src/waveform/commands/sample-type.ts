@@ -1,0 +1,77 @@
+import type { App } from '../../core/app';
+import type { Command } from '../../core/command';
+import { stripExtension } from '../../core/file-names';
+import { runWithProgress } from '../../core/ui/progress';
+import { AudioDocument } from '../audio-document';
+import { resampleChannels } from '../conform-rate';
+import type { SampleTypeChoice } from '../dialogs/sample-type';
+import { extractRange } from '../edits';
+import { convertSampleType } from '../sample-type';
+import { audioCommand } from './audio-command';
+
+export const sampleTypeCommands: Command[] = [
+  audioCommand({
+    id: 'edit.convertSampleType',
+    label: 'Convert Sample Type...',
+    shortcut: 'Shift+T',
+    async run(document, app) {
+      const { askSampleType } = await import('../dialogs/sample-type');
+      const choice = await askSampleType(app, document);
+      if (choice) await convertDocument(app, document, choice);
+    },
+  }),
+  audioCommand({
+    id: 'edit.interpretRate',
+    label: 'Interpret Sample Rate...',
+    async run(document, app) {
+      const { askInterpretedRate } = await import('../dialogs/interpret-rate');
+      const rate = await askInterpretedRate(app, document);
+      const { state, view } = document;
+      if (!rate || rate === state.sampleRate) return;
+      document.apply('Interpret Sample Rate', { ...state, sampleRate: rate });
+      document.setView(view.start, view.end);
+      app.setStatus(
+        `Now interpreted at ${rate} Hz (${rate > state.sampleRate ? 'faster' : 'slower'} playback)`,
+      );
+    },
+  }),
+  audioCommand({
+    id: 'edit.extractChannels',
+    label: 'Extract Channels to Mono Files',
+    enabled: (document) => document.channelCount > 1,
+    run(document, app) {
+      const { state, channelCount, info, selection } = document;
+      const { sampleRate, channels } = extractRange(state, ...document.editRange());
+      const labels = channelCount === 2 ? ['Left', 'Right'] : channels.map((_, i) => `Channel ${i + 1}`);
+      for (const [i, channel] of channels.entries()) {
+        if (!selection.channels[i]) continue;
+        const name = app.uniqueName(`${stripExtension(document.name)} ${labels[i]}`);
+        app.addDocument(new AudioDocument({ name, sampleRate, channels: [channel], info }), {
+          activate: false,
+        });
+      }
+      app.setStatus(`Extracted ${selection.channels.filter(Boolean).length} mono files`);
+    },
+  }),
+];
+
+/** Converts the whole file as one step. The view and the cursor stay on the same moment. */
+async function convertDocument(app: App, document: AudioDocument, choice: SampleTypeChoice): Promise<void> {
+  const state = { ...document.state, bitDepth: document.info.bitDepth };
+  const { rate, quality, filter } = choice;
+  const converted = await runWithProgress('Convert Sample Type', (checkpoint) =>
+    convertSampleType(
+      state,
+      choice,
+      (channels) => resampleChannels(channels, state.sampleRate, rate, checkpoint, { quality, filter }),
+      checkpoint,
+    ),
+  );
+  if (!converted) return;
+  if (app.engine.playing) app.stop();
+  const ratio = rate / state.sampleRate;
+  const { view, cursor } = document;
+  document.apply('Convert Sample Type', converted, { cursor: Math.round(cursor * ratio) });
+  document.setView(view.start * ratio, view.end * ratio);
+  document.setSelection(0, 0, { channels: converted.channels.map(() => true) });
+}

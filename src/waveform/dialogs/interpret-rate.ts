@@ -1,0 +1,43 @@
+import type { App } from '../../core/app';
+import { showDialog } from '../../core/ui/dialog';
+import { buildElement } from '../../core/ui/element';
+import { buildFields, cancelAndOk } from '../../core/ui/form';
+import type { AudioDocument } from '../audio-document';
+import { checkSampleRate, sampleRateLimits } from '../sample-rates';
+import { buildRateField } from './rate-field';
+
+/** Asks at which rate the samples are to be played. Resolves to null when cancelled. */
+export async function askInterpretedRate(app: App, document: AudioDocument): Promise<number | null> {
+  const { sampleRate, length } = document;
+  const [field, suggestions] = buildRateField(sampleRate);
+  const duration = buildElement('output');
+  const error = buildElement('div.dialog-error', { role: 'alert' });
+  const update = () => {
+    const rate = field.valueAsNumber;
+    duration.textContent = rate >= sampleRateLimits.min ? app.formatTime(length, rate) : '—';
+  };
+  field.addEventListener('input', update);
+  update();
+  const confirmed = await showDialog({
+    title: 'Interpret Sample Rate',
+    body: buildElement(
+      'div.sample-type',
+      buildFields(
+        ['Current sample rate:', buildElement('output', `${sampleRate} Hz`)],
+        ['Interpret sample rate as:', field, suggestions, 'Hz'],
+        ['File duration:', duration],
+      ),
+      buildElement(
+        'p.note',
+        'The samples stay as they are and play faster or slower, which changes pitch and length together.',
+      ),
+      error,
+    ),
+    buttons: cancelAndOk,
+    onSubmit() {
+      error.textContent = checkSampleRate(field.valueAsNumber);
+      return !error.textContent;
+    },
+  });
+  return confirmed ? Math.round(field.valueAsNumber) : null;
+}

@@ -1,0 +1,16 @@
+import { buildElement } from '../../core/ui/element';
+import { commonSampleRates, sampleRateLimits } from '../sample-rates';
+
+/** A field for any rate and the usual ones that it suggests. Both belong on the page. */
+export function buildRateField(rate: number): [field: HTMLInputElement, suggestions: HTMLDataListElement] {
+  const id = 'common-sample-rates';
+  const field = buildElement('input', {
+    type: 'number',
+    ...sampleRateLimits,
+    step: 1,
+    value: rate,
+    list: id,
+  });
+  const options = commonSampleRates.map((value) => buildElement('option', { value }));
+  return [field, buildElement('datalist', { id }, options)];
+}

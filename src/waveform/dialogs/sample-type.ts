@@ -1,0 +1,184 @@
+import type { App } from '../../core/app';
+import { isRecord } from '../../core/prefs';
+import { showDialog } from '../../core/ui/dialog';
+import { buildElement } from '../../core/ui/element';
+import {
+  buildAdvanced,
+  buildCheckBox,
+  buildFields,
+  buildGroup,
+  buildSelect,
+  cancelAndOk,
+  readNumber,
+  SliderField,
+} from '../../core/ui/form';
+import { type Dither, ditherChoices } from '../../files/formats/quantizer';
+import type { AudioDocument } from '../audio-document';
+import { checkSampleRate } from '../sample-rates';
+import { type SampleType, type SampleTypeOptions, sampleTypeText } from '../sample-type';
+import type { SampleTypePreset } from '../sample-type-presets';
+import { bitDepthChoices, channelChoices } from './choices';
+import { buildPresetRow } from './preset-row';
+import { buildRateField } from './rate-field';
+import './sample-type.css';
+
+export interface SampleTypeChoice extends SampleTypeOptions {
+  /** Of the resampling, 0 to 100. */
+  quality: number;
+  /** Keeps what lies above the lower rate's band from folding back into it. */
+  filter: boolean;
+}
+
+/** Asks what the audio is to become. Resolves to null when cancelled. */
+export async function askSampleType(app: App, document: AudioDocument): Promise<SampleTypeChoice | null> {
+  const { sampleRate, channelCount, info } = document;
+  const own: SampleType = {
+    rate: sampleRate,
+    channels: channelCount,
+    bits: bitDepthChoices.find(([bits]) => bits >= info.bitDepth)?.[0] ?? 32,
+  };
+  const rate = buildRateSection(app, own);
+  const channels = buildChannelSection(own);
+  const depth = buildDepthSection(app, own);
+  const status = buildElement('p.conversion');
+  const error = buildElement('div.dialog-error', { role: 'alert' });
+
+  const choice = (): SampleTypeChoice => ({ ...rate.value, ...channels.value, ...depth.value });
+  const presets = buildPresetRow(app, own, choice, (preset) => {
+    rate.show(preset);
+    channels.show(preset);
+    depth.show(preset);
+    update();
+  });
+  const update = () => {
+    const wanted = choice();
+    presets.update();
+    channels.update();
+    depth.update();
+    const target = Number.isNaN(wanted.rate) ? '?' : sampleTypeText(wanted);
+    status.textContent = `${sampleTypeText(own)}  →  ${target}`;
+  };
+  update();
+
+  const confirmed = await showDialog({
+    title: 'Convert Sample Type',
+    body: buildElement(
+      'div.sample-type',
+      { oninput: update },
+      presets.el,
+      rate.el,
+      channels.el,
+      depth.el,
+      status,
+      error,
+    ),
+    buttons: cancelAndOk,
+    initialFocus: 'input[type="number"]',
+    onSubmit() {
+      error.textContent = checkSampleRate(rate.value.rate);
+      return !error.textContent;
+    },
+  });
+  if (!confirmed) return null;
+  const chosen = choice();
+  app.prefs.set('convertDither', chosen.dither);
+  app.prefs.set('convertSrc', { quality: chosen.quality, filter: chosen.filter });
+  return chosen;
+}
+
+function buildRateSection({ prefs }: App, own: SampleType) {
+  const stored = prefs.get('convertSrc');
+  const last = isRecord(stored) ? stored : {};
+  const [rate, suggestions] = buildRateField(own.rate);
+  const quality = new SliderField('Quality', Number(last.quality ?? prefs.get('srcQuality')), 100, 50);
+  const filter = buildCheckBox('Pre/Post Filter', Boolean(last.filter ?? prefs.get('srcFilter')));
+  return {
+    el: buildGroup(
+      'Sample Rate Conversion',
+      buildFields(['Sample Rate:', rate, suggestions, 'Hz']),
+      buildAdvanced(
+        buildFields(['Quality:', quality.range, quality.number, '%']),
+        filter.el,
+        buildNote(
+          'Higher quality uses a longer filter and takes longer. The pre/post filter keeps the top of the band from folding back as aliasing.',
+        ),
+      ),
+    ),
+    get value() {
+      return { rate: Math.round(rate.valueAsNumber), quality: quality.value, filter: filter.box.checked };
+    },
+    show(preset: SampleTypePreset) {
+      rate.value = String(preset.rate ?? own.rate);
+      quality.value = preset.quality ?? quality.value;
+      filter.box.checked = preset.filter ?? filter.box.checked;
+    },
+  };
+}
+
+function buildChannelSection(own: SampleType) {
+  const surround = own.channels > 2;
+  const choices = surround
+    ? [...channelChoices, [own.channels, `${own.channels} Channels`] as const]
+    : channelChoices;
+  const select = buildSelect(choices, own.channels);
+  const [left, right] = ['Left', 'Right'].map(() =>
+    buildElement('input', { type: 'number', min: 0, max: 200 }),
+  );
+  const note = buildNote('');
+  const mix = buildAdvanced(buildFields(['Left Mix:', left, '%'], ['Right Mix:', right, '%']), note);
+  let mode = '';
+  return {
+    el: buildGroup('Channels', buildFields(['Channels:', select]), mix),
+    get value() {
+      const count = Number(select.value);
+      const gain = (field: HTMLInputElement) => readNumber(field, count === 1 ? 50 : 100) / 100;
+      return { channels: count, mix: { left: gain(left), right: gain(right) } };
+    },
+    show(preset: SampleTypePreset) {
+      const count = preset.channels ?? own.channels;
+      select.value = String(choices.some(([offered]) => offered === count) ? count : own.channels);
+    },
+    /** The sides' shares only matter between mono and stereo, and start anew when the direction changes. */
+    update() {
+      const wanted = `${own.channels} to ${select.value}`;
+      mix.hidden = wanted !== '2 to 1' && wanted !== '1 to 2';
+      if (mix.hidden || wanted === mode) return;
+      mode = wanted;
+      left.value = right.value = mode === '2 to 1' ? '50' : '100';
+      note.textContent =
+        mode === '2 to 1'
+          ? 'How much of each side goes into the mono channel.'
+          : 'The level of the mono channel on each side.';
+    },
+  };
+}
+
+function buildDepthSection({ prefs }: App, own: SampleType) {
+  const select = buildSelect(bitDepthChoices, own.bits);
+  const dithers = ditherChoices.map(({ id, label }) => [id, label] as const);
+  const last = dithers.find(([id]) => id === prefs.get('convertDither'))?.[0] ?? 'triangular';
+  const dither = buildSelect(dithers, last);
+  const advanced = buildAdvanced(
+    buildFields(['Dither:', dither]),
+    buildNote(
+      'Dither replaces the distortion of rounding to fewer bits with low, even noise; noise shaping moves that noise toward high frequencies where it is harder to hear.',
+    ),
+  );
+  return {
+    el: buildGroup('Bit Depth', buildFields(['Bit Depth:', select, 'bits']), advanced),
+    get value() {
+      return { bits: Number(select.value), dither: dither.value as Dither };
+    },
+    show(preset: SampleTypePreset) {
+      select.value = String(preset.bits ?? own.bits);
+      dither.value = preset.dither ?? dither.value;
+    },
+    update() {
+      advanced.hidden = select.value === '32';
+    },
+  };
+}
+
+function buildNote(text: string): HTMLElement {
+  return buildElement('p.note', text);
+}
