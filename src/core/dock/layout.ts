@@ -1,3 +1,5 @@
+import { isRecord } from '../prefs';
+
 /** A group of tabs: panel ids in tab order, and the one on top. */
 export interface LayoutGroup {
   t: 'group';
@@ -15,6 +17,9 @@ export interface LayoutSplit {
 /** How the dock's panels are arranged, in the form in which the settings keep it. */
 export type LayoutNode = LayoutGroup | LayoutSplit;
 
+/** Where a dropped panel goes: beside a group, or into it as another tab. */
+export type DropSide = 'left' | 'right' | 'top' | 'bottom' | 'center';
+
 export function createLayoutGroup(tabs: string[], active: string | null = tabs[0] ?? null): LayoutGroup {
   return { t: 'group', tabs, a: active };
 }
@@ -25,4 +30,100 @@ export function createLayoutRow(children: LayoutNode[], weights = children.map((
 
 export function createLayoutColumn(children: LayoutNode[], weights = children.map(() => 1)): LayoutSplit {
   return { t: 'col', c: children, s: weights };
+}
+
+/** A stored arrangement without what is malformed in it, or null when nothing is left. */
+export function readLayout(stored: unknown): LayoutNode | null {
+  if (!isRecord(stored)) return null;
+  if (stored.t === 'group') {
+    if (!Array.isArray(stored.tabs)) return null;
+    const tabs = stored.tabs.filter((id) => typeof id === 'string');
+    return createLayoutGroup(tabs, tabs.find((id) => id === stored.a) ?? tabs[0]);
+  }
+  if ((stored.t !== 'row' && stored.t !== 'col') || !Array.isArray(stored.c)) return null;
+  const weights = Array.isArray(stored.s) ? stored.s : [];
+  const children = stored.c
+    .map((child, index) => ({ node: readLayout(child), weight: weights[index] }))
+    .filter((child): child is { node: LayoutNode; weight: unknown } => child.node !== null);
+  if (children.length === 0) return null;
+  return {
+    t: stored.t,
+    c: children.map(({ node }) => node),
+    s: children.map(({ weight }) => (isWeight(weight) ? weight : 1)),
+  };
+}
+
+/** All groups, from the top left on. */
+export function layoutGroups(node: LayoutNode): LayoutGroup[] {
+  return node.t === 'group' ? [node] : node.c.flatMap(layoutGroups);
+}
+
+/**
+ * Tidies an arrangement in place: every panel once and only known ones, no empty groups, no split within
+ * a split of its own direction, and none around a single child. Null when no panel is left.
+ */
+export function normalizeLayout(
+  node: LayoutNode,
+  known: { has(id: string): boolean },
+  placed = new Set<string>(),
+): LayoutNode | null {
+  if (node.t === 'group') {
+    node.tabs = node.tabs.filter((id) => known.has(id) && !placed.has(id) && placed.add(id));
+    if (node.a === null || !node.tabs.includes(node.a)) node.a = node.tabs[0] ?? null;
+    return node.a === null ? null : node;
+  }
+  const children: LayoutNode[] = [];
+  const weights: number[] = [];
+  node.c.forEach((child, index) => {
+    const weight = isWeight(node.s[index]) ? node.s[index] : 1;
+    const tidy = normalizeLayout(child, known, placed);
+    if (tidy?.t === node.t) {
+      const total = tidy.s.reduce((sum, inner) => sum + inner, 0);
+      children.push(...tidy.c);
+      weights.push(...tidy.s.map((inner) => (weight * inner) / total));
+    } else if (tidy) {
+      children.push(tidy);
+      weights.push(weight);
+    }
+  });
+  node.c = children;
+  node.s = weights;
+  return children.length > 1 ? node : (children[0] ?? null);
+}
+
+/** Puts a group at one side of another, in place. Returns the tree, which has a new root at times. */
+export function insertBeside(
+  tree: LayoutNode,
+  target: LayoutGroup,
+  added: LayoutGroup,
+  side: Exclude<DropSide, 'center'>,
+): LayoutNode {
+  const direction = side === 'left' || side === 'right' ? 'row' : 'col';
+  const first = side === 'left' || side === 'top';
+  const parent = findParent(tree, target);
+  const index = parent?.c.indexOf(target) ?? 0;
+  if (parent?.t === direction) {
+    const half = parent.s[index] / 2;
+    parent.c.splice(first ? index : index + 1, 0, added);
+    parent.s.splice(index, 1, half, half);
+    return tree;
+  }
+  const split: LayoutSplit = { t: direction, c: first ? [added, target] : [target, added], s: [1, 1] };
+  if (!parent) return split;
+  parent.c[index] = split;
+  return tree;
+}
+
+function findParent(tree: LayoutNode, wanted: LayoutNode): LayoutSplit | undefined {
+  if (tree.t === 'group') return undefined;
+  if (tree.c.includes(wanted)) return tree;
+  for (const child of tree.c) {
+    const parent = findParent(child, wanted);
+    if (parent) return parent;
+  }
+  return undefined;
+}
+
+function isWeight(value: unknown): value is number {
+  return typeof value === 'number' && value > 0 && Number.isFinite(value);
 }

@@ -1,20 +1,146 @@
-import type { Prefs } from '../prefs';
-import { createLayoutGroup, type LayoutNode } from './layout';
+import type { App } from '../app';
+import { isRecord, type Prefs } from '../prefs';
+import {
+  createLayoutColumn,
+  createLayoutGroup,
+  createLayoutRow,
+  type LayoutNode,
+  readLayout,
+} from './layout';
+
+const panels = (ids: string, active?: string) => createLayoutGroup(ids.split(' '), active);
+const row = (weights: number[], ...children: LayoutNode[]) => createLayoutRow(children, weights);
+const column = (weights: number[], ...children: LayoutNode[]) => createLayoutColumn(children, weights);
 
 /** The built-in workspaces in menu order. Each call makes a fresh tree. */
+// biome-ignore format: the lines show how the panels lie
 export const builtInWorkspaces = new Map<string, () => LayoutNode>([
-  ['Default', () => createLayoutGroup(['editor'])],
+  ['Arrange and Mix', () =>
+    row([1, 3.6, 1.1],
+      column([1.1, 1], panels('tracks files'), panels('trackPanner properties')),
+      column([5, 1],
+        panels('editor mixer', 'mixer'),
+        row([3, 1.1, 1.2], panels('levels'), panels('time'), panels('transport'))),
+      column([1.6, 1], panels('effects assistant'), panels('history events')))],
+  ['Classic', () =>
+    row([1, 4],
+      column([1.3, 1], panels('files effects favorites'), panels('history markers playlist')),
+      column([6, 1, 0.9],
+        panels('editor mixer'),
+        row([1.1, 1.2, 1, 1.3], panels('transport'), panels('zoom'), panels('time'), panels('selection')),
+        panels('levels')))],
+  ['Default', () =>
+    row([427, 1473],
+      column([295, 457, 160],
+        panels('files favorites'),
+        panels('media effects markers properties'),
+        panels('history video')),
+      column([5.6, 1],
+        row([980, 482], panels('editor mixer'), panels('assistant')),
+        row([1100, 365], panels('levels'), panels('selection'))))],
+  ['Film Editing', () =>
+    column([2.3, 2.8, 0.6],
+      row([1.1, 2.4, 1.1], panels('files media markers'), panels('video'), panels('properties history effects')),
+      panels('editor mixer'),
+      row([3.4, 1], panels('levels'), panels('selection time')))],
+  ['Film Mixing', () =>
+    row([1.3, 3.2, 1.2],
+      column([1, 1.1], panels('files media'), panels('video')),
+      column([6, 1], panels('editor mixer'), panels('levels')),
+      column([2.4, 1], panels('assistant properties'), panels('history markers')))],
+  ['Loudness', () =>
+    row([1, 3.4, 0.4],
+      column([1.4, 1], panels('files effects favorites'), panels('amplitude history')),
+      column([2.2, 1],
+        panels('editor mixer'),
+        row([1.6, 1.2, 1],
+          panels('loudness'),
+          panels('phaseAnalysis phase frequency'),
+          column([1, 1], panels('time'), panels('selection')))),
+      panels('levels'))],
+  ['Mastering', () =>
+    row([1, 3.4, 0.35],
+      column([1.6, 1], panels('effects files'), panels('amplitude history events')),
+      column([2.4, 1, 0.22],
+        panels('editor mixer'),
+        row([1.6, 1], panels('frequency'), panels('phaseAnalysis loudness')),
+        panels('phase')),
+      panels('levels'))],
+  ['Multiple Monitors', () =>
+    row([5, 1],
+      column([9, 1], panels('editor mixer'), row([4, 1], panels('levels'), panels('selection'))),
+      column([1, 1.2, 0.7],
+        panels('files media favorites'),
+        panels('effects markers properties'),
+        panels('history video')))],
+  ['Radio', () =>
+    row([1, 3.6, 1.1],
+      column([1, 1], panels('files media tracks'), panels('favorites markers playlist')),
+      column([5, 1], panels('editor mixer'), row([3, 1], panels('levels'), panels('selection'))),
+      column([2.6, 1], panels('assistant properties effects'), panels('trackPanner time')))],
+  ['Restoration', () =>
+    row([1.1, 3.6, 1.2],
+      column([1.6, 1], panels('diagnostics effects'), panels('history markers')),
+      column([5, 1],
+        panels('editor mixer'),
+        row([2.4, 1.3, 1], panels('levels'), panels('zoom'), panels('selection'))),
+      column([1.3, 1], panels('frequency amplitude'), panels('properties events')))],
+  ['Simple', () =>
+    row([1, 4],
+      column([1.6, 1], panels('files markers'), panels('history')),
+      column([5, 1], panels('editor mixer'), row([1, 1, 2], panels('transport'), panels('time'), panels('levels'))))],
 ]);
 
 /** Narrow windows have one arrangement each. */
+// biome-ignore format: the lines show how the panels lie
 export const fixedLayouts: Record<'phone' | 'tablet', () => LayoutNode> = {
-  phone: () => createLayoutGroup(['editor']),
-  tablet: () => createLayoutGroup(['editor']),
+  tablet: () =>
+    row([3, 1.15],
+      column([6, 1], panels('editor mixer'), panels('levels')),
+      column([1, 1],
+        panels('files effects favorites media tracks'),
+        panels('properties assistant markers history selection trackPanner'))),
+  phone: () =>
+    column([3, 1.5],
+      panels('editor mixer'),
+      panels('levels files effects markers history properties selection favorites assistant media tracks trackPanner')),
 };
 
 /** The well-formed layouts among stored ones, by workspace name. */
-export function readLayouts(_stored: unknown): Map<string, LayoutNode> {
-  return new Map();
+export function readLayouts(stored: unknown): Map<string, LayoutNode> {
+  const layouts = new Map<string, LayoutNode>();
+  for (const [name, value] of Object.entries(isRecord(stored) ? stored : {})) {
+    const layout = readLayout(value);
+    if (layout) layouts.set(name, layout);
+  }
+  return layouts;
 }
 
-export function migrateLayouts(_prefs: Prefs): void {}
+/** All workspaces in the order that the user gave them. */
+export function orderedWorkspaceNames(app: App): string[] {
+  const names = app.workspaceNames();
+  return [...new Set([...existingNames(app.prefs.get('workspaceOrder'), names), ...names])];
+}
+
+const layoutVersion = 2;
+
+/**
+ * Run once at the start: arrangements of built-in workspaces from before version 2 give way to the
+ * workspaces' own, unless the user had saved one on purpose.
+ */
+export function migrateLayouts(prefs: Prefs): void {
+  if (prefs.get('layoutVersion') === layoutVersion) return;
+  const saved = readLayouts(prefs.get('savedLayouts'));
+  const layouts = Object.entries(prefs.get('layouts'));
+  const kept = layouts.filter(([name]) => !builtInWorkspaces.has(name) || saved.has(name));
+  if (kept.length < layouts.length) prefs.set('layouts', Object.fromEntries(kept));
+  const workspace = prefs.get('workspace');
+  if (!builtInWorkspaces.has(workspace) && !readLayouts(prefs.get('customWorkspaces')).has(workspace)) {
+    prefs.set('workspace', 'Default');
+  }
+  prefs.set('layoutVersion', layoutVersion);
+}
+
+function existingNames(stored: unknown, names: readonly string[]): string[] {
+  return Array.isArray(stored) ? stored.filter((name) => names.includes(name)) : [];
+}

@@ -1,0 +1,153 @@
+import { buildElement } from '../ui/element';
+import { buildIconButton } from '../ui/icon-button';
+import { arrangeChildren } from './arrange-children';
+import type { Dock } from './dock';
+import type { LayoutGroup } from './layout';
+import { panelMenuItems } from './panel-menu';
+import type { NodeView } from './split-view';
+import { startTabDrag } from './tab-drag';
+
+/** A group on the page: its strip of tabs and the panel on top. Panels behind it stay in place, hidden. */
+export class GroupView implements NodeView {
+  readonly el: HTMLElement;
+  readonly #dock: Dock;
+  readonly #group: LayoutGroup;
+  readonly #tabs = new Map<string, HTMLElement>();
+  readonly #strip = buildElement('div.panel-tabs', { role: 'tablist', 'aria-label': 'Panels' });
+  readonly #body = buildElement('div.panel-body', { role: 'tabpanel' });
+  readonly #stripSize = new ResizeObserver(() => this.#fitTabs());
+  readonly #menuButton = buildIconButton('menu', '', {
+    class: 'icon-button panel-menu-button',
+    size: 14,
+    title: 'Panel menu',
+    'aria-haspopup': 'menu',
+    onclick: () => this.#openPanelMenu(),
+  });
+  readonly #moreButton = buildIconButton('chevrons-right', 'All panels in this group', {
+    class: 'icon-button panel-more-button',
+    'aria-haspopup': 'menu',
+    hidden: true,
+    onclick: () => this.#openTabMenu(),
+  });
+
+  constructor(dock: Dock, group: LayoutGroup) {
+    this.#dock = dock;
+    this.#group = group;
+    this.el = buildElement('section.panel-group', this.#strip, this.#body);
+  }
+
+  update(): void {
+    const { tabs, a: active } = this.#group;
+    const title = active ? this.#dock.titleOf(active) : '';
+    this.el.ariaLabel = `${title} panel group`;
+    this.#menuButton.ariaLabel = `${title} panel menu`;
+    const buttons = tabs.flatMap((id) => {
+      const tab = this.#updateTab(id);
+      return id === active ? [tab, this.#menuButton] : [tab];
+    });
+    arrangeChildren(this.#strip, [...buttons, this.#moreButton]);
+    this.#showPanel(active);
+    // Watching it anew reports its size once more, since the tabs may have changed in the same space.
+    this.#stripSize.disconnect();
+    this.#stripSize.observe(this.#strip);
+  }
+
+  focusTab(): void {
+    this.#tabs.get(this.#group.a!)?.focus({ preventScroll: true });
+  }
+
+  #updateTab(id: string): HTMLElement {
+    let tab = this.#tabs.get(id);
+    if (!tab) this.#tabs.set(id, (tab = this.#createTab(id)));
+    const selected = id === this.#group.a;
+    const title = this.#dock.titleOf(id);
+    if (tab.textContent !== title) tab.textContent = title;
+    tab.ariaSelected = String(selected);
+    tab.tabIndex = selected ? 0 : -1;
+    if (selected) tab.setAttribute('aria-controls', `body-${id}`);
+    else tab.removeAttribute('aria-controls');
+    return tab;
+  }
+
+  #createTab(id: string): HTMLElement {
+    return buildElement('button.tab.panel-tab', {
+      id: `tab-${id}`,
+      type: 'button',
+      role: 'tab',
+      onclick: () => this.#activate(id),
+      onkeydown: (event: KeyboardEvent) => this.#onKeyDown(event, id),
+      onpointerdown: (event: PointerEvent) => startTabDrag(this.#dock, id, event),
+    });
+  }
+
+  #showPanel(active: string | null): void {
+    const body = this.#body;
+    body.id = active ? `body-${active}` : '';
+    body.setAttribute('aria-labelledby', active ? `tab-${active}` : '');
+    for (const id of this.#group.tabs) {
+      const panel = id === active ? this.#dock.instance(id) : this.#dock.instances.get(id);
+      if (!panel) continue;
+      if (panel.el.parentElement !== body) body.append(panel.el);
+      panel.el.hidden = id !== active;
+    }
+  }
+
+  #activate(id: string): void {
+    if (id === this.#group.a) return;
+    this.#dock.activateTab(this.#group, id);
+    this.focusTab();
+  }
+
+  #onKeyDown(event: KeyboardEvent, id: string): void {
+    const { tabs } = this.#group;
+    const index = tabs.indexOf(id);
+    const target = {
+      ArrowRight: (index + 1) % tabs.length,
+      ArrowLeft: (index - 1 + tabs.length) % tabs.length,
+      Home: 0,
+      End: tabs.length - 1,
+    }[event.key];
+    if (target === undefined) return;
+    event.preventDefault();
+    event.stopPropagation();
+    this.#activate(tabs[target]);
+  }
+
+  #openPanelMenu(): void {
+    const { left, bottom } = this.#menuButton.getBoundingClientRect();
+    this.#dock.app.openMenu(panelMenuItems(this.#dock, this.#group), {
+      x: left,
+      y: bottom + 2,
+      anchor: this.#menuButton,
+      label: this.#menuButton.ariaLabel!,
+    });
+  }
+
+  #openTabMenu(): void {
+    const { left, bottom } = this.#moreButton.getBoundingClientRect();
+    const items = this.#group.tabs.map((id) => ({
+      type: 'cmd' as const,
+      label: this.#dock.titleOf(id),
+      checked: id === this.#group.a,
+      run: () => this.#activate(id),
+    }));
+    this.#dock.app.openMenu(items, {
+      x: left,
+      y: bottom + 2,
+      anchor: this.#moreButton,
+      label: 'Panels in this group',
+    });
+  }
+
+  /** Shows the button for all tabs exactly while they do not fit, and keeps the active one in sight. */
+  #fitTabs(): void {
+    const more = this.#moreButton;
+    const { clientWidth, scrollWidth, scrollLeft } = this.#strip;
+    more.hidden = scrollWidth - more.offsetWidth <= clientWidth + 1;
+    const tab = this.#tabs.get(this.#group.a!);
+    if (!tab) return;
+    const right = tab.offsetLeft + tab.offsetWidth + more.offsetWidth + 24;
+    const wanted = Math.min(tab.offsetLeft - 6, Math.max(scrollLeft, right - clientWidth));
+    if (wanted !== scrollLeft) this.#strip.scrollLeft = wanted;
+  }
+}
