@@ -1,0 +1,121 @@
+import { describe, expect, it } from 'vitest';
+import { makeDsp } from '../../tests/built-dsp';
+
+const dsp = makeDsp();
+const rate = 48000;
+
+/** Every kind with settings that make it work, and the settings that a live change moves to. */
+const kinds = [
+  { name: 'Amplify', kind: 1, from: [6, -6, 0], to: [-20, 3, 0] },
+  { name: 'Channel Mixer', kind: 37, from: [100, 0, 0, 0, 100, 0], to: [30, 70, 1, 100, -50, 0] },
+  { name: 'Stereo Expander', kind: 110, from: [0, 100, 0], to: [-70, 240, -6] },
+];
+
+function makeEffect(kind: number, params: readonly number[], channels = 2): number {
+  const effect = dsp.x.fx_new(kind, rate, channels);
+  params.forEach((value, index) => dsp.x.fx_set(effect, index, value));
+  dsp.x.fx_reset(effect);
+  return effect;
+}
+
+/** Feeds two channels through an effect in blocks of the sizes given, over and over. */
+function process(effect: number, channels: Float32Array[], blocks: readonly number[]): Float32Array[] {
+  const length = channels[0].length;
+  const scratch = dsp.floats(2 * 8192);
+  const results = channels.map(() => new Float32Array(length));
+  for (let start = 0, turn = 0; start < length; turn++) {
+    const frames = Math.min(blocks[turn % blocks.length], length - start);
+    channels.forEach((channel, c) => scratch.view().set(channel.subarray(start, start + frames), c * frames));
+    dsp.x.fx_process(effect, scratch.ptr, frames);
+    results.forEach((result, c) => result.set(scratch.view().subarray(c * frames, (c + 1) * frames), start));
+    start += frames;
+  }
+  scratch.free();
+  return results;
+}
+
+const length = 9000;
+const left = Float32Array.from({ length }, (_, i) => Math.sin(i * 0.05) * 0.5);
+const right = Float32Array.from({ length }, (_, i) => Math.cos(i * 0.03) * 0.3);
+
+describe.each(kinds)('$name', ({ kind, from, to }) => {
+  it('sounds the same in blocks of any size, after every reset', () => {
+    const effect = makeEffect(kind, from);
+    const first = process(effect, [left, right], [8192]);
+    dsp.x.fx_reset(effect);
+    expect(process(effect, [left, right], [1, 7, 128, 1000])).toEqual(first);
+    dsp.x.fx_free(effect);
+  });
+
+  it('moves to new settings without a click', () => {
+    const effect = makeEffect(kind, from);
+    const steady = new Float32Array(length).fill(0.5);
+    const before = process(effect, [steady, steady], [8192]);
+    to.forEach((value, index) => dsp.x.fx_set(effect, index, value));
+    const after = process(effect, [steady, steady], [100]);
+    const settled = makeEffect(kind, to);
+    const expected = process(settled, [steady, steady], [8192]);
+    after.forEach((channel, c) => {
+      let last = before[c][length - 1];
+      for (const sample of channel) {
+        expect(Math.abs(sample - last)).toBeLessThan(0.01);
+        last = sample;
+      }
+      expect(last).toBe(expected[c][length - 1]);
+    });
+    dsp.x.fx_free(effect);
+    dsp.x.fx_free(settled);
+  });
+
+  it('takes unsound samples for silence', () => {
+    const effect = makeEffect(kind, from);
+    const unsound = left.slice();
+    unsound.set([Number.NaN, Number.POSITIVE_INFINITY, Number.NEGATIVE_INFINITY, 1e-42], 1000);
+    const silent = left.slice().fill(0, 1000, 1004);
+    const result = process(effect, [unsound, right], [512]);
+    dsp.x.fx_reset(effect);
+    expect(result).toEqual(process(effect, [silent, right], [512]));
+    dsp.x.fx_free(effect);
+  });
+
+  it('leaves the memory as it was, ten thousand times', () => {
+    const scratch = dsp.floats(256);
+    const values = dsp.floats(100);
+    const round = () => {
+      const effect = makeEffect(kind, from);
+      dsp.x.fx_data(effect, 0, values.ptr, 100);
+      dsp.x.fx_process(effect, scratch.ptr, 128);
+      dsp.x.fx_free(effect);
+    };
+    round();
+    const size = dsp.memory.byteLength;
+    for (let i = 0; i < 10_000; i++) round();
+    expect(dsp.memory.byteLength).toBe(size);
+    scratch.free();
+    values.free();
+  });
+});
+
+describe('what reaches the two channels', () => {
+  it.each([
+    { name: 'Amplify', kind: 1, params: [20, -20, 0], from: [0.1, 0.5], to: [1, 0.05] },
+    { name: 'Swap Channels', kind: 37, params: [0, 100, 0, 100, 0, 0], from: [0.1, 0.5], to: [0.5, 0.1] },
+    { name: 'Mid and Side', kind: 37, params: [50, 50, 0, 50, -50, 0], from: [0.8, 0.2], to: [0.5, 0.3] },
+    { name: 'Invert Right', kind: 37, params: [100, 0, 0, 0, 100, 1], from: [0.8, 0.2], to: [0.8, -0.2] },
+    { name: 'Neutral', kind: 110, params: [0, 100, 0], from: [0.8, 0.2], to: [0.8, 0.2] },
+    { name: 'Fold to Mono', kind: 110, params: [0, 0, 0], from: [0.8, 0.2], to: [0.5, 0.5] },
+    { name: 'Double width', kind: 110, params: [0, 200, 0], from: [0.8, 0.2], to: [1.1, -0.1] },
+    { name: 'Centre to the right', kind: 110, params: [100, 100, 0], from: [0.5, 0.5], to: [0, 0.70711] },
+  ])('$name', ({ kind, params, from, to }) => {
+    const channels = from.map((level) => new Float32Array(10).fill(level));
+    const result = dsp.runEffect(kind, rate, channels, params);
+    expect(result[0][9]).toBeCloseTo(to[0], 5);
+    expect(result[1][9]).toBeCloseTo(to[1], 5);
+  });
+
+  it('has no effect for an unknown kind or an impossible set-up', () => {
+    expect(dsp.x.fx_new(9999, rate, 2)).toBe(0);
+    expect(dsp.x.fx_new(1, rate, 0)).toBe(0);
+    expect(dsp.x.fx_new(1, Number.NaN, 2)).toBe(0);
+  });
+});

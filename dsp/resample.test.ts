@@ -1,0 +1,122 @@
+import { describe, expect, it } from 'vitest';
+import { makeDsp } from '../tests/built-dsp';
+
+const dsp = makeDsp();
+
+function sine(frequency: number, rate: number, length: number): Float32Array {
+  return Float32Array.from({ length }, (_, i) => Math.sin((2 * Math.PI * frequency * i) / rate));
+}
+
+/** The level in dB of a tone in the middle of a signal, and of all else that is there. */
+function measureTone(signal: Float32Array, frequency: number, rate: number) {
+  const middle = signal.subarray(signal.length * 0.3, signal.length * 0.7);
+  const start = Math.floor(signal.length * 0.3);
+  const step = (2 * Math.PI * frequency) / rate;
+  // The best fit of a sine and a cosine, by their normal equations.
+  let [ss, sc, cc, xs, xc] = [0, 0, 0, 0, 0];
+  middle.forEach((x, i) => {
+    const [s, c] = [Math.sin(step * (start + i)), Math.cos(step * (start + i))];
+    ss += s * s;
+    sc += s * c;
+    cc += c * c;
+    xs += x * s;
+    xc += x * c;
+  });
+  const determinant = ss * cc - sc * sc;
+  const sinePart = (xs * cc - xc * sc) / determinant;
+  const cosinePart = (xc * ss - xs * sc) / determinant;
+  const rest = middle.reduce((sum, x, i) => {
+    const tone = sinePart * Math.sin(step * (start + i)) + cosinePart * Math.cos(step * (start + i));
+    return sum + (x - tone) ** 2;
+  }, 0);
+  return {
+    level: 20 * Math.log10(Math.hypot(sinePart, cosinePart)),
+    rest: 10 * Math.log10((2 * rest) / middle.length),
+    phase: Math.atan2(cosinePart, sinePart),
+  };
+}
+
+describe('sample rate conversion', () => {
+  it.each([
+    { quality: 50, pass: 0.9, floor: -100 },
+    { quality: 100, pass: 0.95, floor: -130 },
+  ])(
+    'is flat up to $pass of the band with $floor dB of images at quality $quality',
+    ({ quality, pass, floor }) => {
+      const ratios = [
+        [44100, 48000],
+        [48000, 44100],
+        [96000, 48000],
+        [44100, 192000],
+        [192000, 44100],
+        [48000, 8000],
+        [44100, 44101],
+        [44100, 40123.5],
+      ];
+      for (const [from, to] of ratios) {
+        const band = Math.min(from, to) / 2;
+        for (const part of [0.02, 0.5, pass]) {
+          const tone = measureTone(
+            dsp.resample(sine(part * band, from, from / 2), from, to, undefined, { quality }),
+            part * band,
+            to,
+          );
+          expect(Math.abs(tone.level), `${from} to ${to} at ${part}`).toBeLessThan(0.01);
+          expect(tone.rest, `${from} to ${to} at ${part}`).toBeLessThan(floor);
+          expect(Math.abs(tone.phase), `${from} to ${to} at ${part}`).toBeLessThan(1e-5);
+        }
+        if (from < 1.1 * to) continue;
+        const folded = dsp.resample(sine(1.01 * band, from, from / 2), from, to, undefined, { quality });
+        expect(Math.max(...folded.subarray(folded.length * 0.3, folded.length * 0.7))).toBeLessThan(
+          10 ** (floor / 20),
+        );
+      }
+    },
+  );
+
+  it('lets the top of the band fold back without the filter', () => {
+    const signal = sine(24_200, 96000, 48000);
+    const peak = (filter: boolean) =>
+      Math.max(...dsp.resample(signal, 96000, 48000, undefined, { filter }).subarray(8000, 16000));
+    expect(peak(true)).toBeLessThan(1e-5);
+    expect(peak(false)).toBeGreaterThan(0.1);
+  });
+
+  it('gives the same samples and the exact length in pieces of any size', () => {
+    const { x } = dsp;
+    for (const [from, to] of [
+      [44100, 48000],
+      [48000, 11025],
+      [384000, 8000],
+      [8000, 192000],
+    ]) {
+      const signal = Float32Array.from({ length: 150_001 }, (_, i) => Math.sin(i * i * 1e-5));
+      const whole = dsp.resample(signal, from, to, undefined, { quality: 100 });
+      expect(whole.length).toBe(Math.round((signal.length * to) / from));
+
+      for (const piece of [65536, 777]) {
+        const room = Math.ceil((65536 * to) / from) + 1024;
+        const input = dsp.floats(65536);
+        const output = dsp.floats(room);
+        const resampler = x.rs_new_q!(from, to, 100, 1);
+        const streamed = new Float32Array(whole.length);
+        let length = 0;
+        const collect = (count: number) => {
+          streamed.set(output.view().subarray(0, count), length);
+          length += count;
+        };
+        for (let start = 0; start < signal.length; start += piece) {
+          const part = signal.subarray(start, start + piece);
+          input.view().set(part);
+          collect(x.rs_process(resampler, input.ptr, part.length, output.ptr, room));
+        }
+        collect(x.rs_flush(resampler, output.ptr, room));
+        x.rs_free(resampler);
+        input.free();
+        output.free();
+        expect(length, `${from} to ${to}`).toBe(whole.length);
+        expect(streamed.every((sample, i) => sample === whole[i])).toBe(true);
+      }
+    }
+  });
+});
