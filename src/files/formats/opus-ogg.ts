@@ -1,0 +1,101 @@
+import type { MetadataRecord } from '../../waveform/state';
+import { ByteSink } from './byte-sink';
+import { ByteWriter, joinBytes } from './bytes';
+import {
+  buildOggPage,
+  continuedPacket,
+  firstPage,
+  lacingValues,
+  lastPage,
+  mostLacingValues,
+  noPacketEnds,
+} from './ogg-page';
+import { utf8Bytes } from './text';
+import { buildVorbisComment } from './vorbis-comment';
+
+/** Players find the end of a stream by its number, which need only differ within one file. */
+const serial = 0x51564f50;
+
+/** A page is closed once it holds more than this, so that seeking stays fine. */
+const fullPageBytes = 4096;
+
+interface OpusStream {
+  readonly channels: number;
+  /** Samples that the decoder drops before the audio begins. */
+  readonly preSkip?: number;
+  readonly inputRate?: number;
+  /** The length of the audio at 48 kHz. */
+  readonly frames: number;
+  readonly meta?: MetadataRecord;
+}
+
+/** Lays Opus packets out as an Ogg file, a page at a time. */
+export class OggOpusFile {
+  readonly #sink = new ByteSink();
+  readonly #endGranule: number;
+  #sequence = 0;
+  #samples = 0;
+  #lacing: number[] = [];
+  #packets: Uint8Array[] = [];
+
+  constructor({ channels, preSkip = 312, inputRate = 48000, frames, meta = {} }: OpusStream) {
+    this.#endGranule = preSkip + frames;
+    const head = buildOpusHead(channels, preSkip, inputRate);
+    this.#addPage(firstPage, 0, lacingValues(head.length), [head]);
+    this.#addTags(joinBytes([utf8Bytes('OpusTags'), buildVorbisComment(meta)]));
+  }
+
+  /** Takes the packet over. `samples` is what it decodes to. */
+  add(packet: Uint8Array, samples: number): void {
+    const lacing = lacingValues(packet.length);
+    const pageBytes = this.#packets.reduce((sum, { length }) => sum + length, 0);
+    if (this.#lacing.length + lacing.length > mostLacingValues || pageBytes > fullPageBytes) {
+      this.#closePage(0, Math.min(this.#samples, this.#endGranule));
+    }
+    this.#lacing.push(...lacing);
+    this.#packets.push(packet);
+    this.#samples += samples;
+  }
+
+  finish(): BlobPart[] {
+    this.#closePage(lastPage, this.#endGranule);
+    return this.#sink.take();
+  }
+
+  #addTags(packet: Uint8Array): void {
+    const lacing = lacingValues(packet.length);
+    for (let first = 0; first < lacing.length; first += mostLacingValues) {
+      const last = first + mostLacingValues >= lacing.length;
+      const body = packet.subarray(first * 255, (first + mostLacingValues) * 255);
+      this.#addPage(
+        first > 0 ? continuedPacket : 0,
+        last ? 0 : noPacketEnds,
+        lacing.slice(first, first + mostLacingValues),
+        [body],
+      );
+    }
+  }
+
+  #closePage(flags: number, granule: number): void {
+    this.#addPage(flags, granule, this.#lacing, this.#packets);
+    this.#lacing = [];
+    this.#packets = [];
+  }
+
+  #addPage(flags: number, granule: number, lacing: readonly number[], body: readonly Uint8Array[]): void {
+    this.#sink.push(buildOggPage({ flags, granule, serial, sequence: this.#sequence++, lacing, body }));
+  }
+}
+
+function buildOpusHead(channels: number, preSkip: number, inputRate: number): Uint8Array<ArrayBuffer> {
+  const outputGain = 0;
+  const mappingFamily = 0;
+  return new ByteWriter('little-endian')
+    .name('OpusHead')
+    .bytes([1, channels])
+    .u16(preSkip)
+    .u32(inputRate)
+    .u16(outputGain)
+    .u8(mappingFamily)
+    .finish();
+}

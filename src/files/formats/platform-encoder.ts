@@ -1,0 +1,192 @@
+import type { AudioWriter, WriterOptions } from './audio-writer';
+import { viewOf } from './bytes';
+import { aacPacketFrames, Mp4AudioFile } from './mp4-writer';
+import { OggOpusFile } from './opus-ogg';
+import { latin1Text } from './text';
+
+/** The formats whose sound the browser encodes, in a file that is laid out here. */
+export type PlatformFormat = 'opus' | 'm4a';
+
+/** Blocks that may wait in the encoder, so that it never holds more than a few seconds of audio. */
+const mostQueuedBlocks = 8;
+
+/** Silence fed behind the audio, longer than any encoder runs late. */
+const flushFrames = 4096;
+
+const defaultBitrates = { opus: 128, m4a: 192 };
+
+export function platformEncoderConfig(
+  format: PlatformFormat,
+  sampleRate: number,
+  channels: number,
+  bitrate: number,
+): AudioEncoderConfig {
+  const shared = { numberOfChannels: channels, bitrate };
+  return format === 'opus'
+    ? { ...shared, codec: 'opus', sampleRate: 48000, opus: { frameDuration: 20000, complexity: 10 } }
+    : { ...shared, codec: 'mp4a.40.2', sampleRate, aac: { format: 'aac' } };
+}
+
+/** Whether this browser encodes the format. `bitrate` is in bits a second. */
+export async function canEncodeWithPlatformEncoder(
+  format: PlatformFormat,
+  sampleRate = 48000,
+  channels = 2,
+  bitrate = 128000,
+): Promise<boolean> {
+  if (typeof AudioEncoder === 'undefined') return false;
+  const config = platformEncoderConfig(format, sampleRate, channels, bitrate);
+  return AudioEncoder.isConfigSupported(config).then(
+    ({ supported }) => supported === true,
+    () => false,
+  );
+}
+
+/** A file that encoded packets go into. */
+interface PacketFile {
+  add(packet: Uint8Array, samples: number): void;
+  finish(): BlobPart[];
+}
+
+/** Hands the audio to the browser's encoder, and the packets that come back to a file. */
+abstract class PlatformEncoderWriter implements AudioWriter {
+  protected readonly options: WriterOptions;
+  protected readonly channels: number;
+  protected readonly bitrate: number;
+  protected abstract readonly codecName: string;
+  protected abstract readonly type: string;
+  /** Samples that decoding adds before the audio. */
+  protected abstract priming: number;
+  readonly #format: PlatformFormat;
+  #encoder: AudioEncoder | null = null;
+  #failure: unknown = null;
+  #file: PacketFile | null = null;
+  #framesIn = 0;
+  #samplesOut = 0;
+
+  constructor(format: PlatformFormat, options: WriterOptions) {
+    this.#format = format;
+    this.options = options;
+    this.channels = Math.min(2, options.channels);
+    this.bitrate = Math.round((options.settings?.bitrate ?? defaultBitrates[format]) * 1000);
+  }
+
+  /** Begins the file, with what the encoder tells a decoder about the stream, if anything. */
+  protected abstract begin(description: Uint8Array | undefined): PacketFile;
+
+  protected abstract samplesOf(packet: EncodedAudioChunk): number;
+
+  async init(): Promise<void> {
+    if (typeof AudioEncoder === 'undefined') {
+      throw new Error('This browser cannot encode this format (WebCodecs is not available).');
+    }
+    const { sampleRate } = this.options;
+    if (!(await canEncodeWithPlatformEncoder(this.#format, sampleRate, this.channels, this.bitrate))) {
+      throw new Error(`This browser cannot encode ${this.codecName} audio with these settings.`);
+    }
+    this.#encoder = new AudioEncoder({
+      output: (packet, metadata) => this.#take(packet, metadata),
+      error: (error) => (this.#failure ??= error),
+    });
+    this.#encoder.configure(platformEncoderConfig(this.#format, sampleRate, this.channels, this.bitrate));
+  }
+
+  async write(channels: readonly Float32Array[], frames: number): Promise<void> {
+    if (this.#failure) throw this.#failure;
+    const { sampleRate } = this.options;
+    const data = new Float32Array(frames * this.channels);
+    for (let channel = 0; channel < this.channels; channel++) {
+      data.set(channels[channel].subarray(0, frames), channel * frames);
+    }
+    const block = new AudioData({
+      format: 'f32-planar',
+      sampleRate,
+      numberOfChannels: this.channels,
+      numberOfFrames: frames,
+      timestamp: Math.round((this.#framesIn / sampleRate) * 1e6),
+      data,
+    });
+    this.#framesIn += frames;
+    this.#encoder!.encode(block);
+    block.close();
+    while (this.#encoder!.encodeQueueSize > mostQueuedBlocks) {
+      await new Promise((resolve) => setTimeout(resolve, 2));
+    }
+  }
+
+  async finish(): Promise<Blob> {
+    if (this.#framesIn > 0) {
+      // The encoder runs late by its priming: without this, the end of the audio would stay inside it.
+      await this.write(Array(this.channels).fill(new Float32Array(flushFrames)), flushFrames);
+      await this.#encoder!.flush().catch((error) => (this.#failure ??= error));
+    }
+    if (this.#failure) throw this.#failure;
+    this.abort();
+    this.#file ??= this.begin(undefined);
+    return new Blob(this.#file.finish(), { type: this.type });
+  }
+
+  abort(): void {
+    if (this.#encoder?.state !== 'closed') this.#encoder?.close();
+  }
+
+  #take(packet: EncodedAudioChunk, metadata: EncodedAudioChunkMetadata | undefined): void {
+    const description = metadata?.decoderConfig?.description;
+    this.#file ??= this.begin(description && bytesOf(description));
+    if (this.#samplesOut >= this.priming + this.options.frames) return;
+    const bytes = new Uint8Array(packet.byteLength);
+    packet.copyTo(bytes);
+    const samples = this.samplesOf(packet);
+    this.#file.add(bytes, samples);
+    this.#samplesOut += samples;
+  }
+}
+
+function bytesOf(source: AllowSharedBufferSource): Uint8Array {
+  const view = ArrayBuffer.isView(source) ? source : new Uint8Array(source);
+  return new Uint8Array(view.buffer, view.byteOffset, view.byteLength).slice();
+}
+
+/** Writes Ogg Opus files, always at 48 kHz. */
+export class OpusWriter extends PlatformEncoderWriter {
+  protected readonly codecName = 'Opus';
+  protected readonly type = 'audio/ogg';
+  protected priming = 312;
+
+  constructor(options: WriterOptions) {
+    super('opus', options);
+  }
+
+  protected begin(head: Uint8Array | undefined): PacketFile {
+    if (head && head.length >= 12 && latin1Text(head.subarray(0, 8)) === 'OpusHead') {
+      this.priming = viewOf(head).getUint16(10, true);
+    }
+    const { frames, meta, sampleRate, sourceRate: inputRate = sampleRate } = this.options;
+    return new OggOpusFile({ channels: this.channels, preSkip: this.priming, inputRate, frames, meta });
+  }
+
+  protected samplesOf(packet: EncodedAudioChunk): number {
+    return Math.round(((packet.duration ?? 20000) * 48000) / 1e6);
+  }
+}
+
+/** Writes M4A files with AAC sound. */
+export class M4aWriter extends PlatformEncoderWriter {
+  protected readonly codecName = 'AAC';
+  protected readonly type = 'audio/mp4';
+  protected priming = 2112;
+
+  constructor(options: WriterOptions) {
+    super('m4a', options);
+  }
+
+  protected begin(config: Uint8Array | undefined): PacketFile {
+    const { channels, bitrate, priming } = this;
+    const { sampleRate, frames, meta } = this.options;
+    return new Mp4AudioFile({ sampleRate, channels, config, frames, priming, bitrate, meta });
+  }
+
+  protected samplesOf(): number {
+    return aacPacketFrames;
+  }
+}
