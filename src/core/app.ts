@@ -9,7 +9,7 @@ import { builtInWorkspaces, fixedLayouts, migrateLayouts, readLayouts } from './
 import type { AppDocument, DocumentKind } from './document';
 import { Emitter } from './emitter';
 import { Prefs } from './prefs';
-import { applyTheme } from './prefs/theme';
+import { installTheme } from './prefs/theme';
 import type { AppEvents, AppServices } from './services';
 import { Transport } from './transport';
 import { askSaveChanges } from './ui/dialog';
@@ -67,10 +67,9 @@ export class App extends Emitter<AppEvents> {
         error: true,
       });
     });
-    applyTheme(prefs);
+    installTheme(prefs);
     migrateLayouts(prefs);
     prefs.on('change', (key) => {
-      if (key === 'theme') applyTheme(prefs);
       if (key === 'historyLimit') this.documents.forEach((document) => this.#limitHistory(document));
       this.emit('prefs', key);
     });
