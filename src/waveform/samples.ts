@@ -96,7 +96,9 @@ export class SampleChannel {
 
   /** This channel with `insert` in place of the frames from `start` up to `end`. */
   splice(start: number, end: number, insert = SampleChannel.empty()): SampleChannel {
-    return this.slice(0, start).concat(insert, this.slice(end));
+    const before = this.#piecesBetween(0, clampFrame(start, 0, this.length));
+    const after = this.#piecesBetween(clampFrame(end, 0, this.length), this.length);
+    return new SampleChannel([...before, ...insert.pieces, ...after]);
   }
 
   /** Copies `count` samples from `frame` on into `target`; zeros where the channel has none. */
