@@ -12,6 +12,7 @@ export {
 } from './effects/host';
 export { mem_alloc, mem_free } from './kit/memory';
 export { spec_mask_blend } from './mask';
+export { peaks_scan } from './peaks';
 export {
   rs_click_detect,
   rs_declick,

@@ -19,6 +19,18 @@ export interface DspExports {
   fx_readout(effect: number, out: number, most: number): number;
   fx_free(effect: number): void;
 
+  /** Writes the lowest and the highest sample of each column as a pair. */
+  peaks_scan(
+    samples: number,
+    frame: number,
+    frames: number,
+    start: number,
+    framesPerColumn: number,
+    first: number,
+    columns: number,
+    out: number,
+  ): void;
+
   spec_new(size: number, window: number): number;
   spec_frame(analyzer: number, samples: number, size: number, out: number): void;
   spec_columns(

@@ -63,6 +63,20 @@ export class CrispCanvas {
     this.fill(color, left, top, right, top + this.#hairline);
   }
 
+  /** An upright line of short dashes over the whole height. */
+  dashed(color: string, x: number): void {
+    const { context } = this;
+    const middle = this.#snap(x) + this.#hairline / 2;
+    context.strokeStyle = color;
+    context.lineWidth = this.#hairline;
+    context.setLineDash([3, 3]);
+    context.beginPath();
+    context.moveTo(middle, 0);
+    context.lineTo(middle, this.height);
+    context.stroke();
+    context.setLineDash([]);
+  }
+
   get #hairline(): number {
     return Math.max(1, Math.round(this.dpr)) / this.dpr;
   }
@@ -70,4 +84,14 @@ export class CrispCanvas {
   #snap(position: number): number {
     return Math.round(position * this.dpr) / this.dpr;
   }
+}
+
+/** Moves an upright mark over a surface without drawing anything, and hides it outside. */
+export function placeMark(
+  mark: HTMLElement,
+  x: number,
+  { width, dpr }: { width: number; dpr: number },
+): void {
+  mark.hidden = x < -1 || x > width + 1;
+  if (!mark.hidden) mark.style.transform = `translateX(${Math.round(x * dpr) / dpr}px)`;
 }

@@ -23,6 +23,7 @@ export class WaveCanvasRenderer implements WaveRenderer {
   }
 
   draw(strip: WaveStrip, budget?: PeakBudget): void {
+    this.#context.globalAlpha = strip.opacity ?? 1;
     this.#context.fillStyle = strip.color;
     this.#context.strokeStyle = strip.color;
     if (strip.framesPerPixel > 1) this.#drawColumns(strip, budget);

@@ -200,9 +200,10 @@ export class WaveGlRenderer implements WaveRenderer {
     gl.blendEquation(gl.FUNC_ADD);
   }
 
-  #use({ program, uniforms }: GlProgram, { top, bottom, amp, color }: WaveStrip): void {
+  #use({ program, uniforms }: GlProgram, { top, bottom, amp, color, opacity = 1 }: WaveStrip): void {
     const gl = this.#gl;
-    const [red, green, blue, alpha] = parseCssColor(color);
+    const [red, green, blue, ownAlpha] = parseCssColor(color);
+    const alpha = ownAlpha * opacity;
     gl.useProgram(program);
     gl.uniform2f(uniforms.uSurface, this.#canvas.width, this.#canvas.height);
     gl.uniform3f(uniforms.uStrip, (top + bottom) / 2, (bottom - top) / 2, amp);

@@ -12,6 +12,8 @@ export interface WaveStrip {
   /** Vertical zoom: a sample of 1 / amp reaches the strip's edge. */
   amp: number;
   color: string;
+  /** 0 to 1, for waveforms that lie over one another. */
+  opacity?: number;
 }
 
 /**

@@ -1,0 +1,74 @@
+import { readCssVar } from '../../core/ui/colors';
+import { dbToGain } from '../../core/ui/decibels';
+import { canvasLabelFont } from '../../core/ui/element';
+import type { CrispCanvas } from './crisp-canvas';
+import type { Lane } from './lanes';
+
+/** A level and where it stands above and, where there is room, below the lane's centre. */
+export interface LevelMark {
+  readonly db: number;
+  readonly y: number;
+  readonly mirrored?: number;
+}
+
+const markedLevels = [0, -1, -3, -6, -9, -12, -18, -24, -30, -36, -42, -48, -54, -60, -72, -84, -96];
+const markSpacing = 13;
+const tickSpacing = 4;
+
+/** The levels that a lane has room to name, loudest first. `amp` is the vertical zoom. */
+export function levelMarks(lane: Lane, amp: number): LevelMark[] {
+  const centre = (lane.top + lane.bottom) / 2;
+  const marks: LevelMark[] = [];
+  let last = Number.NEGATIVE_INFINITY;
+  for (const db of markedLevels) {
+    const y = levelHeight(db, lane, amp);
+    if (y === null || y < last + markSpacing || centre - y <= 12 || y - lane.top <= 15) continue;
+    const mirrored = 2 * centre - y;
+    marks.push(mirrored < lane.bottom - 6 ? { db, y, mirrored } : { db, y });
+    last = y;
+  }
+  return marks;
+}
+
+/** Every decibel, as far down as they can be told apart, above and below the centre. */
+export function levelTicks(lane: Lane, amp: number): number[] {
+  const centre = (lane.top + lane.bottom) / 2;
+  const ticks: number[] = [];
+  let last = Number.NEGATIVE_INFINITY;
+  for (let db = 0; db >= -96; db--) {
+    const y = levelHeight(db, lane, amp);
+    if (y === null) continue;
+    if (centre - y <= 10) break;
+    if (y < last + tickSpacing) continue;
+    ticks.push(y, 2 * centre - y);
+    last = y;
+  }
+  return ticks;
+}
+
+export function drawAmplitudeRuler(canvas: CrispCanvas, lanes: readonly Lane[], amp: number): void {
+  const { context } = canvas;
+  canvas.clear();
+  context.font = canvasLabelFont;
+  context.textBaseline = 'middle';
+  for (const lane of lanes) {
+    const tickColor = readCssVar('--text-faint');
+    for (const y of levelTicks(lane, amp)) canvas.level(tickColor, y, 0, 2);
+    context.fillStyle = readCssVar('--text-dim');
+    context.fillText('dB', 6, lane.top + 6);
+    context.fillText('-∞', 6, (lane.top + lane.bottom) / 2);
+    for (const { db, y, mirrored } of levelMarks(lane, amp)) {
+      for (const place of mirrored === undefined ? [y] : [y, mirrored]) {
+        canvas.level(tickColor, place, 0, 4);
+        context.fillStyle = readCssVar('--text-dim');
+        context.fillText(String(db), 6, place);
+      }
+    }
+  }
+}
+
+/** Null where the level lies outside the lane. */
+function levelHeight(db: number, { top, bottom }: Lane, amp: number): number | null {
+  const share = dbToGain(db) * amp;
+  return share > 1.0001 ? null : (top + bottom) / 2 - (share * (bottom - top)) / 2;
+}

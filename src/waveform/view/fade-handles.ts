@@ -1,0 +1,117 @@
+import { readCssVar } from '../../core/ui/colors';
+import { buildElement } from '../../core/ui/element';
+import { cosineCurve, fadeCurve } from '../../engine/mix/fade';
+import { defaultFadeCurveValue } from '../edit-prefs';
+import { fadeRange } from '../edits';
+import type { CrispCanvas } from './crisp-canvas';
+import { type Drag, onDrag } from './drag';
+import type { WaveformView } from './waveform-view';
+
+type Direction = 'in' | 'out';
+
+/** A fade that is being drawn out, not yet applied. */
+interface FadeDraft {
+  direction: Direction;
+  frames: number;
+  curve: number;
+}
+
+const handleSize = 12;
+const curvePoints = 64;
+
+/** The handles at the file's two ends that draw out a fade. Up and down bend its curve. */
+export class FadeHandles {
+  readonly #handles: Record<Direction, HTMLElement>;
+  readonly #view: WaveformView;
+  #draft: FadeDraft | null = null;
+
+  constructor(view: WaveformView) {
+    this.#view = view;
+    this.#handles = { in: this.#createHandle('in'), out: this.#createHandle('out') };
+  }
+
+  get elements(): HTMLElement[] {
+    return Object.values(this.#handles);
+  }
+
+  /** Puts the handles at the file's ends as far as those are in view, and at the end of a fade's draft. */
+  place(): void {
+    const { app, doc, width, fpp } = this.#view;
+    const drawn = (direction: Direction) =>
+      this.#draft?.direction === direction ? this.#draft.frames / fpp : 0;
+    const start = this.#view.xOf(0);
+    const end = this.#view.xOf(doc.length);
+    const shown = app.prefs.get('clipFadeHandles') && doc.length > 0;
+    this.#handles.in.hidden = !(shown && start >= -2 && start < width - 20);
+    this.#handles.out.hidden = !(shown && end <= width + 2 && end > 20);
+    this.#handles.in.style.left = `${Math.max(0, start) + 4 + drawn('in')}px`;
+    this.#handles.out.style.left = `${Math.min(width, end) - 4 - handleSize - drawn('out')}px`;
+  }
+
+  /** Shows the draft's curve over every lane. */
+  draw({ context }: CrispCanvas): void {
+    if (!this.#draft) return;
+    const { direction, frames, curve } = this.#draft;
+    const start = direction === 'in' ? 0 : this.#view.doc.length - frames;
+    context.strokeStyle = readCssVar('--envelope-vol');
+    context.lineWidth = 1.5;
+    for (const { top, bottom } of this.#view.lanes()) {
+      context.beginPath();
+      for (let point = 0; point <= curvePoints; point++) {
+        const passed = point / curvePoints;
+        const gain = fadeCurve(direction === 'in' ? passed : 1 - passed, curve);
+        context.lineTo(this.#view.xOf(start + passed * frames), bottom - gain * (bottom - top));
+      }
+      context.stroke();
+    }
+  }
+
+  #createHandle(direction: Direction): HTMLElement {
+    const title =
+      direction === 'in'
+        ? 'Fade In: drag right to set the length, up or down to bend the curve'
+        : 'Fade Out: drag left to set the length, up or down to bend the curve';
+    const handle = buildElement('div.fade-handle', { title, dataset: { direction } });
+    onDrag(handle, (event) => this.#drawFade(direction, event));
+    return handle;
+  }
+
+  #drawFade(direction: Direction, press: PointerEvent): Drag | undefined {
+    press.stopPropagation();
+    if (press.button !== 0) return;
+    const { doc } = this.#view;
+    const usualCurve = defaultFadeCurveValue(this.#view.app);
+    this.#show({ direction, frames: 0, curve: usualCurve });
+    return {
+      move: ({ clientX, clientY }) => {
+        const across = direction === 'in' ? clientX - press.clientX : press.clientX - clientX;
+        const frames = Math.min(doc.length, Math.max(0, Math.round(across * this.#view.fpp)));
+        this.#show({ direction, frames, curve: bendCurve(usualCurve, press.clientY - clientY) });
+      },
+      end: () => {
+        const draft = this.#draft;
+        this.#show(null);
+        if (draft && draft.frames >= 2) this.#apply(draft);
+      },
+      cancel: () => this.#show(null),
+    };
+  }
+
+  #show(draft: FadeDraft | null): void {
+    this.#draft = draft;
+    this.#view.invalidate('overlay');
+  }
+
+  #apply({ direction, frames, curve }: FadeDraft): void {
+    const { doc } = this.#view;
+    const [start, end] = direction === 'in' ? [0, frames] : [doc.length - frames, doc.length];
+    const label = direction === 'in' ? 'Fade In' : 'Fade Out';
+    doc.apply(label, fadeRange(doc.state, start, end, direction, curve, doc.channelMask));
+  }
+}
+
+/** The curve after the pointer went up by some pixels. The first few bend nothing. */
+function bendCurve(usual: number, up: number): number {
+  if (Math.abs(up) < 4) return usual;
+  return Math.min(1, Math.max(-1, (usual === cosineCurve ? 0 : usual) + up / 100));
+}

@@ -1,0 +1,196 @@
+import { setPressed } from '../../core/shell/command-buttons';
+import { dbToGain, formatDb } from '../../core/ui/decibels';
+import { buildElement } from '../../core/ui/element';
+import { createIcon } from '../../core/ui/icons';
+import { editSmoothFrames } from '../edit-prefs';
+import { crossfadeEditBoundaries, gainRange } from '../edits';
+import { type Drag, onDrag } from './drag';
+import './level-hud.css';
+import './view-icons';
+import type { WaveformView } from './waveform-view';
+
+const quietest = -60;
+const loudest = 30;
+const pixelsPerDb = 4;
+/** The Amplify effect in the DSP module. */
+const amplifyKind = 1;
+
+interface Place {
+  x: number;
+  y: number;
+}
+
+interface Size {
+  width: number;
+  height: number;
+}
+
+/**
+ * The small bar over the lanes whose knob changes the level of the selection, or of the whole file. The change
+ * is heard while the knob turns and applied when it is let go.
+ */
+export class LevelHud {
+  readonly #knob = buildElement(
+    'div.hud-knob',
+    {
+      role: 'slider',
+      tabindex: 0,
+      title: 'Adjust Amplitude: drag the knob, release to apply',
+      'aria-label': 'Adjust amplitude',
+      'aria-valuemin': quietest,
+      'aria-valuemax': loudest,
+    },
+    createIcon('hud-knob', 18),
+  );
+  readonly #value = buildElement('span.hud-value', '+0');
+  readonly #grip = buildElement(
+    'div.hud-grip',
+    { title: 'Drag to move the HUD. Double-click to put it back.' },
+    createIcon('grip-vertical', 14),
+  );
+  readonly #pin = buildElement(
+    'button.icon-button.hud-pin',
+    {
+      type: 'button',
+      title: 'Keep the HUD visible when the pointer leaves the editor',
+      'aria-label': 'Pin HUD',
+      onclick: () => this.#view.app.prefs.toggle('hudPinned'),
+    },
+    createIcon('pin', 14),
+  );
+  readonly el = buildElement(
+    'div.level-hud',
+    {
+      onpointerdown: (event: Event) => event.stopPropagation(),
+      oncontextmenu: (event: Event) => {
+        event.preventDefault();
+        event.stopPropagation();
+      },
+    },
+    this.#grip,
+    createIcon('hud-level', 16),
+    this.#knob,
+    this.#value,
+    buildElement('span.unit', 'dB'),
+    buildElement('span.separator'),
+    this.#pin,
+  );
+  readonly #view: WaveformView;
+  #gain = 0;
+  /** Where the user put it, if anywhere. */
+  #place: Place | null = null;
+
+  constructor(view: WaveformView) {
+    this.#view = view;
+    onDrag(this.#knob, (event) => this.#turn(event));
+    onDrag(this.#grip, (event) => this.#move(event));
+    this.#grip.addEventListener('dblclick', () => this.#moveTo(null));
+    this.#knob.addEventListener('keydown', (event) => this.#onKeyDown(event));
+    this.updatePin();
+  }
+
+  /** Shows or hides it, as settings and the selection ask for. */
+  update(): void {
+    const { app, doc } = this.#view;
+    const wanted = app.prefs.get('hud') && (!app.prefs.get('hudSelectionOnly') || doc.hasSelection);
+    this.el.hidden = !wanted || doc.length === 0;
+  }
+
+  updatePin(): void {
+    const pinned = Boolean(this.#view.app.prefs.get('hudPinned'));
+    setPressed(this.#pin, pinned);
+    this.el.classList.toggle('pinned', pinned);
+  }
+
+  /** Keeps it inside the lanes when their size has changed. */
+  keepInside(): void {
+    if (this.#place) this.#moveTo(this.#place);
+  }
+
+  #setGain(db: number): void {
+    const { app } = this.#view;
+    const gain = Math.min(loudest, Math.max(quietest, Math.round(db * 10) / 10));
+    if (gain === this.#gain) return;
+    this.#gain = gain;
+    this.#value.textContent = formatDb(gain).replace(' dB', '');
+    this.#knob.ariaValueNow = String(gain);
+    this.#knob.ariaValueText = formatDb(gain);
+    this.#knob.style.setProperty('--turn', String(gain / loudest));
+    app.previewFx =
+      gain === 0 ? null : [{ key: 'hud', kind: amplifyKind, params: [gain, gain, 1], enabled: true, mix: 1 }];
+    app.syncGraph();
+  }
+
+  #apply(): void {
+    const db = this.#gain;
+    this.#setGain(0);
+    if (db === 0) return;
+    const { app, doc } = this.#view;
+    const [start, end] = doc.editRange();
+    const mask = doc.channelMask;
+    const louder = gainRange(doc.state, start, end, dbToGain(db), mask);
+    const smooth = editSmoothFrames(app, doc.sampleRate);
+    doc.apply('Amplify', crossfadeEditBoundaries(doc.state, louder, start, end, smooth, mask));
+  }
+
+  #turn(press: PointerEvent): Drag {
+    return {
+      move: ({ clientX, clientY }) => {
+        this.#setGain((clientX - press.clientX + press.clientY - clientY) / pixelsPerDb);
+      },
+      end: () => this.#apply(),
+      cancel: () => this.#setGain(0),
+    };
+  }
+
+  #onKeyDown(event: KeyboardEvent): void {
+    const step = event.shiftKey ? 3 : 0.5;
+    switch (event.key) {
+      case 'ArrowUp':
+      case 'ArrowRight':
+        this.#setGain(this.#gain + step);
+        break;
+      case 'ArrowDown':
+      case 'ArrowLeft':
+        this.#setGain(this.#gain - step);
+        break;
+      case 'Enter':
+        this.#apply();
+        break;
+      case 'Escape':
+        this.#setGain(0);
+        break;
+      default:
+        return;
+    }
+    event.preventDefault();
+    event.stopPropagation();
+  }
+
+  #move(press: PointerEvent): Drag | undefined {
+    if (press.button !== 0) return;
+    const lanes = this.#view.surface.getBoundingClientRect();
+    const hud = this.el.getBoundingClientRect();
+    const gripX = press.clientX - hud.left + lanes.left;
+    const gripY = press.clientY - hud.top + lanes.top;
+    return { move: ({ clientX, clientY }) => this.#moveTo({ x: clientX - gripX, y: clientY - gripY }) };
+  }
+
+  #moveTo(place: Place | null): void {
+    this.#place = place && clampHudPosition(place, sizeOf(this.el), sizeOf(this.#view.surface));
+    this.el.classList.toggle('moved', this.#place !== null);
+    this.el.style.left = this.#place ? `${this.#place.x}px` : '';
+    this.el.style.top = this.#place ? `${this.#place.y}px` : '';
+  }
+}
+
+/** The nearest place where the whole HUD lies on the surface. */
+export function clampHudPosition({ x, y }: Place, hud: Size, surface: Size): Place {
+  const clamp = (position: number, room: number) =>
+    Math.round(Math.min(Math.max(0, room), Math.max(0, position)));
+  return { x: clamp(x, surface.width - hud.width), y: clamp(y, surface.height - hud.height) };
+}
+
+function sizeOf({ offsetWidth, offsetHeight }: HTMLElement): Size {
+  return { width: offsetWidth, height: offsetHeight };
+}

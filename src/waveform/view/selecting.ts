@@ -1,0 +1,97 @@
+import type { DocumentSelection } from '../../core/document';
+import type { Drag } from './drag';
+import { channelsAt } from './lanes';
+import type { WaveformView } from './waveform-view';
+
+export const grabPixels = 6;
+const mouseThreshold = 3;
+const touchThreshold = 8;
+/** How much of the view passes at each move of a pointer that is outside the lanes. */
+const scrollShare = 0.02;
+
+/**
+ * The end of the selection that stays where it is while a press at `frame` moves the other one, or the
+ * cursor when Shift starts a selection from there. Undefined for a press that starts anew.
+ */
+export function heldEdge(
+  frame: number,
+  reach: number,
+  shift: boolean,
+  { start, end }: DocumentSelection,
+  cursor: number,
+): number | undefined {
+  const toStart = Math.abs(frame - start);
+  const toEnd = Math.abs(frame - end);
+  if (start === end) return shift ? cursor : undefined;
+  if (toStart < reach) return end;
+  if (toEnd < reach) return start;
+  if (shift) return toStart < toEnd ? end : start;
+  return undefined;
+}
+
+/** A drag that selects. Let go before it has moved, it puts the playhead where it was pressed. */
+export class SelectingDrag implements Drag {
+  /** False while it may still become a click. */
+  started: boolean;
+  readonly #view: WaveformView;
+  readonly #anchor: number;
+  readonly #x: number;
+  readonly #threshold: number;
+  readonly #before: { selection: DocumentSelection; cursor: number };
+  /** What to select in; undefined leaves the channels as they are. */
+  readonly #channels: boolean[] | undefined;
+
+  constructor(view: WaveformView, press: PointerEvent) {
+    const { doc, fpp } = view;
+    const { x, y } = view.pointIn(press);
+    const frame = view.frameAt(x);
+    const held = heldEdge(frame, grabPixels * fpp, press.shiftKey, doc.selection, doc.cursor);
+    this.#view = view;
+    this.#x = x;
+    this.#anchor = held ?? view.snap(frame);
+    this.#threshold = press.pointerType === 'touch' ? touchThreshold : mouseThreshold;
+    this.#before = { selection: doc.selection, cursor: doc.cursor };
+    this.#channels =
+      held === undefined ? channelsAt(y, view.lanes(), view.waveHeight) : doc.selection.channels;
+    this.started = held !== undefined;
+    if (this.started) this.#selectTo(x);
+  }
+
+  move(event: PointerEvent): void {
+    const { x } = this.#view.pointIn(event);
+    if (!this.started && Math.abs(x - this.#x) < this.#threshold) return;
+    this.started = true;
+    this.#selectTo(x);
+    this.#scrollBeyond(x);
+  }
+
+  end(): void {
+    if (this.started) return;
+    const { doc } = this.#view;
+    const frame = this.#view.snap(this.#view.frameAt(this.#x));
+    doc.setSelection(frame, frame, { channels: doc.selection.channels.map(() => true) });
+    this.#view.seek(frame);
+  }
+
+  cancel(): void {
+    if (!this.started) return;
+    const { selection, cursor } = this.#before;
+    this.#view.doc.setCursor(cursor, { silent: true });
+    this.#view.doc.setSelection(selection.start, selection.end, { channels: selection.channels });
+  }
+
+  #selectTo(x: number): void {
+    const { app, doc } = this.#view;
+    const frame = this.#view.snap(Math.min(doc.length, Math.max(0, this.#view.frameAt(x))));
+    if (!app.engine.playing) doc.setCursor(Math.min(this.#anchor, frame), { silent: true });
+    doc.setSelection(this.#anchor, frame, { channels: this.#channels });
+  }
+
+  #scrollBeyond(x: number): void {
+    const { doc, width } = this.#view;
+    if (x >= 0 && x <= width) return;
+    const { start, end } = doc.view;
+    const step = (end - start) * (x < 0 ? -scrollShare : scrollShare);
+    doc.setView(start + step, end + step);
+  }
+}

@@ -1,0 +1,38 @@
+import { type Color, parseCssColor, readCssVar } from '../../core/ui/colors';
+import { buildElement } from '../../core/ui/element';
+import type { Lane } from './lanes';
+
+/**
+ * Gives the selected part of the waveform its own colour by lighting it. Moving the light over the finished
+ * picture costs nothing, where drawing the waveform in two colours would have to start again at every step.
+ */
+export class SelectionLight {
+  readonly el = buildElement('div.selection-light');
+
+  /** Lights the lanes from `left` to `right`. Without any, the light is out. */
+  shine(left: number, right: number, lanes: readonly Lane[]): void {
+    this.el.hidden = !(right > left) || lanes.length === 0;
+    if (this.el.hidden) return;
+    const { color, mode } = lightBetween(
+      parseCssColor(readCssVar('--wave')),
+      parseCssColor(readCssVar('--wave-sel')),
+    );
+    const { style } = this.el;
+    style.left = `${left}px`;
+    style.width = `${right - left}px`;
+    style.mixBlendMode = mode;
+    style.background = lanes
+      .map(({ top, bottom }) => `linear-gradient(${color} 0 0) 0 ${top}px / 100% ${bottom - top}px no-repeat`)
+      .join();
+  }
+}
+
+/** The light that turns one colour into another: a bright one for the dark theme, a shade for the light one. */
+export function lightBetween([...from]: Color, [...to]: Color) {
+  const brighter = to[0] + to[1] + to[2] >= from[0] + from[1] + from[2];
+  const channels = [0, 1, 2].map((i) => {
+    const share = brighter ? 1 - from[i] / Math.max(to[i], 1e-3) : (1 - from[i]) / Math.max(1 - to[i], 1e-3);
+    return Math.round(Math.min(1, Math.max(0, share)) * 255);
+  });
+  return { color: `rgb(${channels.join(' ')})`, mode: brighter ? 'color-dodge' : 'color-burn' };
+}

@@ -1,0 +1,110 @@
+import { readCssVar } from '../../core/ui/colors';
+import { buildElement } from '../../core/ui/element';
+import { levelMarks } from './amplitude-ruler';
+import { CrispCanvas } from './crisp-canvas';
+import type { Lane } from './lanes';
+import type { PeakBudget } from './peaks';
+import { multiplesBetween, pickRulerTicks, timeScaleOf } from './ruler-ticks';
+import { SelectionLight } from './selection-light';
+import { createWaveRenderer } from './wave-renderer';
+import type { WaveRenderer } from './wave-strip';
+import type { WaveformView } from './waveform-view';
+
+const palette = ['--wave', '--wave-2', '--wave-3', '--wave-4'];
+const layeredOpacity = 0.6;
+
+/** The colour in which a channel stands out from the others. */
+export function channelColor(channel: number): string {
+  return readCssVar(palette[channel % palette.length]);
+}
+
+/**
+ * The waveform over its grid, lit where it is selected. It holds a GPU context only from a drawing until
+ * `release`: a browser keeps a few of them and takes the oldest away without a word.
+ */
+export class WavePicture {
+  readonly #grid = new CrispCanvas();
+  readonly #light = new SelectionLight();
+  readonly el = buildElement('div.wave-picture', this.#grid.el, this.#light.el);
+  readonly #view: WaveformView;
+  #renderer: WaveRenderer | null = null;
+  #canvas: HTMLCanvasElement | null = null;
+
+  constructor(view: WaveformView) {
+    this.#view = view;
+  }
+
+  resize(width: number, height: number, dpr: number): void {
+    this.#grid.resize(width, height, dpr);
+    this.#renderer?.resize(width, height, dpr);
+  }
+
+  draw(budget: PeakBudget): void {
+    this.#drawGrid();
+    this.#renderer ??= this.#createRenderer();
+    this.#renderer.clear();
+    const { app, doc, fpp, layered } = this.#view;
+    const { dpr } = this.#grid;
+    const uniqueColors = Boolean(app.prefs.get('waveUniqueColors'));
+    for (const [i, lane] of this.#view.lanes().entries()) {
+      const color = channelColor(uniqueColors ? i : 0);
+      const top = Math.round(lane.top * dpr);
+      const rows = Math.round(lane.bottom * dpr) - top;
+      this.#renderer.draw(
+        {
+          channel: doc.state.channels[i],
+          start: doc.view.start,
+          framesPerPixel: fpp / dpr,
+          top,
+          // With an odd number of rows the middle is one of them, and silence does not waver between two.
+          bottom: top + rows - ((rows + 1) % 2),
+          amp: doc.view.amp,
+          color: doc.selection.channels[i] ? color : readCssVar('--wave-dim'),
+          opacity: layered ? layeredOpacity : 1,
+        },
+        budget,
+      );
+    }
+  }
+
+  /** Brings out the selected part, from `left` to `right` in some of the lanes. */
+  light(left: number, right: number, lanes: readonly Lane[]): void {
+    this.#light.shine(left, right, lanes);
+  }
+
+  /** Gives the GPU back. The next drawing takes it again. */
+  release(): void {
+    this.#renderer?.dispose();
+    this.#renderer = null;
+    this.#canvas?.remove();
+  }
+
+  /** Always on a new canvas, since one whose context was given back never gets another. */
+  #createRenderer(): WaveRenderer {
+    this.#canvas = buildElement('canvas', { 'aria-hidden': true });
+    this.#light.el.before(this.#canvas);
+    const renderer = createWaveRenderer(this.#canvas, () => this.#view.invalidate());
+    renderer.resize(this.#grid.width, this.#grid.height, this.#grid.dpr);
+    return renderer;
+  }
+
+  /** Below the waveform, so that a line never hides quiet sound. */
+  #drawGrid(): void {
+    const { app, doc, fpp, waveHeight } = this.#view;
+    const { start, end, amp } = doc.view;
+    this.#grid.clear();
+    for (const lane of this.#view.lanes()) {
+      for (const { y, mirrored = y } of levelMarks(lane, amp)) {
+        this.#grid.level(readCssVar('--grid'), y);
+        this.#grid.level(readCssVar('--grid'), mirrored);
+      }
+    }
+    const { major } = pickRulerTicks(fpp, timeScaleOf(app, doc.sampleRate));
+    for (const frame of multiplesBetween(major, start, end)) {
+      this.#grid.upright(readCssVar('--wave-grid'), this.#view.xOf(frame), 0, waveHeight);
+    }
+    for (const { top, bottom } of this.#view.lanes()) {
+      this.#grid.level(readCssVar('--grid-strong'), (top + bottom) / 2);
+    }
+  }
+}
