@@ -1,4 +1,3 @@
-import type { App } from '../app';
 import { isRecord, type Prefs } from '../prefs';
 import {
   createLayoutColumn,
@@ -116,12 +115,6 @@ export function readLayouts(stored: unknown): Map<string, LayoutNode> {
   return layouts;
 }
 
-/** All workspaces in the order that the user gave them. */
-export function orderedWorkspaceNames(app: App): string[] {
-  const names = app.workspaceNames();
-  return [...new Set([...existingNames(app.prefs.get('workspaceOrder'), names), ...names])];
-}
-
 const layoutVersion = 2;
 
 /**
@@ -139,8 +132,4 @@ export function migrateLayouts(prefs: Prefs): void {
     prefs.set('workspace', 'Default');
   }
   prefs.set('layoutVersion', layoutVersion);
-}
-
-function existingNames(stored: unknown, names: readonly string[]): string[] {
-  return Array.isArray(stored) ? stored.filter((name) => names.includes(name)) : [];
 }

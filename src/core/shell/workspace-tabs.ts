@@ -1,4 +1,5 @@
 import type { App } from '../app';
+import { toolbarWorkspaceNames } from '../dock/workspace-places';
 import { buildElement } from '../ui/element';
 import { createIcon } from '../ui/icons';
 import { buildMenuItems } from '../ui/menu';
@@ -60,10 +61,6 @@ export function createWorkspaceTabs(app: App) {
       tabs.replaceChildren(...names.flatMap((name) => createTab(name, current)));
     },
   };
-}
-
-function toolbarWorkspaceNames(app: App) {
-  return app.workspaceNames().slice(0, 3);
 }
 
 function iconButton(

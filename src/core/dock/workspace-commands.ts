@@ -1,0 +1,91 @@
+import type { App } from '../app';
+import type { Command } from '../command';
+import { isRecord } from '../prefs';
+import { promptText } from '../ui/dialog';
+import { buildMenuItems } from '../ui/menu';
+import type { MenuEntry, MenuItem } from '../ui/menu-items';
+import { editWorkspaces } from './edit-workspaces';
+import { checkWorkspaceName } from './workspace-edits';
+import { hiddenWorkspaceNames, orderedWorkspaceNames } from './workspace-places';
+
+declare module '../services' {
+  interface AppServices {
+    /** Every workspace and what can be done with the current one. `overflow`: without the hidden ones. */
+    workspaceMenuItems?(options?: { overflow?: boolean }): MenuItem[];
+  }
+}
+
+/** Lets the user choose, keep, name and arrange workspaces. Narrow windows have none. */
+export function registerWorkspaceCommands(app: App): void {
+  app.commands.register(workspaceCommands.map((command) => ({ ...command, enabled: hasWorkspaces })));
+  app.workspaceMenuItems = (options) => workspaceMenuItems(app, options);
+}
+
+const workspaceCommands: readonly Command[] = [
+  {
+    id: 'workspace.saveChanges',
+    label: 'Save Changes to this Workspace',
+    run(app) {
+      const name = app.prefs.get('workspace');
+      storeLayout(app, 'savedLayouts', name);
+      app.setStatus(`Saved the layout of "${name}"`);
+    },
+  },
+  { id: 'workspace.saveAs', label: 'Save as New Workspace...', run: saveNewWorkspace },
+  { id: 'workspace.edit', label: 'Edit Workspaces...', run: editWorkspaces },
+  {
+    id: 'workspace.reset',
+    label: 'Reset to Saved Layout',
+    run: (app) => app.setWorkspace(app.prefs.get('workspace'), { reset: true }),
+  },
+];
+
+async function saveNewWorkspace(app: App): Promise<void> {
+  const names = orderedWorkspaceNames(app);
+  const text = await promptText({
+    title: 'New Workspace',
+    label: 'Name:',
+    value: `${app.prefs.get('workspace')} Copy`,
+    confirm: 'Save',
+    validate: (entered) => checkWorkspaceName(entered, names),
+  });
+  if (text === null) return;
+  const name = text.trim();
+  storeLayout(app, 'customWorkspaces', name);
+  app.prefs.set('workspaceOrder', [...names, name]);
+  app.setWorkspace(name, { reset: true });
+  app.setStatus(`Saved workspace "${name}"`);
+}
+
+function storeLayout(app: App, key: string, name: string): void {
+  const stored = app.prefs.get(key);
+  app.prefs.set(key, { ...(isRecord(stored) ? stored : {}), [name]: app.dock?.layout });
+}
+
+function workspaceMenuItems(app: App, { overflow = false } = {}): MenuItem[] {
+  const current = app.prefs.get('workspace');
+  const hidden = overflow ? hiddenWorkspaceNames(app) : [];
+  const workspaces = orderedWorkspaceNames(app)
+    .filter((name) => name === current || !hidden.includes(name))
+    .map(
+      (name): MenuEntry => ({
+        label: name,
+        checked: name === current,
+        enabled: hasWorkspaces(app),
+        run: () => app.setWorkspace(name),
+      }),
+    );
+  return buildMenuItems(app, [
+    ...workspaces,
+    '-',
+    'workspace.reset',
+    'workspace.saveChanges',
+    'workspace.saveAs',
+    '-',
+    'workspace.edit',
+  ]);
+}
+
+function hasWorkspaces({ dock, layoutMode }: App): boolean {
+  return dock !== null && layoutMode === 'desktop';
+}
