@@ -1,10 +1,22 @@
 import { AudioEngine } from '../engine/engine';
+import { registerSettings } from '../settings/registration';
 import { registerEditor } from '../waveform/registration';
 import { App } from './app';
+import { registerWorkspaceCommands } from './dock/workspace-commands';
+import { registerHelp } from './help/commands';
+import { registerWorkspacePanels } from './panels/registration';
 import { mountShell } from './shell/mount';
+import { registerStatusFields } from './shell/status-fields';
 
 /** Features attach themselves in this order; a later command of the same id replaces the earlier one. */
-export const bootRegistrations: readonly ((app: App) => void)[] = [registerEditor];
+export const bootRegistrations: readonly ((app: App) => void)[] = [
+  registerEditor,
+  registerWorkspaceCommands,
+  registerStatusFields,
+  registerHelp,
+  registerWorkspacePanels,
+  registerSettings,
+];
 
 /** The commands that the host of a packaged app may ask for, such as its notification's Stop button. */
 const hostCommands: readonly unknown[] = ['file.open', 'file.save', 'transport.stop'];

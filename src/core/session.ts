@@ -9,6 +9,8 @@ export interface SessionDocument extends AppDocument {
   /** A track's id; empty when none is selected. */
   readonly selectedTrack: string;
   readonly selectedClips: ReadonlySet<string>;
+  /** The audio behind the clips, by source id. */
+  readonly pool: ReadonlyMap<string, { readonly channels: readonly { readonly length: number }[] }>;
   /** Switches tracks live, and records the change with its automation. */
   readonly controls?: { toggle(track: string, property: TrackSwitch): void };
   apply(label: string, state: SessionState): boolean;

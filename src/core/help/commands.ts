@@ -1,9 +1,14 @@
+import type { App } from '../app';
 import type { Command } from '../command';
 
 /** The project's page, where a build of the program names one. */
 const projectPage: string | undefined = import.meta.env.VITE_PROJECT_PAGE;
 
-export const helpCommands: Command[] = [
+export function registerHelp(app: App): void {
+  app.commands.register(helpCommands);
+}
+
+const helpCommands: Command[] = [
   {
     id: 'help.gettingStarted',
     label: 'Getting Started',

@@ -1,0 +1,45 @@
+import type { App } from '../core/app';
+import type { Prefs } from '../core/prefs';
+import { setResamplerSettings } from '../engine/resampler-settings';
+import { markerPrefs } from '../waveform/marker-prefs';
+import { syncFiles } from './file-sync';
+import { exportSettings, importSettings } from './import-settings';
+import { warnOfMemory } from './memory-warning';
+
+const graphKeys = new Set(['panLaw', 'panLawDb', 'fxProcessBypassed']);
+const deviceKeys = new Set(['latencyHint', 'outputMap', 'inputMap', 'outputDevice']);
+
+/** Lets settings act on what keeps a copy of them: the engine, the markers, the resampler, the keys. */
+export function registerSettings(app: App): void {
+  const { commands, prefs } = app;
+  applyModuleSettings(prefs);
+  applyDeviceSettings(app);
+  app.on('prefs', (key) => {
+    applyModuleSettings(prefs);
+    if (graphKeys.has(key)) app.syncGraph();
+    if (key === 'shortcuts') commands.reloadShortcuts();
+    if (deviceKeys.has(key)) applyDeviceSettings(app);
+  });
+  warnOfMemory(app);
+  syncFiles(app);
+  const label = 'Application Settings...';
+  const enabled = () => app.files;
+  commands.register([
+    { id: 'file.importSettings', label, enabled, run: importSettings },
+    { id: 'file.exportSettings', label, enabled, run: exportSettings },
+  ]);
+}
+
+function applyModuleSettings(prefs: Prefs): void {
+  markerPrefs.undo = prefs.get('markerUndo');
+  markerPrefs.name = prefs.get('markerName').trim() || 'Marker';
+  markerPrefs.lock = prefs.get('markerLock');
+  setResamplerSettings({ quality: prefs.get('srcQuality'), filter: prefs.get('srcFilter') });
+}
+
+function applyDeviceSettings({ engine, prefs }: App): void {
+  engine.setLatencyHint(prefs.get('latencyHint') || 'interactive');
+  engine.setOutputMap(prefs.get('outputMap'));
+  engine.setInputMap(prefs.get('inputMap'));
+  engine.setSink(prefs.get('outputDevice'));
+}

@@ -1,0 +1,61 @@
+import { UserError } from '../core/command';
+import { prefDefaults } from '../core/pref-defaults';
+import { deviceOnlyPrefKeys, isRecord, type Prefs } from '../core/prefs';
+
+/** All settings that the user has changed, but for those that describe the device. */
+export interface SettingsFile {
+  kind: 'quavelle-settings';
+  version: number;
+  exported: string;
+  prefs: Record<string, unknown>;
+}
+
+const fileKind = 'quavelle-settings';
+const fileVersion = 1;
+const keyPattern = /^[a-z][\w.-]{0,63}$/i;
+
+export function exportSettingsFile({ values }: Prefs, now = new Date()): SettingsFile {
+  const shared = Object.entries(values).filter(([key]) => !deviceOnlyPrefKeys.includes(key));
+  return {
+    kind: fileKind,
+    version: fileVersion,
+    exported: now.toISOString(),
+    prefs: Object.fromEntries(shared),
+  };
+}
+
+export function settingsFileName(now = new Date()): string {
+  const twoDigits = (value: number) => String(value).padStart(2, '0');
+  return `Quavelle Settings ${now.getFullYear()}-${twoDigits(now.getMonth() + 1)}-${twoDigits(now.getDate())}.json`;
+}
+
+/** What of a file's contents can be taken over. Throws when it is no settings file, or a newer one. */
+export function parseSettingsFile(file: unknown): { values: Record<string, unknown>; skipped: string[] } {
+  if (!isRecord(file) || file.kind !== fileKind || !isRecord(file.prefs)) {
+    throw new UserError('The file is not a Quavelle settings file.');
+  }
+  if (Number(file.version) > fileVersion) {
+    throw new UserError('These settings were exported by a newer version of Quavelle.');
+  }
+  const entries = Object.entries(file.prefs);
+  const isAccepted = ([key, value]: [string, unknown]) =>
+    keyPattern.test(key) && !deviceOnlyPrefKeys.includes(key) && suitsDefault(key, value);
+  return {
+    values: Object.fromEntries(entries.filter(isAccepted)),
+    skipped: entries.filter((entry) => !isAccepted(entry)).map(([key]) => key),
+  };
+}
+
+/** Only the outer kind is looked at; what stands inside is checked by those who read the setting. */
+function suitsDefault(key: string, value: unknown): boolean {
+  if (!Object.hasOwn(prefDefaults, key)) return true;
+  const wanted = kindOf(prefDefaults[key as keyof typeof prefDefaults]);
+  const given = kindOf(value);
+  if (wanted === 'null') return ['null', 'object', 'list'].includes(given);
+  return given === wanted || (given === 'null' && wanted === 'object');
+}
+
+function kindOf(value: unknown): string {
+  if (value === null) return 'null';
+  return Array.isArray(value) ? 'list' : typeof value;
+}
