@@ -1,0 +1,173 @@
+import { beforeEach, expect, test } from 'vitest';
+import { page } from 'vitest/browser';
+import type { App } from '../../core/app';
+import { statusFieldTexts } from '../../core/shell/status-fields';
+import { createMarker } from '../markers';
+import { createChannel, createEditorApp, openAudio, runWithDialog } from './test-app';
+
+let app: App;
+beforeEach(() => {
+  app = createEditorApp();
+});
+
+test('a delete is exact to the sample, and undo brings back the very audio', async () => {
+  const ramp = createChannel(96000, (frame) => frame / 131072);
+  const document = openAudio(app, [ramp]);
+  document.setSelection(1000, 2000);
+  await app.commands.run('edit.delete');
+  const around = document.state.channels[0].toArray(999, 1001).map((sample) => sample * 131072);
+  expect([document.length, ...around]).toEqual([95000, 999, 2000]);
+  expect([document.editRange(), document.cursor]).toEqual([[0, 95000], 1000]);
+  expect(app.commands.label('edit.undo')).toBe('Undo Delete');
+  await app.commands.run('edit.undo');
+  expect(document.state.channels[0]).toBe(ramp);
+  expect(app.commands.label('edit.undo')).toBe('Undo');
+
+  app.prefs.set('smoothDelete', true);
+  document.setSelection(1000, 2000);
+  await app.commands.run('edit.delete');
+  expect(document.length).toBe(95000);
+  expect(document.state.channels[0].toArray(952, 953)[0] * 131072).toBeCloseTo(957.208, 2);
+});
+
+test('with the right channel off, a delete silences the left one and keeps the time', async () => {
+  const [left, right] = [createChannel(96000, () => 0.5), createChannel(96000, () => 0.25)];
+  const document = openAudio(app, [left, right]);
+  document.setSelection(24000, 72000);
+  document.setChannelEnabled(1, false);
+  await app.commands.run('edit.delete');
+  expect(document.length).toBe(96000);
+  expect(document.state.channels[1]).toBe(right);
+  expect(document.state.channels[0].toArray().filter((sample) => sample === 0)).toHaveLength(48000);
+});
+
+test('a tone keeps its pitch when it is pasted into a file of another rate', async () => {
+  const tone = (frame: number) => Math.sin((2 * Math.PI * 1000 * frame) / 44100);
+  openAudio(app, [createChannel(88200, tone)], { sampleRate: 44100 }).setSelection(0, 44100);
+  await app.commands.run('edit.copy');
+  const target = openAudio(app, [createChannel(48000, () => 0)]);
+  target.setCursor(24000);
+  await app.commands.run('edit.paste');
+  expect(target.length).toBe(96000);
+  expect(target.selection).toMatchObject({ start: 24000, end: 72000 });
+  const pasted = target.state.channels[0].toArray(25000, 71000);
+  const rises = [...pasted.keys()].filter((i) => i > 0 && pasted[i - 1] < 0 && pasted[i] >= 0);
+  const seconds = (rises.at(-1)! - rises[0]) / 48000;
+  expect((rises.length - 1) / seconds).toBeCloseTo(1000, 0);
+});
+
+test('a conversion keeps the moments, and undo brings back the old sample type', async () => {
+  const noise = () => createChannel(441000, (frame) => Math.sin(frame * frame) / 2);
+  const document = openAudio(app, [noise(), noise()], {
+    sampleRate: 44100,
+    info: { bitDepth: 24 },
+    markers: [createMarker({ start: 44100 })],
+  });
+  await runWithDialog(app, 'edit.convertSampleType', async () => {
+    await page.getByLabelText('Sample Rate:').fill('48000');
+    await page.getByLabelText('Bit Depth:').selectOptions('16');
+    await page.getByText('Advanced').last().click();
+    await page.getByLabelText('Dither:').selectOptions('No Dither');
+  });
+  expect([document.length, document.state.markers[0].start, document.info.bitDepth]).toEqual([
+    480000, 48000, 16,
+  ]);
+  for (const converted of document.state.channels) {
+    expect(converted.toArray().every((sample) => Number.isInteger(sample * 32768))).toBe(true);
+  }
+  await app.commands.run('edit.undo');
+  const texts = statusFieldTexts(app, { cursor: null, freeBytes: null, dropped: 0 });
+  expect(texts).toContain('44100 Hz • 24-bit • Stereo');
+});
+
+test('a change of the bit depth alone leaves all six channels of a surround file', async () => {
+  const document = openAudio(
+    app,
+    Array.from({ length: 6 }, (_, i) => createChannel(100, () => i / 10)),
+  );
+  await runWithDialog(app, 'edit.convertSampleType', async () => {
+    await expect
+      .element(page.getByText('48000 Hz, 6 Channels, 32-bit Float  →  48000 Hz, 6 Channels'))
+      .toBeVisible();
+    await page.getByLabelText('Bit Depth:').selectOptions('24');
+  });
+  expect([document.channelCount, document.info.bitDepth]).toEqual([6, 24]);
+});
+
+test('a channel that was off when a conversion comes back does not shield the mono file', async () => {
+  const document = openAudio(app, [createChannel(1000, () => 0.5), createChannel(1000, () => 0.25)]);
+  await runWithDialog(app, 'edit.convertSampleType', () =>
+    page.getByLabelText('Channels:').selectOptions('Mono'),
+  );
+  await app.commands.run('edit.undo');
+  document.setChannelEnabled(0, false);
+  await app.commands.run('edit.redo');
+  document.setSelection(100, 200);
+  await app.commands.run('edit.delete');
+  expect([document.channelCount, document.length]).toEqual([1, 900]);
+});
+
+test('Mix Paste fades the clipboard into the existing audio', async () => {
+  openAudio(app, [createChannel(1000, () => 0.25)]).setSelection(0, 1000);
+  await app.commands.run('edit.copy');
+  const document = openAudio(app, [createChannel(48000, () => 0.4)]);
+  document.setCursor(5000);
+  await runWithDialog(app, 'edit.mixPaste', async () => {
+    await page.getByRole('spinbutton', { name: 'Existing Audio' }).fill('0');
+    await page.getByRole('checkbox', { name: 'Crossfade' }).click();
+    await page.getByRole('spinbutton', { name: 'Crossfade in milliseconds' }).fill('5');
+  });
+  expect(document.selection).toMatchObject({ start: 5000, end: 6000 });
+  const span = document.state.channels[0].toArray(5000, 6000);
+  for (const [frame, value] of [
+    [0, 0.39969],
+    [120, 0.32469],
+    [500, 0.25],
+    [999, 0.39969],
+  ]) {
+    expect(span[frame]).toBeCloseTo(value, 5);
+  }
+});
+
+test('pasted markers come along at their times, but only with every channel on', async () => {
+  app.prefs.set('markersWithClipboard', true);
+  const markers = [createMarker({ start: 4410, duration: 441, name: 'Hit' })];
+  openAudio(app, [createChannel(44100, () => 0)], { sampleRate: 44100, markers }).setSelection(441, 44100);
+  await app.commands.run('edit.copy');
+  const document = openAudio(app, [createChannel(9600, () => 0), createChannel(9600, () => 0)]);
+  document.setCursor(480);
+  await app.commands.run('edit.paste');
+  expect(document.state.markers).toMatchObject([{ start: 4800, duration: 480, name: 'Hit' }]);
+  document.setChannelEnabled(0, false);
+  await app.commands.run('edit.paste');
+  expect(document.state.markers).toHaveLength(1);
+});
+
+test('Revert goes back to the saved state, also when no step holds it any more', async () => {
+  const document = openAudio(app, [createChannel(100, () => 0.5)]);
+  const change = () => {
+    document.setSelection(0, 10);
+    return app.commands.run('edit.delete');
+  };
+  const revert = async () => {
+    const running = app.commands.run('file.revert');
+    await page.getByRole('button', { name: 'Revert' }).click();
+    await running;
+  };
+  await change();
+  document.markSaved();
+  await change();
+  await revert();
+  expect([document.length, document.dirty, document.history.index]).toEqual([90, false, 1]);
+
+  app.prefs.set('historyLimit', 10);
+  for (let i = 0; i < 8; i++) await change();
+  document.markSaved();
+  const saved = document.length;
+  await app.commands.run('edit.undo');
+  await change();
+  await change();
+  document.history.undo();
+  await revert();
+  expect([document.length, document.dirty, document.history.undoLabel]).toEqual([saved, false, 'Revert']);
+});

@@ -1,0 +1,40 @@
+import { page } from 'vitest/browser';
+import { App } from '../../core/app';
+import type { CommandArguments } from '../../core/command';
+import { Prefs } from '../../core/prefs';
+import { AudioEngine } from '../../engine/engine';
+import { AudioDocument, type AudioDocumentOptions } from '../audio-document';
+import { registerEditor } from '../registration';
+import { SampleChannel } from '../samples';
+
+/** A real App with the editor's commands, for the tests of what they do. */
+export function createEditorApp(): App {
+  const app = new App(new AudioEngine(), new Prefs(null));
+  registerEditor(app);
+  return app;
+}
+
+export function createChannel(length: number, sample: (frame: number) => number): SampleChannel {
+  return SampleChannel.fromSamples(Float32Array.from({ length }, (_, i) => sample(i)));
+}
+
+export function openAudio(
+  app: App,
+  channels: SampleChannel[],
+  options: Partial<AudioDocumentOptions> = {},
+): AudioDocument {
+  return app.addDocument(new AudioDocument({ name: 'take.wav', sampleRate: 48000, channels, ...options }));
+}
+
+/** Runs a command that asks something, answers it with OK, and waits for the command to end. */
+export async function runWithDialog(
+  app: App,
+  id: string,
+  answer: () => Promise<void>,
+  args?: CommandArguments,
+): Promise<void> {
+  const running = app.commands.run(id, args);
+  await answer();
+  await page.getByRole('button', { name: 'OK' }).click();
+  await running;
+}
