@@ -150,7 +150,7 @@ export class App extends Emitter<AppEvents> {
     this.emit('status', text);
   }
 
-  openMenu(items: MenuItem[], options?: PopupMenuOptions) {
+  openMenu(items: readonly MenuItem[], options?: PopupMenuOptions) {
     return openPopupMenu(this, items, options);
   }
 

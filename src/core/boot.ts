@@ -1,4 +1,5 @@
 import { AudioEngine } from '../engine/engine';
+import { registerNavigation } from '../navigation/registration';
 import { registerSettings } from '../settings/registration';
 import { registerEditor } from '../waveform/registration';
 import { App } from './app';
@@ -16,6 +17,7 @@ export const bootRegistrations: readonly ((app: App) => void)[] = [
   registerHelp,
   registerWorkspacePanels,
   registerSettings,
+  registerNavigation,
 ];
 
 /** The commands that the host of a packaged app may ask for, such as its notification's Stop button. */

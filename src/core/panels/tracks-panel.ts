@@ -3,8 +3,9 @@ import type { PanelInstance } from '../dock/panel';
 import { activeSession, type SessionDocument, type SessionTrack } from '../session';
 import { buildElement } from '../ui/element';
 import { redrawWhileShown } from '../ui/frames';
+import { buildIconButton } from '../ui/icon-button';
 import { createIcon } from '../ui/icons';
-import { buildMenuItems } from '../ui/menu';
+import { buildMenuButton } from '../ui/menu-button';
 import type { MenuEntry } from '../ui/menu-items';
 import './tracks-panel.css';
 
@@ -19,16 +20,10 @@ export const trackVisibilityMenu: MenuEntry[] = [
 
 /** The session's tracks with a switch each that shows or hides it in the editor. */
 export function createTracksPanel(app: App): PanelInstance {
-  const showAll = toolbarButton('eye', 'Show All Tracks', () => app.commands.run('mt.showAll'));
-  const visibility = toolbarButton('ellipsis', 'Track Visibility', () => {
-    const { left, bottom } = visibility.getBoundingClientRect();
-    app.openMenu(buildMenuItems(app, trackVisibilityMenu), {
-      x: left,
-      y: bottom + 2,
-      anchor: visibility,
-      label: 'Track Visibility',
-    });
+  const showAll = buildIconButton('eye', 'Show All Tracks', {
+    onclick: () => app.commands.run('mt.showAll'),
   });
+  const visibility = buildMenuButton(app, 'ellipsis', 'Track Visibility', trackVisibilityMenu);
   const search = buildElement('input', {
     type: 'search',
     placeholder: 'Search tracks',
@@ -71,13 +66,15 @@ export function createTracksPanel(app: App): PanelInstance {
   function createRow(session: SessionDocument, track: SessionTrack): HTMLElement {
     const { id, name, hidden, type, color } = track;
     const toggle = () => app.commands.run('mt.toggleTrackVisibility', { id });
-    const eye = toolbarButton(hidden ? 'eye-off' : 'eye', hidden ? 'Show Track' : 'Hide Track', (event) => {
-      event.stopPropagation();
-      toggle();
+    const eye = buildIconButton(hidden ? 'eye-off' : 'eye', `${hidden ? 'Show' : 'Hide'} ${name}`, {
+      title: hidden ? 'Show Track' : 'Hide Track',
+      tabIndex: -1,
+      'aria-pressed': String(!hidden),
+      onclick(event: MouseEvent) {
+        event.stopPropagation();
+        toggle();
+      },
     });
-    eye.tabIndex = -1;
-    eye.setAttribute('aria-label', `${hidden ? 'Show' : 'Hide'} ${name}`);
-    eye.setAttribute('aria-pressed', String(!hidden));
     return buildElement(
       hidden ? 'div.hidden-track' : 'div',
       {
@@ -129,12 +126,4 @@ function createInvitation(app: App): HTMLElement {
       'Open Multitrack Session',
     ),
   ]);
-}
-
-function toolbarButton(icon: string, label: string, onclick: (event: MouseEvent) => void): HTMLButtonElement {
-  return buildElement(
-    'button.icon-button',
-    { type: 'button', title: label, 'aria-label': label, onclick },
-    createIcon(icon),
-  );
 }

@@ -1,7 +1,7 @@
 import type { App } from '../app';
 import type { CommandArguments } from '../command';
-import { buildElement } from '../ui/element';
-import { createIcon, type IconName } from '../ui/icons';
+import { buildIconButton } from '../ui/icon-button';
+import type { IconName } from '../ui/icons';
 
 /** A row of a table of buttons: what it runs, how it looks, what it is called. */
 export type ButtonEntry = readonly [command: string, icon: IconName, label: string];
@@ -37,17 +37,14 @@ export function commandButton(
   label: string,
   { className, size = 16, args }: CommandButtonOptions = {},
 ): HTMLButtonElement {
-  const button = buildElement('button.icon-button', {
-    type: 'button',
-    title: label,
-    'aria-label': label,
+  const button = buildIconButton(icon, label, {
+    size,
     dataset: { command },
     onclick: () => app.commands.run(command, args),
     // A pressed button would keep the focus, and the next Space would press it again instead of playing.
     onmousedown: (event: MouseEvent) => event.preventDefault(),
   });
   if (className) button.classList.add(...className.split(' '));
-  button.append(createIcon(icon, size));
   return button;
 }
 

@@ -1,8 +1,7 @@
 import type { App } from '../app';
 import { toolbarWorkspaceNames } from '../dock/workspace-places';
 import { buildElement } from '../ui/element';
-import { createIcon } from '../ui/icons';
-import { buildMenuItems } from '../ui/menu';
+import { buildMenuButton } from '../ui/menu-button';
 import './workspace-tabs.css';
 
 const workspaceMenu = ['workspace.reset', 'workspace.saveChanges', 'workspace.saveAs', '-', 'workspace.edit'];
@@ -10,15 +9,13 @@ const workspaceMenu = ['workspace.reset', 'workspace.saveChanges', 'workspace.sa
 /** The chosen few workspaces as tabs, with a menu on the current one, and a button for all of them. */
 export function createWorkspaceTabs(app: App) {
   const tabs = buildElement('div.tabs', { role: 'tablist', 'aria-label': 'Workspaces' });
-  const allButton = iconButton('chevrons-right', 16, 'All workspaces', 'Workspaces', () => {
-    const { left, bottom } = allButton.getBoundingClientRect();
-    app.openMenu(app.workspaceMenuItems?.({ overflow: true }) ?? [], {
-      x: left - 160,
-      y: bottom + 2,
-      anchor: allButton,
-      label: 'Workspaces',
-    });
-  });
+  const allButton = buildMenuButton(
+    app,
+    'chevrons-right',
+    'All workspaces',
+    () => app.workspaceMenuItems?.({ overflow: true }) ?? [],
+    { title: 'Workspaces', menuLabel: 'Workspaces', shift: 160 },
+  );
 
   function createTab(name: string, current: string) {
     const selected = name === current;
@@ -37,16 +34,11 @@ export function createWorkspaceTabs(app: App) {
   }
 
   function createMenuButton(name: string): HTMLElement {
-    const button = iconButton('menu', 14, `${name} workspace menu`, 'Workspace menu', () => {
-      const { left, bottom } = button.getBoundingClientRect();
-      app.openMenu(buildMenuItems(app, workspaceMenu), {
-        x: left,
-        y: bottom + 2,
-        anchor: button,
-        label: `${name} workspace`,
-      });
+    return buildMenuButton(app, 'menu', `${name} workspace menu`, workspaceMenu, {
+      size: 14,
+      title: 'Workspace menu',
+      menuLabel: `${name} workspace`,
     });
-    return button;
   }
 
   let shown = '';
@@ -61,18 +53,4 @@ export function createWorkspaceTabs(app: App) {
       tabs.replaceChildren(...names.flatMap((name) => createTab(name, current)));
     },
   };
-}
-
-function iconButton(
-  icon: string,
-  size: number,
-  label: string,
-  title: string,
-  onclick: () => void,
-): HTMLElement {
-  return buildElement(
-    'button.icon-button',
-    { type: 'button', title, 'aria-label': label, 'aria-haspopup': 'menu', onclick },
-    createIcon(icon, size),
-  );
 }
