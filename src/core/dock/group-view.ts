@@ -146,8 +146,9 @@ export class GroupView implements NodeView {
     more.hidden = scrollWidth - more.offsetWidth <= clientWidth + 1;
     const tab = this.#tabs.get(this.#group.a!);
     if (!tab) return;
+    const left = Math.max(0, tab.offsetLeft - 6);
     const right = tab.offsetLeft + tab.offsetWidth + more.offsetWidth + 24;
-    const wanted = Math.min(tab.offsetLeft - 6, Math.max(scrollLeft, right - clientWidth));
+    const wanted = Math.min(left, Math.max(scrollLeft, right - clientWidth));
     if (wanted !== scrollLeft) this.#strip.scrollLeft = wanted;
   }
 }

@@ -61,6 +61,22 @@ test('a menu stays inside the window, and its submenu opens where there is room'
   );
 });
 
+test('the pointer reaches a submenu across other rows, and leaves it by going down the menu', async () => {
+  const menu = openPopupMenu(app, [
+    { type: 'sub', label: 'More', items: [action('One')] },
+    action('Two'),
+    action('Three'),
+  ]);
+  const move = (label: string, movementX: number, movementY: number) =>
+    row(label).dispatchEvent(new PointerEvent('pointermove', { bubbles: true, movementX, movementY }));
+  move('More', 0, 0);
+  move('Two', 5, 4);
+  expect(menu.child).not.toBeNull();
+  move('Three', 1, 4);
+  expect(menu.child).toBeNull();
+  expect(focused()).toBe('Three');
+});
+
 test('a press elsewhere closes the menu, and so does a second press on its button', async () => {
   const onClose = vi.fn();
   const anchor = buildElement(

@@ -197,13 +197,20 @@ export class PopupMenu {
   #onPointerMove(event: PointerEvent): void {
     const row = this.#rowAt(event.target);
     const item = row && this.#rows.get(row);
-    if (!item || event.pointerType === 'touch') return;
+    if (!item || event.pointerType === 'touch' || this.#headsForSubmenu(event)) return;
     if (item.type === 'sub') {
       this.#openSubmenu(row, item, 'none');
     } else if (row !== document.activeElement) {
       this.child?.close('sub');
       (row.ariaDisabled ? this.el : row).focus({ preventScroll: true });
     }
+  }
+
+  /** On its way into the open submenu the pointer may cross other rows. */
+  #headsForSubmenu({ movementX, movementY }: PointerEvent): boolean {
+    if (!this.child) return false;
+    const towards = this.child.el.offsetLeft > this.el.offsetLeft ? movementX : -movementX;
+    return towards * 2 > Math.abs(movementY);
   }
 
   #onPointerDown = (event: PointerEvent): void => {

@@ -1,0 +1,137 @@
+import { beforeEach, expect, test, vi } from 'vitest';
+import { userEvent } from 'vitest/browser';
+import '../../styles/base.css';
+import type { App } from '../app';
+import { buildElement } from '../ui/element';
+import { openPopupMenu } from '../ui/menu';
+import { Dock } from './dock';
+import { createLayoutColumn as column, createLayoutGroup as group, createLayoutRow as row } from './layout';
+import type { PanelDefinition } from './panel';
+import { builtInWorkspaces } from './workspaces';
+
+const show = vi.fn();
+const hide = vi.fn();
+const panels = new Map<string, PanelDefinition>();
+for (const id of ['editor', 'files', 'markers', 'history', 'video', 'levels', 'selection']) {
+  panels.set(id, {
+    id,
+    title: id,
+    near: id === 'markers' ? ['history'] : undefined,
+    closable: id !== 'editor',
+    create: () => ({
+      el: buildElement('div', buildElement('div', { style: { height: '2000px' } }, id)),
+      show: () => show(id),
+      hide: () => hide(id),
+    }),
+  });
+}
+const app = {
+  panels,
+  focusTarget: () => null,
+  openMenu: (...args: Parameters<App['openMenu']>) => openPopupMenu(app, ...args),
+} as unknown as App;
+
+let dock: Dock;
+beforeEach(() => {
+  document.body.replaceChildren();
+  const root = buildElement('main', { style: { width: '800px', height: '500px' } });
+  document.body.append(root);
+  dock = new Dock(app, root);
+});
+
+const element = (selector: string) => document.querySelector<HTMLElement>(selector)!;
+const tabs = () => dock.groups.map((entry) => entry.tabs.join(' '));
+
+test('a tab dragged to the edge of a group gets half its space, and one dragged to its middle joins it', async () => {
+  dock.setLayout(builtInWorkspaces.get('Default')!());
+  const drop = { targetPosition: { x: 8, y: 40 } };
+  await userEvent.dragAndDrop(element('#tab-history'), element('[data-panel=levels]'), drop);
+  expect(dock.layout).toEqual(
+    row(
+      [
+        column([group(['files']), group(['markers']), group(['video'])], [295, 457, 160]),
+        column(
+          [
+            group(['editor']),
+            row([group(['history']), group(['levels']), group(['selection'])], [550, 550, 365]),
+          ],
+          [5.6, 1],
+        ),
+      ],
+      [427, 1473],
+    ),
+  );
+  await userEvent.dragAndDrop(element('#tab-video'), element('#tab-files'));
+  expect(tabs()[0]).toBe('files video');
+  expect(element('.dock-drop-area')).toBeNull();
+});
+
+test('a splitter follows the pointer and the keys, and leaves both neighbours enough', async () => {
+  dock.setLayout(row([group(['files']), group(['editor']), group(['levels'])], [1, 2, 1]));
+  const changed = vi.fn();
+  dock.on('change', changed);
+  const width = (id: string) => element(`[data-panel=${id}]`).getBoundingClientRect().width;
+  const splitter = element('[role=separator]');
+  const before = [width('files'), width('levels')];
+  splitter.focus();
+  await userEvent.keyboard('{Shift>}{ArrowRight}{/Shift}{ArrowLeft}');
+  expect(width('files')).toBeCloseTo(before[0] + 40, 0);
+  await userEvent.dragAndDrop(splitter, element('[data-panel=files]'), { targetPosition: { x: 3, y: 9 } });
+  expect(width('files')).toBeCloseTo(80, 0);
+  expect(width('levels')).toBeCloseTo(before[1], 0);
+  expect(changed).toHaveBeenCalledTimes(3);
+  const { s: weights } = dock.layout as ReturnType<typeof row>;
+  expect(weights[0] + weights[1]).toBeCloseTo(3);
+});
+
+test('panels keep their place while others come and go', async () => {
+  dock.setLayout(row([group(['files', 'markers']), group(['history']), group(['levels'])]));
+  element('[data-panel=files]').scrollTop = 300;
+  element('[data-panel=levels]').scrollTop = 400;
+  element('#tab-files').focus();
+  await userEvent.keyboard('{ArrowLeft}');
+  expect(document.activeElement).toBe(element('#tab-markers'));
+  expect(dock.isVisible('files')).toBe(false);
+  await userEvent.keyboard('{Home}');
+  dock.closePanel('history');
+  expect(element('[data-panel=files]').scrollTop).toBe(300);
+  expect(element('[data-panel=levels]').scrollTop).toBe(400);
+});
+
+test('a panel opens beside its neighbours, else away from the editor, and closes with its group', () => {
+  dock.setLayout(row([group(['editor']), group(['files']), group(['history'])]));
+  dock.openPanel('markers');
+  dock.openPanel('levels');
+  expect(tabs()).toEqual(['editor', 'files levels', 'history markers']);
+  dock.closePanels(['markers', 'history']);
+  dock.closePanel('levels');
+  expect(dock.layout).toEqual(row([group(['editor']), group(['files'])]));
+  expect(dock.instance('nonsense')).toBeNull();
+});
+
+test('a maximised group hides the others until one of their panels is opened', () => {
+  dock.setLayout(row([group(['editor']), group(['files'])], [0.2, 0.1]));
+  dock.toggleMaximize();
+  expect(element('[data-panel=editor]').offsetWidth).toBe(800);
+  expect(dock.isVisible('files')).toBe(false);
+  expect(hide).toHaveBeenLastCalledWith('files');
+  dock.openPanel('files');
+  expect(dock.isVisible('files')).toBe(true);
+  expect(element('[data-panel=files]').checkVisibility()).toBe(true);
+  dock.toggleMaximize(dock.groupOf('files')!);
+  dock.closePanel('files');
+  expect(dock.maximized).toBeNull();
+});
+
+test('tabs that do not fit are reached through a menu', async () => {
+  const all = [...panels.keys()];
+  dock.setLayout(row([group(all), group([])]));
+  element('main').style.width = '200px';
+  const more = element('.panel-more-button');
+  await vi.waitFor(() => expect(more.checkVisibility()).toBe(true));
+  await userEvent.click(more);
+  await userEvent.keyboard('{End}{Enter}');
+  expect(dock.isVisible('selection')).toBe(true);
+  element('main').style.width = '800px';
+  await vi.waitFor(() => expect(more.checkVisibility()).toBe(false));
+});
