@@ -1,0 +1,111 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import type { App } from './app';
+import { type Command, UserError } from './command';
+import { CommandRegistry } from './commands';
+import { Prefs } from './prefs';
+
+const command = (id: string, shortcut?: string | string[], more: Partial<Command> = {}): Command => ({
+  id,
+  label: id,
+  shortcut,
+  run: () => id,
+  ...more,
+});
+
+/** As much of the App as the registry asks for. */
+function createRegistry(shortcuts: Record<string, unknown> = {}) {
+  const prefs = new Prefs(null);
+  prefs.set('shortcuts', shortcuts);
+  const app = { prefs, notify: vi.fn(), active: null, documentKinds: new Map(), lastCommand: null };
+  return { app, prefs, commands: new CommandRegistry(app as unknown as App) };
+}
+
+beforeEach(() => {
+  vi.spyOn(console, 'error').mockReturnValue();
+  vi.spyOn(console, 'warn').mockReturnValue();
+});
+afterEach(() => void vi.restoreAllMocks());
+
+test('a command registered again keeps its place and takes the new record', () => {
+  const { commands } = createRegistry();
+  commands.register([command('a'), command('b'), command('a', undefined, { label: 'Again' })]);
+  expect([...commands.commands.keys()]).toEqual(['a', 'b']);
+  expect(commands.label('a')).toBe('Again');
+});
+
+test('a key given to one command is taken from every other, also for good', () => {
+  const { commands, prefs } = createRegistry();
+  commands.register([command('a', ['K', 'L']), command('b'), command('c', 'k')]);
+  commands.setShortcuts('b', ['K']);
+  expect(['a', 'b', 'c'].map((id) => commands.keysFor(id))).toEqual([['L'], ['K'], []]);
+  expect(prefs.get('shortcuts')).toEqual({ a: ['L'], b: ['K'], c: [] });
+  expect(commands.commandFor('k')).toBe('b');
+});
+
+test('stored keys of a wrong shape are as good as none, and never keep a command from registering', () => {
+  const { commands } = createRegistry({ a: 5, b: 'Mod+X', c: [null], d: [], e: ['E'] });
+  commands.register(['a', 'b', 'c', 'd', 'e'].map((id) => command(id, 'Mod+Z')));
+  const keys = ['a', 'b', 'c', 'd', 'e'].map((id) => commands.keysFor(id));
+  expect(keys).toEqual([['Mod+Z'], ['Mod+Z'], ['Mod+Z'], [], ['E']]);
+});
+
+test.each([
+  [['Mod+N', 'Alt+N'], 'Alt+N'],
+  [['F11'], ''],
+  [[], ''],
+])('of the keys %j menus show "%s"', (keys, shown) => {
+  const { commands } = createRegistry();
+  commands.register(command('a', keys));
+  expect(commands.shortcutLabel('a')).toBe(shown);
+});
+
+test('the kind of the active document shapes a command, also one that only it has', async () => {
+  const { app, commands } = createRegistry();
+  const cut = { label: 'Cut Clips', enabled: () => true, run: () => 'clips' };
+  app.documentKinds.set('session', { commands: { 'edit.cut': cut, 'clip.own': { run: () => 'own' } } });
+  commands.register(command('edit.cut', 'Mod+X', { enabled: () => false }));
+  expect(commands.isEnabled('edit.cut')).toBe(false);
+  Object.assign(app, { active: { kind: 'session' } });
+  expect([commands.label('edit.cut'), commands.label('clip.own')]).toEqual(['Cut Clips', 'clip.own']);
+  expect([await commands.run('edit.cut'), await commands.run('clip.own')]).toEqual(['clips', 'own']);
+});
+
+test.each([
+  ['a user error', new UserError('Nothing selected.'), 'Nothing selected.', 0],
+  ['any other error', new Error('Broken'), 'Broken', 1],
+  ['an error without words', new Error(), 'Something went wrong.', 1],
+])('%s is shown, and logged only when it was not expected', async (_, error, message, logged) => {
+  const { app, commands } = createRegistry();
+  const after = vi.fn();
+  commands.watch({ after });
+  commands.register(command('a', undefined, { repeatable: true, run: () => Promise.reject(error) }));
+  expect(await commands.run('a')).toBeUndefined();
+  expect(app.notify).toHaveBeenCalledWith(message, { error: true });
+  expect(console.error).toHaveBeenCalledTimes(logged);
+  expect(after).not.toHaveBeenCalled();
+  expect(app.lastCommand).toBeNull();
+});
+
+test('what is off or unknown does not run, and nobody hears of it', async () => {
+  const { app, commands } = createRegistry();
+  const before = vi.fn();
+  commands.watch({ before });
+  const run = vi.fn();
+  const fails = () => {
+    throw new Error('No document');
+  };
+  commands.register([
+    command('off', '', { run, enabled: () => false }),
+    command('fails', '', { run, enabled: fails }),
+  ]);
+  await Promise.all(['off', 'fails', 'unknown'].map((id) => commands.run(id)));
+  expect([run, before, app.notify].map(({ mock }) => mock.calls.length)).toEqual([0, 0, 0]);
+});
+
+test('a repeatable command is remembered with its arguments', async () => {
+  const { app, commands } = createRegistry();
+  commands.register([command('a', '', { repeatable: true }), command('b')]);
+  await commands.run('a', { gain: 3 });
+  await commands.run('b');
+  expect(app.lastCommand).toEqual({ id: 'a', args: { gain: 3 } });
+});

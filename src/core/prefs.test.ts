@@ -1,0 +1,149 @@
+import { describe, expect, test } from 'vitest';
+import { migratePrefs, Prefs, prefsStorageKey, unreadablePrefsKey } from './prefs';
+
+/** The browser's store, with a switch that lets writes fail. */
+function createStorage(initial: Record<string, unknown> | string = {}) {
+  const entries = new Map([
+    [prefsStorageKey, typeof initial === 'string' ? initial : JSON.stringify(initial)],
+  ]);
+  return {
+    full: false,
+    getItem: (key: string) => entries.get(key) ?? null,
+    setItem(key: string, value: string) {
+      if (this.full) throw new DOMException('Full', 'QuotaExceededError');
+      entries.set(key, value);
+    },
+    get prefs() {
+      return JSON.parse(entries.get(prefsStorageKey)!);
+    },
+  };
+}
+
+type TestStorage = ReturnType<typeof createStorage>;
+
+const openPrefs = (storage: TestStorage) => new Prefs(storage as unknown as Storage);
+
+function changesOf(prefs: Prefs): string[] {
+  const keys: string[] = [];
+  prefs.on('change', (key) => keys.push(key));
+  return keys;
+}
+
+test('a default is a fresh copy at each read', () => {
+  const prefs = new Prefs(null);
+  prefs.get('snap').ruler = false;
+  expect(prefs.get('snap').ruler).toBe(true);
+  expect(prefs.get('nothing')).toBeUndefined();
+  expect(prefs.get('constructor')).toBeUndefined();
+});
+
+test.each([
+  ['snap', null],
+  ['snap', 'on'],
+  ['recent', {}],
+  ['tempo', '120'],
+])('a stored %s of the wrong kind (%j) counts as not set', (key, value) => {
+  const prefs = openPrefs(createStorage({ [key]: value }));
+  expect(prefs.get(key)).toEqual(new Prefs(null).get(key));
+});
+
+describe('what is announced', () => {
+  test('a change to the same value', () => {
+    const prefs = new Prefs(null);
+    const changes = changesOf(prefs);
+    prefs.set('tempo', 120);
+    expect(changes).toEqual(['tempo']);
+  });
+
+  test('only what a reset has changed', () => {
+    const prefs = openPrefs(createStorage({ theme: 'dark' }));
+    const changes = changesOf(prefs);
+    prefs.reset(['tempo', 'theme']);
+    prefs.reset();
+    expect(changes).toEqual(['theme']);
+  });
+
+  test('everything that an import sets or takes back, old keys first', () => {
+    const storage = createStorage({ recent: [{ name: 'a.wav' }], tempo: 90 });
+    const prefs = openPrefs(storage);
+    const changes = changesOf(prefs);
+    prefs.replaceAll({ theme: 'dark', recent: [] });
+    expect(changes).toEqual(['recent', 'tempo', 'theme']);
+    expect(prefs.get('tempo')).toBe(120);
+    expect(storage.prefs).toEqual({ recent: [{ name: 'a.wav' }], theme: 'dark' });
+  });
+});
+
+describe('two tabs', () => {
+  test('keep each other’s settings', () => {
+    const storage = createStorage();
+    const [one, other] = [openPrefs(storage), openPrefs(storage)];
+    one.set('favorites', ['Louder']);
+    other.set('tempo', 90);
+    one.reset(['favorites']);
+    other.set('theme', 'dark');
+    expect(storage.prefs).toEqual({ tempo: 90, theme: 'dark' });
+  });
+
+  test('an import replaces what the other has set, but for the device’s own keys', () => {
+    const storage = createStorage();
+    const [one, other] = [openPrefs(storage), openPrefs(storage)];
+    other.set('tempo', 90);
+    other.set('recent', [{ name: 'b.wav' }]);
+    one.replaceAll({ theme: 'dark' });
+    expect(storage.prefs).toEqual({ theme: 'dark', recent: [{ name: 'b.wav' }] });
+  });
+});
+
+test('a full storage is reported once, and what it refused is stored with the next write', () => {
+  const storage = createStorage();
+  const prefs = openPrefs(storage);
+  let reports = 0;
+  prefs.on('unsaved', () => reports++);
+  storage.full = true;
+  prefs.set('tempo', 90);
+  prefs.set('theme', 'dark');
+  storage.full = false;
+  prefs.set('hud', false);
+  expect(reports).toBe(1);
+  expect(storage.prefs).toEqual({ tempo: 90, theme: 'dark', hud: false });
+});
+
+test.each(['{"tempo": 90', '[1]', '"text"'])(
+  'an unreadable text (%s) is kept beside the new settings',
+  (text) => {
+    const storage = createStorage(text);
+    openPrefs(storage).set('tempo', 100);
+    expect(storage.prefs).toEqual({ tempo: 100 });
+    expect(storage.getItem(unreadablePrefsKey)).toBe(text);
+  },
+);
+
+test.each([
+  ['an old key', { assistPresets: [1] }, { soundAssistantPresets: [1] }],
+  [
+    'an old key beside its newer one',
+    { assistPresets: [1], soundAssistantPresets: [2] },
+    { soundAssistantPresets: [2] },
+  ],
+  ['an old command', { shortcuts: { 'window.assist': ['A'] } }, { shortcuts: { 'window.assistant': ['A'] } }],
+  [
+    'an old panel beside layouts that cannot be walked',
+    {
+      layouts: {
+        A: null,
+        B: { t: 'row' },
+        C: { t: 'col', c: [{ t: 'group', tabs: ['assist'], a: 'assist' }] },
+      },
+    },
+    {
+      layouts: {
+        A: null,
+        B: { t: 'row' },
+        C: { t: 'col', c: [{ t: 'group', tabs: ['assistant'], a: 'assistant' }] },
+      },
+    },
+  ],
+])('%s is brought up to date', (_, before, after) => {
+  expect(migratePrefs(before)).toEqual(after);
+});

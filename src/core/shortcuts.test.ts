@@ -1,0 +1,58 @@
+import { expect, test } from 'vitest';
+import { formatShortcut, isReservedShortcut, normalizeShortcut, shortcutFromEvent } from './shortcuts';
+
+const press = (code: string, key: string, held = '') => ({
+  code,
+  key,
+  ctrlKey: held.includes('ctrl'),
+  metaKey: held.includes('meta'),
+  altKey: held.includes('alt'),
+  shiftKey: held.includes('shift'),
+});
+
+test.each([
+  ['Shift+Mod+k', 'mod+shift+k', 'mod+shift+k'],
+  ['Ctrl+Shift+K', 'mod+shift+k', 'ctrl+shift+k'],
+  ['Cmd+K', 'k', 'mod+k'],
+  ['Ctrl+Tab', 'mod+tab', 'ctrl+tab'],
+  ['Mod++', 'mod++', 'mod++'],
+  ['+', '+', '+'],
+  ['Mod+Space', 'mod+ ', 'mod+ '],
+  ['Esc', 'escape', 'escape'],
+])('%s compares as %s, on Apple devices as %s', (text, elsewhere, apple) => {
+  expect([normalizeShortcut(text, false), normalizeShortcut(text, true)]).toEqual([elsewhere, apple]);
+});
+
+test.each([
+  ['Shift+8', press('Digit8', '*', 'shift')],
+  ['Shift+/', press('Slash', '?', 'shift')],
+  ['Mod+Shift+K', press('KeyK', 'K', 'ctrl shift')],
+  ['Alt+`', press('Backquote', '`', 'alt')],
+  ['ArrowLeft', press('ArrowLeft', 'ArrowLeft')],
+  ['Mod++', press('NumpadAdd', '+', 'ctrl')],
+  ['Space', press('Space', ' ')],
+])('%s is found by the key’s place, whatever it types', (text, event) => {
+  expect(shortcutFromEvent(event, false)).toBe(normalizeShortcut(text, false));
+});
+
+test.each([
+  ['Mod+Shift+K', 'Ctrl+Shift+K', '⇧⌘K'],
+  ['Shift+Mod+K', 'Shift+Ctrl+K', '⇧⌘K'],
+  ['Ctrl+Alt+ArrowUp', 'Ctrl+Alt+↑', '⌃⌥↑'],
+  ['Mod+Ctrl+PageUp', 'Ctrl+PageUp', '⌃⌘PageUp'],
+  ['Space', 'Space', 'Space'],
+  ['', '', ''],
+])('%s shows as %s, on Apple devices as %s', (text, elsewhere, apple) => {
+  expect([formatShortcut(text, false), formatShortcut(text, true)]).toEqual([elsewhere, apple]);
+});
+
+test.each([
+  ['F11', true, true],
+  ['Mod+W', true, true],
+  ['Ctrl+Tab', true, true],
+  ['Mod+M', false, true],
+  ['Alt+F4', true, false],
+  ['Alt+W', false, false],
+])('%s belongs to the browser: %s, on Apple devices %s', (text, elsewhere, apple) => {
+  expect([isReservedShortcut(text, false), isReservedShortcut(text, true)]).toEqual([elsewhere, apple]);
+});
