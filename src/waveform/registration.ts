@@ -46,6 +46,10 @@ export function registerEditor(app: App): void {
     menu: editorMenu,
     closable: false,
   });
+  app.on('active', () => app.dock?.render());
+  app.on('doc-change', (document, { kind }) => {
+    if (kind === 'rename' && document === app.active) app.dock?.render();
+  });
 }
 
 function editorMenu({ active, documents }: App): MenuEntry[] {

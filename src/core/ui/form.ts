@@ -1,5 +1,6 @@
 import type { DialogButton } from './dialog';
 import { buildElement } from './element';
+import './form.css';
 
 /** The end of every dialog that sets something. */
 export const cancelAndOk: DialogButton[] = [
@@ -59,7 +60,7 @@ export function readNumber({ valueAsNumber, min, max }: HTMLInputElement, fallba
 
 /** Controls that belong together, under a heading. */
 export function buildGroup(heading: string, ...content: (Element | false)[]): HTMLFieldSetElement {
-  return buildElement('fieldset.form-group', buildElement('legend', heading), ...content);
+  return buildElement('fieldset', buildElement('legend', heading), ...content);
 }
 
 /** What few people change, folded away. */

@@ -33,6 +33,12 @@ const panels: readonly [id: string, label: string, shortcut?: string][] = [
 ];
 
 export const windowCommands: Command[] = [
+  {
+    id: 'window.maximize',
+    label: 'Maximize Frame',
+    shortcut: '`',
+    run: ({ dock }) => dock?.toggleMaximize(),
+  },
   ...panels.map(
     ([id, label, shortcut]): Command => ({
       id: `window.${id}`,

@@ -5,6 +5,7 @@ import { buildFields, cancelAndOk } from '../../core/ui/form';
 import type { AudioDocument } from '../audio-document';
 import { checkSampleRate, sampleRateLimits } from '../sample-rates';
 import { buildRateField } from './rate-field';
+import './interpret-rate.css';
 
 /** Asks at which rate the samples are to be played. Resolves to null when cancelled. */
 export async function askInterpretedRate(app: App, document: AudioDocument): Promise<number | null> {
@@ -21,7 +22,7 @@ export async function askInterpretedRate(app: App, document: AudioDocument): Pro
   const confirmed = await showDialog({
     title: 'Interpret Sample Rate',
     body: buildElement(
-      'div.sample-type',
+      'div.form.interpret-rate',
       buildFields(
         ['Current sample rate:', buildElement('output', `${sampleRate} Hz`)],
         ['Interpret sample rate as:', field, suggestions, 'Hz'],

@@ -66,9 +66,8 @@ export async function askMixPaste(app: App): Promise<MixPasteChoice | null> {
 
   const confirmed = await showDialog({
     title: 'Mix Paste',
-    wide: true,
     body: buildElement(
-      'div.mix-paste',
+      'div.form.mix-paste',
       { oninput: update },
       buildGroup(
         'Volume',
@@ -77,7 +76,7 @@ export async function askMixPaste(app: App): Promise<MixPasteChoice | null> {
           ['Existing Audio:', existing.range, existing.number, '%'],
         ),
         invert.el,
-        buildElement('div.field', crossfade.el, crossfadeMs, buildElement('span.unit', 'ms')),
+        buildElement('div.field.crossfade', crossfade.el, crossfadeMs, buildElement('span.unit', 'ms')),
       ),
       buildGroup('Paste Type', ...types.map(({ el }) => el)),
       source.el,

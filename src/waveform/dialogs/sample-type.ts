@@ -20,7 +20,6 @@ import type { SampleTypePreset } from '../sample-type-presets';
 import { bitDepthChoices, channelChoices } from './choices';
 import { buildPresetRow } from './preset-row';
 import { buildRateField } from './rate-field';
-import './sample-type.css';
 
 export interface SampleTypeChoice extends SampleTypeOptions {
   /** Of the resampling, 0 to 100. */
@@ -40,7 +39,7 @@ export async function askSampleType(app: App, document: AudioDocument): Promise<
   const rate = buildRateSection(app, own);
   const channels = buildChannelSection(own);
   const depth = buildDepthSection(app, own);
-  const status = buildElement('p.conversion');
+  const status = buildElement('output');
   const error = buildElement('div.dialog-error', { role: 'alert' });
 
   const choice = (): SampleTypeChoice => ({ ...rate.value, ...channels.value, ...depth.value });
@@ -63,7 +62,7 @@ export async function askSampleType(app: App, document: AudioDocument): Promise<
   const confirmed = await showDialog({
     title: 'Convert Sample Type',
     body: buildElement(
-      'div.sample-type',
+      'div.form',
       { oninput: update },
       presets.el,
       rate.el,
