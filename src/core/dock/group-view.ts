@@ -1,5 +1,6 @@
 import { buildElement } from '../ui/element';
-import { buildIconButton } from '../ui/icon-button';
+import { buildMenuButton } from '../ui/menu-button';
+import type { MenuItem } from '../ui/menu-items';
 import { arrangeChildren } from './arrange-children';
 import type { Dock } from './dock';
 import type { LayoutGroup } from './layout';
@@ -16,24 +17,26 @@ export class GroupView implements NodeView {
   readonly #strip = buildElement('div.panel-tabs', { role: 'tablist', 'aria-label': 'Panels' });
   readonly #body = buildElement('div.panel-body', { role: 'tabpanel' });
   readonly #stripSize = new ResizeObserver(() => this.#fitTabs());
-  readonly #menuButton = buildIconButton('menu', '', {
-    class: 'icon-button panel-menu-button',
-    size: 14,
-    title: 'Panel menu',
-    'aria-haspopup': 'menu',
-    onclick: () => this.#openPanelMenu(),
-  });
-  readonly #moreButton = buildIconButton('chevrons-right', 'All panels in this group', {
-    class: 'icon-button panel-more-button',
-    'aria-haspopup': 'menu',
-    hidden: true,
-    onclick: () => this.#openTabMenu(),
-  });
+  readonly #menuButton: HTMLElement;
+  readonly #moreButton: HTMLElement;
 
   constructor(dock: Dock, group: LayoutGroup) {
     this.#dock = dock;
     this.#group = group;
     this.el = buildElement('section.panel-group', this.#strip, this.#body);
+    this.#menuButton = buildMenuButton(dock.app, 'menu', '', () => panelMenuItems(dock, group), {
+      size: 14,
+      title: 'Panel menu',
+    });
+    this.#menuButton.classList.add('panel-menu-button');
+    this.#moreButton = buildMenuButton(
+      dock.app,
+      'chevrons-right',
+      'All panels in this group',
+      () => this.#tabMenuItems(),
+      { menuLabel: 'Panels in this group' },
+    );
+    this.#moreButton.classList.add('panel-more-button');
   }
 
   update(): void {
@@ -113,30 +116,13 @@ export class GroupView implements NodeView {
     this.#activate(tabs[target]);
   }
 
-  #openPanelMenu(): void {
-    const { left, bottom } = this.#menuButton.getBoundingClientRect();
-    this.#dock.app.openMenu(panelMenuItems(this.#dock, this.#group), {
-      x: left,
-      y: bottom + 2,
-      anchor: this.#menuButton,
-      label: this.#menuButton.ariaLabel!,
-    });
-  }
-
-  #openTabMenu(): void {
-    const { left, bottom } = this.#moreButton.getBoundingClientRect();
-    const items = this.#group.tabs.map((id) => ({
-      type: 'cmd' as const,
+  #tabMenuItems(): MenuItem[] {
+    return this.#group.tabs.map((id) => ({
+      type: 'cmd',
       label: this.#dock.titleOf(id),
       checked: id === this.#group.a,
       run: () => this.#activate(id),
     }));
-    this.#dock.app.openMenu(items, {
-      x: left,
-      y: bottom + 2,
-      anchor: this.#moreButton,
-      label: 'Panels in this group',
-    });
   }
 
   /** Shows the button for all tabs exactly while they do not fit, and keeps the active one in sight. */

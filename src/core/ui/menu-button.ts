@@ -19,7 +19,7 @@ export function buildMenuButton(
   icon: IconName,
   label: string,
   menu: readonly MenuEntry[] | (() => readonly MenuItem[]),
-  { size, title, menuLabel = label, shift = 0 }: MenuButtonOptions = {},
+  { size, title, menuLabel, shift = 0 }: MenuButtonOptions = {},
 ): HTMLButtonElement {
   const button = buildIconButton(icon, label, {
     size,
@@ -28,7 +28,12 @@ export function buildMenuButton(
     onclick() {
       const { left, bottom } = button.getBoundingClientRect();
       const items = typeof menu === 'function' ? menu() : buildMenuItems(app, menu);
-      app.openMenu(items, { x: left - shift, y: bottom + 2, anchor: button, label: menuLabel });
+      app.openMenu(items, {
+        x: left - shift,
+        y: bottom + 2,
+        anchor: button,
+        label: menuLabel ?? button.ariaLabel!,
+      });
     },
   });
   return button;
