@@ -54,16 +54,8 @@ export interface DspExports {
   spec_mask_blend: MaskedEdit;
   spec_heal: MaskedEdit;
 
-  /** Missing in a module that has the `_q` form alone. */
-  resample_block?(
-    samples: number,
-    length: number,
-    from: number,
-    to: number,
-    out: number,
-    newLength: number,
-  ): void;
-  resample_block_q?(
+  /** Quality runs from 0 to 100. */
+  resample_block_q(
     samples: number,
     length: number,
     from: number,
@@ -73,8 +65,7 @@ export interface DspExports {
     quality: number,
     filter: number,
   ): void;
-  rs_new?(from: number, to: number): number;
-  rs_new_q?(from: number, to: number, quality: number, filter: number): number;
+  rs_new_q(from: number, to: number, quality: number, filter: number): number;
   rs_process(resampler: number, samples: number, count: number, out: number, room: number): number;
   rs_flush(resampler: number, out: number, room: number): number;
   rs_free(resampler: number): void;

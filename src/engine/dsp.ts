@@ -1,6 +1,7 @@
 import moduleUrl from '../../build/dsp.wasm?url';
 import type { DspExports } from './dsp-exports';
 import { getResamplerSettings, type ResamplerSettings } from './resampler-settings';
+import { StreamResampler } from './stream-resampler';
 
 export type { DspExports } from './dsp-exports';
 export { getResamplerSettings, setResamplerSettings } from './resampler-settings';
@@ -107,16 +108,20 @@ export class DspModule {
     outLength = Math.round((samples.length * toRate) / fromRate),
     settings: Partial<ResamplerSettings> = {},
   ): Float32Array<ArrayBuffer> {
-    const { x } = this;
-    const { quality, filter } = { ...getResamplerSettings(), ...settings };
-    return this.borrow((keep) => {
-      const source = keep(this.copyIn(samples));
-      const out = keep(this.floats(outLength));
-      const block = [source.ptr, samples.length, fromRate, toRate, out.ptr, outLength] as const;
-      if (x.resample_block_q) x.resample_block_q(...block, quality, filter ? 1 : 0);
-      else x.resample_block?.(...block);
-      return out.view().slice();
-    });
+    const converted = new Float32Array(outLength);
+    const resampler = new StreamResampler(this, fromRate, toRate, { ...getResamplerSettings(), ...settings });
+    let length = 0;
+    const take = (piece: Float32Array) => {
+      converted.set(piece.subarray(0, outLength - length), length);
+      length = Math.min(outLength, length + piece.length);
+    };
+    try {
+      resampler.process(samples, take);
+      resampler.flush(take);
+    } finally {
+      resampler.free();
+    }
+    return converted;
   }
 
   /**

@@ -1,0 +1,53 @@
+import type { DspBuffer, DspModule } from './dsp';
+import type { ResamplerSettings } from './resampler-settings';
+
+/** What the module takes at a time, and what it may write beyond that piece's share. */
+const pieceFrames = 65536;
+const spareFrames = 1024;
+
+/**
+ * Converts one channel to another sample rate as it streams by, however long it is. `take` receives the
+ * converted samples in an array that is good until it returns.
+ */
+export class StreamResampler {
+  private readonly room: number;
+  /** A piece of the input, and behind it what the module writes. */
+  private readonly buffer: DspBuffer<Float32Array>;
+  private readonly out: number;
+  private readonly handle: number;
+
+  constructor(
+    private readonly dsp: DspModule,
+    fromRate: number,
+    toRate: number,
+    { quality, filter }: ResamplerSettings,
+  ) {
+    this.room = Math.ceil((pieceFrames * toRate) / fromRate) + spareFrames;
+    this.buffer = dsp.floats(pieceFrames + this.room);
+    this.out = this.buffer.ptr + 4 * pieceFrames;
+    this.handle = dsp.x.rs_new_q(fromRate, toRate, quality, filter ? 1 : 0);
+  }
+
+  process(samples: Float32Array, take: (converted: Float32Array) => void): void {
+    for (let start = 0; start < samples.length; start += pieceFrames) {
+      const piece = samples.subarray(start, start + pieceFrames);
+      this.buffer.view().set(piece);
+      const { x } = this.dsp;
+      take(this.written(x.rs_process(this.handle, this.buffer.ptr, piece.length, this.out, this.room)));
+    }
+  }
+
+  /** Ends the input. All that was taken is then round(length * to / from) samples long. */
+  flush(take: (converted: Float32Array) => void): void {
+    take(this.written(this.dsp.x.rs_flush(this.handle, this.out, this.room)));
+  }
+
+  free(): void {
+    this.dsp.x.rs_free(this.handle);
+    this.buffer.free();
+  }
+
+  private written(count: number): Float32Array {
+    return this.buffer.view().subarray(pieceFrames, pieceFrames + count);
+  }
+}
