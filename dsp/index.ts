@@ -10,6 +10,15 @@ export {
   fx_reset,
   fx_set,
 } from './effects/host';
+export {
+  flac_block_size,
+  flac_encode,
+  flac_free,
+  flac_input,
+  flac_new,
+  flac_output,
+  flac_streaminfo,
+} from './flac/encoder';
 export { mem_alloc, mem_free } from './kit/memory';
 export { spec_mask_blend } from './mask';
 export { peaks_scan } from './peaks';
@@ -31,11 +40,9 @@ export {
   tp_push,
 } from './pending';
 export {
-  resample_block,
   resample_block_q,
   rs_flush,
   rs_free,
-  rs_new,
   rs_new_q,
   rs_process,
 } from './resample';

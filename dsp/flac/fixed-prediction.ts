@@ -1,0 +1,86 @@
+/**
+ * The five predictors that need no coefficients in the file. The one with k taps leaves the differences of
+ * neighbouring samples, taken k times over.
+ */
+export class FixedPrediction {
+  /** Taps of the predictor that leaves the least, and the sum of the sizes of what it leaves. */
+  taps: i32 = 0;
+  sum: f32 = 0;
+
+  /** Tries all five on the frames from the fifth on. */
+  choose(samples: usize, frames: i32): void {
+    const end = samples + (frames << 2);
+    let sums0 = f32x4.splat(0);
+    let sums1 = sums0;
+    let sums2 = sums0;
+    let sums3 = sums0;
+    let sums4 = sums0;
+    for (let at = samples + 16; at + 16 <= end; at += 16) {
+      const now = v128.load(at);
+      const back1 = v128.load(at - 4);
+      const back2 = v128.load(at - 8);
+      const back3 = v128.load(at - 12);
+      const first1 = i32x4.sub(now, back1);
+      const first2 = i32x4.sub(back1, back2);
+      const first3 = i32x4.sub(back2, back3);
+      const first4 = i32x4.sub(back3, v128.load(at - 16));
+      const second1 = i32x4.sub(first1, first2);
+      const second2 = i32x4.sub(first2, first3);
+      const second3 = i32x4.sub(first3, first4);
+      const third1 = i32x4.sub(second1, second2);
+      const third2 = i32x4.sub(second2, second3);
+      sums0 = addSizes(sums0, now);
+      sums1 = addSizes(sums1, first1);
+      sums2 = addSizes(sums2, second1);
+      sums3 = addSizes(sums3, third1);
+      sums4 = addSizes(sums4, i32x4.sub(third1, third2));
+    }
+    this.taps = 0;
+    this.sum = total(sums0);
+    this.consider(1, total(sums1));
+    this.consider(2, total(sums2));
+    this.consider(3, total(sums3));
+    this.consider(4, total(sums4));
+  }
+
+  /** Writes what the chosen predictor leaves, one number a frame; the first `taps` numbers mean nothing. */
+  predict(samples: usize, frames: i32, numbers: usize): void {
+    const taps = this.taps;
+    const factor1 = i32x4.splat(taps);
+    const factor2 = i32x4.splat((taps * (1 - taps)) / 2);
+    const factor3 = i32x4.splat((taps * (taps - 1) * (taps - 2)) / 6);
+    const factor4 = i32x4.splat(taps == 4 ? -1 : 0);
+    const end = samples + (frames << 2);
+    // Four samples before the first one are read as well, and count for nothing.
+    for (; samples < end; samples += 16, numbers += 16) {
+      const near = i32x4.add(
+        i32x4.mul(factor1, v128.load(samples - 4)),
+        i32x4.mul(factor2, v128.load(samples - 8)),
+      );
+      const far = i32x4.add(
+        i32x4.mul(factor3, v128.load(samples - 12)),
+        i32x4.mul(factor4, v128.load(samples - 16)),
+      );
+      v128.store(numbers, i32x4.sub(v128.load(samples), i32x4.add(near, far)));
+    }
+  }
+
+  private consider(taps: i32, sum: f32): void {
+    if (sum >= this.sum) return;
+    this.taps = taps;
+    this.sum = sum;
+  }
+}
+
+function addSizes(sums: v128, numbers: v128): v128 {
+  return f32x4.add(sums, f32x4.convert_i32x4_s(i32x4.abs(numbers)));
+}
+
+function total(sums: v128): f32 {
+  return (
+    f32x4.extract_lane(sums, 0) +
+    f32x4.extract_lane(sums, 1) +
+    f32x4.extract_lane(sums, 2) +
+    f32x4.extract_lane(sums, 3)
+  );
+}

@@ -1,0 +1,47 @@
+/** How hard the encoder looks for a small file, by compression level. */
+export class Effort {
+  constructor(
+    /** Frames a block. */
+    readonly blockSize: i32,
+    readonly stereo: StereoSearch,
+    /** Longest linear predictor; 0 to use the fixed ones alone. */
+    readonly taps: i32,
+    /** Rice codes adapt to at most 2 to this power parts of a block. */
+    readonly partitionOrder: i32,
+    /** Predictors are fitted to the whole block, and from 2 on to its halves, thirds and so on. */
+    readonly divisions: i32,
+  ) {}
+}
+
+export const enum StereoSearch {
+  /** Left and right as they are. */
+  Off,
+  /** The pair of signals that changes least from sample to sample. */
+  Estimated,
+  /** Left, right, middle and side are all coded, and the smallest pair is kept. */
+  Full,
+}
+
+/** The effort at a level from 0, the fastest, to 8, the smallest. */
+export function effortOf(level: i32): Effort {
+  switch (level) {
+    case 0:
+      return new Effort(1152, StereoSearch.Off, 0, 3, 0);
+    case 1:
+      return new Effort(1152, StereoSearch.Estimated, 0, 3, 0);
+    case 2:
+      return new Effort(1152, StereoSearch.Full, 0, 3, 0);
+    case 3:
+      return new Effort(4096, StereoSearch.Off, 6, 4, 1);
+    case 4:
+      return new Effort(4096, StereoSearch.Estimated, 8, 4, 1);
+    case 5:
+      return new Effort(4096, StereoSearch.Full, 8, 5, 1);
+    case 6:
+      return new Effort(4096, StereoSearch.Full, 8, 6, 2);
+    case 7:
+      return new Effort(4096, StereoSearch.Full, 12, 6, 2);
+    default:
+      return new Effort(4096, StereoSearch.Full, 12, 6, 3);
+  }
+}

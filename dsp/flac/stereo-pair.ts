@@ -1,0 +1,78 @@
+import { allocate } from '../kit/memory';
+import { BitWriter } from './bit-writer';
+import { StereoSearch } from './levels';
+import { Predictors, Subframe } from './subframe';
+
+/** The ways to store two channels, as a block's header numbers them. */
+const leftAndRight = 1;
+const leftAndSide = 8;
+const sideAndRight = 9;
+const middleAndSide = 10;
+
+/** Two channels, of which either may give way to their difference, or both to their middle and difference. */
+export class StereoPair {
+  private left: Subframe;
+  private right: Subframe;
+  private middle: Subframe;
+  private side: Subframe;
+  private middleSamples: usize;
+  private sideSamples: usize;
+  /** What is kept of the four. */
+  private first: Subframe;
+  private second: Subframe;
+  private search: StereoSearch;
+
+  constructor(predictors: Predictors) {
+    const blockSize = predictors.effort.blockSize;
+    this.search = predictors.effort.stereo;
+    this.left = this.first = new Subframe(predictors);
+    this.right = this.second = new Subframe(predictors);
+    this.middle = new Subframe(predictors);
+    this.side = new Subframe(predictors);
+    this.middleSamples = allocate((blockSize + 4) << 2);
+    this.sideSamples = allocate((blockSize + 4) << 2);
+  }
+
+  /** Finds the smallest way to store a block, and answers its number. */
+  fit(left: usize, right: usize, frames: i32, depth: i32): i32 {
+    this.derive(left, right, frames);
+    this.left.take(left, frames, depth);
+    this.right.take(right, frames, depth);
+    this.middle.take(this.middleSamples, frames, depth);
+    this.side.take(this.sideSamples, frames, depth + 1);
+    const leftBits = this.weigh(this.left);
+    const rightBits = this.weigh(this.right);
+    const middleBits = this.weigh(this.middle);
+    const sideBits = this.weigh(this.side);
+    const fewest = min(min(leftBits, rightBits) + sideBits, min(leftBits + rightBits, middleBits + sideBits));
+    let layout = leftAndRight;
+    if (fewest == middleBits + sideBits) layout = middleAndSide;
+    else if (fewest == leftBits + sideBits) layout = leftAndSide;
+    else if (fewest == rightBits + sideBits) layout = sideAndRight;
+    this.first = layout == middleAndSide ? this.middle : layout == sideAndRight ? this.side : this.left;
+    this.second = layout == leftAndRight || layout == sideAndRight ? this.right : this.side;
+    if (this.search == StereoSearch.Estimated) {
+      this.first.fit();
+      this.second.fit();
+    }
+    return layout;
+  }
+
+  write(out: BitWriter): void {
+    this.first.write(out);
+    this.second.write(out);
+  }
+
+  private weigh(subframe: Subframe): f64 {
+    return this.search == StereoSearch.Full ? subframe.fit() : subframe.estimate();
+  }
+
+  private derive(left: usize, right: usize, frames: i32): void {
+    for (let at: usize = 0; at < (<usize>frames) << 2; at += 16) {
+      const one = v128.load(left + at);
+      const other = v128.load(right + at);
+      v128.store(this.middleSamples + at, i32x4.shr_s(i32x4.add(one, other), 1));
+      v128.store(this.sideSamples + at, i32x4.sub(one, other));
+    }
+  }
+}

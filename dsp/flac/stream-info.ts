@@ -1,0 +1,64 @@
+import { allocate } from '../kit/memory';
+import { BitWriter } from './bit-writer';
+import { Md5 } from './md5';
+
+const infoBytes = 34;
+
+/** The block at the head of a stream: its format, its length and a digest of all its samples. */
+export class StreamInfo {
+  private frames: u64 = 0;
+  private smallest: i32 = 0;
+  private largest: i32 = 0;
+  private digest: Md5 = new Md5();
+  private block: BitWriter = new BitWriter(infoBytes);
+  /** A block of samples as a file of plain samples would hold them. */
+  private interleaved: usize;
+
+  constructor(
+    private rate: i32,
+    private channels: i32,
+    private depth: i32,
+    private blockSize: i32,
+  ) {
+    this.interleaved = allocate(channels * blockSize * 3 + 4);
+  }
+
+  /** Counts in a block of planar samples. */
+  addSamples(samples: usize, frames: i32): void {
+    const width = (this.depth + 7) >> 3;
+    const stride = this.blockSize << 2;
+    const end = this.channels * stride;
+    let to = this.interleaved;
+    for (let frame = 0; frame < frames; frame++, samples += 4) {
+      for (let channel = 0; channel < end; channel += stride, to += width) {
+        // The bytes above the sample's own are written over by the next one.
+        store<i32>(to, load<i32>(samples + channel));
+      }
+    }
+    this.digest.add(this.interleaved, to);
+    this.frames += frames;
+  }
+
+  /** Counts in the size of an encoded block. */
+  addBytes(bytes: i32): void {
+    this.smallest = this.smallest == 0 ? bytes : min(this.smallest, bytes);
+    this.largest = max(this.largest, bytes);
+  }
+
+  /** The address of the block as it stands. */
+  write(): usize {
+    const block = this.block;
+    block.restart();
+    block.write(this.blockSize, 16);
+    block.write(this.blockSize, 16);
+    block.write(this.smallest, 24);
+    block.write(this.largest, 24);
+    block.write(this.rate, 20);
+    block.write(this.channels - 1, 3);
+    block.write(this.depth - 1, 5);
+    // A length that doesn't fit in 36 bits is given as unknown.
+    block.write(this.frames >> 36 ? 0 : this.frames, 36);
+    this.digest.write(block.start + block.length);
+    return block.start;
+  }
+}

@@ -1,0 +1,146 @@
+import { BitWriter } from './bit-writer';
+import { Coding, Method } from './coding';
+import { FixedPrediction } from './fixed-prediction';
+import { Effort } from './levels';
+import { LinearPrediction } from './linear-prediction';
+import { tooManyBits } from './residual';
+
+/** Shorter blocks are stored as they are. */
+const shortestPredicted = 32;
+
+/** What all channels of a stream take turns with. */
+export class Predictors {
+  readonly fixed: FixedPrediction = new FixedPrediction();
+  readonly linear: LinearPrediction;
+  /** The coding that is being tried. */
+  trial: Coding;
+
+  constructor(readonly effort: Effort) {
+    this.linear = new LinearPrediction(effort.blockSize, effort.taps, effort.divisions);
+    this.trial = new Coding(effort.blockSize, effort.partitionOrder);
+  }
+}
+
+/** The block of one channel, in the smallest form that was found for it. */
+export class Subframe {
+  private samples: usize = 0;
+  private frames: i32 = 0;
+  /** Bits of a sample, without the lowest ones where those are 0 in all of them. */
+  private depth: i32 = 0;
+  private emptyBits: i32 = 0;
+  private coding: Coding;
+
+  constructor(private predictors: Predictors) {
+    const effort = predictors.effort;
+    this.coding = new Coding(effort.blockSize, effort.partitionOrder);
+  }
+
+  take(samples: usize, frames: i32, depth: i32): void {
+    this.samples = samples;
+    this.frames = frames;
+    this.depth = depth;
+    this.emptyBits = 0;
+  }
+
+  /** The bits that `fit` may come to, in a fraction of its time and good enough to compare channels. */
+  estimate(): f64 {
+    this.predictors.fixed.choose(this.samples, this.frames);
+    return this.frames * Math.log2(1 + this.predictors.fixed.sum);
+  }
+
+  /**
+   * Finds the smallest form, and answers its bits. Where the lowest bits of all samples are 0, the samples are
+   * shifted down in place.
+   */
+  fit(): i32 {
+    if (this.isConstant()) {
+      this.coding.method = Method.Constant;
+      this.coding.bits = this.depth;
+      return this.depth;
+    }
+    this.dropEmptyBits();
+    this.coding.method = Method.Verbatim;
+    this.coding.bits = this.frames * this.depth;
+    if (this.frames >= shortestPredicted) {
+      this.tryFixed();
+      this.tryLinear();
+    }
+    return this.coding.bits;
+  }
+
+  write(out: BitWriter): void {
+    const coding = this.coding;
+    out.write(typeCode(coding), 7);
+    out.write(this.emptyBits > 0 ? 1 : 0, 1);
+    if (this.emptyBits > 0) out.write(1, this.emptyBits);
+    coding.write(out, this.samples, this.frames, this.depth);
+  }
+
+  private isConstant(): bool {
+    const first = load<i32>(this.samples);
+    for (let frame = 1; frame < this.frames; frame++) {
+      if (load<i32>(this.samples + (frame << 2)) != first) return false;
+    }
+    return true;
+  }
+
+  private dropEmptyBits(): void {
+    const end = this.samples + (this.frames << 2);
+    let used: i32 = 0;
+    for (let at = this.samples; at < end && !(used & 1); at += 4) used |= load<i32>(at);
+    this.emptyBits = ctz(used);
+    if (this.emptyBits == 0) return;
+    this.depth -= this.emptyBits;
+    for (let at = this.samples; at < end; at += 4) store<i32>(at, load<i32>(at) >> this.emptyBits);
+  }
+
+  private tryFixed(): void {
+    const fixed = this.predictors.fixed;
+    const trial = this.predictors.trial;
+    fixed.choose(this.samples, this.frames);
+    fixed.predict(this.samples, this.frames, trial.residual.numbers);
+    trial.method = Method.Fixed;
+    trial.taps = fixed.taps;
+    this.keepSmaller(0);
+  }
+
+  private tryLinear(): void {
+    const linear = this.predictors.linear;
+    const effort = this.predictors.effort;
+    if (effort.taps == 0) return;
+    linear.load(this.samples, this.frames);
+    for (let parts = 1; parts <= effort.divisions; parts++) {
+      for (let part = 0; part < parts; part++) {
+        const trial = this.predictors.trial;
+        if (!linear.fit(trial, part, parts, this.depth)) continue;
+        linear.predict(trial);
+        trial.method = Method.Linear;
+        this.keepSmaller(9 + trial.taps * trial.precision);
+      }
+    }
+  }
+
+  /** Takes the trial over where its predictor, described in `extra` bits, makes the block smaller. */
+  private keepSmaller(extra: i32): void {
+    const trial = this.predictors.trial;
+    const numbers = trial.residual.fit(this.frames, trial.taps);
+    if (numbers == tooManyBits) return;
+    trial.bits = numbers + trial.taps * this.depth + extra;
+    if (trial.bits >= this.coding.bits) return;
+    this.predictors.trial = this.coding;
+    this.coding = trial;
+  }
+}
+
+function typeCode(coding: Coding): i32 {
+  switch (coding.method) {
+    case Method.Constant:
+      return 0;
+    case Method.Verbatim:
+      return 1;
+    case Method.Fixed:
+      return 8 + coding.taps;
+    default:
+      return 31 + coding.taps;
+  }
+}
