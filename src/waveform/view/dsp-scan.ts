@@ -1,23 +1,27 @@
-import { loadDsp } from '../../engine/dsp';
+import { type DspModule, loadDsp } from '../../engine/dsp';
 import { blockFrames } from '../samples';
+import type { ColumnScan } from './column-scan';
 import { setColumnScan } from './peaks';
 
 let asked: Promise<void> | undefined;
 
-/** Lets the DSP module find the peaks as soon as it is there. Until then, and without it, the page does. */
+/** Has the DSP module find the peaks as soon as it is there. Until then, and without it, the page does. */
 export function quickenPeaks(): Promise<void> {
-  asked ??= scanWithDsp().catch((error) => console.warn('Peaks are made without the DSP module.', error));
+  asked ??= loadDsp().then(
+    (dsp) => setColumnScan(createDspScan(dsp)),
+    (error) => console.warn('Peaks are made without the DSP module.', error),
+  );
   return asked;
 }
 
-async function scanWithDsp(): Promise<void> {
-  const dsp = await loadDsp();
+/** The scan for up to a block of samples at a time. */
+export function createDspScan(dsp: DspModule): ColumnScan {
   const input = dsp.floats(blockFrames);
   const output = dsp.floats(blockFrames * 2);
-  setColumnScan(({ samples, frame }, { start, framesPerColumn }, first, end, pairs) => {
+  return ({ samples, frame }, { start, framesPerColumn }, first, end, pairs) => {
     const columns = end - first;
     input.view().set(samples);
     dsp.x.peaks_scan(input.ptr, frame, samples.length, start, framesPerColumn, first, columns, output.ptr);
     pairs.set(output.view().subarray(0, columns * 2), first * 2);
-  });
+  };
 }

@@ -16,7 +16,6 @@ interface FadeDraft {
   curve: number;
 }
 
-const handleSize = 12;
 const curvePoints = 64;
 
 /** The handles at the file's two ends that draw out a fade. Up and down bend its curve. */
@@ -45,7 +44,7 @@ export class FadeHandles {
     this.#handles.in.hidden = !(shown && start >= -2 && start < width - 20);
     this.#handles.out.hidden = !(shown && end <= width + 2 && end > 20);
     this.#handles.in.style.left = `${Math.max(0, start) + 4 + drawn('in')}px`;
-    this.#handles.out.style.left = `${Math.min(width, end) - 4 - handleSize - drawn('out')}px`;
+    this.#handles.out.style.left = `${Math.min(width, end) - 4 - drawn('out')}px`;
   }
 
   /** Shows the draft's curve over every lane. */

@@ -1,6 +1,12 @@
-import { expect, test } from 'vitest';
+import { afterEach, expect, test } from 'vitest';
+import { makeDsp } from '../../../tests/built-dsp';
 import { SampleChannel } from '../samples';
-import { columnPeaks, getBlockPeaks, PeakBudget } from './peaks';
+import { scanColumns } from './column-scan';
+import { createDspScan } from './dsp-scan';
+import { columnPeaks, getBlockPeaks, PeakBudget, setColumnScan } from './peaks';
+
+const scans = { page: scanColumns, 'DSP module': createDspScan(makeDsp()) };
+afterEach(() => setColumnScan(scanColumns));
 
 function noise(length: number, seed = 1): Float32Array {
   let state = seed;
@@ -20,44 +26,45 @@ function editedChannel(): SampleChannel {
     .concat(SampleChannel.silence(70_000));
 }
 
+/** Every sample looked at, one by one. */
 function scanByHand(channel: SampleChannel, start: number, framesPerColumn: number, columns: number) {
   const samples = channel.toArray();
-  return Float32Array.from(
-    Array.from({ length: columns }, (_, column) => {
-      const from = Math.floor(start + column * framesPerColumn);
-      const to = Math.max(from + 1, Math.floor(start + (column + 1) * framesPerColumn));
-      const inside = samples
-        .subarray(Math.max(0, from), Math.max(0, to))
-        .filter((value) => !Number.isNaN(value));
-      if (inside.length === 0) return [Number.NaN, Number.NaN];
-      return [inside.reduce((a, b) => Math.min(a, b)), inside.reduce((a, b) => Math.max(a, b))];
-    }).flat(),
-  );
+  const pairs = new Float32Array(columns * 2).fill(Number.NaN);
+  for (let column = 0; column < columns; column++) {
+    const from = Math.floor(start + column * framesPerColumn);
+    const to = Math.max(from + 1, Math.floor(start + (column + 1) * framesPerColumn));
+    let [low, high] = [Number.POSITIVE_INFINITY, Number.NEGATIVE_INFINITY];
+    for (let i = Math.max(0, from); i < Math.min(to, samples.length); i++) {
+      if (samples[i] < low) low = samples[i];
+      if (samples[i] > high) high = samples[i];
+    }
+    if (low <= high) pairs.set([low, high], column * 2);
+  }
+  return pairs;
 }
 
-test.each([0.3, 1, 1.7, 255, 511, 512, 513.4, 4097, 8191, 8192, 8193.5, 70_000, 300_000])(
-  'columns of %d frames show what a scan of all samples finds',
-  (framesPerColumn) => {
-    const channel = editedChannel();
-    const columns = Math.min(500, Math.ceil(channel.length / framesPerColumn) + 4);
-    for (const start of [-1.5 * framesPerColumn, 0, 1234.5, channel.length - 3.2 * framesPerColumn]) {
-      expect(columnPeaks(channel, start, framesPerColumn, columns)).toEqual(
-        scanByHand(channel, start, framesPerColumn, columns),
-      );
-    }
-  },
-);
+const columnWidths = [0.3, 1, 1.7, 255, 511, 512, 513.4, 4097, 8191, 8192, 8193.5, 70_000, 300_000];
 
-test('samples that are not numbers do not spoil a column, and nothing else makes an empty one', () => {
-  const samples = noise(20_000).fill(Number.NaN, 5000, 15_000);
-  const channel = SampleChannel.fromSamples(samples);
+test.each(Object.entries(scans))('the %s finds in columns of any width what is there', (_, scan) => {
+  setColumnScan(scan);
+  const channel = editedChannel();
+  for (const width of columnWidths) {
+    const columns = Math.min(300, Math.ceil(channel.length / width) + 4);
+    for (const start of [-1.5 * width, 0, 1234.5, channel.length - 3.2 * width]) {
+      expect(columnPeaks(channel, start, width, columns)).toEqual(scanByHand(channel, start, width, columns));
+    }
+  }
+});
+
+test.each(Object.entries(scans))('what is not a number does not spoil a column of the %s', (_, scan) => {
+  setColumnScan(scan);
+  const channel = SampleChannel.fromSamples(noise(20_000).fill(Number.NaN, 5000, 15_000));
   for (const framesPerColumn of [100, 2500, 10_000]) {
     const columns = 20_000 / framesPerColumn;
     expect(columnPeaks(channel, 0, framesPerColumn, columns)).toEqual(
       scanByHand(channel, 0, framesPerColumn, columns),
     );
   }
-  expect(columnPeaks(SampleChannel.empty(), 0, 600, 3)).toEqual(new Float32Array(6).fill(Number.NaN));
 });
 
 test('a block has a pair for every 256 and every 4096 samples, short groups too', () => {

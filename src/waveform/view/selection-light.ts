@@ -27,12 +27,14 @@ export class SelectionLight {
   }
 }
 
-/** The light that turns one colour into another: a bright one for the dark theme, a shade for the light one. */
+/**
+ * The grey light that turns one colour into another, near enough: a bright one for the dark theme, a shade for
+ * the light one. With a tint of its own it would colour the grid as well.
+ */
 export function lightBetween([...from]: Color, [...to]: Color) {
   const brighter = to[0] + to[1] + to[2] >= from[0] + from[1] + from[2];
-  const channels = [0, 1, 2].map((i) => {
-    const share = brighter ? 1 - from[i] / Math.max(to[i], 1e-3) : (1 - from[i]) / Math.max(1 - to[i], 1e-3);
-    return Math.round(Math.min(1, Math.max(0, share)) * 255);
-  });
-  return { color: `rgb(${channels.join(' ')})`, mode: brighter ? 'color-dodge' : 'color-burn' };
+  const shares = [0, 1, 2].map((i) => (brighter ? from[i] / to[i] : (1 - from[i]) / (1 - to[i])));
+  const share = Math.min(1, ...shares.filter(Number.isFinite));
+  const grey = Math.round((brighter ? 1 - share : share) * 255);
+  return { color: `rgb(${grey} ${grey} ${grey})`, mode: brighter ? 'color-dodge' : 'color-burn' };
 }
