@@ -98,7 +98,7 @@ describe('sample rate conversion', () => {
         const room = Math.ceil((65536 * to) / from) + 1024;
         const input = dsp.floats(65536);
         const output = dsp.floats(room);
-        const resampler = x.rs_new_q!(from, to, 100, 1);
+        const resampler = x.rs_new_q(from, to, 100, 1);
         const streamed = new Float32Array(whole.length);
         let length = 0;
         const collect = (count: number) => {

@@ -285,24 +285,9 @@ export function resample_block_q(
   freeInstance(closeInstance(resampler));
 }
 
-export function resample_block(
-  samples: usize,
-  length: i32,
-  from: f64,
-  to: f64,
-  out: usize,
-  newLength: i32,
-): void {
-  resample_block_q(samples, length, from, to, out, newLength, 50, true);
-}
-
 export function rs_new_q(from: f64, to: f64, quality: f64, filter: bool): usize {
   openInstance();
   return closeInstance(new Resampler(from, to, quality, filter));
-}
-
-export function rs_new(from: f64, to: f64): usize {
-  return rs_new_q(from, to, 50, true);
 }
 
 export function rs_free(resampler: usize): void {

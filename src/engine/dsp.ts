@@ -191,7 +191,8 @@ export class DspModule {
   }
 
   private allocate<View>(n: number, bytes: number, view: (ptr: number) => View): DspBuffer<View> {
-    const ptr = this.x.mem_alloc(bytes) >>> 0;
+    // The module counts in 32 bits, where 4 GiB would pass for nothing.
+    const ptr = bytes < 2 ** 32 ? this.x.mem_alloc(bytes) >>> 0 : 0;
     if (ptr === 0) throw new Error('Out of DSP memory');
     return { ptr, n, view: () => view(ptr), free: () => this.x.mem_free(ptr, bytes) };
   }
