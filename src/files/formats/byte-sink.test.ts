@@ -3,7 +3,7 @@ import { ByteSink } from './byte-sink';
 
 test('pieces of every size come out in the order they went in', async () => {
   const sink = new ByteSink();
-  const sizes = [3, 700_000, 500_000, 500_000, 200_000, 1, ...Array(40).fill(2 ** 20), 5];
+  const sizes = [3, 700_000, 500_000, 500_000, 200_000, 1, 9 * 2 ** 20, 5];
   const expected: Uint8Array[] = [];
   sizes.forEach((size, i) => {
     const piece = new Uint8Array(size).fill(i + 1);

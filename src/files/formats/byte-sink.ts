@@ -1,5 +1,5 @@
 const bufferBytes = 2 ** 20;
-const spoolBytes = 32 * 2 ** 20;
+const spoolBytes = 8 * 2 ** 20;
 
 /**
  * Gathers the bytes of a file of any length. Many small pieces become few large parts, and parts that pile

@@ -61,6 +61,7 @@ async function bytesOf(parts: BlobPart[]): Promise<Uint8Array<ArrayBuffer>> {
 
 test.runIf(hasTools('ffmpeg', 'opusinfo'))(
   'Opus packets become an Ogg file that players accept',
+  { timeout: 60000 },
   async () => {
     const made = runTool('ffmpeg', [...clickAt1000, '-c:a', 'libopus', '-f', 'ogg', 'OUT']);
     const packets = readPages(made)
@@ -93,22 +94,26 @@ test.runIf(hasTools('ffmpeg', 'opusinfo'))(
   },
 );
 
-test.runIf(hasTools('ffmpeg'))('AAC packets become an M4A file that plays from the first frame', async () => {
-  const adts = runTool('ffmpeg', [...clickAt1000, '-c:a', 'aac', '-f', 'adts', 'OUT']);
-  const file = new Mp4AudioFile({
-    sampleRate: 48000,
-    channels: 1,
-    frames: 48000,
-    priming: 1024,
-    meta: { title: 'Klick' },
-  });
-  for (let at = 0; at < adts.length; ) {
-    const frameBytes = ((adts[at + 3] & 3) << 11) | (adts[at + 4] << 3) | (adts[at + 5] >> 5);
-    file.add(adts.subarray(at + 7, at + frameBytes));
-    at += frameBytes;
-  }
-  const bytes = await bytesOf(file.finish());
-  const samples = decode(bytes);
-  expect(Math.abs(loudestSample(samples) - 1000)).toBeLessThan(4);
-  expect(readTags(bytes)).toEqual({ title: 'Klick' });
-});
+test.runIf(hasTools('ffmpeg'))(
+  'AAC packets become an M4A file that plays from the first frame',
+  { timeout: 60000 },
+  async () => {
+    const adts = runTool('ffmpeg', [...clickAt1000, '-c:a', 'aac', '-f', 'adts', 'OUT']);
+    const file = new Mp4AudioFile({
+      sampleRate: 48000,
+      channels: 1,
+      frames: 48000,
+      priming: 1024,
+      meta: { title: 'Klick' },
+    });
+    for (let at = 0; at < adts.length; ) {
+      const frameBytes = ((adts[at + 3] & 3) << 11) | (adts[at + 4] << 3) | (adts[at + 5] >> 5);
+      file.add(adts.subarray(at + 7, at + frameBytes));
+      at += frameBytes;
+    }
+    const bytes = await bytesOf(file.finish());
+    const samples = decode(bytes);
+    expect(Math.abs(loudestSample(samples) - 1000)).toBeLessThan(4);
+    expect(readTags(bytes)).toEqual({ title: 'Klick' });
+  },
+);

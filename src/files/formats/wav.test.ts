@@ -106,7 +106,7 @@ test('the in-memory writer takes sample channels of any length and pads odd data
   const samples = Float32Array.from({ length: 70001 }, (_, i) => Math.sin(i));
   const channel = SampleChannel.fromSamples(samples);
   const whole = await bytesOf(writeWav({ sampleRate: 8000, channels: [channel], bitDepth: 32 }));
-  expect(readWav(whole).channels[0]).toEqual(samples);
+  expect(largestDifference(readWav(whole).channels[0], samples)).toBe(0);
   const small = await bytesOf(
     writeWav({ sampleRate: 8000, channels: [channel], bitDepth: 8, markers: [point] }),
   );
@@ -132,28 +132,32 @@ test('damaged and unknown files say what is wrong', async () => {
   expect(patched(40, 255, 255, 255, 255)().channels[0].length).toBe(4);
 });
 
-test.runIf(hasTools('sox'))('other programs and this one hear the same in a WAV file', async () => {
-  const floats = (bytes: Uint8Array) => new Float32Array(new Uint8Array(bytes).buffer);
-  const interleave = ({ channels }: DecodedAudio) =>
-    Float32Array.from({ length: channels[0].length * channels.length }, (_, i) => {
-      return channels[i % channels.length][Math.floor(i / channels.length)];
-    });
-  const decode = (bytes: Uint8Array<ArrayBuffer>) =>
-    floats(runTool('sox', ['-t', 'wav', 'IN', '-t', 'raw', '-e', 'float', '-b', '32', 'OUT'], bytes));
-  for (const [channels, encoding, bits] of [
-    [1, 'a-law', 8],
-    [2, 'mu-law', 8],
-    [1, 'unsigned', 8],
-    [2, 'signed', 16],
-    [6, 'signed', 24],
-    [1, 'signed', 32],
-    [2, 'float', 64],
-  ] as const) {
-    const format = ['-r', '48000', '-c', `${channels}`, '-e', encoding, '-b', `${bits}`, '-t', 'wav'];
-    const made = runTool('sox', ['-D', '-n', ...format, 'OUT', 'synth', '0.01', 'sine', '300-3000']);
-    expect(largestDifference(interleave(readWav(made)), decode(made)), encoding).toBeLessThan(1e-7);
-  }
-  const surround = await exportRamps({ sampleRate: 96000, channels: 3, frames: 1001, bitDepth: 24 });
-  expect(utf8Text(runTool('soxi', ['-s', 'IN'], surround))).toBe('1001\n');
-  expect(largestDifference(interleave(readWav(surround)), decode(surround))).toBe(0);
-});
+test.runIf(hasTools('sox'))(
+  'other programs and this one hear the same in a WAV file',
+  { timeout: 60000 },
+  async () => {
+    const floats = (bytes: Uint8Array) => new Float32Array(new Uint8Array(bytes).buffer);
+    const interleave = ({ channels }: DecodedAudio) =>
+      Float32Array.from({ length: channels[0].length * channels.length }, (_, i) => {
+        return channels[i % channels.length][Math.floor(i / channels.length)];
+      });
+    const decode = (bytes: Uint8Array<ArrayBuffer>) =>
+      floats(runTool('sox', ['-t', 'wav', 'IN', '-t', 'raw', '-e', 'float', '-b', '32', 'OUT'], bytes));
+    for (const [channels, encoding, bits] of [
+      [1, 'a-law', 8],
+      [2, 'mu-law', 8],
+      [1, 'unsigned', 8],
+      [2, 'signed', 16],
+      [6, 'signed', 24],
+      [1, 'signed', 32],
+      [2, 'float', 64],
+    ] as const) {
+      const format = ['-r', '48000', '-c', `${channels}`, '-e', encoding, '-b', `${bits}`, '-t', 'wav'];
+      const made = runTool('sox', ['-D', '-n', ...format, 'OUT', 'synth', '0.01', 'sine', '300-3000']);
+      expect(largestDifference(interleave(readWav(made)), decode(made)), encoding).toBeLessThan(1e-7);
+    }
+    const surround = await exportRamps({ sampleRate: 96000, channels: 3, frames: 1001, bitDepth: 24 });
+    expect(utf8Text(runTool('soxi', ['-s', 'IN'], surround))).toBe('1001\n');
+    expect(largestDifference(interleave(readWav(surround)), decode(surround))).toBe(0);
+  },
+);

@@ -1,0 +1,72 @@
+import { isAiffFile, readAiffHeader } from './aiff-reader';
+import type { DecodedAudio } from './decoded-audio';
+import { fileExtension, undecodableFormats, videoExtensions } from './file-types';
+import { readFlacInfo } from './flac-info';
+import { decodePcmInSlices, type PcmFile } from './pcm-reader';
+import { sniffSampleRate } from './sample-rate';
+import { readTags } from './tags';
+import { isWavFile, readWavHeader } from './wav-reader';
+
+export interface DecodedFile extends DecodedAudio {
+  /** An extension, as documents remember where they came from. */
+  readonly format: string;
+}
+
+/**
+ * Opens the bytes of any audio file, at the rate it was made at. Errors are worded for the user. The bytes are
+ * taken over: the browser's decoder empties their buffer.
+ */
+export async function decodeAudioFile(bytes: Uint8Array<ArrayBuffer>, name = ''): Promise<DecodedFile> {
+  const title = `"${name || 'This file'}"`;
+  if (bytes.length === 0) throw new Error(`${title} is empty.`);
+  if (isWavFile(bytes)) return { ...(await decodePcmFile(bytes, readWavHeader(bytes))), format: 'wav' };
+  if (isAiffFile(bytes)) return { ...(await decodePcmFile(bytes, readAiffHeader(bytes))), format: 'aiff' };
+  const extension = fileExtension(name);
+  const undecodable = undecodableFormats.get(extension);
+  if (undecodable) {
+    throw new Error(
+      `${title} is ${undecodable}, which browsers cannot decode. Convert it to WAV, FLAC or MP3 first.`,
+    );
+  }
+  if (typeof OfflineAudioContext === 'undefined') throw new Error('This browser cannot decode audio files.');
+  const flac = readFlacInfo(bytes);
+  const meta = readTags(bytes);
+  const decoder = openDecoder(sniffSampleRate(bytes));
+  const audio = await decoder.decodeAudioData(ownBuffer(bytes)).catch(() => {
+    throw new Error(undecodedMessage(title, extension));
+  });
+  if (audio.length === 0) throw new Error(`${title} contains no audio.`);
+  return {
+    sampleRate: audio.sampleRate,
+    channels: Array.from({ length: audio.numberOfChannels }, (_, channel) => audio.getChannelData(channel)),
+    bitDepth: flac?.bitDepth ?? 16,
+    float: false,
+    format: flac ? 'flac' : extension.replace(/^aif$/, 'aiff') || 'audio',
+    markers: [],
+    meta,
+  };
+}
+
+async function decodePcmFile(bytes: Uint8Array, { pcm, ...file }: PcmFile): Promise<DecodedAudio> {
+  return { ...file, channels: await decodePcmInSlices(bytes, pcm) };
+}
+
+/** Decoding resamples to the rate of its context, so the context takes the file's own. */
+function openDecoder(sampleRate: number): OfflineAudioContext {
+  const usual = 48000;
+  try {
+    return new OfflineAudioContext(1, 1, sampleRate || usual);
+  } catch {
+    return new OfflineAudioContext(1, 1, usual);
+  }
+}
+
+function ownBuffer(bytes: Uint8Array<ArrayBuffer>): ArrayBuffer {
+  return bytes.length === bytes.buffer.byteLength ? bytes.buffer : bytes.slice().buffer;
+}
+
+function undecodedMessage(title: string, extension: string): string {
+  return videoExtensions.includes(extension)
+    ? `No audio could be read from ${title}. The video may have no audio track, or its audio codec is not supported by this browser (AAC, MP3, Opus and Vorbis are).`
+    : `${title} could not be decoded. It may be damaged or in a format this browser does not support.`;
+}

@@ -1,0 +1,75 @@
+import { aacSampleRates } from './aac';
+
+/** One frame of an MP3 stream, as its four header bytes describe it. */
+export interface MpegFrame {
+  readonly version: 1 | 2 | 2.5;
+  /** In kbit/s. */
+  readonly bitrate: number;
+  readonly sampleRate: number;
+  readonly channels: 1 | 2;
+  /** In bytes, header included. */
+  readonly length: number;
+  readonly samples: number;
+}
+
+const versions = [2.5, null, 2, 1] as const;
+const layerThree = 1;
+const bitrates = [32, 40, 48, 56, 64, 80, 96, 112, 128, 160, 192, 224, 256, 320];
+const lowRateBitrates = [8, 16, 24, 32, 40, 48, 56, 64, 80, 96, 112, 128, 144, 160];
+const sampleRates = [44100, 48000, 32000];
+
+/** The frame that begins at that byte, or null when none does. */
+export function parseMpegFrameHeader(bytes: Uint8Array, at: number): MpegFrame | null {
+  if (at + 4 > bytes.length || bytes[at] !== 0xff || bytes[at + 1] < 0xe0) return null;
+  const version = versions[(bytes[at + 1] >> 3) & 3];
+  const layer = (bytes[at + 1] >> 1) & 3;
+  if (!version || layer !== layerThree) return null;
+  const bitrate = (version === 1 ? bitrates : lowRateBitrates)[(bytes[at + 2] >> 4) - 1];
+  const fullRate = sampleRates[(bytes[at + 2] >> 2) & 3];
+  if (!bitrate || !fullRate) return null;
+  const sampleRate = fullRate / { 1: 1, 2: 2, 2.5: 4 }[version];
+  const samples = version === 1 ? 1152 : 576;
+  const padding = (bytes[at + 2] >> 1) & 1;
+  return {
+    version,
+    bitrate,
+    sampleRate,
+    channels: bytes[at + 3] >> 6 === 3 ? 1 : 2,
+    length: Math.floor(((samples / 8) * bitrate * 1000) / sampleRate) + padding,
+    samples,
+  };
+}
+
+interface AdtsFrame {
+  readonly sampleRate: number;
+  readonly length: number;
+}
+
+/** A frame of a plain AAC stream. */
+export function parseAdtsHeader(bytes: Uint8Array, at: number): AdtsFrame | null {
+  if (at + 7 > bytes.length || bytes[at] !== 0xff || (bytes[at + 1] & 0xf6) !== 0xf0) return null;
+  const sampleRate = aacSampleRates[(bytes[at + 2] >> 2) & 15];
+  const length = ((bytes[at + 3] & 3) << 11) | (bytes[at + 4] << 3) | (bytes[at + 5] >> 5);
+  return sampleRate && length > 7 ? { sampleRate, length } : null;
+}
+
+/**
+ * The first frame at or after `start` that another one of the same rate follows, and where it is. One header
+ * alone proves nothing: a few bytes of any file look like one.
+ */
+export function findFrame<Frame extends AdtsFrame>(
+  bytes: Uint8Array,
+  start: number,
+  searched: number,
+  parse: (bytes: Uint8Array, at: number) => Frame | null,
+): { readonly at: number; readonly frame: Frame } | null {
+  const end = Math.min(bytes.length, start + searched);
+  for (let at = start; at < end; at++) {
+    const frame = parse(bytes, at);
+    if (!frame) continue;
+    const left = bytes.length - at - frame.length;
+    const isLast = left >= 0 && left < 4;
+    if (isLast || parse(bytes, at + frame.length)?.sampleRate === frame.sampleRate) return { at, frame };
+  }
+  return null;
+}
