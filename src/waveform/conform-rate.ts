@@ -1,12 +1,11 @@
 import { type Checkpoint, runWithProgress } from '../core/ui/progress';
 import { getResamplerSettings, loadDsp } from '../engine/dsp';
 import type { ResamplerSettings } from '../engine/resampler-settings';
+import { StreamResampler } from '../engine/stream-resampler';
 import type { AudioClip } from './edits';
 import { SampleChannel } from './samples';
 
-const pieceFrames = 65536;
-/** What the resampler may write beyond a piece's share, having held it back before. */
-const spareFrames = 1024;
+const sliceFrames = 65536;
 
 /**
  * A clip at the rate of the document that is to take it, also when a conversion changes that meanwhile.
@@ -50,30 +49,25 @@ async function resampleChannel(
   checkpoint: Checkpoint,
   settings: Partial<ResamplerSettings>,
 ): Promise<SampleChannel> {
-  const dsp = await loadDsp();
-  const { quality, filter } = { ...getResamplerSettings(), ...settings };
-  const room = Math.ceil((pieceFrames * toRate) / fromRate) + spareFrames;
-  const input = dsp.floats(pieceFrames);
-  const output = dsp.floats(room);
-  const resampler = dsp.x.rs_new_q!(fromRate, toRate, quality, filter ? 1 : 0);
   const samples = new Float32Array(Math.round((channel.length * toRate) / fromRate));
   let length = 0;
-  const take = (count: number) => {
-    samples.set(output.view().subarray(0, count), length);
-    length += count;
+  const take = (converted: Float32Array) => {
+    samples.set(converted, length);
+    length += converted.length;
   };
+  const resampler = new StreamResampler(await loadDsp(), fromRate, toRate, {
+    ...getResamplerSettings(),
+    ...settings,
+  });
   try {
-    for (let start = 0; start < channel.length; start += pieceFrames) {
-      const count = Math.min(pieceFrames, channel.length - start);
-      channel.read(start, input.view(), 0, count);
-      take(dsp.x.rs_process(resampler, input.ptr, count, output.ptr, room));
-      await checkpoint((start + count) / channel.length);
+    for (let start = 0; start < channel.length; start += sliceFrames) {
+      const end = Math.min(channel.length, start + sliceFrames);
+      resampler.process(channel.toArray(start, end), take);
+      await checkpoint(end / channel.length);
     }
-    take(dsp.x.rs_flush(resampler, output.ptr, room));
+    resampler.flush(take);
   } finally {
-    dsp.x.rs_free(resampler);
-    output.free();
-    input.free();
+    resampler.free();
   }
   return SampleChannel.fromSamples(samples);
 }
