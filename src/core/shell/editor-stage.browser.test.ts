@@ -1,0 +1,87 @@
+import { beforeEach, expect, test, vi } from 'vitest';
+import { AudioEngine } from '../../engine/engine';
+import { AudioDocument } from '../../waveform/audio-document';
+import { App } from '../app';
+import type { PanelInstance } from '../dock/panel';
+import type { EditorView } from '../document';
+import { Prefs } from '../prefs';
+import { buildElement } from '../ui/element';
+import { createEditorPanel } from './editor-stage';
+
+const frame = vi.fn();
+let app: App;
+let panel: PanelInstance;
+
+beforeEach(() => {
+  app = new App(new AudioEngine(), new Prefs(null));
+  app.registerDocumentKind('audio', {
+    view: (_, document): EditorView => ({
+      el: buildElement('div', document.name),
+      frame: () => frame(document.name),
+      focus() {},
+      destroy: vi.fn(),
+    }),
+  });
+  panel = createEditorPanel(app);
+  document.body.replaceChildren(panel.el);
+  panel.show!();
+});
+
+const openFile = (name: string) => app.addDocument(AudioDocument.blank({ name, seconds: 1 }));
+const stage = () => panel.el.querySelector('.editor-stage')!.textContent;
+
+/** How often the view is drawn in the next display frames. */
+async function countDraws(frames = 5): Promise<number> {
+  await nextFrame();
+  frame.mockClear();
+  for (let i = 0; i < frames; i++) await nextFrame();
+  return frame.mock.calls.length;
+}
+
+const nextFrame = () => new Promise(requestAnimationFrame);
+
+test('each file has one view, from its first showing until it closes', async () => {
+  const [a, b] = ['A', 'B'].map(openFile);
+  const viewOfB = app.currentView!;
+  app.activate(a);
+  expect(stage()).toBe('A');
+  app.activate(b);
+  expect(app.currentView).toBe(viewOfB);
+  await app.closeDocument(b);
+  expect(viewOfB.destroy).toHaveBeenCalledOnce();
+  expect(stage()).toBe('A');
+  await app.closeDocument(a);
+  expect(stage()).toContain('No file open');
+});
+
+test('it draws once a frame when asked, all the time while playing, and never when idle or hidden', async () => {
+  openFile('A');
+  await nextFrame();
+  expect(await countDraws()).toBe(0);
+  const playing = vi.spyOn(app.engine, 'playing', 'get').mockReturnValue(true);
+  for (let i = 0; i < 10; i++) app.requestRender!();
+  expect(await countDraws()).toBe(5);
+  panel.hide!();
+  expect(await countDraws()).toBe(0);
+  playing.mockReturnValue(false);
+  panel.show!();
+  expect(await countDraws()).toBe(0);
+});
+
+test('a click on Play leaves the focus where it was, and holding Rewind runs it in small steps', async () => {
+  const run = vi.fn();
+  for (const id of ['transport.play', 'transport.rewind']) app.commands.register({ id, label: id, run });
+  openFile('A');
+  await nextFrame();
+  const [play, rewind] = ['play', 'rewind'].map(
+    (name) => panel.el.querySelector(`[data-command="transport.${name}"]`)!,
+  );
+  expect(play.dispatchEvent(new MouseEvent('mousedown', { cancelable: true }))).toBe(false);
+  vi.useFakeTimers();
+  rewind.dispatchEvent(new PointerEvent('pointerdown', { button: 0 }));
+  vi.advanceTimersByTime(350 + 60 * 4 + 10);
+  rewind.dispatchEvent(new PointerEvent('pointerup'));
+  vi.advanceTimersByTime(1000);
+  vi.useRealTimers();
+  expect(run.mock.calls.map(([, args]) => args)).toEqual(Array(5).fill({ shuttle: true }));
+});

@@ -1,0 +1,96 @@
+import { beforeEach, expect, test, vi } from 'vitest';
+import { userEvent } from 'vitest/browser';
+import type { App } from '../app';
+import { CommandRegistry } from '../commands';
+import { Prefs } from '../prefs';
+import { handleGlobalKeyDown } from './keyboard';
+
+const run = vi.fn();
+let enabled = true;
+const app = { prefs: new Prefs(null), notify: vi.fn(), active: null, documentKinds: new Map() };
+const commands = new CommandRegistry(app as unknown as App);
+Object.assign(app, { commands });
+const keys = [
+  'Q',
+  'Space',
+  'Enter',
+  'ArrowDown',
+  'Delete',
+  'Mod+X',
+  'Mod+Z',
+  'Mod+ArrowLeft',
+  'Mod+K',
+  'Alt+K',
+];
+commands.register(
+  keys.map((key) => ({ id: key, label: key, shortcut: key, enabled: () => enabled, run: () => run(key) })),
+);
+
+let prevented = false;
+addEventListener('keydown', (event) => {
+  handleGlobalKeyDown(app as unknown as App, event);
+  prevented = event.defaultPrevented;
+});
+
+beforeEach(() => {
+  run.mockClear();
+  enabled = true;
+});
+
+const field = '<input id="target" value="take one">';
+const button = '<button id="target">Play</button>';
+
+test.each([
+  ['the page', '<div id="target" tabindex="0"></div>', '{ArrowDown}', 'ArrowDown'],
+  ['the page', '<div id="target" tabindex="0"></div>', ' ', 'Space'],
+  ['a text field', field, 'q', null],
+  ['a text field', field, '{Control>}x{/Control}', null],
+  ['a text field', field, '{Control>}{ArrowLeft}{/Control}', null],
+  ['a text field', field, '{Control>}z{/Control}', 'Mod+Z'],
+  ['a text field', field, '{Control>}k{/Control}', 'Mod+K'],
+  ['a button', button, ' ', null],
+  ['a button', button, '{Enter}', null],
+  ['a button', button, 'q', 'Q'],
+  ['a check box', '<input type="checkbox" id="target">', ' ', null],
+  ['a menu', '<div role="menu"><div id="target" tabindex="0"></div></div>', '{ArrowDown}', null],
+  ['a canvas with keys of its own', '<div data-own-keys id="target" tabindex="0"></div>', '{Delete}', null],
+  [
+    'a page below a dialog',
+    '<div id="target" tabindex="0"></div><div class="dialog-backdrop"></div>',
+    'q',
+    null,
+  ],
+])('on %s (%s) the keys %s run %s', async (_, html, pressed, command) => {
+  document.body.innerHTML = html;
+  document.getElementById('target')!.focus();
+  await userEvent.keyboard(pressed);
+  expect(run.mock.calls.flat()).toEqual(command ? [command] : []);
+});
+
+test('the browser scrolls where a command is off, and never sees the keys of one that is on', async () => {
+  document.body.innerHTML = '<div id="target" tabindex="0"></div>';
+  document.getElementById('target')!.focus();
+  enabled = false;
+  await userEvent.keyboard('{ArrowDown}');
+  expect(prevented).toBe(false);
+  await userEvent.keyboard('{Control>}k{/Control}');
+  expect(prevented).toBe(true);
+  expect(run).not.toHaveBeenCalled();
+});
+
+test('a sign typed with AltGr is no shortcut, and a held Space starts playback once', () => {
+  document.body.innerHTML = field;
+  const target = document.getElementById('target')!;
+  const press = (init: KeyboardEventInit) =>
+    target.dispatchEvent(new KeyboardEvent('keydown', { bubbles: true, cancelable: true, ...init }));
+  press({ code: 'KeyK', key: '[', ctrlKey: true, modifierAltGraph: true });
+  expect(run).not.toHaveBeenCalled();
+  target.remove();
+  const page = (repeat: boolean) =>
+    document.body.dispatchEvent(
+      new KeyboardEvent('keydown', { bubbles: true, code: 'Space', key: ' ', repeat }),
+    );
+  page(false);
+  page(true);
+  expect(run.mock.calls).toEqual([['Space']]);
+});
