@@ -1,4 +1,5 @@
 import { cancellation, isCancellation } from '../command';
+import { nextTask } from '../pacing';
 import { showDialog } from './dialog';
 import { buildElement } from './element';
 import './progress.css';
@@ -46,16 +47,4 @@ export async function runWithProgress<Result>(
     finish!(true);
     await dialog;
   }
-}
-
-/** A timer would wait, and in a page that is out of sight for a whole second. */
-function nextTask(): Promise<void> {
-  return new Promise((resolve) => {
-    const { port1, port2 } = new MessageChannel();
-    port1.onmessage = () => {
-      port1.close();
-      resolve();
-    };
-    port2.postMessage(null);
-  });
 }

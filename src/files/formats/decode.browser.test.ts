@@ -1,18 +1,16 @@
 import { expect, test } from 'vitest';
 import { decodeAudioFile } from './decode';
 import { Mp4AudioFile } from './mp4-writer';
-import { utf8Bytes } from './text';
 import { writeWav } from './wav-file';
-
-async function bytesOf(parts: BlobPart[]): Promise<Uint8Array<ArrayBuffer>> {
-  return new Uint8Array(await new Blob(parts).arrayBuffer());
-}
 
 test('a compressed file opens at its own rate, with its tags', async () => {
   const silence = new Uint8Array([0x01, 0x18, 0x20, 0x07]);
   const file = new Mp4AudioFile({ sampleRate: 44100, channels: 1, frames: 20480, meta: { title: 'Still' } });
   for (let packet = 0; packet < 20; packet++) file.add(silence);
-  const { channels, ...audio } = await decodeAudioFile(await bytesOf(file.finish()), 'Still.M4A');
+  const { channels, ...audio } = await decodeAudioFile(
+    await new Blob(file.finish()).arrayBuffer(),
+    'Still.M4A',
+  );
   expect(audio).toEqual({
     sampleRate: 44100,
     bitDepth: 16,
@@ -26,8 +24,8 @@ test('a compressed file opens at its own rate, with its tags', async () => {
 
 test('a WAV file opens whatever it is called', async () => {
   const samples = Float32Array.from({ length: 1000 }, (_, i) => i / 1000);
-  const wav = await bytesOf([writeWav({ sampleRate: 96000, channels: [samples, samples], bitDepth: 32 })]);
-  const audio = await decodeAudioFile(wav, 'take.wma');
+  const wav = writeWav({ sampleRate: 96000, channels: [samples, samples], bitDepth: 32 });
+  const audio = await decodeAudioFile(await wav.arrayBuffer(), 'take.wma');
   expect(audio).toMatchObject({ sampleRate: 96000, format: 'wav' });
   expect(audio.channels[1]).toEqual(samples);
 });
@@ -38,5 +36,5 @@ test.each([
   ['clip.mp4', 'x', 'No audio could be read from "clip.mp4". The video may have no audio track'],
   ['', '', '"This file" is empty.'],
 ])('what cannot be opened says why: %s', async (name, contents, message) => {
-  await expect(decodeAudioFile(utf8Bytes(contents), name)).rejects.toThrow(message);
+  await expect(decodeAudioFile(await new Blob([contents]).arrayBuffer(), name)).rejects.toThrow(message);
 });

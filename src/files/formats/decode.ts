@@ -1,6 +1,7 @@
+import { fileExtension } from '../../core/file-names';
 import { isAiffFile, readAiffHeader } from './aiff-reader';
 import type { DecodedAudio } from './decoded-audio';
-import { fileExtension, undecodableFormats, videoExtensions } from './file-types';
+import { undecodableFormats, videoExtensions } from './file-types';
 import { readFlacInfo } from './flac-info';
 import { decodePcmInSlices, type PcmFile } from './pcm-reader';
 import { sniffSampleRate } from './sample-rate';
@@ -13,10 +14,11 @@ export interface DecodedFile extends DecodedAudio {
 }
 
 /**
- * Opens the bytes of any audio file, at the rate it was made at. Errors are worded for the user. The bytes are
- * taken over: the browser's decoder empties their buffer.
+ * Opens the bytes of any audio file, at the rate it was made at. Errors are worded for the user. The buffer is
+ * taken over: the browser's decoder leaves it empty.
  */
-export async function decodeAudioFile(bytes: Uint8Array<ArrayBuffer>, name = ''): Promise<DecodedFile> {
+export async function decodeAudioFile(file: ArrayBuffer, name = ''): Promise<DecodedFile> {
+  const bytes = new Uint8Array(file);
   const title = `"${name || 'This file'}"`;
   if (bytes.length === 0) throw new Error(`${title} is empty.`);
   if (isWavFile(bytes)) return { ...(await decodePcmFile(bytes, readWavHeader(bytes))), format: 'wav' };
@@ -32,7 +34,7 @@ export async function decodeAudioFile(bytes: Uint8Array<ArrayBuffer>, name = '')
   const flac = readFlacInfo(bytes);
   const meta = readTags(bytes);
   const decoder = openDecoder(sniffSampleRate(bytes));
-  const audio = await decoder.decodeAudioData(ownBuffer(bytes)).catch(() => {
+  const audio = await decoder.decodeAudioData(file).catch(() => {
     throw new Error(undecodedMessage(title, extension));
   });
   if (audio.length === 0) throw new Error(`${title} contains no audio.`);
@@ -59,10 +61,6 @@ function openDecoder(sampleRate: number): OfflineAudioContext {
   } catch {
     return new OfflineAudioContext(1, 1, usual);
   }
-}
-
-function ownBuffer(bytes: Uint8Array<ArrayBuffer>): ArrayBuffer {
-  return bytes.length === bytes.buffer.byteLength ? bytes.buffer : bytes.slice().buffer;
 }
 
 function undecodedMessage(title: string, extension: string): string {

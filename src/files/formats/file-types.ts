@@ -27,14 +27,3 @@ export const audioFileAccept = [
   'video/mp4',
   'video/webm',
 ].join(',');
-
-const extensionPattern = /\.([a-z0-9]+)$/i;
-
-/** Lower case and without its dot; empty for a name without one. */
-export function fileExtension(name: string): string {
-  return extensionPattern.exec(name)?.[1].toLowerCase() ?? '';
-}
-
-export function stripExtension(name: string): string {
-  return name.replace(extensionPattern, '');
-}

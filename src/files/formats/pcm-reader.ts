@@ -1,3 +1,4 @@
+import { startPacing } from '../../core/pacing';
 import { viewOf } from './bytes';
 import type { DecodedAudio } from './decoded-audio';
 import { aLawSamples, muLawSamples } from './g711';
@@ -32,9 +33,6 @@ export function frameCount(byteLength: number, encoding: SampleEncoding, channel
 /** Frames decoded in one go: the bytes of all their channels stay in the processor's cache. */
 const sliceFrames = 4096;
 
-/** How long decoding may hold up the page, in milliseconds. */
-const longestHold = 8;
-
 /** One array of samples per channel, in -1..1 for whole numbers. */
 export function decodePcm(bytes: Uint8Array, layout: PcmLayout): Float32Array<ArrayBuffer>[] {
   const channels = emptyChannels(layout);
@@ -49,12 +47,10 @@ export async function decodePcmInSlices(
   layout: PcmLayout,
 ): Promise<Float32Array<ArrayBuffer>[]> {
   const channels = emptyChannels(layout);
-  let pause = performance.now() + longestHold;
+  const pace = startPacing();
   for (let start = 0; start < layout.frames; start += sliceFrames) {
     decodeSlice(bytes, layout, channels, start);
-    if (performance.now() < pause) continue;
-    await nextTask();
-    pause = performance.now() + longestHold;
+    await pace();
   }
   return channels;
 }
@@ -126,16 +122,4 @@ function decodeRun(
       for (let i = 0; i < count; i++, at += stride) samples[i] = aLawSamples[view.getUint8(at)];
       break;
   }
-}
-
-/** Lets the page handle what waits, without the pause that nested timers are held to. */
-function nextTask(): Promise<void> {
-  return new Promise((resolve) => {
-    const { port1, port2 } = new MessageChannel();
-    port1.onmessage = () => {
-      port1.close();
-      resolve();
-    };
-    port2.postMessage(null);
-  });
 }

@@ -1,0 +1,24 @@
+/** How long one stretch of work may hold up the page, in milliseconds: less than a display frame. */
+const longestHold = 8;
+
+/** Resolves once the page has had its turn. A timer would wait, and out of sight for a whole second. */
+export function nextTask(): Promise<void> {
+  return new Promise((resolve) => {
+    const { port1, port2 } = new MessageChannel();
+    port1.onmessage = () => {
+      port1.close();
+      resolve();
+    };
+    port2.postMessage(null);
+  });
+}
+
+/** For long work in small steps: await what this returns after each, and the page stays free to draw and answer. */
+export function startPacing(): () => Promise<void> {
+  let pause = performance.now() + longestHold;
+  return async () => {
+    if (performance.now() < pause) return;
+    await nextTask();
+    pause = performance.now() + longestHold;
+  };
+}

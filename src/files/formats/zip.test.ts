@@ -1,0 +1,49 @@
+import { expect, test } from 'vitest';
+import { joinBytes, viewOf } from './bytes';
+import { hasTools, runTool } from './test-tools';
+import { utf8Bytes, utf8Text } from './text';
+import { readZip, writeZip } from './zip';
+
+async function archive(files: Record<string, string>): Promise<Uint8Array<ArrayBuffer>> {
+  const entries = Object.entries(files).map(([name, text]) => ({ name, data: utf8Bytes(text) }));
+  return new Uint8Array(await (await writeZip(entries)).arrayBuffer());
+}
+
+function unpack(bytes: Uint8Array<ArrayBuffer>): Record<string, string> {
+  return Object.fromEntries(Array.from(readZip(bytes), ([name, data]) => [name, utf8Text(data)]));
+}
+
+test('an archive gives back its files, also behind a comment', async () => {
+  const files = { 'Mädchen/1.wav': 'one', 'list.txt': '' };
+  const bytes = await archive(files);
+  expect(unpack(bytes)).toEqual(files);
+  expect(unpack(joinBytes([bytes, new Uint8Array(1000)]))).toEqual(files);
+  expect((await archive({})).length).toBe(22);
+  expect(unpack(await archive({}))).toEqual({});
+  expect(() => readZip(utf8Bytes('no archive'))).toThrow('Not a ZIP file');
+});
+
+test('files that other programs compressed are left out, and local headers may differ from the directory', async () => {
+  const first = await archive({ 'a.wav': 'AAAA' });
+  const directoryAt = viewOf(first).getUint32(first.length - 6, true);
+  const extra = new Uint8Array(5);
+  const local = joinBytes([first.subarray(0, 35), extra, first.subarray(35, directoryAt)]);
+  viewOf(local).setUint16(28, extra.length, true);
+  const shifted = joinBytes([local, first.subarray(directoryAt)]);
+  viewOf(shifted).setUint32(shifted.length - 6, directoryAt + extra.length, true);
+  expect(unpack(shifted)).toEqual({ 'a.wav': 'AAAA' });
+  shifted[directoryAt + extra.length + 10] = 8;
+  expect(unpack(shifted)).toEqual({});
+});
+
+test('an archive that its sizes cannot describe is refused before it is written', async () => {
+  const data = new Uint8Array(0);
+  await expect(writeZip(Array(65536).fill({ name: 'a', data }))).rejects.toThrow('at most 65535 files');
+  const large = Object.defineProperty(new Uint8Array(0), 'length', { value: 2 ** 32 });
+  await expect(writeZip([{ name: 'a', data: large }])).rejects.toThrow('limited to 4 GB');
+});
+
+test.runIf(hasTools('unzip'))('other programs accept the archive', async () => {
+  const report = runTool('unzip', ['-t', 'IN'], await archive({ 'ä/1': 'x', b: 'yy' }));
+  expect(utf8Text(report)).toContain('No errors detected');
+});
