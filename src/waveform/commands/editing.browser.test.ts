@@ -80,6 +80,21 @@ test('a conversion keeps the moments, and undo brings back the old sample type',
   expect(texts).toContain('44100 Hz • 24-bit • Stereo');
 });
 
+test('playback ends when undo brings audio at another rate', async () => {
+  const document = openAudio(app, [createChannel(96000, () => 0)]);
+  await runWithDialog(app, 'edit.interpretRate', () =>
+    page.getByLabelText('Interpret sample rate as:').fill('24000'),
+  );
+  expect([document.sampleRate, app.statusMessage]).toEqual([
+    24000,
+    'Now interpreted at 24000 Hz (slower playback)',
+  ]);
+  await app.commands.run('transport.play');
+  expect(app.engine.playing).toBe(true);
+  await app.commands.run('edit.undo');
+  expect([document.sampleRate, app.engine.playing]).toEqual([48000, false]);
+});
+
 test('a change of the bit depth alone leaves all six channels of a surround file', async () => {
   const document = openAudio(
     app,
