@@ -4,7 +4,6 @@ import { isRecord } from '../prefs';
 import { promptText } from '../ui/dialog';
 import { buildMenuItems } from '../ui/menu';
 import type { MenuEntry, MenuItem } from '../ui/menu-items';
-import { editWorkspaces } from './edit-workspaces';
 import { checkWorkspaceName } from './workspace-edits';
 import { hiddenWorkspaceNames, orderedWorkspaceNames } from './workspace-places';
 
@@ -32,7 +31,11 @@ const workspaceCommands: readonly Command[] = [
     },
   },
   { id: 'workspace.saveAs', label: 'Save as New Workspace...', run: saveNewWorkspace },
-  { id: 'workspace.edit', label: 'Edit Workspaces...', run: editWorkspaces },
+  {
+    id: 'workspace.edit',
+    label: 'Edit Workspaces...',
+    run: async (app) => (await import('./edit-workspaces')).editWorkspaces(app),
+  },
   {
     id: 'workspace.reset',
     label: 'Reset to Saved Layout',

@@ -18,7 +18,7 @@ export function readCssVar(name: string): string {
 export function parseCssColor(text = ''): Color {
   const hex = /^#([0-9a-f]{3}|[0-9a-f]{6}|[0-9a-f]{8})$/i.exec(text.trim())?.[1];
   if (hex) {
-    const digits = hex.length === 3 ? hex.replace(/./g, '$&$&') : hex.padEnd(8, 'f');
+    const digits = (hex.length === 3 ? hex.replace(/./g, '$&$&') : hex).padEnd(8, 'f');
     const byte = (index: number) => Number.parseInt(digits.slice(index * 2, index * 2 + 2), 16) / 255;
     return [byte(0), byte(1), byte(2), byte(3)];
   }
