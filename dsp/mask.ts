@@ -1,4 +1,5 @@
 import { RealFft } from './kit/fft';
+import { clearFloats, floatAt, pointerTo, setFloat } from './kit/floats';
 import { allocateFloats, closeInstance, freeInstance, openInstance } from './kit/memory';
 import { hannWindow, writeWindow } from './kit/window';
 
@@ -26,29 +27,26 @@ export function spec_mask_blend(
   // The window is applied twice, and its square averages 3/8.
   const scale = <f32>hop / (0.375 * <f32>size);
 
-  memory.fill(out, 0, (<usize>length) << 2);
+  clearFloats(out, length);
   const bins = fft.bins;
-  for (let column = 0; column < columns; column++, mask += (<usize>bins) << 2) {
+  for (let column = 0; column < columns; column++, mask = pointerTo(mask, bins)) {
     if (isClosed(mask, bins)) continue;
-    const start = first + column * hop - (size >> 1);
+    const start = first + column * hop - size / 2;
     for (let i = 0; i < size; i++) {
       const at = start + i;
-      const value = at >= 0 && at < length ? load<f32>(samples + ((<usize>at) << 2)) : 0;
-      const offset = (<usize>i) << 2;
-      store<f32>(frame + offset, isFinite(value) ? value * load<f32>(window + offset) : 0);
+      const value = at >= 0 && at < length ? floatAt(samples, at) : 0;
+      setFloat(frame, i, isFinite(value) ? value * floatAt(window, i) : 0);
     }
     fft.forward(frame, re, im);
     for (let bin = 0; bin < bins; bin++) {
-      const offset = (<usize>bin) << 2;
-      const weight = load<f32>(mask + offset);
-      store<f32>(re + offset, load<f32>(re + offset) * weight);
-      store<f32>(im + offset, load<f32>(im + offset) * weight);
+      const weight = floatAt(mask, bin);
+      setFloat(re, bin, floatAt(re, bin) * weight);
+      setFloat(im, bin, floatAt(im, bin) * weight);
     }
     fft.inverse(re, im, frame);
     for (let i = max(0, -start), end = min(size, length - start); i < end; i++) {
-      const offset = (<usize>i) << 2;
-      const target = out + ((<usize>(start + i)) << 2);
-      store<f32>(target, load<f32>(target) + load<f32>(frame + offset) * load<f32>(window + offset) * scale);
+      const part = floatAt(frame, i) * floatAt(window, i) * scale;
+      setFloat(out, start + i, floatAt(out, start + i) + part);
     }
   }
   freeInstance(closeInstance(fft));
@@ -56,7 +54,7 @@ export function spec_mask_blend(
 
 function isClosed(weights: usize, bins: i32): bool {
   for (let bin = 0; bin < bins; bin++) {
-    if (load<f32>(weights + ((<usize>bin) << 2)) != 0) return false;
+    if (floatAt(weights, bin) != 0) return false;
   }
   return true;
 }

@@ -3,6 +3,8 @@
  * nothing, so that what calls it runs to its end.
  */
 
+import { clearFloats, copyFloats } from './kit/floats';
+
 export function spec_heal(
   _samples: usize,
   length: i32,
@@ -13,7 +15,7 @@ export function spec_heal(
   _hop: i32,
   _first: i32,
 ): void {
-  memory.fill(out, 0, (<usize>length) << 2);
+  clearFloats(out, length);
 }
 
 export function special_doppler(
@@ -25,7 +27,7 @@ export function special_doppler(
   _count: i32,
   out: usize,
 ): void {
-  memory.copy(out, samples, (<usize>length) << 2);
+  copyFloats(out, samples, length);
 }
 
 export function tp_new(
@@ -64,7 +66,7 @@ export function rs_sound_learn(
   _iterations: i32,
   out: usize,
 ): void {
-  memory.fill(out, 0, (<usize>(vectors * (size / 2 + 1))) << 2);
+  clearFloats(out, vectors * (size / 2 + 1));
 }
 
 export function rs_sound_remove(

@@ -1,6 +1,6 @@
 import { RealFft } from './kit/fft';
+import { admitSamples, clearFloats, copyFloats, floatAt, pointerTo, setFloat } from './kit/floats';
 import { Lowpass } from './kit/lowpass';
-import { admitSamples } from './kit/maths';
 import { allocateFloats, closeInstance, freeInstance, openInstance, release } from './kit/memory';
 
 /** An interpolated sample weighs this many around its place, and this many of them lie before it. */
@@ -116,15 +116,15 @@ class Resampler {
     let written = this.interpolate(out, room);
     while (count > 0) {
       const taken = min(count, this.analysis.size - this.filled);
-      const target = this.frame + ((<usize>this.filled) << 2);
-      memory.copy(target, samples, (<usize>taken) << 2);
+      const target = pointerTo(this.frame, this.filled);
+      copyFloats(target, samples, taken);
       admitSamples(target, taken);
       this.filled += taken;
-      samples += (<usize>taken) << 2;
+      samples = pointerTo(samples, taken);
       count -= taken;
       if (this.filled < this.analysis.size) break;
       this.filter();
-      written += this.interpolate(out + ((<usize>written) << 2), room - written);
+      written += this.interpolate(pointerTo(out, written), room - written);
     }
     return written;
   }
@@ -134,9 +134,9 @@ class Resampler {
     let written = this.interpolate(out, count);
     while (written < count) {
       const rest = this.analysis.size - this.filled;
-      memory.fill(this.frame + ((<usize>this.filled) << 2), 0, (<usize>rest) << 2);
+      clearFloats(pointerTo(this.frame, this.filled), rest);
       this.filter();
-      written += this.interpolate(out + ((<usize>written) << 2), count - written);
+      written += this.interpolate(pointerTo(out, written), count - written);
     }
     return written;
   }
@@ -151,33 +151,32 @@ class Resampler {
     const size = this.analysis.size;
     this.analysis.forward(this.frame, this.re, this.im);
     const middle = min(this.responseBins, size >> 1);
-    for (let i: usize = 0, end = (<usize>middle) << 2; i < end; i += 16) {
+    for (let i: usize = 0, end = pointerTo(0, middle); i < end; i += 16) {
       const weights = v128.load(this.response + i);
       v128.store(this.newRe + i, f32x4.mul(v128.load(this.re + i), weights));
       v128.store(this.newIm + i, f32x4.mul(v128.load(this.im + i), weights));
     }
     // Above half the input rate its spectrum returns as a mirror image.
     for (let bin = middle; bin < this.responseBins; bin++) {
-      const weight = load<f32>(this.response + ((<usize>bin) << 2));
-      const mirrored = (<usize>(size - bin)) << 2;
-      store<f32>(this.newRe + ((<usize>bin) << 2), load<f32>(this.re + mirrored) * weight);
-      store<f32>(this.newIm + ((<usize>bin) << 2), -load<f32>(this.im + mirrored) * weight);
+      const weight = floatAt(this.response, bin);
+      setFloat(this.newRe, bin, floatAt(this.re, size - bin) * weight);
+      setFloat(this.newIm, bin, -floatAt(this.im, size - bin) * weight);
     }
     this.synthesis.inverse(this.newRe, this.newIm, this.filtered);
 
     const read = min(this.position, this.lineLength);
     this.position -= read;
     this.lineLength -= read;
-    memory.copy(this.line, this.line + ((<usize>read) << 2), (<usize>this.lineLength) << 2);
+    copyFloats(this.line, pointerTo(this.line, read), this.lineLength);
     const newSize = this.synthesis.size;
     const edge = <i32>((<i64>this.half * newSize) / size);
     const count = min(newSize - 2 * edge, 2 * newSize - this.lineLength);
-    const end = this.line + ((<usize>this.lineLength) << 2);
-    memory.copy(end, this.filtered + ((<usize>edge) << 2), (<usize>count) << 2);
+    const end = pointerTo(this.line, this.lineLength);
+    copyFloats(end, pointerTo(this.filtered, edge), count);
     this.lineLength += count;
 
     const overlap = 2 * this.half;
-    memory.copy(this.frame, this.frame + ((<usize>(size - overlap)) << 2), (<usize>overlap) << 2);
+    copyFloats(this.frame, pointerTo(this.frame, size - overlap), overlap);
     this.filled = overlap;
   }
 
@@ -193,7 +192,7 @@ class Resampler {
     let phase = this.phase;
     let written = 0;
     for (; written < room && position <= last; written++, out += 4) {
-      const samples = this.line + ((<usize>position) << 2);
+      const samples = pointerTo(this.line, position);
       if (exact) {
         store<f32>(out, weigh(samples, this.weights + <usize>phase * rowBytes));
       } else {
@@ -244,8 +243,8 @@ function responseOf(lowpass: Lowpass, fft: RealFft, gain: f64): usize {
   const response = allocateFloats(fft.size);
   for (let i = 0; i < lowpass.reach; i++) {
     const value = <f32>(lowpass.at(i) * gain);
-    store<f32>(impulse + ((<usize>i) << 2), value);
-    if (i) store<f32>(impulse + ((<usize>(fft.size - i)) << 2), value);
+    setFloat(impulse, i, value);
+    if (i) setFloat(impulse, fft.size - i, value);
   }
   fft.forward(impulse, response, impulse);
   release(impulse);
@@ -277,11 +276,11 @@ export function resample_block_q(
   let written = 0;
   while (length > 0 && written < newLength) {
     const count = min(length, largestPiece);
-    written += resampler.process(samples, count, out + ((<usize>written) << 2), newLength - written);
-    samples += (<usize>count) << 2;
+    written += resampler.process(samples, count, pointerTo(out, written), newLength - written);
+    samples = pointerTo(samples, count);
     length -= count;
   }
-  resampler.finish(out + ((<usize>written) << 2), newLength - written);
+  resampler.finish(pointerTo(out, written), newLength - written);
   freeInstance(closeInstance(resampler));
 }
 

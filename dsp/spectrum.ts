@@ -1,5 +1,6 @@
 import { powersToDecibels } from './kit/decibels';
 import { RealFft } from './kit/fft';
+import { floatAt, pointerTo, setFloat } from './kit/floats';
 import { allocateFloats, closeInstance, freeInstance, openInstance } from './kit/memory';
 import { writeWindow } from './kit/window';
 
@@ -24,11 +25,8 @@ export class SpectrumAnalyzer {
     const window = allocateFloats(size);
     writeWindow(window, size, shape);
     let sum: f64 = 0;
-    for (let i = 0; i < size; i++) sum += load<f32>(window + ((<usize>i) << 2));
-    for (let i = 0; i < size; i++) {
-      const weight = window + ((<usize>i) << 2);
-      store<f32>(weight, <f32>((2 * load<f32>(weight)) / sum));
-    }
+    for (let i = 0; i < size; i++) sum += floatAt(window, i);
+    for (let i = 0; i < size; i++) setFloat(window, i, <f32>((2 * floatAt(window, i)) / sum));
     this.window = window;
   }
 
@@ -41,7 +39,7 @@ export class SpectrumAnalyzer {
     const frame = this.frame;
     const offset = this.window - frame;
     const source = samples - frame;
-    const end = frame + ((<usize>min(max(count, 0), this.size)) << 2);
+    const end = pointerTo(frame, min(max(count, 0), this.size));
     let at = frame;
     for (; at + 16 <= end; at += 16) {
       const values = v128.load(at + source);
@@ -52,12 +50,12 @@ export class SpectrumAnalyzer {
       const value = load<f32>(at + source);
       store<f32>(at, isFinite(value) ? value * load<f32>(at + offset) : 0);
     }
-    memory.fill(at, 0, frame + ((<usize>this.size) << 2) - at);
+    memory.fill(at, 0, pointerTo(frame, this.size) - at);
     this.fft.forward(frame, this.re, this.im);
     // Only these two bins are not shared between a positive and a negative frequency.
-    store<f32>(this.re, load<f32>(this.re) / 2);
-    const last = this.re + ((<usize>this.size) << 1);
-    store<f32>(last, load<f32>(last) / 2);
+    const last = this.size / 2;
+    setFloat(this.re, 0, floatAt(this.re, 0) / 2);
+    setFloat(this.re, last, floatAt(this.re, last) / 2);
   }
 
   /** The powers of four bins, of which the first is at `offset` bytes. */
@@ -80,7 +78,7 @@ export function spec_free(analyzer: usize): void {
 /** Writes the level of each bin of one frame in dB. */
 export function spec_frame(analyzer: SpectrumAnalyzer, samples: usize, count: i32, out: usize): void {
   analyzer.analyze(samples, count);
-  const last = (<usize>(analyzer.bins - 1)) << 2;
+  const last: usize = 2 * analyzer.size;
   for (let i: usize = 0; i < last; i += 16) v128.store(out + i, powersToDecibels(analyzer.powers(i)));
   store<f32>(out + last, f32x4.extract_lane(powersToDecibels(analyzer.powers(last)), 0));
 }
@@ -97,10 +95,10 @@ export function spec_columns(
 ): void {
   const scale = f32x4.splat(-255 / floor);
   const top = f32x4.splat(255.5);
-  const last = <usize>analyzer.bins - 1;
+  const last: usize = analyzer.size / 2;
   for (let column = 0; column < count; column++, out += last + 1) {
-    const start = <i64>column * hop;
-    analyzer.analyze(samples + ((<usize>start) << 2), <i32>max(length - start, 0));
+    const start = column * hop;
+    analyzer.analyze(pointerTo(samples, start), length - start);
     for (let bin: usize = 0; bin < last; bin += 4) {
       v128.store32_lane(out + bin, toBytes(analyzer.powers(bin << 2), scale, top), 0);
     }
@@ -123,11 +121,11 @@ export function spec_average(
   frames: i32,
   out: usize,
 ): void {
-  const last = (<usize>(analyzer.bins - 1)) << 2;
+  const last: usize = 2 * analyzer.size;
   memory.fill(out, 0, last + 4);
   for (let frame = 0; frame < frames; frame++) {
-    const start = <i64>frame * hop;
-    analyzer.analyze(samples + ((<usize>start) << 2), <i32>max(length - start, 0));
+    const start = frame * hop;
+    analyzer.analyze(pointerTo(samples, start), length - start);
     for (let i: usize = 0; i < last; i += 16) {
       v128.store(out + i, f32x4.add(v128.load(out + i), analyzer.powers(i)));
     }

@@ -1,4 +1,4 @@
-import { admitSamples } from '../kit/maths';
+import { admitSamples, copyFloats, floatAt, pointerTo, setFloat } from '../kit/floats';
 import { allocate, allocateFloats, closeInstance, openInstance, release, usualNeed } from '../kit/memory';
 
 const mostParameters = 128;
@@ -17,8 +17,8 @@ export abstract class Effect {
   private settings: usize = allocateFloats(mostParameters);
   private values: usize = allocateFloats(mostParameters);
   private slopes: usize = allocateFloats(mostParameters);
-  /** Address and count of each table. */
-  private tables: usize = allocate(8 * dataSlots);
+  private tables: usize = allocate(4 * dataSlots);
+  private tableLengths: usize = allocate(4 * dataSlots);
   /** Frames until the step under way ends. */
   private stepRest: i32 = 0;
   private stepsLeft: i32 = 0;
@@ -58,12 +58,12 @@ export abstract class Effect {
 
   /** Parameter `index` on its way to where it was set: for levels, times and frequencies. */
   protected value(index: i32): f32 {
-    return load<f32>(this.values + ((<usize>index) << 2));
+    return floatAt(this.values, index);
   }
 
   /** Parameter `index` as it was set: for choices, sizes and what the latency depends on. */
   protected setting(index: i32): f32 {
-    return load<f32>(this.settings + ((<usize>index) << 2));
+    return floatAt(this.settings, index);
   }
 
   protected isOn(index: i32): bool {
@@ -72,21 +72,21 @@ export abstract class Effect {
 
   /** The floats of the table in `slot`; 0 while none has arrived. */
   protected table(slot: i32): usize {
-    return load<u32>(this.tables + ((<usize>slot) << 3));
+    return load<u32>(pointerTo(this.tables, slot));
   }
 
   protected tableLength(slot: i32): i32 {
-    return load<i32>(this.tables + ((<usize>slot) << 3), 4);
+    return load<i32>(pointerTo(this.tableLengths, slot));
   }
 
   set(index: i32, value: f32): void {
     if (index < 0 || index >= mostParameters || !isFinite(value) || this.setting(index) == value) return;
-    store<f32>(this.settings + ((<usize>index) << 2), value);
+    setFloat(this.settings, index, value);
     if (!this.started) return;
     const steps = <i32>ceil((this.rate * slideSeconds) / <f32>stepFrames);
     for (let i = 0; i < mostParameters; i++) {
       const slope = (this.setting(i) - this.value(i)) / <f32>steps;
-      store<f32>(this.slopes + ((<usize>i) << 2), slope);
+      setFloat(this.slopes, i, slope);
     }
     this.stepsLeft = steps;
     this.sliding = true;
@@ -94,15 +94,13 @@ export abstract class Effect {
 
   setTable(slot: i32, values: usize, count: i32): void {
     if (slot < 0 || slot >= dataSlots || count < 0) return;
-    const bytes = (<u32>count) << 2;
-    if (!openInstance(usualNeed + 4 * bytes, changetype<usize>(this))) return;
-    const entry = this.tables + ((<usize>slot) << 3);
-    release(load<u32>(entry));
-    const table = allocate(bytes);
-    memory.copy(table, values, bytes);
+    if (!openInstance(usualNeed + 16 * count, changetype<usize>(this))) return;
+    release(this.table(slot));
+    const table = allocateFloats(count);
+    copyFloats(table, values, count);
     admitSamples(table, count);
-    store<u32>(entry, <u32>table);
-    store<i32>(entry, count, 4);
+    store<u32>(pointerTo(this.tables, slot), <u32>table);
+    store<i32>(pointerTo(this.tableLengths, slot), count);
     this.accept(slot);
     closeInstance(this);
     this.sliding = this.started;
@@ -116,13 +114,13 @@ export abstract class Effect {
   process(samples: usize, frames: i32): void {
     admitSamples(samples, frames * this.channels);
     if (!this.started) this.start();
-    const stride = (<usize>frames) << 2;
+    const stride = pointerTo(0, frames);
     while (frames > 0) {
       if (this.sliding && this.stepRest == 0) this.step();
       const count = this.sliding ? min(frames, this.stepRest) : frames;
       this.render(samples, stride, count);
       if (this.sliding) this.stepRest -= count;
-      samples += (<usize>count) << 2;
+      samples = pointerTo(samples, count);
       frames -= count;
     }
   }
@@ -142,7 +140,7 @@ export abstract class Effect {
   }
 
   private slope(index: i32): f32 {
-    return load<f32>(this.slopes + ((<usize>index) << 2));
+    return floatAt(this.slopes, index);
   }
 
   private step(): void {
@@ -151,7 +149,7 @@ export abstract class Effect {
     this.stepRest = stepFrames;
     for (let i = 0; i < mostParameters; i++) {
       const value = this.stepsLeft ? this.value(i) + this.slope(i) : this.setting(i);
-      store<f32>(this.values + ((<usize>i) << 2), value);
+      setFloat(this.values, i, value);
     }
     this.tune(stepFrames);
   }

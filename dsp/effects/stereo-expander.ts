@@ -1,4 +1,4 @@
-import { decibelsToGain } from '../kit/maths';
+import { decibelsToGain } from '../kit/decibels';
 import { StereoMatrix } from '../kit/stereo-matrix';
 import { Effect } from './effect';
 

@@ -10,6 +10,11 @@ const seventh = f32x4.splat(1.0 / 7);
 const perLogarithm = f32x4.splat(<f32>(20 / Math.LN10));
 const perOctave = f32x4.splat(<f32>(10 * Math.log10(2)));
 
+/** The factor for a level in dB. */
+export function decibelsToGain(decibels: f32): f32 {
+  return <f32>Math.pow(10, decibels / 20);
+}
+
 /** Four powers as levels in dB, within 0.00001 dB; what is not a number counts as silence. */
 export function powersToDecibels(powers: v128): v128 {
   const sound = f32x4.pmax(silentPower, powers);

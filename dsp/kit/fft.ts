@@ -1,6 +1,7 @@
+import { pointerTo, setFloat } from './floats';
 import { allocateFloats } from './memory';
 
-const half = f32x4.splat(0.5);
+const oneHalf = f32x4.splat(0.5);
 
 /**
  * The spectrum of `size` real samples and the way back, for powers of two from 32 up. A spectrum lies in two
@@ -30,35 +31,35 @@ export class RealFft {
     this.other = allocateFloats(2 * length);
     this.twiddles = allocateFloats(2 * length);
     this.angles = allocateFloats(length);
-    let twiddle = this.twiddles;
+    let row = this.twiddles;
     for (let points = length; points >= 4; points >>= 2) {
-      const row = <usize>points;
-      for (let p = 0; p < points >> 2; p++, twiddle += 4) {
+      const quarter = points >> 2;
+      for (let p = 0; p < quarter; p++) {
         const angle = (2 * Math.PI * p) / points;
         const re = Math.cos(angle);
         const im = -Math.sin(angle);
         const re2 = re * re - im * im;
         const im2 = 2 * re * im;
-        store<f32>(twiddle, <f32>re);
-        store<f32>(twiddle + row, <f32>im);
-        store<f32>(twiddle + 2 * row, <f32>re2);
-        store<f32>(twiddle + 3 * row, <f32>im2);
-        store<f32>(twiddle + 4 * row, <f32>(re * re2 - im * im2));
-        store<f32>(twiddle + 5 * row, <f32>(re * im2 + im * re2));
+        setFloat(row, p, <f32>re);
+        setFloat(row, p + quarter, <f32>im);
+        setFloat(row, p + 2 * quarter, <f32>re2);
+        setFloat(row, p + 3 * quarter, <f32>im2);
+        setFloat(row, p + 4 * quarter, <f32>(re * re2 - im * im2));
+        setFloat(row, p + 5 * quarter, <f32>(re * im2 + im * re2));
       }
-      twiddle += 5 * row;
+      row = pointerTo(row, 6 * quarter);
     }
-    const count = (<usize>length) << 1;
-    for (let k = 0; k < length >> 1; k++) {
+    const half = length >> 1;
+    for (let k = 0; k < half; k++) {
       const angle = (2 * Math.PI * (k + 1)) / size;
-      store<f32>(this.angles + ((<usize>k) << 2), <f32>Math.cos(angle));
-      store<f32>(this.angles + ((<usize>k) << 2) + count, <f32>-Math.sin(angle));
+      setFloat(this.angles, k, <f32>Math.cos(angle));
+      setFloat(this.angles, k + half, <f32>-Math.sin(angle));
     }
   }
 
   /** Writes the spectrum of the samples at `signal`. */
   forward(signal: usize, re: usize, im: usize): void {
-    const row = (<usize>this.length) << 2;
+    const row = pointerTo(0, this.length);
     const result = this.transform(signal);
     const re0 = load<f32>(result);
     const im0 = load<f32>(result + row);
@@ -71,10 +72,10 @@ export class RealFft {
       const lowIm = v128.load(result + row + low);
       const highRe = reversed(v128.load(result + high));
       const highIm = reversed(v128.load(result + row + high));
-      const evenRe = f32x4.mul(half, f32x4.add(lowRe, highRe));
-      const evenIm = f32x4.mul(half, f32x4.sub(lowIm, highIm));
-      const oddRe = f32x4.mul(half, f32x4.add(lowIm, highIm));
-      const oddIm = f32x4.mul(half, f32x4.sub(highRe, lowRe));
+      const evenRe = f32x4.mul(oneHalf, f32x4.add(lowRe, highRe));
+      const evenIm = f32x4.mul(oneHalf, f32x4.sub(lowIm, highIm));
+      const oddRe = f32x4.mul(oneHalf, f32x4.add(lowIm, highIm));
+      const oddIm = f32x4.mul(oneHalf, f32x4.sub(highRe, lowRe));
       const cos = v128.load(angle);
       const sin = v128.load(angle + count);
       const turnedRe = f32x4.sub(f32x4.mul(oddRe, cos), f32x4.mul(oddIm, sin));
@@ -94,7 +95,7 @@ export class RealFft {
 
   /** Writes the samples whose spectrum is given. */
   inverse(re: usize, im: usize, signal: usize): void {
-    const row = (<usize>this.length) << 2;
+    const row = pointerTo(0, this.length);
     const scale = f32x4.splat(1 / <f32>this.size);
     // With the parts exchanged on the way in and out, the forward passes go backward.
     const swapped = this.other;

@@ -1,4 +1,5 @@
-import { decibelsToGain } from './maths';
+import { decibelsToGain } from './decibels';
+import { pointerTo } from './floats';
 
 /** A factor on a channel that slides to a new value without a click. */
 export class Gain {
@@ -22,7 +23,7 @@ export class Gain {
 
   /** Multiplies one channel in place. */
   apply(samples: usize, frames: i32): void {
-    const end = samples + ((<usize>frames) << 2);
+    const end = pointerTo(samples, frames);
     const slope = this.slope;
     let value = this.value;
     if (slope != 0) {

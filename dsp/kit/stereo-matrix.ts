@@ -1,3 +1,5 @@
+import { pointerTo } from './floats';
+
 /** Makes each of two channels a mix of both, with factors that slide to new values without a click. */
 export class StereoMatrix {
   private leftToLeft: f32 = 1;
@@ -30,7 +32,7 @@ export class StereoMatrix {
 
   /** Mixes two channels in place. */
   apply(left: usize, right: usize, frames: i32): void {
-    const end = left + ((<usize>frames) << 2);
+    const end = pointerTo(left, frames);
     if (this.sliding) {
       for (; left < end; left += 4, right += 4) {
         this.leftToLeft += this.leftToLeftSlope;

@@ -1,3 +1,5 @@
+import { setFloat } from './floats';
+
 /** The shapes that analyzers offer, by the numbers that callers give. */
 export const hannWindow = 0;
 export const hammingWindow = 1;
@@ -8,7 +10,7 @@ export const rectangularWindow = 4;
 /** Writes a periodic window of `size` floats: its copies at size / 4 apart add up to a constant. */
 export function writeWindow(target: usize, size: i32, shape: i32): void {
   for (let i = 0; i < size; i++) {
-    store<f32>(target + ((<usize>i) << 2), <f32>windowAt((2 * Math.PI * i) / size, shape));
+    setFloat(target, i, <f32>windowAt((2 * Math.PI * i) / size, shape));
   }
 }
 

@@ -1,0 +1,41 @@
+/**
+ * Rows of 32-bit floats, given by their address and counted in floats. Loops that must be fast go through a
+ * row by its addresses, four floats at a time.
+ */
+
+export function floatAt(row: usize, index: i32): f32 {
+  return load<f32>(pointerTo(row, index));
+}
+
+export function setFloat(row: usize, index: i32, value: f32): void {
+  store<f32>(pointerTo(row, index), value);
+}
+
+export function pointerTo(row: usize, index: i32): usize {
+  return row + <usize>index * 4;
+}
+
+export function copyFloats(target: usize, source: usize, count: i32): void {
+  memory.copy(target, source, pointerTo(0, count));
+}
+
+export function clearFloats(target: usize, count: i32): void {
+  memory.fill(target, 0, pointerTo(0, count));
+}
+
+/** Makes samples 0 that are not finite, or so small that computing with them would be slow. */
+export function admitSamples(samples: usize, count: i32): void {
+  const end = pointerTo(samples, count);
+  const smallest = f32x4.splat(1e-30);
+  const largest = f32x4.splat(f32.MAX_VALUE);
+  for (; samples + 16 <= end; samples += 16) {
+    const values = v128.load(samples);
+    const size = f32x4.abs(values);
+    const sound = v128.and(f32x4.ge(size, smallest), f32x4.le(size, largest));
+    v128.store(samples, v128.and(values, sound));
+  }
+  for (; samples < end; samples += 4) {
+    const size = abs(load<f32>(samples));
+    if (!(size >= 1e-30 && size <= f32.MAX_VALUE)) store<f32>(samples, 0);
+  }
+}
