@@ -1,0 +1,20 @@
+import type { PanLaw } from './graph';
+
+const halfPowerDb = 20 * Math.log10(Math.SQRT1_2);
+
+/**
+ * The power to which a pan law raises the sine and cosine of the pan, so that the centre has exactly the
+ * level asked for. 0 stands for the balance law, which leaves the centre alone.
+ */
+export function panExponent(law?: PanLaw): number {
+  if (law?.mode !== 'equalPower') return 0;
+  const centerDb = Number.isFinite(law.centerDb) ? law.centerDb : -3;
+  return Math.min(-0.5, Math.max(-12, centerDb)) / halfPowerDb;
+}
+
+/** The left side's gain at a pan from -1 to 1. The right side's is that of the opposite pan. */
+export function panGain(pan: number, exponent: number): number {
+  const held = Math.min(1, Math.max(-1, pan));
+  if (exponent === 0) return held > 0 ? 1 - held : 1;
+  return Math.max(0, Math.cos(((held + 1) * Math.PI) / 4)) ** exponent;
+}

@@ -1,0 +1,23 @@
+import type { SourceChunk } from './sources';
+
+/** The chunks of source audio that a thread holds. */
+export class SourceStore {
+  readonly #sources = new Map<string, Map<number, readonly Float32Array[]>>();
+
+  get(key: string, index: number): readonly Float32Array[] | undefined {
+    return this.#sources.get(key)?.get(index);
+  }
+
+  put({ key, index, channels }: SourceChunk): void {
+    let chunks = this.#sources.get(key);
+    if (!chunks) this.#sources.set(key, (chunks = new Map()));
+    chunks.set(index, channels);
+  }
+
+  /** Forgets one chunk, or the whole source. */
+  drop(key: string, index?: number): void {
+    const chunks = this.#sources.get(key);
+    if (index !== undefined) chunks?.delete(index);
+    if (index === undefined || chunks?.size === 0) this.#sources.delete(key);
+  }
+}

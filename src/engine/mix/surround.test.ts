@@ -1,0 +1,33 @@
+import { expect, it } from 'vitest';
+import { normalizeSurround, surroundMatrix, surroundSpeakerGains } from './surround';
+
+const half = Math.SQRT1_2;
+
+it.each([
+  ['straight ahead', [0], [0, 0, 1, 0, 0, 0]],
+  ['between two speakers', [15], [0, half, half, 0, 0, 0]],
+  ['on a speaker', [-30], [1, 0, 0, 0, 0, 0]],
+  ['at the side', [70], [0, half, 0, 0, 0, half]],
+  ['behind', [180], [0, 0, 0, 0, half, half]],
+  ['behind, from the other side', [-180], [0, 0, 0, 0, half, half]],
+  ['behind on the left', [-150], [0, 0, 0, 0, 0.90097, 0.43388]],
+  ['once around', [210], [0, 0, 0, 0, 0.90097, 0.43388]],
+  ['without the centre', [0, 100, 0], [half, half, 0, 0, 0, 0]],
+  ['from everywhere', [0, 0], [0.44721, 0.44721, 0.44721, 0, 0.44721, 0.44721]],
+  ['half of each', [0, 50, 50], [0.53913, 0.53913, 0.48718, 0, 0.3011, 0.3011]],
+])('places a source %s', (_, [angle, radius, center], expected) => {
+  const close = expected.map((gain) => gain && expect.closeTo(gain, 5));
+  expect(surroundSpeakerGains(angle, radius, center)).toEqual(close);
+});
+
+it('places the sides of a stereo source apart, with their share of the LFE', () => {
+  expect(surroundMatrix({ lfe: 100 })).toEqual([
+    [1, 0, 0, half, 0, 0],
+    [0, 1, 0, half, 0, 0],
+  ]);
+});
+
+it('brings settings into their ranges', () => {
+  const settings = { angle: 500, spread: -1, radius: Number.NaN, center: '5' as unknown as number };
+  expect(normalizeSurround(settings)).toEqual({ angle: 180, spread: 0, radius: 100, center: 100, lfe: 0 });
+});

@@ -1,0 +1,101 @@
+import type { SurroundSettings } from './graph';
+
+/** The channels of a 5.1 mix, in order. */
+export const surroundChannelNames = ['L', 'R', 'C', 'LFE', 'Ls', 'Rs'];
+
+/** The full-range speakers around the listener: channel, and degrees from straight ahead (left is negative). */
+export const surroundSpeakerRing: readonly (readonly [channel: number, azimuth: number])[] = [
+  [4, -110],
+  [0, -30],
+  [2, 0],
+  [1, 30],
+  [5, 110],
+];
+
+export const surroundDefaults: Readonly<SurroundSettings> = {
+  angle: 0,
+  spread: 60,
+  radius: 100,
+  center: 100,
+  lfe: 0,
+};
+
+const ranges: Record<keyof SurroundSettings, readonly [low: number, high: number]> = {
+  angle: [-180, 180],
+  spread: [0, 180],
+  radius: [0, 100],
+  center: [0, 100],
+  lfe: [0, 100],
+};
+
+const centre = 2;
+const lfe = 3;
+
+/** Settings with every field in its range, and the default where one is no number. */
+export function normalizeSurround(settings: Partial<SurroundSettings> = {}): SurroundSettings {
+  const normal = { ...surroundDefaults };
+  for (const name of Object.keys(ranges) as (keyof SurroundSettings)[]) {
+    const value = settings[name];
+    const [low, high] = ranges[name];
+    if (typeof value === 'number' && Number.isFinite(value)) {
+      normal[name] = Math.min(high, Math.max(low, value));
+    }
+  }
+  return normal;
+}
+
+/** The same direction, above -180 and up to 180 degrees. */
+export function wrapAngle(degrees: number): number {
+  const wrapped = ((((degrees + 180) % 360) + 360) % 360) - 180;
+  return wrapped === -180 ? 180 : wrapped;
+}
+
+/**
+ * How loud one source at `angle` is in each speaker. The power is always 1. `radius` 0 spreads the source
+ * over all speakers; `center` below 100 moves what the centre speaker has into the front sides.
+ */
+export function surroundSpeakerGains(angle: number, radius = 100, center = 100): number[] {
+  const gains = [0, 0, 0, 0, 0, 0];
+  const [first, second, share] = speakerPair(wrapAngle(angle));
+  gains[first] = Math.cos((share * Math.PI) / 2);
+  gains[second] = Math.sin((share * Math.PI) / 2);
+
+  const kept = center / 100;
+  const moved = gains[centre] * (1 - kept) * Math.SQRT1_2;
+  gains[centre] *= kept;
+  gains[0] += moved;
+  gains[1] += moved;
+
+  const focus = radius / 100;
+  for (const [speaker] of surroundSpeakerRing) {
+    const around = ((1 - focus) / Math.sqrt(5)) * (speaker === centre ? kept : 1);
+    gains[speaker] = gains[speaker] * focus + around;
+  }
+
+  const power = gains.reduce((sum, gain) => sum + gain * gain, 0);
+  const scale = power > 0 ? 1 / Math.sqrt(power) : 0;
+  return gains.map((gain) => (gain * scale < 1e-7 ? 0 : gain * scale));
+}
+
+/** One row of six speaker gains for each channel of a mono or stereo source. */
+export function surroundMatrix(settings: Partial<SurroundSettings>, channels = 2): number[][] {
+  const { angle, spread, radius, center, lfe: level } = normalizeSurround(settings);
+  const angles = channels === 1 ? [angle] : [angle - spread / 2, angle + spread / 2];
+  return angles.map((at) => {
+    const gains = surroundSpeakerGains(at, radius, center);
+    gains[lfe] = (level / 100) * (channels === 1 ? 1 : Math.SQRT1_2);
+    return gains;
+  });
+}
+
+/** The two speakers that enclose an angle, and how far it lies from the first to the second. */
+function speakerPair(angle: number): [first: number, second: number, share: number] {
+  for (let i = 1; i < surroundSpeakerRing.length; i++) {
+    const [first, from] = surroundSpeakerRing[i - 1];
+    const [second, to] = surroundSpeakerRing[i];
+    if (angle >= from && angle <= to) return [first, second, (angle - from) / (to - from)];
+  }
+  const [last, lastAzimuth] = surroundSpeakerRing[surroundSpeakerRing.length - 1];
+  const behind = (angle - lastAzimuth + 360) % 360;
+  return [last, surroundSpeakerRing[0][0], behind / (360 - 2 * lastAzimuth)];
+}
