@@ -21,6 +21,7 @@ export {
 } from './flac/encoder';
 export { mem_alloc, mem_free } from './kit/memory';
 export { spec_mask_blend } from './mask';
+export { rs_noise_profile } from './noise-profile';
 export { peaks_scan } from './peaks';
 export {
   rs_click_detect,
@@ -47,3 +48,4 @@ export {
   rs_process,
 } from './resample';
 export { spec_average, spec_columns, spec_frame, spec_free, spec_new } from './spectrum';
+export { special_peaks, stats_bits, stats_block, stats_rms } from './statistics';
