@@ -33,8 +33,7 @@ let end: Block = firstBlock();
 /** What most instances need at most, in bytes. */
 export const usualNeed: u32 = 32 << 20;
 
-let opened: bool = false;
-/** The first block of the instance that is open; 0 while it has none. */
+/** A block of the instance that is open; 0 while it has none. */
 let member: usize = 0;
 
 /** A block of `bytes` bytes for the caller's samples, or 0 when memory is exhausted. */
@@ -47,21 +46,19 @@ export function mem_free(ptr: usize, _bytes: u32): void {
 }
 
 /**
- * What is allocated from here on belongs to one instance: a new one, or that of `handle`. Answers false when
- * memory has no room for `need` bytes more; with room, nothing that the instance allocates can fail.
+ * What is allocated from here on belongs to one instance: a new one, or that of `handle`. Answers whether
+ * memory has room for `need` bytes more; with room, nothing that the instance allocates can fail.
  */
 export function openInstance(need: u32 = usualNeed, handle: usize = 0): bool {
-  const room = take(need);
-  if (room == 0) return false;
-  release(room);
-  opened = true;
   member = handle;
-  return true;
+  const room = take(need);
+  release(room);
+  return room != 0;
 }
 
 /** Ends what `openInstance` began, and answers the object's handle. */
 export function closeInstance<T>(object: T): usize {
-  opened = false;
+  member = 0;
   return changetype<usize>(object);
 }
 
@@ -78,10 +75,8 @@ export function allocate(bytes: u32): usize {
   const ptr = take(bytes);
   if (ptr == 0) unreachable();
   memory.fill(ptr, 0, bytes);
-  if (opened) {
-    if (member) join(blockOf(ptr), blockOf(member));
-    else member = ptr;
-  }
+  if (member) join(blockOf(ptr), blockOf(member));
+  else member = ptr;
   return ptr;
 }
 
