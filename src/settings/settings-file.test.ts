@@ -1,0 +1,55 @@
+import { expect, test } from 'vitest';
+import { Prefs } from '../core/prefs';
+import { exportSettingsFile, parseSettingsFile, settingsFileName } from './settings-file';
+
+const file = (prefs: Record<string, unknown>, more = {}) => ({
+  kind: 'quavelle-settings',
+  version: 1,
+  prefs,
+  ...more,
+});
+
+test('a file holds what the user changed, but nothing about the device', () => {
+  const prefs = new Prefs(null);
+  prefs.values = { theme: 'dark', recent: [{ name: 'a.wav' }], inputDevice: 'mic', own: { kept: true } };
+  const now = new Date(2026, 0, 5, 12);
+  expect(exportSettingsFile(prefs, now)).toEqual({
+    kind: 'quavelle-settings',
+    version: 1,
+    exported: now.toISOString(),
+    prefs: { theme: 'dark', own: { kept: true } },
+  });
+  expect(settingsFileName(now)).toBe('Quavelle Settings 2026-01-05.json');
+});
+
+test.each([
+  ['theme', 'dark', true],
+  ['recent', [], false],
+  ['historyLimit', '200', false],
+  ['historyLimit', 100, true],
+  ['favorites', [], true],
+  ['favorites', 'all', false],
+  ['snap', null, true],
+  ['snap', [], false],
+  ['unknown', { any: 'thing' }, true],
+  ['1key', 1, false],
+  ['k'.repeat(64), 1, true],
+  ['k'.repeat(65), 1, false],
+  ['constructor', 1, true],
+])('%s given as %j is taken over: %s', (key, value, taken) => {
+  const { values, skipped } = parseSettingsFile(file({ [key]: value }));
+  expect([Object.keys(values), skipped]).toEqual(taken ? [[key], []] : [[], [key]]);
+});
+
+test.each([
+  [{ prefs: {} }, 'not a Quavelle settings file'],
+  [file([] as never), 'not a Quavelle settings file'],
+  [null, 'not a Quavelle settings file'],
+  [file({}, { version: 2 }), 'newer version'],
+])('%j is refused: %s', (value, message) => {
+  expect(() => parseSettingsFile(value)).toThrow(message);
+});
+
+test('a version written as text passes', () => {
+  expect(parseSettingsFile(file({ tempo: 90 }, { version: '1' })).values).toEqual({ tempo: 90 });
+});
