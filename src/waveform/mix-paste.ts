@@ -29,7 +29,7 @@ export interface MixPasteOptions {
 
 /** More new audio than this is refused: a browser gives a page a few gigabytes at best. */
 const largestMixBytes = 2 ** 31;
-const sliceFrames = 2 ** 18;
+const sliceFrames = 65536;
 
 /** One sample of the mix. `share` is where the fades stand, `level` what is left of the existing audio. */
 type Combine = (existing: number, pasted: number, share: number, level: number) => number;
@@ -58,8 +58,10 @@ export async function mixPaste(
   const span = pasted[0]?.length ?? 0;
   if (span === 0) return state;
   const fade = Math.min(fadeFrames, Math.floor(span / 2));
-  const shareAt = (frame: number) =>
-    fade > 0 ? Math.min(1, (frame + 0.5) / fade, (span - frame - 0.5) / fade) : 1;
+  const shareAt = (frame: number) => {
+    const nearest = Math.min(frame, span - 1 - frame);
+    return nearest < fade ? (nearest + 0.5) / fade : 1;
+  };
   if (type === 'insert') {
     const channels = pasted.map((channel) => fadeEnds(channel, fade, shareAt));
     return insertAt(state, position, { channels }, mask);
@@ -74,7 +76,10 @@ export async function mixPaste(
     const mixed = await mixChannel(
       channel.slice(position, position + span),
       pasted[i],
-      (sample, added, frame) => combine(sample, added, shareAt(frame), 1 + (existing - 1) * shareAt(frame)),
+      (sample, added, frame) => {
+        const share = shareAt(frame);
+        return combine(sample, added, share, 1 + (existing - 1) * share);
+      },
       (done) => checkpoint((i + done) / channels.length),
     );
     channels[i] = channel.splice(position, position + span, mixed);
@@ -92,7 +97,8 @@ async function mixChannel(
   for (let start = 0; start < channel.length; start += sliceFrames) {
     const end = Math.min(channel.length, start + sliceFrames);
     const added = pasted.toArray(start, end);
-    const samples = channel.toArray(start, end).map((sample, i) => mix(sample, added[i], start + i));
+    const samples = channel.toArray(start, end);
+    for (let i = 0; i < samples.length; i++) samples[i] = mix(samples[i], added[i], start + i);
     slices.push(SampleChannel.fromSamples(samples));
     await checkpoint(end / channel.length);
   }

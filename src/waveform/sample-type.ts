@@ -22,7 +22,8 @@ export interface SampleTypeOptions extends SampleType {
   dither?: Dither;
 }
 
-const sliceFrames = 2 ** 18;
+/** What is worked on at a time: a few milliseconds' worth, and a whole block of samples. */
+const sliceFrames = 65536;
 
 /** "48000 Hz, Stereo, 32-bit Float" */
 export function sampleTypeText({ rate, channels, bits }: SampleType): string {
@@ -45,10 +46,11 @@ export async function convertSampleType(
   const rounds = bits < 32 && (ratio !== 1 || recounts || bits < (state.bitDepth ?? 32));
   let channels = ratio === 1 ? state.channels : await resample(state.channels);
   if (recounts || rounds) {
-    const quantizer = rounds ? new Quantizer(bits, count, dither) : null;
+    const round = rounds ? createRounder(bits, count, dither) : null;
     channels = await remakeChannels(channels, count, checkpoint, (samples) => {
       const mixed = mixChannels(samples, count, mix);
-      return quantizer ? mixed.map((channel, i) => requantize(quantizer, i, channel)) : mixed;
+      if (round) mixed.forEach(round);
+      return mixed;
     });
   }
   const scaled = (marker: Marker) => ({
@@ -94,9 +96,12 @@ async function remakeChannels(
   return slices.map((parts) => SampleChannel.empty().concat(...parts));
 }
 
-/** The samples as they would come back from a file of the quantizer's bit depth. */
-function requantize(quantizer: Quantizer, channel: number, samples: Float32Array): Float32Array {
-  const steps = new Int32Array(samples.length);
-  quantizer.convert(channel, samples, samples.length, steps);
-  return samples.map((_, i) => steps[i] / quantizer.scale);
+/** Makes samples what they would be when they came back from a file of that bit depth. */
+function createRounder(bits: number, channels: number, dither?: Dither) {
+  const quantizer = new Quantizer(bits, channels, dither);
+  const steps = new Int32Array(sliceFrames);
+  return (samples: Float32Array, channel: number) => {
+    quantizer.convert(channel, samples, samples.length, steps);
+    for (let i = 0; i < samples.length; i++) samples[i] = steps[i] / quantizer.scale;
+  };
 }
