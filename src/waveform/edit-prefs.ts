@@ -1,4 +1,5 @@
 import type { App } from '../core/app';
+import { cosineCurve } from '../engine/mix/fade';
 
 /** How many frames Cut and Delete crossfade where the two sides meet. */
 export function deleteSmoothFrames(app: App, rate: number): number {
@@ -12,11 +13,8 @@ export function editSmoothFrames(app: App, rate: number): number {
 
 /** The curve value with which new fades start. */
 export function defaultFadeCurveValue(app: App): number {
-  const values = new Map([
-    ['log', 0.5],
-    ['cosine', 2],
-  ]);
-  return values.get(app.prefs.get('defaultFadeCurve')) ?? 0;
+  const curve = app.prefs.get('defaultFadeCurve');
+  return curve === 'cosine' ? cosineCurve : curve === 'log' ? 0.5 : 0;
 }
 
 function crossfadeFrames(ms: number, rate: number): number {

@@ -1,3 +1,4 @@
+import { fadeCurve } from '../engine/mix/fade';
 import { fitChannels } from './channels';
 import { adjustMarkersForDelete, adjustMarkersForInsert } from './markers';
 import { SampleChannel } from './samples';
@@ -208,12 +209,4 @@ function crossfade(from: Float32Array, to: Float32Array): Float32Array {
     const share = (i + 0.5) / to.length;
     return from[i] * (1 - share) + sample * share;
   });
-}
-
-/** TODO: from engine/mix once it stands there. */
-function fadeCurve(x: number, curve: number): number {
-  if (x <= 0) return 0;
-  if (x >= 1) return 1;
-  if (curve === 2) return 0.5 - 0.5 * Math.cos(Math.PI * x);
-  return x ** (curve > 0 ? 1 / (1 + 3 * curve) : 1 - 3 * curve);
 }
