@@ -63,7 +63,7 @@ test('the table is worked by mouse and keyboard, and names stay text', async () 
   const panel = createEventsPanel(app);
   document.body.replaceChildren(panel.el);
   panel.show!();
-  const rows = () => [...panel.el.querySelectorAll<HTMLElement>('tbody tr')];
+  const rows = () => [...panel.el.querySelectorAll<HTMLTableRowElement>('tbody tr')];
   const selected = () =>
     rows()
       .filter((row) => row.ariaSelected === 'true')

@@ -39,6 +39,9 @@ export function createTracksPanel(app: App): PanelInstance {
   const withoutSession = createInvitation(app);
   const { redraw, show, hide } = redrawWhileShown(draw);
 
+  /** What the rows were made from. A new selection keeps them, or a double click would miss its row. */
+  let drawn: unknown[] = [];
+
   function draw(): void {
     const session = activeSession(app);
     toolbar.hidden = !session;
@@ -46,21 +49,36 @@ export function createTracksPanel(app: App): PanelInstance {
     withoutSession.hidden = Boolean(session);
     if (!session) {
       list.replaceChildren();
+      drawn = [];
       return;
     }
     showAll.disabled = !app.commands.isEnabled('mt.showAll');
     const query = search.value.trim().toLowerCase();
-    const tracks = session.state.tracks.filter(({ name }) => name.toLowerCase().includes(query));
+    const wanted = [session, session.state.tracks, query];
     const hadFocus = list.contains(document.activeElement);
-    list.replaceChildren(...tracks.map((track) => createRow(session, track)));
-    if (tracks.length === 0) {
-      list.append(buildElement('p.empty-state', query ? 'No matching tracks' : 'This session has no tracks'));
-      return;
+    if (wanted.some((part, i) => part !== drawn[i])) fillList(session, query);
+    drawn = wanted;
+    showSelected(session.selectedTrack, hadFocus);
+  }
+
+  function fillList(session: SessionDocument, query: string): void {
+    const tracks = session.state.tracks.filter(({ name }) => name.toLowerCase().includes(query));
+    const nothing = query ? 'No matching tracks' : 'This session has no tracks';
+    list.replaceChildren(
+      ...(tracks.length > 0
+        ? tracks.map((track) => createRow(session, track))
+        : [buildElement('p.empty-state', nothing)]),
+    );
+  }
+
+  function showSelected(id: string, focus: boolean): void {
+    const rows = [...list.querySelectorAll<HTMLElement>('[role=option]')];
+    const current = rows.find((row) => row.dataset.id === id) ?? rows[0];
+    for (const row of rows) {
+      row.ariaSelected = String(row.dataset.id === id);
+      row.tabIndex = row === current ? 0 : -1;
     }
-    const current =
-      list.querySelector<HTMLElement>('[aria-selected=true]') ?? (list.firstChild as HTMLElement);
-    current.tabIndex = 0;
-    if (hadFocus) current.focus();
+    if (focus) current?.focus();
   }
 
   function createRow(session: SessionDocument, track: SessionTrack): HTMLElement {
@@ -79,8 +97,7 @@ export function createTracksPanel(app: App): PanelInstance {
       hidden ? 'div.hidden-track' : 'div',
       {
         role: 'option',
-        tabIndex: -1,
-        'aria-selected': String(id === session.selectedTrack),
+        dataset: { id },
         onclick: () => session.selectTrack(id),
         ondblclick: () => app.commands.run('mt.renameTrack', { id }),
         onkeydown: (event: KeyboardEvent) => handleKey(event, id, toggle),

@@ -1,0 +1,71 @@
+import { beforeEach, expect, test, vi } from 'vitest';
+import { userEvent } from 'vitest/browser';
+import '../../styles/base.css';
+import { AudioEngine } from '../../engine/engine';
+import { App } from '../app';
+import { Prefs } from '../prefs';
+import type { SessionDocument } from '../session';
+import { createTracksPanel } from './tracks-panel';
+
+const run = vi.fn();
+let session: SessionDocument;
+let el: HTMLElement;
+
+beforeEach(() => {
+  run.mockClear();
+  const app = new App(new AudioEngine(), new Prefs(null));
+  const names = ['Voice', 'Guitar', '<i>Bass</i>'];
+  const tracks = names.map((name, i) => ({ id: `t${i}`, name, type: 'audio', hidden: i === 1 }));
+  const selectTrack = (id: string) => {
+    Object.assign(session, { selectedTrack: id });
+    app.emit('doc-change', session, { kind: 'selection' });
+  };
+  session = {
+    kind: 'session',
+    selectedTrack: 't0',
+    selection: { start: 0, end: 0 },
+    state: { tracks },
+    selectTrack,
+  } as unknown as SessionDocument;
+  app.active = session;
+  for (const id of ['mt.toggleTrackVisibility', 'mt.renameTrack']) {
+    app.commands.register({ id, label: id, run: (_, args) => run(id, args?.id) });
+  }
+  const panel = createTracksPanel(app);
+  el = panel.el;
+  document.body.replaceChildren(el);
+  panel.show!();
+});
+
+const row = (name: string) =>
+  [...el.querySelectorAll<HTMLElement>('[role=option]')].find((option) =>
+    option.textContent!.includes(name),
+  )!;
+
+test('the eye shows a hidden track and leaves the selection alone; two clicks rename', async () => {
+  await userEvent.click(row('Guitar').querySelector('button')!);
+  expect(run).toHaveBeenLastCalledWith('mt.toggleTrackVisibility', 't1');
+  expect(session.selectedTrack).toBe('t0');
+  await userEvent.click(row('Bass'));
+  const bass = row('Bass');
+  await new Promise(requestAnimationFrame);
+  expect(row('Bass')).toBe(bass);
+  await userEvent.dblClick(bass);
+  expect(run).toHaveBeenLastCalledWith('mt.renameTrack', 't2');
+  expect(session.selectedTrack).toBe('t2');
+});
+
+test('the keyboard goes from row to row', async () => {
+  row('Voice').focus();
+  await userEvent.keyboard('{ArrowDown}');
+  await vi.waitFor(() => expect(document.activeElement).toBe(row('Guitar')));
+  await userEvent.keyboard('{F2}');
+  expect(run).toHaveBeenLastCalledWith('mt.renameTrack', 't1');
+});
+
+test('the search narrows the list', async () => {
+  await userEvent.type(el.querySelector('input')!, 'GUI');
+  expect(el.querySelectorAll('[role=option]').length).toBe(1);
+  await userEvent.type(el.querySelector('input')!, 'x');
+  expect(el.textContent).toContain('No matching tracks');
+});
