@@ -1,18 +1,34 @@
+import { cancellation, UserError } from '../core/command';
 import { Emitter } from '../core/emitter';
+import { type ChannelMap, readChannelMap } from './channel-map';
+import { compileDspModule } from './dsp';
+import { type AudioInput, connectInput, requestInput } from './input';
 import type { MixGraph } from './mix/graph';
+import { type FrameRange, filledRange, frameOnPath, heardFrame, type PlayPath } from './mix/play-path';
 import type { SourceMap } from './mix/sources';
+import { Output } from './output';
+import { SourceFeed } from './source-feed';
+import type { CaptureCommand, CaptureReport } from './threads/capture-messages';
+import type { MixerCommand, MixerReport } from './threads/mixer-messages';
+
+export type { AudioInput } from './input';
+
+/** Source audio that the mixer holds around the playhead, in seconds. */
+const secondsBehind = 1;
+const secondsAhead = 4;
+const streamEveryMs = 100;
 
 export type EngineState = 'stopped' | 'playing';
 
-export interface LoopRange {
-  start: number;
-  end: number;
-}
+export type LoopRange = FrameRange;
 
 export interface PlayRange {
   from?: number;
+  /** Where playback ends. None, or a loop: it goes on. */
   to?: number | null;
   loop?: LoopRange | null;
+  /** Left out: playback that reaches it goes on at its end. */
+  skip?: FrameRange | null;
 }
 
 /** Peaks, linear, as [left, right]. */
@@ -29,13 +45,6 @@ export interface OutputTap {
   R: Float32Array;
 }
 
-export interface AudioInput {
-  readonly stream: MediaStream;
-  readonly src: AudioNode;
-  readonly node: AudioWorkletNode;
-  readonly channels: number;
-}
-
 export interface EngineEvents {
   state: [state: EngineState];
   meters: [levels: MeterLevels];
@@ -45,6 +54,8 @@ export interface EngineEvents {
   /** `frame` is in the source, `at` on the timeline. */
   underrun: [dropout: { key: string; frame: number; at: number }];
   'engine-error': [message: string];
+  /** Something that the user should know, in words for the user. */
+  notice: [message: string];
   /** One array a recorded channel. */
   'record-data': [channels: Float32Array[]];
   'input-meter': [peaks: [number, number]];
@@ -52,55 +63,340 @@ export interface EngineEvents {
   'input-ended': [];
 }
 
-/** The one playback and record engine. */
+/**
+ * The one playback and record engine. It opens the output and the input, supplies the mixer on the audio thread
+ * with the graph and its audio, and tells the rest of the program what is heard.
+ */
 export class AudioEngine extends Emitter<EngineEvents> {
+  /** Frames a second that the output runs at. */
   rate = 48000;
   state: EngineState = 'stopped';
   meters: MeterLevels = { master: [0, 0], tracks: new Map() };
   input: AudioInput | null = null;
+  /** Where the mixer was last known to be, and when by the audio clock. */
+  lastPos = { frame: 0, time: 0 };
+
+  #output: Output | null = null;
+  #opening: Promise<void> | null = null;
+  #feed = new SourceFeed((command, transfer) => this.#post(command, transfer));
+  #graph: MixGraph = { rate: this.rate, tracks: [] };
+  #sources: SourceMap = new Map();
+  #path: PlayPath = { to: null, loop: null };
+  #origin = 0;
+  #jumped = false;
+  /** Counts the commands that move the playhead; reports that follow an earlier one are late. */
+  #run = 0;
+  #streamTimer: ReturnType<typeof setInterval> | undefined;
+  #tapUsers = 0;
+  #latencyHint = 'interactive';
+  #deviceId = '';
+  #outputMap: ChannelMap = [0, 1];
+  #inputMap: ChannelMap = [0, 1];
+  #inputRequests = 0;
+  #recording = false;
 
   get playing(): boolean {
     return this.state === 'playing';
   }
 
+  /** The range that playback goes round in. */
+  get loop(): LoopRange | null {
+    return this.#path.loop;
+  }
+
+  /** The frame that is heard now; between two reports it is a fraction. */
   get position(): number {
-    return 0;
+    return this.#frameAt(this.#output?.latency ?? 0);
   }
 
   /** Frames between a sample leaving the mixer and being heard. */
   get outputLatencyFrames(): number {
-    return 0;
+    const { outputLatency = 0, baseLatency = 0 } = this.#output?.context ?? {};
+    return Math.round((outputLatency + baseLatency) * this.rate);
   }
 
-  setGraph(_graph: MixGraph, _sources: SourceMap): void {}
+  /** Replaces what plays. While playing, the new graph goes on at the same frame. */
+  setGraph(graph: MixGraph, sources: SourceMap): void {
+    this.#graph = graph;
+    this.#sources = sources;
+    this.#feed.keepOnly(sources);
+    this.#post({ type: 'graph', graph });
+    if (this.playing) this.#stream();
+  }
 
-  async play(_range: PlayRange = {}): Promise<void> {}
+  /** Starts, or starts anew from another place. A `stop` or `play` before the output is open overtakes it. */
+  async play({ from = 0, to = null, loop = null, skip = null }: PlayRange = {}): Promise<void> {
+    const path = { to: to && Math.round(to), loop: wholeRange(loop), skip: wholeRange(skip) };
+    const first = frameOnPath(path, Math.max(0, Math.round(from)));
+    const rate = this.#graph.rate ?? this.rate;
+    this.#protectRecording(rate);
+    if (!this.playing && !this.input && this.#output?.latencyHint !== this.#latencyHint) this.#closeOutput();
+    const run = this.#begin(first);
+    this.#path = path;
+    this.#setState('playing');
+    try {
+      await this.#ensureOutput(rate);
+    } catch (error) {
+      if (run === this.#run) this.#setState('stopped');
+      throw error;
+    }
+    if (run !== this.#run) return;
+    this.lastPos = { frame: first, time: this.#now };
+    this.#stream(first);
+    this.#post({ type: 'play', run, from: first, ...path });
+  }
 
   /** Returns the frame where playback stopped. */
   stop(): number {
-    return 0;
+    const frame = Math.round(this.position);
+    this.#post({ type: 'stop', run: this.#begin(frame) });
+    this.#setState('stopped');
+    return frame;
   }
 
-  seek(_frame: number): void {}
+  seek(frame: number): void {
+    const target = Math.max(0, Math.round(frame));
+    const run = this.#begin(target);
+    this.#stream(target);
+    this.#post({ type: 'seek', run, frame: target });
+  }
 
-  setLoop(_loop: LoopRange | null): void {}
+  setLoop(loop: LoopRange | null): void {
+    this.#turn({ ...this.#path, loop: wholeRange(loop) });
+    this.#post({ type: 'loop', loop: this.#path.loop });
+  }
+
+  setSkip(skip: FrameRange | null): void {
+    this.#turn({ ...this.#path, skip: wholeRange(skip) });
+    this.#post({ type: 'skip', skip: wholeRange(skip) });
+  }
 
   /** Counts users of the output tap; it runs while there is one. */
-  tap(_on: boolean): void {}
-
-  async openInput(_options: { deviceId?: string } = {}): Promise<AudioInput> {
-    throw new Error('Recording is not built yet');
+  tap(on: boolean): void {
+    this.#tapUsers = Math.max(0, this.#tapUsers + (on ? 1 : -1));
+    this.#post({ type: 'tap', on: this.#tapUsers > 0 });
   }
 
-  setRecording(_on: boolean): void {}
+  /** Opens a device, or the default one, in place of the input before it. `closeInput` cancels a pending call. */
+  async openInput({ deviceId }: { deviceId?: string } = {}): Promise<AudioInput> {
+    if (this.#recording) throw new UserError('A recording is running. Stop it first.');
+    this.closeInput();
+    const request = this.#inputRequests;
+    const stream = await requestInput(deviceId);
+    try {
+      const { context } = await this.#ensureOutput(this.#graph.rate ?? this.rate);
+      if (request !== this.#inputRequests) throw cancellation();
+      this.input = connectInput(context, stream, this.#inputMap, (report) => this.#receiveInput(report));
+    } catch (error) {
+      stopTracks(stream);
+      throw error;
+    }
+    const { input } = this;
+    stream.getAudioTracks()[0].onended = () => {
+      if (this.input === input) this.#endInput();
+    };
+    return input;
+  }
 
-  closeInput(): void {}
+  /** Switches the capture on or off. Switched off, it still delivers what it had gathered. */
+  setRecording(on: boolean): void {
+    if (!this.input) return;
+    this.#recording = on;
+    this.input.node.port.postMessage({ type: 'record', on } satisfies CaptureCommand);
+  }
 
-  async setSink(_deviceId = ''): Promise<void> {}
+  closeInput(): void {
+    this.#inputRequests++;
+    if (!this.input) return;
+    this.setRecording(false);
+    this.input.src.disconnect();
+    stopTracks(this.input.stream);
+    this.input = null;
+  }
 
-  setLatencyHint(_hint: string): void {}
+  /** Plays through a device, or the system's default for none. */
+  async setSink(deviceId = ''): Promise<void> {
+    this.#deviceId = deviceId;
+    try {
+      await this.#output?.setDevice(deviceId);
+    } catch (error) {
+      console.error('[engine] output device', error);
+      const message = 'The chosen output device is not available; playing through the system default.';
+      this.emit('engine-error', message);
+    }
+  }
 
-  setOutputMap(_map: unknown): void {}
+  /** "interactive", "balanced" or "playback". Taken up when playback next starts from stopped. */
+  setLatencyHint(hint: string): void {
+    this.#latencyHint = hint;
+  }
 
-  setInputMap(_map: unknown): void {}
+  setOutputMap(map: unknown): void {
+    this.#outputMap = readChannelMap(map);
+    this.#output?.route(this.#outputMap);
+  }
+
+  /** Holds for the next input that is opened. */
+  setInputMap(map: unknown): void {
+    this.#inputMap = readChannelMap(map);
+  }
+
+  /** The audio clock, in seconds. */
+  get #now(): number {
+    return this.#output?.context.currentTime ?? 0;
+  }
+
+  /** The stream at this rate, opened when there is none. A recording keeps the stream that it runs on. */
+  async #ensureOutput(rate: number): Promise<Output> {
+    while (this.#opening) await this.#opening.catch(() => undefined);
+    if (!this.#output?.runsAt(rate)) {
+      this.#protectRecording(rate);
+      this.#opening = this.#openOutput(rate).finally(() => {
+        this.#opening = null;
+      });
+      await this.#opening;
+    }
+    const output = this.#output!;
+    // Until the user has touched the page, the browser leaves this promise open.
+    if (output.context.state === 'suspended') void output.context.resume();
+    return output;
+  }
+
+  /** A new stream would close the input: what is being recorded comes first. */
+  #protectRecording(rate: number): void {
+    if (!this.#recording || this.#output?.runsAt(rate)) return;
+    throw new UserError('Recording goes on. Audio with another sample rate can be played when it has ended.');
+  }
+
+  async #openOutput(rate: number): Promise<void> {
+    this.#closeOutput();
+    const [output, module] = await Promise.all([
+      Output.open(rate, this.#latencyHint),
+      compileDspModule().catch(() => null),
+    ]);
+    this.#output = output;
+    this.#feed = new SourceFeed((command, transfer) => this.#post(command, transfer));
+    this.rate = output.context.sampleRate;
+    output.mixer.port.onmessage = ({ data }: MessageEvent<MixerReport>) => this.#receive(data);
+    output.route(this.#outputMap);
+    if (this.#deviceId) void this.setSink(this.#deviceId);
+    this.#post({ type: 'init', module });
+    this.#post({ type: 'graph', graph: this.#graph });
+    this.#post({ type: 'tap', on: this.#tapUsers > 0 });
+    if (this.rate !== rate) {
+      this.emit('notice', `This device plays at ${this.rate} Hz, not ${rate} Hz: speed and pitch are wrong.`);
+    }
+  }
+
+  #closeOutput(): void {
+    if (this.input) this.#endInput();
+    this.#output?.close();
+    this.#output = null;
+  }
+
+  #endInput(): void {
+    this.closeInput();
+    this.emit('input-ended');
+  }
+
+  #post(command: MixerCommand, transfer: Transferable[] = []): void {
+    this.#output?.mixer.port.postMessage(command, transfer);
+  }
+
+  #setState(state: EngineState): void {
+    if (state === this.state) return;
+    this.state = state;
+    clearInterval(this.#streamTimer);
+    if (this.playing) this.#streamTimer = setInterval(() => this.#stream(), streamEveryMs);
+    this.emit('state', state);
+  }
+
+  /** Puts the playhead somewhere. Returns the number by which reports that follow are known. */
+  #begin(frame: number): number {
+    this.lastPos = { frame, time: this.#now };
+    this.#origin = frame;
+    this.#jumped = false;
+    return ++this.#run;
+  }
+
+  /** Takes another way from the frame that is being mixed. */
+  #turn(path: PlayPath): void {
+    const frame = frameOnPath(path, this.#frameAt(0));
+    this.#path = path;
+    if (!this.playing) return;
+    this.lastPos = { frame, time: this.#now };
+    this.#origin = 0;
+    this.#jumped = false;
+    this.#stream();
+  }
+
+  /** The frame that left the mixer `delay` seconds ago. */
+  #frameAt(delay: number): number {
+    const { frame, time } = this.lastPos;
+    if (!this.#output || !this.playing) return frame;
+    const sighting = { frame, origin: this.#origin, jumped: this.#jumped };
+    return Math.max(0, heardFrame(this.#path, sighting, (this.#now - time - delay) * this.rate));
+  }
+
+  #stream(frame = this.position): void {
+    if (!this.#output) return;
+    const rate = this.#graph.rate ?? this.rate;
+    const ahead = secondsAhead * rate;
+    const jumps = [filledRange(this.#path.loop)?.start, filledRange(this.#path.skip)?.end];
+    this.#feed.supply(this.#graph, this.#sources, [
+      { start: frame - secondsBehind * rate, end: frame + ahead },
+      ...jumps.filter((to) => to !== undefined).map((to) => ({ start: to, end: to + ahead })),
+    ]);
+  }
+
+  #receive(report: MixerReport): void {
+    if ('run' in report && (report.run !== this.#run || !this.playing)) return;
+    switch (report.type) {
+      case 'pos':
+        this.lastPos = { frame: report.frame, time: report.time };
+        this.#jumped ||= report.jumped;
+        break;
+      case 'meters': {
+        this.lastPos = { frame: report.frame, time: report.time };
+        const tracks = report.tracks.map(([id, left, right]): [string, [number, number]] => [
+          id,
+          [left, right],
+        ]);
+        this.meters = { master: report.master, tracks: new Map(tracks) };
+        this.emit('meters', this.meters);
+        break;
+      }
+      case 'ended':
+        this.#begin(report.frame);
+        this.#setState('stopped');
+        this.emit('ended', report.frame);
+        break;
+      case 'readouts':
+        this.emit('fx-readout', new Map(report.list), report.frame);
+        break;
+      case 'tap':
+        this.emit('tap', report);
+        break;
+      case 'underrun':
+        this.#stream();
+        this.emit('underrun', report);
+        break;
+      case 'error':
+        console.error('[engine]', report.message);
+        this.emit('engine-error', report.message);
+    }
+  }
+
+  #receiveInput(report: CaptureReport): void {
+    if (report.type === 'data') this.emit('record-data', report.channels);
+    else this.emit('input-meter', report.peak);
+  }
+}
+
+function wholeRange(range: FrameRange | null): FrameRange | null {
+  return range && { start: Math.round(range.start), end: Math.round(range.end) };
+}
+
+function stopTracks(stream: MediaStream): void {
+  for (const track of stream.getTracks()) track.stop();
 }

@@ -1,0 +1,17 @@
+/** Device channels, counted from 0, for left and right. -1 is off. */
+export type ChannelMap = readonly [left: number, right: number];
+
+const highestChannel = 31;
+
+/** Reads a channel map from the settings; what is no channel becomes the usual one. */
+export function readChannelMap(value: unknown): ChannelMap {
+  const read = (side: 0 | 1): number => {
+    const channel = Math.round(Number(Array.isArray(value) ? (value[side] ?? Number.NaN) : Number.NaN));
+    return channel >= -1 && channel <= highestChannel ? channel : side;
+  };
+  return [read(0), read(1)];
+}
+
+export function isStraight([left, right]: ChannelMap): boolean {
+  return left === 0 && right === 1;
+}

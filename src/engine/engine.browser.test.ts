@@ -1,0 +1,133 @@
+import { afterEach, beforeEach, expect, it, type Mock, vi } from 'vitest';
+import { AudioEngine, type EngineEvents } from './engine';
+import type { MixGraph } from './mix/graph';
+import type { SourceMap } from './mix/sources';
+import type { MixerCommand } from './threads/mixer-messages';
+
+const rate = 48000;
+let engine: AudioEngine;
+let posted: Mock;
+
+beforeEach(() => {
+  posted = vi.spyOn(MessagePort.prototype, 'postMessage');
+  engine = new AudioEngine();
+});
+
+afterEach(async () => {
+  engine.stop();
+  engine.closeInput();
+  posted.mockRestore();
+});
+
+/** Gives the engine a silent file, by default one of ten minutes. */
+function load({ seconds = 600, sampleRate = rate } = {}): void {
+  const length = seconds * sampleRate;
+  const channel = { length, toArray: (from: number, to: number) => new Float32Array(to - from) };
+  const clip = {
+    id: 'a',
+    source: 'a',
+    channels: 1,
+    start: 0,
+    offset: 0,
+    length,
+    gain: 1,
+    fadeIn: 0,
+    fadeOut: 0,
+  };
+  const graph: MixGraph = { rate: sampleRate, tracks: [{ id: 'a', gain: 1, pan: 0, clips: [clip] }] };
+  const sources: SourceMap = new Map([['a', [channel]]]);
+  engine.setGraph(graph, sources);
+}
+
+/** The commands sent to the mixer since the last call. */
+function commands(): MixerCommand[] {
+  const sent = posted.mock.calls.map(([command]) => command as MixerCommand);
+  posted.mockClear();
+  return sent;
+}
+
+function indices(type: 'chunk' | 'drop', sent: MixerCommand[]) {
+  return sent.flatMap((command) => (command.type === type ? [command.index] : []));
+}
+
+function next<Name extends keyof EngineEvents>(event: Name): Promise<EngineEvents[Name]> {
+  return new Promise((resolve) => engine.once(event, (...args) => resolve(args)));
+}
+
+it('supplies the mixer around the playhead and takes back the rest', async () => {
+  load();
+  await engine.play();
+  expect(indices('chunk', commands())).toEqual([0, 1, 2, 3, 4, 5]);
+  engine.seek(480_000);
+  const sent = commands();
+  expect(indices('chunk', sent)).toEqual([13, 14, 15, 16, 17, 18, 19, 20]);
+  expect(indices('drop', sent)).toEqual([0, 1, 2, 3, 4, 5]);
+  engine.setLoop({ start: 0, end: rate });
+  expect(indices('chunk', commands())).toEqual([0, 1, 2, 3, 4, 5]);
+  engine.setGraph({ rate, tracks: [] }, new Map());
+  expect(commands()[0]).toEqual({ type: 'drop', key: 'a' });
+});
+
+it('plays to the end of its range, and says where that was', async () => {
+  load();
+  await engine.play({ from: 1000.4, to: 6000 });
+  expect(engine.position).toBeGreaterThanOrEqual(1000);
+  expect(engine.position).toBeLessThan(2500);
+  const states: string[] = [];
+  engine.on('state', (state) => states.push(state));
+  expect(await next('ended')).toEqual([6000]);
+  expect(states).toEqual(['stopped']);
+  expect(engine.position).toBe(6000);
+});
+
+it('is stopped by a stop that comes while the output opens, and joins two plays', async () => {
+  load();
+  const first = engine.play();
+  expect(engine.playing).toBe(true);
+  expect(engine.stop()).toBe(0);
+  await first;
+  expect(engine.playing).toBe(false);
+  expect(commands().some(({ type }) => type === 'play')).toBe(false);
+
+  load({ sampleRate: 44100 });
+  await Promise.all([engine.play({ from: 1 }), engine.play({ from: 2 })]);
+  const sent = commands();
+  expect(sent.filter(({ type }) => type === 'init')).toHaveLength(1);
+  expect(sent.filter((command) => command.type === 'play')).toMatchObject([{ from: 2 }]);
+  expect(engine.rate).toBe(44100);
+});
+
+it('records every frame, and keeps recording when another rate is to be played', async () => {
+  const blocks: Float32Array[][] = [];
+  engine.on('record-data', (channels) => blocks.push(channels));
+  load();
+  const input = await engine.openInput();
+  engine.setRecording(true);
+  await next('record-data');
+
+  load({ sampleRate: 44100 });
+  await expect(engine.play()).rejects.toThrow('Recording goes on');
+  await expect(engine.openInput()).rejects.toThrow('A recording is running');
+  expect([engine.playing, engine.input]).toEqual([false, input]);
+  await next('record-data');
+
+  engine.setRecording(false);
+  await next('record-data');
+  const lengths = blocks.map(([samples]) => samples.length);
+  expect(lengths.slice(0, -1).every((length) => length === 2048)).toBe(true);
+  expect(lengths.at(-1)! % 128).toBe(0);
+
+  const ended = next('input-ended');
+  await engine.play();
+  await ended;
+  expect([engine.input, input.stream.active]).toEqual([null, false]);
+});
+
+it('lets go of a device that opens after it was closed again', async () => {
+  const opened = vi.spyOn(navigator.mediaDevices, 'getUserMedia');
+  const opening = engine.openInput();
+  engine.closeInput();
+  await expect(opening).rejects.toThrow('Cancelled');
+  expect((await opened.mock.results[0].value).active).toBe(false);
+  opened.mockRestore();
+});

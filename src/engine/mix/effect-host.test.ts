@@ -1,0 +1,98 @@
+import { beforeEach, describe, expect, it } from 'vitest';
+import { makeDsp } from '../../../tests/built-dsp';
+import type { DspExports } from '../dsp-exports';
+import type { ChainEntry } from './chain';
+import { EffectHost } from './effect-host';
+
+const amplify = 1;
+
+/** Doubles the left side and triples the right one. */
+function entry(fields: Partial<ChainEntry> = {}): ChainEntry {
+  const decibels = [2, 3].map((gain) => 20 * Math.log10(gain));
+  return { key: 'a', kind: amplify, params: [...decibels, 0], enabled: true, ...fields };
+}
+
+let calls: string[];
+let host: EffectHost;
+
+beforeEach(() => {
+  calls = [];
+  const dsp = new Proxy({} as DspExports, {
+    get(_, name: keyof DspExports) {
+      const member = exports[name];
+      if (typeof member !== 'function') return member;
+      return (...args: number[]) => {
+        if (name !== 'fx_process') calls.push(name);
+        return (member as (...args: number[]) => number)(...args);
+      };
+    },
+  });
+  const exports = makeDsp().x;
+  host = new EffectHost(dsp, 48000);
+  calls = [];
+});
+
+/** What becomes of a signal of 1 on the left and 10 on the right. */
+function process(entries: ChainEntry[]): number[] {
+  const signal = [1, 10].map((level) => new Float32Array(128).fill(level));
+  host.makeChain(entries, 2)?.process(signal, 100);
+  return signal.map((samples) => Math.round(samples[99] * 1000) / 1000);
+}
+
+describe('EffectHost', () => {
+  it('tells a running effect only what has changed', () => {
+    const data = [{ slot: 0, id: 'first', values: new Float32Array(4) }];
+    host.makeChain([entry({ data })], 2);
+    expect(calls).toEqual([
+      'fx_new',
+      'mem_alloc',
+      'fx_data',
+      'mem_free',
+      'fx_set',
+      'fx_set',
+      'fx_set',
+      'fx_reset',
+    ]);
+    calls = [];
+    host.makeChain([entry({ data, params: [0, entry().params[1], 0] })], 2);
+    expect(calls).toEqual(['fx_set']);
+    calls = [];
+    host.makeChain([entry({ data: [{ ...data[0], id: 'second' }] })], 2);
+    expect(calls).toEqual(['mem_alloc', 'fx_data', 'mem_free', 'fx_set']);
+  });
+
+  it('frees effects that have left the graph or changed their kind or channels', () => {
+    host.makeChain([entry(), entry({ key: 'b' })], 2);
+    host.prune();
+    host.makeChain([entry()], 2);
+    calls = [];
+    host.prune();
+    expect(calls).toEqual(['fx_free']);
+    host.makeChain([entry({ channels: 6 })], 6);
+    expect(calls.slice(0, 3)).toEqual(['fx_free', 'fx_free', 'fx_new']);
+  });
+
+  it.each<[string, Partial<ChainEntry>, number[]]>([
+    ['an effect', {}, [2, 30]],
+    ['half of it', { mix: 0.5 }, [1.5, 20]],
+    ['one that is bypassed', { enabled: false }, [1, 10]],
+    ['one that is bypassed and keeps running', { enabled: false, shadow: true }, [1, 10]],
+    [
+      'one that takes the right side twice and writes its left into it',
+      { route: { in: [1, 1], out: [-1, 0] } },
+      [1, 20],
+    ],
+    ['a routed one, by half', { mix: 0.5, route: { in: [-1, 0], out: [1, 0] } }, [2, 5]],
+    ['one for six channels', { channels: 6 }, [1, 10]],
+    ['one that does not exist', { kind: 9999 }, [1, 10]],
+  ])('runs %s', (_, fields, expected) => {
+    expect(process([entry(fields)])).toEqual(expected);
+  });
+
+  it('runs entries in their order, on six channels too', () => {
+    expect(process([entry(), entry({ key: 'b', mix: 0.5 })])).toEqual([3, 60]);
+    const six = Array.from({ length: 6 }, (_, c) => new Float32Array(128).fill(c + 1));
+    host.makeChain([entry({ key: 'six', channels: 6, params: [20, 20, 1] }), entry()], 6)?.process(six, 128);
+    expect(six.map((samples) => Math.round(samples[127]))).toEqual([10, 20, 3, 4, 5, 6]);
+  });
+});

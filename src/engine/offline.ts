@@ -1,0 +1,163 @@
+import { compileDspModule } from './dsp';
+import type { ChainEntry } from './mix/chain';
+import type { MixGraph } from './mix/graph';
+import { cutChunk, type SourceChannel, type SourceMap, sourceKey } from './mix/sources';
+import type { RenderCommand, RenderReport } from './threads/render-messages';
+
+export interface RenderOptions {
+  /** Timeline frames; the graph has no end of its own. */
+  start?: number;
+  end: number;
+  onProgress?(fraction: number): void;
+  signal?: AbortSignal;
+  /** Takes the mix block by block, `at` frames after the start, in place of a result that holds all of it. */
+  onData?(at: number, channels: Float32Array[]): void;
+}
+
+export interface ChainOptions {
+  start?: number;
+  end?: number;
+  /** Frames that the chain rings on after the input. */
+  tail?: number;
+  /** Frames by which the chain delays its output; the result is in time with the input again. */
+  latency?: number;
+  onProgress?(fraction: number): void;
+  signal?: AbortSignal;
+}
+
+interface Job {
+  sources: SourceMap;
+  take(at: number, channels: Float32Array[]): void;
+  onProgress?(fraction: number): void;
+  resolve(): void;
+  reject(error: unknown): void;
+}
+
+const jobs = new Map<number, Job>();
+let lastJob = 0;
+let worker: Worker | null = null;
+
+/**
+ * Renders a graph faster than it plays, with the same mixing code and effects. Gives 2 channels, or 6 of a
+ * surround graph; nothing when `onData` takes them. Fails where an effect cannot run, and with "Cancelled".
+ */
+export async function renderGraph(
+  graph: MixGraph,
+  sources: SourceMap,
+  { start = 0, end, onProgress, signal, onData }: RenderOptions,
+): Promise<Float32Array<ArrayBuffer>[]> {
+  const module = usesEffects(graph) ? await compileDspModule() : null;
+  if (signal?.aborted) throw new Error('Cancelled');
+  const outputs = Array.from(
+    { length: onData ? 0 : graph.surround ? 6 : 2 },
+    () => new Float32Array(end - start),
+  );
+  const id = ++lastJob;
+  const cancel = () => send({ type: 'cancel', id });
+  signal?.addEventListener('abort', cancel, { once: true });
+  try {
+    await new Promise<void>((resolve, reject) => {
+      const take = onData ?? ((at, channels) => outputs.forEach((output, c) => output.set(channels[c], at)));
+      jobs.set(id, { sources, take, onProgress, resolve, reject });
+      send({ type: 'render', id, graph, start, end, module });
+    });
+  } finally {
+    jobs.delete(id);
+    signal?.removeEventListener('abort', cancel);
+  }
+  return outputs;
+}
+
+/**
+ * Runs audio through a chain of effects. Gives one channel for each that comes in: the first two go through the
+ * chain as its left and right, every other one by itself.
+ */
+export async function applyChain(
+  channels: readonly SourceChannel[],
+  rate: number,
+  chain: ChainEntry[],
+  options: ChainOptions = {},
+): Promise<Float32Array<ArrayBuffer>[]> {
+  const signals = [channels.slice(0, 2), ...channels.slice(2).map((channel) => [channel])];
+  const rendered: Float32Array<ArrayBuffer>[] = [];
+  for (const [index, signal] of signals.entries()) {
+    const onProgress = (fraction: number) => options.onProgress?.((index + fraction) / signals.length);
+    rendered.push(...(await applyToSignal(signal, rate, chain, { ...options, onProgress })));
+  }
+  return rendered;
+}
+
+async function applyToSignal(
+  channels: readonly SourceChannel[],
+  rate: number,
+  chain: ChainEntry[],
+  { start = 0, end = channels[0].length, tail = 0, latency = 0, onProgress, signal }: ChainOptions,
+): Promise<Float32Array<ArrayBuffer>[]> {
+  const source = sourceKey(channels);
+  const length = end - start;
+  const clip = { id: 'c', source, channels: channels.length, start: 0, offset: start, length };
+  const graph: MixGraph = {
+    rate,
+    tracks: [{ id: 'fx', gain: 1, pan: 0, clips: [{ ...clip, gain: 1, fadeIn: 0, fadeOut: 0 }], fx: chain }],
+  };
+  const outputs = await renderGraph(graph, new Map([[source, channels]]), {
+    end: length + tail + latency,
+    onProgress,
+    signal,
+  });
+  const [left, right] = latency > 0 ? outputs.map((output) => output.slice(latency)) : outputs;
+  return channels.length === 1 ? [left.map((sample, i) => (sample + right[i]) / 2)] : [left, right];
+}
+
+function usesEffects({ tracks, master = {} }: MixGraph): boolean {
+  const hosts = [master, ...tracks, ...tracks.flatMap((track) => track.clips)];
+  return hosts.some(({ fx }) => fx?.some((entry) => entry.enabled));
+}
+
+function send(command: RenderCommand, transfer: Transferable[] = []): void {
+  worker ??= startWorker();
+  worker.postMessage(command, transfer);
+}
+
+function startWorker(): Worker {
+  const started = new Worker(new URL('./threads/render-worker.ts', import.meta.url), { type: 'module' });
+  started.onmessage = ({ data }: MessageEvent<RenderReport>) => receive(data);
+  started.onerror = ({ message }) => {
+    started.terminate();
+    worker = null;
+    for (const job of jobs.values()) job.reject(new Error(message || 'Rendering failed'));
+    jobs.clear();
+  };
+  return started;
+}
+
+function receive(report: RenderReport): void {
+  const job = jobs.get(report.id);
+  if (!job) return;
+  switch (report.type) {
+    case 'need': {
+      const chunk = cutChunk(report.key, job.sources.get(report.key) ?? [], report.index);
+      send(
+        { type: 'chunk', id: report.id, ...chunk },
+        chunk.channels.map((samples) => samples.buffer),
+      );
+      break;
+    }
+    case 'data':
+      try {
+        job.take(report.at, report.channels);
+      } catch (error) {
+        send({ type: 'cancel', id: report.id });
+        job.reject(error);
+      }
+      break;
+    case 'progress':
+      job.onProgress?.(report.done / report.total);
+      break;
+    case 'done':
+      job.resolve();
+      break;
+    case 'error':
+      job.reject(new Error(report.message === 'cancelled' ? 'Cancelled' : report.message));
+  }
+}

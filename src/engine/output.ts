@@ -1,0 +1,102 @@
+import { type ChannelMap, isStraight } from './channel-map';
+import captureUrl from './threads/capture-processor?worker&url';
+import { mixerName } from './threads/mixer-messages';
+import mixerUrl from './threads/mixer-processor?worker&url';
+
+/** A stream to the audio device, with the mixer playing into it. */
+export class Output {
+  readonly context: AudioContext;
+  readonly mixer: AudioWorkletNode;
+  /** What was asked for; the device may have refused it and runs at `context.sampleRate`. */
+  readonly requestedRate: number;
+  readonly latencyHint: string;
+  #route: AudioNode[] = [];
+
+  private constructor(context: AudioContext, requestedRate: number, latencyHint: string) {
+    this.context = context;
+    this.requestedRate = requestedRate;
+    this.latencyHint = latencyHint;
+    this.mixer = new AudioWorkletNode(context, mixerName, { numberOfInputs: 0, outputChannelCount: [2] });
+    this.mixer.onprocessorerror = (event) => console.error('[engine] processor error', event);
+  }
+
+  static async open(rate: number, latencyHint: string): Promise<Output> {
+    const context = openContext(rate, latencyHint as AudioContextLatencyCategory);
+    try {
+      await Promise.all([mixerUrl, captureUrl].map((url) => addProcessor(context, url)));
+      return new Output(context, rate, latencyHint);
+    } catch (error) {
+      context.close().catch(() => undefined);
+      throw error;
+    }
+  }
+
+  runsAt(rate: number): boolean {
+    return rate === this.requestedRate || rate === this.context.sampleRate;
+  }
+
+  /** In seconds: what the device adds, or what is known of it. */
+  get latency(): number {
+    return this.context.outputLatency || this.context.baseLatency || 0;
+  }
+
+  /** Sends each side of the mix to its device channel. */
+  route(map: ChannelMap): void {
+    const { context, mixer } = this;
+    const { destination } = context;
+    for (const node of [mixer, ...this.#route]) node.disconnect();
+    this.#route = [];
+    const available = Math.max(2, destination.maxChannelCount);
+    const channels = Math.min(available, Math.max(2, ...map.map((channel) => channel + 1)));
+    openChannels(destination, channels);
+    if (isStraight(map)) {
+      mixer.connect(destination);
+      return;
+    }
+    const splitter = context.createChannelSplitter(2);
+    const merger = context.createChannelMerger(channels);
+    map.forEach((channel, side) => {
+      if (channel >= 0 && channel < channels) splitter.connect(merger, side, channel);
+    });
+    mixer.connect(splitter);
+    merger.connect(destination);
+    this.#route = [splitter, merger];
+  }
+
+  /** Plays through a device, or the system's default for none. Rejects when it is not there. */
+  async setDevice(deviceId: string): Promise<void> {
+    const context = this.context as AudioContext & { setSinkId?(id: string): Promise<void> };
+    await context.setSinkId?.(deviceId);
+  }
+
+  close(): void {
+    this.context.close().catch(() => undefined);
+  }
+}
+
+/** A stream at the rate, or at the device's own when it is refused. */
+function openContext(sampleRate: number, latencyHint: AudioContextLatencyCategory): AudioContext {
+  try {
+    return new AudioContext({ sampleRate, latencyHint });
+  } catch {
+    return new AudioContext({ latencyHint });
+  }
+}
+
+async function addProcessor({ audioWorklet }: AudioContext, url: string): Promise<void> {
+  try {
+    await audioWorklet.addModule(url);
+  } catch (cause) {
+    const { status } = await fetch(url);
+    throw new Error(`Local audio module unavailable (${status})`, { cause });
+  }
+}
+
+/** A device with a single channel refuses two, and then mixes them down by itself. */
+function openChannels(destination: AudioDestinationNode, channels: number): void {
+  try {
+    destination.channelCount = channels;
+    destination.channelCountMode = 'explicit';
+    destination.channelInterpretation = channels > 2 ? 'discrete' : 'speakers';
+  } catch {}
+}

@@ -1,0 +1,24 @@
+import { type AudioProcessor, audioThread } from './audio-thread';
+import { Capture } from './capture';
+import { type CaptureCommand, captureName } from './capture-messages';
+
+const quantumFrames = 128;
+
+/** Puts a `Capture` on the audio thread. */
+class CaptureProcessor extends audioThread.AudioWorkletProcessor implements AudioProcessor {
+  readonly #capture = new Capture(audioThread.sampleRate, (report, transfer = []) =>
+    this.port.postMessage(report, transfer),
+  );
+
+  constructor() {
+    super();
+    this.port.onmessage = ({ data }: MessageEvent<CaptureCommand>) => this.#capture.record(data.on);
+  }
+
+  process([input]: Float32Array[][]): boolean {
+    this.#capture.take(input, input[0]?.length ?? quantumFrames);
+    return true;
+  }
+}
+
+audioThread.registerProcessor(captureName, CaptureProcessor);

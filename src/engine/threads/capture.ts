@@ -1,0 +1,79 @@
+import type { CaptureReport } from './capture-messages';
+
+const blockFrames = 2048;
+
+/**
+ * Gathers the input into blocks while recording, and meters it always. Every frame of a recording arrives:
+ * an input that falls silent or changes its channels leaves no hole.
+ */
+export class Capture {
+  readonly #rate: number;
+  readonly #post: (report: CaptureReport, transfer?: Transferable[]) => void;
+  #recording = false;
+  #block: Float32Array<ArrayBuffer>[] = [];
+  #filled = 0;
+  #left = 0;
+  #right = 0;
+  #metered = 0;
+
+  constructor(rate: number, post: (report: CaptureReport, transfer?: Transferable[]) => void) {
+    this.#rate = rate;
+    this.#post = post;
+  }
+
+  record(on: boolean): void {
+    this.#recording = on;
+    if (!on) this.#send();
+  }
+
+  /** Takes a block of input. A device that delivers nothing has no channels. */
+  take(channels: readonly Float32Array[], frames: number): void {
+    if (this.#recording) this.#gather(channels, frames);
+    this.#meter(channels, frames);
+  }
+
+  #gather(channels: readonly Float32Array[], frames: number): void {
+    const count = channels.length || this.#block.length || 1;
+    if (count !== this.#block.length) {
+      this.#send();
+      this.#block = makeBlock(count);
+    }
+    for (let done = 0; done < frames; ) {
+      const run = Math.min(frames - done, blockFrames - this.#filled);
+      for (let c = 0; c < channels.length; c++) {
+        for (let i = 0; i < run; i++) this.#block[c][this.#filled + i] = channels[c][done + i];
+      }
+      this.#filled += run;
+      done += run;
+      if (this.#filled === blockFrames) this.#send();
+    }
+  }
+
+  #send(): void {
+    if (this.#filled === 0) return;
+    const channels = this.#block.map((samples) => samples.slice(0, this.#filled));
+    this.#post(
+      { type: 'data', channels },
+      channels.map((samples) => samples.buffer),
+    );
+    for (const samples of this.#block) samples.fill(0);
+    this.#filled = 0;
+  }
+
+  #meter([left, right = left]: readonly Float32Array[], frames: number): void {
+    for (let i = 0; left && i < frames; i++) {
+      this.#left = Math.max(this.#left, Math.abs(left[i]));
+      this.#right = Math.max(this.#right, Math.abs(right[i]));
+    }
+    this.#metered += frames;
+    if (this.#metered < this.#rate / 30) return;
+    this.#post({ type: 'meter', peak: [this.#left, this.#right] });
+    this.#left = 0;
+    this.#right = 0;
+    this.#metered = 0;
+  }
+}
+
+function makeBlock(channels: number): Float32Array<ArrayBuffer>[] {
+  return Array.from({ length: channels }, () => new Float32Array(blockFrames));
+}

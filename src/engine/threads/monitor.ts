@@ -1,0 +1,91 @@
+import type { EffectHost } from '../mix/effect-host';
+import type { Mixer } from '../mix/mixer';
+import type { MixerReport } from './mixer-messages';
+import { OutputTap } from './output-tap';
+
+type MeterReport = Extract<MixerReport, { type: 'meters' }>;
+
+/** Where playback stands after a block. */
+export interface Moment {
+  run: number | undefined;
+  frame: number;
+  /** In seconds of the audio clock. */
+  time: number;
+}
+
+/** Comes due once every `period` frames, at the end of a block. */
+class Ticker {
+  readonly #period: number;
+  #passed = 0;
+
+  constructor(period: number) {
+    this.#period = Math.round(period);
+  }
+
+  passes(frames: number): boolean {
+    this.#passed += frames;
+    if (this.#passed < this.#period) return false;
+    this.#passed = 0;
+    return true;
+  }
+}
+
+/** Watches what is played and reports it: meters 30 times a second, effects 15 times, the tap 20 times. */
+export class Monitor {
+  tapping = false;
+  readonly #rate: number;
+  readonly #post: (report: MixerReport, transfer?: Transferable[]) => void;
+  readonly #meters: Ticker;
+  readonly #readouts: Ticker;
+  readonly #taps: Ticker;
+  readonly #played = new OutputTap();
+  #left = 0;
+  #right = 0;
+
+  constructor(rate: number, post: (report: MixerReport, transfer?: Transferable[]) => void) {
+    this.#rate = rate;
+    this.#post = post;
+    this.#meters = new Ticker(rate / 30);
+    this.#readouts = new Ticker(rate / 15);
+    this.#taps = new Ticker(rate / 20);
+  }
+
+  watch(outputs: readonly Float32Array[], mixer: Mixer, effects: EffectHost | null, moment: Moment): void {
+    const [left, right = left] = outputs;
+    this.#left = Math.max(this.#left, peakOf(left));
+    this.#right = Math.max(this.#right, peakOf(right));
+    if (this.tapping) this.#tap(left, right, moment.frame);
+    if (this.#meters.passes(left.length)) this.#post(this.#readMeters(mixer, moment));
+    if (effects && this.#readouts.passes(left.length)) {
+      const list = effects.readouts();
+      if (list.length > 0) this.#post({ type: 'readouts', frame: moment.frame, list });
+    }
+  }
+
+  #tap(left: Float32Array, right: Float32Array, frame: number): void {
+    this.#played.push(left, right);
+    if (!this.#taps.passes(left.length)) return;
+    const { L, R } = this.#played.read();
+    this.#post({ type: 'tap', frame, rate: this.#rate, L, R }, [L.buffer, R.buffer]);
+  }
+
+  /** The peaks since the last reading, which begin again. */
+  #readMeters(mixer: Mixer, moment: Moment): MeterReport {
+    const tracks: MeterReport['tracks'] = [];
+    for (const [id, meter] of mixer.meters) {
+      tracks.push([id, meter.left, meter.right]);
+      meter.left = 0;
+      meter.right = 0;
+    }
+    const master: MeterReport['master'] = [this.#left, this.#right];
+    this.#left = 0;
+    this.#right = 0;
+    return { type: 'meters', ...moment, master, tracks };
+  }
+}
+
+function peakOf(samples: Float32Array): number {
+  let peak = 0;
+  for (let i = 0; i < samples.length; i++) peak = Math.max(peak, Math.abs(samples[i]));
+  return peak;
+}

@@ -1,0 +1,28 @@
+const tapFrames = 8192;
+
+/** Remembers the last 8192 frames that were played, for those who draw or measure them. */
+export class OutputTap {
+  readonly #left = new Float32Array(tapFrames);
+  readonly #right = new Float32Array(tapFrames);
+  #next = 0;
+
+  push(left: Float32Array, right: Float32Array): void {
+    for (let i = 0; i < left.length; i++) {
+      this.#left[this.#next] = left[i];
+      this.#right[this.#next] = right[i];
+      this.#next = (this.#next + 1) % tapFrames;
+    }
+  }
+
+  /** Both sides, oldest frame first, in arrays of their own. */
+  read(): { L: Float32Array<ArrayBuffer>; R: Float32Array<ArrayBuffer> } {
+    return { L: this.#unroll(this.#left), R: this.#unroll(this.#right) };
+  }
+
+  #unroll(ring: Float32Array): Float32Array<ArrayBuffer> {
+    const samples = new Float32Array(tapFrames);
+    samples.set(ring.subarray(this.#next));
+    samples.set(ring.subarray(0, this.#next), tapFrames - this.#next);
+    return samples;
+  }
+}

@@ -1,0 +1,153 @@
+import { describe, expect, it } from 'vitest';
+import { builtModule } from '../../../tests/built-dsp';
+import type { MixGraph } from '../mix/graph';
+import type { MixerReport } from './mixer-messages';
+import { Player } from './player';
+
+const rate = 48000;
+const graph: MixGraph = {
+  tracks: [
+    {
+      id: 'track',
+      gain: 1,
+      pan: 0,
+      clips: [
+        {
+          id: 'a',
+          source: 'a',
+          channels: 1,
+          start: 0,
+          offset: 0,
+          length: 8192,
+          gain: 1,
+          fadeIn: 0,
+          fadeOut: 0,
+        },
+      ],
+    },
+  ],
+};
+
+/** A player over a source whose samples are their own frame numbers, and what it reports. */
+function makePlayer({ supplied = true } = {}) {
+  const reports: MixerReport[] = [];
+  let blocks = 0;
+  const player = new Player({
+    rate,
+    time: () => (blocks * 128) / rate,
+    post: (report) => reports.push(report),
+  });
+  player.receive({ type: 'graph', graph });
+  const channels = [Float32Array.from({ length: 8192 }, (_, i) => i)];
+  if (supplied) player.receive({ type: 'chunk', key: 'a', index: 0, channels });
+  const block = () => {
+    const outputs = [new Float32Array(128), new Float32Array(128)];
+    player.render(outputs);
+    blocks++;
+    expect(outputs[1]).toEqual(outputs[0]);
+    return [...outputs[0]];
+  };
+  const reported = <Type extends MixerReport['type']>(type: Type) =>
+    reports.filter((report): report is Extract<MixerReport, { type: Type }> => report.type === type);
+  return { player, block, reported };
+}
+
+const count = (from: number, to: number) => Array.from({ length: to - from }, (_, i) => from + i);
+const silence = (frames: number) => new Array(frames).fill(0);
+
+describe('Player', () => {
+  it('loops to the sample', () => {
+    const { player, block, reported } = makePlayer();
+    player.receive({ type: 'play', from: 1050, to: null, loop: { start: 1000, end: 1100 } });
+    expect(block()).toEqual([...count(1050, 1100), ...count(1000, 1078)]);
+    expect(reported('pos').map(({ frame }) => frame)).toEqual([1050, 1000]);
+  });
+
+  it('reports a loop of one frame once a block', () => {
+    const { player, block, reported } = makePlayer();
+    player.receive({ type: 'play', from: 5, to: null, loop: { start: 5, end: 6 } });
+    expect(block()).toEqual(new Array(128).fill(5));
+    expect(reported('pos')).toHaveLength(2);
+  });
+
+  it('ends at the exact frame', () => {
+    const { player, block, reported } = makePlayer();
+    player.receive({ type: 'play', run: 7, from: 300, to: 400, loop: null });
+    expect(block()).toEqual([...count(300, 400), ...silence(28)]);
+    expect(reported('ended')).toEqual([{ type: 'ended', run: 7, frame: 400 }]);
+    expect(block()).toEqual(silence(128));
+  });
+
+  it('leaves out a selection without a gap', () => {
+    const { player, block, reported } = makePlayer();
+    player.receive({ type: 'play', from: 100, to: 3100, loop: null, skip: { start: 150, end: 3000 } });
+    expect(block()).toEqual([...count(100, 150), ...count(3000, 3078)]);
+    expect(block()).toEqual([...count(3078, 3100), ...silence(106)]);
+    expect(reported('ended')).toHaveLength(1);
+    player.receive({ type: 'play', from: 100, to: 3000, loop: null, skip: { start: 150, end: 3000 } });
+    expect(block()).toEqual([...count(100, 150), ...silence(78)]);
+    expect(reported('ended').at(-1)?.frame).toBe(3000);
+  });
+
+  it('reports missing audio once a play, with its place in the source and on the timeline', () => {
+    const { player, block, reported } = makePlayer({ supplied: false });
+    const moved = { ...graph.tracks[0], clips: [{ ...graph.tracks[0].clips[0], start: 1000, offset: 10 }] };
+    player.receive({ type: 'graph', graph: { tracks: [moved] } });
+    for (let play = 1; play <= 2; play++) {
+      player.receive({ type: 'play', from: 960, to: null, loop: null });
+      expect([...block(), ...block()]).toEqual(silence(256));
+      expect(reported('underrun')).toHaveLength(play);
+    }
+    expect(reported('underrun')[0]).toEqual({ type: 'underrun', key: 'a', frame: 10, at: 1000 });
+  });
+
+  it('meters and taps what is played, and falls silent when stopped', () => {
+    const { player, block, reported } = makePlayer();
+    player.receive({ type: 'tap', on: true });
+    player.receive({ type: 'play', from: 0, to: null, loop: null });
+    for (let i = 0; i < 19; i++) block();
+    expect(reported('meters')).toEqual([
+      expect.objectContaining({
+        frame: 1664,
+        time: 1664 / rate,
+        master: [1663, 1663],
+        tracks: [['track', 1663, 1663]],
+      }),
+    ]);
+    const [tap] = reported('tap');
+    expect([tap.frame, tap.L.length, tap.L[0], tap.R.at(-1)]).toEqual([2432, 8192, 0, 2431]);
+    player.receive({ type: 'stop' });
+    expect(block()).toEqual(silence(128));
+    expect(reported('meters')).toHaveLength(1);
+  });
+
+  it('runs the effects of its graph as soon as it has the module', () => {
+    const amplify = 1;
+    const { player, block } = makePlayer();
+    const amplified = (decibels: number): MixGraph => ({
+      tracks: [
+        {
+          ...graph.tracks[0],
+          fx: [{ key: 'fx', kind: amplify, params: [decibels, decibels, 0], enabled: true }],
+        },
+      ],
+    });
+    player.receive({ type: 'graph', graph: amplified(20) });
+    player.receive({ type: 'play', from: 0, to: null, loop: null });
+    expect(block()[100]).toBe(100);
+    player.receive({ type: 'init', module: builtModule });
+    player.receive({ type: 'seek', frame: 0 });
+    expect(block()[100]).toBeCloseTo(1000, 1);
+  });
+
+  it('is silent for a block that fails, says so once, and goes on', () => {
+    const { player, block, reported } = makePlayer();
+    const unreadable = new Proxy(new Float32Array(128), {});
+    player.receive({ type: 'chunk', key: 'a', index: 0, channels: [unreadable] });
+    player.receive({ type: 'play', from: 0, to: null, loop: null });
+    expect([...block(), ...block()]).toEqual(silence(256));
+    expect(reported('error')).toHaveLength(1);
+    player.receive({ type: 'chunk', key: 'a', index: 0, channels: [new Float32Array(8192).fill(1)] });
+    expect(block()).toEqual(new Array(128).fill(1));
+  });
+});

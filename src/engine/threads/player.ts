@@ -1,0 +1,175 @@
+import type { DspExports } from '../dsp-exports';
+import { EffectHost } from '../mix/effect-host';
+import type { MixGraph } from '../mix/graph';
+import { Mixer } from '../mix/mixer';
+import { foldToStereo } from '../mix/patch';
+import { frameOnPath, framesInRow, type PlayPath } from '../mix/play-path';
+import { addRamped } from '../mix/signal';
+import { SourceStore } from '../mix/source-store';
+import { makeBuffers } from '../mix/sum';
+import type { MixerCommand, MixerReport } from './mixer-messages';
+import { type Moment, Monitor } from './monitor';
+
+/** What the player needs of the thread it runs on. */
+export interface PlayerHost {
+  /** Frames a second. */
+  readonly rate: number;
+  /** The audio clock, in seconds. */
+  time(): number;
+  post(report: MixerReport, transfer?: Transferable[]): void;
+}
+
+/**
+ * The realtime half of playback: follows the engine's commands and fills one block after the other. It never
+ * waits: audio that has not arrived is silence.
+ */
+export class Player {
+  readonly #host: PlayerHost;
+  readonly #store = new SourceStore();
+  readonly #monitor: Monitor;
+  /** Sources found missing since the last play; each is reported once. */
+  readonly #missing = new Set<string>();
+  #effects: EffectHost | null = null;
+  #graph: MixGraph = { tracks: [] };
+  #mixer = new Mixer(this.#graph, this.#store);
+  readonly #surround = makeBuffers(6);
+  readonly #now: Moment = { run: undefined, frame: 0, time: 0 };
+  #path: PlayPath = { to: null, loop: null };
+  #playing = false;
+  #failed = false;
+
+  constructor(host: PlayerHost) {
+    this.#host = host;
+    this.#monitor = new Monitor(host.rate, (report, transfer) => host.post(report, transfer));
+  }
+
+  receive(command: MixerCommand): void {
+    switch (command.type) {
+      case 'init':
+        this.#startEffects(command.module);
+        break;
+      case 'graph':
+        this.#setGraph(command.graph);
+        break;
+      case 'chunk':
+        this.#store.put(command);
+        break;
+      case 'drop':
+        this.#store.drop(command.key, command.index);
+        break;
+      case 'play':
+        this.#path = command;
+        this.#playing = true;
+        this.#missing.clear();
+        this.#moveTo(command.from, command.run);
+        break;
+      case 'seek':
+        this.#moveTo(command.frame, command.run);
+        break;
+      case 'stop':
+        this.#playing = false;
+        this.#moveTo(this.#now.frame, command.run);
+        break;
+      case 'loop':
+        this.#path = { ...this.#path, loop: command.loop };
+        break;
+      case 'skip':
+        this.#path = { ...this.#path, skip: command.skip };
+        break;
+      case 'tap':
+        this.#monitor.tapping = command.on;
+    }
+  }
+
+  /** Fills a block of one or two channels. One that fails is silent, and the next is tried again. */
+  render(outputs: readonly Float32Array[]): void {
+    for (const output of outputs) output.fill(0);
+    if (!this.#playing) return;
+    try {
+      this.#play(outputs);
+      this.#now.time = this.#host.time() + outputs[0].length / this.#host.rate;
+      this.#monitor.watch(outputs, this.#mixer, this.#effects, this.#now);
+    } catch (error) {
+      for (const output of outputs) output.fill(0);
+      if (!this.#failed) this.#fail(error);
+      this.#failed = true;
+    }
+  }
+
+  #play(outputs: readonly Float32Array[]): void {
+    const frames = outputs[0].length;
+    let jumpedAt = -1;
+    let done = 0;
+    while (done < frames) {
+      const frame = frameOnPath(this.#path, this.#now.frame);
+      const run = Math.min(frames - done, framesInRow(this.#path, frame));
+      if (run <= 0) break;
+      if (frame !== this.#now.frame) jumpedAt = done;
+      this.#mix(frame, run, outputs, done);
+      this.#now.frame = frame + run;
+      done += run;
+    }
+    if (jumpedAt >= 0) {
+      // A short loop jumps many times within a block; its last jump is enough to follow it.
+      const time = this.#host.time() + jumpedAt / this.#host.rate;
+      this.#reportPosition(this.#now.frame - (done - jumpedAt), time, true);
+    }
+    const next = frameOnPath(this.#path, this.#now.frame);
+    if (framesInRow(this.#path, next) > 0) return;
+    this.#playing = false;
+    this.#now.frame = next;
+    this.#host.post({ type: 'ended', run: this.#now.run, frame: next });
+  }
+
+  #mix(frame: number, frames: number, outputs: readonly Float32Array[], at: number): void {
+    if (this.#mixer.channels === 2) {
+      this.#mixer.render(frame, frames, outputs, at);
+      return;
+    }
+    this.#mixer.render(frame, frames, this.#surround);
+    for (const { from, to, gain } of foldToStereo) {
+      if (to < outputs.length) addRamped(outputs[to], at, this.#surround[from], 0, frames, gain, 0);
+    }
+  }
+
+  #moveTo(frame: number, run: number | undefined): void {
+    this.#now.frame = frame;
+    this.#now.run = run;
+    this.#effects?.reset();
+    this.#reportPosition(frame, this.#host.time());
+  }
+
+  #startEffects(module: WebAssembly.Module | null): void {
+    if (!module) return;
+    try {
+      const { exports } = new WebAssembly.Instance(module, {});
+      this.#effects = new EffectHost(exports as unknown as DspExports, this.#host.rate);
+      this.#setGraph(this.#graph);
+    } catch (error) {
+      this.#fail(error);
+    }
+  }
+
+  #setGraph(graph: MixGraph): void {
+    this.#graph = graph;
+    this.#mixer = new Mixer(graph, this.#store, {
+      makeChain: this.#effects?.makeChain,
+      meters: this.#mixer.meters,
+      missing: (key, frame, at) => {
+        if (this.#missing.has(key)) return;
+        this.#missing.add(key);
+        this.#host.post({ type: 'underrun', key, frame, at });
+      },
+    });
+    this.#effects?.prune();
+  }
+
+  #reportPosition(frame: number, time: number, jumped = false): void {
+    this.#host.post({ type: 'pos', run: this.#now.run, frame, time, jumped });
+  }
+
+  #fail(error: unknown): void {
+    const message = error instanceof Error ? (error.stack ?? error.message) : String(error);
+    this.#host.post({ type: 'error', message });
+  }
+}

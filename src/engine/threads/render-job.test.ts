@@ -1,0 +1,65 @@
+import { expect, it } from 'vitest';
+import { builtModule } from '../../../tests/built-dsp';
+import type { MixClip, MixGraph } from '../mix/graph';
+import { RenderJob } from './render-job';
+import type { RenderReport } from './render-messages';
+
+function oneTrack(clips: MixClip[], kind?: number): MixGraph {
+  const fx = kind === undefined ? [] : [{ key: 'fx', kind, params: [], enabled: true }];
+  return { rate: 48000, tracks: [{ id: 'a', gain: 1, pan: 0, clips, fx }] };
+}
+
+function clip(fields: Partial<MixClip>): MixClip {
+  return {
+    id: 'a',
+    source: 'a',
+    channels: 1,
+    start: 0,
+    offset: 0,
+    length: 1,
+    gain: 1,
+    fadeIn: 0,
+    fadeOut: 0,
+    ...fields,
+  };
+}
+
+/** Runs a job whose source is 0.5 throughout, and counts what it reports. */
+async function run(graph: MixGraph, end: number, cancelAt = Number.POSITIVE_INFINITY) {
+  const counts = { need: 0, data: 0, progress: 0, done: 0, error: 0 };
+  const receive = (report: RenderReport) => {
+    counts[report.type]++;
+    if (counts.data >= cancelAt) job.cancel();
+    if (report.type !== 'need') return;
+    const { key, index } = report;
+    setTimeout(() => job.put({ key, index, channels: [new Float32Array(32768).fill(0.5)] }));
+  };
+  const job = new RenderJob({ type: 'render', id: 1, graph, start: 0, end, module: builtModule }, receive);
+  const failure = await job.run().then(
+    () => undefined,
+    (error: Error) => error.message,
+  );
+  return { ...counts, failure };
+}
+
+it.each([
+  ['a million frames', 1_000_000, { need: 0, data: 123, progress: 41, done: 1 }],
+  ['a hundred frames', 100, { need: 0, data: 1, progress: 1, done: 1 }],
+])('reports %s', async (_, end, expected) => {
+  expect(await run(oneTrack([]), end)).toMatchObject(expected);
+});
+
+it('asks for a loop of two seconds once, for ten minutes of it', async () => {
+  const length = 96000;
+  const loop = Array.from({ length: 300 }, (_, i) => clip({ start: i * length, length }));
+  expect(await run(oneTrack(loop), 300 * length)).toMatchObject({ need: 3, done: 1 });
+});
+
+it('stops when it is cancelled', async () => {
+  const { failure, done, data } = await run(oneTrack([clip({ length: 1e9 })]), 1e9, 3);
+  expect([failure, done, data]).toEqual(['cancelled', 0, 3]);
+});
+
+it('fails when an effect cannot run', async () => {
+  expect(await run(oneTrack([], 9999), 1000)).toMatchObject({ failure: 'Unknown effect kind 9999', done: 0 });
+});

@@ -1,0 +1,102 @@
+import type { DspExports } from '../dsp-exports';
+import { EffectHost } from '../mix/effect-host';
+import { Mixer } from '../mix/mixer';
+import { SourceStore } from '../mix/source-store';
+import { type SourceChunk, visitChunks } from '../mix/sources';
+import type { RenderCommand, RenderReport } from './render-messages';
+
+const blockFrames = 8192;
+/** Chunks kept beyond those of the block at hand, so that a clip that comes again need not ask again. */
+const spareChunks = 256;
+/** How long a job works before it lets a cancellation, or another job, have its turn. */
+const turnMs = 50;
+
+export type RenderRequest = Extract<RenderCommand, { type: 'render' }>;
+
+/** One offline render: asks for source audio as it needs it and delivers the mix block by block. */
+export class RenderJob {
+  readonly #request: RenderRequest;
+  readonly #post: (report: RenderReport, transfer?: Transferable[]) => void;
+  readonly #store = new SourceStore();
+  /** The chunks asked for and not dropped, those used last at the end. */
+  readonly #held = new Map<string, { key: string; index: number }>();
+  readonly #awaited = new Set<string>();
+  #supplied = () => {};
+  #cancelled = false;
+
+  constructor(request: RenderRequest, post: (report: RenderReport, transfer?: Transferable[]) => void) {
+    this.#request = request;
+    this.#post = post;
+  }
+
+  cancel(): void {
+    this.#cancelled = true;
+  }
+
+  put(chunk: SourceChunk): void {
+    this.#store.put(chunk);
+    this.#awaited.delete(nameOf(chunk.key, chunk.index));
+    if (this.#awaited.size === 0) this.#supplied();
+  }
+
+  async run(): Promise<void> {
+    const { id, graph, start, end } = this.#request;
+    const mixer = new Mixer(graph, this.#store, { makeChain: this.#startEffects()?.makeChain });
+    const total = end - start;
+    let reported = 0;
+    let turn = performance.now();
+    for (let at = 0; at < total; at += blockFrames) {
+      const frames = Math.min(blockFrames, total - at);
+      await this.#fetch(start + at, start + at + frames);
+      if (performance.now() - turn > turnMs) {
+        await new Promise((resolve) => setTimeout(resolve));
+        turn = performance.now();
+      }
+      if (this.#cancelled) throw new Error('cancelled');
+
+      const channels = Array.from({ length: mixer.channels }, () => new Float32Array(frames));
+      mixer.render(start + at, frames, channels);
+      this.#post(
+        { type: 'data', id, at, channels },
+        channels.map((samples) => samples.buffer),
+      );
+
+      const done = at + frames;
+      if (done - reported <= total / 50 && done < total) continue;
+      this.#post({ type: 'progress', id, done, total });
+      reported = done;
+    }
+    this.#post({ type: 'done', id });
+  }
+
+  #startEffects(): EffectHost | null {
+    const { module, graph } = this.#request;
+    if (!module) return null;
+    const { exports } = new WebAssembly.Instance(module, {});
+    return new EffectHost(exports as unknown as DspExports, graph.rate ?? 48000, { strict: true });
+  }
+
+  /** Sees to it that the audio between two frames is there, and drops what has not been used for longest. */
+  async #fetch(from: number, to: number): Promise<void> {
+    const needed = new Set<string>();
+    visitChunks(this.#request.graph, from, to, (key, index) => {
+      const name = nameOf(key, index);
+      needed.add(name);
+      const held = this.#held.delete(name);
+      this.#held.set(name, { key, index });
+      if (held) return;
+      this.#awaited.add(name);
+      this.#post({ type: 'need', id: this.#request.id, key, index });
+    });
+    for (const [name, { key, index }] of this.#held) {
+      if (this.#held.size <= needed.size + spareChunks) break;
+      this.#held.delete(name);
+      this.#store.drop(key, index);
+    }
+    if (this.#awaited.size > 0) await new Promise<void>((resolve) => (this.#supplied = resolve));
+  }
+}
+
+function nameOf(key: string, index: number): string {
+  return `${key}#${index}`;
+}
