@@ -60,6 +60,8 @@ export class LanePointer {
     } else if (this.#gesture) {
       this.#gesture.move?.(event);
       if (this.#gesture instanceof SelectingDrag && this.#gesture.started) clearTimeout(this.#longPress);
+      // A press that went elsewhere was no click.
+      if (Math.abs(event.clientX - this.#clicks.x) >= clickPixels) this.#clicks.count = 0;
     } else {
       reportHover(this.#view, event);
     }

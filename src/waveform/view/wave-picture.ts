@@ -81,7 +81,7 @@ export class WavePicture {
 
   /** Always on a new canvas, since one whose context was given back never gets another. */
   #createRenderer(): WaveRenderer {
-    this.#canvas = buildElement('canvas', { 'aria-hidden': true });
+    this.#canvas = buildElement('canvas.wave-canvas', { 'aria-hidden': true });
     this.#light.el.before(this.#canvas);
     const renderer = createWaveRenderer(this.#canvas, () => this.#view.invalidate());
     renderer.resize(this.#grid.width, this.#grid.height, this.#grid.dpr);

@@ -1,0 +1,124 @@
+import { beforeEach, expect, test } from 'vitest';
+import type { App } from '../../core/app';
+import { createChannel } from '../commands/test-app';
+import { createEditorOnPage, drag, frames, press, showAudio, touch } from './test-view';
+
+/** 100 frames a pixel. */
+const channel = createChannel(100_000, (i) => Math.sin(i / 9));
+
+let app: App;
+beforeEach(async () => {
+  app = await createEditorOnPage();
+});
+
+test('a drag selects, and a selection can be taken by its edges', async () => {
+  const { doc, view } = await showAudio(app, [channel]);
+  await drag(view.surface, [200, 100], [300, 100], [400, 120]);
+  expect(doc.selection).toMatchObject({ start: 20_000, end: 40_000 });
+  expect(doc.cursor).toBe(20_000);
+  await drag(view.surface, [205, 100], [100, 100]);
+  expect(doc.selection).toMatchObject({ start: 10_000, end: 40_000 });
+  await drag(view.surface, [94, 100], [80, 100]);
+  expect(doc.selection).toMatchObject({ start: 8000, end: 9400 });
+  await drag(view.surface, [500, 100], { shift: true });
+  expect(doc.selection).toMatchObject({ start: 8000, end: 50_000 });
+});
+
+test('a click puts the playhead there, two take what is in view, three the whole file', async () => {
+  const { doc, view } = await showAudio(app, [channel, channel]);
+  const time = Date.now() / 1000;
+  doc.setChannelEnabled(0, false);
+  await drag(view.surface, [300, 100], [302, 100], { time });
+  expect(doc.selection).toEqual({ start: 30_000, end: 30_000, channels: [true, true] });
+  expect(doc.cursor).toBe(30_000);
+  doc.setView(50_000, 60_000);
+  await drag(view.surface, [302, 100], { time: time + 0.3 });
+  expect(doc.selection).toMatchObject({ start: 50_000, end: 60_000 });
+  await drag(view.surface, [302, 100], { time: time + 0.6 });
+  expect(doc.selection).toMatchObject({ start: 0, end: 100_000 });
+  await drag(view.surface, [302, 100], { time: time + 1.1 });
+  expect(doc.hasSelection).toBe(false);
+});
+
+test.each([
+  [10, [true, false]],
+  [40, [true, true]],
+  [130, [true, true]],
+  [190, [false, true]],
+])('a selection started at height %d takes the channels %j', async (y, channels) => {
+  const { doc, view } = await showAudio(app, [channel, channel]);
+  await drag(view.surface, [200, y], [400, 100]);
+  expect(doc.selection).toEqual({ start: 20_000, end: 40_000, channels });
+});
+
+test('a selection that leaves the lanes scrolls them', async () => {
+  const { doc, view } = await showAudio(app, [channel]);
+  doc.setView(0, 50_000);
+  await drag(view.surface, [500, 100], [1010, 100], [1011, 100], [900, 100]);
+  expect(doc.view.start).toBe(2000);
+  expect(doc.selection).toMatchObject({ start: 25_000, end: 47_000 });
+});
+
+test('selecting draws marks, not the waveform, unless other channels take part', async () => {
+  const { doc, view } = await showAudio(app, [channel, channel]);
+  const drawn: object[] = [];
+  view.layers.push({ draw: (dirty) => drawn.push({ ...dirty }) });
+  doc.setSelection(100, 2000);
+  await frames();
+  expect(drawn).toEqual([{ wave: false, overlay: true, ruler: true, overview: true, amp: false }]);
+  doc.setChannelEnabled(0, false);
+  await frames();
+  expect(drawn[1]).toMatchObject({ wave: true });
+  doc.setCursor(500);
+  await frames(2);
+  expect(drawn).toHaveLength(2);
+});
+
+test('a second finger takes back the selection of the first and zooms around both', async () => {
+  const { doc, view } = await showAudio(app, [channel]);
+  doc.setSelection(1000, 2000);
+  await touch(view.surface, 'touchStart', [300, 100]);
+  await touch(view.surface, 'touchMove', [400, 100]);
+  expect(doc.selection).toMatchObject({ start: 30_000, end: 40_000 });
+  await touch(view.surface, 'touchStart', [400, 100], [600, 100]);
+  expect(doc.selection).toMatchObject({ start: 1000, end: 2000 });
+  await touch(view.surface, 'touchMove', [300, 100], [700, 100]);
+  await touch(view.surface, 'touchEnd');
+  expect(doc.view.start).toBeCloseTo(25_000);
+  expect(doc.view.end).toBeCloseTo(75_000);
+  expect(doc.selection).toMatchObject({ start: 1000, end: 2000 });
+});
+
+test('a finger that rests opens one menu; one that moves on selects', async () => {
+  const { doc, view } = await showAudio(app, [channel]);
+  doc.setSelection(1000, 2000);
+  await touch(view.surface, 'touchStart', [300, 100]);
+  await expect.poll(() => document.querySelectorAll('.menu').length).toBe(1);
+  await touch(view.surface, 'touchEnd');
+  expect(document.querySelectorAll('.menu')).toHaveLength(1);
+  expect(doc.selection).toMatchObject({ start: 1000, end: 2000 });
+  document.querySelector('.menu')!.remove();
+});
+
+test('the right button asks for the menu or, if so set, extends the selection', async () => {
+  const { doc, view } = await showAudio(app, [channel]);
+  doc.setSelection(10_000, 20_000);
+  await drag(view.surface, [500, 100], { button: 'right' });
+  expect(document.querySelector('.menu')?.ariaLabel).toBe('Waveform context menu');
+  await drag(view.surface, [900, 190]);
+  app.prefs.set('rightClick', 'extend');
+  doc.setSelection(10_000, 20_000);
+  await drag(view.surface, [500, 100], { button: 'right' });
+  expect(doc.selection).toMatchObject({ start: 10_000, end: 50_000 });
+  expect(document.querySelector('.menu')).toBeNull();
+});
+
+test('a press whose pointer is taken away leaves the selection as it was', async () => {
+  const { doc, view } = await showAudio(app, [channel]);
+  doc.setSelection(1000, 2000);
+  const release = await press(view.surface, [300, 100], [600, 100]);
+  expect(doc.hasSelection && doc.selection.end).toBe(60_000);
+  view.surface.dispatchEvent(new PointerEvent('pointercancel', { pointerId: 1 }));
+  expect(doc.selection).toMatchObject({ start: 1000, end: 2000 });
+  await release();
+});

@@ -1,0 +1,65 @@
+import { expect, test } from 'vitest';
+import { type PrefDefaults, prefDefaults } from '../../core/pref-defaults';
+import { createMarker } from '../markers';
+import { SampleChannel } from '../samples';
+import { type SnapTargets, snapFrame } from './snap';
+
+const nothing = {
+  ruler: false,
+  rulerFine: false,
+  markers: false,
+  clips: false,
+  zero: false,
+  loops: false,
+  frames: false,
+};
+
+/** Ten seconds at 48000 Hz, 100 frames a pixel, so targets catch within 800 frames. */
+function targets(settings: Partial<PrefDefaults['snap']>, options: Partial<SnapTargets> = {}): SnapTargets {
+  const channel = SampleChannel.fromSamples(
+    new Float32Array(480_000).map((_, i) => Math.sin(((i + 0.5) * Math.PI) / 1000)),
+  );
+  return {
+    settings: { ...nothing, ...settings },
+    framesPerPixel: 100,
+    state: { sampleRate: 48_000, channels: [channel], markers: [], meta: {} },
+    markers: [createMarker({ start: 50_100, duration: 10_000 })],
+    scale: { rate: 48_000, format: 'decimal', options: {} },
+    videoFrame: 48_000 / 25,
+    ...options,
+  };
+}
+
+const bars = { rate: 48_000, format: 'bars', options: prefDefaults };
+
+test.each<[string, number, SnapTargets, number]>([
+  ['a marker within eight pixels', 50_899.4, targets({ markers: true }), 50_100],
+  ['no marker eight pixels away', 50_900.4, targets({ markers: true }), 50_900],
+  ["a range marker's end", 59_500, targets({ markers: true }), 60_100],
+  ['the start of the file', 700, targets({}), 0],
+  ['the end of the file', 479_500, targets({}), 480_000],
+  ['the tenths of a second that twelve pixels span', 52_700, targets({ ruler: true }), 52_800],
+  [
+    'hundredths where three pixels do',
+    100_300,
+    targets({ rulerFine: true }, { framesPerPixel: 160 }),
+    100_320,
+  ],
+  [
+    'the first of two equally near ones',
+    50_400,
+    targets({ markers: true, ruler: true }, { markers: [createMarker({ start: 50_000 })] }),
+    50_000,
+  ],
+  ['beats', 167_500, targets({ ruler: true }, { framesPerPixel: 1000, scale: bars }), 168_000],
+  ['video frames', 19_400, targets({ frames: true }), 19_200],
+  ['zero crossings when nothing else is near', 30_400, targets({ zero: true, markers: true }), 30_000],
+  ['a marker before a zero crossing', 50_200, targets({ zero: true, markers: true }), 50_100],
+])('a place catches on %s', (_, frame, given, expected) => {
+  expect(snapFrame(frame, given)).toBe(expected);
+});
+
+test('without a zero crossing in reach the place stays', () => {
+  const state = { sampleRate: 48_000, channels: [SampleChannel.silence(480_000)], markers: [], meta: {} };
+  expect(snapFrame(30_400.4, targets({ zero: true }, { state }))).toBe(30_400);
+});

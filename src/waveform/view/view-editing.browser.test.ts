@@ -1,0 +1,175 @@
+import { beforeEach, expect, test } from 'vitest';
+import { userEvent } from 'vitest/browser';
+import type { App } from '../../core/app';
+import type { AudioDocument } from '../audio-document';
+import { createChannel } from '../commands/test-app';
+import { createMarker } from '../markers';
+import { createEditorOnPage, drag, frames, press, showAudio } from './test-view';
+
+/** 100 frames a pixel. */
+const half = createChannel(100_000, () => 0.5);
+
+let app: App;
+beforeEach(async () => {
+  app = await createEditorOnPage();
+});
+
+const sampleAt = ({ state }: AudioDocument, frame: number) => state.channels[0].toArray(frame, frame + 1)[0];
+
+test.each([
+  { handle: 'in', to: 106, up: 0, label: 'Fade In', silent: 0, full: 9999, middle: 0.25 },
+  { handle: 'in', to: 106, up: 50, label: 'Fade In', silent: 0, full: 9999, middle: 0.379 },
+  { handle: 'out', to: -94, up: 0, label: 'Fade Out', silent: 99_999, full: 90_000, middle: 0.25 },
+])('the fade-$handle handle, drawn $up pixels up as well, fades as one step', async (fade) => {
+  const { doc, view } = await showAudio(app, [half]);
+  const handle = view.el.querySelector(`.fade-handle[data-direction=${fade.handle}]`)!;
+  await drag(handle, [6, 6], [fade.to, 6 - fade.up]);
+  expect(doc.history.entries.map(({ label }) => label)).toEqual(['Open', fade.label]);
+  expect([sampleAt(doc, fade.silent), sampleAt(doc, fade.full)]).toEqual([0, 0.5]);
+  expect(sampleAt(doc, Math.round((fade.silent + fade.full) / 2))).toBeCloseTo(fade.middle, 3);
+});
+
+test('a fade of a frame or less, or one that is taken away, changes nothing', async () => {
+  const { doc, view } = await showAudio(app, [half]);
+  const handle = view.el.querySelector('.fade-handle')!;
+  await drag(handle, [6, 6]);
+  const release = await press(handle, [6, 6], [206, 6]);
+  handle.dispatchEvent(new PointerEvent('pointercancel', { pointerId: 1 }));
+  await release();
+  expect(doc.history.entries).toHaveLength(1);
+});
+
+test('the knob is heard while it turns, and applied to the selection when it is let go', async () => {
+  const { doc, view } = await showAudio(app, [half]);
+  const knob = view.el.querySelector('.hud-knob')!;
+  doc.setSelection(1000, 2000);
+  const release = await press(knob, [9, 9], [49, 9]);
+  expect(app.previewFx).toMatchObject([{ kind: 1, params: [10, 10, 1] }]);
+  expect(doc.history.entries).toHaveLength(1);
+  await release();
+  expect(app.previewFx).toBeNull();
+  expect(doc.history.undoLabel).toBe('Amplify');
+  expect(sampleAt(doc, 1500)).toBeCloseTo(0.5 * 10 ** 0.5);
+  expect([sampleAt(doc, 999), sampleAt(doc, 2000)]).toEqual([0.5, 0.5]);
+});
+
+test('the knob turns by keys, and Escape lets it go without a change', async () => {
+  const { doc, view } = await showAudio(app, [half]);
+  const knob = view.el.querySelector<HTMLElement>('.hud-knob')!;
+  knob.focus();
+  await userEvent.keyboard('{ArrowUp}{Shift>}{ArrowUp}{/Shift}{ArrowDown}');
+  expect(knob.ariaValueNow).toBe('3');
+  await userEvent.keyboard('{Escape}');
+  expect([knob.ariaValueNow, doc.history.canUndo]).toEqual(['0', false]);
+  await userEvent.keyboard('{ArrowDown}{Enter}');
+  expect(sampleAt(doc, 0)).toBeCloseTo(0.5 * 10 ** (-0.5 / 20));
+});
+
+test('the HUD stays inside the lanes wherever it is put, and returns on a double-click', async () => {
+  const { view } = await showAudio(app, [half]);
+  const hud = view.el.querySelector<HTMLElement>('.level-hud')!;
+  const grip = hud.querySelector('.hud-grip')!;
+  const { left, top } = hud.getBoundingClientRect();
+  await drag(grip, [5, 5], [-900, 2000]);
+  const lanes = view.surface.getBoundingClientRect();
+  expect(hud.getBoundingClientRect()).toMatchObject({ left: lanes.left, bottom: lanes.bottom });
+  await userEvent.dblClick(grip);
+  expect(hud.getBoundingClientRect()).toMatchObject({ left, top });
+});
+
+test('keys on the lanes move the playhead and the selection by what ten pixels hold', async () => {
+  const { doc, view } = await showAudio(app, [half]);
+  doc.setCursor(50_000);
+  view.focus();
+  const places: (number | string)[] = [];
+  for (const key of [
+    '{ArrowRight}',
+    '{Alt>}{ArrowLeft}{/Alt}',
+    '{Shift>}{ArrowRight}{ArrowRight}{/Shift}',
+    '{Shift>}{ArrowLeft}{/Shift}',
+    '{Escape}',
+  ]) {
+    await userEvent.keyboard(key);
+    places.push(doc.cursor, `${doc.selection.start}-${doc.selection.end}`);
+  }
+  expect(places).toEqual([
+    ...[51_000, '0-0', 50_999, '0-0', 52_999, '50999-52999'],
+    ...[51_999, '50999-51999', 51_999, '51999-51999'],
+  ]);
+});
+
+test('the wheel zooms around the pointer, scrolls with Shift and scales with Alt', async () => {
+  const { doc, view } = await showAudio(app, [half]);
+  const { left, top } = view.surface.getBoundingClientRect();
+  const turn = (wheel: WheelEventInit) => {
+    const event = new WheelEvent('wheel', {
+      clientX: left + 500,
+      clientY: top + 100,
+      bubbles: true,
+      cancelable: true,
+      ...wheel,
+    });
+    view.surface.dispatchEvent(event);
+    expect(event.defaultPrevented).toBe(true);
+    return doc.view;
+  };
+  const zoomed = turn({ deltaY: -277.6 });
+  expect([zoomed.start, zoomed.end]).toEqual([25_000, 75_000].map((frame) => expect.closeTo(frame, -2)));
+  expect(turn({ deltaY: 100, shiftKey: true }).start - zoomed.start).toBeCloseTo(5000, -2);
+  expect(turn({ deltaY: -1, deltaMode: 1, altKey: true }).amp).toBeCloseTo(1.0015 ** 16);
+});
+
+test('a marker is moved by its flag as one step, and never past the end', async () => {
+  const { doc, view } = await showAudio(app, [half]);
+  const markers = [createMarker({ start: 20_000, duration: 10_000 }), createMarker({ start: 50_000 })];
+  doc.apply('Add', { ...doc.state, markers });
+  const ruler = view.el.querySelector('.time-ruler')!;
+  await drag(ruler, [200, 20]);
+  expect(doc.history.undoLabel).toBe('Add');
+  expect([...view.selectedMarkers]).toEqual([markers[0].id]);
+  const release = await press(ruler, [202, 20], [302, 20]);
+  expect(view.markers()[0].start).toBe(30_000);
+  expect(doc.state.markers).toBe(markers);
+  await release();
+  expect(doc.state.markers[0].start).toBe(30_000);
+  await drag(ruler, [300, 20], [1050, 20]);
+  expect(doc.state.markers).toMatchObject([{ start: 50_000 }, { start: 90_000 }]);
+  expect(doc.history.entries.map(({ label }) => label)).toEqual([
+    'Open',
+    'Add',
+    'Move Marker',
+    'Move Marker',
+  ]);
+  await drag(ruler, [500, 5]);
+  expect(doc.cursor).toBe(50_000);
+});
+
+test('the overview moves and resizes the view, and its grips stop at the ends', async () => {
+  const { doc, view } = await showAudio(app, [half]);
+  const overview = view.el.querySelector('.overview-bar')!;
+  const seen = () => [doc.view.start, doc.view.end].map(Math.round);
+  doc.setView(40_000, 80_000);
+  await drag(overview, [600, 10], [700, 10]);
+  expect(seen()).toEqual([50_000, 90_000]);
+  await drag(overview, [500, 10], [-300, 10]);
+  expect(seen()).toEqual([0, 90_000]);
+  await drag(overview, [900, 10], [300, 10]);
+  expect(seen()).toEqual([0, 30_000]);
+  await drag(overview, [0, 10], [900, 10]);
+  expect(seen()).toEqual([29_984, 30_000]);
+  await drag(overview, [700, 10]);
+  expect(seen()).toEqual([69_992, 70_008]);
+});
+
+test('only the view on the stage holds a GPU context, and one that returns is drawn again', async () => {
+  const canvasOf = () => app.currentView!.el.querySelector<HTMLCanvasElement>('.wave-canvas');
+  const isLive = (canvas: HTMLCanvasElement | null) => !canvas?.getContext('webgl2')?.isContextLost();
+  const first = await showAudio(app, [half]);
+  const firstCanvas = canvasOf();
+  await showAudio(app, [half]);
+  expect([isLive(firstCanvas), isLive(canvasOf())]).toEqual([false, true]);
+  app.activate(first.doc);
+  await frames(2);
+  expect(canvasOf()).not.toBe(firstCanvas);
+  expect(isLive(canvasOf())).toBe(true);
+});
