@@ -20,6 +20,7 @@ export {
   flac_streaminfo,
 } from './flac/encoder';
 export { mem_alloc, mem_free } from './kit/memory';
+export { lufs_free, lufs_new, lufs_push, lufs_result } from './loudness';
 export { spec_mask_blend } from './mask';
 export { rs_noise_profile } from './noise-profile';
 export { peaks_scan } from './peaks';

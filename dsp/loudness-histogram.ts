@@ -1,0 +1,65 @@
+/** What is quieter counts for nothing. */
+const lowest: f64 = -70;
+const stepsPerUnit: f64 = 100;
+const steps: i32 = 12000;
+
+/** The loudness in LUFS of samples with this mean square after weighting. */
+export function loudnessOf(energy: f64): f64 {
+  return 10 * Math.log10(energy) - 0.691;
+}
+
+/** Blocks of a recording of any length, sorted by loudness in steps of a hundredth of a unit. */
+export class LoudnessHistogram {
+  private counts: StaticArray<f64> = new StaticArray<f64>(steps);
+  private energies: StaticArray<f64> = new StaticArray<f64>(steps);
+
+  add(energy: f64): void {
+    const step = stepOf(energy);
+    if (step < 0) return;
+    this.counts[step] += 1;
+    this.energies[step] += energy;
+  }
+
+  /**
+   * The mean energy of the blocks that are at most `gate` units below the mean of all. 0 without blocks.
+   */
+  gatedMean(gate: f64): f64 {
+    return this.meanFrom(this.gateStep(gate));
+  }
+
+  /** From how loud to how loud the middle blocks are, without the softest tenth and the loudest twentieth. */
+  range(gate: f64): f64 {
+    const first = this.gateStep(gate);
+    let count: f64 = 0;
+    for (let step = first; step < steps; step++) count += this.counts[step];
+    if (count == 0) return 0;
+    return (this.stepAt(first, 0.95 * (count - 1)) - this.stepAt(first, 0.1 * (count - 1))) / stepsPerUnit;
+  }
+
+  /** The step in which the block lies that has `rank` blocks from `first` on below it. */
+  private stepAt(first: i32, rank: f64): i32 {
+    let step = first;
+    for (let passed = this.counts[step]; passed <= Math.round(rank); passed += this.counts[step]) step++;
+    return step;
+  }
+
+  private gateStep(gate: f64): i32 {
+    return max(0, stepOf(this.meanFrom(0) * Math.pow(10, -gate / 10)));
+  }
+
+  private meanFrom(first: i32): f64 {
+    let count: f64 = 0;
+    let energy: f64 = 0;
+    for (let step = first; step < steps; step++) {
+      count += this.counts[step];
+      energy += this.energies[step];
+    }
+    return count > 0 ? energy / count : 0;
+  }
+}
+
+/** -1 for what is too quiet to count. */
+function stepOf(energy: f64): i32 {
+  const step = (loudnessOf(energy) - lowest) * stepsPerUnit;
+  return step >= 0 ? <i32>Math.min(step, steps - 1) : -1;
+}

@@ -1,0 +1,167 @@
+import { describe, expect, it } from 'vitest';
+import { makeDsp } from '../tests/built-dsp';
+
+const dsp = makeDsp();
+const rate = 48000;
+
+/** Measures channels that arrive in blocks of an odd size. */
+function measure(channels: readonly Float32Array[], sampleRate = rate) {
+  const block = 10_007;
+  const meter = dsp.x.lufs_new(sampleRate, channels.length);
+  const input = dsp.floats(block * channels.length);
+  const out = dsp.floats(6 + 2 * channels.length);
+  for (let start = 0; start < channels[0].length; start += block) {
+    const frames = Math.min(block, channels[0].length - start);
+    channels.forEach((channel, c) => input.view().set(channel.subarray(start, start + frames), c * frames));
+    dsp.x.lufs_push(meter, input.ptr, frames);
+  }
+  dsp.x.lufs_result(meter, out.ptr);
+  const [integrated, range, momentary, shortTerm, highestMomentary, highestShortTerm, ...peaks] = out.view();
+  dsp.x.lufs_free(meter);
+  input.free();
+  out.free();
+  const truePeaks = peaks.slice(0, channels.length);
+  const samplePeaks = peaks.slice(channels.length);
+  return {
+    integrated,
+    range,
+    momentary,
+    shortTerm,
+    highestMomentary,
+    highestShortTerm,
+    truePeaks,
+    samplePeaks,
+  };
+}
+
+const decibels = (level: number) => 20 * Math.log10(level);
+
+/** A 1 kHz sine that goes through levels in dB, each for so many seconds. */
+function tone(steps: readonly [seconds: number, level: number][], sampleRate = rate): Float32Array {
+  const pieces = steps.map(([seconds, level]) => {
+    const amplitude = 10 ** (level / 20);
+    return Float32Array.from({ length: Math.round(seconds * sampleRate) }, (_, i) => {
+      return amplitude * Math.sin((2000 * Math.PI * i) / sampleRate);
+    });
+  });
+  const samples = new Float32Array(pieces.reduce((length, piece) => length + piece.length, 0));
+  let start = 0;
+  for (const piece of pieces) {
+    samples.set(piece, start);
+    start += piece.length;
+  }
+  return samples;
+}
+
+function stereo(...steps: [seconds: number, level: number][]): Float32Array[] {
+  const channel = tone(steps);
+  return [channel, channel];
+}
+
+const silence = Number.NEGATIVE_INFINITY;
+
+describe('the signals of EBU Tech 3341', () => {
+  it.each([
+    { signal: 1, channels: stereo([20, -23]), loudness: -23 },
+    { signal: 2, channels: stereo([20, -33]), loudness: -33 },
+    { signal: 3, channels: stereo([10, -36], [60, -23], [10, -36]), loudness: -23 },
+    { signal: 4, channels: stereo([10, -72], [10, -36], [60, -23], [10, -36], [10, -72]), loudness: -23 },
+    { signal: 5, channels: stereo([20, -26], [20.1, -20], [20, -26]), loudness: -23 },
+    { signal: 6, channels: [-28, -28, -24, 0, -30, -30].map((level) => tone([[20, level]])), loudness: -23 },
+  ])('$signal reads $loudness LUFS', ({ channels, loudness }) => {
+    expect(Math.abs(measure(channels).integrated - loudness)).toBeLessThan(0.1);
+  });
+
+  it('9 and 12 hold the short-term and the momentary loudness still', () => {
+    const slow = measure(
+      stereo(
+        ...new Array(5)
+          .fill([
+            [1.34, -20],
+            [1.66, -30],
+          ])
+          .flat(),
+      ),
+    );
+    const fast = measure(
+      stereo(
+        ...new Array(25)
+          .fill([
+            [0.18, -20],
+            [0.22, -30],
+          ])
+          .flat(),
+      ),
+    );
+    for (const loudness of [slow.shortTerm, slow.highestShortTerm, fast.momentary, fast.highestMomentary]) {
+      expect(Math.abs(loudness + 23)).toBeLessThan(0.1);
+    }
+  });
+
+  it('10 and 13 find a burst wherever it begins', () => {
+    for (let i = 0; i < 20; i++) {
+      const long = measure(stereo([0.15 * i, silence], [3, -23], [1, silence]));
+      const short = measure(stereo([0.02 * i, silence], [0.4, -23], [1, silence]));
+      expect(Math.abs(long.highestShortTerm + 23)).toBeLessThan(0.1);
+      expect(Math.abs(short.highestMomentary + 23)).toBeLessThan(0.1);
+    }
+  });
+
+  it.each([
+    { signal: 15, period: 4, phase: 0, amplitude: 0.5, peak: -6 },
+    { signal: 16, period: 4, phase: 45, amplitude: 0.5, peak: -6 },
+    { signal: 17, period: 6, phase: 60, amplitude: 0.5, peak: -6 },
+    { signal: 18, period: 8, phase: 67.5, amplitude: 0.5, peak: -6 },
+    { signal: 19, period: 4, phase: 45, amplitude: 1.41, peak: 3 },
+  ])('$signal reads $peak dBTP', ({ period, phase, amplitude, peak }) => {
+    const channel = sine(1 / period, phase / 360, amplitude);
+    const reading = decibels(measure([channel]).truePeaks[0]);
+    expect(reading).toBeGreaterThan(peak - 0.4);
+    expect(reading).toBeLessThan(peak + 0.2);
+  });
+});
+
+it.each([
+  { range: 10, levels: [-20, -30] },
+  { range: 5, levels: [-20, -15] },
+  { range: 20, levels: [-40, -20] },
+  { range: 15, levels: [-50, -35, -20, -35, -50] },
+])('reads a loudness range of $range LU for EBU Tech 3342', ({ range, levels }) => {
+  const channels = stereo(...levels.map((level): [number, number] => [20, level]));
+  expect(Math.abs(measure(channels).range - range)).toBeLessThan(1);
+});
+
+it.each([11025, 44100, 96000, 192000])('reads the same loudness at %i Hz', (sampleRate) => {
+  const channel = tone([[2, -23]], sampleRate);
+  expect(Math.abs(measure([channel, channel], sampleRate).integrated + 23)).toBeLessThan(0.1);
+});
+
+/** Fades in and out, so that nothing but the sine itself reaches its peak. */
+function sine(frequency: number, phase: number, amplitude: number): Float32Array {
+  const length = 4000;
+  return Float32Array.from({ length }, (_, i) => {
+    const fade = Math.min(1, i / 500, (length - i) / 500);
+    return fade * amplitude * Math.sin(2 * Math.PI * (frequency * i + phase));
+  });
+}
+
+it('reads true peaks within 0.2 dB, whatever the frequency and where the samples lie', () => {
+  for (let frequency = 0.005; frequency < 0.45; frequency += 0.0147) {
+    for (let phase = 0; phase < 0.5; phase += 0.05) {
+      const reading = measure([sine(frequency, phase, 1)]).truePeaks[0];
+      expect(Math.abs(decibels(reading))).toBeLessThan(0.2);
+    }
+  }
+});
+
+it('reads nothing from silence, and passes over what is no number', () => {
+  const channel = new Float32Array(rate);
+  channel.set([Number.NaN, Number.POSITIVE_INFINITY, 0.5], 1000);
+  const reading = measure([new Float32Array(rate), channel]);
+  expect(reading.samplePeaks).toEqual([0, 0.5]);
+  expect(Number.isFinite(reading.truePeaks[1])).toBe(true);
+  const nothing = measure([new Float32Array(rate)]);
+  expect(nothing.integrated).toBeLessThanOrEqual(-999);
+  expect(nothing.highestShortTerm).toBeLessThanOrEqual(-999);
+  expect(nothing.range).toBe(0);
+});

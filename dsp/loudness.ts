@@ -1,0 +1,157 @@
+import { KWeighting } from './k-weighting';
+import { pointerTo, setFloat } from './kit/floats';
+import { closeInstance, freeInstance, openInstance } from './kit/memory';
+import { LoudnessHistogram, loudnessOf } from './loudness-histogram';
+import { PeakMeter } from './peak-meter';
+import { TruePeak } from './true-peak';
+
+/** Loudness moves on in hops of 10 ms. */
+const hopsPerSecond = 100;
+const momentaryHops = 40;
+const shortTermHops = 300;
+/** Every 100 ms a block enters the statistics of the whole recording. */
+const hopsPerBlock = 10;
+
+const integratedGate: f64 = 10;
+const rangeGate: f64 = 20;
+
+/** What stands for no loudness at all. */
+const silence: f32 = -1000;
+
+/** Loudness and peaks of a recording, to ITU-R BS.1770-4 and EBU Tech 3341 and 3342. */
+class LoudnessMeter {
+  private peaks: StaticArray<PeakMeter>;
+  /** One for every two channels. */
+  private filters: StaticArray<KWeighting>;
+  /** Energies of the last 3 s, in a ring. */
+  private recent: StaticArray<f64> = new StaticArray<f64>(shortTermHops);
+  private hops: i32 = 0;
+  private hopEnergy: f64 = 0;
+  /** Frames until the hop under way ends. */
+  private rest: i32 = 0;
+  private momentary: f64 = 0;
+  private shortTerm: f64 = 0;
+  private highestMomentary: f64 = 0;
+  private highestShortTerm: f64 = 0;
+  private blocks: LoudnessHistogram = new LoudnessHistogram();
+  private shortTermBlocks: LoudnessHistogram = new LoudnessHistogram();
+
+  constructor(
+    private rate: f64,
+    private channels: i32,
+  ) {
+    this.peaks = new StaticArray<PeakMeter>(channels);
+    this.filters = new StaticArray<KWeighting>((channels + 1) / 2);
+    const finder = new TruePeak();
+    const longestHop = <i32>Math.ceil(rate / hopsPerSecond);
+    for (let channel = 0; channel < channels; channel++) {
+      this.peaks[channel] = new PeakMeter(finder, longestHop);
+      if (channel % 2 == 0) this.filters[channel / 2] = new KWeighting(rate);
+    }
+    this.rest = this.nextHop();
+  }
+
+  push(samples: usize, frames: i32): void {
+    const stride = pointerTo(0, frames);
+    while (frames > 0) {
+      const count = min(frames, this.rest);
+      this.hopEnergy += this.measure(samples, stride, count);
+      this.rest -= count;
+      if (this.rest == 0) this.endHop();
+      samples = pointerTo(samples, count);
+      frames -= count;
+    }
+  }
+
+  write(out: usize): void {
+    setFloat(out, 0, reading(this.blocks.gatedMean(integratedGate)));
+    setFloat(out, 1, <f32>this.shortTermBlocks.range(rangeGate));
+    setFloat(out, 2, reading(this.momentary));
+    setFloat(out, 3, reading(this.shortTerm));
+    setFloat(out, 4, reading(this.highestMomentary));
+    setFloat(out, 5, reading(this.highestShortTerm));
+    for (let channel = 0; channel < this.channels; channel++) {
+      setFloat(out, 6 + channel, this.peaks[channel].currentTruePeak());
+      setFloat(out, 6 + this.channels + channel, this.peaks[channel].samplePeak);
+    }
+  }
+
+  /** The weighted energy of a stretch that does not go beyond the hop. */
+  private measure(samples: usize, stride: usize, count: i32): f64 {
+    let energy: f64 = 0;
+    for (let channel = 0; channel < this.channels; channel += 2) {
+      const first = this.peaks[channel].take(samples, count);
+      samples += stride;
+      let second = first;
+      if (channel + 1 < this.channels) {
+        second = this.peaks[channel + 1].take(samples, count);
+        samples += stride;
+      }
+      const energies = this.filters[channel / 2].energies(first, second, count);
+      energy += weightOf(channel, this.channels) * f64x2.extract_lane(energies, 0);
+      energy += weightOf(channel + 1, this.channels) * f64x2.extract_lane(energies, 1);
+    }
+    return energy;
+  }
+
+  private endHop(): void {
+    this.recent[this.hops % shortTermHops] = (this.hopEnergy * hopsPerSecond) / this.rate;
+    this.hopEnergy = 0;
+    this.hops++;
+    this.rest = this.nextHop();
+    this.momentary = this.mean(momentaryHops);
+    this.shortTerm = this.mean(shortTermHops);
+    this.highestMomentary = Math.max(this.highestMomentary, this.momentary);
+    this.highestShortTerm = Math.max(this.highestShortTerm, this.shortTerm);
+    if (this.hops % hopsPerBlock > 0) return;
+    if (this.hops >= momentaryHops) this.blocks.add(this.momentary);
+    if (this.hops >= shortTermHops) this.shortTermBlocks.add(this.shortTerm);
+  }
+
+  /** The frames of the hop that begins: their count varies where hops are no whole number of frames. */
+  private nextHop(): i32 {
+    const frames = this.rate / hopsPerSecond;
+    return max(1, <i32>(Math.floor((this.hops + 1) * frames) - Math.floor(this.hops * frames)));
+  }
+
+  private mean(hops: i32): f64 {
+    let energy: f64 = 0;
+    for (let back = 1; back <= hops; back++) {
+      energy += this.recent[(this.hops - back + shortTermHops) % shortTermHops];
+    }
+    return energy / hops;
+  }
+}
+
+/** Surround channels count for more, and the one for low effects for nothing. */
+function weightOf(channel: i32, channels: i32): f64 {
+  if (channel >= channels) return 0;
+  if (channels < 5) return 1;
+  if (channels == 5) return channel < 3 ? 1 : 1.41;
+  return channel < 3 ? 1 : channel == 3 ? 0 : 1.41;
+}
+
+function reading(energy: f64): f32 {
+  return energy > 0 ? <f32>loudnessOf(energy) : silence;
+}
+
+export function lufs_new(rate: f64, channels: i32): usize {
+  openInstance();
+  return closeInstance(new LoudnessMeter(rate, channels));
+}
+
+export function lufs_push(meter: LoudnessMeter, samples: usize, frames: i32): void {
+  meter.push(samples, frames);
+}
+
+/**
+ * Writes the integrated loudness, the loudness range, the momentary and the short-term loudness now and at their
+ * highest, and the true peak and the sample peak of each channel.
+ */
+export function lufs_result(meter: LoudnessMeter, out: usize): void {
+  meter.write(out);
+}
+
+export function lufs_free(meter: usize): void {
+  freeInstance(meter);
+}

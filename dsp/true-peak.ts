@@ -1,0 +1,90 @@
+import { pointerTo } from './kit/floats';
+import { Lowpass } from './kit/lowpass';
+import { allocateFloats } from './kit/memory';
+
+/** The signal between two samples is worked out from this many on each side. */
+export const truePeakReach = 8;
+
+/** Points looked at on the way from one sample to the next. */
+const steps = 8;
+
+const weightsPerPair = steps - 1;
+
+/**
+ * Finds how high a signal reaches between its samples, within 0.1 dB.
+ *
+ * Two points that mirror each other in the gap between two samples are the sum and the difference of the same two
+ * numbers: one made of the sums of mirrored samples, the other of their differences. The higher point is what the
+ * sizes of both numbers add up to, at half the cost of working out the two.
+ */
+export class TruePeak {
+  /** How far a point can lie above the samples around it, as a factor. */
+  readonly overshoot: f32;
+  /** For each pair of mirrored samples, the inner ones first: the weights of its sum, then of its difference. */
+  private weights: usize = allocateFloats(4 * weightsPerPair * truePeakReach);
+
+  constructor() {
+    const filter = new Lowpass(0.41, 0.59, 49);
+    let overshoot: f64 = 1;
+    for (let step = 1; step <= steps / 2; step++) {
+      const time = <f64>step / steps;
+      let total: f64 = 0;
+      let sizes: f64 = 0;
+      for (let pair = 0; pair < truePeakReach; pair++) {
+        const near = filter.at(time + pair);
+        const far = filter.at(1 - time + pair);
+        total += near + far;
+        sizes += Math.abs(near) + Math.abs(far);
+      }
+      overshoot = Math.max(overshoot, sizes / total);
+      for (let pair = 0; pair < truePeakReach; pair++) {
+        const near = filter.at(time + pair) / total;
+        const far = filter.at(1 - time + pair) / total;
+        this.setWeight(pair, step - 1, (near + far) / 2);
+        if (step < steps / 2) this.setWeight(pair, steps / 2 + step - 1, (near - far) / 2);
+      }
+    }
+    this.overshoot = <f32>overshoot;
+  }
+
+  /**
+   * The highest points from each of four neighbouring samples up to the next one. Reads 7 samples before the
+   * first of them and 8 after the last.
+   */
+  after(samples: usize): v128 {
+    let sum1 = f32x4.splat(0);
+    let sum2 = sum1;
+    let sum3 = sum1;
+    let middle = sum1;
+    let difference1 = sum1;
+    let difference2 = sum1;
+    let difference3 = sum1;
+    let before = samples;
+    let after = samples + 4;
+    const end = this.weights + 16 * weightsPerPair * truePeakReach;
+    for (let weights = this.weights; weights < end; weights += 16 * weightsPerPair, before -= 4, after += 4) {
+      const left = v128.load(before);
+      const right = v128.load(after);
+      const sum = f32x4.add(left, right);
+      const difference = f32x4.sub(left, right);
+      sum1 = f32x4.add(sum1, f32x4.mul(sum, v128.load(weights)));
+      sum2 = f32x4.add(sum2, f32x4.mul(sum, v128.load(weights, 16)));
+      sum3 = f32x4.add(sum3, f32x4.mul(sum, v128.load(weights, 32)));
+      middle = f32x4.add(middle, f32x4.mul(sum, v128.load(weights, 48)));
+      difference1 = f32x4.add(difference1, f32x4.mul(difference, v128.load(weights, 64)));
+      difference2 = f32x4.add(difference2, f32x4.mul(difference, v128.load(weights, 80)));
+      difference3 = f32x4.add(difference3, f32x4.mul(difference, v128.load(weights, 96)));
+    }
+    const ends = f32x4.pmax(f32x4.abs(v128.load(samples)), f32x4.abs(middle));
+    const outer = f32x4.add(f32x4.abs(sum1), f32x4.abs(difference1));
+    const inner = f32x4.pmax(
+      f32x4.add(f32x4.abs(sum2), f32x4.abs(difference2)),
+      f32x4.add(f32x4.abs(sum3), f32x4.abs(difference3)),
+    );
+    return f32x4.pmax(ends, f32x4.pmax(outer, inner));
+  }
+
+  private setWeight(pair: i32, index: i32, weight: f64): void {
+    v128.store(pointerTo(this.weights, 4 * (pair * weightsPerPair + index)), f32x4.splat(<f32>weight));
+  }
+}
