@@ -34,8 +34,8 @@ test('each press doubles the speed, and the other key turns round at the first o
 });
 
 test('the speed is that of the rate, whatever the output is late by', async () => {
-  await app.commands.run('transport.shuttleForward');
-  await app.commands.run('transport.shuttleForward');
+  const presses = [1, 2].map(() => app.commands.run('transport.shuttleForward'));
+  await Promise.all(presses);
   expect(app.statusMessage).toBe('Shuttle forward 2x');
   expect(await nextSteps(2)).toEqual([2 * tick, 2 * tick]);
   await app.commands.run('transport.shuttleReverse');

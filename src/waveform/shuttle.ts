@@ -17,6 +17,8 @@ export class Shuttle {
   /** The start of playback, or the last seek of the user's, from which it counts. */
   #playStart: number | null = null;
   #timer: ReturnType<typeof setInterval> | undefined;
+  /** Playback that the output is still being opened for. It must not be moved before it runs. */
+  #starting: Promise<void> | null = null;
   readonly #app: App;
 
   constructor(app: App) {
@@ -33,8 +35,14 @@ export class Shuttle {
     if (!engine.playing && direction < 0 && document.cursor === 0) return;
     const rate = nextShuttleRate(this.rate, direction, prefs.get('shuttleSpeed'));
     this.rate = rate;
-    if (!engine.playing) await this.#start(document, direction);
-    else if (this.#timer === undefined) this.#countFrom(engine.position);
+    if (!engine.playing) {
+      this.#starting = this.#start(document, direction).finally(() => {
+        this.#starting = null;
+      });
+    } else if (!this.#starting && this.#timer === undefined) {
+      this.#countFrom(engine.position);
+    }
+    await this.#starting;
     // Another press, or a stop, may have come while playback started.
     if (this.rate !== rate) return;
     clearInterval(this.#timer);

@@ -44,8 +44,7 @@ export const fileCommands: Command[] = [
   pickCommand('file.appendNew', 'To New...', async (files, app) => {
     const opened = await files.openItems(await pickAudioFiles(app), { activate: false });
     const first = opened.find((document) => document instanceof AudioDocument);
-    for (const document of opened)
-      if (first && document !== first) await appendAndClose(app, first, document);
+    for (const document of opened) if (document !== first) await appendAndClose(app, first, document);
     if (first) app.activate(first);
   }),
   {
@@ -115,9 +114,13 @@ async function pickAudioFiles({ files }: App): Promise<File[]> {
   return files!.pickLocalFiles({ accept: files!.audioFileAccept });
 }
 
-async function appendAndClose(app: App, target: AudioDocument, source: AppDocument): Promise<void> {
+async function appendAndClose(
+  app: App,
+  target: AudioDocument | undefined,
+  source: AppDocument,
+): Promise<void> {
   try {
-    if (!(source instanceof AudioDocument)) return;
+    if (!target || !(source instanceof AudioDocument)) return;
     const clip = await conformRate(source.state, target);
     if (clip) target.apply('Append', insertAt(target.state, target.length, clip));
   } finally {
