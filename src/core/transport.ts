@@ -1,6 +1,8 @@
 import type { MixGraph } from '../engine/mix/graph';
+import type { FrameRange } from '../engine/mix/play-path';
 import { type SourceChannel, type SourceMap, sourceKey } from '../engine/mix/sources';
 import type { App } from './app';
+import { isUserError } from './command';
 import type { AppDocument } from './document';
 import { getBeatSeconds } from './ui/time-format';
 
@@ -8,13 +10,9 @@ const scrubThrottleMs = 45;
 const scrubSnippetSeconds = 0.07;
 const scrubStopMs = 160;
 
-export interface FrameRange {
-  start: number;
-  end: number;
-}
-
 export interface PlayOptions {
   from?: number;
+  /** Where to end. Playback with an end of its own also plays what Skip Selection would leave out. */
   to?: number;
   loop?: boolean;
 }
@@ -34,6 +32,8 @@ export class Transport {
   #lastScrub = Number.NEGATIVE_INFINITY;
   #scrubTimer: ReturnType<typeof setTimeout> | undefined;
   #graphRate: number | undefined;
+  /** Whether the playback that runs leaves out the selection, with the setting on. */
+  #skips = false;
   readonly #app: App;
 
   constructor(app: App) {
@@ -41,7 +41,11 @@ export class Transport {
     app.engine.on('ended', (frame) => {
       if (!this.scrubbing) this.#stopped(frame);
     });
+    app.engine.on('notice', (message) => app.notify(message));
     app.on('doc-change', (document, { kind }) => this.#followDocument(document, kind));
+    app.on('prefs', (key) => {
+      if (key === 'skipSelection') this.#followSkip();
+    });
   }
 
   get loop(): boolean {
@@ -98,21 +102,22 @@ export class Transport {
     this.endScrub();
     const { start, end } = active.selection;
     const selected = end > start;
+    this.#skips = to === undefined;
+    const skip = this.#skipRange();
     let first = from ?? active.cursor;
     let last = to;
-    if (selected && last === undefined && first >= start && first < end && prefs.get('stopAtSelectionEnd')) {
-      last = end;
-    }
+    const inSelection = selected && first >= start && first < end;
+    if (inSelection && last === undefined && !skip && prefs.get('stopAtSelectionEnd')) last = end;
     if (first >= active.length && !selected) first = 0;
     const range = loop ? this.loopRange(active) : null;
     if (range && !selected) last = Math.max(last ?? 0, range.end);
     this.pendingReturn = null;
     this.playStart = first;
     try {
-      await engine.play({ from: first, to: last ?? active.length, loop: range });
+      await engine.play({ from: first, to: last ?? active.length, loop: range, skip });
     } catch (error) {
-      console.error(error);
-      this.#app.notify('Playback is not available in this browser.', { error: true });
+      this.playStart = null;
+      this.#explain(error);
       return;
     }
     if (engine.playing) this.#app.emit('transport', 'playing');
@@ -123,9 +128,9 @@ export class Transport {
     if (this.canReturn) {
       this.#returnTo(this.pendingReturn!);
       this.#app.emit('transport', 'stopped');
-      return;
+    } else if (engine.playing) {
+      this.#stopped(engine.stop());
     }
-    this.#stopped(engine.stop());
   }
 
   togglePlay(): void | Promise<void> {
@@ -140,6 +145,7 @@ export class Transport {
     if (now - this.#lastScrub < scrubThrottleMs) return;
     this.#lastScrub = now;
     this.scrubbing = true;
+    this.#skips = false;
     clearTimeout(this.#scrubTimer);
     this.#scrubTimer = setTimeout(() => {
       this.endScrub();
@@ -189,8 +195,29 @@ export class Transport {
       if (engine.playing && document.sampleRate !== this.#graphRate) this.stop();
       this.syncGraph();
     }
+    if (kind !== 'selection') return;
     const { start, end } = document.selection;
-    if (kind === 'selection' && engine.playing && this.loop && end > start) engine.setLoop({ start, end });
+    if (engine.playing && engine.loop && end > start) engine.setLoop({ start, end });
+    this.#followSkip();
+  }
+
+  #followSkip(): void {
+    const { engine } = this.#app;
+    if (engine.playing && this.#skips) engine.setSkip(this.#skipRange());
+  }
+
+  #skipRange(): FrameRange | null {
+    const { active, prefs } = this.#app;
+    if (!this.#skips || active?.kind !== 'audio' || !prefs.get('skipSelection')) return null;
+    const { start, end } = active.selection;
+    return end > start ? { start, end } : null;
+  }
+
+  #explain(error: unknown): void {
+    const known = isUserError(error);
+    if (!known) console.error(error);
+    const message = known ? (error as Error).message : 'Playback is not available in this browser.';
+    this.#app.notify(message, { error: true });
   }
 }
 

@@ -1,0 +1,104 @@
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+import { AudioEngine } from '../engine/engine';
+import { AudioDocument } from '../waveform/audio-document';
+import { App } from './app';
+import { Prefs } from './prefs';
+
+const rate = 48000;
+let app: App;
+let file: AudioDocument;
+
+beforeEach(() => {
+  app = new App(new AudioEngine(), new Prefs(null));
+  file = app.addDocument(AudioDocument.blank({ seconds: 10, sampleRate: rate }));
+});
+afterEach(() => app.engine.stop());
+
+const whole = { start: 0, end: 480_000 };
+const second = { start: rate, end: 2 * rate };
+
+describe('what plays', () => {
+  it.each<
+    [string, { cursor: number; selected?: boolean; prefs?: Record<string, unknown>; to?: number }, object]
+  >([
+    ['from the cursor to the end', { cursor: 5 }, { from: 5, to: 480_000, loop: null, skip: null }],
+    ['from the start when the cursor is at the end', { cursor: 480_000 }, { from: 0, to: 480_000 }],
+    [
+      'from within the selection to its end',
+      { cursor: 50_000, selected: true },
+      { from: 50_000, to: 96_000 },
+    ],
+    ['through a selection behind the cursor', { cursor: 5, selected: true }, { from: 5, to: 480_000 }],
+    ['round the file', { cursor: 5, prefs: { loop: true } }, { from: 5, loop: whole }],
+    ['round the selection', { cursor: 5, selected: true, prefs: { loop: true } }, { from: 5, loop: second }],
+    [
+      'around the selection',
+      { cursor: 50_000, selected: true, prefs: { skipSelection: true } },
+      { to: 480_000, skip: second },
+    ],
+    [
+      'what was asked for, whatever is selected',
+      { cursor: 5, selected: true, prefs: { skipSelection: true }, to: 60_000 },
+      { to: 60_000, skip: null },
+    ],
+  ])('%s', async (_, { cursor, selected, prefs = {}, to }, expected) => {
+    const play = vi.spyOn(app.engine, 'play').mockResolvedValue();
+    if (selected) file.setSelection(second.start, second.end);
+    file.setCursor(cursor);
+    for (const [key, value] of Object.entries(prefs)) app.prefs.set(key, value);
+    await app.play({ to });
+    expect(play).toHaveBeenCalledWith(expect.objectContaining(expected));
+  });
+
+  it('follows the selection with a loop that runs, and only with that', async () => {
+    app.prefs.set('loop', true);
+    await app.play({ loop: false, to: rate });
+    file.setSelection(10, 20);
+    expect(app.engine.loop).toBe(null);
+    await app.play();
+    file.setSelection(second.start, second.end);
+    file.setSelection(0, 0);
+    expect(app.engine.loop).toEqual(second);
+  });
+});
+
+describe('where the cursor lands', () => {
+  it.each([
+    ['at the start', {}, [rate, rate]],
+    ['where it stopped', { returnToStart: false }, [1.5 * rate, 1.5 * rate]],
+    ['at the start with the second press', { returnToStartOn: 'second' }, [1.5 * rate, rate]],
+  ])('%s', async (_, prefs, [first, then]) => {
+    for (const [key, value] of Object.entries(prefs)) app.prefs.set(key, value);
+    file.setCursor(rate);
+    await app.play();
+    vi.spyOn(app.engine, 'position', 'get').mockReturnValue(1.5 * rate);
+    app.stop();
+    expect(file.cursor).toBe(first);
+    app.stop();
+    expect(file.cursor).toBe(then);
+  });
+
+  it('behind the last frame when the range has been played', async () => {
+    app.prefs.set('returnToStart', false);
+    await app.play({ from: 100, to: 5000 });
+    await new Promise((resolve) => app.engine.once('ended', resolve));
+    expect(file.cursor).toBe(5000);
+  });
+});
+
+it('scrubs in snippets, at most one every 45 ms, and stops by itself', async () => {
+  app.prefs.set('scrubAudio', true);
+  const play = vi.spyOn(app.engine, 'play');
+  await Promise.all([app.transport.scrub(1000), app.transport.scrub(1200)]);
+  expect(play.mock.calls).toEqual([[{ from: 1000, to: 1000 + 3360, loop: null }]]);
+  await vi.waitUntil(() => !app.transport.scrubbing);
+  expect([app.engine.playing, file.cursor]).toEqual([false, 0]);
+});
+
+it('says why nothing plays', async () => {
+  vi.spyOn(console, 'error').mockImplementation(() => {});
+  vi.spyOn(app.engine, 'play').mockRejectedValue(new Error('No device'));
+  const notify = vi.spyOn(app, 'notify');
+  await app.play();
+  expect(notify).toHaveBeenCalledWith('Playback is not available in this browser.', { error: true });
+});
