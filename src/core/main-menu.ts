@@ -6,6 +6,25 @@ export interface TopMenu {
   submenu: MenuEntry[];
 }
 
+type MenuProvider =
+  | 'channelMenuItems'
+  | 'documentMenuItems'
+  | 'favoriteMenuItems'
+  | 'insertSessionMenuItems'
+  | 'recentMenuItems'
+  | 'timeFormatMenuItems'
+  | 'workspaceMenuItems';
+
+/** A submenu whose items a feature provides. */
+function provided(label: string, provider: MenuProvider): MenuEntry {
+  return { expand: (app) => (app[provider] ? [{ label, items: () => app[provider]!() }] : []) };
+}
+
+/** The switches of those panels that a feature has registered. */
+function panelToggles(...panels: string[]): MenuEntry {
+  return { expand: (app) => panels.filter((id) => app.panels.has(id)).map((id) => `window.${id}`) };
+}
+
 /**
  * The menu bar, the compact menu of phones and the command search read this one table. It names commands
  * of every feature; those that no feature has registered drop out when a menu opens.
@@ -16,7 +35,7 @@ export const mainMenu: readonly TopMenu[] = [
     { label: 'New', submenu: ['file.newSession', 'file.newAudio'] },
     'file.open', 'file.openLocal',
     { label: 'Open Append', submenu: ['file.appendCurrent', 'file.appendNew'] },
-    { label: 'Open Recent', items: (app) => app.recentMenuItems?.() ?? [] },
+    provided('Open Recent', 'recentMenuItems'),
     { label: 'Import', submenu: [
       'file.import', 'file.importLocal',
       '-',
@@ -56,7 +75,7 @@ export const mainMenu: readonly TopMenu[] = [
       'tool.heal',
     ] },
     '-',
-    { label: 'Enable Channels', items: (app) => app.channelMenuItems?.() ?? [] },
+    provided('Enable Channels', 'channelMenuItems'),
     { label: 'Set Current Clipboard', submenu: [
       'edit.clipboard1', 'edit.clipboard2', 'edit.clipboard3', 'edit.clipboard4', 'edit.clipboard5',
     ] },
@@ -71,7 +90,7 @@ export const mainMenu: readonly TopMenu[] = [
     '-',
     'edit.crop', 'edit.trimToSelection',
     { label: 'Insert', submenu: [
-      { label: 'Into Multitrack Session', items: (app) => app.insertSessionMenuItems?.() ?? [] },
+      provided('Into Multitrack Session', 'insertSessionMenuItems'),
       '-',
       'edit.insertSilence',
     ] },
@@ -110,7 +129,7 @@ export const mainMenu: readonly TopMenu[] = [
       'snap.frames',
     ] },
     '-',
-    'window.batch', 'edit.extractChannels', 'edit.bandSplitter',
+    panelToggles('batch'), 'edit.extractChannels', 'edit.bandSplitter',
     '-',
     'edit.convertSampleType', 'edit.interpretRate',
     '-',
@@ -237,7 +256,7 @@ export const mainMenu: readonly TopMenu[] = [
     'fx.applyLast',
   ] },
   { label: 'Favorites', submenu: [
-    { label: 'Apply', items: (app) => app.favoriteMenuItems?.() ?? [] },
+    provided('Apply', 'favoriteMenuItems'),
     '-',
     'fav.add', 'fav.delete', 'fav.edit',
     '-',
@@ -267,7 +286,7 @@ export const mainMenu: readonly TopMenu[] = [
       'view.zoomPreset1', 'view.zoomPreset2', 'view.zoomPreset3', 'view.zoomPreset4', 'view.zoomPreset5',
       'view.saveZoom1', 'view.saveZoom2', 'view.saveZoom3', 'view.saveZoom4', 'view.saveZoom5',
     ] },
-    { label: 'Time Display', items: (app) => app.timeFormatMenuItems?.() ?? [] },
+    provided('Time Display', 'timeFormatMenuItems'),
     { label: 'Video Display', submenu: [
       'view.video200', 'view.video100', 'view.video50', 'view.video25', 'view.videoFit',
       '-',
@@ -297,17 +316,17 @@ export const mainMenu: readonly TopMenu[] = [
     { label: 'Theme', submenu: ['theme.system', 'theme.light', 'theme.dark'] },
   ] },
   { label: 'Window', submenu: [
-    { label: 'Workspace', items: (app) => app.workspaceMenuItems?.() ?? [] },
+    provided('Workspace', 'workspaceMenuItems'),
     'window.maximize',
     '-',
-    'window.amplitude', 'window.batch', 'window.diagnostics', 'window.editor', 'window.effects',
-    'window.events', 'window.assistant', 'window.favorites', 'window.files', 'window.frequency',
-    'window.history', 'window.levels', 'window.loudness', 'window.markers', 'window.media',
-    'window.metadata', 'window.mixer', 'window.phaseAnalysis', 'window.phase', 'window.playlist',
-    'window.properties', 'window.selection', 'window.time', 'window.tools', 'window.trackPanner',
-    'window.tracks', 'window.transport', 'window.video', 'window.zoom',
+    panelToggles(
+      'amplitude', 'batch', 'diagnostics', 'editor', 'effects', 'events', 'assistant', 'favorites',
+      'files', 'frequency', 'history', 'levels', 'loudness', 'markers', 'media', 'metadata', 'mixer',
+      'phaseAnalysis', 'phase', 'playlist', 'properties', 'selection', 'time', 'tools', 'trackPanner',
+      'tracks', 'transport', 'video', 'zoom',
+    ),
     '-',
-    { label: 'Open Documents', items: (app) => app.documentMenuItems?.() ?? [] },
+    provided('Open Documents', 'documentMenuItems'),
   ] },
   { label: 'Help', submenu: [
     'help.gettingStarted', 'help.shortcuts',

@@ -2,13 +2,15 @@ import type { App } from '../app';
 import { mainMenu } from '../main-menu';
 import { buildElement } from '../ui/element';
 import { createAppIcon } from '../ui/icons';
+import { buildMenuItems } from '../ui/menu';
 import { createMenuBar } from '../ui/menu-bar';
 import { buildMenuButton } from '../ui/menu-button';
 import './app-bar.css';
 
 /** The window's first row: the name, the menus, and what is open. */
 export function createAppBar(app: App) {
-  const menuButton = buildMenuButton(app, 'menu', 'Menu', mainMenu, {
+  const menus = mainMenu.filter(({ submenu }) => buildMenuItems(app, submenu).length > 0);
+  const menuButton = buildMenuButton(app, 'menu', 'Menu', menus, {
     size: 18,
     menuLabel: 'Application menu',
   });
@@ -17,7 +19,7 @@ export function createAppBar(app: App) {
   const el = buildElement('header.app-bar', [
     menuButton,
     buildElement('div.app-name', createAppIcon(20), 'Quavelle'),
-    createMenuBar(app, mainMenu),
+    createMenuBar(app, menus),
     title,
   ]);
   return {

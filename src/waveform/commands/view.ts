@@ -80,6 +80,8 @@ function editorCommand(id: string, label: string, kind: string, create: string, 
     id,
     label,
     shortcut,
+    enabled: ({ commands, documents }) =>
+      commands.get(create) || documents.some((open) => open.kind === kind),
     checked: ({ active }) => active?.kind === kind,
     run(app) {
       if (app.active?.kind === kind) return;
