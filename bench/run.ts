@@ -20,3 +20,14 @@ export function bestOf(rounds: number, action: () => unknown): number {
   }
   return best;
 }
+
+/** The same for actions that pause, one after the other. */
+export async function bestOfAsync(rounds: number, action: () => Promise<unknown>): Promise<number> {
+  let best = Number.POSITIVE_INFINITY;
+  for (let round = 0; round < rounds; round++) {
+    const start = performance.now();
+    await action();
+    best = Math.min(best, performance.now() - start);
+  }
+  return best;
+}

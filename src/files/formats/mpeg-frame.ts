@@ -73,3 +73,9 @@ export function findFrame<Frame extends AdtsFrame>(
   }
   return null;
 }
+
+/** What stands between a frame's header and its sound; in a first frame without sound, its tag follows. */
+export function sideInfoBytes({ version, channels }: MpegFrame): number {
+  if (version === 1) return channels === 1 ? 17 : 32;
+  return channels === 1 ? 9 : 17;
+}

@@ -1,0 +1,24 @@
+import { decodeAudioFile } from '../src/files/formats/decode';
+import { buildWavHeader } from '../src/files/formats/wav-writer';
+import { SampleChannel } from '../src/waveform/samples';
+import { type BenchEntry, bestOf, bestOfAsync } from './run';
+
+const frames = 600 * 48000;
+
+export const openTenMinutes: BenchEntry = {
+  name: 'Open ten minutes of 24-bit stereo WAV',
+  goal: 'less than three times what copying the samples once takes',
+  async run() {
+    const header = buildWavHeader({ sampleRate: 48000, channels: 2, frames, bitDepth: 24 });
+    const file = new Uint8Array(header.length + frames * 6);
+    for (let i = header.length; i < file.length; i++) file[i] = i * 31;
+    file.set(header);
+    const open = await bestOfAsync(3, async () => {
+      const audio = await decodeAudioFile(file.buffer, 'take.wav');
+      return audio.channels.map((samples) => SampleChannel.fromSamples(samples));
+    });
+    const { channels } = await decodeAudioFile(file.buffer, 'take.wav');
+    const copy = bestOf(3, () => channels.map((samples) => samples.slice()));
+    return `${open.toFixed(0)} ms (copying the samples takes ${copy.toFixed(0)} ms: ${(open / copy).toFixed(1)} times)`;
+  },
+};

@@ -1,0 +1,176 @@
+import { getUint64, viewOf } from './bytes';
+import { readChunks } from './chunks';
+import { readExtended80 } from './extended80';
+import { readFlacInfo } from './flac-info';
+import { id3TagSize } from './id3';
+import { findFrame, type MpegFrame, parseMpegFrameHeader, sideInfoBytes } from './mpeg-frame';
+import { fourCc, latin1Text } from './text';
+
+/** What lists show beside a file. Only what its bytes told is set. */
+export interface AudioInfo {
+  /** As people call it, such as "WAV" or "Opus"; empty when nothing was recognised. */
+  readonly format: string;
+  readonly sampleRate?: number;
+  readonly channels?: number;
+  readonly bitDepth?: number;
+  /** In seconds. */
+  readonly duration?: number;
+}
+
+/** Gives a file's bytes from `start` up to `end`, or fewer where it ends before. */
+export type ReadBytes = (start: number, end: number) => Promise<Uint8Array>;
+
+const windowBytes = 65536;
+
+/**
+ * Tells format, rate and duration of an audio file from one or two short reads. Fails on a header that is cut
+ * off in the middle of a number.
+ */
+export async function probeAudioFile(fileBytes: number, read: ReadBytes): Promise<AudioInfo> {
+  const head = await read(0, Math.min(fileBytes, windowBytes));
+  const start = fourCc(head, 0);
+  const form = fourCc(head, 8);
+  if ((start === 'RIFF' || start === 'RF64') && form === 'WAVE') return probeWav(head, fileBytes);
+  if (start === 'FORM' && (form === 'AIFF' || form === 'AIFC')) return probeAiff(head);
+  if (start === 'OggS') return probeOgg(head, fileBytes, read);
+  if (fourCc(head, 4) === 'ftyp') return probeMp4(head, fileBytes, read);
+  if (start === '\x1a\x45\xdf\xa3') {
+    return { format: latin1Text(head.subarray(0, 64)).includes('webm') ? 'WebM' : 'Matroska' };
+  }
+  const flac = readFlacInfo(head);
+  if (!flac) return probeMp3(head, fileBytes, read);
+  const { frames, ...info } = flac;
+  return { format: 'FLAC', ...info, ...lasting(frames, info.sampleRate) };
+}
+
+/** A duration, unless the header holds no useful numbers. */
+function lasting(amount: number, perSecond: number): { duration?: number } {
+  return amount > 0 && perSecond > 0 ? { duration: amount / perSecond } : {};
+}
+
+function probeWav(head: Uint8Array, fileBytes: number): AudioInfo {
+  const view = viewOf(head);
+  let info: AudioInfo = { format: 'WAV' };
+  let bytesPerSecond = 0;
+  for (const { id, start, size, announced } of readChunks(head, true)) {
+    if (id === 'fmt ' && size >= 16) {
+      const sampleRate = view.getUint32(start + 4, true);
+      bytesPerSecond = sampleRate * (view.getUint16(start + 12, true) || 1);
+      info = {
+        format: 'WAV',
+        sampleRate,
+        channels: view.getUint16(start + 2, true),
+        bitDepth: view.getUint16(start + 14, true),
+      };
+    }
+    if (id === 'data') return { ...info, ...lasting(Math.min(announced, fileBytes - start), bytesPerSecond) };
+  }
+  return info;
+}
+
+function probeAiff(head: Uint8Array): AudioInfo {
+  const view = viewOf(head);
+  for (const { id, start, size } of readChunks(head, false)) {
+    if (id !== 'COMM' || size < 18) continue;
+    const sampleRate = Math.round(readExtended80(head, start + 8));
+    return {
+      format: 'AIFF',
+      sampleRate,
+      channels: view.getUint16(start),
+      bitDepth: view.getUint16(start + 6),
+      ...lasting(view.getUint32(start + 2), sampleRate),
+    };
+  }
+  return { format: 'AIFF' };
+}
+
+/** Where the first packet lies, behind a page header with one segment. */
+const oggPacketAt = 28;
+const oggPageBytes = 27;
+
+async function probeOgg(head: Uint8Array, fileBytes: number, read: ReadBytes): Promise<AudioInfo> {
+  const packet = head.subarray(oggPacketAt);
+  const view = viewOf(packet);
+  const start = latin1Text(packet.subarray(0, 8));
+  const isOpus = start === 'OpusHead';
+  if (!isOpus && !start.startsWith('\x01vorbis')) return { format: 'Ogg' };
+  const sampleRate = view.getUint32(12, true) || 48000;
+  const preSkip = isOpus ? view.getUint16(10, true) : 0;
+  const tail = fileBytes <= head.length ? head : await read(fileBytes - windowBytes, fileBytes);
+  return {
+    format: isOpus ? 'Opus' : 'Vorbis',
+    sampleRate,
+    channels: packet[isOpus ? 9 : 11],
+    // Opus counts at 48 kHz, whatever rate the recording had.
+    ...lasting(lastGranule(tail) - preSkip, isOpus ? 48000 : sampleRate),
+  };
+}
+
+/** The length that the last page of an Ogg file with an end of a packet states, 0 without one. */
+function lastGranule(tail: Uint8Array): number {
+  const view = viewOf(tail);
+  for (let at = tail.length - oggPageBytes; at >= 0; at--) {
+    if (tail[at] !== 0x4f || fourCc(tail, at) !== 'OggS') continue;
+    const granule = Number(view.getBigInt64(at + 6, true));
+    if (granule > 0) return granule;
+  }
+  return 0;
+}
+
+const mp4Formats: Readonly<Record<string, string>> = { M4A: 'AAC', M4B: 'AAC', qt: 'MOV' };
+
+/** Boxes passed on the way to the movie's own; there are rarely more than three. */
+const mostBoxes = 16;
+
+async function probeMp4(head: Uint8Array, fileBytes: number, read: ReadBytes): Promise<AudioInfo> {
+  const format = mp4Formats[fourCc(head, 8).trim()] ?? 'MP4';
+  for (let at = 0, passed = 0; at + 16 <= fileBytes && passed < mostBoxes; passed++) {
+    // Most boxes before the movie are small, and already read.
+    const box =
+      at + 64 <= head.length ? head.subarray(at) : await read(at, Math.min(fileBytes, at + windowBytes));
+    if (fourCc(box, 4) === 'moov') return { format, ...movieDuration(box) };
+    const size = viewOf(box).getUint32(0);
+    const boxBytes = size === 1 ? getUint64(viewOf(box), 8) : size;
+    if (boxBytes < 8) break;
+    at += boxBytes;
+  }
+  return { format };
+}
+
+function movieDuration(movie: Uint8Array): { duration?: number } {
+  const at = latin1Text(movie).indexOf('mvhd') + 4;
+  if (at < 4) return {};
+  const view = viewOf(movie);
+  return movie[at] === 1
+    ? lasting(getUint64(view, at + 24), view.getUint32(at + 20))
+    : lasting(view.getUint32(at + 16), view.getUint32(at + 12));
+}
+
+const searchedForFrame = 8192;
+
+async function probeMp3(head: Uint8Array, fileBytes: number, read: ReadBytes): Promise<AudioInfo> {
+  const tagEnd = id3TagSize(head);
+  // Cover art may fill the whole head.
+  const inHead = tagEnd + searchedForFrame <= head.length || fileBytes <= head.length;
+  const audio = inHead
+    ? head.subarray(tagEnd)
+    : await read(tagEnd, Math.min(fileBytes, tagEnd + windowBytes));
+  const found = findFrame(audio, 0, searchedForFrame, parseMpegFrameHeader);
+  if (!found) return { format: '' };
+  const { at, frame } = found;
+  const { sampleRate, channels } = frame;
+  const frames = countedFrames(audio, at, frame);
+  const duration = frames
+    ? (frames * frame.samples) / sampleRate
+    : ((fileBytes - tagEnd - at) * 8) / (frame.bitrate * 1000);
+  return { format: 'MP3', sampleRate, channels, duration };
+}
+
+/** The frame count that many encoders put into a silent first frame, or 0. */
+function countedFrames(audio: Uint8Array, at: number, frame: MpegFrame): number {
+  const view = viewOf(audio);
+  const tagAt = at + 4 + sideInfoBytes(frame);
+  const tag = fourCc(audio, tagAt);
+  if ((tag === 'Xing' || tag === 'Info') && view.getUint32(tagAt + 4) & 1) return view.getUint32(tagAt + 8);
+  return fourCc(audio, at + 36) === 'VBRI' ? view.getUint32(at + 50) : 0;
+}
