@@ -63,7 +63,7 @@ export const clipboardCommands: Command[] = [
 async function paste(app: App, document: AudioDocument, clipboard: AudioClipboard): Promise<void> {
   const clip = await conformRate(clipboard, document);
   if (!clip) return;
-  // Read only now, since the user may have gone on editing while the clip was resampled.
+  // Read only now: the document may have changed while the clip was resampled.
   const { state, selection, cursor, channelMask } = document;
   const [start, end] = document.hasSelection ? [selection.start, selection.end] : [cursor, cursor];
   const pasted = replaceRange(state, start, end, clip, channelMask);

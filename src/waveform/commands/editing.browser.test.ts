@@ -3,6 +3,7 @@ import { page } from 'vitest/browser';
 import type { App } from '../../core/app';
 import { statusFieldTexts } from '../../core/shell/status-fields';
 import { createMarker } from '../markers';
+import { applyLongEdit } from './long-edit';
 import { createChannel, createEditorApp, openAudio, runWithDialog } from './test-app';
 
 let app: App;
@@ -185,4 +186,20 @@ test('Revert goes back to the saved state, also when no step holds it any more',
   document.history.undo();
   await revert();
   expect([document.length, document.dirty, document.history.undoLabel]).toEqual([saved, false, 'Revert']);
+});
+
+test('a long edit never overwrites what reached the document meanwhile', async () => {
+  const document = openAudio(app, [createChannel(100, () => 0)]);
+  const recorded = { ...document.state, channels: [createChannel(200, () => 1)] };
+  const edit = applyLongEdit(
+    document,
+    'Convert',
+    async (state) => {
+      document.history.amend(recorded);
+      return { ...state };
+    },
+    {},
+  );
+  await expect(edit).rejects.toThrow('changed meanwhile');
+  expect(document.state).toBe(recorded);
 });

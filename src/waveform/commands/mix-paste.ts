@@ -1,6 +1,5 @@
 import type { App } from '../../core/app';
 import type { Command } from '../../core/command';
-import { runWithProgress } from '../../core/ui/progress';
 import type { AudioDocument } from '../audio-document';
 import { conformRate } from '../conform-rate';
 import type { MixPasteChoice } from '../dialogs/mix-paste';
@@ -8,6 +7,7 @@ import type { AudioClip } from '../edits';
 import { type MixPasteOptions, mixPaste } from '../mix-paste';
 import { SampleChannel } from '../samples';
 import { audioCommand } from './audio-command';
+import { applyLongEdit } from './long-edit';
 
 export const mixPasteCommand: Command = audioCommand({
   id: 'edit.mixPaste',
@@ -25,7 +25,7 @@ async function applyMixPaste(app: App, document: AudioDocument, choice: MixPaste
   const clip = await conformRate(source instanceof File ? await readClip(app, source) : source, document);
   const frames = clip?.channels[0]?.length;
   if (!clip || !frames) return;
-  const { state, selection, cursor, channelMask, sampleRate } = document;
+  const { selection, cursor, channelMask, sampleRate } = document;
   const start = document.hasSelection ? selection.start : cursor;
   const times = loop ? loops : 1;
   const options: MixPasteOptions = {
@@ -37,10 +37,12 @@ async function applyMixPaste(app: App, document: AudioDocument, choice: MixPaste
     loops: times,
     mask: channelMask,
   };
-  const mixed = await runWithProgress('Mix Paste', (checkpoint) =>
-    mixPaste(state, start, clip, options, checkpoint),
+  await applyLongEdit(
+    document,
+    'Mix Paste',
+    (state, checkpoint) => mixPaste(state, start, clip, options, checkpoint),
+    { selection: { start, end: start + frames * times } },
   );
-  if (mixed) document.apply('Mix Paste', mixed, { selection: { start, end: start + frames * times } });
 }
 
 async function readClip({ files }: App, file: File): Promise<AudioClip> {

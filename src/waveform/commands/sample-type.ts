@@ -1,13 +1,13 @@
 import type { App } from '../../core/app';
 import type { Command } from '../../core/command';
 import { stripExtension } from '../../core/file-names';
-import { runWithProgress } from '../../core/ui/progress';
 import { AudioDocument } from '../audio-document';
 import { resampleChannels } from '../conform-rate';
 import type { SampleTypeChoice } from '../dialogs/sample-type';
 import { extractRange } from '../edits';
 import { convertSampleType } from '../sample-type';
 import { audioCommand } from './audio-command';
+import { applyLongEdit } from './long-edit';
 
 export const sampleTypeCommands: Command[] = [
   audioCommand({
@@ -57,21 +57,23 @@ export const sampleTypeCommands: Command[] = [
 
 /** Converts the whole file as one step. The view and the cursor stay on the same moment. */
 async function convertDocument(app: App, document: AudioDocument, choice: SampleTypeChoice): Promise<void> {
-  const state = { ...document.state, bitDepth: document.info.bitDepth };
+  if (app.engine.playing) app.stop();
+  const { view, cursor, sampleRate } = document;
   const { rate, quality, filter } = choice;
-  const converted = await runWithProgress('Convert Sample Type', (checkpoint) =>
-    convertSampleType(
-      state,
-      choice,
-      (channels) => resampleChannels(channels, state.sampleRate, rate, checkpoint, { quality, filter }),
-      checkpoint,
-    ),
+  const ratio = rate / sampleRate;
+  const converted = await applyLongEdit(
+    document,
+    'Convert Sample Type',
+    (state, checkpoint) =>
+      convertSampleType(
+        { ...state, bitDepth: document.info.bitDepth },
+        choice,
+        (channels) => resampleChannels(channels, sampleRate, rate, checkpoint, { quality, filter }),
+        checkpoint,
+      ),
+    { cursor: Math.round(cursor * ratio) },
   );
   if (!converted) return;
-  if (app.engine.playing) app.stop();
-  const ratio = rate / state.sampleRate;
-  const { view, cursor } = document;
-  document.apply('Convert Sample Type', converted, { cursor: Math.round(cursor * ratio) });
   document.setView(view.start * ratio, view.end * ratio);
-  document.setSelection(0, 0, { channels: converted.channels.map(() => true) });
+  document.setSelection(0, 0, { channels: document.state.channels.map(() => true) });
 }
