@@ -4,7 +4,7 @@ import { type Chunk, chunkBody, readChunks } from './chunks';
 import type { DecodedAudio, MarkerData } from './decoded-audio';
 import { readExtended80 } from './extended80';
 import { cleanMetadata } from './metadata';
-import { decodePcm, frameCount, type PcmFile, type SampleEncoding } from './pcm-reader';
+import { decodePcm, frameCount, mostChannels, type PcmFile, type SampleEncoding } from './pcm-reader';
 import { readTags } from './tags';
 import { chunkText, fourCc, latin1Text } from './text';
 
@@ -47,7 +47,8 @@ export function readAiffHeader(bytes: Uint8Array): PcmFile {
   const channels = view.getInt16(0);
   const sampleRate = Math.round(readExtended80(common, 8));
   const compression = compressed && common.length >= 22 ? fourCc(common, 18) : 'NONE';
-  if (channels < 1 || !(sampleRate > 0 && sampleRate < 2 ** 32)) throw damagedHeader();
+  const soundRate = sampleRate > 0 && sampleRate < 2 ** 32;
+  if (channels < 1 || channels > mostChannels || !soundRate) throw damagedHeader();
   const { encoding, bitDepth, littleEndian = false } = readEncoding(compression, view.getInt16(6));
   const skipped = 8 + viewOf(bytes).getUint32(sound.start);
   const frames = Math.min(view.getUint32(2), frameCount(sound.size - skipped, encoding, channels));

@@ -16,6 +16,9 @@ export interface PcmLayout {
   readonly frames: number;
 }
 
+/** More channels than any recorder writes. A damaged header may claim thousands, each with a place in the window. */
+export const mostChannels = 256;
+
 /** Everything about a file but its samples, and where those lie. */
 export interface PcmFile extends Omit<DecodedAudio, 'channels'> {
   readonly pcm: PcmLayout;

@@ -49,22 +49,18 @@ function matroskaRate(bytes: Uint8Array): number {
   return usual;
 }
 
+/** The boxes that lead to the description of a track's samples, and what they put before their own boxes. */
+const pathToSamples = { moov: 0, trak: 0, mdia: 0, minf: 0, stbl: 0, stsd: 8 };
+
 /** The rate of the first sound track, wherever the file keeps its movie box. */
 function mp4Rate(bytes: Uint8Array): number {
   const view = viewOf(bytes);
   let timescale = 0;
   let isSound = false;
   let previous = '';
-  for (const { type, start, end } of readBoxes(bytes, {
-    moov: 0,
-    trak: 0,
-    mdia: 0,
-    minf: 0,
-    stbl: 0,
-    stsd: 8,
-  })) {
-    if (type === 'mdhd' && end - start >= 24)
-      timescale = view.getUint32(start + (bytes[start] === 1 ? 20 : 12));
+  for (const { type, start, end } of readBoxes(bytes, pathToSamples)) {
+    const timescaleAt = start + (bytes[start] === 1 ? 20 : 12);
+    if (type === 'mdhd' && timescaleAt + 4 <= end) timescale = view.getUint32(timescaleAt);
     if (type === 'trak') isSound = false;
     if (type === 'hdlr' && fourCc(bytes, start + 8) === 'soun') isSound = true;
     // Rates above 65535 do not fit the sample entry; there the track's time scale is the rate.

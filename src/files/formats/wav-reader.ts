@@ -5,7 +5,7 @@ import { type Chunk, chunkBody, readChunks } from './chunks';
 import { readCueMarkers } from './cue-chunks';
 import type { DecodedAudio } from './decoded-audio';
 import { cleanMetadata } from './metadata';
-import { decodePcm, frameCount, type PcmFile, type SampleEncoding } from './pcm-reader';
+import { decodePcm, frameCount, mostChannels, type PcmFile, type SampleEncoding } from './pcm-reader';
 import { readInfo } from './riff-info';
 import { fourCc, utf8Text } from './text';
 import { readXmp } from './xmp';
@@ -68,7 +68,7 @@ function readFormat(body: Uint8Array) {
   const channels = view.getUint16(2, true);
   const sampleRate = view.getUint32(4, true);
   const bits = view.getUint16(14, true);
-  if (channels === 0 || sampleRate === 0) throw new Error(damaged);
+  if (channels === 0 || channels > mostChannels || sampleRate === 0) throw new Error(damaged);
   const encoding = encodingOf(tag, bits);
   const bitDepth = encoding.endsWith('law') ? 16 : bits;
   return { channels, encoding, sampleRate, bitDepth, float: tag === 3 };

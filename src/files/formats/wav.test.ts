@@ -127,6 +127,7 @@ test('damaged and unknown files say what is wrong', async () => {
   expect(patched(0, 0)).toThrow('Not a WAV file');
   expect(patched(36, 0)).toThrow('The WAV file has no audio data.');
   expect(patched(22, 0)).toThrow('The WAV file header is damaged.');
+  expect(patched(22, 2, 128)).toThrow('The WAV file header is damaged.');
   expect(patched(20, 17)).toThrow('This WAV encoding is not supported.');
   expect(patched(34, 12)).toThrow('12-bit WAV files are not supported.');
   expect(patched(40, 255, 255, 255, 255)().channels[0].length).toBe(4);
