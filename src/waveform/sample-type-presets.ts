@@ -1,5 +1,5 @@
 import { isRecord } from '../core/prefs';
-import type { Dither } from '../files/formats/quantizer';
+import type { Dither } from './quantizer';
 import type { SampleType } from './sample-type';
 
 /** A sample type by name. What it leaves open stays as the document has it. */

@@ -1,6 +1,6 @@
 import type { Checkpoint } from '../core/ui/progress';
-import { type Dither, Quantizer } from '../files/formats/quantizer';
 import { mixToMono } from './channels';
+import { type Dither, Quantizer } from './quantizer';
 import { SampleChannel } from './samples';
 import type { AudioState, Marker } from './state';
 

@@ -1,6 +1,6 @@
+import type { Dither } from '../../waveform/quantizer';
 import type { MetadataRecord } from '../../waveform/state';
 import type { MarkerData } from './decoded-audio';
-import type { Dither } from './quantizer';
 
 /** What a writer is told before the first sample. What its format does not store, it leaves out. */
 export interface WriterOptions {

@@ -1,5 +1,5 @@
+import type { Quantizer } from '../../waveform/quantizer';
 import { viewOf } from './bytes';
-import type { Quantizer } from './quantizer';
 
 /** How samples lie in a PCM file. */
 export interface PcmFormat {

@@ -1,7 +1,7 @@
+import { Quantizer } from '../../waveform/quantizer';
 import type { AudioWriter, WriterOptions } from './audio-writer';
 import { ByteSink } from './byte-sink';
 import { type PcmFormat, packPcm } from './pcm-packer';
-import { Quantizer } from './quantizer';
 
 interface PcmContainer {
   /** As messages name it. */

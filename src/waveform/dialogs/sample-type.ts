@@ -12,8 +12,8 @@ import {
   readNumber,
   SliderField,
 } from '../../core/ui/form';
-import { type Dither, ditherChoices } from '../../files/formats/quantizer';
 import type { AudioDocument } from '../audio-document';
+import { type Dither, ditherChoices } from '../quantizer';
 import { checkSampleRate } from '../sample-rates';
 import { type SampleType, type SampleTypeOptions, sampleTypeText } from '../sample-type';
 import type { SampleTypePreset } from '../sample-type-presets';

@@ -1,28 +1,34 @@
 import { crc32 } from 'node:zlib';
 import { expect, test } from 'vitest';
-import { packPcm } from './pcm-packer';
 import { type Dither, Quantizer } from './quantizer';
 
-const pcm16 = { bitDepth: 16, float: false, littleEndian: true };
-
-/** A constant 0.1 written as an export does it: in blocks of 65536 frames. */
-function exportConstant(dither: Dither, channelCount: number): Buffer {
-  const quantizer = new Quantizer(16, channelCount, dither);
-  const channels = Array.from({ length: channelCount }, () => new Float32Array(65536).fill(0.1));
-  return Buffer.concat([65536, 70000 - 65536].map((frames) => packPcm(channels, frames, pcm16, quantizer)));
+/** 70000 frames of a constant 0.1 as 16-bit steps, in the blocks of 65536 frames that exports have. */
+function quantizeConstant(dither: Dither, channels: number): Buffer {
+  const quantizer = new Quantizer(16, channels, dither);
+  const samples = new Float32Array(65536).fill(0.1);
+  const steps = new Int32Array(70000 * channels);
+  for (const [start, frames] of [
+    [0, 65536],
+    [65536, 4464],
+  ]) {
+    for (let channel = 0; channel < channels; channel++) {
+      quantizer.convert(channel, samples, frames, steps, start * channels + channel, channels);
+    }
+  }
+  return Buffer.from(Int16Array.from(steps).buffer);
 }
 
 test('dither is the same on every machine, and runs on over blocks and channels', () => {
-  const triangular = exportConstant('triangular', 1);
-  const shaped = exportConstant('shaped', 1);
+  const triangular = quantizeConstant('triangular', 1);
+  const shaped = quantizeConstant('shaped', 1);
   const first = (bytes: Buffer) => Array.from({ length: 8 }, (_, i) => bytes.readInt16LE(i * 2));
   expect(first(triangular)).toEqual([3276, 3277, 3277, 3277, 3277, 3276, 3277, 3277]);
   expect(first(shaped)).toEqual([3276, 3278, 3276, 3277, 3277, 3276, 3278, 3276]);
   expect(crc32(triangular)).toBe(0x19745236);
   expect(crc32(shaped)).toBe(0x23c41011);
-  expect(crc32(exportConstant('triangular', 2))).toBe(0x19976aa7);
-  expect(crc32(exportConstant('shaped', 2))).toBe(0x1b9fcc63);
-  expect(new Set(new Int16Array(exportConstant('none', 1).buffer.slice(0, 131072)))).toEqual(new Set([3277]));
+  expect(crc32(quantizeConstant('triangular', 2))).toBe(0x19976aa7);
+  expect(crc32(quantizeConstant('shaped', 2))).toBe(0x1b9fcc63);
+  expect(new Set(new Int16Array(quantizeConstant('none', 1).buffer))).toEqual(new Set([3277]));
 });
 
 function quantize(input: number[], bits: number, dither: Dither): number[] {
