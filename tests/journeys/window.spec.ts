@@ -1,9 +1,84 @@
+import { gzipSync } from 'node:zlib';
 import { expect, test } from '@playwright/test';
 
-test('the window comes up within a second, without an error', async ({ page }) => {
+test('the window comes up from one small script, without an error, and then rests', async ({ page }) => {
   const errors: string[] = [];
+  const scripts: Promise<Buffer>[] = [];
   page.on('pageerror', (error) => errors.push(error.message));
+  page.on('response', (response) => {
+    if (response.request().resourceType() === 'script') scripts.push(response.body());
+  });
+  await page.addInitScript(countWork);
   await page.goto('/');
-  await expect(page).toHaveTitle(/Quavelle/);
+  await expect(page.getByRole('status')).toHaveText(/Launched in \d+\.\d\d seconds/);
+  await expect(page).toHaveTitle('Quavelle');
+  const sizes = (await Promise.all(scripts)).map((script) => gzipSync(script).length);
+  expect(sizes[0]).toBeLessThan(300 * 1024);
+
+  await expect.poll(() => page.evaluate(workWithin, 500)).toBe(0);
+  expect(await page.evaluate(() => navigator.serviceWorker.getRegistrations())).toEqual([]);
   expect(errors).toEqual([]);
+});
+
+/** Counts every timer and frame that the page asks for. */
+function countWork() {
+  const counted = window as unknown as Record<string, (...args: unknown[]) => unknown> & { work: number };
+  counted.work = 0;
+  for (const name of ['requestAnimationFrame', 'setTimeout', 'setInterval']) {
+    const original = counted[name];
+    counted[name] = (...args) => {
+      counted.work++;
+      return original.apply(window, args);
+    };
+  }
+}
+
+async function workWithin(ms: number) {
+  const counted = window as unknown as { work: number };
+  await new Promise((resolve) => setTimeout(resolve, 1));
+  const before = counted.work;
+  await new Promise((resolve) => setTimeout(resolve, ms));
+  return counted.work - before - 1;
+}
+
+test('a command found by its name makes a file, which the window then tells about', async ({ page }) => {
+  await page.goto('/');
+  const search = page.getByPlaceholder('Search commands');
+  await search.fill('xyz');
+  await expect(page.getByRole('menuitem', { name: 'No matching commands' })).toBeDisabled();
+  await search.fill('audio file');
+  await search.press('Enter');
+  await page.getByRole('textbox', { name: 'Name' }).fill('<img src=x onerror=alert(1)>');
+  await page.keyboard.press('Enter');
+  await expect(page).toHaveTitle('<img src=x onerror=alert(1)> - Quavelle');
+  await expect(page.getByRole('tab', { name: 'Editor: <img src=x onerror=alert(1)>' })).toBeVisible();
+  await expect(page.getByRole('contentinfo')).toContainText('48000 Hz • 32-bit (float) • Stereo');
+});
+
+test('the host may stop playback, but not close a file', async ({ page }) => {
+  await page.goto('/');
+  await page.getByRole('button', { name: 'New Audio File' }).click();
+  await page.keyboard.press('Enter');
+  const title = /Untitled - Quavelle/;
+  await expect(page).toHaveTitle(title);
+  const send = (detail: string) =>
+    page.evaluate((id) => dispatchEvent(new CustomEvent('audio-native-command', { detail: id })), detail);
+  await send('file.close');
+  await page.evaluate(() => new Promise(requestAnimationFrame));
+  await expect(page).toHaveTitle(title);
+});
+
+test.describe('on a phone', () => {
+  test.use({ viewport: { width: 390, height: 844 }, hasTouch: true });
+
+  test('all menus are behind one button', async ({ page }) => {
+    await page.goto('/');
+    await expect(page.getByRole('menubar')).toBeHidden();
+    await expect(page.getByRole('contentinfo')).toBeHidden();
+    await page.getByRole('button', { name: 'Menu', exact: true }).tap();
+    await page.getByRole('menuitem', { name: 'View' }).tap();
+    await page.getByRole('menuitem', { name: 'Theme' }).tap();
+    await page.getByRole('menuitemcheckbox', { name: 'Light' }).tap();
+    await expect(page.locator('html')).toHaveAttribute('data-theme-resolved', 'light');
+  });
 });

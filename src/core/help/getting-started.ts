@@ -80,6 +80,7 @@ const topics: readonly Topic[] = [
 export function showGettingStarted(app: App): Promise<unknown> {
   const { commands, documentKinds } = app;
   const possible = topics.filter(({ steps: [[, first]] }) => first && commands.isEnabled(first));
+  const hasShortcuts = commands.get('help.shortcuts') !== undefined;
   const shortcuts = buildElement(
     'button.button',
     { type: 'button', onclick: () => commands.run('help.shortcuts') },
@@ -102,10 +103,12 @@ export function showGettingStarted(app: App): Promise<unknown> {
       ),
       buildElement(
         'p',
-        'Search commands with the box in the toolbar, and see every shortcut in Help > Keyboard Shortcuts.',
+        `Search commands with the box in the toolbar${
+          hasShortcuts ? ', and see every shortcut in Help > Keyboard Shortcuts' : ''
+        }.`,
       ),
     ]),
-    footerStart: commands.get('help.shortcuts') && shortcuts,
+    footerStart: hasShortcuts ? shortcuts : undefined,
     buttons: [{ label: 'Close', value: null, primary: true }],
   });
 }
