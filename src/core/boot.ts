@@ -1,4 +1,5 @@
 import { AudioEngine } from '../engine/engine';
+import { registerFiles } from '../files/registration';
 import { registerNavigation } from '../navigation/registration';
 import { registerSettings } from '../settings/registration';
 import { registerEditor } from '../waveform/registration';
@@ -12,6 +13,7 @@ import { registerStatusFields } from './shell/status-fields';
 /** Features attach themselves in this order; a later command of the same id replaces the earlier one. */
 export const bootRegistrations: readonly ((app: App) => void)[] = [
   registerEditor,
+  registerFiles,
   registerWorkspaceCommands,
   registerStatusFields,
   registerHelp,

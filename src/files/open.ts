@@ -1,0 +1,149 @@
+import type { App } from '../core/app';
+import type { AppDocument, DocumentSource } from '../core/document';
+import { fileExtension } from '../core/file-names';
+import { AudioDocument } from '../waveform/audio-document';
+import { createMarker, sortMarkers } from '../waveform/markers';
+import { SampleChannel } from '../waveform/samples';
+import { decodeAudioFile } from './formats/decode';
+import { openDialogAccept, pickLocalFiles } from './pick-files';
+import { addRecentFile } from './recent';
+import {
+  type CloudItem,
+  ensureSignedIn,
+  isFolderItem,
+  ombrixSdk,
+  pickCloudFiles,
+  readCloudFile,
+} from './sdk';
+
+/** A file of this device, or one in the storage. */
+export type OpenableItem = File | CloudItem;
+
+/** What the openers of one call share. */
+export interface OpenContext {
+  readonly items: readonly OpenableItem[];
+  /** Items that an opener has used itself, such as the media dropped beside a session. They are not opened again. */
+  readonly consumed: Set<OpenableItem>;
+}
+
+/** Turns a file that is no audio into a document, which the caller adds to the App. */
+export type FileOpener = (
+  app: App,
+  data: Blob,
+  name: string,
+  source: DocumentSource,
+  context: OpenContext,
+) => Promise<AppDocument>;
+
+/** Openers by extension, in lower case and without the dot. Features add theirs when they register. */
+export const fileOpeners = new Map<string, FileOpener>();
+
+/** Awaited in order after a file was opened as audio. */
+export const postOpenHooks: ((
+  app: App,
+  document: AudioDocument,
+  data: Blob,
+  name: string,
+  source: DocumentSource,
+) => Promise<void>)[] = [];
+
+/** File > Open. */
+export async function openFromPicker(app: App): Promise<AppDocument[]> {
+  if (!ombrixSdk()) return openItems(app, await pickLocalFiles());
+  if (!(await ensureSignedIn())) return [];
+  return openItems(app, await pickCloudFiles({ accept: openDialogAccept() }));
+}
+
+/**
+ * Opens one item after the other, files with openers of their own first, and says what failed. Returns the
+ * documents that did open.
+ */
+export async function openItems(
+  app: App,
+  items: readonly OpenableItem[],
+  { activate = true } = {},
+): Promise<AppDocument[]> {
+  const context: OpenContext = { items, consumed: new Set() };
+  const opened: AppDocument[] = [];
+  const [withOpener, others] = [items.filter(hasOpener), items.filter((item) => !hasOpener(item))];
+  for (const item of [...withOpener, ...others]) {
+    if (context.consumed.has(item)) continue;
+    const document = await openItem(app, item, context, activate && opened.length === 0);
+    if (document) opened.push(document);
+  }
+  if (activate && opened.length > 0) app.activate(opened[0]);
+  return opened;
+}
+
+/** Reads any audio file into a document of its own, at the rate it was made at. */
+export async function openAudioFile(
+  data: Blob,
+  name: string,
+  source: DocumentSource = { type: 'local' },
+): Promise<AudioDocument> {
+  const audio = await decodeAudioFile(await data.arrayBuffer(), name);
+  const markers = audio.markers.map((marker, index) =>
+    createMarker({ ...marker, name: marker.name || `Marker ${String(index + 1).padStart(2, '0')}` }),
+  );
+  return new AudioDocument({
+    name,
+    sampleRate: audio.sampleRate,
+    channels: audio.channels.map((samples) => SampleChannel.fromSamples(samples)),
+    markers: sortMarkers(markers),
+    meta: audio.meta,
+    info: { bitDepth: audio.bitDepth, format: audio.format, size: data.size },
+    source,
+  });
+}
+
+async function openItem(
+  app: App,
+  item: OpenableItem,
+  context: OpenContext,
+  activate: boolean,
+): Promise<AppDocument | null> {
+  const start = performance.now();
+  const name = item.name || 'Untitled';
+  app.setStatus(`Opening ${name}...`);
+  if (!(item instanceof File) && isFolderItem(item)) {
+    app.notify(`"${name}" is a folder. Open audio files from it in the Media Browser.`);
+    return null;
+  }
+  try {
+    const [data, source] = await readItem(item);
+    const opener = fileOpeners.get(fileExtension(name));
+    const document = opener
+      ? await opener(app, data, name, source, context)
+      : await openAsAudio(app, data, name, source);
+    app.addDocument(document, { activate });
+    app.setStatus(`Opened in ${((performance.now() - start) / 1000).toFixed(2)} seconds`);
+    if (source.path) addRecentFile(app, { name, path: source.path });
+    return document;
+  } catch (error) {
+    console.error(error);
+    app.notify((error as Error).message || `Could not open ${name}.`, { error: true });
+    app.setStatus(`Could not open ${name}`);
+    return null;
+  }
+}
+
+async function openAsAudio(
+  app: App,
+  data: Blob,
+  name: string,
+  source: DocumentSource,
+): Promise<AudioDocument> {
+  const document = await openAudioFile(data, name, source);
+  for (const hook of postOpenHooks) await hook(app, document, data, name, source);
+  return document;
+}
+
+async function readItem(item: OpenableItem): Promise<[data: Blob, source: DocumentSource]> {
+  if (item instanceof File) return [item, { type: 'local' }];
+  const data = item.read ? await item.read() : await readCloudFile(item.path);
+  return [data, { type: 'ombrix', path: item.path, uid: item.uid ?? item.id }];
+}
+
+function hasOpener({ name }: OpenableItem): boolean {
+  return fileOpeners.has(fileExtension(name ?? ''));
+}

@@ -1,0 +1,158 @@
+import { isCancellation } from '../core/command';
+import type { CloudItem, CloudUser, OmbrixSdk, WriteOptions } from '../host/sdk';
+
+export type { CloudItem } from '../host/sdk';
+
+/** The program's own folder inside the user's home folder. */
+export const appFolderName = 'Quavelle';
+
+/** The storage that the page was given, or null. Every feature that keeps files there asks this first. */
+export function ombrixSdk(): OmbrixSdk | null {
+  return globalThis.ombrix ?? null;
+}
+
+/** "app" inside a host that manages the account and the window. */
+export function ombrixEnv(): string {
+  return ombrixSdk()?.env ?? 'web';
+}
+
+export function canSignOut(): boolean {
+  return ombrixEnv() !== 'app';
+}
+
+export function isCloudSignedIn(): boolean {
+  try {
+    return Boolean(ombrixSdk()?.auth.isSignedIn());
+  } catch {
+    return false;
+  }
+}
+
+/** Whether the user is signed in afterwards. */
+export async function signInToCloud(): Promise<boolean> {
+  const sdk = ombrixSdk();
+  if (!sdk) throw new Error('Ombrix is not available. Check your connection.');
+  await sdk.auth.signIn();
+  return isCloudSignedIn();
+}
+
+/** For flows that end quietly when nobody signs in. */
+export async function ensureSignedIn(): Promise<boolean> {
+  return isCloudSignedIn() || signInToCloud().catch(() => false);
+}
+
+export async function signOutOfCloud(): Promise<void> {
+  if (canSignOut()) await ombrixSdk()?.auth.signOut();
+}
+
+export async function getCloudUser(): Promise<CloudUser | null> {
+  return (await attempt(() => ombrixSdk()?.auth.getUser())) ?? null;
+}
+
+/** The address of the user's picture. */
+export async function getCloudProfilePicture(): Promise<string | null> {
+  return (await attempt(() => ombrixSdk()?.auth.getProfilePicture?.())) ?? null;
+}
+
+/** An empty list when the user cancels. */
+export async function pickCloudFiles({
+  multiple = true,
+  accept,
+}: {
+  multiple?: boolean;
+  accept?: string;
+} = {}): Promise<CloudItem[]> {
+  const { ui } = ombrixSdk() ?? {};
+  if (!ui?.showOpenFilePicker) throw new Error('The Ombrix file picker is not available.');
+  return toList(await unlessCancelled(ui.showOpenFilePicker({ multiple, accept })));
+}
+
+/** Lets the user choose a place and writes the data there. Null when the user cancels. */
+export async function saveWithCloudPicker(data: Blob, name: string): Promise<CloudItem | null> {
+  const { ui } = ombrixSdk() ?? {};
+  if (!ui?.showSaveFilePicker) throw new Error('The Ombrix save dialog is not available.');
+  return unlessCancelled(ui.showSaveFilePicker(data, name));
+}
+
+/** Null when the user cancels. */
+export async function pickCloudFolder(): Promise<CloudItem | null> {
+  const { ui } = ombrixSdk() ?? {};
+  if (!ui?.showDirectoryPicker) throw new Error('The Ombrix folder picker is not available.');
+  return toList(await unlessCancelled(ui.showDirectoryPicker({ multiple: false })))[0] ?? null;
+}
+
+export function readCloudFile(path: string): Promise<Blob> {
+  return ombrixSdk()!.fs.read(path);
+}
+
+/** Shorter than asked at the end of the file. */
+export function readCloudFileRange(path: string, offset: number, byteCount: number): Promise<Blob> {
+  return ombrixSdk()!.fs.read(path, { offset, byte_count: byteCount });
+}
+
+/** Replaces the file when there is one, and makes the folders it needs. */
+export function writeCloudFile(path: string, data: Blob, options: WriteOptions = {}): Promise<CloudItem> {
+  return ombrixSdk()!.fs.write(path, data, { overwrite: true, createMissingParents: true, ...options });
+}
+
+export function listCloudFolder(path: string): Promise<CloudItem[]> {
+  return ombrixSdk()!.fs.readdir(path);
+}
+
+/** Fails when nothing is there. */
+export function statCloudPath(path: string): Promise<CloudItem> {
+  return ombrixSdk()!.fs.stat(path);
+}
+
+export async function cloudPathExists(path: string): Promise<boolean> {
+  return (await attempt(() => statCloudPath(path))) !== undefined;
+}
+
+/** An address that a media element can play for that long. */
+export function getCloudReadUrl(path: string, lifetime = '2h'): Promise<string> {
+  return ombrixSdk()!.fs.getReadURL(path, lifetime);
+}
+
+export async function cloudHomeFolder(): Promise<string> {
+  const user = await getCloudUser();
+  return user?.username ? `/${user.username}` : '~';
+}
+
+/** Where exports go unless the user chooses another folder. */
+export async function appFolder(): Promise<string> {
+  return `${await cloudHomeFolder()}/${appFolderName}`;
+}
+
+export function isFolderItem({ is_dir, isDir }: Partial<CloudItem>): boolean {
+  return Boolean(is_dir ?? isDir);
+}
+
+export function cloudParentPath(path: string): string {
+  return path.slice(0, Math.max(0, path.lastIndexOf('/'))) || '/';
+}
+
+export function joinPath(folder: string, name: string): string {
+  return `${folder.replace(/\/+$/, '')}/${name}`;
+}
+
+async function attempt<Value>(ask: () => Promise<Value> | undefined): Promise<Value | undefined> {
+  try {
+    return await ask();
+  } catch {
+    return undefined;
+  }
+}
+
+async function unlessCancelled<Value>(picking: Promise<Value>): Promise<Value | null> {
+  try {
+    return (await picking) ?? null;
+  } catch (error) {
+    if (isCancellation(error)) return null;
+    throw error;
+  }
+}
+
+function toList<Item>(picked: Item | Item[] | null): Item[] {
+  if (picked === null) return [];
+  return Array.isArray(picked) ? picked : [picked];
+}

@@ -1,0 +1,67 @@
+/** A stored file or folder, as the storage reports it. */
+export interface CloudItem {
+  readonly name: string;
+  readonly path: string;
+  readonly uid?: string;
+  /** In place of `uid` on some results. */
+  readonly id?: string;
+  readonly size?: number;
+  /** Grows with every write: a stamp to tell versions apart. */
+  readonly modified?: number | string;
+  readonly created?: number | string;
+  readonly is_dir?: boolean;
+  /** In place of `is_dir` on some results. */
+  readonly isDir?: boolean;
+  read?(): Promise<Blob>;
+}
+
+export interface CloudUser {
+  readonly username?: string;
+  readonly [detail: string]: unknown;
+}
+
+export interface ReadOptions {
+  offset?: number;
+  byte_count?: number;
+}
+
+export interface WriteOptions {
+  overwrite?: boolean;
+  /** Takes the next free name with a number where the name is taken. */
+  dedupeName?: boolean;
+  createMissingParents?: boolean;
+}
+
+/**
+ * The storage interface: the one global object through which the program reaches files, sign-in and the
+ * pickers that go with them. This build provides it on the device itself.
+ */
+export interface OmbrixSdk {
+  readonly env?: string;
+  readonly auth: {
+    isSignedIn(): boolean;
+    signIn(): Promise<unknown>;
+    signOut(): Promise<unknown>;
+    getUser(): Promise<CloudUser | null>;
+    getProfilePicture?(): Promise<string | null>;
+  };
+  readonly ui: {
+    showOpenFilePicker?(options: { multiple?: boolean; accept?: string }): Promise<CloudItem | CloudItem[]>;
+    showSaveFilePicker?(data: Blob, name: string): Promise<CloudItem | null>;
+    showDirectoryPicker?(options: { multiple?: boolean }): Promise<CloudItem | CloudItem[]>;
+    onLaunchedWithItems?(handler: (items: CloudItem[]) => void): void;
+    onWindowClose?(handler: () => Promise<void>): void;
+  };
+  readonly fs: {
+    read(path: string, options?: ReadOptions): Promise<Blob>;
+    write(path: string, data: unknown, options?: WriteOptions): Promise<CloudItem>;
+    readdir(path: string): Promise<CloudItem[]>;
+    stat(path: string): Promise<CloudItem>;
+    getReadURL(path: string, lifetime?: string): Promise<string>;
+  };
+  exit?(): void;
+}
+
+declare global {
+  var ombrix: OmbrixSdk | undefined;
+}
