@@ -1,0 +1,99 @@
+import type { DspModule } from '../../engine/dsp';
+import { AiffWriter } from '../formats/aiff-writer';
+import type { AudioWriter, WriterOptions } from '../formats/audio-writer';
+import { FlacWriter } from '../formats/flac-writer';
+import { Mp3Writer } from '../formats/mp3-writer';
+import { M4aWriter, OpusWriter } from '../formats/platform-encoder';
+import { WavWriter } from '../formats/wav-writer';
+import type { ExportFormatId } from './export-formats';
+import type { ExportJob } from './export-messages';
+import { RateConverter } from './rate-converter';
+
+/** Source frames that are fetched and encoded at a time. */
+const blockFrames = 65536;
+
+/** Fetches source frames, every channel in an array that the export may write to. */
+export type ReadSource = (at: number, frames: number) => Promise<Float32Array[]>;
+
+const writers: Record<ExportFormatId, (options: WriterOptions, dsp: DspModule | null) => AudioWriter> = {
+  wav: (options) => new WavWriter(options),
+  aiff: (options) => new AiffWriter(options),
+  flac: (options, dsp) => new FlacWriter(options, dsp),
+  mp3: (options) => new Mp3Writer(options),
+  opus: (options) => new OpusWriter(options),
+  m4a: (options) => new M4aWriter(options),
+};
+
+/**
+ * Encodes a file block by block, however long it is. Without the DSP module there is no FLAC and no change of
+ * the sample rate.
+ */
+export async function runExport(
+  job: ExportJob,
+  dsp: DspModule | null,
+  read: ReadSource,
+  onProgress: (fraction: number) => void = () => {},
+): Promise<Blob> {
+  const { options, sourceRate } = job;
+  const { sampleRate, channels: count } = options;
+  const frames = Math.round((job.frames * sampleRate) / sourceRate);
+  const markers = options.markers ? job.markers : [];
+  const meta = options.meta ? job.meta : {};
+  const writer = writers[options.format]({ ...options, frames, sourceRate, markers, meta }, dsp);
+  let converter: RateConverter | null = null;
+  let left = frames;
+  /** The file gets exactly the frames that its header announces. */
+  const write = async (channels: readonly Float32Array[]) => {
+    const taken = Math.min(left, channels[0].length);
+    left -= taken;
+    if (taken > 0) await writer.write(channels, taken);
+  };
+  try {
+    if (sampleRate !== sourceRate) {
+      converter = new RateConverter(dsp, count, sourceRate, sampleRate, job.resampler);
+    }
+    await writer.init?.();
+    let done = 0;
+    for await (const block of readAhead(job.frames, read)) {
+      const channels = fitChannelCount(block, count);
+      await write(converter?.process(channels) ?? channels);
+      done += block[0].length;
+      onProgress(Math.min(0.99, done / job.frames));
+    }
+    if (converter) await write(converter.flush());
+    while (left > 0) await write(Array(count).fill(new Float32Array(blockFrames)));
+    const file = await writer.finish();
+    onProgress(1);
+    return file;
+  } catch (error) {
+    writer.abort?.();
+    throw error;
+  } finally {
+    converter?.free();
+  }
+}
+
+/** The source from start to end. The next block is on its way while one is encoded. */
+async function* readAhead(frames: number, read: ReadSource): AsyncGenerator<Float32Array[]> {
+  const fetch = (at: number) => (at < frames ? read(at, Math.min(blockFrames, frames - at)) : null);
+  let coming = fetch(0);
+  for (let next = blockFrames; coming; next += blockFrames) {
+    const block = await coming;
+    coming = fetch(next);
+    yield block;
+  }
+}
+
+/** One channel becomes the average of all; of more, each takes its own, and those that are missing the last. */
+function fitChannelCount(channels: Float32Array[], count: number): Float32Array[] {
+  if (count > 1 || channels.length === 1) {
+    return Array.from({ length: count }, (_, i) => channels[Math.min(i, channels.length - 1)]);
+  }
+  const [mix] = channels;
+  for (let i = 0; i < mix.length; i++) {
+    let sum = 0;
+    for (const channel of channels) sum += channel[i];
+    mix[i] = sum / channels.length;
+  }
+  return [mix];
+}

@@ -1,0 +1,76 @@
+import { createEncoder } from 'wasm-media-encoders';
+import encoderUrl from 'wasm-media-encoders/wasm/mp3?url';
+import { Quantizer } from '../../waveform/quantizer';
+import type { AudioWriter, WriterOptions } from './audio-writer';
+import { ByteSink } from './byte-sink';
+import { buildId3Tag } from './id3';
+import { buildInfoFrame } from './mp3-info-frame';
+
+type Mp3Encoder = Awaited<ReturnType<typeof createEncoder<'audio/mpeg'>>>;
+type Mp3Settings = Parameters<Mp3Encoder['configure']>[0];
+
+/** Frames handed to the encoder at a time: eight of its own. */
+const pieceFrames = 9216;
+
+/** Room for other programs to change the tags without writing the whole file anew. */
+const paddingBytes = 256;
+
+/** What the encoder multiplies its input by. Divided by it, 16-bit steps arrive there as they are. */
+const encoderScale = 32767;
+
+/** Writes MP3 files of constant bit rate, with tags and with what players need to leave out added silence. */
+export class Mp3Writer implements AudioWriter {
+  readonly #options: WriterOptions;
+  readonly #channels: 1 | 2;
+  readonly #quantizer: Quantizer;
+  readonly #sink = new ByteSink();
+  readonly #steps = new Int32Array(pieceFrames);
+  readonly #samples: Float32Array[];
+  #encoder: Mp3Encoder | null = null;
+  #frames = 0;
+
+  constructor(options: WriterOptions) {
+    this.#options = options;
+    this.#channels = options.channels === 1 ? 1 : 2;
+    this.#quantizer = new Quantizer(16, this.#channels, options.dither ?? 'none');
+    this.#samples = Array.from({ length: this.#channels }, () => new Float32Array(pieceFrames));
+  }
+
+  async init(): Promise<void> {
+    const response = await fetch(encoderUrl);
+    if (!response.ok) throw new Error(`The MP3 encoder could not be loaded (${response.status}).`);
+    this.#encoder = await createEncoder('audio/mpeg', await response.arrayBuffer());
+    const { sampleRate, settings } = this.#options;
+    this.#encoder.configure({
+      channels: this.#channels,
+      sampleRate,
+      // Otherwise it would choose a lower rate where it thinks that the bits do not suffice.
+      outputSampleRate: sampleRate,
+      bitrate: settings?.bitrate ?? 192,
+    } as Mp3Settings);
+  }
+
+  write(channels: readonly Float32Array[], frames: number): void {
+    this.#frames += frames;
+    for (let at = 0; at < frames; at += pieceFrames) {
+      const count = Math.min(pieceFrames, frames - at);
+      this.#samples.forEach((samples, channel) => {
+        this.#quantizer.convert(channel, channels[channel].subarray(at), count, this.#steps);
+        for (let i = 0; i < count; i++) samples[i] = this.#steps[i] / encoderScale;
+      });
+      this.#sink.push(this.#encoder!.encode(this.#samples.map((samples) => samples.subarray(0, count))));
+    }
+  }
+
+  async finish(): Promise<Blob> {
+    this.#sink.push(this.#encoder!.finalize());
+    const stream = new Blob(this.#sink.take());
+    const header = new Uint8Array(await stream.slice(0, 4).arrayBuffer());
+    const info = buildInfoFrame(header, stream.size, this.#frames);
+    const tag = buildId3Tag(this.#options.meta ?? {}, paddingBytes);
+    return new Blob(
+      [tag, info, stream].filter((part) => part !== null),
+      { type: 'audio/mpeg' },
+    );
+  }
+}
