@@ -3,7 +3,7 @@ import { pointerTo, setFloat } from './kit/floats';
 import { closeInstance, freeInstance, openInstance } from './kit/memory';
 import { LoudnessHistogram, loudnessOf } from './loudness-histogram';
 import { PeakMeter } from './peak-meter';
-import { TruePeak } from './true-peak';
+import { fullReach, TruePeak } from './true-peak';
 
 /** Loudness moves on in hops of 10 ms. */
 const hopsPerSecond = 100;
@@ -42,7 +42,7 @@ class LoudnessMeter {
   ) {
     this.peaks = new StaticArray<PeakMeter>(channels);
     this.filters = new StaticArray<KWeighting>((channels + 1) / 2);
-    const finder = new TruePeak();
+    const finder = new TruePeak(fullReach);
     const longestHop = <i32>Math.ceil(rate / hopsPerSecond);
     for (let channel = 0; channel < channels; channel++) {
       this.peaks[channel] = new PeakMeter(finder, longestHop);

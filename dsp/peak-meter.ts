@@ -1,10 +1,10 @@
 import { admitSamples, clearFloats, copyFloats, pointerTo } from './kit/floats';
 import { allocateFloats } from './kit/memory';
-import { TruePeak, truePeakReach } from './true-peak';
+import { fullReach, TruePeak } from './true-peak';
 
 /** What the points after a sample are worked out from: so many samples before it and after it. */
-const before = truePeakReach - 1;
-const after = truePeakReach;
+const before = fullReach - 1;
+const after = fullReach;
 
 /** True peaks are passed over where this many samples are too soft to reach a new one. */
 const stretch = 32;

@@ -2,16 +2,19 @@ import { pointerTo } from './kit/floats';
 import { Lowpass } from './kit/lowpass';
 import { allocateFloats } from './kit/memory';
 
-/** The signal between two samples is worked out from this many on each side. */
-export const truePeakReach = 8;
+/** With so many samples on either side, peaks are found within 0.2 dB even where all frequencies are full. */
+export const fullReach = 32;
 
 /** Points looked at on the way from one sample to the next. */
 const steps = 8;
 
 const weightsPerPair = steps - 1;
 
+/** How well the low-pass between the samples keeps mirrored frequencies out, in dB. */
+const attenuation: f64 = 45;
+
 /**
- * Finds how high a signal reaches between its samples, within 0.1 dB.
+ * Finds how high a signal reaches between its samples.
  *
  * Two points that mirror each other in the gap between two samples are the sum and the difference of the same two
  * numbers: one made of the sums of mirrored samples, the other of their differences. The higher point is what the
@@ -19,25 +22,35 @@ const weightsPerPair = steps - 1;
  */
 export class TruePeak {
   /** How far a point can lie above the samples around it, as a factor. */
-  readonly overshoot: f32;
+  overshoot: f32 = 1;
+  private reach: i32 = 0;
   /** For each pair of mirrored samples, the inner ones first: the weights of its sum, then of its difference. */
-  private weights: usize = allocateFloats(4 * weightsPerPair * truePeakReach);
+  private weights: usize;
 
-  constructor() {
-    const filter = new Lowpass(0.41, 0.59, 49);
+  constructor(longestReach: i32) {
+    this.weights = allocateFloats(4 * weightsPerPair * longestReach);
+    this.setReach(longestReach);
+  }
+
+  /** Works the signal out from this many samples on either side. The more, the closer to half the sample rate. */
+  setReach(reach: i32): void {
+    if (reach == this.reach) return;
+    this.reach = reach;
+    const half = (attenuation - 7.95) / (14.36 * 4 * reach);
+    const filter = new Lowpass(0.5 - half, 0.5 + half, attenuation);
     let overshoot: f64 = 1;
     for (let step = 1; step <= steps / 2; step++) {
       const time = <f64>step / steps;
       let total: f64 = 0;
       let sizes: f64 = 0;
-      for (let pair = 0; pair < truePeakReach; pair++) {
+      for (let pair = 0; pair < reach; pair++) {
         const near = filter.at(time + pair);
         const far = filter.at(1 - time + pair);
         total += near + far;
         sizes += Math.abs(near) + Math.abs(far);
       }
       overshoot = Math.max(overshoot, sizes / total);
-      for (let pair = 0; pair < truePeakReach; pair++) {
+      for (let pair = 0; pair < reach; pair++) {
         const near = filter.at(time + pair) / total;
         const far = filter.at(1 - time + pair) / total;
         this.setWeight(pair, step - 1, (near + far) / 2);
@@ -48,8 +61,8 @@ export class TruePeak {
   }
 
   /**
-   * The highest points from each of four neighbouring samples up to the next one. Reads 7 samples before the
-   * first of them and 8 after the last.
+   * The highest points from each of four neighbouring samples up to the next one. Reads one sample less than the
+   * reach before the first of them, and the reach after the last.
    */
   after(samples: usize): v128 {
     let sum1 = f32x4.splat(0);
@@ -61,7 +74,7 @@ export class TruePeak {
     let difference3 = sum1;
     let before = samples;
     let after = samples + 4;
-    const end = this.weights + 16 * weightsPerPair * truePeakReach;
+    const end = this.weights + 16 * weightsPerPair * this.reach;
     for (let weights = this.weights; weights < end; weights += 16 * weightsPerPair, before -= 4, after += 4) {
       const left = v128.load(before);
       const right = v128.load(after);

@@ -7,6 +7,7 @@ const rate = 48000;
 /** Every kind with settings that make it work, and the settings that a live change moves to. */
 const kinds = [
   { name: 'Amplify', kind: 1, from: [6, -6, 0], to: [-20, 3, 0] },
+  { name: 'Hard Limiter', kind: 30, from: [-6, 0, 5, 80, 1, 0], to: [-20, 6, 2, 40, 0, 1] },
   { name: 'Channel Mixer', kind: 37, from: [100, 0, 0, 0, 100, 0], to: [30, 70, 1, 100, -50, 0] },
   { name: 'Stereo Expander', kind: 110, from: [0, 100, 0], to: [-70, 240, -6] },
 ];

@@ -1,6 +1,7 @@
 import { Amplify } from './amplify';
 import { ChannelMixer } from './channel-mixer';
 import { Effect } from './effect';
+import { HardLimiter } from './hard-limiter';
 import { StereoExpander } from './stereo-expander';
 
 /** A new effect by the number that its definition carries; null for one that does not exist. */
@@ -8,6 +9,8 @@ export function createEffect(kind: i32, rate: f32, channels: i32): Effect | null
   switch (kind) {
     case 1:
       return new Amplify(rate, channels);
+    case 30:
+      return new HardLimiter(rate, channels);
     case 37:
       return new ChannelMixer(rate, channels);
     case 110:

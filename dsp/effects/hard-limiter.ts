@@ -1,0 +1,43 @@
+import { decibelsToGain } from '../kit/decibels';
+import { lookaheadFrames } from '../kit/lookahead';
+import { LiveLimiter } from '../live-limiter';
+import { truePeakDelay } from '../limiter';
+import { Effect } from './effect';
+
+const ceiling = 0;
+const inputBoost = 1;
+const lookahead = 2;
+const release = 3;
+const link = 4;
+const truePeak = 5;
+
+/** Kind 30: keeps peaks at or under a ceiling by turning the level down ahead of them. */
+export class HardLimiter extends Effect {
+  private limiter: LiveLimiter = new LiveLimiter(this.rate, this.channels);
+
+  latency(): i32 {
+    return this.lookahead() + (this.isOn(truePeak) ? truePeakDelay : 0);
+  }
+
+  clear(): void {
+    this.limiter.restart();
+  }
+
+  tune(frames: i32): void {
+    this.limiter.set(this.lookahead(), this.isOn(link), this.isOn(truePeak));
+    this.limiter.slide(
+      decibelsToGain(this.value(inputBoost)),
+      decibelsToGain(this.value(ceiling)),
+      this.value(release),
+      frames,
+    );
+  }
+
+  render(samples: usize, stride: usize, frames: i32): void {
+    this.limiter.process(samples, stride, frames);
+  }
+
+  private lookahead(): i32 {
+    return lookaheadFrames(this.setting(lookahead), this.rate);
+  }
+}

@@ -1,0 +1,172 @@
+import { admitSamples, clearFloats, copyFloats, floatAt, pointerTo, setFloat } from './kit/floats';
+import { Gain } from './kit/gain';
+import { History } from './kit/history';
+import { longestLookahead, lookaheadFrames } from './kit/lookahead';
+import { allocateFloats, closeInstance, freeInstance, openInstance } from './kit/memory';
+import { LimiterGain } from './limiter-gain';
+import { fullReach, TruePeak } from './true-peak';
+
+/** Frames worked on at a time. */
+export const limiterPiece = 256;
+
+/** How much longer the output is delayed to find the peaks between samples. */
+export const truePeakDelay = 8;
+
+/** A peak between samples can be this much higher than it is found. */
+const truePeakMargin: f32 = 1.015;
+
+/**
+ * Keeps peaks at or under a ceiling: samples, or all points between them as well. A signal that stays below passes
+ * unchanged.
+ */
+export class Limiter {
+  private lookahead: i32 = 0;
+  private linked: bool = true;
+  private betweenSamples: bool = false;
+  private truePeak: TruePeak = new TruePeak(fullReach);
+  /** How far peaks between samples are looked for ahead. The rest of the latency is there to turn down. */
+  private reach: i32 = 0;
+  private recovery: f64 = 1;
+  private ceiling: Gain = new Gain();
+  /** What each channel is multiplied with on its way in. */
+  private gains: StaticArray<Gain>;
+  private delays: StaticArray<History>;
+  /** Where each channel's latest samples lie. */
+  private latest: StaticArray<usize>;
+  /** One for each channel, of which linked channels use the first. */
+  private controls: StaticArray<LimiterGain>;
+  /** The ceiling at each frame. */
+  private ceilings: usize = allocateFloats(limiterPiece);
+  /** Sizes of samples, then the gains that they lead to. */
+  private row: usize = allocateFloats(limiterPiece + 4);
+
+  constructor(
+    private rate: f32,
+    readonly channels: i32,
+  ) {
+    const longest = longestLookahead(rate);
+    this.gains = new StaticArray<Gain>(channels);
+    this.delays = new StaticArray<History>(channels);
+    this.latest = new StaticArray<usize>(channels);
+    this.controls = new StaticArray<LimiterGain>(channels);
+    for (let channel = 0; channel < channels; channel++) {
+      this.gains[channel] = new Gain();
+      this.delays[channel] = new History(longest + truePeakDelay + 2 * fullReach, limiterPiece);
+      this.controls[channel] = new LimiterGain(longest);
+    }
+  }
+
+  /** Starts over from silence. Linked channels share one gain; `betweenSamples` takes in the peaks there. */
+  restart(lookahead: i32, linked: bool, betweenSamples: bool): void {
+    this.lookahead = lookahead;
+    this.linked = linked;
+    this.betweenSamples = betweenSamples;
+    this.reach = betweenSamples ? min(fullReach, truePeakDelay + lookahead / 2) : 0;
+    if (betweenSamples) this.truePeak.setReach(this.reach);
+    const attack = this.latency - this.reach;
+    for (let channel = 0; channel < this.channels; channel++) {
+      this.delays[channel].clear();
+      // A peak between two samples holds the gain for both.
+      this.controls[channel].restart(attack, betweenSamples ? attack + 2 : attack + 1);
+    }
+  }
+
+  isSetTo(lookahead: i32, linked: bool, betweenSamples: bool): bool {
+    return lookahead == this.lookahead && linked == this.linked && betweenSamples == this.betweenSamples;
+  }
+
+  /**
+   * Moves the gain before the limiter and the ceiling to new values in `frames` frames, or at once when that is 0.
+   * All but a third of a reduction goes in `release` ms.
+   */
+  slide(gain: f32, ceiling: f32, release: f32, frames: i32): void {
+    for (let channel = 0; channel < this.channels; channel++) this.gains[channel].slideTo(gain, frames);
+    this.ceiling.slideTo(ceiling, frames);
+    this.recovery = 1 - Math.exp(-1000 / (release * this.rate));
+  }
+
+  get latency(): i32 {
+    return this.lookahead + (this.betweenSamples ? truePeakDelay : 0);
+  }
+
+  /** Processes `frames` frames in place. Channel c starts at `samples + c * stride`. */
+  process(samples: usize, stride: usize, frames: i32): void {
+    for (; frames > 0; frames -= limiterPiece) {
+      this.processPiece(samples, stride, min(frames, limiterPiece));
+      samples = pointerTo(samples, limiterPiece);
+    }
+  }
+
+  private processPiece(samples: usize, stride: usize, count: i32): void {
+    const channels = this.channels;
+    for (let i = 0; i < count; i++) setFloat(this.ceilings, i, 1);
+    this.ceiling.apply(this.ceilings, count);
+    for (let channel = 0; channel < channels; channel++) {
+      const latest = this.delays[channel].advance(count);
+      copyFloats(latest, samples + <usize>channel * stride, count);
+      this.gains[channel].apply(latest, count);
+      this.latest[channel] = latest;
+    }
+    for (let channel = 0; channel < channels; channel++) {
+      if (channel == 0 || !this.linked) {
+        clearFloats(this.row, count);
+        const end = this.linked ? channels : channel + 1;
+        for (let heard = channel; heard < end; heard++) this.measure(this.latest[heard], count);
+        this.controls[channel].apply(this.row, this.ceilings, count, this.recovery);
+      }
+      this.write(this.latest[channel], samples + <usize>channel * stride, count);
+    }
+  }
+
+  /** Raises each size in the row to that of the channel. */
+  private measure(latest: usize, count: i32): void {
+    const margin = f32x4.splat(truePeakMargin);
+    const measured = latest - pointerTo(0, this.reach);
+    for (let i: usize = 0; i < pointerTo(0, count); i += 16) {
+      const sizes = this.betweenSamples
+        ? f32x4.mul(margin, this.truePeak.after(measured + i))
+        : f32x4.abs(v128.load(measured + i));
+      v128.store(this.row + i, f32x4.pmax(v128.load(this.row + i), sizes));
+    }
+  }
+
+  /** Sends out what came in `latency` frames ago, times the gains of the row. */
+  private write(latest: usize, to: usize, count: i32): void {
+    const delayed = latest - pointerTo(0, this.latency);
+    for (let i = 0; i < count; i++) {
+      // Rounding can lift a sample above the ceiling by its last bit.
+      const sample = floatAt(delayed, i) * floatAt(this.row, i);
+      const ceiling = floatAt(this.ceilings, i);
+      setFloat(to, i, min(ceiling, max(-ceiling, sample)));
+    }
+  }
+}
+
+/** A limiter for whole recordings, whose true peaks stay under the ceiling too. */
+export function lim_new(
+  rate: f32,
+  channels: i32,
+  ceiling: f32,
+  lookahead: f32,
+  release: f32,
+  gain: f32,
+): usize {
+  openInstance();
+  const limiter = new Limiter(rate, channels);
+  limiter.slide(gain, ceiling, release, 0);
+  limiter.restart(lookaheadFrames(lookahead, rate), true, true);
+  return closeInstance(limiter);
+}
+
+export function lim_latency(limiter: Limiter): i32 {
+  return limiter.latency;
+}
+
+export function lim_process(limiter: Limiter, samples: usize, frames: i32): void {
+  admitSamples(samples, frames * limiter.channels);
+  limiter.process(samples, pointerTo(0, frames), frames);
+}
+
+export function lim_free(limiter: usize): void {
+  freeInstance(limiter);
+}
