@@ -1,8 +1,10 @@
 import { defineConfig } from 'vite';
+import { pageScripts } from './scripts/page-scripts.js';
 
 export default defineConfig({
   base: './',
   worker: { format: 'es' },
+  plugins: [pageScripts()],
   build: {
     target: 'es2023',
     chunkSizeWarningLimit: 900,

@@ -1,4 +1,4 @@
-import { buildElement } from '../core/ui/element';
+import { chooseFiles } from '../host/choose-files';
 import { audioFileAccept } from './formats/file-types';
 
 /** File types beside audio that the program opens, each with its dot. Features add theirs when they register. */
@@ -17,11 +17,5 @@ export function pickLocalFiles({
   accept?: string;
   multiple?: boolean;
 } = {}): Promise<File[]> {
-  const input = buildElement('input', { type: 'file', accept, multiple, hidden: true });
-  document.body.append(input);
-  return new Promise<File[]>((resolve) => {
-    input.addEventListener('change', () => resolve([...(input.files ?? [])]));
-    input.addEventListener('cancel', () => resolve([]));
-    input.click();
-  }).finally(() => input.remove());
+  return chooseFiles({ accept, multiple });
 }

@@ -1,6 +1,7 @@
 import type { App } from '../core/app';
 import { UserError } from '../core/command';
 import type { OpenItem } from '../core/file-service';
+import { downloadBlob } from './download';
 import { decodeAudioFile } from './formats/decode';
 import { audioFileAccept } from './formats/file-types';
 import { type OpenableItem, openFromPicker, openItems } from './open';
@@ -21,16 +22,4 @@ export function registerFiles(app: App): void {
     decodeAudioFile,
     downloadBlob,
   };
-}
-
-/** Offers the data as a download. Its address is released once the browser has surely taken it. */
-function downloadBlob(data: Blob, name: string): void {
-  const url = URL.createObjectURL(data);
-  const link = document.createElement('a');
-  link.href = url;
-  link.download = name;
-  document.body.append(link);
-  link.click();
-  link.remove();
-  setTimeout(() => URL.revokeObjectURL(url), 30000);
 }

@@ -17,9 +17,9 @@ export async function importSettings(app: App): Promise<boolean> {
   return true;
 }
 
-export function exportSettings(app: App): void {
+export async function exportSettings(app: App): Promise<void> {
   const text = JSON.stringify(exportSettingsFile(app.prefs), null, 2);
-  app.files!.downloadBlob(new Blob([text], { type: 'application/json' }), settingsFileName());
+  await app.files!.downloadBlob(new Blob([text], { type: 'application/json' }), settingsFileName());
   app.setStatus('Settings exported');
 }
 

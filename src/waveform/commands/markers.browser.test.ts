@@ -12,7 +12,9 @@ beforeEach(() => {
   app = createEditorApp();
   downloads = [];
   app.files = {
-    downloadBlob: (data: Blob, name: string) => downloads.push({ name, text: data.text() }),
+    async downloadBlob(data, name) {
+      downloads.push({ name, text: data.text() });
+    },
   } as Partial<FileService> as FileService;
 });
 

@@ -128,7 +128,7 @@ export const markerCommands: Command[] = [
     enabled: (document, { files }) => files && hasMarkers(document),
     run(document, app) {
       const list = new Blob([markerListText(app, document)], { type: 'text/csv' });
-      app.files!.downloadBlob(list, `${stripExtension(document.name)} Markers.csv`);
+      return app.files!.downloadBlob(list, `${stripExtension(document.name)} Markers.csv`);
     },
   }),
 ];

@@ -1,0 +1,3 @@
+import { listenForHostPort } from './host-port';
+
+globalThis.FabrinHost = listenForHostPort(window);

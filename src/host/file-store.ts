@@ -1,0 +1,180 @@
+import { changeStore, readStore, resultOf } from './database';
+import { nameOf, normalizePath, numberedPath, parentPath, pathInside, pathWithAncestors } from './paths';
+import type { CloudItem, ReadOptions, WriteOptions } from './sdk';
+import { codedError, texts, userCancelled } from './texts';
+
+/** The most that one stored file may hold. */
+export const largestFileBytes = 256 * 1024 * 1024;
+
+const mostNumberedNames = 1000;
+
+/** What is written below here goes to the folder that the user chose in the Android host, too. */
+export const hostFolder = '/AndroidExport';
+
+/** A file or folder as the database keeps it, under its path. */
+interface FileRow {
+  path: string;
+  name: string;
+  uid: string;
+  is_dir: boolean;
+  size: number;
+  created: number | string;
+  modified: number | string;
+  data?: Blob;
+}
+
+type PathLike = string | Partial<CloudItem> | null;
+
+/** Files and folders in this device's database, behind the operations that a cloud storage would offer. */
+export class FileStore {
+  readonly #database: Promise<IDBDatabase>;
+  readonly #exportToHost: (data: Blob, name: string) => Promise<unknown>;
+
+  constructor(database: Promise<IDBDatabase>, exportToHost: (data: Blob, name: string) => Promise<unknown>) {
+    this.#database = database;
+    this.#exportToHost = exportToHost;
+  }
+
+  readonly stat = async (path?: PathLike): Promise<CloudItem> => {
+    const place = normalizePath(path);
+    if (place === '/') return { path: '/', name: '', is_dir: true };
+    return this.#toItem((await this.#row(place)) ?? notFound());
+  };
+
+  /** Makes the folder and those it lies in, as far as they are missing. */
+  readonly mkdir = async (path: PathLike): Promise<CloudItem> => {
+    const place = normalizePath(path);
+    await changeStore(this.#database, 'files', async (store) => {
+      for (const folder of pathWithAncestors(place)) {
+        if (!(await resultOf(store.getKey(folder)))) store.put(makeFolderRow(folder), folder);
+      }
+    });
+    return this.stat(place);
+  };
+
+  readonly write = async (path: PathLike, data: unknown, options: WriteOptions = {}): Promise<CloudItem> => {
+    const place = normalizePath(path);
+    await this.mkdir(parentPath(place));
+    const content = toBlob(data);
+    if (content.size > largestFileBytes) throw new Error(texts.fileTooLarge);
+    if (place.startsWith(`${hostFolder}/`)) await this.#exportToHost(content, nameOf(place));
+    const row = await changeStore(this.#database, 'files', (store) =>
+      putFile(store, place, content, options),
+    );
+    return this.#toItem(row);
+  };
+
+  readonly read = async (path: PathLike, { offset, byte_count }: ReadOptions = {}): Promise<Blob> => {
+    const { data } = (await this.#row(normalizePath(path))) ?? notFound();
+    if (!data) notFound();
+    if (offset === undefined && byte_count === undefined) return data;
+    const start = offset ?? 0;
+    return data.slice(start, start + (byte_count ?? data.size));
+  };
+
+  readonly readdir = async (path?: PathLike): Promise<CloudItem[]> => {
+    const place = normalizePath(path);
+    const rows = await readStore<FileRow[]>(this.#database, 'files', (store) => store.getAll(below(place)));
+    return rows.filter((row) => parentPath(row.path) === place).map((row) => this.#toItem(row));
+  };
+
+  /** Asks the user first. */
+  readonly delete = async (path: PathLike): Promise<boolean> => {
+    const place = normalizePath(path);
+    if (!confirm(texts.confirmDelete(place))) throw userCancelled();
+    if (place === '/') return true;
+    return changeStore(this.#database, 'files', async (store) => {
+      store.delete(place);
+      store.delete(below(place));
+      return true;
+    });
+  };
+
+  /** Gives a file or folder another name or, where `name` is a path, another place. */
+  readonly rename = async (path: PathLike, name: string): Promise<CloudItem> => {
+    const place = normalizePath(path);
+    const target = normalizePath(/[\\/]/.test(name) ? name : pathInside(parentPath(place), name));
+    await changeStore(this.#database, 'files', async (store) => {
+      if (await resultOf(store.getKey(target))) throw new Error(texts.nameTaken);
+      const rows = [await resultOf(store.get(place)), ...(await resultOf(store.getAll(below(place))))];
+      const moved: FileRow[] = rows.filter(Boolean);
+      if (moved.length === 0) notFound();
+      for (const row of moved) {
+        const newPath = target + row.path.slice(place.length);
+        store.delete(row.path);
+        store.put({ ...row, path: newPath, name: nameOf(newPath) }, newPath);
+      }
+    });
+    return this.stat(target);
+  };
+
+  readonly copy = async (path: PathLike, target: PathLike): Promise<CloudItem> => {
+    return this.write(target, await this.read(path));
+  };
+
+  readonly getReadURL = async (path: PathLike): Promise<string> => {
+    return URL.createObjectURL(await this.read(path));
+  };
+
+  #row(path: string): Promise<FileRow | undefined> {
+    return readStore(this.#database, 'files', (store) => store.get(path));
+  }
+
+  #toItem({ data: _, ...facts }: FileRow): CloudItem {
+    const operations = { read: () => this.read(facts.path), toString: () => facts.path };
+    return { ...facts, ...operations };
+  }
+}
+
+/** Puts a file where it was asked for or, with `dedupeName`, under the next free name. */
+async function putFile(
+  store: IDBObjectStore,
+  asked: string,
+  data: Blob,
+  { dedupeName, overwrite }: WriteOptions,
+): Promise<FileRow> {
+  let path = asked;
+  let existing: FileRow | undefined;
+  for (let number = 1; (existing = await resultOf<FileRow | undefined>(store.get(path))); number++) {
+    if (existing.is_dir) throw new Error(texts.isFolder);
+    if (!dedupeName) break;
+    if (number > mostNumberedNames) throw new Error(texts.tooManyNames);
+    path = numberedPath(asked, number);
+  }
+  if (existing && overwrite === false) throw codedError(texts.fileExists, 'subject_already_exists');
+  const now = Date.now();
+  const row: FileRow = {
+    path,
+    name: nameOf(path),
+    uid: existing?.uid ?? crypto.randomUUID(),
+    is_dir: false,
+    size: data.size,
+    created: existing?.created ?? now,
+    modified: Math.max(now, Number(existing?.modified ?? 0) + 1),
+    data,
+  };
+  store.put(row, path);
+  return row;
+}
+
+function makeFolderRow(path: string): FileRow {
+  const created = new Date().toISOString();
+  const uid = crypto.randomUUID();
+  return { path, name: nameOf(path), uid, is_dir: true, size: 0, created, modified: created };
+}
+
+/** The keys of everything inside a folder: "0" is the character that follows "/". */
+function below(path: string): IDBKeyRange {
+  const folder = path === '/' ? '' : path;
+  return IDBKeyRange.bound(`${folder}/`, `${folder}0`, false, true);
+}
+
+function toBlob(data: unknown): Blob {
+  if (data instanceof Blob) return data;
+  const isPlain = typeof data === 'string' || data instanceof ArrayBuffer || ArrayBuffer.isView(data);
+  return new Blob([isPlain ? (data as BlobPart) : String(JSON.stringify(data))]);
+}
+
+function notFound(): never {
+  throw codedError('File not found', 'subject_does_not_exist');
+}

@@ -1,0 +1,50 @@
+import { changeStore, readStore, resultOf } from './database';
+
+interface KeyRow {
+  key: string;
+  value: unknown;
+}
+
+/** Small values by name, beside the files. */
+export class KeyStore {
+  readonly #database: Promise<IDBDatabase>;
+
+  constructor(database: Promise<IDBDatabase>) {
+    this.#database = database;
+  }
+
+  readonly get = async (key: unknown): Promise<unknown> => {
+    const row = await readStore<KeyRow | undefined>(this.#database, 'kv', (store) => store.get(String(key)));
+    return row?.value ?? null;
+  };
+
+  readonly set = async <Value>(key: unknown, value: Value): Promise<Value> => {
+    await changeStore(this.#database, 'kv', async (store) => putValue(store, String(key), value));
+    return value;
+  };
+
+  readonly del = async (key: unknown): Promise<void> => {
+    await changeStore(this.#database, 'kv', async (store) => store.delete(String(key)));
+  };
+
+  /** Every value whose key begins with the pattern, which may end in "*". */
+  readonly list = async (pattern: string | { pattern?: string } = '*'): Promise<KeyRow[]> => {
+    const text = typeof pattern === 'string' ? pattern : (pattern.pattern ?? '*');
+    const prefix = text.replace(/\*$/, '');
+    const rows = await readStore<KeyRow[]>(this.#database, 'kv', (store) => store.getAll());
+    return rows.filter(({ key }) => key.startsWith(prefix));
+  };
+
+  /** Counts on from the stored number, or from 0. */
+  readonly add = (key: unknown, amount = 1): Promise<number> => {
+    return changeStore(this.#database, 'kv', async (store) => {
+      const row = await resultOf<KeyRow | undefined>(store.get(String(key)));
+      return putValue(store, String(key), Number(row?.value ?? 0) + amount);
+    });
+  };
+}
+
+function putValue<Value>(store: IDBObjectStore, key: string, value: Value): Value {
+  store.put({ key, value }, key);
+  return value;
+}

@@ -1,0 +1,108 @@
+import { chooseFiles } from './choose-files';
+import { openDatabase } from './database';
+import { exportDownloadsToHost } from './download-interception';
+import { FileStore, hostFolder } from './file-store';
+import { exportBlob } from './host-export';
+import { askHost, receiveFromHost } from './host-requests';
+import { KeyStore } from './key-store';
+import { nameOf } from './paths';
+import type { CloudItem, OmbrixSdk } from './sdk';
+import { codedError, texts, userCancelled } from './texts';
+
+declare global {
+  /** For the Android host, and for exports whose end matters. */
+  var __fabrinSDK: { exportBlob: typeof exportBlob; [part: string]: unknown } | undefined;
+  var __fabrinReceive: typeof receiveFromHost;
+}
+
+const localUser = { uuid: 'local-device', username: 'local-device', email: '', is_local: true };
+const offlineCode = 'OFFLINE_UNAVAILABLE';
+
+/**
+ * Makes this device the page's storage: files in a database of the browser, a user who is always signed in,
+ * and the Android host, where there is one, for exports and folders.
+ */
+export function installLocalSdk(): void {
+  const app = document.documentElement.dataset.fabrinApp ?? 'quavelle';
+  const ready = openDatabase(`ombrix-local-${app}`);
+  // Every operation reports it to its caller.
+  ready.catch(() => {});
+  const files = new FileStore(ready, exportBlob);
+  const fs = { ...files, move: files.rename, remove: files.delete };
+  const kv = { ...new KeyStore(ready) };
+  globalThis.ombrix = buildSdk(app, fs, kv);
+  globalThis.__fabrinSDK = { fs, kv, exportBlob, app, ready };
+  globalThis.__fabrinReceive = receiveFromHost;
+  addEventListener('unhandledrejection', (event) => {
+    if (event.reason?.code !== offlineCode) return;
+    event.preventDefault();
+    console.warn(event.reason.message);
+  });
+  if (!globalThis.FabrinHost) return;
+  globalThis.FabrinHost.onmessage = ({ data }) => receiveFromHost(data as string);
+  exportDownloadsToHost();
+}
+
+function buildSdk(app: string, fs: Pick<FileStore, keyof FileStore>, kv: object): OmbrixSdk {
+  const ignore = () => {};
+  return {
+    env: 'app',
+    auth: {
+      isSignedIn: () => true,
+      getUser: async () => localUser,
+      signIn: async () => localUser,
+      signOut: async () => {},
+      getProfilePicture: async () => null,
+    },
+    fs,
+    kv,
+    ui: {
+      showOpenFilePicker: (options) => pickFiles(fs, options),
+      showDirectoryPicker: chooseHostFolder,
+      showSaveFilePicker: (data: Blob, name = 'Project') =>
+        fs.write(`/local-device/Quavelle/${nameOf(name)}`, data, { dedupeName: true, overwrite: false }),
+      setWindowTitle(title: unknown) {
+        document.title = String(title);
+      },
+      onLaunchedWithItems: ignore,
+      onItemsOpened: ignore,
+      on: ignore,
+      contextMenu: refuse,
+      launchApp: refuse,
+    },
+    net: { fetch: refuse },
+    hosting: { create: refuse },
+    perms: { request: refuse },
+    ai: {},
+    workers: {},
+    peer: {},
+    events: { onLocal: ignore, onPersistent: ignore },
+    source_app: { name: app },
+    print: () => print(),
+    randName: () => crypto.randomUUID(),
+  } as OmbrixSdk;
+}
+
+/** Stores what the user chooses, each in a folder of its own, since names may be the same. */
+async function pickFiles(
+  fs: Pick<FileStore, 'write'>,
+  { accept, multiple }: { accept?: string | string[]; multiple?: boolean } = {},
+): Promise<CloudItem | CloudItem[]> {
+  const chosen = await chooseFiles({ accept: [accept ?? []].flat().join(','), multiple: multiple === true });
+  if (chosen.length === 0) throw userCancelled();
+  const items: CloudItem[] = [];
+  for (const file of chosen) {
+    const name = file.name.replace(/[\\/]/g, '_');
+    items.push(await fs.write(`/Imports/${crypto.randomUUID()}/${name}`, file));
+  }
+  return multiple ? items : items[0];
+}
+
+async function chooseHostFolder(): Promise<CloudItem> {
+  await askHost('chooseFolder');
+  return { path: hostFolder, name: texts.hostFolder, isDir: true };
+}
+
+async function refuse(): Promise<never> {
+  throw codedError(texts.offline, offlineCode);
+}

@@ -1,0 +1,3 @@
+import { installLocalSdk } from './local-sdk';
+
+installLocalSdk();
