@@ -42,6 +42,7 @@ export {
   tp_pull,
   tp_push,
 } from './pending';
+export { pitch_track } from './pitch';
 export {
   resample_block_q,
   rs_flush,

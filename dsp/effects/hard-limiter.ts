@@ -1,7 +1,7 @@
 import { decibelsToGain } from '../kit/decibels';
 import { lookaheadFrames } from '../kit/lookahead';
-import { LiveLimiter } from '../live-limiter';
 import { truePeakDelay } from '../limiter';
+import { LiveLimiter } from '../live-limiter';
 import { Effect } from './effect';
 
 const ceiling = 0;
