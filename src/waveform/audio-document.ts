@@ -162,8 +162,9 @@ export class AudioDocument extends Emitter<DocumentEvents> implements AppDocumen
     return true;
   }
 
-  markSaved(): void {
-    this.savedState = this.state;
+  /** Edits made since that state leave the document changed. */
+  markSaved(state = this.state): void {
+    this.savedState = state;
     this.emit('change', { kind: 'saved' });
   }
 
