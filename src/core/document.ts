@@ -96,6 +96,8 @@ export interface EditorView {
   addMarker?(options?: { range?: boolean }): unknown;
   /** Selects the marker alone or, with `add`, beside the others. */
   selectMarker?(id: string | null, options?: { add?: boolean }): void;
+  /** Selects these markers and no others. */
+  selectMarkers?(ids: Iterable<string>): void;
 }
 
 /** What a kind of document adds to the App. "audio" is built in and needs none. */

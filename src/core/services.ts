@@ -15,7 +15,7 @@ export interface AppServices {
   requestRender?(): void;
   /** The active document's view on the editor stage. */
   currentView?: EditorView | null;
-  /** Ids of the markers selected in the Markers panel. */
+  /** Ids of the active document's selected markers, in its order. */
   selectedMarkerIds?(): Iterable<string>;
   recentMenuItems?(): MenuItem[];
   documentMenuItems?(): MenuItem[];

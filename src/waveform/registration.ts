@@ -14,6 +14,7 @@ import { transportCommands } from './commands/transport';
 import { viewCommands } from './commands/view';
 import { windowCommands } from './commands/window';
 import { channelMenuItems, documentMenuItems, timeFormatMenuItems } from './menus';
+import { registerEditorPanels } from './panels/registration';
 import { registerShuttle } from './shuttle';
 import { WaveformView } from './view/waveform-view';
 
@@ -33,6 +34,7 @@ export function registerEditor(app: App): void {
     ...windowCommands,
   ]);
   registerShuttle(app);
+  registerEditorPanels(app);
   app.timeFormatMenuItems = () => timeFormatMenuItems(app);
   app.documentMenuItems = () => documentMenuItems(app);
   app.channelMenuItems = () => channelMenuItems(app);

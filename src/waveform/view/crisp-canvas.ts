@@ -44,7 +44,7 @@ export class CrispCanvas {
   }
 
   /** Fills a box. Boxes that share an edge neither overlap nor leave a gap. */
-  fill(color: string, left: number, top: number, right: number, bottom: number): void {
+  fill(color: string | CanvasGradient, left: number, top: number, right: number, bottom: number): void {
     const x = this.#snap(left);
     const y = this.#snap(top);
     this.context.fillStyle = color;

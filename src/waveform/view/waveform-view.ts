@@ -282,7 +282,11 @@ export class WaveformView implements EditorView {
   }
 
   selectMarker(id: string | null, { add = false } = {}): void {
-    this.selectedMarkers = new Set([...(add ? this.selectedMarkers : []), ...(id ? [id] : [])]);
+    this.selectMarkers([...(add ? this.selectedMarkers : []), ...(id ? [id] : [])]);
+  }
+
+  selectMarkers(ids: Iterable<string>): void {
+    this.selectedMarkers = new Set(ids);
     this.app.emit('marker-selection', this.doc, this.selectedMarkers);
     this.invalidate('ruler');
   }

@@ -1,0 +1,14 @@
+import type { AppDocument } from '../../core/document';
+import { markerEnd } from '../markers';
+import type { Marker } from '../state';
+import { isInView } from '../zoom';
+
+/** Selects what a marker marks and puts the cursor there, in sight. */
+export function goToMarker(document: AppDocument, marker: Marker): void {
+  const { start } = marker;
+  document.setSelection(start, markerEnd(marker));
+  document.setCursor(start);
+  if (isInView(document, start)) return;
+  const span = document.view.end - document.view.start;
+  document.setView(start - span / 3, start + (span * 2) / 3);
+}
