@@ -1,4 +1,4 @@
-/** What the device's storage and the link to the Android host say when something cannot be done. */
+/** What the device's storage and the link to the Android host are called, and say when something cannot be done. */
 export const texts = {
   cancelled: 'Отменено',
   confirmDelete: (path: string) => `Удалить локальный файл или папку «${path}»?`,
@@ -16,8 +16,11 @@ export const texts = {
   noChannel: 'Android канал недоступен',
   offline:
     'Сетевая функция недоступна автономно. Эта серверная функция не входит в автономную версию Quavelle.',
+  storage: 'Внутри приложения / папка Android',
+  storageMissing: 'Локальное хранилище недоступно',
   tooManyNames: 'Слишком много одинаковых имён',
   writeAborted: 'Запись отменена',
+  writing: 'Запись локального файла',
 };
 
 /** How a picker or a question ends that the user has dismissed. */

@@ -28,6 +28,12 @@ export interface SampleType {
   readonly bitDepth?: number;
 }
 
+/** Options that a format can do, and what the user should know about them. */
+export interface FittedOptions {
+  readonly options: ExportOptions;
+  readonly notes: readonly string[];
+}
+
 /** The value nearest to the target; of two as near, the larger. */
 export function nearestValue(values: readonly number[], target: number): number {
   return values.reduce((best, value) => {
@@ -36,14 +42,8 @@ export function nearestValue(values: readonly number[], target: number): number 
   });
 }
 
-/**
- * Fits any wish, also a stored one that may hold anything, to what a format can do. The notes tell the user
- * what had to change.
- */
-export function normalizeExportOptions(
-  formatId: unknown,
-  wanted: Partial<ExportOptions>,
-): { readonly options: ExportOptions; readonly notes: string[] } {
+/** Fits any wish, also a stored one that may hold anything, to what a format can do. */
+export function normalizeExportOptions(formatId: unknown, wanted: Partial<ExportOptions>): FittedOptions {
   const format = getExportFormat(formatId) ?? exportFormats[0];
   const notes: string[] = [];
   const sampleRate = fitSampleRate(format, wanted.sampleRate, notes);

@@ -1,0 +1,68 @@
+import type { AudioDocument } from '../../waveform/audio-document';
+import type { Dither } from '../../waveform/quantizer';
+import { fileOptions } from './document-options';
+import { type ExportFormatId, formatIdFromFileName, getExportFormat } from './export-formats';
+import { stripAudioExtension, withFormatExtension } from './export-names';
+import {
+  documentSampleType,
+  type ExportOptions,
+  type FittedOptions,
+  normalizeExportOptions,
+} from './export-options';
+import type { ExportPrefs } from './export-prefs';
+
+/** Why a file is written. Only `saveAs` makes it the document's own. */
+export type ExportMode = 'saveAs' | 'copy' | 'export' | 'selection' | 'download';
+
+export interface ExportStart {
+  readonly mode: ExportMode;
+  /** The choices made last time. */
+  readonly last: ExportPrefs;
+  readonly includeMeta: boolean;
+  /** Whether this browser can write the format. */
+  canEncode(format: ExportFormatId): boolean;
+}
+
+/** What the dialog begins with. */
+export function exportDialogDefaults(
+  document: AudioDocument,
+  { mode, last, includeMeta, canEncode }: ExportStart,
+): { readonly name: string } & FittedOptions {
+  const own = formatIdFromFileName(document.source.path ?? document.name);
+  const candidates = mode === 'saveAs' ? [own, last.format] : [last.format, own];
+  const format = candidates.find((id) => id && canEncode(id)) ?? 'wav';
+  const name = mode === 'selection' ? `${stripAudioExtension(document.name)} Selection` : document.name;
+  const settings = mode === 'saveAs' ? fileOptions(document, format)?.settings : undefined;
+  return {
+    name: withFormatExtension(name, format),
+    ...normalizeExportOptions(format, {
+      ...documentSampleType(document),
+      dither: preferredDither(format, last),
+      settings: { ...last.settings[format], ...settings },
+      markers: includeMeta,
+      meta: includeMeta,
+    }),
+  };
+}
+
+/** The same audio in another format: what had been chosen about its sample type starts anew. */
+export function changeFormat(
+  document: AudioDocument,
+  { bitDepth, markers, meta }: ExportOptions,
+  format: ExportFormatId,
+  last: ExportPrefs,
+): FittedOptions {
+  const own = documentSampleType(document);
+  return normalizeExportOptions(format, {
+    ...own,
+    bitDepth: bitDepth ?? own.bitDepth,
+    dither: preferredDither(format, last),
+    settings: last.settings[format],
+    markers,
+    meta,
+  });
+}
+
+function preferredDither(format: ExportFormatId, { dither }: ExportPrefs): Dither | undefined {
+  return getExportFormat(format)?.defaultDither ?? dither;
+}

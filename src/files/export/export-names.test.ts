@@ -1,0 +1,24 @@
+import { expect, test } from 'vitest';
+import { sanitizeFileName, uniqueFileName, withFormatExtension } from './export-names';
+
+test('only the ending of an audio file gives way to that of the format', () => {
+  const named = (name: string) => withFormatExtension(name, 'wav');
+  const names = ['Take.mp3', 'Mix v1.2.wav', 'Mix v1.2', 'Take.wav 2', 'a.wav.wav', '', '.wav'];
+  expect(names.map(named)).toEqual([
+    ...['Take.wav', 'Mix v1.2.wav', 'Mix v1.2.wav', 'Take.wav 2.wav', 'a.wav.wav'],
+    ...['Untitled.wav', 'Untitled.wav'],
+  ]);
+});
+
+test('any text becomes a file name', () => {
+  const texts = ['a/b:c', ' ..\\x?', 'tab\there', '  ', '. .', 'x'.repeat(300)];
+  expect(texts.map(sanitizeFileName)).toEqual(['a_b_c', '_x_', 'tab_here', '', '', 'x'.repeat(200)]);
+});
+
+test('names that differ only in case are numbered apart', () => {
+  const taken = new Set<string>();
+  const names = ['Verse.wav', 'verse.wav', 'Verse.wav', 'Verse 1.1.wav', 'Verse 1.1.wav', 'x', 'x'];
+  expect(names.map((name) => uniqueFileName(name, taken))).toEqual([
+    ...['Verse.wav', 'verse 2.wav', 'Verse 3.wav', 'Verse 1.1.wav', 'Verse 1.1 2.wav', 'x', 'x 2'],
+  ]);
+});
