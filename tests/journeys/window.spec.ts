@@ -55,19 +55,6 @@ test('a command found by its name makes a file, which the window then tells abou
   await expect(page.getByRole('contentinfo')).toContainText('48000 Hz • 32-bit (float) • Stereo');
 });
 
-test('the host may stop playback, but not close a file', async ({ page }) => {
-  await page.goto('/');
-  await page.getByRole('button', { name: 'New Audio File' }).click();
-  await page.keyboard.press('Enter');
-  const title = /Untitled - Quavelle/;
-  await expect(page).toHaveTitle(title);
-  const send = (detail: string) =>
-    page.evaluate((id) => dispatchEvent(new CustomEvent('audio-native-command', { detail: id })), detail);
-  await send('file.close');
-  await page.evaluate(() => new Promise(requestAnimationFrame));
-  await expect(page).toHaveTitle(title);
-});
-
 test.describe('on a phone', () => {
   test.use({ viewport: { width: 390, height: 844 }, hasTouch: true });
 

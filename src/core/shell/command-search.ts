@@ -53,9 +53,19 @@ export function createCommandSearch(app: App): HTMLElement {
       event.preventDefault();
       firstResult()?.focus();
     } else if (event.key === 'Enter') {
-      firstResult()?.click();
-      clear();
+      runFirstResult();
     }
+  }
+
+  /** The keyboard goes back to the editor, where the next key press is meant for. */
+  function runFirstResult(): void {
+    const result = firstResult();
+    if (result) {
+      input.blur();
+      app.focusTarget()?.focus({ preventScroll: true });
+      result.click();
+    }
+    clear();
   }
 
   function firstResult() {

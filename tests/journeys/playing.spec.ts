@@ -1,0 +1,48 @@
+import { expect, type Page, test } from '@playwright/test';
+
+const stop = (page: Page) => page.getByRole('button', { name: 'Stop', exact: true });
+const time = (page: Page) => page.getByRole('button', { name: 'Playhead time' });
+
+/** Ten seconds of silence with the playhead at 1.5 s. */
+test.beforeEach(async ({ page }) => {
+  await page.goto('/');
+  await page.keyboard.press('Alt+Shift+N');
+  await page.getByLabel('File Name:').fill('Pause');
+  await page.keyboard.press('Enter');
+  const search = page.getByPlaceholder('Search commands');
+  await search.fill('silence');
+  await search.press('Enter');
+  await page.getByLabel('Duration:').fill('10');
+  await page.keyboard.press('Enter');
+  await expect(page.getByRole('contentinfo')).toContainText('0:10.000');
+  await jumpTo(page, '1.5');
+});
+
+async function jumpTo(page: Page, text: string) {
+  await page.keyboard.press('Control+j');
+  await page.getByLabel('Time:').fill(text);
+  await page.keyboard.press('Enter');
+}
+
+async function play(page: Page) {
+  await page.getByRole('button', { name: 'Play (Space)' }).click();
+  await expect(stop(page)).toBeEnabled();
+  await expect(time(page)).not.toHaveText('0:01.500');
+}
+
+test('a click on Play and a press on Space start, stop and return', async ({ page }) => {
+  await play(page);
+  await page.keyboard.press('Space');
+  await expect(stop(page)).toBeDisabled();
+  await expect(time(page)).toHaveText('0:01.500');
+});
+
+test('the host may stop playback, but not close a file', async ({ page }) => {
+  const send = (id: string) =>
+    page.evaluate((detail) => dispatchEvent(new CustomEvent('audio-native-command', { detail })), id);
+  await play(page);
+  await send('file.close');
+  await send('transport.stop');
+  await expect(stop(page)).toBeDisabled();
+  await expect(page).toHaveTitle('Pause * - Quavelle');
+});
