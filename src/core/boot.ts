@@ -1,5 +1,6 @@
 import { AudioEngine } from '../engine/engine';
 import { registerFiles } from '../files/registration';
+import { ombrixSdk } from '../files/sdk';
 import { registerNavigation } from '../navigation/registration';
 import { registerSettings } from '../settings/registration';
 import { registerEditor } from '../waveform/registration';
@@ -31,6 +32,7 @@ export function boot(): void {
   for (const register of bootRegistrations) register(app);
   mountShell(app, document.getElementById('app')!);
   app.setStatus(`Launched in ${(performance.now() / 1000).toFixed(2)} seconds`);
+  ombrixSdk()?.ui?.onLaunchedWithItems?.((items) => app.files!.openItems(items));
   removeServiceWorkers();
   addEventListener('audio-native-command', (event) => {
     const id = (event as CustomEvent).detail;

@@ -102,6 +102,7 @@ export function registerStatusFields(app: App): void {
     notify();
   };
   app.on('documents', measureFreeSpace);
+  app.on('exported', measureFreeSpace);
   app.on('prefs', (key) => {
     if (key === 'statusFields') measureFreeSpace();
   });
