@@ -47,9 +47,9 @@ export class BitWriter {
     return crc16(this.start, this.position);
   }
 
-  /** Each number as a Rice code: the part above `parameter` bits in ones' place, then those bits. */
+  /** Each number as a Rice code: what lies above its lowest `parameter` bits as so many zeros, a one, those bits. */
   writeRice(numbers: usize, count: i32, parameter: i32): void {
-    const end = numbers + ((<usize>count) << 2);
+    const end = numbers + 4 * <usize>count;
     const stop = (<u32>1) << parameter;
     const shortest = parameter + 1;
     let position = this.position;

@@ -1,4 +1,3 @@
-import { allocate } from '../kit/memory';
 import { BitWriter } from './bit-writer';
 import { Residual } from './residual';
 
@@ -23,8 +22,8 @@ export class Coding {
   /** The factors of a linear predictor are whole numbers of `precision` bits, over 2 to the power of `shift`. */
   precision: i32 = 0;
   shift: i32 = 0;
-  /** These numbers, that of the latest sample first. */
-  readonly coefficients: usize = allocate(4 * mostTaps);
+  /** The whole numbers, that of the latest sample first. */
+  readonly coefficients: StaticArray<i32> = new StaticArray<i32>(mostTaps);
   readonly residual: Residual;
 
   constructor(blockSize: i32, partitionOrder: i32) {
@@ -33,21 +32,17 @@ export class Coding {
 
   /** A factor of the linear predictor; 0 beyond its taps. */
   factor(tap: i32): f64 {
-    return tap < this.taps ? <f64>this.coefficient(tap) / <f64>(1 << this.shift) : 0;
+    return tap < this.taps ? <f64>this.coefficients[tap] / <f64>(1 << this.shift) : 0;
   }
 
   write(out: BitWriter, samples: usize, frames: i32, depth: i32): void {
     const plain = this.method == Method.Constant ? 1 : this.method == Method.Verbatim ? frames : this.taps;
-    for (let frame = 0; frame < plain; frame++) out.write(load<i32>(samples + (frame << 2)), depth);
+    for (let frame = 0; frame < plain; frame++) out.write(load<i32>(samples + 4 * frame), depth);
     if (this.method == Method.Linear) {
       out.write(this.precision - 1, 4);
       out.write(this.shift, 5);
-      for (let tap = 0; tap < this.taps; tap++) out.write(this.coefficient(tap), this.precision);
+      for (let tap = 0; tap < this.taps; tap++) out.write(this.coefficients[tap], this.precision);
     }
     if (this.method >= Method.Fixed) this.residual.write(out);
-  }
-
-  private coefficient(tap: i32): i32 {
-    return load<i32>(this.coefficients + (tap << 2));
   }
 }

@@ -33,7 +33,7 @@ class Encoder {
     const effort = effortOf(level);
     const predictors = new Predictors(effort);
     this.blockSize = effort.blockSize;
-    this.input = allocate((channels * effort.blockSize + 4) << 2);
+    this.input = allocate(4 * (channels * effort.blockSize + 4));
     this.info = new StreamInfo(rate, channels, depth, effort.blockSize);
     // No channel takes more than its samples as they are, and Rice codes miss their estimate by less than that.
     this.out = new BitWriter(channels * effort.blockSize * 5 + 64);
@@ -44,7 +44,7 @@ class Encoder {
   encode(frames: i32): i32 {
     const out = this.out;
     const pair = this.pair;
-    const stride = this.blockSize << 2;
+    const stride = 4 * this.blockSize;
     this.info.addSamples(this.input, frames);
     out.restart();
     if (pair) {

@@ -9,7 +9,7 @@ export class FixedPrediction {
 
   /** Tries all five on the frames from the fifth on. */
   choose(samples: usize, frames: i32): void {
-    const end = samples + (frames << 2);
+    const end = samples + 4 * frames;
     let sums0 = f32x4.splat(0);
     let sums1 = sums0;
     let sums2 = sums0;
@@ -50,7 +50,7 @@ export class FixedPrediction {
     const factor2 = i32x4.splat((taps * (1 - taps)) / 2);
     const factor3 = i32x4.splat((taps * (taps - 1) * (taps - 2)) / 6);
     const factor4 = i32x4.splat(taps == 4 ? -1 : 0);
-    const end = samples + (frames << 2);
+    const end = samples + 4 * frames;
     // Four samples before the first one are read as well, and count for nothing.
     for (; samples < end; samples += 16, numbers += 16) {
       const near = i32x4.add(

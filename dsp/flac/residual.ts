@@ -15,8 +15,8 @@ const widestShortParameter: i32 = 14;
 export class Residual {
   /** One number a frame. Those of the first frames, which the predictor starts from, are not coded. */
   readonly numbers: usize;
-  private sums: usize;
-  private parameters: usize;
+  private sums: StaticArray<u64>;
+  private parameters: StaticArray<i32>;
   private order: i32 = 0;
   private frames: i32 = 0;
   private skipped: i32 = 0;
@@ -25,9 +25,9 @@ export class Residual {
     blockSize: i32,
     private highestOrder: i32,
   ) {
-    this.numbers = allocate((blockSize + 4) << 2);
-    this.sums = allocate(16 << highestOrder);
-    this.parameters = allocate(2 << highestOrder);
+    this.numbers = allocate(4 * (blockSize + 4));
+    this.sums = new StaticArray<u64>(2 << highestOrder);
+    this.parameters = new StaticArray<i32>(2 << highestOrder);
   }
 
   /** Finds the parts and parameters that take the fewest bits, and answers how many. */
@@ -51,15 +51,15 @@ export class Residual {
   write(out: BitWriter): void {
     const parts = 1 << this.order;
     let widest: i32 = 0;
-    for (let part = 0; part < parts; part++) widest = max(widest, load<u8>(this.parameters + parts + part));
+    for (let part = 0; part < parts; part++) widest = max(widest, this.parameters[parts + part]);
     const method = widest > widestShortParameter ? 1 : 0;
     out.write(method, 2);
     out.write(this.order, 4);
     for (let part = 0; part < parts; part++) {
-      const parameter: i32 = load<u8>(this.parameters + parts + part);
+      const parameter = this.parameters[parts + part];
       const start = this.startOf(part, this.order);
       out.write(parameter, 4 + method);
-      out.writeRice(this.numbers + (start << 2), this.startOf(part + 1, this.order) - start, parameter);
+      out.writeRice(this.numbers + 4 * start, this.startOf(part + 1, this.order) - start, parameter);
     }
   }
 
@@ -70,14 +70,13 @@ export class Residual {
   private sumUp(order: i32): bool {
     const parts = 1 << order;
     for (let part = 0; part < parts; part++) {
-      const from = this.numbers + (this.startOf(part, order) << 2);
-      const sum = sumOfSizes(from, this.numbers + (this.startOf(part + 1, order) << 2));
+      const from = this.numbers + 4 * this.startOf(part, order);
+      const sum = sumOfSizes(from, this.numbers + 4 * this.startOf(part + 1, order));
       if (sum >= <u64>i32.MAX_VALUE) return false;
-      store<u64>(this.sums + ((parts + part) << 3), sum);
+      this.sums[parts + part] = sum;
     }
     for (let node = parts - 1; node > 0; node--) {
-      const halves = this.sums + (node << 4);
-      store<u64>(this.sums + (node << 3), load<u64>(halves) + load<u64>(halves, 8));
+      this.sums[node] = this.sums[2 * node] + this.sums[2 * node + 1];
     }
     return true;
   }
@@ -87,12 +86,12 @@ export class Residual {
     const parts = 1 << order;
     let bits: u64 = 6;
     for (let part = 0; part < parts; part++) {
-      const sum = load<u64>(this.sums + ((parts + part) << 3));
+      const sum = this.sums[parts + part];
       const count = <u64>(this.startOf(part + 1, order) - this.startOf(part, order));
       // The smallest parameter with count * 2^parameter above the sum.
       let parameter = <u64>max(<i64>clz(count) - <i64>clz(sum), 0);
       if (sum >= count << parameter) parameter++;
-      store<u8>(this.parameters + parts + part, <u8>parameter);
+      this.parameters[parts + part] = <i32>parameter;
       bits += 4 + count * parameter + (count >> 1) + ((sum << 1) >> parameter);
     }
     return <i32>bits;

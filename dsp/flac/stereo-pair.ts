@@ -29,8 +29,8 @@ export class StereoPair {
     this.right = this.second = new Subframe(predictors);
     this.middle = new Subframe(predictors);
     this.side = new Subframe(predictors);
-    this.middleSamples = allocate((blockSize + 4) << 2);
-    this.sideSamples = allocate((blockSize + 4) << 2);
+    this.middleSamples = allocate(4 * (blockSize + 4));
+    this.sideSamples = allocate(4 * (blockSize + 4));
   }
 
   /** Finds the smallest way to store a block, and answers its number. */
@@ -68,7 +68,7 @@ export class StereoPair {
   }
 
   private derive(left: usize, right: usize, frames: i32): void {
-    for (let at: usize = 0; at < (<usize>frames) << 2; at += 16) {
+    for (let at: usize = 0; at < 4 * <usize>frames; at += 16) {
       const one = v128.load(left + at);
       const other = v128.load(right + at);
       v128.store(this.middleSamples + at, i32x4.shr_s(i32x4.add(one, other), 1));

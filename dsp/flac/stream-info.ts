@@ -26,7 +26,7 @@ export class StreamInfo {
   /** Counts in a block of planar samples. */
   addSamples(samples: usize, frames: i32): void {
     const width = (this.depth + 7) >> 3;
-    const stride = this.blockSize << 2;
+    const stride = 4 * this.blockSize;
     const end = this.channels * stride;
     let to = this.interleaved;
     for (let frame = 0; frame < frames; frame++, samples += 4) {

@@ -79,13 +79,13 @@ export class Subframe {
   private isConstant(): bool {
     const first = load<i32>(this.samples);
     for (let frame = 1; frame < this.frames; frame++) {
-      if (load<i32>(this.samples + (frame << 2)) != first) return false;
+      if (load<i32>(this.samples + 4 * frame) != first) return false;
     }
     return true;
   }
 
   private dropEmptyBits(): void {
-    const end = this.samples + (this.frames << 2);
+    const end = this.samples + 4 * this.frames;
     let used: i32 = 0;
     for (let at = this.samples; at < end && !(used & 1); at += 4) used |= load<i32>(at);
     this.emptyBits = ctz(used);
