@@ -10,12 +10,18 @@ export interface SessionDocument extends AppDocument {
   readonly selectedTrack: string;
   readonly selectedClips: ReadonlySet<string>;
   /** The audio behind the clips, by source id. */
-  readonly pool: ReadonlyMap<string, { readonly channels: readonly { readonly length: number }[] }>;
+  readonly pool: ReadonlyMap<string, SessionSource>;
   /** Switches tracks live, and records the change with its automation. */
   readonly controls?: { toggle(track: string, property: TrackSwitch): void };
   apply(label: string, state: SessionState): boolean;
   setAmp(amp: number): void;
   selectTrack(id: string): void;
+}
+
+export interface SessionSource {
+  readonly channels: readonly { readonly length: number }[];
+  /** The open audio document that this mirrors. */
+  readonly docId?: string | null;
 }
 
 export interface SessionState {
@@ -47,6 +53,8 @@ export interface SessionTrack {
 
 export interface SessionClip {
   readonly id: string;
+  /** The clip's place in the pool. */
+  readonly sourceId: string;
   readonly start: number;
   readonly length: number;
 }

@@ -1,12 +1,16 @@
 import type { App } from '../core/app';
-import { UserError } from '../core/command';
 import type { OpenItem } from '../core/file-service';
+import type { AudioDocument } from '../waveform/audio-document';
 import { downloadBlob } from './download';
 import { decodeAudioFile } from './formats/decode';
 import { audioFileAccept } from './formats/file-types';
 import { type OpenableItem, openFromPicker, openItems } from './open';
 import { pickLocalFiles } from './pick-files';
+import { recentMenuItems } from './recent-menu';
+import { saveCommands } from './save-commands';
 import { isCloudSignedIn, pickCloudFiles } from './sdk';
+import { sessionMediaCommands } from './session-media';
+import { storedFileCommands } from './stored-file-commands';
 
 /** Attaches opening and saving, which the other rooms reach through `app.files`. */
 export function registerFiles(app: App): void {
@@ -18,8 +22,20 @@ export function registerFiles(app: App): void {
     pickLocalFiles,
     pickCloudFiles,
     isCloudSignedIn,
-    saveDocument: () => Promise.reject(new UserError('Saving is not built yet.')),
+    saveDocument: async (document, options) =>
+      (await import('./save')).saveDocument(app, document as AudioDocument, options),
     decodeAudioFile,
     downloadBlob,
   };
+  app.recentMenuItems = () => recentMenuItems(app);
+  app.commands.register([
+    {
+      id: 'file.importRaw',
+      label: 'Raw Data...',
+      run: async () => (await import('./import-raw')).importRawData(app),
+    },
+    ...saveCommands,
+    ...sessionMediaCommands,
+    ...storedFileCommands,
+  ]);
 }

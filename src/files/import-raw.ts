@@ -1,0 +1,101 @@
+import type { App } from '../core/app';
+import { stripExtension } from '../core/file-names';
+import { showDialog } from '../core/ui/dialog';
+import { buildElement } from '../core/ui/element';
+import { buildFields, buildSelect } from '../core/ui/form';
+import { AudioDocument } from '../waveform/audio-document';
+import { SampleChannel } from '../waveform/samples';
+import {
+  decodeRawPcm,
+  fitRawFormat,
+  hasByteOrder,
+  type RawFormat,
+  rawBitDepth,
+  rawFrameCount,
+  rawSampleRates,
+  rawSampleTypes,
+} from './formats/raw-pcm';
+import { pickLocalFiles } from './pick-files';
+import './import-raw.css';
+
+/** Opens samples that no header describes, as the user describes them. */
+export async function importRawData(app: App): Promise<void> {
+  const [file] = await pickLocalFiles({ accept: '*/*', multiple: false });
+  const format = file && (await askRawFormat(app, file));
+  if (!format) return;
+  const channels = await decodeRawPcm(new Uint8Array(await file.arrayBuffer()), format);
+  const document = new AudioDocument({
+    name: app.uniqueName(stripExtension(file.name), '.wav'),
+    sampleRate: format.rate,
+    channels: channels.map((samples) => SampleChannel.fromSamples(samples)),
+    info: { bitDepth: rawBitDepth(format), format: 'wav' },
+    source: { type: 'local' },
+  });
+  app.addDocument(document);
+}
+
+/** Starts with what was chosen last. Resolves to null when cancelled. */
+async function askRawFormat(app: App, file: File): Promise<RawFormat | null> {
+  const last = fitRawFormat(app.prefs.get('importRaw'));
+  const rate = buildSelect(
+    rawSampleRates.map((hz) => [hz, `${hz} Hz`]),
+    last.rate,
+  );
+  const channels = buildElement('input', { type: 'number', min: 1, max: 8, value: last.channels });
+  const encoding = buildSelect(
+    rawSampleTypes.map(({ id, label }) => [id, label]),
+    last.encoding,
+  );
+  const order = buildSelect(
+    [
+      ['le', 'Little-endian'],
+      ['be', 'Big-endian'],
+    ],
+    last.order,
+  );
+  const offset = buildElement('input', { type: 'number', min: 0, value: last.offset });
+  const summary = buildElement('output');
+
+  const chosen = () =>
+    fitRawFormat({
+      rate: rate.value,
+      channels: channels.value,
+      encoding: encoding.value,
+      order: order.value,
+      offset: offset.value,
+    });
+  const update = () => {
+    const format = chosen();
+    const duration = app.formatTime(rawFrameCount(file.size, format), format.rate);
+    order.disabled = !hasByteOrder(format);
+    summary.textContent = `${file.name}: ${file.size.toLocaleString()} bytes, about ${duration} of audio.`;
+  };
+  update();
+
+  const confirmed = await showDialog({
+    title: 'Import Raw Data',
+    body: buildElement(
+      'div.form.import-raw',
+      { oninput: update },
+      buildFields(
+        ['Sample Rate:', rate],
+        ['Channels:', channels],
+        ['Sample Type:', encoding],
+        ['Byte Order:', order],
+        ['Start Byte Offset:', offset],
+      ),
+      summary,
+    ),
+    buttons: [
+      { label: 'Cancel', value: null },
+      { label: 'Import', value: true, primary: true },
+    ],
+    onSubmit() {
+      app.prefs.set('importRaw', chosen());
+      if (rawFrameCount(file.size, chosen()) > 0) return true;
+      app.notify('The file has no complete sample frames with those settings.', { error: true });
+      return false;
+    },
+  });
+  return confirmed ? chosen() : null;
+}

@@ -1,0 +1,32 @@
+import type { App } from '../core/app';
+import type { MenuItem } from '../core/ui/menu-items';
+import { openItems } from './open';
+import { type RecentFile, recentFiles } from './recent';
+import { ensureSignedIn, ombrixSdk } from './sdk';
+
+/** The rows of File > Open Recent. */
+export function recentMenuItems(app: App): MenuItem[] {
+  const files = recentFiles(app);
+  if (files.length === 0) return [{ type: 'cmd', label: 'No Recent Files', enabled: false }];
+  return [
+    ...files.map((file): MenuItem => ({ type: 'cmd', label: file.name, run: () => openRecent(app, file) })),
+    { type: 'sep' },
+    { type: 'cmd', label: 'Clear Recent Files', run: () => app.prefs.set('recent', []) },
+  ];
+}
+
+/** A file that cannot be opened any more leaves the list. */
+async function openRecent(app: App, { name, path }: RecentFile): Promise<void> {
+  if (ombrixSdk() && !(await ensureSignedIn())) return;
+  const open = app.documents.find(({ source }) => source.path === path);
+  if (open) {
+    app.activate(open);
+    return;
+  }
+  const opened = await openItems(app, [{ name, path }]);
+  if (opened.length > 0) return;
+  app.prefs.set(
+    'recent',
+    recentFiles(app).filter((file) => file.path !== path),
+  );
+}

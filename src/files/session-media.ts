@@ -1,0 +1,54 @@
+import type { App } from '../core/app';
+import type { Command } from '../core/command';
+import type { AppDocument } from '../core/document';
+import { activeSession, type SessionDocument } from '../core/session';
+
+/** Commands that close the audio files which sessions do, or do not, play. */
+export const sessionMediaCommands: Command[] = [
+  {
+    id: 'file.closeUnused',
+    label: 'Close Unused Media',
+    enabled: ({ documents }) => documents.some(isSession) && unusedMediaDocuments(documents).length > 0,
+    run: (app) => closeDocuments(app, unusedMediaDocuments(app.documents)),
+  },
+  {
+    id: 'file.closeSessionMedia',
+    label: 'Close Session and its Media',
+    enabled: activeSession,
+    async run(app) {
+      const session = activeSession(app)!;
+      const media = sessionOnlyMedia(app.documents, session);
+      if (await app.closeDocument(session)) await closeDocuments(app, media);
+    },
+  },
+];
+
+/** Closes one after the other, up to the first that the user keeps open. False when there was one. */
+export async function closeDocuments(app: App, documents: readonly AppDocument[]): Promise<boolean> {
+  for (const document of documents) if (!(await app.closeDocument(document))) return false;
+  return true;
+}
+
+/** The audio files that no open session plays. */
+export function unusedMediaDocuments(documents: readonly AppDocument[]): AppDocument[] {
+  const used = playedDocuments(documents.filter(isSession));
+  return documents.filter(({ kind, id }) => kind === 'audio' && !used.has(id));
+}
+
+/** The audio files that this session plays and no other one does. */
+export function sessionOnlyMedia(documents: readonly AppDocument[], session: SessionDocument): AppDocument[] {
+  const used = playedDocuments([session]);
+  const elsewhere = playedDocuments(documents.filter(isSession).filter((other) => other !== session));
+  return documents.filter(({ kind, id }) => kind === 'audio' && used.has(id) && !elsewhere.has(id));
+}
+
+/** Ids of the documents behind the clips. */
+function playedDocuments(sessions: readonly SessionDocument[]): Set<string | null | undefined> {
+  return new Set(
+    sessions.flatMap(({ state, pool }) => state.clips.map(({ sourceId }) => pool.get(sourceId)?.docId)),
+  );
+}
+
+function isSession(document: AppDocument): document is SessionDocument {
+  return document.kind === 'session';
+}
