@@ -1,7 +1,7 @@
 import { decibelsToGain } from '../kit/decibels';
 import { lookaheadFrames } from '../kit/lookahead';
-import { truePeakDelay } from '../limiter';
-import { LiveLimiter } from '../live-limiter';
+import { truePeakDelay } from '../limiter/limiter';
+import { LiveLimiter } from '../limiter/live-limiter';
 import { Effect } from './effect';
 
 const ceiling = 0;

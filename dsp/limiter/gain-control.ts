@@ -1,12 +1,12 @@
-import { floatAt, setFloat } from './kit/floats';
-import { MovingAverage } from './kit/moving-average';
-import { SlidingMinimum } from './kit/sliding-minimum';
+import { floatAt, setFloat } from '../kit/floats';
+import { MovingAverage } from '../kit/moving-average';
+import { SlidingMinimum } from '../kit/sliding-minimum';
 
 /**
  * The gain that keeps a signal under its ceiling. It goes down over the whole look-ahead before a peak, holds until
  * the peak has passed, and recovers.
  */
-export class LimiterGain {
+export class GainControl {
   private held: SlidingMinimum;
   private first: MovingAverage;
   private second: MovingAverage;

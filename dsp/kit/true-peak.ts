@@ -1,6 +1,6 @@
-import { pointerTo } from './kit/floats';
-import { Lowpass } from './kit/lowpass';
-import { allocateFloats } from './kit/memory';
+import { pointerTo } from './floats';
+import { Lowpass } from './lowpass';
+import { allocateFloats } from './memory';
 
 /** With so many samples on either side, peaks are found within 0.2 dB even where all frequencies are full. */
 export const fullReach = 32;

@@ -1,9 +1,9 @@
+import { pointerTo, setFloat } from '../kit/floats';
+import { closeInstance, freeInstance, openInstance } from '../kit/memory';
+import { fullReach, TruePeak } from '../kit/true-peak';
+import { LoudnessHistogram, loudnessOf } from './histogram';
 import { KWeighting } from './k-weighting';
-import { pointerTo, setFloat } from './kit/floats';
-import { closeInstance, freeInstance, openInstance } from './kit/memory';
-import { LoudnessHistogram, loudnessOf } from './loudness-histogram';
 import { PeakMeter } from './peak-meter';
-import { fullReach, TruePeak } from './true-peak';
 
 /** Loudness moves on in hops of 10 ms. */
 const hopsPerSecond = 100;

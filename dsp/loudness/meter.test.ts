@@ -1,5 +1,5 @@
 import { describe, expect, it } from 'vitest';
-import { makeDsp } from '../tests/built-dsp';
+import { makeDsp } from '../../tests/built-dsp';
 
 const dsp = makeDsp();
 const rate = 48000;

@@ -1,10 +1,10 @@
-import { admitSamples, clearFloats, copyFloats, floatAt, pointerTo, setFloat } from './kit/floats';
-import { Gain } from './kit/gain';
-import { History } from './kit/history';
-import { longestLookahead, lookaheadFrames } from './kit/lookahead';
-import { allocateFloats, closeInstance, freeInstance, openInstance } from './kit/memory';
-import { LimiterGain } from './limiter-gain';
-import { fullReach, TruePeak } from './true-peak';
+import { admitSamples, clearFloats, copyFloats, floatAt, pointerTo, setFloat } from '../kit/floats';
+import { Gain } from '../kit/gain';
+import { History } from '../kit/history';
+import { longestLookahead, lookaheadFrames } from '../kit/lookahead';
+import { allocateFloats, closeInstance, freeInstance, openInstance } from '../kit/memory';
+import { fullReach, TruePeak } from '../kit/true-peak';
+import { GainControl } from './gain-control';
 
 /** Frames worked on at a time. */
 export const limiterPiece = 256;
@@ -34,7 +34,7 @@ export class Limiter {
   /** Where each channel's latest samples lie. */
   private latest: StaticArray<usize>;
   /** One for each channel, of which linked channels use the first. */
-  private controls: StaticArray<LimiterGain>;
+  private controls: StaticArray<GainControl>;
   /** The ceiling at each frame. */
   private ceilings: usize = allocateFloats(limiterPiece);
   /** Sizes of samples, then the gains that they lead to. */
@@ -48,11 +48,11 @@ export class Limiter {
     this.gains = new StaticArray<Gain>(channels);
     this.delays = new StaticArray<History>(channels);
     this.latest = new StaticArray<usize>(channels);
-    this.controls = new StaticArray<LimiterGain>(channels);
+    this.controls = new StaticArray<GainControl>(channels);
     for (let channel = 0; channel < channels; channel++) {
       this.gains[channel] = new Gain();
       this.delays[channel] = new History(longest + truePeakDelay + 2 * fullReach, limiterPiece);
-      this.controls[channel] = new LimiterGain(longest);
+      this.controls[channel] = new GainControl(longest);
     }
   }
 

@@ -1,5 +1,5 @@
-import { copyFloats, floatAt, pointerTo, setFloat } from './kit/floats';
-import { allocateFloats } from './kit/memory';
+import { copyFloats, floatAt, pointerTo, setFloat } from '../kit/floats';
+import { allocateFloats } from '../kit/memory';
 import { Limiter, limiterPiece } from './limiter';
 
 const fadeSeconds: f32 = 0.02;

@@ -1,13 +1,13 @@
-import { admitSamples, clearFloats, copyFloats, pointerTo } from './kit/floats';
-import { allocateFloats } from './kit/memory';
-import { fullReach, TruePeak } from './true-peak';
+import { admitSamples, clearFloats, copyFloats, pointerTo } from '../kit/floats';
+import { allocateFloats } from '../kit/memory';
+import { fullReach, TruePeak } from '../kit/true-peak';
 
 /** What the points after a sample are worked out from: so many samples before it and after it. */
 const before = fullReach - 1;
 const after = fullReach;
 
 /** True peaks are passed over where this many samples are too soft to reach a new one. */
-const stretch = 32;
+const stretch = 64;
 
 /** Keeps the highest sample and the highest point between samples of one channel. */
 export class PeakMeter {
