@@ -48,12 +48,13 @@ export function createLevelsPanel(app: App): PanelInstance {
 
   function draw(): void {
     if (!laidOut) return;
-    const dynamic = settings.peaks === 'dynamic';
-    meter.fall(performance.now(), dynamic);
     if (!engine.playing) meter.forgetValleys();
     picture.draw(meter.channels, settings);
     showReadings();
-    if (engine.playing || meter.isMoving(dynamic)) redraw();
+    const dynamic = settings.peaks === 'dynamic';
+    const moving = engine.playing || meter.isMoving(dynamic);
+    meter.fall(performance.now(), dynamic);
+    if (moving) redraw();
   }
 
   function showReadings(): void {

@@ -13,7 +13,8 @@ export interface ChannelLevel {
 }
 
 const clipAt = 0.999;
-const silence = 0.0001;
+/** -120 dB: the quiet end of the widest range. */
+const silence = 1e-6;
 /** How long a peak stays before a lower one may take its place, and before it begins to fall by itself. */
 const holdMs = 1500;
 const holdUntilFallMs = 2500;
