@@ -20,14 +20,12 @@ export class LoudnessHistogram {
     this.energies[step] += energy;
   }
 
-  /**
-   * The mean energy of the blocks that are at most `gate` units below the mean of all. 0 without blocks.
-   */
+  /** The mean energy of the blocks that lie at most `gate` units below the mean of all; 0 without blocks. */
   gatedMean(gate: f64): f64 {
     return this.meanFrom(this.gateStep(gate));
   }
 
-  /** From how loud to how loud the middle blocks are, without the softest tenth and the loudest twentieth. */
+  /** How many units the blocks above that gate span, without the softest tenth and the loudest twentieth. */
   range(gate: f64): f64 {
     const first = this.gateStep(gate);
     let count: f64 = 0;

@@ -17,7 +17,7 @@ class Biquad {
 
 /**
  * The filter of loudness meters, for two channels side by side: a shelf for what the head adds to high
- * frequencies, then a high-pass. The standard gives both at 48 kHz; at other rates they respond the same.
+ * frequencies, then a high-pass. The standard gives both at 48 kHz; at other rates they keep their response.
  */
 export class KWeighting {
   private shelf: Biquad;
