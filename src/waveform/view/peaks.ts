@@ -15,8 +15,7 @@ export interface BlockPeaks {
 }
 
 const fineFrames = 256;
-const coarseFrames = 4096;
-const finePerCoarse = coarseFrames / fineFrames;
+const finePerCoarse = 16;
 
 /** From this width on, reading a column's peaks is quicker than reading its samples. */
 const wideColumn = 2 * fineFrames;
@@ -153,19 +152,24 @@ function widenByBlock(
     widenBySamples(pairs, column, block.data, from, to);
     return;
   }
-  const peaks = getBlockPeaks(block);
-  const isLong = to - from >= 2 * coarseFrames;
-  const groups = isLong ? peaks.coarse : peaks.fine;
-  const size = isLong ? coarseFrames : fineFrames;
-  const first = Math.ceil(from / size);
-  const end = Math.floor(to / size);
-  widenByPairs(pairs, column, groups, first, end);
-  // A group at either end can be left out when even the whole of it would not widen the column.
-  if (first * size > from && wouldWiden(pairs, column, groups, first - 1)) {
-    widenByBlock(pairs, column, block, from, first * size);
+  const { fine, coarse } = getBlockPeaks(block);
+  const first = Math.ceil(from / fineFrames);
+  const end = Math.floor(to / fineFrames);
+  const firstCoarse = Math.ceil(first / finePerCoarse);
+  const endCoarse = Math.floor(end / finePerCoarse);
+  if (firstCoarse < endCoarse) {
+    widenByPairs(pairs, column, coarse, firstCoarse, endCoarse);
+    widenByPairs(pairs, column, fine, first, firstCoarse * finePerCoarse);
+    widenByPairs(pairs, column, fine, endCoarse * finePerCoarse, end);
+  } else {
+    widenByPairs(pairs, column, fine, first, end);
   }
-  if (end * size < to && wouldWiden(pairs, column, groups, end)) {
-    widenByBlock(pairs, column, block, end * size, to);
+  // The samples left over at either end matter only where their whole group would widen the column.
+  if (from < first * fineFrames && wouldWiden(pairs, column, fine, first - 1)) {
+    widenBySamples(pairs, column, block.data, from, first * fineFrames);
+  }
+  if (end * fineFrames < to && wouldWiden(pairs, column, fine, end)) {
+    widenBySamples(pairs, column, block.data, end * fineFrames, to);
   }
 }
 

@@ -72,7 +72,7 @@ export class WaveformView implements EditorView {
   readonly #fadeHandles = new FadeHandles(this);
   readonly #hud: LevelHud;
   readonly #snappingButton: HTMLElement;
-  readonly #sizes = new ResizeObserver(() => this.layout());
+  readonly #resizing = new ResizeObserver(() => this.#followSize());
   readonly #subscriptions: (() => void)[];
   readonly #announceSoon = debounce(() => announce(this.#placeText()), announceDelayMs);
   #dpr = 1;
@@ -118,7 +118,7 @@ export class WaveformView implements EditorView {
     this.surface.addEventListener('keydown', (event) => {
       if (event.target === this.surface) handleLaneKey(this, event);
     });
-    for (const { el } of [{ el: this.surface }, this.#ruler, this.#overview]) this.#sizes.observe(el);
+    this.#resizing.observe(this.surface);
     const redraw = () => this.invalidate();
     window.addEventListener('themechange', redraw);
     this.#subscriptions = [
@@ -225,7 +225,7 @@ export class WaveformView implements EditorView {
   /** Gives the GPU back while another view is on the stage. */
   hide(): void {
     this.#picture.release();
-    this.invalidate();
+    Object.assign(this.#dirty, everything);
   }
 
   focus(): void {
@@ -234,7 +234,7 @@ export class WaveformView implements EditorView {
 
   destroy(): void {
     for (const unsubscribe of this.#subscriptions) unsubscribe();
-    this.#sizes.disconnect();
+    this.#resizing.disconnect();
     this.#picture.release();
     for (const layer of this.layers) layer.destroy?.();
   }
@@ -406,6 +406,11 @@ export class WaveformView implements EditorView {
     if (channels.every((on, i) => on === this.#drawnChannels[i])) return;
     this.invalidate('wave');
     this.#channelButtons.update();
+  }
+
+  #followSize(): void {
+    const { width, height } = this.surface.getBoundingClientRect();
+    if (width !== this.width || height !== this.height) this.layout();
   }
 
   #followSetting(key: string): void {
