@@ -58,6 +58,8 @@ export interface EngineEvents {
   notice: [message: string];
   /** One array a recorded channel. */
   'record-data': [channels: Float32Array[]];
+  /** The capture was switched off, and all that it had gathered has been announced. */
+  'record-end': [];
   'input-meter': [peaks: [number, number]];
   /** The input was closed from outside: its device went away, or the stream had to be replaced. */
   'input-ended': [];
@@ -198,7 +200,7 @@ export class AudioEngine extends Emitter<EngineEvents> {
     return input;
   }
 
-  /** Switches the capture on or off. Switched off, it still delivers what it had gathered. */
+  /** Switches the capture on or off. Switched off, it still delivers what it had gathered, then `record-end`. */
   setRecording(on: boolean): void {
     if (!this.input) return;
     this.#recording = on;
@@ -209,6 +211,7 @@ export class AudioEngine extends Emitter<EngineEvents> {
     this.#inputRequests++;
     if (!this.input) return;
     this.setRecording(false);
+    this.input.node.port.postMessage({ type: 'close' } satisfies CaptureCommand);
     this.input.src.disconnect();
     stopTracks(this.input.stream);
     this.input = null;
@@ -389,6 +392,7 @@ export class AudioEngine extends Emitter<EngineEvents> {
 
   #receiveInput(report: CaptureReport): void {
     if (report.type === 'data') this.emit('record-data', report.channels);
+    else if (report.type === 'end') this.emit('record-end');
     else this.emit('input-meter', report.peak);
   }
 }

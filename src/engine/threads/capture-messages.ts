@@ -1,10 +1,16 @@
 export const captureName = 'quavelle-capture';
 
-/** What the engine tells the capture. Switched off, it sends what it has gathered. */
-export type CaptureCommand = { type: 'record'; on: boolean };
+/** What the engine tells the capture. */
+export type CaptureCommand =
+  /** Switched off, it sends what it has gathered, and then `end`. */
+  | { type: 'record'; on: boolean }
+  /** The input is gone, and the capture with it. */
+  | { type: 'close' };
 
 export type CaptureReport =
   /** Up to 2048 frames, one array a channel. */
   | { type: 'data'; channels: Float32Array[] }
+  /** No more data of this recording follows. */
+  | { type: 'end' }
   /** The input's peaks since the last report, recording or not. */
   | { type: 'meter'; peak: [left: number, right: number] };

@@ -9,15 +9,19 @@ class CaptureProcessor extends audioThread.AudioWorkletProcessor implements Audi
   readonly #capture = new Capture(audioThread.sampleRate, (report, transfer = []) =>
     this.port.postMessage(report, transfer),
   );
+  #open = true;
 
   constructor() {
     super();
-    this.port.onmessage = ({ data }: MessageEvent<CaptureCommand>) => this.#capture.record(data.on);
+    this.port.onmessage = ({ data }: MessageEvent<CaptureCommand>) => {
+      if (data.type === 'record') this.#capture.record(data.on);
+      else this.#open = false;
+    };
   }
 
   process([input]: Float32Array[][]): boolean {
     this.#capture.take(input, input[0]?.length ?? quantumFrames);
-    return true;
+    return this.#open;
   }
 }
 

@@ -5,20 +5,22 @@ import type { CaptureReport } from './capture-messages';
 function makeCapture() {
   const blocks: number[][][] = [];
   const peaks: number[][] = [];
+  let ends = 0;
   const capture = new Capture(48000, (report: CaptureReport) => {
     if (report.type === 'data') blocks.push(report.channels.map((samples) => [...samples]));
-    else peaks.push(report.peak);
+    else if (report.type === 'meter') peaks.push(report.peak);
+    else ends++;
   });
   const take = (...levels: number[]) =>
     capture.take(
       levels.map((level) => new Float32Array(128).fill(level)),
       128,
     );
-  return { capture, take, blocks, peaks };
+  return { capture, take, blocks, peaks, ends: () => ends };
 }
 
 it('sends whole blocks while recording, and what is left at the end', () => {
-  const { capture, take, blocks } = makeCapture();
+  const { capture, take, blocks, ends } = makeCapture();
   take(0.5);
   capture.record(true);
   for (let i = 0; i < 17; i++) take(0.5, 0.25);
@@ -26,6 +28,7 @@ it('sends whole blocks while recording, and what is left at the end', () => {
   capture.record(false);
   expect(blocks.map(([left, right]) => [left.length, right.length])).toEqual([[2048, 2048], [128, 128]]); // biome-ignore format: pairs
   expect(blocks[1].map((samples) => samples[0])).toEqual([0.5, 0.25]);
+  expect(ends()).toBe(1);
 });
 
 it('loses no frame when the input falls silent or changes its channels', () => {

@@ -22,8 +22,11 @@ export class Capture {
   }
 
   record(on: boolean): void {
+    if (on === this.#recording) return;
     this.#recording = on;
-    if (!on) this.#send();
+    if (on) return;
+    this.#send();
+    this.#post({ type: 'end' });
   }
 
   /** Takes a block of input. A device that delivers nothing has no channels. */
