@@ -3,6 +3,7 @@ import { Emitter } from '../core/emitter';
 import { type ChannelMap, readChannelMap } from './channel-map';
 import { compileDspModule } from './dsp';
 import { type AudioInput, connectInput, requestInput } from './input';
+import { GraphPacker } from './mix/effect-data';
 import type { MixGraph } from './mix/graph';
 import { type FrameRange, filledRange, frameOnPath, heardFrame, type PlayPath } from './mix/play-path';
 import type { SourceMap } from './mix/sources';
@@ -17,6 +18,8 @@ export type { AudioInput } from './input';
 const secondsBehind = 1;
 const secondsAhead = 4;
 const streamEveryMs = 100;
+/** The device is let go when nothing has played or been recorded for so long; it is back within milliseconds. */
+const restAfterMs = 5000;
 
 export type EngineState = 'stopped' | 'playing';
 
@@ -81,6 +84,7 @@ export class AudioEngine extends Emitter<EngineEvents> {
   #output: Output | null = null;
   #opening: Promise<void> | null = null;
   #feed = new SourceFeed((command, transfer) => this.#post(command, transfer));
+  #packer = new GraphPacker();
   #graph: MixGraph = { rate: this.rate, tracks: [] };
   #sources: SourceMap = new Map();
   #path: PlayPath = { to: null, loop: null };
@@ -122,8 +126,9 @@ export class AudioEngine extends Emitter<EngineEvents> {
     this.#graph = graph;
     this.#sources = sources;
     this.#feed.keepOnly(sources);
-    this.#post({ type: 'graph', graph });
+    this.#post({ type: 'graph', graph: this.#packer.pack(graph) });
     if (this.playing) this.#stream();
+    else this.#prepareOutput();
   }
 
   /** Starts, or starts anew from another place. A `stop` or `play` before the output is open overtakes it. */
@@ -215,6 +220,7 @@ export class AudioEngine extends Emitter<EngineEvents> {
     this.input.src.disconnect();
     stopTracks(this.input.stream);
     this.input = null;
+    this.#restSoon();
   }
 
   /** Plays through a device, or the system's default for none. */
@@ -271,6 +277,26 @@ export class AudioEngine extends Emitter<EngineEvents> {
     throw new UserError('Recording goes on. Audio with another sample rate can be played when it has ended.');
   }
 
+  /**
+   * Opens the output as soon as there is something to play, so that the first Play need not wait for the device.
+   * Browsers allow no sound before the user has touched the page.
+   */
+  #prepareOutput(): void {
+    const { rate = this.rate, tracks } = this.#graph;
+    if (tracks.length === 0 || this.input || this.#opening || this.#output?.runsAt(rate)) return;
+    if (!globalThis.navigator?.userActivation?.hasBeenActive) return;
+    this.#ensureOutput(rate).then(
+      () => this.#restSoon(),
+      () => undefined, // Play tries again, and says what is wrong.
+    );
+  }
+
+  #restSoon(): void {
+    setTimeout(() => {
+      if (!this.playing && !this.input) void this.#output?.context.suspend();
+    }, restAfterMs);
+  }
+
   async #openOutput(rate: number): Promise<void> {
     this.#closeOutput();
     const [output, module] = await Promise.all([
@@ -284,7 +310,8 @@ export class AudioEngine extends Emitter<EngineEvents> {
     output.route(this.#outputMap);
     if (this.#deviceId) void this.setSink(this.#deviceId);
     this.#post({ type: 'init', module });
-    this.#post({ type: 'graph', graph: this.#graph });
+    this.#packer = new GraphPacker();
+    this.#post({ type: 'graph', graph: this.#packer.pack(this.#graph) });
     this.#post({ type: 'tap', on: this.#tapUsers > 0 });
     if (this.rate !== rate) {
       this.emit('notice', `This device plays at ${this.rate} Hz, not ${rate} Hz: speed and pitch are wrong.`);
@@ -311,6 +338,7 @@ export class AudioEngine extends Emitter<EngineEvents> {
     this.state = state;
     clearInterval(this.#streamTimer);
     if (this.playing) this.#streamTimer = setInterval(() => this.#stream(), streamEveryMs);
+    else this.#restSoon();
     this.emit('state', state);
   }
 

@@ -1,5 +1,6 @@
 import { compileDspModule } from './dsp';
 import type { ChainEntry } from './mix/chain';
+import { effectsOf } from './mix/effect-data';
 import type { MixGraph } from './mix/graph';
 import { cutChunk, type SourceChannel, type SourceMap, sourceKey } from './mix/sources';
 import type { RenderCommand, RenderReport } from './threads/render-messages';
@@ -11,7 +12,7 @@ export interface RenderOptions {
   onProgress?(fraction: number): void;
   signal?: AbortSignal;
   /** Takes the mix block by block, `at` frames after the start, in place of a result that holds all of it. */
-  onData?(at: number, channels: Float32Array[]): void;
+  onData?(at: number, channels: Float32Array<ArrayBuffer>[]): void;
 }
 
 export interface ChainOptions {
@@ -27,7 +28,7 @@ export interface ChainOptions {
 
 interface Job {
   sources: SourceMap;
-  take(at: number, channels: Float32Array[]): void;
+  take(at: number, channels: Float32Array<ArrayBuffer>[]): void;
   onProgress?(fraction: number): void;
   resolve(): void;
   reject(error: unknown): void;
@@ -46,7 +47,7 @@ export async function renderGraph(
   sources: SourceMap,
   { start = 0, end, onProgress, signal, onData }: RenderOptions,
 ): Promise<Float32Array<ArrayBuffer>[]> {
-  const module = usesEffects(graph) ? await compileDspModule() : null;
+  const module = effectsOf(graph).some((entry) => entry.enabled) ? await compileDspModule() : null;
   if (signal?.aborted) throw new Error('Cancelled');
   const outputs = Array.from(
     { length: onData ? 0 : graph.surround ? 6 : 2 },
@@ -57,7 +58,15 @@ export async function renderGraph(
   signal?.addEventListener('abort', cancel, { once: true });
   try {
     await new Promise<void>((resolve, reject) => {
-      const take = onData ?? ((at, channels) => outputs.forEach((output, c) => output.set(channels[c], at)));
+      const take =
+        onData ??
+        ((at: number, channels: Float32Array<ArrayBuffer>[]) => {
+          outputs.forEach((output, c) => output.set(channels[c], at));
+          send(
+            { type: 'reuse', id, channels },
+            channels.map((samples) => samples.buffer),
+          );
+        });
       jobs.set(id, { sources, take, onProgress, resolve, reject });
       send({ type: 'render', id, graph, start, end, module });
     });
@@ -107,11 +116,6 @@ async function applyToSignal(
   });
   const [left, right] = latency > 0 ? outputs.map((output) => output.slice(latency)) : outputs;
   return channels.length === 1 ? [left.map((sample, i) => (sample + right[i]) / 2)] : [left, right];
-}
-
-function usesEffects({ tracks, master = {} }: MixGraph): boolean {
-  const hosts = [master, ...tracks, ...tracks.flatMap((track) => track.clips)];
-  return hosts.some(({ fx }) => fx?.some((entry) => entry.enabled));
 }
 
 function send(command: RenderCommand, transfer: Transferable[] = []): void {

@@ -1,4 +1,5 @@
 import type { DspExports } from '../dsp-exports';
+import { GraphUnpacker } from '../mix/effect-data';
 import { EffectHost } from '../mix/effect-host';
 import type { MixGraph } from '../mix/graph';
 import { Mixer } from '../mix/mixer';
@@ -29,6 +30,7 @@ export class Player {
   readonly #monitor: Monitor;
   /** Sources found missing since the last play; each is reported once. */
   readonly #missing = new Set<string>();
+  readonly #unpacker = new GraphUnpacker();
   #effects: EffectHost | null = null;
   #graph: MixGraph = { tracks: [] };
   #mixer = new Mixer(this.#graph, this.#store);
@@ -49,6 +51,7 @@ export class Player {
         this.#startEffects(command.module);
         break;
       case 'graph':
+        this.#unpacker.unpack(command.graph);
         this.#setGraph(command.graph);
         break;
       case 'chunk':

@@ -2,12 +2,12 @@ import type { DspExports } from '../dsp-exports';
 import { EffectHost } from '../mix/effect-host';
 import { Mixer } from '../mix/mixer';
 import { SourceStore } from '../mix/source-store';
-import { type SourceChunk, visitChunks } from '../mix/sources';
+import { type SourceChunk, sourceChunkFrames, visitChunks } from '../mix/sources';
 import type { RenderCommand, RenderReport } from './render-messages';
 
 const blockFrames = 8192;
 /** Chunks kept beyond those of the block at hand, so that a clip that comes again need not ask again. */
-const spareChunks = 256;
+const spareChunks = 64;
 /** How long a job works before it lets a cancellation, or another job, have its turn. */
 const turnMs = 50;
 
@@ -21,6 +21,7 @@ export class RenderJob {
   /** The chunks asked for and not dropped, those used last at the end. */
   readonly #held = new Map<string, { key: string; index: number }>();
   readonly #awaited = new Set<string>();
+  readonly #blocks: Float32Array<ArrayBuffer>[][] = [];
   #supplied = () => {};
   #cancelled = false;
 
@@ -36,7 +37,12 @@ export class RenderJob {
   put(chunk: SourceChunk): void {
     this.#store.put(chunk);
     this.#awaited.delete(nameOf(chunk.key, chunk.index));
-    if (this.#awaited.size === 0) this.#supplied();
+    this.#supplied();
+  }
+
+  /** Takes back the arrays of a block that has been copied. Fresh memory costs more than mixing. */
+  reuse(channels: Float32Array<ArrayBuffer>[]): void {
+    this.#blocks.push(channels);
   }
 
   async run(): Promise<void> {
@@ -54,7 +60,7 @@ export class RenderJob {
       }
       if (this.#cancelled) throw new Error('cancelled');
 
-      const channels = Array.from({ length: mixer.channels }, () => new Float32Array(frames));
+      const channels = this.#takeBlock(mixer.channels, frames);
       mixer.render(start + at, frames, channels);
       this.#post(
         { type: 'data', id, at, channels },
@@ -69,6 +75,11 @@ export class RenderJob {
     this.#post({ type: 'done', id });
   }
 
+  #takeBlock(channels: number, frames: number): Float32Array<ArrayBuffer>[] {
+    const used = frames === blockFrames ? this.#blocks.pop() : undefined;
+    return used ?? Array.from({ length: channels }, () => new Float32Array(frames));
+  }
+
   #startEffects(): EffectHost | null {
     const { module, graph } = this.#request;
     if (!module) return null;
@@ -76,24 +87,32 @@ export class RenderJob {
     return new EffectHost(exports as unknown as DspExports, graph.rate ?? 48000, { strict: true });
   }
 
-  /** Sees to it that the audio between two frames is there, and drops what has not been used for longest. */
+  /** Waits for the audio between two frames, and asks for what follows so that it is there in time. */
   async #fetch(from: number, to: number): Promise<void> {
-    const needed = new Set<string>();
+    const needed = this.#ask(from, to);
+    const next = this.#ask(to, Math.min(to + sourceChunkFrames, this.#request.end));
+    for (const [name, { key, index }] of this.#held) {
+      if (this.#held.size <= needed.size + next.size + spareChunks) break;
+      this.#held.delete(name);
+      this.#store.drop(key, index);
+    }
+    while ([...needed].some((name) => this.#awaited.has(name)))
+      await new Promise<void>((resolve) => (this.#supplied = resolve));
+  }
+
+  /** Names the chunks that the graph plays between two frames, and asks for those that are not held. */
+  #ask(from: number, to: number): Set<string> {
+    const names = new Set<string>();
     visitChunks(this.#request.graph, from, to, (key, index) => {
       const name = nameOf(key, index);
-      needed.add(name);
+      names.add(name);
       const held = this.#held.delete(name);
       this.#held.set(name, { key, index });
       if (held) return;
       this.#awaited.add(name);
       this.#post({ type: 'need', id: this.#request.id, key, index });
     });
-    for (const [name, { key, index }] of this.#held) {
-      if (this.#held.size <= needed.size + spareChunks) break;
-      this.#held.delete(name);
-      this.#store.drop(key, index);
-    }
-    if (this.#awaited.size > 0) await new Promise<void>((resolve) => (this.#supplied = resolve));
+    return names;
   }
 }
 

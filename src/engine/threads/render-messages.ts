@@ -14,13 +14,15 @@ export type RenderCommand =
       module: WebAssembly.Module | null;
     }
   | ({ type: 'chunk'; id: number } & SourceChunk)
+  /** The arrays of a block that has been copied, for a later one. */
+  | { type: 'reuse'; id: number; channels: Float32Array<ArrayBuffer>[] }
   | { type: 'cancel'; id: number };
 
 export type RenderReport =
   /** A chunk of a source is wanted. */
   | { type: 'need'; id: number; key: string; index: number }
   /** Rendered frames, `at` frames after the start: 2 channels, or 6 of a surround graph. */
-  | { type: 'data'; id: number; at: number; channels: Float32Array[] }
+  | { type: 'data'; id: number; at: number; channels: Float32Array<ArrayBuffer>[] }
   | { type: 'progress'; id: number; done: number; total: number }
   | { type: 'done'; id: number }
   | { type: 'error'; id: number; message: string };

@@ -8,6 +8,7 @@ const jobs = new Map<number, RenderJob>();
 self.onmessage = ({ data }: MessageEvent<RenderCommand>) => {
   if (data.type === 'render') void render(data);
   else if (data.type === 'chunk') jobs.get(data.id)?.put(data);
+  else if (data.type === 'reuse') jobs.get(data.id)?.reuse(data.channels);
   else jobs.get(data.id)?.cancel();
 };
 

@@ -1,0 +1,27 @@
+import { App } from '../../src/core/app';
+import { Prefs } from '../../src/core/prefs';
+import { AudioEngine } from '../../src/engine/engine';
+import { AudioDocument } from '../../src/waveform/audio-document';
+import { SampleChannel } from '../../src/waveform/samples';
+
+const hour = 3600 * 48000;
+
+/** Milliseconds from Play until an hour-long file is heard, a second after it was opened and later. */
+export async function run(): Promise<{ first: number; later: number }> {
+  const app = new App(new AudioEngine(), new Prefs(null));
+  const channels = [0, 1].map(() => SampleChannel.fromSamples(new Float32Array(hour).fill(0.5)));
+  app.addDocument(new AudioDocument({ name: 'hour.wav', sampleRate: 48000, channels }));
+  await new Promise((resolve) => setTimeout(resolve, 1000));
+  const first = await timeToSound(app, hour / 2);
+  const later = Math.min(await timeToSound(app, hour / 4), await timeToSound(app, hour / 3));
+  return { first, later };
+}
+
+async function timeToSound(app: App, from: number): Promise<number> {
+  const start = performance.now();
+  void app.play({ from });
+  while (app.engine.position <= from) await new Promise((resolve) => setTimeout(resolve));
+  const time = performance.now() - start;
+  app.stop();
+  return time;
+}

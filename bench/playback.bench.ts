@@ -1,0 +1,19 @@
+import { runInBrowser } from './browser';
+import type { BenchEntry } from './run';
+
+export const pressPlay: BenchEntry = {
+  name: 'Press Play on an hour-long file',
+  goal: 'heard within 100 ms',
+  async run() {
+    const { first, later } = await runInBrowser<{ first: number; later: number }>('play');
+    return `${first.toFixed(0)} ms the first time, ${later.toFixed(0)} ms later`;
+  },
+};
+
+export const renderOffline: BenchEntry = {
+  name: 'Render a minute of a stereo file offline, with all that goes to and fro',
+  goal: 'at least 500 times faster than it plays',
+  async run() {
+    return `${(await runInBrowser<number>('render')).toFixed(0)} times faster than it plays`;
+  },
+};
