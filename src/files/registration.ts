@@ -1,6 +1,7 @@
 import type { App } from '../core/app';
 import type { OpenItem } from '../core/file-service';
 import type { AudioDocument } from '../waveform/audio-document';
+import { registerAutosave } from './autosave/registration';
 import { downloadBlob } from './download';
 import { decodeAudioFile } from './formats/decode';
 import { audioFileAccept } from './formats/file-types';
@@ -38,4 +39,5 @@ export function registerFiles(app: App): void {
     ...sessionMediaCommands,
     ...storedFileCommands,
   ]);
+  registerAutosave(app);
 }

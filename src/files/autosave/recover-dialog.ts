@@ -1,0 +1,52 @@
+import type { App } from '../../core/app';
+import { formatFileSize } from '../../core/ui/byte-size';
+import { showDialog } from '../../core/ui/dialog';
+import { buildElement } from '../../core/ui/element';
+import type { Autosave } from './autosave';
+import type { AutosaveRecord } from './record';
+import './recover-dialog.css';
+
+/** Offers what an earlier page has left unsaved. Does nothing for an empty list. */
+export async function showRecoverDialog(
+  app: App,
+  autosave: Autosave,
+  records: readonly AutosaveRecord[],
+): Promise<void> {
+  if (records.length === 0) return;
+  const rows = records.map((record) => {
+    const label = `Recover ${record.name}`;
+    return { record, box: buildElement('input', { type: 'checkbox', checked: true, 'aria-label': label }) };
+  });
+  const answer = await showDialog({
+    title: 'Recover Unsaved Audio',
+    body: buildElement(
+      'div.recover-audio',
+      buildElement('p', 'Quavelle closed with unsaved changes. These files were autosaved in this browser:'),
+      rows.map(({ record, box }) =>
+        buildElement(
+          'label.check',
+          box,
+          buildElement('span.name', record.name),
+          buildElement('span.unit', describe(app, record)),
+        ),
+      ),
+    ),
+    buttons: [
+      { label: 'Discard', value: 'discard', danger: true },
+      { label: 'Not Now', value: null },
+      { label: 'Recover', value: 'recover', primary: true },
+    ],
+  });
+  if (answer === 'discard') await autosave.discard(records);
+  if (answer !== 'recover') return;
+  const chosen = rows.filter(({ box }) => box.checked).map(({ record }) => record);
+  const { length } = await autosave.recover(chosen);
+  await autosave.discard(records.filter((record) => !chosen.includes(record)));
+  if (length === 1) app.notify('Recovered 1 file. Save to keep it.');
+  else if (length > 1) app.notify(`Recovered ${length} files. Save to keep them.`);
+}
+
+function describe(app: App, { frames, sampleRate, bytes, savedAt }: AutosaveRecord): string {
+  const time = new Date(savedAt).toLocaleString(undefined, { dateStyle: 'medium', timeStyle: 'short' });
+  return `${app.formatTime(frames, sampleRate)}, ${formatFileSize(bytes)}, autosaved ${time}`;
+}

@@ -1,0 +1,47 @@
+import type { App } from '../../core/app';
+import { Autosave } from './autosave';
+import { AutosaveStore, canWriteOriginFiles } from './store';
+import { claimTab } from './tab-lock';
+
+/** Lets the window come to rest before it asks anything. */
+const offerAfterMs = 600;
+
+/** Starts autosave as the settings say, and offers what an earlier page has left. */
+export function registerAutosave(app: App): void {
+  const { prefs } = app;
+  const tab = claimTab();
+  const start = () => {
+    if (app.autosave) app.autosave.start();
+    else if (canWriteOriginFiles())
+      app.autosave = new Autosave(app, new AutosaveStore(), tab, readInterval(app));
+  };
+  if (prefs.get('autosave')) start();
+  prefs.on('change', (key) => {
+    if (key === 'autosave' && prefs.get('autosave')) start();
+    else if (key === 'autosave') app.autosave?.stop();
+    else if (key === 'autosaveInterval' && app.autosave) app.autosave.interval = readInterval(app);
+  });
+  app.commands.register({
+    id: 'file.recover',
+    label: 'Recover Unsaved Files...',
+    enabled: ({ autosave }) => autosave,
+    async run() {
+      if (!(await offerRecovery(app))) app.notify('There are no autosaved files to recover.');
+    },
+  });
+  setTimeout(() => offerRecovery(app), offerAfterMs);
+}
+
+/** False when there is nothing to recover. */
+async function offerRecovery(app: App): Promise<boolean> {
+  const records = (await app.autosave?.check()) ?? [];
+  if (records.length === 0) return false;
+  const { showRecoverDialog } = await import('./recover-dialog');
+  await showRecoverDialog(app, app.autosave!, records);
+  return true;
+}
+
+/** The setting is in seconds. */
+function readInterval({ prefs }: App): number {
+  return Math.max(5, Number(prefs.get('autosaveInterval')) || 60) * 1000;
+}

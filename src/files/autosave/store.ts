@@ -1,0 +1,118 @@
+import { startPacing } from '../../core/pacing';
+import { type AudioState, stateLength } from '../../waveform/state';
+import { floatWavHeader } from '../formats/wav-file';
+import { type AutosaveRecord, isAutosaveRecord } from './record';
+
+const folderName = 'quavelle-autosave';
+const blockFrames = 65536;
+
+/** How long samples without a record stay: another tab may be about to write it. */
+const orphanAgeMs = 600_000;
+
+/** Whether this browser gives the page files of its own, in which copies survive a crash. */
+export function canWriteOriginFiles(): boolean {
+  return 'createWritable' in (globalThis.FileSystemFileHandle?.prototype ?? {});
+}
+
+/** Copies of unsaved audio in the browser's private file system: "{key}.wav" and, once that is whole, "{key}.json". */
+export class AutosaveStore {
+  async write(state: AudioState, record: AutosaveRecord): Promise<void> {
+    await this.#writeFile(`${record.key}.wav`, (file) => writeSamples(file, state));
+    await this.#writeFile(`${record.key}.json`, (file) => file.write(JSON.stringify(record)));
+  }
+
+  async readAudio(key: string): Promise<File> {
+    const folder = await openFolder();
+    return (await folder.getFileHandle(`${key}.wav`)).getFile();
+  }
+
+  /** The record goes first, since samples without one are offered to nobody. */
+  async remove(key: string): Promise<void> {
+    for (const ending of ['json', 'wav']) await this.#removeFile(`${key}.${ending}`);
+  }
+
+  /** Every record that can be read. Clears away what no longer belongs to one. */
+  async list(): Promise<AutosaveRecord[]> {
+    const files = new Map<string, FileSystemFileHandle>();
+    for await (const handle of (await openFolder()).values()) {
+      if (handle.kind === 'file') files.set(handle.name, handle as FileSystemFileHandle);
+    }
+    const records: AutosaveRecord[] = [];
+    for (const [name, handle] of files) {
+      if (!name.endsWith('.json')) continue;
+      const record = await readRecord(handle);
+      if (isAutosaveRecord(record)) records.push(record);
+      if (record !== undefined) continue;
+      await this.#removeFile(name).catch(() => {});
+      files.delete(name);
+    }
+    for (const [name, handle] of files) {
+      const [key] = name.split('.');
+      if (!files.has(`${key}.json`) && (await isOld(handle))) await this.#removeFile(name).catch(() => {});
+    }
+    return records;
+  }
+
+  /** Until the new file is closed, the old one of that name stands. */
+  async #writeFile(name: string, fill: (file: FileSystemWritableFileStream) => Promise<void>): Promise<void> {
+    const handle = await (await openFolder()).getFileHandle(name, { create: true });
+    const file = await handle.createWritable();
+    try {
+      await fill(file);
+      await file.close();
+    } catch (error) {
+      await file.abort().catch(() => {});
+      throw error;
+    }
+  }
+
+  async #removeFile(name: string): Promise<void> {
+    try {
+      await (await openFolder()).removeEntry(name);
+    } catch (error) {
+      if ((error as Error).name !== 'NotFoundError') throw error;
+    }
+  }
+}
+
+async function openFolder(): Promise<FileSystemDirectoryHandle> {
+  const root = await navigator.storage.getDirectory();
+  return root.getDirectoryHandle(folderName, { create: true });
+}
+
+/** In blocks, so that no second copy of the document comes into memory. */
+async function writeSamples(file: FileSystemWritableFileStream, state: AudioState): Promise<void> {
+  const { channels, sampleRate } = state;
+  const frames = stateLength(state);
+  const samples = new Float32Array(blockFrames);
+  const interleaved = new Float32Array(blockFrames * channels.length);
+  const pace = startPacing();
+  await file.write(floatWavHeader(sampleRate, channels.length, frames));
+  for (let start = 0; start < frames; start += blockFrames) {
+    const count = Math.min(blockFrames, frames - start);
+    channels.forEach((channel, index) => {
+      channel.read(start, samples, 0, count);
+      for (let i = 0, at = index; i < count; i++, at += channels.length) interleaved[at] = samples[i];
+    });
+    await file.write(interleaved.subarray(0, count * channels.length));
+    await pace();
+  }
+}
+
+/** Undefined for what can never become a record, null for a file that another tab is just writing. */
+async function readRecord(handle: FileSystemFileHandle): Promise<unknown> {
+  try {
+    const text = await (await handle.getFile()).text();
+    return text || (await isOld(handle)) ? JSON.parse(text) : null;
+  } catch (error) {
+    return error instanceof SyntaxError ? undefined : null;
+  }
+}
+
+async function isOld(handle: FileSystemFileHandle): Promise<boolean> {
+  try {
+    return Date.now() - (await handle.getFile()).lastModified > orphanAgeMs;
+  } catch {
+    return false;
+  }
+}
