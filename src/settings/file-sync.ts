@@ -1,5 +1,5 @@
 import type { App } from '../core/app';
-import type { AudioDocument } from '../waveform/audio-document';
+import { AudioDocument } from '../waveform/audio-document';
 
 type SharedPlace = 'view' | 'selection' | 'cursor';
 
@@ -20,12 +20,13 @@ export function syncFiles(app: App): void {
   app.on('doc-change', (document, { kind }) => {
     const place = sharedPlaces.find((shared) => shared === kind);
     if (!place || syncing || document !== app.active || !app.prefs.get('syncFiles')) return;
-    if (!isAudio(document)) return;
-    for (const other of app.documents)
-      if (isAudio(other) && other !== document) copy(document, other, [place]);
+    if (!(document instanceof AudioDocument)) return;
+    for (const other of app.documents) {
+      if (other instanceof AudioDocument && other !== document) copy(document, other, [place]);
+    }
   });
   app.on('active', (document) => {
-    const active = document && isAudio(document) ? document : null;
+    const active = document instanceof AudioDocument ? document : null;
     if (active && previous && app.documents.includes(previous) && app.prefs.get('syncFiles')) {
       copy(previous, active, sharedPlaces);
     }
@@ -39,8 +40,4 @@ function copyPlace(from: AudioDocument, to: AudioDocument, place: SharedPlace): 
   if (place === 'cursor') to.setCursor(from.cursor * ratio);
   else if (place === 'view') to.setView(from.view.start * ratio, from.view.end * ratio);
   else to.setSelection(from.selection.start * ratio, from.selection.end * ratio);
-}
-
-function isAudio(document: { kind: string }): document is AudioDocument {
-  return document.kind === 'audio';
 }

@@ -2,7 +2,7 @@ import type { App } from '../core/app';
 import type { AppDocument } from '../core/document';
 import type { SessionDocument } from '../core/session';
 import { formatFileSize } from '../core/ui/byte-size';
-import type { AudioDocument } from '../waveform/audio-document';
+import { AudioDocument } from '../waveform/audio-document';
 
 /** Warns each time that open files begin to take more memory than the user wants. */
 export function warnOfMemory(app: App): void {
@@ -32,7 +32,7 @@ export function openAudioBytes({ documents }: App): number {
 type ChannelList = readonly { readonly length: number }[];
 
 function channelLists(document: AppDocument): ChannelList[] {
-  if (document.kind === 'audio') return [(document as AudioDocument).state.channels];
+  if (document instanceof AudioDocument) return [document.state.channels];
   const { pool } = document as SessionDocument;
   return pool ? [...pool.values()].map(({ channels }) => channels) : [];
 }
