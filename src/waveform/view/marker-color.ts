@@ -1,4 +1,7 @@
 import { readCssVar } from '../../core/ui/colors';
-export function getMarkerColor(type: string): string {
+import type { MarkerType } from '../state';
+
+/** The colour of a marker's flag and line. Types without one of their own look like cue markers. */
+export function markerColor(type: MarkerType): string {
   return (type !== 'cue' && readCssVar(`--marker-${type}`)) || readCssVar('--marker');
 }

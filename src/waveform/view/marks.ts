@@ -1,7 +1,7 @@
 import { readCssVar } from '../../core/ui/colors';
 import { markerEnd } from '../markers';
 import type { CrispCanvas } from './crisp-canvas';
-import { getMarkerColor } from './marker-color';
+import { markerColor } from './marker-color';
 import type { WaveformView } from './waveform-view';
 
 /** Draws what lies over the waveform: the file's end, markers and the selection. */
@@ -35,6 +35,6 @@ function drawMarkerLines(canvas: CrispCanvas, view: WaveformView): void {
   }
   for (const { start, type } of markers) {
     const x = view.xOf(start);
-    if (x >= 0 && x <= canvas.width) canvas.dashed(getMarkerColor(type), x);
+    if (x >= 0 && x <= canvas.width) canvas.dashed(markerColor(type), x);
   }
 }

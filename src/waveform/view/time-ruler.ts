@@ -4,7 +4,7 @@ import { buildElement, canvasLabelFont } from '../../core/ui/element';
 import { markerEnd } from '../markers';
 import { CrispCanvas, placeMark } from './crisp-canvas';
 import { type Drag, onDrag } from './drag';
-import { getMarkerColor } from './marker-color';
+import { markerColor } from './marker-color';
 import type { RulerHost, Timeline, TimelineMarker } from './ruler-host';
 import { multiplesBetween, pickRulerTicks, rulerUnit, timeScaleOf } from './ruler-ticks';
 import './time-ruler.css';
@@ -112,7 +112,7 @@ export class TimeRuler {
     const end = this.xOf(markerEnd(marker), timeline);
     if (end < -10 || start > width + 10) return;
     const { context } = this.#canvas;
-    const color = marker.selected ? readCssVar('--text-strong') : getMarkerColor(marker.type);
+    const color = marker.selected ? readCssVar('--text-strong') : markerColor(marker.type);
     const top = height - 12;
     if (marker.duration > 0) {
       context.globalAlpha = 0.35;

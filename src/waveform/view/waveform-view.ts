@@ -1,11 +1,9 @@
 import type { App } from '../../core/app';
-import type { AppDocument, DocumentChange, EditorView } from '../../core/document';
+import type { DocumentChange, EditorView } from '../../core/document';
 import { commandButton, setPressed } from '../../core/shell/command-buttons';
-import { buildElement, debounce } from '../../core/ui/element';
+import { buildElement } from '../../core/ui/element';
 import { getTimeFormatFrameRate } from '../../core/ui/time-format';
-import { announce } from '../../core/ui/toast';
 import type { AudioDocument } from '../audio-document';
-import { createMarker, nextMarkerName, sortMarkers } from '../markers';
 import { followPlayhead } from '../playhead';
 import type { Marker } from '../state';
 import { drawAmplitudeRuler } from './amplitude-ruler';
@@ -15,6 +13,7 @@ import { quickenPeaks } from './dsp-scan';
 import { FadeHandles } from './fade-handles';
 import { handleLaneKey } from './lane-keys';
 import { LanePointer } from './lane-pointer';
+import { LaneSpeech } from './lane-speech';
 import { handleLaneWheel } from './lane-wheel';
 import { type Lane, layOutLanes } from './lanes';
 import type { DirtyFlags, ViewExtension, ViewLayer } from './layer';
@@ -26,6 +25,7 @@ import { timeScaleOf } from './ruler-ticks';
 import { snapFrame } from './snap';
 import { TimeRuler } from './time-ruler';
 import { createTimelineHost } from './timeline-host';
+import { ViewMarkers } from './view-markers';
 import { WavePicture } from './wave-picture';
 import './waveform-view.css';
 
@@ -33,7 +33,6 @@ import './waveform-view.css';
 const peakBudgetMs = 12;
 /** The waveform keeps at least 15 % of the height. */
 const largestLayerShare = 0.85;
-const announceDelayMs = 250;
 
 const everything: DirtyFlags = { wave: true, overlay: true, ruler: true, overview: true, amp: true };
 const nothing: DirtyFlags = { wave: false, overlay: false, ruler: false, overview: false, amp: false };
@@ -50,7 +49,7 @@ export class WaveformView implements EditorView {
   readonly doc: AudioDocument;
   readonly layers: ViewLayer[] = [];
   /** The lanes. Layers put their elements into it, before `overlay` or before `playheadEl`. */
-  readonly surface = buildElement('div.lanes');
+  readonly surface = buildElement('div.lanes', { tabIndex: 0 });
   readonly playheadEl = buildElement('div.playhead', { hidden: true });
   /** The column beside the lanes, for rulers of their heights. */
   readonly amp = buildElement('div.amplitude-column');
@@ -60,7 +59,6 @@ export class WaveformView implements EditorView {
   height = 0;
   /** What of the height the layers leave to the waveform. */
   waveHeight = 0;
-  selectedMarkers: ReadonlySet<string> = new Set();
 
   readonly #dirty = { ...everything };
   readonly #picture = new WavePicture(this);
@@ -70,16 +68,16 @@ export class WaveformView implements EditorView {
   readonly #overview: OverviewBar;
   readonly #channelButtons = new ChannelButtons(this);
   readonly #fadeHandles = new FadeHandles(this);
+  readonly #markers = new ViewMarkers(this);
   readonly #hud: LevelHud;
   readonly #snappingButton: HTMLElement;
+  readonly #speech: LaneSpeech;
   readonly #resizing = new ResizeObserver(() => this.#followSize());
   readonly #subscriptions: (() => void)[];
-  readonly #announceSoon = debounce(() => announce(this.#placeText()), announceDelayMs);
   #dpr = 1;
   #budget = new PeakBudget(0);
   /** The channels that were on when the waveform was drawn. */
   #drawnChannels: readonly boolean[] = [];
-  #draggedMarker: { id: string; start: number } | null = null;
 
   constructor(app: App, doc: AudioDocument) {
     this.app = app;
@@ -111,7 +109,7 @@ export class WaveformView implements EditorView {
       this.surface,
       this.amp,
     );
-    this.#describeSurface();
+    this.#speech = new LaneSpeech(this);
     quickenPeaks();
     new LanePointer(this);
     this.surface.addEventListener('wheel', (event) => handleLaneWheel(this, event), { passive: false });
@@ -210,16 +208,14 @@ export class WaveformView implements EditorView {
     const { app, doc } = this;
     const dirty = this.#dirty;
     if (app.engine.playing && app.active === doc) followPlayhead(app, doc, app.prefs.get('scrollWave'));
-    if (dirty.wave || dirty.overview) this.#budget = new PeakBudget(peakBudgetMs);
-    if (dirty.wave) this.#drawWaveform();
+    const complete = this.#drawAudio(dirty);
     if (dirty.overlay) this.#drawOverlay();
     if (dirty.ruler) this.#ruler.draw();
-    if (dirty.overview) this.#overview.draw();
     if (dirty.amp) drawAmplitudeRuler(this.#ampRuler, this.lanes(), doc.view.amp);
     for (const layer of this.visibleLayers()) layer.draw?.(dirty);
     Object.assign(dirty, nothing);
     this.#placePlayhead();
-    if (this.#budget.exceeded) this.#continuePeaks();
+    if (!complete) this.#continueAudio();
   }
 
   /** Gives the GPU back while another view is on the stage. */
@@ -272,77 +268,32 @@ export class WaveformView implements EditorView {
     this.announcePlace();
   }
 
-  /** The document's markers, with the one that is being dragged where it is now. */
+  get selectedMarkers(): ReadonlySet<string> {
+    return this.#markers.selected;
+  }
+
   markers(): readonly Marker[] {
-    const { markers } = this.doc.state;
-    const dragged = this.#draggedMarker;
-    return dragged
-      ? markers.map((marker) => (marker.id === dragged.id ? { ...marker, ...dragged } : marker))
-      : markers;
+    return this.#markers.list();
   }
 
   selectMarker(id: string | null, { add = false } = {}): void {
-    this.selectMarkers([...(add ? this.selectedMarkers : []), ...(id ? [id] : [])]);
+    this.#markers.select([...(add ? this.selectedMarkers : []), ...(id ? [id] : [])]);
   }
 
   selectMarkers(ids: Iterable<string>): void {
-    this.selectedMarkers = new Set(ids);
-    this.app.emit('marker-selection', this.doc, this.selectedMarkers);
-    this.invalidate('ruler');
+    this.#markers.select(ids);
   }
 
-  /** Moves a marker as one step or, with `preview`, only shows it there. */
   moveMarker(id: string, frame: number, preview = false): void {
-    const { doc } = this;
-    const { duration = 0 } = doc.state.markers.find((marker) => marker.id === id) ?? {};
-    const start = Math.min(doc.length - duration, Math.max(0, Math.round(frame)));
-    this.#draggedMarker = preview ? { id, start } : null;
-    this.invalidate('ruler');
-    this.invalidate('overlay');
-    if (preview) return;
-    const markers = doc.state.markers.map((marker) => (marker.id === id ? { ...marker, start } : marker));
-    doc.apply('Move Marker', { ...doc.state, markers: sortMarkers(markers) });
+    this.#markers.move(id, frame, preview);
   }
 
-  /** Marks the playhead or, with `range`, the selection if there is one. */
   addMarker({ range = false } = {}): Marker {
-    const { doc } = this;
-    const { start, end } = doc.selection;
-    const { markers } = doc.state;
-    const marker = createMarker({
-      ...(range && doc.hasSelection ? { start, duration: end - start } : { start: this.playhead }),
-      name: nextMarkerName(markers),
-    });
-    const label = range ? 'Add Range Marker' : 'Add Marker';
-    doc.apply(label, { ...doc.state, markers: sortMarkers([...markers, marker]) });
-    this.selectMarker(marker.id);
-    return marker;
+    return this.#markers.add(range);
   }
 
-  /** Has a screen reader say what is selected, once the keys have come to rest. */
   announcePlace(): void {
-    this.#announceSoon();
-  }
-
-  #placeText(): string {
-    const { app, doc } = this;
-    const { start, end } = doc.selection;
-    const time = (frame: number) => app.formatTime(frame, doc.sampleRate);
-    return doc.hasSelection ? `Selection ${time(start)} to ${time(end)}` : `Playhead ${time(this.playhead)}`;
-  }
-
-  #describeSurface(): void {
-    const hint = buildElement(
-      'div.visually-hidden',
-      { id: `lanes-hint-${this.doc.id}` },
-      'Arrow keys move the playhead. Shift with arrows extends the selection. Space plays.',
-    );
-    this.el.append(hint);
-    this.surface.tabIndex = 0;
-    this.surface.role = 'application';
-    this.surface.setAttribute('aria-roledescription', 'waveform editor');
-    this.surface.setAttribute('aria-describedby', hint.id);
-    this.surface.ariaLabel = `Waveform of ${this.doc.name}`;
+    this.#speech.announcePlace();
   }
 
   #layOutLayers(): void {
@@ -357,9 +308,22 @@ export class WaveformView implements EditorView {
     }
   }
 
-  #drawWaveform(): void {
-    this.#drawnChannels = this.doc.selection.channels;
-    this.#picture.draw(this.#budget);
+  /** Draws what is made of samples. False when the time did not suffice for all their peaks. */
+  #drawAudio({ wave, overview }: DirtyFlags): boolean {
+    if (!wave && !overview) return true;
+    this.#budget = new PeakBudget(peakBudgetMs);
+    if (wave) {
+      this.#drawnChannels = this.doc.selection.channels;
+      this.#picture.draw(this.#budget);
+    }
+    if (overview) this.#overview.draw();
+    return !this.#budget.exceeded;
+  }
+
+  #continueAudio(): void {
+    this.#overview.forgetPeaks();
+    this.invalidate('wave');
+    this.invalidate('overview');
   }
 
   #drawOverlay(): void {
@@ -375,14 +339,6 @@ export class WaveformView implements EditorView {
     this.#hud.update();
   }
 
-  /** Draws again what peaks were missing for. */
-  #continuePeaks(): void {
-    this.#budget = new PeakBudget(0);
-    this.#overview.forgetPeaks();
-    this.invalidate('wave');
-    this.invalidate('overview');
-  }
-
   #placePlayhead(): void {
     const { playhead, width } = this;
     placeMark(this.playheadEl, this.xOf(playhead), { width, dpr: this.#dpr });
@@ -392,7 +348,7 @@ export class WaveformView implements EditorView {
 
   #followDocument({ kind }: DocumentChange): void {
     if (kind === 'cursor') this.#placePlayhead();
-    else if (kind === 'rename') this.surface.ariaLabel = `Waveform of ${this.doc.name}`;
+    else if (kind === 'rename') this.#speech.nameLanes();
     else if (kind === 'selection') this.#followSelection();
     else if (kind !== 'saved') this.invalidate();
     if (kind === 'edit' || kind === 'history') this.#channelButtons.update();
@@ -430,11 +386,4 @@ function cornerButton(app: App, command: string, icon: string, label: string, ti
   const button = commandButton(app, command, icon, label, { size: 14 });
   button.title = title;
   return button;
-}
-
-declare module '../../core/services' {
-  interface AppEvents {
-    /** Other markers of a document were selected. */
-    'marker-selection': [document: AppDocument, markers: ReadonlySet<string>];
-  }
 }

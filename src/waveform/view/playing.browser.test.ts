@@ -1,0 +1,24 @@
+import { expect, test } from 'vitest';
+import { createChannel } from '../commands/test-app';
+import { createEditorOnPage, frames, showAudio } from './test-view';
+
+test('the playhead moves without drawing, and the view turns the page when it gets to the edge', async () => {
+  const app = await createEditorOnPage();
+  const { doc, view } = await showAudio(app, [createChannel(480_000, () => 0)]);
+  doc.setView(0, 48_000);
+  await frames(2);
+  const redraws: number[] = [];
+  view.layers.push({
+    draw: ({ wave, overlay, ruler }) => (wave || overlay || ruler) && redraws.push(app.playhead),
+  });
+  await app.play();
+  await expect.poll(() => app.playhead).toBeGreaterThan(10_000);
+  const { transform } = view.playheadEl.style;
+  await expect.poll(() => view.playheadEl.style.transform).not.toBe(transform);
+  expect(redraws).toEqual([]);
+  await expect.poll(() => doc.view.start, { timeout: 5000 }).toBeGreaterThan(0);
+  app.stop();
+  expect(doc.view.start).toBeGreaterThanOrEqual(45_600);
+  expect(doc.view.end - doc.view.start).toBeCloseTo(48_000);
+  expect(redraws).toHaveLength(1);
+});
