@@ -28,7 +28,6 @@ export function createCommandSearch(app: App): HTMLElement {
 
   function showResults(): void {
     results?.close('search');
-    results = null;
     const query = input.value.trim().toLowerCase();
     if (!query) return;
     const matches = findCommands(app, query);
@@ -39,8 +38,9 @@ export function createCommandSearch(app: App): HTMLElement {
       anchor: el,
       label: 'Command results',
       focus: 'none',
-      onClose: () => {
+      onClose(reason) {
         results = null;
+        if (reason === 'activate') leave();
       },
     });
     input.focus();
@@ -53,19 +53,16 @@ export function createCommandSearch(app: App): HTMLElement {
       event.preventDefault();
       firstResult()?.focus();
     } else if (event.key === 'Enter') {
-      runFirstResult();
+      firstResult()?.click();
+      clear();
     }
   }
 
-  /** The keyboard goes back to the editor, where the next key press is meant for. */
-  function runFirstResult(): void {
-    const result = firstResult();
-    if (result) {
-      input.blur();
-      app.focusTarget()?.focus({ preventScroll: true });
-      result.click();
-    }
-    clear();
+  /** After a command the next key press is meant for the editor. */
+  function leave(): void {
+    input.value = '';
+    input.blur();
+    app.focusTarget()?.focus({ preventScroll: true });
   }
 
   function firstResult() {
