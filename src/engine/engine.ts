@@ -1,15 +1,17 @@
-import { cancellation, UserError } from '../core/command';
+import { UserError } from '../core/command';
 import { Emitter } from '../core/emitter';
 import { type ChannelMap, readChannelMap } from './channel-map';
 import { compileDspModule } from './dsp';
-import { type AudioInput, connectInput, requestInput } from './input';
+import type { AudioInput } from './input';
+import { InputPort } from './input-port';
 import { GraphPacker } from './mix/effect-data';
 import type { MixGraph } from './mix/graph';
-import { type FrameRange, filledRange, frameOnPath, heardFrame, type PlayPath } from './mix/play-path';
+import { type FrameRange, filledRange, frameOnPath, type PlayPath } from './mix/play-path';
 import type { SourceMap } from './mix/sources';
 import { Output } from './output';
+import { Playhead, type Sighting } from './playhead';
 import { SourceFeed } from './source-feed';
-import type { CaptureCommand, CaptureReport } from './threads/capture-messages';
+import type { CaptureReport } from './threads/capture-messages';
 import type { MixerCommand, MixerReport } from './threads/mixer-messages';
 
 export type { AudioInput } from './input';
@@ -77,42 +79,49 @@ export class AudioEngine extends Emitter<EngineEvents> {
   rate = 48000;
   state: EngineState = 'stopped';
   meters: MeterLevels = { master: [0, 0], tracks: new Map() };
-  input: AudioInput | null = null;
-  /** Where the mixer was last known to be, and when by the audio clock. */
-  lastPos = { frame: 0, time: 0 };
 
+  readonly #playhead = new Playhead();
+  readonly #port = new InputPort({
+    receive: (report) => this.#receiveInput(report),
+    lost: () => {
+      this.#restSoon();
+      this.emit('input-ended');
+    },
+  });
   #output: Output | null = null;
   #opening: Promise<void> | null = null;
   #feed = new SourceFeed((command, transfer) => this.#post(command, transfer));
   #packer = new GraphPacker();
   #graph: MixGraph = { rate: this.rate, tracks: [] };
   #sources: SourceMap = new Map();
-  #path: PlayPath = { to: null, loop: null };
-  #origin = 0;
-  #jumped = false;
-  /** Counts the commands that move the playhead; reports that follow an earlier one are late. */
-  #run = 0;
   #streamTimer: ReturnType<typeof setInterval> | undefined;
   #tapUsers = 0;
   #latencyHint = 'interactive';
   #deviceId = '';
   #outputMap: ChannelMap = [0, 1];
-  #inputMap: ChannelMap = [0, 1];
-  #inputRequests = 0;
-  #recording = false;
 
   get playing(): boolean {
     return this.state === 'playing';
   }
 
+  get input(): AudioInput | null {
+    return this.#port.input;
+  }
+
   /** The range that playback goes round in. */
   get loop(): LoopRange | null {
-    return this.#path.loop;
+    return this.#playhead.path.loop;
+  }
+
+  /** Where the mixer was last known to be, and when by the audio clock. */
+  get lastPos(): Sighting {
+    return this.#playhead.last;
   }
 
   /** The frame that is heard now; between two reports it is a fraction. */
   get position(): number {
-    return this.#frameAt(this.#output?.latency ?? 0);
+    if (!this.#output || !this.playing) return this.lastPos.frame;
+    return Math.max(0, this.#playhead.at(this.#now - this.#output.latency, this.rate));
   }
 
   /** Frames between a sample leaving the mixer and being heard. */
@@ -138,17 +147,17 @@ export class AudioEngine extends Emitter<EngineEvents> {
     const rate = this.#graph.rate ?? this.rate;
     this.#protectRecording(rate);
     if (!this.playing && !this.input && this.#output?.latencyHint !== this.#latencyHint) this.#closeOutput();
-    const run = this.#begin(first);
-    this.#path = path;
+    const run = this.#playhead.put({ frame: first, time: this.#now });
+    this.#playhead.path = path;
     this.#setState('playing');
     try {
       await this.#ensureOutput(rate);
     } catch (error) {
-      if (run === this.#run) this.#setState('stopped');
+      if (run === this.#playhead.run) this.#setState('stopped');
       throw error;
     }
-    if (run !== this.#run) return;
-    this.lastPos = { frame: first, time: this.#now };
+    if (run !== this.#playhead.run) return;
+    this.#playhead.see({ frame: first, time: this.#now });
     this.#stream(first);
     this.#post({ type: 'play', run, from: first, ...path });
   }
@@ -156,25 +165,25 @@ export class AudioEngine extends Emitter<EngineEvents> {
   /** Returns the frame where playback stopped. */
   stop(): number {
     const frame = Math.round(this.position);
-    this.#post({ type: 'stop', run: this.#begin(frame) });
+    this.#post({ type: 'stop', run: this.#playhead.put({ frame, time: this.#now }) });
     this.#setState('stopped');
     return frame;
   }
 
   seek(frame: number): void {
     const target = Math.max(0, Math.round(frame));
-    const run = this.#begin(target);
+    const run = this.#playhead.put({ frame: target, time: this.#now });
     this.#stream(target);
     this.#post({ type: 'seek', run, frame: target });
   }
 
   setLoop(loop: LoopRange | null): void {
-    this.#turn({ ...this.#path, loop: wholeRange(loop) });
-    this.#post({ type: 'loop', loop: this.#path.loop });
+    this.#turn({ ...this.#playhead.path, loop: wholeRange(loop) });
+    this.#post({ type: 'loop', loop: wholeRange(loop) });
   }
 
   setSkip(skip: FrameRange | null): void {
-    this.#turn({ ...this.#path, skip: wholeRange(skip) });
+    this.#turn({ ...this.#playhead.path, skip: wholeRange(skip) });
     this.#post({ type: 'skip', skip: wholeRange(skip) });
   }
 
@@ -185,41 +194,20 @@ export class AudioEngine extends Emitter<EngineEvents> {
   }
 
   /** Opens a device, or the default one, in place of the input before it. `closeInput` cancels a pending call. */
-  async openInput({ deviceId }: { deviceId?: string } = {}): Promise<AudioInput> {
-    if (this.#recording) throw new UserError('A recording is running. Stop it first.');
-    this.closeInput();
-    const request = this.#inputRequests;
-    const stream = await requestInput(deviceId);
-    try {
+  openInput({ deviceId }: { deviceId?: string } = {}): Promise<AudioInput> {
+    return this.#port.open(deviceId, async () => {
       const { context } = await this.#ensureOutput(this.#graph.rate ?? this.rate);
-      if (request !== this.#inputRequests) throw cancellation();
-      this.input = connectInput(context, stream, this.#inputMap, (report) => this.#receiveInput(report));
-    } catch (error) {
-      stopTracks(stream);
-      throw error;
-    }
-    const { input } = this;
-    stream.getAudioTracks()[0].onended = () => {
-      if (this.input === input) this.#endInput();
-    };
-    return input;
+      return context;
+    });
   }
 
   /** Switches the capture on or off. Switched off, it still delivers what it had gathered, then `record-end`. */
   setRecording(on: boolean): void {
-    if (!this.input) return;
-    this.#recording = on;
-    this.input.node.port.postMessage({ type: 'record', on } satisfies CaptureCommand);
+    this.#port.record(on);
   }
 
   closeInput(): void {
-    this.#inputRequests++;
-    if (!this.input) return;
-    this.setRecording(false);
-    this.input.node.port.postMessage({ type: 'close' } satisfies CaptureCommand);
-    this.input.src.disconnect();
-    stopTracks(this.input.stream);
-    this.input = null;
+    this.#port.close();
     this.#restSoon();
   }
 
@@ -247,7 +235,7 @@ export class AudioEngine extends Emitter<EngineEvents> {
 
   /** Holds for the next input that is opened. */
   setInputMap(map: unknown): void {
-    this.#inputMap = readChannelMap(map);
+    this.#port.map = readChannelMap(map);
   }
 
   /** The audio clock, in seconds. */
@@ -273,7 +261,7 @@ export class AudioEngine extends Emitter<EngineEvents> {
 
   /** A new stream would close the input: what is being recorded comes first. */
   #protectRecording(rate: number): void {
-    if (!this.#recording || this.#output?.runsAt(rate)) return;
+    if (!this.#port.recording || this.#output?.runsAt(rate)) return;
     throw new UserError('Recording goes on. Audio with another sample rate can be played when it has ended.');
   }
 
@@ -319,14 +307,12 @@ export class AudioEngine extends Emitter<EngineEvents> {
   }
 
   #closeOutput(): void {
-    if (this.input) this.#endInput();
+    if (this.input) {
+      this.closeInput();
+      this.emit('input-ended');
+    }
     this.#output?.close();
     this.#output = null;
-  }
-
-  #endInput(): void {
-    this.closeInput();
-    this.emit('input-ended');
   }
 
   #post(command: MixerCommand, transfer: Transferable[] = []): void {
@@ -342,38 +328,21 @@ export class AudioEngine extends Emitter<EngineEvents> {
     this.emit('state', state);
   }
 
-  /** Puts the playhead somewhere. Returns the number by which reports that follow are known. */
-  #begin(frame: number): number {
-    this.lastPos = { frame, time: this.#now };
-    this.#origin = frame;
-    this.#jumped = false;
-    return ++this.#run;
-  }
-
-  /** Takes another way from the frame that is being mixed. */
   #turn(path: PlayPath): void {
-    const frame = frameOnPath(path, this.#frameAt(0));
-    this.#path = path;
-    if (!this.playing) return;
-    this.lastPos = { frame, time: this.#now };
-    this.#origin = 0;
-    this.#jumped = false;
+    if (!this.playing) {
+      this.#playhead.path = path;
+      return;
+    }
+    this.#playhead.turn(path, this.#now, this.rate);
     this.#stream();
-  }
-
-  /** The frame that left the mixer `delay` seconds ago. */
-  #frameAt(delay: number): number {
-    const { frame, time } = this.lastPos;
-    if (!this.#output || !this.playing) return frame;
-    const sighting = { frame, origin: this.#origin, jumped: this.#jumped };
-    return Math.max(0, heardFrame(this.#path, sighting, (this.#now - time - delay) * this.rate));
   }
 
   #stream(frame = this.position): void {
     if (!this.#output) return;
     const rate = this.#graph.rate ?? this.rate;
     const ahead = secondsAhead * rate;
-    const jumps = [filledRange(this.#path.loop)?.start, filledRange(this.#path.skip)?.end];
+    const { loop, skip } = this.#playhead.path;
+    const jumps = [filledRange(loop)?.start, filledRange(skip)?.end];
     this.#feed.supply(this.#graph, this.#sources, [
       { start: frame - secondsBehind * rate, end: frame + ahead },
       ...jumps.filter((to) => to !== undefined).map((to) => ({ start: to, end: to + ahead })),
@@ -381,14 +350,13 @@ export class AudioEngine extends Emitter<EngineEvents> {
   }
 
   #receive(report: MixerReport): void {
-    if ('run' in report && (report.run !== this.#run || !this.playing)) return;
+    if ('run' in report && (report.run !== this.#playhead.run || !this.playing)) return;
     switch (report.type) {
       case 'pos':
-        this.lastPos = { frame: report.frame, time: report.time };
-        this.#jumped ||= report.jumped;
+        this.#playhead.see(report, report.jumped);
         break;
       case 'meters': {
-        this.lastPos = { frame: report.frame, time: report.time };
+        this.#playhead.see(report);
         const tracks = report.tracks.map(([id, left, right]): [string, [number, number]] => [
           id,
           [left, right],
@@ -398,7 +366,7 @@ export class AudioEngine extends Emitter<EngineEvents> {
         break;
       }
       case 'ended':
-        this.#begin(report.frame);
+        this.#playhead.put({ frame: report.frame, time: this.#now });
         this.#setState('stopped');
         this.emit('ended', report.frame);
         break;
@@ -427,8 +395,4 @@ export class AudioEngine extends Emitter<EngineEvents> {
 
 function wholeRange(range: FrameRange | null): FrameRange | null {
   return range && { start: Math.round(range.start), end: Math.round(range.end) };
-}
-
-function stopTracks(stream: MediaStream): void {
-  for (const track of stream.getTracks()) track.stop();
 }

@@ -1,0 +1,72 @@
+import { cancellation, UserError } from '../core/command';
+import type { ChannelMap } from './channel-map';
+import { type AudioInput, connectInput, requestInput } from './input';
+import type { CaptureCommand, CaptureReport } from './threads/capture-messages';
+
+export interface InputListener {
+  receive(report: CaptureReport): void;
+  /** The device went away. The port has closed it. */
+  lost(): void;
+}
+
+/** Holds the one input that can be open. */
+export class InputPort {
+  input: AudioInput | null = null;
+  recording = false;
+  /** Device channels of the next input that is opened. */
+  map: ChannelMap = [0, 1];
+  /** Counts what has been asked of the port, so that a device that opens late knows it is not wanted. */
+  #requests = 0;
+  readonly #listener: InputListener;
+
+  constructor(listener: InputListener) {
+    this.#listener = listener;
+  }
+
+  /** Opens a device in place of the one before. The stream that takes it is asked for when it is there. */
+  async open(deviceId: string | undefined, openOutput: () => Promise<AudioContext>): Promise<AudioInput> {
+    if (this.recording) throw new UserError('A recording is running. Stop it first.');
+    this.close();
+    const request = this.#requests;
+    const stream = await requestInput(deviceId);
+    try {
+      const context = await openOutput();
+      if (request !== this.#requests) throw cancellation();
+      this.input = connectInput(context, stream, this.map, (report) => this.#listener.receive(report));
+    } catch (error) {
+      stopTracks(stream);
+      throw error;
+    }
+    const { input } = this;
+    stream.getAudioTracks()[0].onended = () => {
+      if (this.input !== input) return;
+      this.close();
+      this.#listener.lost();
+    };
+    return input;
+  }
+
+  record(on: boolean): void {
+    if (!this.input) return;
+    this.recording = on;
+    this.#post({ type: 'record', on });
+  }
+
+  close(): void {
+    this.#requests++;
+    if (!this.input) return;
+    this.record(false);
+    this.#post({ type: 'close' });
+    this.input.src.disconnect();
+    stopTracks(this.input.stream);
+    this.input = null;
+  }
+
+  #post(command: CaptureCommand): void {
+    this.input?.node.port.postMessage(command);
+  }
+}
+
+function stopTracks(stream: MediaStream): void {
+  for (const track of stream.getTracks()) track.stop();
+}

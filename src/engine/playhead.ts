@@ -1,0 +1,64 @@
+import { filledRange, frameOnPath, type PlayPath } from './mix/play-path';
+
+/** A frame of the timeline, and the second of the audio clock at which the mixer stood there. */
+export interface Sighting {
+  frame: number;
+  time: number;
+}
+
+/** Knows where playback is between the reports of the mixer. */
+export class Playhead {
+  path: PlayPath = { to: null, loop: null };
+  last: Sighting = { frame: 0, time: 0 };
+  /** Counts the commands that move it. Reports that follow an earlier command are late. */
+  run = 0;
+  /** Where playback began: nothing before it is heard. */
+  #origin = 0;
+  /** Whether the path has jumped since. */
+  #jumped = false;
+
+  /** Begins anew at a frame. Returns the run that follows. */
+  put(sighting: Sighting): number {
+    this.last = sighting;
+    this.#origin = sighting.frame;
+    this.#jumped = false;
+    return ++this.run;
+  }
+
+  see({ frame, time }: Sighting, jumped = false): void {
+    this.last = { frame, time };
+    this.#jumped ||= jumped;
+  }
+
+  /** Takes another path from the frame that is mixed at `time`. */
+  turn(path: PlayPath, time: number, rate: number): void {
+    this.last = { frame: frameOnPath(path, this.at(time, rate)), time };
+    this.path = path;
+    this.#origin = 0;
+    this.#jumped = false;
+  }
+
+  /**
+   * The frame that was mixed at a time. What is heard was mixed a little earlier: that time can lie before the
+   * last sighting, and before a jump.
+   */
+  at(time: number, rate: number): number {
+    const { frame } = this.last;
+    const straight = frame + (time - this.last.time) * rate;
+    const at = this.#jumped ? straight : Math.max(this.#origin, straight);
+    const loop = filledRange(this.path.loop);
+    if (loop) {
+      const wrapped = at >= loop.end || (this.#jumped && at < loop.start);
+      return wrapped ? loop.start + modulo(at - loop.start, loop.end - loop.start) : at;
+    }
+    const end = this.path.to ?? Number.POSITIVE_INFINITY;
+    const skip = filledRange(this.path.skip);
+    if (skip && this.#jumped && at < skip.end) return Math.min(end, at - (skip.end - skip.start));
+    if (skip && frame < skip.start && at >= skip.start) return Math.min(end, at + (skip.end - skip.start));
+    return Math.min(end, at);
+  }
+}
+
+function modulo(value: number, length: number): number {
+  return ((value % length) + length) % length;
+}
