@@ -12,6 +12,7 @@ import { saveCommands } from './save-commands';
 import { isCloudSignedIn, pickCloudFiles } from './sdk';
 import { sessionMediaCommands } from './session-media';
 import { storedFileCommands } from './stored-file-commands';
+import { hookWindowClose } from './window-close';
 
 /** Attaches opening and saving, which the other rooms reach through `app.files`. */
 export function registerFiles(app: App): void {
@@ -39,5 +40,6 @@ export function registerFiles(app: App): void {
     ...sessionMediaCommands,
     ...storedFileCommands,
   ]);
+  hookWindowClose(app);
   registerAutosave(app);
 }

@@ -1,0 +1,96 @@
+import { beforeEach, expect, test, vi } from 'vitest';
+import { openDatabase } from './database';
+import { FileStore } from './file-store';
+import { KeyStore } from './key-store';
+
+let files: FileStore;
+let keys: KeyStore;
+
+beforeEach(() => {
+  const database = openDatabase(`test-${crypto.randomUUID()}`);
+  files = new FileStore(database, async (_, name) => {
+    if (name === 'refused.wav') throw new Error('refused');
+  });
+  keys = new KeyStore(database);
+});
+
+const textOf = async (path: string) => (await files.read(path)).text();
+const listed = async (path?: string) => (await files.readdir(path)).map(String);
+
+test('a file comes with its folders, and a folder lists only what lies in it', async () => {
+  await files.write('a/b/c.wav', 'sound');
+  await files.write('/ab.wav', 'other');
+  expect([await listed(), await listed('/a'), await listed('/a/b')]).toEqual([
+    ['/a', '/ab.wav'],
+    ['/a/b'],
+    ['/a/b/c.wav'],
+  ]);
+  const [file] = await files.readdir('/a/b');
+  expect(await (await file.read!()).text()).toBe('sound');
+  expect(await (await files.read(file, { offset: 1, byte_count: 3 })).text()).toBe('oun');
+  expect(await (await files.read(file, { offset: 3 })).text()).toBe('nd');
+  await expect(files.read('/a')).rejects.toMatchObject({ code: 'subject_does_not_exist' });
+});
+
+test('a file keeps its identity when it is written again, and every write can be told from the last', async () => {
+  const [first, second] = [await files.write('/x.wav', 'a'), await files.write('/x.wav', 'b')];
+  expect([second.uid, second.created]).toEqual([first.uid, first.created]);
+  expect(Number(second.modified)).toBeGreaterThan(Number(first.modified));
+});
+
+test('writes that overlap never take the same name', async () => {
+  const written = await Promise.all(
+    ['1', '2', '3'].map((text) => files.write('/take.wav', text, { dedupeName: true, overwrite: false })),
+  );
+  expect(written.map(String)).toEqual(['/take.wav', '/take (1).wav', '/take (2).wav']);
+  expect(await Promise.all(written.map(({ path }) => textOf(path)))).toEqual(['1', '2', '3']);
+});
+
+test('a refused write leaves what was there', async () => {
+  const megabyte = new Blob([new Uint8Array(1024 ** 2)]);
+  await files.write('/AndroidExport/old.wav', 'kept');
+  await expect(files.write('/AndroidExport/old.wav', 'new', { overwrite: false })).rejects.toMatchObject({
+    code: 'subject_already_exists',
+  });
+  await expect(files.write('/AndroidExport', 'new')).rejects.toThrow('Это папка');
+  await expect(files.write('/AndroidExport/refused.wav', 'new')).rejects.toThrow('refused');
+  await expect(files.write('/AndroidExport/old.wav', new Blob(Array(257).fill(megabyte)))).rejects.toThrow(
+    'Лимит документа256МиБ',
+  );
+  expect([await listed('/AndroidExport'), await textOf('/AndroidExport/old.wav')]).toEqual([
+    ['/AndroidExport/old.wav'],
+    'kept',
+  ]);
+});
+
+test('a folder moves with all it holds, and never onto something else', async () => {
+  await files.write('/a/b/c.wav', 'sound');
+  await files.write('/ab/d.wav', 'other');
+  await expect(files.rename('/a', 'ab')).rejects.toThrow('Файл с таким именем существует');
+  expect(String(await files.rename('/a', 'new'))).toBe('/new');
+  expect([await textOf('/new/b/c.wav'), await listed()]).toEqual(['sound', ['/ab', '/new']]);
+  await expect(files.rename('/a', 'b')).rejects.toThrow('File not found');
+});
+
+test('a delete asks, and spares what only begins with the same name', async () => {
+  await files.write('/a/c.wav', 'sound');
+  await files.write('/ab/d.wav', 'other');
+  const confirm = vi.spyOn(window, 'confirm').mockReturnValue(false);
+  await expect(files.delete('/a')).rejects.toMatchObject({ name: 'AbortError' });
+  expect(await textOf('/a/c.wav')).toBe('sound');
+  confirm.mockReturnValue(true);
+  await files.delete('/a');
+  expect([await listed(), await listed('/a')]).toEqual([['/ab'], []]);
+});
+
+test('small values are kept by key, listed by the start of their keys, and counted on', async () => {
+  expect(await keys.get('take.count')).toBeNull();
+  await Promise.all([keys.add('take.count'), keys.add('take.count', 4), keys.set('take.name', { a: 1 })]);
+  await keys.set('other', 1);
+  expect(await keys.list('take*')).toEqual([
+    { key: 'take.count', value: 5 },
+    { key: 'take.name', value: { a: 1 } },
+  ]);
+  await keys.del('take.count');
+  expect((await keys.list()).map(({ key }) => key)).toEqual(['other', 'take.name']);
+});

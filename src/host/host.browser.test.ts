@@ -1,0 +1,157 @@
+import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import { listenForHostPort } from './host-port';
+import { installLocalSdk } from './local-sdk';
+
+interface Request {
+  id: string;
+  action: string;
+  name?: string;
+  mime?: string;
+  size?: number;
+  token?: string;
+  data?: string;
+}
+
+/** The host's end of the port. Answers every request with `ok`, or as `answers` says for its action. */
+let host: MessagePort;
+let requests: Request[];
+let answers: Record<string, (request: Request) => object | null>;
+const { createObjectURL, revokeObjectURL } = URL;
+const { click } = HTMLAnchorElement.prototype;
+
+function handOver(page: EventTarget, port: MessagePort, init: MessageEventInit = {}): void {
+  page.dispatchEvent(
+    new MessageEvent('message', { data: 'OMBRIX_QUAVELLE_LOCAL_PORT', ports: [port], ...init }),
+  );
+}
+
+beforeAll(() => {
+  globalThis.FabrinHost = listenForHostPort(window);
+  installLocalSdk();
+  const { port1, port2 } = new MessageChannel();
+  handOver(window, port1);
+  host = port2;
+  host.onmessage = ({ data }) => {
+    const request: Request = JSON.parse(data);
+    requests.push(request);
+    const answer = answers[request.action]?.(request) ?? { ok: true };
+    host.postMessage(JSON.stringify({ id: request.id, ...answer }));
+  };
+});
+
+beforeEach(() => {
+  requests = [];
+  answers = {};
+});
+
+afterAll(() => {
+  globalThis.FabrinHost = undefined;
+  Object.assign(URL, { createObjectURL, revokeObjectURL });
+  HTMLAnchorElement.prototype.click = click;
+});
+
+const exportBlob = (size: number, name = 'mix.wav') =>
+  globalThis.__fabrinSDK!.exportBlob(new Blob([new Uint8Array(size).fill(7)], { type: 'audio/wav' }), name);
+
+test('what is sent early waits for the first port of the host, and no other page gets it', async () => {
+  const page = Object.assign(new EventTarget(), { origin: 'http://localhost' }) as Window;
+  const line = listenForHostPort(page);
+  const texts = Array.from({ length: 32 }, (_, number) => `${number}`);
+  for (const text of texts) line.postMessage(text);
+  expect(() => line.postMessage('one too many')).toThrow('Android канал недоступен');
+  expect(() => line.postMessage('x'.repeat(100_001))).toThrow('Недопустимый запрос');
+
+  const [stranger, own, second] = [new MessageChannel(), new MessageChannel(), new MessageChannel()];
+  handOver(page, stranger.port1, { origin: 'https://elsewhere.example' });
+  handOver(page, stranger.port1, { source: window });
+  handOver(page, own.port1);
+  handOver(page, second.port1);
+  const received: string[] = [];
+  own.port2.onmessage = ({ data }) => received.push(data);
+  await vi.waitUntil(() => received.length === texts.length);
+  expect(received).toEqual(texts);
+});
+
+test.each([
+  [0, []],
+  [65_536, [65_536]],
+  [65_537, [65_536, 1]],
+])('an export of %i bytes goes over in pieces of %j', async (size, pieces) => {
+  answers.exportFinish = () => ({ ok: true, result: 'stored' });
+  expect(await exportBlob(size)).toBe('stored');
+  const [start, ...rest] = requests;
+  expect(start).toMatchObject({ action: 'exportStart', name: 'mix.wav', mime: 'audio/wav', size });
+  expect(new Set(requests.map(({ token }) => token)).size).toBe(1);
+  expect(rest.at(-1)!.action).toBe('exportFinish');
+  expect(rest.slice(0, -1).map(({ data }) => atob(data!))).toEqual(
+    pieces.map((length) => '\x07'.repeat(length)),
+  );
+});
+
+test('an export that fails on its way is called off, and says why', async () => {
+  answers.exportChunk = () => ({ ok: requests.length < 3, error: 'disk full' });
+  await expect(exportBlob(200_000)).rejects.toThrow('disk full');
+  await vi.waitUntil(() => requests.length === 4);
+  expect(requests.map(({ action }) => action)).toEqual([
+    'exportStart',
+    'exportChunk',
+    'exportChunk',
+    'exportAbort',
+  ]);
+  requests = [];
+  answers.exportStart = () => ({ ok: false });
+  await expect(exportBlob(1)).rejects.toThrow('Операция не выполнена');
+  expect(requests).toHaveLength(1);
+});
+
+test('links to data of the page hand it to the host, also when their address is released at once', async () => {
+  const link = document.createElement('a');
+  link.href = URL.createObjectURL(new Blob(['a']));
+  link.download = 'list.csv';
+  link.click();
+  URL.revokeObjectURL(link.href);
+  await vi.waitUntil(() => requests.some(({ action }) => action === 'exportFinish'));
+  expect(requests[0]).toMatchObject({ action: 'exportStart', name: 'list.csv', size: 1 });
+
+  const alert = vi.spyOn(window, 'alert').mockReturnValue();
+  answers.exportStart = () => ({ ok: false, error: 'no room' });
+  link.href = URL.createObjectURL(new Blob(['a']));
+  const label = link.appendChild(document.createElement('b'));
+  document.body.append(link);
+  label.click();
+  await vi.waitUntil(() => alert.mock.calls.length > 0);
+  expect(alert).toHaveBeenCalledWith('no room');
+});
+
+test('a chosen folder takes what is written into it', async () => {
+  const folder = await globalThis.ombrix!.ui.showDirectoryPicker!({});
+  expect(folder).toEqual({ path: '/AndroidExport', name: 'Папка Android', isDir: true });
+  await globalThis.ombrix!.fs.write('/AndroidExport/a.wav', 'x');
+  expect(requests.map(({ action }) => action)).toEqual([
+    'chooseFolder',
+    'exportStart',
+    'exportChunk',
+    'exportFinish',
+  ]);
+});
+
+test('an answer counts once and only by the text of its id; a command is never an answer', async () => {
+  const commands: string[] = [];
+  addEventListener('audio-native-command', (event) => commands.push((event as CustomEvent).detail));
+  answers.chooseFolder = ({ id }) => {
+    host.postMessage(JSON.stringify({ id: Number(id), ok: false, error: 'a number' }));
+    host.postMessage(JSON.stringify({ id, event: 'command', command: 'file.save' }));
+    return null;
+  };
+  await globalThis.ombrix!.ui.showDirectoryPicker!({});
+  expect(commands).toEqual(['file.save']);
+});
+
+test('a host that never answers is given up after three minutes', async () => {
+  vi.useFakeTimers();
+  host.onmessage = null;
+  const answer = expect(globalThis.ombrix!.ui.showDirectoryPicker!({})).rejects.toThrow('Истекло время');
+  vi.advanceTimersByTime(180_000);
+  await answer;
+  vi.useRealTimers();
+});
