@@ -1,0 +1,174 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { App } from '../../core/app';
+import { Prefs } from '../../core/prefs';
+import { AudioEngine } from '../../engine/engine';
+import { AudioDocument } from '../../waveform/audio-document';
+import { createMarker } from '../../waveform/markers';
+import { SampleChannel } from '../../waveform/samples';
+import { Autosave } from './autosave';
+import { AutosaveStore } from './store';
+import { claimTab } from './tab-lock';
+
+const store = new AutosaveStore();
+let notices: string[];
+
+beforeEach(async () => {
+  const root = await navigator.storage.getDirectory();
+  await root.removeEntry('quavelle-autosave', { recursive: true }).catch(() => {});
+  notices = [];
+});
+afterEach(() => vi.restoreAllMocks());
+
+/** Autosave as it runs in a page of its own. */
+function openTab(tab = claimTab()): { app: App; autosave: Autosave } {
+  const app = new App(new AudioEngine(), new Prefs(null));
+  app.on('notice', (message) => notices.push(message));
+  const autosave = new Autosave(app, store, tab, 1e6);
+  autosave.stop();
+  return { app, autosave };
+}
+
+function openChanged(app: App, name = 'take.wav', frames = 100_000): AudioDocument {
+  const samples = Float32Array.from({ length: frames }, (_, i) => Math.sin(i));
+  const channels = [samples, samples.toReversed()].map((channel) => SampleChannel.fromSamples(channel));
+  const document = new AudioDocument({
+    name,
+    sampleRate: 44100,
+    channels,
+    info: { bitDepth: 24, exportOptions: { format: 'flac' } },
+    source: { type: 'ombrix', path: '/take.wav', uid: 'u' },
+  });
+  change(document);
+  return app.addDocument(document);
+}
+
+function change(document: AudioDocument): void {
+  const markers = [createMarker({ start: 5, name: 'A', description: `${Math.random()}` })];
+  document.apply('Change', { ...document.state, markers, meta: { title: 'T' } });
+}
+
+const openFolder = async () =>
+  (await navigator.storage.getDirectory()).getDirectoryHandle('quavelle-autosave', { create: true });
+const fileNames = async () => {
+  const names: string[] = [];
+  for await (const name of (await openFolder()).keys()) names.push(name);
+  return names.sort();
+};
+const tabsOfRecords = async () => (await store.list()).map(({ session }) => session);
+
+/** As a page that crashed leaves it. */
+async function leaveUnsaved(): Promise<AudioDocument> {
+  const { app, autosave } = openTab('gone');
+  const document = openChanged(app);
+  await autosave.run();
+  return document;
+}
+
+test('what a page leaves unsaved comes back sample by sample, with all that belongs to it', async () => {
+  const lost = await leaveUnsaved();
+  const { app, autosave } = openTab('here');
+  const records = await autosave.check();
+  expect(records).toMatchObject([{ name: 'take.wav', frames: 100_000, bytes: 44 + 100_000 * 2 * 4 }]);
+  const [document] = await autosave.recover(records);
+  expect([app.active, document.dirty, document.sampleRate]).toEqual([document, true, 44100]);
+  expect(document.state.channels.map((channel) => channel.toArray())).toEqual(
+    lost.state.channels.map((channel) => channel.toArray()),
+  );
+  expect(document.state.markers).toMatchObject([{ start: 5, name: 'A' }]);
+  expect([document.state.meta, document.source, document.info]).toEqual([
+    lost.state.meta,
+    lost.source,
+    lost.info,
+  ]);
+  await autosave.run();
+  expect(await tabsOfRecords()).toEqual(['here']);
+});
+
+test('the files of an earlier page stay until their successors are whole', async () => {
+  await leaveUnsaved();
+  const { autosave } = openTab('here');
+  const write = vi.spyOn(store, 'write').mockRejectedValue(new Error('no room'));
+  const logged = vi.spyOn(console, 'error').mockReturnValue();
+  await autosave.recover(await autosave.check());
+  await autosave.run();
+  await autosave.run();
+  expect([await tabsOfRecords(), await autosave.check()]).toEqual([['gone'], []]);
+  expect([notices.length, logged.mock.calls.length]).toEqual([1, 1]);
+  write.mockRestore();
+  await autosave.run();
+  expect(await tabsOfRecords()).toEqual(['here']);
+});
+
+test('a copy goes when its file is saved, taken back to what was saved, or closed', async () => {
+  const { app, autosave } = openTab();
+  const endings: ((document: AudioDocument) => unknown)[] = [
+    (document) => document.markSaved(),
+    (document) => document.history.undo(),
+    (document) => app.closeDocument(document, { force: true }),
+  ];
+  for (const end of endings) {
+    const document = openChanged(app);
+    await autosave.run();
+    expect(await fileNames()).toHaveLength(2);
+    end(document);
+    await autosave.run();
+    await vi.waitUntil(async () => (await fileNames()).length === 0);
+  }
+  const document = openChanged(app);
+  const pass = autosave.run();
+  document.markSaved();
+  await pass;
+  await autosave.run();
+  expect(await fileNames()).toEqual([]);
+});
+
+test('an unchanged file is not written again, and one that is being recorded into not at all', async () => {
+  const { app, autosave } = openTab();
+  const write = vi.spyOn(store, 'write');
+  const [first, second] = [openChanged(app, 'a'), openChanged(app, 'b')];
+  app.recorder = { document: second } as typeof app.recorder;
+  await autosave.run();
+  await autosave.run();
+  change(first);
+  await autosave.run();
+  expect(write.mock.calls.map(([, { name }]) => name)).toEqual(['a', 'a']);
+});
+
+test('a file that the storage has no room for is named once', async () => {
+  vi.spyOn(navigator.storage, 'estimate').mockResolvedValue({ quota: 2e6, usage: 1e6 });
+  const { app, autosave } = openTab();
+  openChanged(app, 'long.wav', 200_000);
+  openChanged(app, 'short.wav', 10_000);
+  await autosave.run();
+  await autosave.run();
+  expect((await store.list()).map(({ name }) => name)).toEqual(['short.wav']);
+  expect(notices).toEqual([expect.stringContaining('"long.wav"')]);
+});
+
+test('the files of a tab that lives are offered to no other', async () => {
+  const { app, autosave } = openTab();
+  openChanged(app);
+  await autosave.run();
+  expect(await openTab().autosave.check()).toEqual([]);
+});
+
+test('what belongs to no copy is cleared away, but never what another tab may just be writing', async () => {
+  await leaveUnsaved();
+  const whole = await fileNames();
+  const write = async (name: string, text: string) => {
+    const file = await (await (await openFolder()).getFileHandle(name, { create: true })).createWritable();
+    await file.write(text);
+    await file.close();
+  };
+  await write('a.json', 'no record');
+  await write('a.wav', 'x');
+  await write('b.json', '');
+  await write('b.wav', 'x');
+  await write('c.json', '{"version":2}');
+  await write('c.wav', 'x');
+  expect(await store.list()).toHaveLength(1);
+  expect(await fileNames()).toEqual(['a.wav', 'b.json', 'b.wav', 'c.json', 'c.wav', ...whole]);
+  vi.spyOn(Date, 'now').mockReturnValue(Date.now() + 601_000);
+  expect(await store.list()).toHaveLength(1);
+  expect(await fileNames()).toEqual(['c.json', 'c.wav', ...whole]);
+});

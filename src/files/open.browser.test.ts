@@ -1,0 +1,102 @@
+import { beforeEach, expect, test, vi } from 'vitest';
+import { App } from '../core/app';
+import { Prefs } from '../core/prefs';
+import { AudioEngine } from '../engine/engine';
+import { installLocalSdk } from '../host/local-sdk';
+import { AudioDocument } from '../waveform/audio-document';
+import { writeWav } from './formats/wav-file';
+import { fileOpeners, openItems } from './open';
+import { recentFiles } from './recent';
+import { recentMenuItems } from './recent-menu';
+
+let app: App;
+let notices: string[];
+
+beforeEach(() => {
+  installLocalSdk();
+  app = new App(new AudioEngine(), new Prefs(null));
+  notices = [];
+  app.on('notice', (message) => notices.push(message));
+  vi.spyOn(console, 'error').mockReturnValue();
+});
+
+const wav = (markers = [{ start: 1, duration: 0, name: '', type: 'cue', description: '' } as const]) =>
+  writeWav({ sampleRate: 96000, channels: [new Float32Array(100).fill(0.5)], bitDepth: 24, markers });
+const wavFile = (name: string) => new File([wav()], name);
+const names = () => app.documents.map(({ name }) => name);
+
+/** A row of File > Open Recent. */
+const chooseRecent = async (label: string) => {
+  const row = recentMenuItems(app).find((item) => item.type === 'cmd' && item.label === label);
+  await (row as { run(app: App): unknown }).run(app);
+};
+
+test('one file that fails does not keep the others from opening, and the first one is shown', async () => {
+  const items = [
+    new File(['no sound'], 'broken.mp3'),
+    { name: 'Takes', path: '/Takes', is_dir: true },
+    wavFile('a.wav'),
+    { name: 'gone.wav', path: '/gone.wav' },
+    wavFile('b.wav'),
+  ];
+  const opened = (await openItems(app, items)) as AudioDocument[];
+  expect([names(), app.active?.name]).toEqual([['a.wav', 'b.wav'], 'a.wav']);
+  expect(notices).toEqual([
+    '"broken.mp3" could not be decoded. It may be damaged or in a format this browser does not support.',
+    '"Takes" is a folder. Open audio files from it in the Media Browser.',
+    'File not found',
+  ]);
+  const { sampleRate, length, info, source, state, dirty } = opened[0];
+  expect([sampleRate, length, info.bitDepth, info.size, dirty]).toEqual([96000, 100, 24, wav().size, false]);
+  expect([source, state.markers[0].name]).toEqual([{ type: 'local' }, 'Marker 01']);
+  await openItems(app, [wavFile('c.wav')], { activate: false });
+  expect(app.active?.name).toBe('a.wav');
+});
+
+test('a file with an opener of its own comes first and may use what lies beside it', async () => {
+  fileOpeners.set('test', async (_, data, name, source, { items, consumed }) => {
+    consumed.add(items[0]);
+    return new AudioDocument({
+      name: `${name}: ${await data.text()}`,
+      sampleRate: 48000,
+      channels: [],
+      source,
+    });
+  });
+  await openItems(app, [wavFile('media.wav'), wavFile('other.wav'), new File(['tracks'], 'song.TEST')]);
+  expect(names()).toEqual(['song.TEST: tracks', 'other.wav']);
+  fileOpeners.delete('test');
+});
+
+test('stored files are at hand again: the latest first, twelve at most, without those that are gone', async () => {
+  const paths = Array.from({ length: 13 }, (_, number) => `/recent/${number}.wav`);
+  for (const path of paths) await globalThis.ombrix!.fs.write(path, wav());
+  const items = paths.map((path) => ({ name: path.slice(8), path }));
+  await openItems(app, [...items, items[5]], { activate: false });
+  expect(recentFiles(app).map(({ name }) => name.split('.')[0])).toEqual([
+    '5',
+    '12',
+    '11',
+    '10',
+    '9',
+    '8',
+    '7',
+    '6',
+    '4',
+    '3',
+    '2',
+    '1',
+  ]);
+  await chooseRecent('7.wav');
+  expect([app.active?.name, app.documents.length]).toEqual(['7.wav', 14]);
+
+  await app.closeDocument(app.active);
+  vi.spyOn(window, 'confirm').mockReturnValue(true);
+  await (globalThis.ombrix!.fs as unknown as { delete(path: string): Promise<boolean> }).delete(
+    '/recent/7.wav',
+  );
+  await chooseRecent('7.wav');
+  expect(recentFiles(app).some(({ name }) => name === '7.wav')).toBe(false);
+  await chooseRecent('Clear Recent Files');
+  expect(recentMenuItems(app)).toMatchObject([{ label: 'No Recent Files', enabled: false }]);
+});

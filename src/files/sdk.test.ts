@@ -1,0 +1,62 @@
+import { afterEach, expect, test } from 'vitest';
+import type { OmbrixSdk } from '../host/sdk';
+import {
+  appFolder,
+  canSignOut,
+  cloudParentPath,
+  cloudPathExists,
+  ensureSignedIn,
+  joinPath,
+  pickCloudFiles,
+  pickCloudFolder,
+  saveWithCloudPicker,
+  signInToCloud,
+} from './sdk';
+
+afterEach(() => {
+  globalThis.ombrix = undefined;
+});
+
+const provide = (sdk: object) => {
+  globalThis.ombrix = sdk as OmbrixSdk;
+};
+const cancelled = async () => {
+  throw new DOMException('Отменено', 'AbortError');
+};
+const take = { name: 'take.wav', path: '/take.wav' };
+
+test('without a storage, questions are answered and actions say what is missing', async () => {
+  expect([await appFolder(), await cloudPathExists('/x'), await ensureSignedIn(), canSignOut()]).toEqual([
+    '~/Quavelle',
+    false,
+    false,
+    true,
+  ]);
+  await expect(signInToCloud()).rejects.toThrow('Ombrix is not available. Check your connection.');
+  await expect(pickCloudFiles()).rejects.toThrow('The Ombrix file picker is not available.');
+  await expect(saveWithCloudPicker(new Blob(), '')).rejects.toThrow(
+    'The Ombrix save dialog is not available.',
+  );
+  await expect(pickCloudFolder()).rejects.toThrow('The Ombrix folder picker is not available.');
+});
+
+test.each([
+  ['one item', async () => take, [take], take],
+  ['a list', async () => [take, take], [take, take], take],
+  ['a cancelled picker', cancelled, [], null],
+  ['nothing', async () => undefined, [], null],
+])('%s is what was picked', async (_, pick, files, folder) => {
+  provide({ ui: { showOpenFilePicker: pick, showDirectoryPicker: pick, showSaveFilePicker: cancelled } });
+  expect([await pickCloudFiles(), await pickCloudFolder()]).toEqual([files, folder]);
+  expect(await saveWithCloudPicker(new Blob(), 'a')).toBeNull();
+});
+
+test('a picker that fails is no cancelled one', async () => {
+  provide({ ui: { showOpenFilePicker: () => Promise.reject(new Error('no room')) } });
+  await expect(pickCloudFiles()).rejects.toThrow('no room');
+});
+
+test('paths join and part without doubled or lost slashes', () => {
+  expect([joinPath('/a/', 'b'), joinPath('/', 'x')]).toEqual(['/a/b', '/x']);
+  expect(['/user', '/user/a', 'x'].map(cloudParentPath)).toEqual(['/', '/user', '/']);
+});
