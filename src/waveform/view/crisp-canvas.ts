@@ -10,6 +10,8 @@ export function fitCanvas(canvas: HTMLCanvasElement, width: number, height: numb
   if (canvas.height !== deviceHeight) canvas.height = deviceHeight;
   canvas.style.width = `${deviceWidth / dpr}px`;
   canvas.style.height = `${deviceHeight / dpr}px`;
+  // At odd zooms of the page its place lies between device pixels, and it would be blurred to fit.
+  canvas.style.imageRendering = 'pixelated';
 }
 
 /**
@@ -23,6 +25,8 @@ export class CrispCanvas {
   width = 0;
   height = 0;
   dpr = 1;
+  /** Its place in the window. */
+  left = 0;
 
   constructor(className = '') {
     this.el.className = className;
@@ -34,6 +38,7 @@ export class CrispCanvas {
     this.width = width;
     this.height = height;
     this.dpr = dpr;
+    this.left = this.el.getBoundingClientRect().left;
   }
 
   /** Empties the surface, for a new drawing. */
@@ -78,7 +83,7 @@ export class CrispCanvas {
   }
 
   get #hairline(): number {
-    return Math.max(1, Math.round(this.dpr)) / this.dpr;
+    return Math.max(1, Math.floor(this.dpr)) / this.dpr;
   }
 
   #snap(position: number): number {
@@ -86,12 +91,8 @@ export class CrispCanvas {
   }
 }
 
-/** Moves an upright mark over a surface without drawing anything, and hides it outside. */
-export function placeMark(
-  mark: HTMLElement,
-  x: number,
-  { width, dpr }: { width: number; dpr: number },
-): void {
+/** Moves an upright mark over a canvas without drawing anything, and hides it outside. */
+export function placeMark(mark: HTMLElement, x: number, { width, dpr, left }: CrispCanvas): void {
   mark.hidden = x < -1 || x > width + 1;
-  if (!mark.hidden) mark.style.transform = `translateX(${Math.round(x * dpr) / dpr}px)`;
+  if (!mark.hidden) mark.style.transform = `translateX(${Math.round((left + x) * dpr) / dpr - left}px)`;
 }

@@ -31,7 +31,7 @@ export class SelectionLight {
  * The grey light that turns one colour into another, near enough: a bright one for the dark theme, a shade for
  * the light one. With a tint of its own it would colour the grid as well.
  */
-export function lightBetween([...from]: Color, [...to]: Color) {
+function lightBetween(from: Color, to: Color) {
   const brighter = to[0] + to[1] + to[2] >= from[0] + from[1] + from[2];
   const shares = [0, 1, 2].map((i) => (brighter ? from[i] / to[i] : (1 - from[i]) / (1 - to[i])));
   const share = Math.min(1, ...shares.filter(Number.isFinite));

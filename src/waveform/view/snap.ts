@@ -1,8 +1,7 @@
 import type { SnapSettings } from '../../core/pref-defaults';
 import { pickBeatRulerStep } from '../../core/ui/ruler-steps';
 import { markerEnd } from '../markers';
-import type { AudioState, Marker } from '../state';
-import { stateLength } from '../state';
+import { type AudioState, type Marker, stateLength } from '../state';
 import { findZeroCrossing } from '../zero-crossings';
 import type { TimeScale } from './ruler-ticks';
 
@@ -67,15 +66,12 @@ function rulerStep({ settings, framesPerPixel, scale }: SnapTargets): number {
 /** Of the first channel, no further away than `reach`. */
 function nearestZeroCrossing(state: AudioState, frame: number, reach: number): number | undefined {
   const from = Math.max(0, Math.round(frame) - reach);
-  const nearby = {
-    ...state,
-    channels: state.channels.slice(0, 1).map((c) => c.slice(from, from + 2 * reach)),
-  };
+  const channels = state.channels.slice(0, 1).map((channel) => channel.slice(from, from + 2 * reach));
   const middle = Math.round(frame) - from;
-  const before = findZeroCrossing(nearby, middle, -1);
-  const after = findZeroCrossing(nearby, middle - 1, 1);
-  const found = [before < middle ? before : [], after >= middle ? after : []].flat();
-  return found
-    .map((crossing) => crossing + from)
-    .sort((a, b) => Math.abs(a - frame) - Math.abs(b - frame))[0];
+  // Without a crossing these return the place they were given.
+  const before = findZeroCrossing({ ...state, channels }, middle, -1);
+  const after = findZeroCrossing({ ...state, channels }, middle - 1, 1);
+  if (before === middle && after < middle) return undefined;
+  const isBefore = after < middle || (before < middle && frame - from - before <= from + after - frame);
+  return from + (isBefore ? before : after);
 }

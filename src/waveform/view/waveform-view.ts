@@ -340,8 +340,8 @@ export class WaveformView implements EditorView {
   }
 
   #placePlayhead(): void {
-    const { playhead, width } = this;
-    placeMark(this.playheadEl, this.xOf(playhead), { width, dpr: this.#dpr });
+    const { playhead } = this;
+    placeMark(this.playheadEl, this.xOf(playhead), this.#marks);
     this.#ruler.placePlayhead(playhead);
     this.#overview.placePlayhead(playhead);
   }
