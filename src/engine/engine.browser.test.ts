@@ -47,7 +47,8 @@ function commands(): MixerCommand[] {
 }
 
 function indices(type: 'chunk' | 'drop', sent: MixerCommand[]) {
-  return sent.flatMap((command) => (command.type === type ? [command.index] : []));
+  const found = sent.flatMap((command) => (command.type === type ? [command.index!] : []));
+  return found.sort((a, b) => a - b);
 }
 
 function next<Name extends keyof EngineEvents>(event: Name): Promise<EngineEvents[Name]> {
@@ -65,7 +66,7 @@ it('supplies the mixer around the playhead and takes back the rest', async () =>
   engine.setLoop({ start: 0, end: rate });
   expect(indices('chunk', commands())).toEqual([0, 1, 2, 3, 4, 5]);
   engine.setGraph({ rate, tracks: [] }, new Map());
-  expect(commands()[0]).toEqual({ type: 'drop', key: 'a' });
+  expect(commands().map(({ type }) => type)).toEqual(['graph', 'drop']);
 });
 
 it('plays to the end of its range, and says where that was', async () => {
@@ -90,10 +91,12 @@ it('is stopped by a stop that comes while the output opens, and joins two plays'
   expect(commands().some(({ type }) => type === 'play')).toBe(false);
 
   load({ sampleRate: 44100 });
-  await Promise.all([engine.play({ from: 1 }), engine.play({ from: 2 })]);
+  const plays = [engine.play({ from: 1 }), engine.play({ from: 2 })];
+  engine.seek(3);
+  await Promise.all(plays);
   const sent = commands();
   expect(sent.filter(({ type }) => type === 'init')).toHaveLength(1);
-  expect(sent.filter((command) => command.type === 'play')).toMatchObject([{ from: 2 }]);
+  expect(sent.filter((command) => command.type === 'play')).toMatchObject([{ from: 3 }]);
   expect(engine.rate).toBe(44100);
 });
 

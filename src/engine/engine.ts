@@ -19,6 +19,8 @@ export type { AudioInput } from './input';
 /** Source audio that the mixer holds around the playhead, in seconds. */
 const secondsBehind = 1;
 const secondsAhead = 4;
+/** What it gets before it is told to play. */
+const secondsAtOnce = 0.5;
 const streamEveryMs = 100;
 /** The device is let go when nothing has played or been recorded for so long; it is back within milliseconds. */
 const restAfterMs = 5000;
@@ -95,6 +97,8 @@ export class AudioEngine extends Emitter<EngineEvents> {
   #graph: MixGraph = { rate: this.rate, tracks: [] };
   #sources: SourceMap = new Map();
   #streamTimer: ReturnType<typeof setInterval> | undefined;
+  /** Counts plays and stops, so that a play knows whether it was overtaken while the output opened. */
+  #starts = 0;
   #tapUsers = 0;
   #latencyHint = 'interactive';
   #deviceId = '';
@@ -134,8 +138,9 @@ export class AudioEngine extends Emitter<EngineEvents> {
   setGraph(graph: MixGraph, sources: SourceMap): void {
     this.#graph = graph;
     this.#sources = sources;
-    this.#feed.keepOnly(sources);
+    if (this.playing) this.#sendSoon(this.position);
     this.#post({ type: 'graph', graph: this.#packer.pack(graph) });
+    this.#feed.keepOnly(sources);
     if (this.playing) this.#stream();
     else this.#prepareOutput();
   }
@@ -147,23 +152,26 @@ export class AudioEngine extends Emitter<EngineEvents> {
     const rate = this.#graph.rate ?? this.rate;
     this.#protectRecording(rate);
     if (!this.playing && !this.input && this.#output?.latencyHint !== this.#latencyHint) this.#closeOutput();
-    const run = this.#playhead.put({ frame: first, time: this.#now });
+    const start = ++this.#starts;
+    this.#playhead.put({ frame: first, time: this.#now });
     this.#playhead.path = path;
     this.#setState('playing');
     try {
       await this.#ensureOutput(rate);
     } catch (error) {
-      if (run === this.#playhead.run) this.#setState('stopped');
+      if (start === this.#starts) this.#setState('stopped');
       throw error;
     }
-    if (run !== this.#playhead.run) return;
-    this.#playhead.see({ frame: first, time: this.#now });
-    this.#stream(first);
-    this.#post({ type: 'play', run, from: first, ...path });
+    if (start !== this.#starts) return;
+    // A seek may have moved the playhead meanwhile.
+    const { frame } = this.lastPos;
+    const run = this.#playhead.put({ frame, time: this.#now });
+    this.#start(frame, { type: 'play', run, from: frame, ...this.#playhead.path });
   }
 
   /** Returns the frame where playback stopped. */
   stop(): number {
+    this.#starts++;
     const frame = Math.round(this.position);
     this.#post({ type: 'stop', run: this.#playhead.put({ frame, time: this.#now }) });
     this.#setState('stopped');
@@ -173,8 +181,7 @@ export class AudioEngine extends Emitter<EngineEvents> {
   seek(frame: number): void {
     const target = Math.max(0, Math.round(frame));
     const run = this.#playhead.put({ frame: target, time: this.#now });
-    this.#stream(target);
-    this.#post({ type: 'seek', run, frame: target });
+    this.#start(target, { type: 'seek', run, frame: target });
   }
 
   setLoop(loop: LoopRange | null): void {
@@ -335,6 +342,19 @@ export class AudioEngine extends Emitter<EngineEvents> {
     }
     this.#playhead.turn(path, this.#now, this.rate);
     this.#stream();
+  }
+
+  /** Sends a command that makes the mixer play from a frame, with what it needs at once; the rest follows. */
+  #start(frame: number, command: MixerCommand): void {
+    this.#sendSoon(frame);
+    this.#post(command);
+    this.#stream(frame);
+  }
+
+  #sendSoon(frame: number): void {
+    if (!this.#output) return;
+    const end = frame + secondsAtOnce * this.rate;
+    this.#feed.send(this.#graph, this.#sources, { start: frame, end });
   }
 
   #stream(frame = this.position): void {

@@ -13,17 +13,22 @@ export class SourceFeed {
     this.#post = post;
   }
 
-  /** Sends what the graph plays within the windows and is not there yet, then takes back all else. */
+  /** Sends what the graph plays within a window and is not there yet. */
+  send(graph: MixGraph, sources: SourceMap, { start, end }: FrameRange): void {
+    visitChunks(graph, start, end, (key, index) => this.#sendChunk(key, index, sources));
+  }
+
+  /** Sends what the graph plays within the windows, and takes back all else. */
   supply(graph: MixGraph, sources: SourceMap, windows: readonly FrameRange[]): void {
     const wanted = new Map<string, Set<number>>();
     for (const { start, end } of windows) {
       visitChunks(graph, start, end, (key, index) => {
+        this.#sendChunk(key, index, sources);
         let indices = wanted.get(key);
         if (!indices) wanted.set(key, (indices = new Set()));
         indices.add(index);
       });
     }
-    for (const [key, indices] of wanted) for (const index of indices) this.#send(key, index, sources);
     for (const [key, held] of this.#held) {
       for (const index of held) {
         if (wanted.get(key)?.has(index)) continue;
@@ -42,7 +47,7 @@ export class SourceFeed {
     }
   }
 
-  #send(key: string, index: number, sources: SourceMap): void {
+  #sendChunk(key: string, index: number, sources: SourceMap): void {
     const source = sources.get(key);
     if (!source || this.#held.get(key)?.has(index)) return;
     const chunk = cutChunk(key, source, index);
