@@ -51,6 +51,8 @@ export function createFilesPanel(app: App): PanelInstance {
             revealed: revealed.has(document.id),
             inTabOrder: document === (listed.includes(app.active!) ? app.active : listed[0]),
           }),
+    // Documents change in themselves.
+    partsOf: ({ marker }) => (marker ? [marker, columns.length] : [{}]),
   });
   const preview = createPreviewBar(app);
   const { redraw, show, hide } = redrawWhileShown(draw);
@@ -156,7 +158,8 @@ export function createFilesPanel(app: App): PanelInstance {
   });
   app.on('reveal-files', reveal);
   app.on('prefs', (key) => {
-    if (key.startsWith('files') || timeFormatPrefKeys.has(key)) redraw();
+    if (timeFormatPrefKeys.has(key)) table.forgetLooks();
+    if (timeFormatPrefKeys.has(key) || key.startsWith('files')) redraw();
   });
   app.on('doc-change', (_, { kind }) => {
     if (['edit', 'history', 'saved', 'rename'].includes(kind)) redraw();

@@ -2,6 +2,7 @@ import { beforeEach, expect, test, vi } from 'vitest';
 import '../../styles/base.css';
 import { buildElement } from '../../core/ui/element';
 import { LongTable } from './long-table';
+import { nextFrame } from './test-panels';
 
 interface Take {
   id: number;
@@ -15,13 +16,16 @@ beforeEach(async () => {
   table = new LongTable<Take>({
     label: 'Takes',
     keyOf: ({ id }) => String(id),
-    createRow: ({ name }) => buildElement('tr', { tabindex: -1 }, buildElement('td', name)),
+    partsOf: ({ name }) => [name],
+    createRow: ({ id, name }) =>
+      buildElement('tr', { tabindex: id === 0 ? 0 : -1 }, buildElement('td', name)),
   });
   table.head.append(buildElement('th', 'Name'));
   table.el.style.height = '240px';
   document.body.replaceChildren(table.el);
   table.show(takes, 'None');
-  await vi.waitFor(() => expect(table.body.rows.length).toBeGreaterThan(40));
+  await nextFrame();
+  await nextFrame();
 });
 
 const namesInSight = () => {
@@ -39,7 +43,7 @@ test('thousands of rows scroll as if all were there, with few of them on the pag
   table.el.scrollTop = 24 * 12_345;
   await vi.waitFor(() => expect(namesInSight()[0]).toBe('Take 12345'));
   expect(namesInSight().length).toBe(9);
-  expect(table.body.rows.length).toBeLessThan(120);
+  expect(table.body.rows.length).toBeLessThan(60);
   table.focus(takes[19_999]);
   expect(document.activeElement!.textContent).toBe('Take 19999');
   expect(namesInSight().at(-1)).toBe('Take 19999');
@@ -50,6 +54,8 @@ test('a redraw keeps the rows, and the keyboard when its row goes', () => {
   const row = document.activeElement;
   table.show([{ id: 1, name: 'Renamed' }, takes[0]], 'None');
   expect([document.activeElement, row!.textContent]).toEqual([row, 'Renamed']);
+  table.show([takes[5], takes[0]], 'None');
+  expect(document.activeElement!.textContent).toBe('Take 0');
   table.show([], 'None');
   expect(table.body.textContent).toBe('None');
   expect(document.activeElement).toBe(table.el.firstElementChild);

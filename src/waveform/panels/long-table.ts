@@ -9,10 +9,12 @@ export interface LongTableOptions<Item> {
   keyOf(item: Item): string;
   /** Draws an item. An older row may take over its looks alone, so listeners belong on the table's body. */
   createRow(item: Item): HTMLTableRowElement;
+  /** What an item's row is drawn from. While all of it stays the same, so does the row. */
+  partsOf(item: Item): readonly unknown[];
 }
 
 /** Rows kept ready above and below those in sight. */
-const spareRows = 40;
+const spareRows = 12;
 
 /**
  * A table that stays fast with thousands of rows: only those in sight are on the page. Each keeps its element
@@ -28,6 +30,7 @@ export class LongTable<Item> {
   readonly #above = buildElement('tr', { 'aria-hidden': 'true' });
   readonly #below = buildElement('tr', { 'aria-hidden': 'true' });
   readonly #itemOf = new WeakMap<Element, Item>();
+  #partsOf = new WeakMap<Element, readonly unknown[]>();
   #items: readonly Item[] = [];
   #emptyText = '';
   /** The rows on the page, by key, and which part of the list they are. */
@@ -65,6 +68,11 @@ export class LongTable<Item> {
     this.#emptyText = emptyText;
     this.#grid.ariaRowCount = String(items.length + 1);
     this.#fill();
+  }
+
+  /** Has every row drawn anew by the next `show`, such as when times are to read differently. */
+  forgetLooks(): void {
+    this.#partsOf = new WeakMap();
   }
 
   /** The item whose row an event comes from. */
@@ -113,32 +121,38 @@ export class LongTable<Item> {
       .map((item, i) => this.#drawRow(item, this.#first + i));
     this.#above.style.height = `${this.#first * this.#rowHeight}px`;
     this.#below.style.height = `${(length - this.#last) * this.#rowHeight}px`;
-    this.#keepFocus(rows);
+    const focusGoes = this.#takeFocusFrom(rows);
     arrangeChildren(this.body, [this.#above, ...(length > 0 ? rows : [this.#createEmptyRow()]), this.#below]);
     this.#rows = new Map(rows.map((row) => [this.#options.keyOf(this.#itemOf.get(row)!), row]));
+    if (focusGoes) this.body.querySelector<HTMLElement>('[tabindex="0"]')?.focus({ preventScroll: true });
   }
 
   #drawRow(item: Item, index: number): HTMLTableRowElement {
+    const parts = [index, ...this.#options.partsOf(item)];
+    const old = this.#rows.get(this.#options.keyOf(item));
+    if (old && this.#partsOf.get(old)?.every((part, i) => part === parts[i])) return old;
     const drawn = this.#options.createRow(item);
     // Counted from 1, and the header is the first.
     drawn.ariaRowIndex = String(index + 2);
-    const row = this.#rows.get(this.#options.keyOf(item)) ?? drawn;
-    if (row !== drawn) takeLooks(row, drawn);
+    if (old) takeLooks(old, drawn);
+    const row = old ?? drawn;
     this.#itemOf.set(row, item);
+    this.#partsOf.set(row, parts);
     return row;
   }
 
   #createEmptyRow(): HTMLTableRowElement {
-    const colSpan = this.head.cells.length;
+    const colSpan = [...this.head.cells].reduce((sum, cell) => sum + cell.colSpan, 0);
     return buildElement('tr.no-rows', buildElement('td', { colSpan }, this.#emptyText));
   }
 
-  /** Leaving the page would leave the focus nowhere; the table has it then. */
-  #keepFocus(staying: readonly HTMLTableRowElement[]): void {
+  /** Takes the focus to the table when its row is about to leave the page, which would leave it nowhere. */
+  #takeFocusFrom(staying: readonly HTMLTableRowElement[]): boolean {
     const { activeElement } = document;
     const row = this.body.contains(activeElement) && activeElement!.closest('tr');
-    if (!row || staying.includes(row)) return;
+    if (!row || staying.includes(row)) return false;
     this.#grid.focus({ preventScroll: true });
+    return true;
   }
 }
 

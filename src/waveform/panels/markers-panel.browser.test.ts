@@ -14,7 +14,7 @@ const range = createMarker({ start: 48_000, duration: 96_000, name: 'Verse' });
 const last = createMarker({ start: 200_000, duration: 10 });
 
 beforeEach(async () => {
-  app = await createAppWithPanels('markers');
+  app = await createAppWithPanels('editor', 'markers');
   file = openAudio(app, [createChannel(480_000, () => 0)], { markers: [point, range, last] });
   await vi.waitFor(() => expect(rowNames()).toEqual(['Intro', 'Verse', 'Untitled']));
 });

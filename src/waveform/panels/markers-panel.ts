@@ -75,6 +75,7 @@ export function createMarkersPanel(app: App): PanelInstance {
     multiselectable: true,
     keyOf: ({ id }) => id,
     createRow,
+    partsOf: (marker) => [marker, selected.has(marker.id), isInTabOrder(marker)],
   });
   table.head.append(...headers.cells.values());
   const { redraw, show, hide } = redrawBetweenTyping(table.body, draw);
@@ -98,11 +99,14 @@ export function createMarkersPanel(app: App): PanelInstance {
 
   function createRow(marker: Marker): HTMLTableRowElement {
     const row = createMarkerRow(app, marker, document!.sampleRate);
-    const isSelected = selected.has(marker.id);
-    const inTabOrder = isSelected || (marker === listed[0] && !listed.some(({ id }) => selected.has(id)));
-    row.ariaSelected = String(isSelected);
-    row.tabIndex = inTabOrder ? 0 : -1;
+    row.ariaSelected = String(selected.has(marker.id));
+    row.tabIndex = isInTabOrder(marker) ? 0 : -1;
     return row;
+  }
+
+  /** The selected rows or, when none is listed, the first. */
+  function isInTabOrder(marker: Marker): boolean {
+    return selected.has(marker.id) || (marker === listed[0] && !listed.some(({ id }) => selected.has(id)));
   }
 
   function select(ids: Iterable<string>): void {
@@ -224,7 +228,9 @@ export function createMarkersPanel(app: App): PanelInstance {
     if (changed === app.active && (kind === 'edit' || kind === 'history')) redraw();
   });
   app.on('prefs', (key) => {
-    if (timeFormatPrefKeys.has(key)) redraw();
+    if (!timeFormatPrefKeys.has(key)) return;
+    table.forgetLooks();
+    redraw();
   });
   const toolbar = buildElement(
     'div.toolbar',

@@ -50,6 +50,10 @@ export function createPlaylistPanel(app: App): PlaylistPanel {
     multiselectable: true,
     keyOf: ({ id }) => id,
     createRow,
+    partsOf: (entry) => [
+      ...[entry, markers.get(entry.markerId), entryDuration(entry, ranges)],
+      ...[isPlaying(entry), selected.has(entry.id), isInTabOrder(entry)],
+    ],
   });
   table.head.append(
     buildElement('th', { scope: 'col' }, 'Name'),
@@ -95,7 +99,7 @@ export function createPlaylistPanel(app: App): PlaylistPanel {
 
   function createRow(entry: PlaylistEntry): HTMLTableRowElement {
     const marker = markers.get(entry.markerId);
-    const playing = entry.id === player.current?.entryId;
+    const playing = isPlaying(entry);
     const icon = playing ? 'transport-play' : marker?.duration === 0 ? 'flag' : 'bookmark';
     const name = marker ? marker.name || 'Untitled' : 'Deleted marker';
     // The number is the field's default, so that a redraw leaves the field alone while another is typed.
@@ -106,19 +110,25 @@ export function createPlaylistPanel(app: App): PlaylistPanel {
       defaultValue: String(entry.loops),
       'aria-label': `Loops for ${marker?.name || 'entry'}`,
     });
-    const isSelected = selected.has(entry.id);
-    const inTabOrder = isSelected || (selected.size === 0 && entry === entries[0]);
     return buildElement(
       'tr',
       {
         class: `${marker ? '' : 'missing'} ${playing ? 'playing' : ''}`.trim(),
-        tabindex: inTabOrder ? 0 : -1,
-        'aria-selected': String(isSelected),
+        tabindex: isInTabOrder(entry) ? 0 : -1,
+        'aria-selected': String(selected.has(entry.id)),
       },
       buildElement('td', { title: name }, createIcon(icon, 14), name),
       buildElement('td', loops),
       buildElement('td.number', marker && time(entryDuration(entry, ranges))),
     );
+  }
+
+  function isPlaying({ id }: PlaylistEntry): boolean {
+    return id === player.current?.entryId;
+  }
+
+  function isInTabOrder(entry: PlaylistEntry): boolean {
+    return selected.has(entry.id) || (selected.size === 0 && entry === entries[0]);
   }
 
   function time(frames: number): string {
@@ -260,7 +270,9 @@ export function createPlaylistPanel(app: App): PlaylistPanel {
     if (changed === app.active && (kind === 'edit' || kind === 'history')) redraw();
   });
   app.on('prefs', (key) => {
-    if (timeFormatPrefKeys.has(key)) redraw();
+    if (!timeFormatPrefKeys.has(key)) return;
+    table.forgetLooks();
+    redraw();
   });
   const el = buildElement('div.playlist-panel.table-panel', [
     buildElement('div.toolbar', [
