@@ -3,6 +3,7 @@ import { registerFiles } from '../files/registration';
 import { ombrixSdk } from '../files/sdk';
 import { registerNavigation } from '../navigation/registration';
 import { registerSettings } from '../settings/registration';
+import { registerRecording } from '../waveform/recording/registration';
 import { registerEditor } from '../waveform/registration';
 import { App } from './app';
 import { registerWorkspaceCommands } from './dock/workspace-commands';
@@ -15,6 +16,7 @@ import { registerStatusFields } from './shell/status-fields';
 export const bootRegistrations: readonly ((app: App) => void)[] = [
   registerEditor,
   registerFiles,
+  registerRecording,
   registerWorkspaceCommands,
   registerStatusFields,
   registerHelp,

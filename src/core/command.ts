@@ -19,6 +19,11 @@ export interface Command {
   /** Present: the command shows as a check item. */
   checked?(app: App, args?: CommandArguments): unknown;
   run(app: App, args?: CommandArguments): unknown;
+  /**
+   * While it answers true, the kind of the document in front does not replace the command: it is in the middle of
+   * something that only it can end.
+   */
+  busy?(app: App): unknown;
   /** A successful run becomes the App's `lastCommand`, which Repeat Last Command runs again. */
   repeatable?: boolean;
   /** One of the commands made per effect; favorites record these in their own way. */

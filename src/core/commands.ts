@@ -92,7 +92,7 @@ export class CommandRegistry {
     const command = this.commands.get(id);
     const { active, documentKinds } = this.app;
     const kindCommands = active && documentKinds.get(active.kind)?.commands;
-    if (!kindCommands || !Object.hasOwn(kindCommands, id)) return command;
+    if (!kindCommands || !Object.hasOwn(kindCommands, id) || command?.busy?.(this.app)) return command;
     return { run: () => undefined, ...(command ?? { id, label: id }), ...kindCommands[id] };
   }
 

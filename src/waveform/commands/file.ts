@@ -5,6 +5,7 @@ import type { FileService } from '../../core/file-service';
 import { confirmDialog } from '../../core/ui/dialog';
 import { AudioDocument } from '../audio-document';
 import { conformRate } from '../conform-rate';
+import { askNewAudioFile } from '../dialogs/new-audio-file';
 import { insertAt } from '../edits';
 import { audioCommand, hasDocument } from './audio-command';
 
@@ -14,7 +15,6 @@ export const fileCommands: Command[] = [
     label: 'Audio File...',
     shortcut: 'Mod+Shift+N',
     async run(app) {
-      const { askNewAudioFile } = await import('../dialogs/new-audio-file');
       const file = await askNewAudioFile(app);
       if (file) app.addDocument(AudioDocument.blank(file));
     },

@@ -25,8 +25,12 @@ export const transportCommands: Command[] = [
   {
     id: 'transport.stop',
     label: 'Stop',
-    enabled: ({ engine, recording, canReturn }) => engine.playing || recording || canReturn,
-    run: (app) => (app.recording ? app.commands.run('transport.record') : app.stop()),
+    enabled: ({ engine, recorder, recording, canReturn }) =>
+      engine.playing || recorder?.active || recording || canReturn,
+    run(app) {
+      if (app.recorder?.active) return app.recorder.stop();
+      return app.recording ? app.commands.run('transport.record') : app.stop();
+    },
   },
   {
     id: 'transport.pause',

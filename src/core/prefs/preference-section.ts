@@ -1,0 +1,20 @@
+import type { App } from '../app';
+
+/** A section that a feature adds to a page of the Preferences dialog. */
+export interface PreferenceSection {
+  /** The page's id, such as `audioHardware`. */
+  category: string;
+  /** May be empty. */
+  title: string;
+  /** Words that the search finds the section by. */
+  keywords: string;
+  /** Settings that belong to the section, and are reset with its page. */
+  keys?: readonly string[];
+  build(app: App): HTMLElement;
+}
+
+declare module '../services' {
+  interface AppServices {
+    preferenceSections?: PreferenceSection[];
+  }
+}

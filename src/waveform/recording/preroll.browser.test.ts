@@ -1,0 +1,75 @@
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import type { App } from '../../core/app';
+import type { AudioDocument } from '../audio-document';
+import { createChannel, createEditorApp, openAudio } from '../commands/test-app';
+import { registerRecording } from './registration';
+
+const rate = 48_000;
+let app: App;
+let file: AudioDocument;
+let play: ReturnType<typeof vi.spyOn>;
+
+beforeEach(() => {
+  app = createEditorApp();
+  registerRecording(app);
+  file = openAudio(app, [createChannel(4 * rate, (i) => i / rate / 4)]);
+  play = vi.spyOn(app.engine, 'play');
+});
+
+afterEach(async () => {
+  await app.recorder!.stop();
+  app.engine.stop();
+});
+
+/** Devices take their time where many programs run. */
+const slowly = { timeout: 10_000 };
+
+const isRolling = () => vi.waitUntil(() => app.recorder!.phase === 'preroll' && app.engine.playing, slowly);
+const isIdle = () => vi.waitUntil(() => !app.recorder!.active, slowly);
+const samples = (start: number, end?: number) => file.state.channels[0].toArray(start, end);
+
+it('records over the selection once playback has reached it, with the input open before', async () => {
+  app.prefs.set('prerollSeconds', 1);
+  app.prefs.set('prerollCountdown', true);
+  const before = samples(0);
+  file.setSelection(rate / 2, rate);
+  const recording = app.commands.run('transport.record');
+  await isRolling();
+  expect(app.engine.input?.stream.active).toBe(true);
+  await vi.waitUntil(() => document.querySelector('[role=status]')?.textContent === 'Recording in 1', slowly);
+  expect(play).toHaveBeenCalledWith({ from: 0, to: rate / 2, loop: null, skip: null });
+  expect(app.recording).toBe(false);
+  await recording;
+  expect([app.recording, document.querySelector('[role=status]')]).toEqual([true, null]);
+  await isIdle();
+  expect([samples(0, rate / 2), samples(rate)]).toEqual([before.slice(0, rate / 2), before.slice(rate)]);
+  expect(samples(rate / 2, rate)).not.toEqual(before.slice(rate / 2, rate));
+});
+
+it('rolls at least two seconds into a punch, which has no end without a selection', async () => {
+  file.setCursor(3 * rate);
+  const rolling = app.commands.run('transport.punchRoll');
+  await isRolling();
+  expect(play).toHaveBeenCalledWith({ from: rate, to: 3 * rate, loop: null, skip: null });
+  app.engine.seek(2.95 * rate);
+  await rolling;
+  await vi.waitUntil(() => file.length > 4 * rate, slowly);
+  expect(app.recording).toBe(true);
+});
+
+it.each([
+  ['Record', () => app.commands.run('transport.record')],
+  ['Punch and Roll', () => app.commands.run('transport.punchRoll')],
+  ['Stop', () => app.commands.run('transport.stop')],
+  ['a stop of playback', () => app.stop()],
+  ['closing the file', () => app.closeDocument(file)],
+])('records nothing after %s on the way', async (_, cancel) => {
+  file.setCursor(3 * rate);
+  const rolling = app.commands.run('transport.punchRoll');
+  await isRolling();
+  await cancel();
+  await rolling;
+  expect([app.recorder!.active, app.engine.playing, app.engine.input]).toEqual([false, false, null]);
+  expect(app.statusMessage).toBe('Pre-roll cancelled');
+  expect(file.dirty).toBe(false);
+});
