@@ -2,6 +2,7 @@ import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { AudioEngine } from '../engine/engine';
 import { AudioDocument } from '../waveform/audio-document';
 import { App } from './app';
+import type { AppDocument } from './document';
 import { Prefs } from './prefs';
 
 const rate = 48000;
@@ -48,6 +49,17 @@ describe('what plays', () => {
     for (const [key, value] of Object.entries(prefs)) app.prefs.set(key, value);
     await app.play({ to });
     expect(play).toHaveBeenCalledWith(expect.objectContaining(expected));
+  });
+
+  it.each([
+    ['up to the last clip', true, 240_000, 240_000],
+    ['up to the end of its bar', false, 240_000, 288_000],
+    ['up to a bar line that it ends on', false, 192_000, 192_000],
+  ])('round a session %s', (_, loopToLastClip, length, end) => {
+    app.prefs.set('loopToLastClip', loopToLastClip);
+    const state = { tempo: 120, beatsPerBar: 4 };
+    const session = { kind: 'session', length, sampleRate: rate, state, selection: { start: 0, end: 0 } };
+    expect(app.transport.loopRange(session as unknown as AppDocument)).toEqual({ start: 0, end });
   });
 
   it('follows the selection with a loop that runs, and only with that', async () => {

@@ -100,6 +100,14 @@ it('is stopped by a stop that comes while the output opens, and joins two plays'
   expect(engine.rate).toBe(44100);
 });
 
+it('says when the device refuses the rate, and plays nevertheless', async () => {
+  const told = next('notice');
+  load({ sampleRate: 1000 });
+  await engine.play();
+  expect(await told).toEqual([expect.stringContaining('not 1000 Hz')]);
+  expect(engine.playing).toBe(true);
+});
+
 it('records every frame, and keeps recording when another rate is to be played', async () => {
   const blocks: Float32Array[][] = [];
   engine.on('record-data', (channels) => blocks.push(channels));

@@ -8,7 +8,7 @@ import { GraphPacker } from './mix/effect-data';
 import type { MixGraph } from './mix/graph';
 import { type FrameRange, filledRange, frameOnPath, type PlayPath } from './mix/play-path';
 import type { SourceMap } from './mix/sources';
-import { Output } from './output';
+import { latencyHints, Output } from './output';
 import { Playhead, type Sighting } from './playhead';
 import { SourceFeed } from './source-feed';
 import type { CaptureReport } from './threads/capture-messages';
@@ -232,7 +232,7 @@ export class AudioEngine extends Emitter<EngineEvents> {
 
   /** "interactive", "balanced" or "playback". Taken up when playback next starts from stopped. */
   setLatencyHint(hint: string): void {
-    this.#latencyHint = hint;
+    this.#latencyHint = latencyHints.includes(hint) ? hint : 'interactive';
   }
 
   setOutputMap(map: unknown): void {

@@ -3,6 +3,9 @@ import captureUrl from './threads/capture-processor?worker&url';
 import { mixerName } from './threads/mixer-messages';
 import mixerUrl from './threads/mixer-processor?worker&url';
 
+/** From the smallest buffer to the largest. */
+export const latencyHints: readonly string[] = ['interactive', 'balanced', 'playback'];
+
 /** A stream to the audio device, with the mixer playing into it. */
 export class Output {
   readonly context: AudioContext;

@@ -162,7 +162,9 @@ function emptyGroup(effects: Processor | null): ClipGroup {
 }
 
 function planClip(clip: MixClip, channels: number, panLaw: number): PlannedClip {
-  const { source, start, length, offset, fadeIn, fadeOut, base = 0 } = clip;
+  const { source, fadeIn, fadeOut, base = 0 } = clip;
+  // Between two samples there is nothing to read.
+  const [start, length, offset] = [clip.start, clip.length, clip.offset].map(Math.round);
   const panned = channels === 2 && Boolean(clip.panEnv?.length);
   return {
     source,
