@@ -5,7 +5,7 @@ import type { CrispCanvas } from './crisp-canvas';
 import type { Lane } from './lanes';
 
 /** A level and where it stands above and, where there is room, below the lane's centre. */
-export interface LevelMark {
+interface LevelMark {
   readonly db: number;
   readonly y: number;
   readonly mirrored?: number;

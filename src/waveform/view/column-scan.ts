@@ -1,5 +1,5 @@
 /** Samples that stand for the frames of a channel from `frame` on. */
-export interface SampleWindow {
+interface SampleWindow {
   samples: Float32Array;
   frame: number;
 }

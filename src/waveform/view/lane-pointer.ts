@@ -90,6 +90,7 @@ export class LanePointer {
     this.#gesture = null;
     dropped?.cancel?.(event);
   }
+
   #fingers(): FingerPair {
     const [a, b] = [...this.#down.values()].map((event) => this.#view.pointIn(event).x);
     return fingerPair(a, b);

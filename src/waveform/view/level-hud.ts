@@ -185,7 +185,7 @@ export class LevelHud {
 }
 
 /** The nearest place where the whole HUD lies on the surface. */
-export function clampHudPosition({ x, y }: Place, hud: Size, surface: Size): Place {
+function clampHudPosition({ x, y }: Place, hud: Size, surface: Size): Place {
   const clamp = (position: number, room: number) =>
     Math.round(Math.min(Math.max(0, room), Math.max(0, position)));
   return { x: clamp(x, surface.width - hud.width), y: clamp(y, surface.height - hud.height) };

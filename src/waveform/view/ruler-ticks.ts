@@ -13,7 +13,7 @@ export interface TimeScale {
 }
 
 /** A ruler's labelled ticks and the small ones between them. Distances are in frames. */
-export interface RulerTicks {
+interface RulerTicks {
   readonly major: number;
   readonly minor: number;
   label(frame: number): string;
@@ -38,7 +38,7 @@ export function pickRulerTicks(framesPerPixel: number, { rate, format, options }
 }
 
 /** Divides a step so that the small ticks stand on round times. */
-export function minorTickStep(seconds: number): number {
+function minorTickStep(seconds: number): number {
   if (seconds >= 60) return seconds / 4;
   if (/^[0.]*5/.test(String(seconds))) return seconds / 5;
   return seconds / (seconds >= 1 && seconds % 3 === 0 ? 3 : 2);

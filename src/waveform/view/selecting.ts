@@ -13,7 +13,7 @@ const scrollShare = 0.02;
  * The end of the selection that stays where it is while a press at `frame` moves the other one, or the
  * cursor when Shift starts a selection from there. Undefined for a press that starts anew.
  */
-export function heldEdge(
+function heldEdge(
   frame: number,
   reach: number,
   shift: boolean,

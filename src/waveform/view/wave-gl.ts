@@ -4,7 +4,8 @@ import { createGlProgram, type GlProgram } from './gl-program';
 import type { PeakBudget } from './peaks';
 import { readColumns, readSamples, type WaveRenderer, type WaveStrip } from './wave-strip';
 
-const heightOf = `
+/** From values and pixels to places on the surface. */
+const placing = `
   uniform vec2 uSurface;
   /** The strip's centre and half its height, in pixels from the top, and the vertical zoom. */
   uniform vec3 uStrip;
@@ -25,7 +26,7 @@ const heightOf = `
 const columnVertexShader = `#version 300 es
   layout(location = 0) in vec2 extremes;
   uniform float uFirst;
-  ${heightOf}
+  ${placing}
 
   void main() {
     float top = heightOf(extremes.y, 1.0);
@@ -57,7 +58,7 @@ const traceVertexShader = `#version 300 es
   out vec2 pixel;
   flat out vec2 from;
   flat out vec2 way;
-  ${heightOf}
+  ${placing}
 
   void main() {
     from = vec2(uFirst + float(gl_InstanceID) * uStep, heightOf(value, 1.05));
