@@ -4,6 +4,8 @@ import { pageScripts } from './scripts/page-scripts.js';
 export default defineConfig({
   base: './',
   worker: { format: 'es' },
+  // Only a worker imports it, so the development server would find it late and load the page anew.
+  optimizeDeps: { include: ['wasm-media-encoders'] },
   plugins: [pageScripts()],
   build: {
     target: 'es2023',

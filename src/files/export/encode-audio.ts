@@ -1,6 +1,6 @@
 import { cancellation } from '../../core/command';
 import { compileDspModule, getResamplerSettings } from '../../engine/dsp';
-import type { SourceChannel } from '../../engine/mix/sources';
+import type { SampleChannel } from '../../waveform/samples';
 import type { MetadataRecord } from '../../waveform/state';
 import type { MarkerData } from '../formats/decoded-audio';
 import type { ExportCommand, ExportJob, ExportReport } from './export-messages';
@@ -8,7 +8,7 @@ import { type ExportOptions, normalizeExportOptions } from './export-options';
 
 /** Audio to encode, and the part of it that is wanted: all of it unless told otherwise. */
 export interface ExportSource {
-  readonly channels: readonly SourceChannel[];
+  readonly channels: readonly Pick<SampleChannel, 'length' | 'read'>[];
   readonly sampleRate: number;
   readonly start?: number;
   readonly end?: number;
@@ -47,8 +47,12 @@ export async function encodeAudio(
   const worker = new Worker(new URL('./export-worker.ts', import.meta.url), { type: 'module' });
   const send = (command: ExportCommand, transfer: Transferable[] = []) =>
     worker.postMessage(command, transfer);
-  const supply = (at: number, n: number) => {
-    const block = channels.map((channel) => channel.toArray(start + at, start + at + n));
+  const supply = (at: number, n: number, used: readonly Float32Array<ArrayBuffer>[]) => {
+    const block = channels.map((channel, index) => {
+      const samples = used[index] ?? new Float32Array(n);
+      channel.read(start + at, samples, 0, n);
+      return samples;
+    });
     send(
       { type: 'chunk', at, channels: block },
       block.map((samples) => samples.buffer),
@@ -62,7 +66,7 @@ export async function encodeAudio(
       worker.onerror = ({ message }) => reject(new Error(message || 'Export failed.'));
       worker.onmessage = ({ data }: MessageEvent<ExportReport>) => {
         try {
-          if (data.type === 'need') supply(data.at, data.n);
+          if (data.type === 'need') supply(data.at, data.n, data.used);
           else if (data.type === 'progress') onProgress?.(data.fraction);
           else if (data.type === 'done') resolve(data.blob);
           else reject(new Error(data.message));

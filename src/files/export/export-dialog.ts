@@ -127,8 +127,7 @@ export async function showExportDialog(
       ),
       meta.el,
       buildElement('p', 'Estimated file size: ', size),
-      notes,
-      error,
+      buildElement('div.export-messages', notes, error),
     ),
     buttons: [
       { label: 'Cancel', value: null },

@@ -20,11 +20,12 @@ export interface ExportJob {
 export type ExportCommand =
   /** Without the DSP module, formats and rates that need it fail. */
   | { type: 'start'; module: WebAssembly.Module | null; job: ExportJob }
-  /** The frames that the worker has asked for, every channel of the source. */
+  /** The frames that the worker has asked for, every channel of the source. The last block fills its arrays in part. */
   | { type: 'chunk'; at: number; channels: Float32Array<ArrayBuffer>[] };
 
 export type ExportReport =
-  | { type: 'need'; at: number; n: number }
+  /** Wants the `n` frames from `at` on, and hands back the arrays of an earlier block to fill. */
+  | { type: 'need'; at: number; n: number; used: Float32Array<ArrayBuffer>[] }
   /** From 0 to 1. */
   | { type: 'progress'; fraction: number }
   | { type: 'done'; blob: Blob }

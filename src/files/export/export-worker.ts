@@ -7,7 +7,7 @@ import { runExport } from './run-export';
 const reportInterval = 100;
 
 /** Takes the block that was asked for last; there is never more than one on its way. */
-let supply: (channels: Float32Array[]) => void;
+let supply: (channels: Float32Array<ArrayBuffer>[]) => void;
 
 self.onmessage = async ({ data }: MessageEvent<ExportCommand>) => {
   if (data.type === 'chunk') {
@@ -23,11 +23,19 @@ self.onmessage = async ({ data }: MessageEvent<ExportCommand>) => {
   }
 };
 
-function requestFrames(at: number, n: number): Promise<Float32Array[]> {
-  return new Promise((resolve) => {
+async function requestFrames(
+  at: number,
+  n: number,
+  used: Float32Array<ArrayBuffer>[],
+): Promise<Float32Array<ArrayBuffer>[]> {
+  const channels = await new Promise<Float32Array<ArrayBuffer>[]>((resolve) => {
     supply = resolve;
-    post({ type: 'need', at, n });
+    post(
+      { type: 'need', at, n, used },
+      used.map((samples) => samples.buffer),
+    );
   });
+  return channels.map((samples) => samples.subarray(0, n));
 }
 
 function createReporter(): (fraction: number) => void {
@@ -40,6 +48,6 @@ function createReporter(): (fraction: number) => void {
   };
 }
 
-function post(report: ExportReport): void {
-  self.postMessage(report);
+function post(report: ExportReport, transfer: Transferable[] = []): void {
+  self.postMessage(report, { transfer });
 }

@@ -5,6 +5,7 @@ import { StreamResampler } from '../../engine/stream-resampler';
 /** Converts all channels of a file to another sample rate, without a seam between blocks. */
 export class RateConverter {
   readonly #resamplers: StreamResampler[];
+  readonly #converted: Float32Array[];
 
   constructor(
     dsp: DspModule | null,
@@ -18,30 +19,34 @@ export class RateConverter {
       { length: channels },
       () => new StreamResampler(dsp, fromRate, toRate, settings),
     );
+    this.#converted = this.#resamplers.map(() => new Float32Array());
   }
 
-  /** Takes a block of at most 65536 frames. */
+  /** Takes a block of at most 65536 frames. What it returns is good until the next call. */
   process(channels: readonly Float32Array[]): Float32Array[] {
-    return this.#resamplers.map((resampler, channel) =>
-      collect((take) => resampler.process(channels[channel], take)),
-    );
+    return this.#collect((resampler, channel, take) => resampler.process(channels[channel], take));
   }
 
   /** What the filters still hold once the audio has ended. */
   flush(): Float32Array[] {
-    return this.#resamplers.map((resampler) => collect((take) => resampler.flush(take)));
+    return this.#collect((resampler, _, take) => resampler.flush(take));
   }
 
   free(): void {
     for (const resampler of this.#resamplers) resampler.free();
   }
-}
 
-/** A copy of what comes out, which lies in memory that the next call uses again. */
-function collect(convert: (take: (converted: Float32Array) => void) => void): Float32Array {
-  let collected = new Float32Array();
-  convert((converted) => {
-    collected = converted.slice();
-  });
-  return collected;
+  #collect(
+    convert: (resampler: StreamResampler, channel: number, take: (samples: Float32Array) => void) => void,
+  ): Float32Array[] {
+    return this.#resamplers.map((resampler, channel) => {
+      let count = 0;
+      convert(resampler, channel, (samples) => {
+        count = samples.length;
+        if (count > this.#converted[channel].length) this.#converted[channel] = new Float32Array(count);
+        this.#converted[channel].set(samples);
+      });
+      return this.#converted[channel].subarray(0, count);
+    });
+  }
 }

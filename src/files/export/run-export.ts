@@ -12,8 +12,15 @@ import { RateConverter } from './rate-converter';
 /** Source frames that are fetched and encoded at a time. */
 const blockFrames = 65536;
 
-/** Fetches source frames, every channel in an array that the export may write to. */
-export type ReadSource = (at: number, frames: number) => Promise<Float32Array[]>;
+/**
+ * Fetches source frames, every channel in an array of its own that the export may write to. `used` holds the
+ * arrays of an earlier block, which may be filled again.
+ */
+export type ReadSource = (
+  at: number,
+  frames: number,
+  used: Float32Array<ArrayBuffer>[],
+) => Promise<Float32Array<ArrayBuffer>[]>;
 
 const writers: Record<ExportFormatId, (options: WriterOptions, dsp: DspModule | null) => AudioWriter> = {
   wav: (options) => new WavWriter(options),
@@ -75,12 +82,14 @@ export async function runExport(
 
 /** The source from start to end. The next block is on its way while one is encoded. */
 async function* readAhead(frames: number, read: ReadSource): AsyncGenerator<Float32Array[]> {
-  const fetch = (at: number) => (at < frames ? read(at, Math.min(blockFrames, frames - at)) : null);
+  let used: Float32Array<ArrayBuffer>[] = [];
+  const fetch = (at: number) => (at < frames ? read(at, Math.min(blockFrames, frames - at), used) : null);
   let coming = fetch(0);
   for (let next = blockFrames; coming; next += blockFrames) {
     const block = await coming;
     coming = fetch(next);
     yield block;
+    used = block;
   }
 }
 

@@ -1,16 +1,13 @@
-const bufferBytes = 2 ** 20;
-const spoolBytes = 8 * 2 ** 20;
+const bufferBytes = 2 ** 22;
 
 /**
- * Gathers the bytes of a file of any length. Many small pieces become few large parts, and parts that pile
- * up move into a Blob, which the browser keeps on disk when memory runs short.
+ * Gathers the bytes of a file of any length. Each full buffer moves into a Blob, which the browser keeps on disk
+ * when memory runs short, and is used again.
  */
 export class ByteSink {
-  #spooled: Blob[] = [];
-  #parts: Uint8Array<ArrayBuffer>[] = [];
+  #blobs: Blob[] = [];
   #buffer = new Uint8Array(bufferBytes);
   #filled = 0;
-  #unspooled = 0;
   #length = 0;
 
   /** All bytes pushed so far. */
@@ -21,39 +18,36 @@ export class ByteSink {
   /** Copies the bytes, so the caller may use its buffer again. */
   push(bytes: Uint8Array): void {
     this.#length += bytes.length;
-    if (bytes.length >= bufferBytes / 2) {
-      this.#closeBuffer();
-      this.#addPart(bytes.slice());
-      return;
+    for (let at = 0; at < bytes.length; ) {
+      const piece = bytes.subarray(at, at + this.#buffer.length - this.#filled);
+      this.#buffer.set(piece, this.#filled);
+      this.#filled += piece.length;
+      at += piece.length;
+      if (this.#filled === this.#buffer.length) this.#closeBuffer();
     }
-    if (bytes.length > bufferBytes - this.#filled) this.#closeBuffer();
-    this.#buffer.set(bytes, this.#filled);
-    this.#filled += bytes.length;
+  }
+
+  /** Room for the next bytes, to be written in place before anything else is pushed. */
+  reserve(length: number): Uint8Array<ArrayBuffer> {
+    if (length > this.#buffer.length - this.#filled) this.#closeBuffer();
+    if (length > this.#buffer.length) this.#buffer = new Uint8Array(length);
+    const start = this.#filled;
+    this.#filled += length;
+    this.#length += length;
+    return this.#buffer.subarray(start, this.#filled);
   }
 
   /** The bytes in order, as parts for a Blob. The sink is empty afterwards. */
-  take(): BlobPart[] {
+  take(): Blob[] {
     this.#closeBuffer();
-    const parts = [...this.#spooled, ...this.#parts];
-    this.#spooled = [];
-    this.#parts = [];
-    this.#unspooled = 0;
+    const blobs = this.#blobs;
+    this.#blobs = [];
     this.#length = 0;
-    return parts;
+    return blobs;
   }
 
   #closeBuffer(): void {
-    if (this.#filled === 0) return;
-    this.#addPart(this.#buffer.slice(0, this.#filled));
+    if (this.#filled > 0) this.#blobs.push(new Blob([this.#buffer.subarray(0, this.#filled)]));
     this.#filled = 0;
-  }
-
-  #addPart(bytes: Uint8Array<ArrayBuffer>): void {
-    this.#parts.push(bytes);
-    this.#unspooled += bytes.length;
-    if (this.#unspooled < spoolBytes) return;
-    this.#spooled.push(new Blob(this.#parts));
-    this.#parts = [];
-    this.#unspooled = 0;
   }
 }

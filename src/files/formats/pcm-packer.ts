@@ -1,4 +1,3 @@
-import type { Quantizer } from '../../waveform/quantizer';
 import { viewOf } from './bytes';
 
 /** How samples lie in a PCM file. */
@@ -10,28 +9,14 @@ export interface PcmFormat {
   readonly unsigned8?: boolean;
 }
 
-/** The first `frames` of all channels as the bytes of a PCM file. Floats need no quantizer. */
-export function packPcm(
-  channels: readonly Float32Array[],
-  frames: number,
-  format: PcmFormat,
-  quantizer: Quantizer | null,
-): Uint8Array<ArrayBuffer> {
-  if (format.float || !quantizer) return packFloats(channels, frames, format.littleEndian);
-  const steps = new Int32Array(frames * channels.length);
-  channels.forEach((samples, channel) => {
-    quantizer.convert(channel, samples, frames, steps, channel, channels.length);
-  });
-  return packSteps(steps, format);
-}
-
-function packFloats(
+/** The first `frames` of all channels as interleaved 32-bit floats. */
+export function packFloats(
   channels: readonly Float32Array[],
   frames: number,
   littleEndian: boolean,
+  bytes = new Uint8Array(frames * channels.length * 4),
 ): Uint8Array<ArrayBuffer> {
   const stride = channels.length * 4;
-  const bytes = new Uint8Array(frames * stride);
   const view = viewOf(bytes);
   channels.forEach((samples, channel) => {
     for (let i = 0, at = channel * 4; i < frames; i++, at += stride) {
@@ -42,14 +27,16 @@ function packFloats(
 }
 
 /** Whole numbers of a bit depth, already interleaved, as bytes. */
-export function packSteps(steps: Int32Array, format: PcmFormat): Uint8Array<ArrayBuffer> {
-  const { bitDepth, littleEndian } = format;
+export function packSteps(
+  steps: Int32Array,
+  { bitDepth, littleEndian, unsigned8 }: PcmFormat,
+  bytes = new Uint8Array((steps.length * bitDepth) / 8),
+): Uint8Array<ArrayBuffer> {
   const count = steps.length;
-  const bytes = new Uint8Array((count * bitDepth) / 8);
   const view = viewOf(bytes);
   switch (bitDepth) {
     case 8: {
-      const silence = format.unsigned8 ? 128 : 0;
+      const silence = unsigned8 ? 128 : 0;
       for (let i = 0; i < count; i++) bytes[i] = steps[i] + silence;
       break;
     }

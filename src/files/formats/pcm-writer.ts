@@ -1,7 +1,7 @@
 import { Quantizer } from '../../waveform/quantizer';
 import type { AudioWriter, WriterOptions } from './audio-writer';
 import { ByteSink } from './byte-sink';
-import { type PcmFormat, packPcm } from './pcm-packer';
+import { type PcmFormat, packFloats, packSteps } from './pcm-packer';
 
 interface PcmContainer {
   /** As messages name it. */
@@ -25,6 +25,8 @@ export class PcmWriter implements AudioWriter {
   readonly #quantizer: Quantizer | null;
   readonly #sink = new ByteSink();
   readonly #expected: number;
+  /** A block's samples as whole numbers, interleaved. */
+  #steps = new Int32Array();
 
   constructor(options: WriterOptions, container: PcmContainer) {
     const { channels, bitDepth = 16, dither = 'triangular' } = options;
@@ -37,7 +39,19 @@ export class PcmWriter implements AudioWriter {
   }
 
   write(channels: readonly Float32Array[], frames: number): void {
-    this.#sink.push(packPcm(channels, frames, this.#format, this.#quantizer));
+    const { bitDepth, littleEndian } = this.#format;
+    const count = frames * channels.length;
+    const target = this.#sink.reserve((count * bitDepth) / 8);
+    if (!this.#quantizer) {
+      packFloats(channels, frames, littleEndian, target);
+      return;
+    }
+    if (this.#steps.length < count) this.#steps = new Int32Array(count);
+    const steps = this.#steps.subarray(0, count);
+    for (const [channel, samples] of channels.entries()) {
+      this.#quantizer.convert(channel, samples, frames, steps, channel, channels.length);
+    }
+    packSteps(steps, this.#format, target);
   }
 
   finish(): Blob {

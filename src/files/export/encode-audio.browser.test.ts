@@ -1,0 +1,120 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { SampleChannel } from '../../waveform/samples';
+import { readWav } from '../formats/wav-reader';
+import { encodeAudio } from './encode-audio';
+import type { ExportCommand, ExportReport } from './export-messages';
+import { defaultExportOptions } from './export-options';
+
+interface LoggedMessage {
+  readonly at: number;
+  readonly data: ExportCommand | ExportReport;
+}
+
+let log: LoggedMessage[];
+let ended: number;
+
+beforeEach(() => {
+  log = [];
+  ended = 0;
+  vi.stubGlobal(
+    'Worker',
+    class extends Worker {
+      constructor(url: URL, options: WorkerOptions) {
+        super(url, options);
+        this.addEventListener('message', ({ data }) => log.push({ at: performance.now(), data }));
+      }
+      override postMessage(data: ExportCommand, transfer: unknown) {
+        log.push({ at: performance.now(), data });
+        super.postMessage(data, transfer as Transferable[]);
+      }
+      override terminate() {
+        ended++;
+        super.terminate();
+      }
+    },
+  );
+});
+afterEach(() => vi.unstubAllGlobals());
+
+const minute = 60 * 48000;
+
+function threeMinutes(): { sampleRate: number; channels: SampleChannel[] } {
+  const samples = Float32Array.from({ length: minute }, (_, i) => Math.sin(i * 0.01));
+  const once = SampleChannel.fromSamples(samples);
+  const channel = once.concat(once, once);
+  return { sampleRate: 48000, channels: [channel, channel] };
+}
+
+test('a long export fetches little at a time, reports now and then, and holds every sample', async () => {
+  const source = { ...threeMinutes(), start: 1000 };
+  const wanted = defaultExportOptions({ sampleRate: 48000, channels: 2, bitDepth: 32 });
+  const shown: number[] = [];
+  const file = await encodeAudio(source, wanted, { onProgress: (fraction) => shown.push(fraction) });
+
+  let unanswered = 0;
+  for (const { data } of log) {
+    if (data.type === 'need') {
+      expect(data.n).toBeLessThanOrEqual(65536);
+      expect(++unanswered).toBeLessThanOrEqual(2);
+    } else if (data.type === 'chunk') unanswered--;
+  }
+  const reports = log.filter(({ data }) => data.type === 'progress');
+  expect(reports.length).toBeLessThan((log.at(-1)!.at - log[0].at) / 100 + 2);
+  expect(shown.filter((fraction) => fraction === 1)).toHaveLength(1);
+  expect(ended).toBe(1);
+
+  const frames = 3 * minute - 1000;
+  expect(file.size).toBe(44 + frames * 8);
+  const end = file.slice(44 + (frames - 5000) * 8);
+  const tail = new Float32Array(await end.arrayBuffer()).filter((_, i) => i % 2 === 1);
+  expect(tail).toEqual(source.channels[1].toArray(3 * minute - 5000));
+});
+
+test('a cancelled export ends its worker at once', async () => {
+  const cancelling = new AbortController();
+  const wanted = defaultExportOptions({ sampleRate: 48000, channels: 2 }, 'mp3');
+  const encoding = encodeAudio(threeMinutes(), wanted, {
+    onProgress: () => cancelling.abort(),
+    signal: cancelling.signal,
+  });
+  await expect(encoding).rejects.toThrow('Cancelled');
+  expect(ended).toBe(1);
+  await expect(encodeAudio(threeMinutes(), wanted, { signal: cancelling.signal })).rejects.toThrow(
+    'Cancelled',
+  );
+  expect(ended).toBe(1);
+});
+
+test('markers move with the part that is exported, and one at the end of the audio stays', async () => {
+  const marker = (start: number, duration = 0) => ({
+    ...{ start, duration, name: String(start), type: 'cue' as const, description: '' },
+  });
+  const source = {
+    sampleRate: 48000,
+    channels: [SampleChannel.silence(48000)],
+    markers: [marker(0), marker(24000, 48000), marker(36000), marker(48000)],
+  };
+  const wanted = defaultExportOptions({ sampleRate: 24000, channels: 1 });
+  const places = async (start: number, end: number) => {
+    const file = readWav(
+      new Uint8Array(await (await encodeAudio({ ...source, start, end }, wanted)).arrayBuffer()),
+    );
+    return file.markers.map(({ start: at, duration, name }) => [name, at, duration]);
+  };
+  expect(await places(12000, 36000)).toEqual([['24000', 6000, 6000]]);
+  expect(await places(24000, 48000)).toEqual([
+    ['24000', 0, 12000],
+    ['36000', 6000, 0],
+    ['48000', 12000, 0],
+  ]);
+});
+
+test('audio that cannot be read ends the export with the reason', async () => {
+  const read = () => {
+    throw new Error('Array buffer allocation failed');
+  };
+  const source = { sampleRate: 48000, channels: [{ length: 48000, read }] };
+  const encoding = encodeAudio(source, defaultExportOptions({ sampleRate: 48000, channels: 1 }));
+  await expect(encoding).rejects.toThrow('Array buffer allocation failed');
+  expect(ended).toBe(1);
+});
