@@ -1,0 +1,149 @@
+import { beforeEach, expect, test, vi } from 'vitest';
+import { page } from 'vitest/browser';
+import { App } from '../core/app';
+import { Prefs } from '../core/prefs';
+import { AudioEngine } from '../engine/engine';
+import { installLocalSdk } from '../host/local-sdk';
+import { AudioDocument, type AudioDocumentOptions } from '../waveform/audio-document';
+import { SampleChannel } from '../waveform/samples';
+import { readWav } from './formats/wav-reader';
+import { type ExportedFile, saveDocument, saveDocumentAs } from './save';
+
+let app: App;
+let exported: ExportedFile[];
+
+beforeEach(() => {
+  installLocalSdk();
+  app = new App(new AudioEngine(), new Prefs(null));
+  exported = [];
+  app.on('exported', (file) => exported.push(file));
+});
+
+const folder = '/local-device/Quavelle';
+
+function openDocument(options: Partial<AudioDocumentOptions> = {}): AudioDocument {
+  const channel = SampleChannel.fromSamples(new Float32Array(4800).fill(0.25));
+  return app.addDocument(
+    new AudioDocument({ name: 'Take', sampleRate: 48000, channels: [channel, channel], ...options }),
+  );
+}
+
+/** An edit that turns every sample into that value. */
+function fill(document: AudioDocument, value: number): void {
+  const channel = SampleChannel.fromSamples(new Float32Array(document.length).fill(value));
+  document.apply('Fill', { ...document.state, channels: document.state.channels.map(() => channel) });
+}
+
+const readStored = async (name: string) =>
+  readWav(new Uint8Array(await (await globalThis.ombrix!.fs.read(`${folder}/${name}`)).arrayBuffer()));
+
+const dialog = (title: string) => page.getByRole('dialog', { name: title });
+const press = (title: string, button: string) =>
+  dialog(title).getByRole('button', { name: button, exact: true }).click();
+
+test('after Save As, Save writes the same file as it was chosen, and as the document was converted since', async () => {
+  const document = openDocument();
+  fill(document, 0.5);
+  const saving = saveDocument(app, document);
+  await dialog('Save As').getByLabelText('File Name:').fill('Mix v1.2');
+  await press('Save As', 'Save');
+  expect(await saving).toBe(true);
+  const path = `${folder}/Mix v1.2.wav`;
+  expect([document.name, document.source.path, document.dirty]).toEqual(['Mix v1.2.wav', path, false]);
+  expect(exported).toMatchObject([{ doc: document, path, fileName: 'Mix v1.2.wav', mode: 'saveAs' }]);
+  expect(app.statusMessage).toBe(`Saved Mix v1.2.wav to ${folder}`);
+
+  const mono = SampleChannel.fromSamples(new Float32Array(4410).fill(0.1));
+  document.apply('Convert', { ...document.state, sampleRate: 44100, channels: [mono], bitDepth: 16 });
+  expect(await saveDocument(app, document)).toBe(true);
+  const { sampleRate, channels, bitDepth } = await readStored('Mix v1.2.wav');
+  expect([sampleRate, channels.length, channels[0].length, bitDepth]).toEqual([44100, 1, 4410, 16]);
+  expect([document.dirty, app.statusMessage]).toEqual([false, 'Saved Mix v1.2.wav']);
+});
+
+test('no other file is replaced unasked, and a declined question leads back to the typed name', async () => {
+  await globalThis.ombrix!.fs.write(`${folder}/Old.wav`, 'precious');
+  const document = openDocument({ source: { type: 'ombrix', path: `${folder}/Take.wav` } });
+  const saving = saveDocument(app, document, { saveAs: true });
+  await dialog('Save As').getByLabelText('File Name:').fill('Old');
+  await press('Save As', 'Save');
+  await expect
+    .element(dialog('Replace File?'))
+    .toHaveTextContent(`"Old.wav" already exists in ${folder}. Do you want to replace it?`);
+  await press('Replace File?', 'Cancel');
+  await expect.element(dialog('Save As').getByLabelText('File Name:')).toHaveValue('Old.wav');
+  await press('Save As', 'Cancel');
+  expect(await saving).toBe(false);
+  expect(await (await globalThis.ombrix!.fs.read(`${folder}/Old.wav`)).text()).toBe('precious');
+
+  for (const copy of [false, false, true]) {
+    const again = saveDocument(app, document, { saveAs: !copy, copy });
+    await press(copy ? 'Save a Copy' : 'Save As', 'Save');
+    if (copy) await press('Replace File?', 'Replace');
+    expect(await again).toBe(true);
+  }
+});
+
+test.each([
+  ['a video', 'clip.mp4', 2],
+  ['a format that nothing here writes', 'song.ogg', 2],
+  ['more channels than the format holds', 'surround.opus', 6],
+])('Save asks for a new file instead of spoiling %s', async (_, name, count) => {
+  const channels = Array(count).fill(SampleChannel.silence(100));
+  const document = openDocument({ name, channels, source: { type: 'ombrix', path: `${folder}/${name}` } });
+  const saving = saveDocument(app, document);
+  await press('Save As', 'Cancel');
+  expect(await saving).toBe(false);
+});
+
+test('what is edited while a file is written stays unsaved', async () => {
+  const document = openDocument({ source: { type: 'ombrix', path: `${folder}/Busy.wav` } });
+  const { fs } = globalThis.ombrix!;
+  const { write } = fs;
+  vi.spyOn(fs, 'write').mockImplementationOnce((...file) => {
+    fill(document, 0.75);
+    return write(...file);
+  });
+  await saveDocument(app, document);
+  expect(document.dirty).toBe(true);
+  expect((await readStored('Busy.wav')).channels[0][0]).toBe(0.25);
+  document.history.undo();
+  expect(document.dirty).toBe(false);
+});
+
+test('a selection becomes a file of its own', async () => {
+  const document = openDocument({ name: 'Take 1.wav' });
+  const saving = saveDocumentAs(app, document, { mode: 'selection', range: [100, 300] });
+  await expect
+    .element(dialog('Save Selection As').getByLabelText('File Name:'))
+    .toHaveValue('Take 1 Selection.wav');
+  await press('Save Selection As', 'Save');
+  expect(await saving).toBe(true);
+  expect((await readStored('Take 1 Selection.wav')).channels[0].length).toBe(200);
+  expect([document.name, document.source]).toEqual(['Take 1.wav', { type: 'new' }]);
+});
+
+test('a download that the Android host refuses leaves the document unsaved', async () => {
+  const document = openDocument();
+  fill(document, 0.5);
+  vi.stubGlobal('FabrinHost', { postMessage() {} });
+  vi.stubGlobal('__fabrinSDK', { exportBlob: () => Promise.reject(new Error('Операция не выполнена')) });
+  const saving = saveDocument(app, document, { saveAs: true });
+  await dialog('Save As').getByLabelText('Location:').selectOptions('This device (download)');
+  await press('Save As', 'Save');
+  await expect(saving).rejects.toThrow('Операция не выполнена');
+  expect([document.dirty, document.source.type, exported]).toEqual([true, 'new', []]);
+  vi.unstubAllGlobals();
+});
+
+test('without a storage there is only the device', async () => {
+  const { ombrix } = globalThis;
+  globalThis.ombrix = undefined;
+  const saving = saveDocument(app, openDocument());
+  const location = dialog('Save As').getByLabelText('Location:');
+  await expect.element(location).toHaveValue('download');
+  await expect.element(location.getByRole('option').first()).toBeDisabled();
+  await press('Save As', 'Cancel');
+  await saving;
+  globalThis.ombrix = ombrix;
+});
