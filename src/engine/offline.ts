@@ -45,8 +45,10 @@ let worker: Worker | null = null;
 export async function renderGraph(
   graph: MixGraph,
   sources: SourceMap,
-  { start = 0, end, onProgress, signal, onData }: RenderOptions,
+  { onProgress, signal, onData, ...range }: RenderOptions,
 ): Promise<Float32Array<ArrayBuffer>[]> {
+  const start = Math.round(range.start ?? 0);
+  const end = Math.round(range.end);
   const module = effectsOf(graph).some((entry) => entry.enabled) ? await compileDspModule() : null;
   if (signal?.aborted) throw new Error('Cancelled');
   const outputs = Array.from(

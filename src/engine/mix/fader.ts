@@ -19,47 +19,64 @@ export interface FaderSettings {
   panLaw?: number;
 }
 
-/** Volume and pan with their automation. `moveTo` a frame, then read the gains there and their slopes. */
-export class Fader {
+/** The gain of each side at a frame, and by how much it changes with each frame that follows. */
+export interface Gains {
+  left: number;
+  right: number;
+  leftStep: number;
+  rightStep: number;
+}
+
+/** Volume and pan with their automation: gains that hold from `moveTo` to the next multiple of `automationFrames`. */
+export class Fader implements Gains {
   left = 0;
   right = 0;
-  /** Change a frame, up to the next multiple of `automationFrames`. */
   leftStep = 0;
   rightStep = 0;
 
   readonly #settings: FaderSettings;
-  readonly #automated: boolean;
-  #cell = Number.NaN;
+  /** Where the fader stood before somebody moved it. */
+  #before: Fader | null;
+  /** The ramp at hand: its frames and its gains at both ends. */
+  #from = 0;
+  #until = -1;
   #leftStart = 0;
   #rightStart = 0;
   #leftEnd = 0;
   #rightEnd = 0;
 
-  constructor(settings: FaderSettings) {
+  /** With the fader that played until now, the new one glides from its place: a jump would click. */
+  constructor(settings: FaderSettings, before: Fader | null = null) {
     this.#settings = settings;
-    this.#automated = Boolean(settings.volumeEnv?.length || settings.panEnv?.length);
-    this.#readEnd(0);
-    this.left = this.#leftEnd;
-    this.right = this.#rightEnd;
+    this.#before = before;
   }
 
   moveTo(frame: number): void {
-    if (!this.#automated) return;
-    const cell = Math.floor(frame / automationFrames);
-    if (cell !== this.#cell) this.#enter(cell);
-    const offset = frame - cell * automationFrames;
-    this.left = this.#leftStart + this.leftStep * offset;
-    this.right = this.#rightStart + this.rightStep * offset;
+    if (frame < this.#from || frame >= this.#until) this.#ramp(frame);
+    this.left = this.#leftStart + this.leftStep * (frame - this.#from);
+    this.right = this.#rightStart + this.rightStep * (frame - this.#from);
   }
 
-  #enter(cell: number): void {
-    if (cell !== this.#cell + 1) this.#readEnd(cell * automationFrames);
+  #ramp(frame: number): void {
+    const { volumeEnv, panEnv } = this.#settings;
+    const start = frame - (frame % automationFrames);
+    const end = start + automationFrames;
+    if (start !== this.#until) this.#readEnd(start);
+    this.#from = start;
     this.#leftStart = this.#leftEnd;
     this.#rightStart = this.#rightEnd;
-    this.#readEnd((cell + 1) * automationFrames);
-    this.leftStep = (this.#leftEnd - this.#leftStart) / automationFrames;
-    this.rightStep = (this.#rightEnd - this.#rightStart) / automationFrames;
-    this.#cell = cell;
+    this.#until = volumeEnv?.length || panEnv?.length ? end : Number.POSITIVE_INFINITY;
+    if (this.#before) {
+      this.#before.moveTo(frame);
+      this.#from = frame;
+      this.#leftStart = this.#before.left;
+      this.#rightStart = this.#before.right;
+      this.#until = end;
+      this.#before = null;
+    }
+    this.#readEnd(end);
+    this.leftStep = (this.#leftEnd - this.#leftStart) / (end - this.#from);
+    this.rightStep = (this.#rightEnd - this.#rightStart) / (end - this.#from);
   }
 
   #readEnd(frame: number): void {

@@ -1,8 +1,9 @@
 import { fadeCurve } from './fade';
-import { automationFrames, Fader } from './fader';
+import { automationFrames, type Gains } from './fader';
 import type { MixGraph } from './graph';
 import {
   type ClipGroup,
+  type Faders,
   type Feed,
   type Meter,
   type MixPlan,
@@ -33,6 +34,7 @@ export class Mixer {
   readonly channels: number;
   /** By track id; empty unless the options ask for them. */
   readonly meters: ReadonlyMap<string, Meter>;
+  readonly faders: Faders;
   readonly #plan: MixPlan;
   readonly #store: SourceStore;
   readonly #missing: MixerOptions['missing'];
@@ -42,11 +44,16 @@ export class Mixer {
   readonly #fades = new Float32Array(automationFrames);
 
   constructor(graph: MixGraph, store: SourceStore, options: MixerOptions = {}) {
-    this.#plan = planMix(graph, options);
+    const plan = planMix(graph, options);
+    this.#plan = plan;
     this.#store = store;
     this.#missing = options.missing;
-    this.channels = this.#plan.master.channels.length;
-    this.meters = new Map(this.#plan.tracks.flatMap(({ id, meter }) => (meter ? [[id, meter]] : [])));
+    this.channels = plan.master.channels.length;
+    this.meters = new Map(plan.tracks.flatMap(({ id, meter }) => (meter ? [[id, meter]] : [])));
+    this.faders = new Map([
+      [null, plan.masterFader],
+      ...plan.tracks.map(({ id, fader }) => [id, fader] as const),
+    ]);
   }
 
   /** Writes the timeline from frame `from` on into `outputs`, beginning at index `at`. */
@@ -164,19 +171,19 @@ export class Mixer {
   }
 }
 
-const unity = new Fader({ gain: 1 });
+const unity: Gains = { left: 1, right: 1, leftStep: 0, rightStep: 0 };
 
 function addFeed(
   { to, patch }: Feed,
   signal: Signal,
   frames: number,
-  fader: Fader,
+  gains: Gains,
   meter: Meter | null,
 ): void {
   to.fed = true;
   for (const { from, to: channel, gain } of patch) {
-    const level = gain * (from === 1 ? fader.right : fader.left);
-    const step = gain * (from === 1 ? fader.rightStep : fader.leftStep);
+    const level = gain * (from === 1 ? gains.right : gains.left);
+    const step = gain * (from === 1 ? gains.rightStep : gains.leftStep);
     const peak = addMetered(to.channels[channel], signal[from], frames, level, step);
     if (meter) raiseMeter(meter, from, peak / Math.abs(gain));
   }

@@ -17,7 +17,12 @@ export interface PlanOptions {
   makeChain?: ChainMaker | null;
   /** With these, every track is metered, and the unheard ones run for it. Meters of the same id go on. */
   meters?: ReadonlyMap<string, Meter>;
+  /** The faders of the plan that plays now. Those of the same id glide from there. */
+  faders?: Faders;
 }
+
+/** By track id; null is the master. */
+export type Faders = ReadonlyMap<string | null, Fader>;
 
 /** A cable from a track to a bus or the master. */
 export interface Feed {
@@ -76,7 +81,7 @@ export interface MixPlan {
   masterMono: boolean;
 }
 
-export function planMix(graph: MixGraph, { makeChain = null, meters }: PlanOptions = {}): MixPlan {
+export function planMix(graph: MixGraph, { makeChain = null, meters, faders }: PlanOptions = {}): MixPlan {
   const { master = {}, surround = false } = graph;
   const panLaw = panExponent(graph.panLaw);
   const routing = routeGraph(graph);
@@ -108,7 +113,10 @@ export function planMix(graph: MixGraph, { makeChain = null, meters }: PlanOptio
       effects: makeChain && planEffects(track, channels, makeChain),
       beforeFader: sends.filter((send) => send.pre).map(feedBySend),
       // A 5.1 destination places the sound itself; there the pan rests.
-      fader: new Fader({ ...track, panLaw: outputChannels === 2 && channels === 2 ? panLaw : undefined }),
+      fader: new Fader(
+        { ...track, panLaw: outputChannels === 2 && channels === 2 ? panLaw : undefined },
+        faders?.get(track.id),
+      ),
       afterFader: sends.filter((send) => !send.pre).map(feedBySend),
       output: {
         to: heard ? output : new Sum(outputChannels),
@@ -123,10 +131,10 @@ export function planMix(graph: MixGraph, { makeChain = null, meters }: PlanOptio
     buses: [...buses.values()],
     master: masterSum,
     masterEffects: makeChain && planEffects(master, masterSum.channels.length, makeChain),
-    masterFader: new Fader({
-      gain: (master.gain ?? 1) * (master.invert ? -1 : 1),
-      volumeEnv: master.volumeEnv,
-    }),
+    masterFader: new Fader(
+      { gain: (master.gain ?? 1) * (master.invert ? -1 : 1), volumeEnv: master.volumeEnv },
+      faders?.get(null),
+    ),
     masterMono: Boolean(master.mono) && !surround,
   };
 }

@@ -140,6 +140,21 @@ describe('Player', () => {
     expect(block()[100]).toBeCloseTo(1000, 1);
   });
 
+  it('glides to where a fader was moved', () => {
+    const { player, block } = makePlayer();
+    const moved = (gain: number): MixGraph => ({ tracks: [{ ...graph.tracks[0], gain }] });
+    player.receive({ type: 'chunk', key: 'a', index: 0, channels: [new Float32Array(8192).fill(1)] });
+    player.receive({ type: 'play', from: 64, to: null, loop: null });
+    expect([...block()]).toEqual(new Array(128).fill(1));
+    player.receive({ type: 'graph', graph: moved(0.5) });
+    const gliding = block();
+    expect([gliding[0], gliding[32], gliding[64], gliding[127]]).toEqual([1, 0.75, 0.5, 0.5]);
+    player.receive({ type: 'stop' });
+    player.receive({ type: 'graph', graph: moved(0.25) });
+    player.receive({ type: 'play', from: 0, to: null, loop: null });
+    expect(block()).toEqual(new Array(128).fill(0.25));
+  });
+
   it('is silent for a block that fails, says so once, and goes on', () => {
     const { player, block, reported } = makePlayer();
     const unreadable = new Proxy(new Float32Array(128), {});

@@ -158,6 +158,7 @@ export class Player {
     this.#mixer = new Mixer(graph, this.#store, {
       makeChain: this.#effects?.makeChain,
       meters: this.#mixer.meters,
+      faders: this.#playing ? this.#mixer.faders : undefined,
       missing: (key, frame, at) => {
         if (this.#missing.has(key)) return;
         this.#missing.add(key);
