@@ -1,0 +1,44 @@
+import { readFileSync } from 'node:fs';
+import { expect, type Page, test } from '@playwright/test';
+
+const status = (page: Page) => page.locator('.status-bar');
+const notice = (page: Page, text: string) => page.locator('.toast', { hasText: text });
+
+/** Waits until the recording has come so far, in seconds. */
+async function reach(page: Page, seconds: number) {
+  const time = page.getByRole('button', { name: 'Playhead time' });
+  await expect.poll(async () => Number((await time.textContent())!.split(':')[1])).toBeGreaterThan(seconds);
+}
+
+test('a recording outlasts a look at another file, and is saved whole when its file closes', async ({
+  page,
+}) => {
+  await page.goto('/');
+  await page.getByRole('region', { name: 'Editor panel group' }).getByText('Record', { exact: true }).click();
+  const name = await page.getByLabel('File Name:').inputValue();
+  expect(name).toMatch(/^Recording \d{4}-\d\d-\d\d \d\d\.\d\d\.\d\d$/);
+  await page.keyboard.press('Enter');
+  await expect(status(page)).toContainText('Recording...');
+  await reach(page, 1);
+
+  await page.keyboard.press('Alt+Shift+N');
+  await page.getByLabel('Sample Rate:').selectOption('44100 Hz');
+  await page.keyboard.press('Enter');
+  await expect(page.getByRole('tab', { name: 'Editor: Untitled' })).toBeVisible();
+  await page.keyboard.press('Space');
+  await expect(notice(page, 'Recording goes on.')).toBeVisible();
+
+  await page.getByRole('option', { name }).or(page.getByRole('row', { name })).dblclick();
+  await reach(page, 2);
+  await page.keyboard.press('Alt+w');
+  await expect(notice(page, 'What was recorded is kept.')).toBeVisible();
+  await expect(status(page)).toContainText('Recorded');
+  const [, seconds] = /Recorded (\d+\.\d) seconds/.exec((await status(page).textContent())!)!;
+  await page.getByRole('button', { name: 'Save', exact: true }).click();
+  await page.getByLabel('Location:').selectOption('download');
+  const download = page.waitForEvent('download');
+  await page.getByRole('button', { name: 'Save', exact: true }).click();
+  const file = readFileSync(await (await download).path());
+  const bytesPerSecond = file.readUInt32LE(28);
+  expect(file.length / bytesPerSecond).toBeCloseTo(Number(seconds), 1);
+});
