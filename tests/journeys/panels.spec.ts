@@ -1,6 +1,8 @@
 import { expect, test } from '@playwright/test';
 
-test('History dragged to the left edge of Levels stays there until the workspace is reset', async ({ page }) => {
+test('History dragged to the left edge of Levels stays there until the workspace is reset', async ({
+  page,
+}) => {
   await page.goto('/');
   const bottomRow = () =>
     page.evaluate(() => {
@@ -22,4 +24,23 @@ test('History dragged to the left edge of Levels stays there until the workspace
   await page.getByRole('button', { name: 'Default workspace menu' }).click();
   await page.getByRole('menuitem', { name: 'Reset to Saved Layout' }).click();
   expect(await bottomRow()).toEqual({ weights: [1100, 365], panels: ['levels', 'selection'] });
+});
+
+test('a marker is named while the recording goes on', async ({ page }) => {
+  await page.goto('/');
+  await page.keyboard.press('Shift+Space');
+  await page.getByRole('dialog').getByRole('button', { name: 'Record' }).click();
+  const record = page.getByRole('button', { name: 'Record (Shift+Space)' });
+  await expect(record).toHaveAttribute('aria-pressed', 'true');
+  await page.getByRole('tab', { name: 'Markers' }).click();
+  await page.getByRole('button', { name: 'Add Cue Marker (M)' }).click();
+  const markers = page.getByRole('grid', { name: 'Markers' });
+  await markers.getByText('Marker 01').dblclick();
+  await page.keyboard.type('The second verse', { delay: 50 });
+  await page.keyboard.press('Enter');
+  await expect(markers.getByText('The second verse')).toBeVisible();
+  await expect(record).toHaveAttribute('aria-pressed', 'true');
+  await page.getByRole('button', { name: 'Stop', exact: true }).click();
+  await expect(page.getByText(/^Recorded \d+\.\d seconds$/).first()).toBeVisible();
+  await expect(markers.getByText('The second verse')).toBeVisible();
 });

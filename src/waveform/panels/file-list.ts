@@ -8,6 +8,7 @@ import { type Sort, sortBy } from './sorting';
 export interface FileColumn {
   readonly id: string;
   readonly label: string;
+  readonly width?: string;
   text(document: AppDocument, app: App): string;
   /** What the list is sorted by. */
   key(document: AppDocument): string | number;
@@ -24,36 +25,42 @@ export const fileListColumns = [
   {
     id: 'status',
     label: 'Status',
+    width: '52px',
     text: ({ dirty }) => (dirty ? 'Modified' : ''),
     key: ({ dirty }) => Number(dirty),
   },
   {
     id: 'duration',
     label: 'Duration',
+    width: 'var(--time-width)',
     text: ({ length, sampleRate }, app) => app.formatTime(length, sampleRate),
     key: ({ length, sampleRate }) => length / sampleRate,
   },
   {
     id: 'rate',
     label: 'Sample Rate',
+    width: '92px',
     text: ({ sampleRate }) => `${sampleRate} Hz`,
     key: ({ sampleRate }) => sampleRate,
   },
   {
     id: 'channels',
     label: 'Channels',
+    width: '80px',
     text: (document) => channelsText(channelCount(document)),
     key: channelCount,
   },
   {
     id: 'bits',
     label: 'Bit Depth',
+    width: '80px',
     text: (document) => bitDepthText(bitDepth(document)),
     key: bitDepth,
   },
   {
     id: 'format',
     label: 'Format',
+    width: '68px',
     text: (document) => (isAudio(document) ? formatOf(document).toUpperCase() : 'Session'),
     // "~" comes after every letter, and sessions after every audio format.
     key: (document) => (isAudio(document) ? formatOf(document).toLowerCase() : '~session'),

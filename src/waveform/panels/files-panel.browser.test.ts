@@ -52,12 +52,11 @@ test('markers unfold below their file and lead to their place', async () => {
   ]);
 });
 
-test('a press on a row counts although the table is drawn anew meanwhile', async () => {
+test('rows stay on the page while what they show changes, so that a press on one counts', async () => {
   const file = open('a.wav');
   open('b.wav');
   await vi.waitFor(() => expect(names().length).toBe(2));
   const cell = row('a.wav').element().querySelector('td')!;
-  cell.dispatchEvent(new PointerEvent('pointerdown', { bubbles: true }));
   file.rename('renamed.wav');
   await vi.waitFor(() => expect(names()).toContain('renamed.wav'));
   expect(cell.isConnected).toBe(true);

@@ -1,5 +1,4 @@
 import type { App } from '../../core/app';
-import { arrangeChildren } from '../../core/dock/arrange-children';
 import type { PanelInstance } from '../../core/dock/panel';
 import type { AppDocument } from '../../core/document';
 import { commandButton, refreshCommandButtons } from '../../core/shell/command-buttons';
@@ -14,6 +13,7 @@ import './files-panel.css';
 import { goToMarker } from './go-to-marker';
 import { LongTable } from './long-table';
 import { SortHeaders } from './sorting';
+import { keepFocusFromButtons } from './typing';
 
 /** Carries a document's id when a file is dragged, such as onto the multitrack timeline. */
 const dragType = 'application/x-quavelle-file';
@@ -64,10 +64,8 @@ export function createFilesPanel(app: App): PanelInstance {
     listed = filterFileList(app.documents, search.value, sort);
     headers.show(sort);
     headers.cells.get('name')!.colSpan = nameSpan(columns);
-    arrangeChildren(
-      table.head,
-      columns.map(({ id }) => headers.cells.get(id)!),
-    );
+    table.setColumns(columns.map(({ id }) => headers.cells.get(id)!));
+    table.fitTimes(listed.map(({ length, sampleRate }) => app.formatTime(length, sampleRate)));
     table.show(
       listed.flatMap((document) => [{ document }, ...markerRowsOf(document)]),
       app.documents.length > 0 ? 'No matching files' : 'No open files. Drop audio here or use File > Open.',
@@ -167,7 +165,9 @@ export function createFilesPanel(app: App): PanelInstance {
   const toolbar = buildElement('div.toolbar', buttons, [
     buildElement('label.search-field', createIcon('search'), search),
   ]);
-  return { el: buildElement('div.files-panel.table-panel', toolbar, table.el, preview.el), show, hide };
+  const el = buildElement('div.files-panel.table-panel', toolbar, table.el, preview.el);
+  keepFocusFromButtons(el, table.body);
+  return { el, show, hide };
 }
 
 declare module '../../core/services' {

@@ -36,9 +36,9 @@ export function createLevelsPanel(app: App): PanelInstance {
 
   function layOut(): void {
     const { clientWidth: width, clientHeight: height } = el;
+    settings = readMeterSettings(prefs);
     laidOut = width > 0 && height > 0;
     if (!laidOut) return;
-    settings = readMeterSettings(prefs);
     const layout = layOutMeter(width, height, settings);
     picture.layOut(width, height, layout);
     el.classList.toggle('upright', !layout.horizontal);
@@ -60,7 +60,7 @@ export function createLevelsPanel(app: App): PanelInstance {
   function showReadings(): void {
     const [left, right] = meter.channels;
     const loudest = Math.round(gainToDb(Math.max(left.hold, right.hold)));
-    const value = String(Math.max(-settings.range, loudest));
+    const value = String(Math.min(0, Math.max(-settings.range, loudest)));
     if (surface.ariaValueNow !== value) surface.ariaValueNow = value;
     lights[0].classList.toggle('lit', left.clip);
     lights[1].classList.toggle('lit', right.clip);

@@ -20,7 +20,7 @@ beforeEach(async () => {
     createRow: ({ id, name }) =>
       buildElement('tr', { tabindex: id === 0 ? 0 : -1 }, buildElement('td', name)),
   });
-  table.head.append(buildElement('th', 'Name'));
+  table.setColumns([buildElement('th', 'Name')]);
   table.el.style.height = '240px';
   document.body.replaceChildren(table.el);
   table.show(takes, 'None');

@@ -23,8 +23,8 @@ const spareRows = 12;
 export class LongTable<Item> {
   /** Scrolls the table. */
   readonly el: HTMLElement;
-  readonly head = buildElement('tr');
   readonly body = buildElement('tbody');
+  readonly #head = buildElement('tr');
   readonly #grid: HTMLTableElement;
   readonly #options: LongTableOptions<Item>;
   readonly #above = buildElement('tr', { 'aria-hidden': 'true' });
@@ -51,12 +51,12 @@ export class LongTable<Item> {
         'aria-label': options.label,
         'aria-multiselectable': options.multiselectable ? 'true' : null,
       },
-      buildElement('thead', this.head),
+      buildElement('thead', this.#head),
       this.body,
     );
     this.el = buildElement('div.long-table', { onscroll: () => this.#followScroll() }, this.#grid);
     new ResizeObserver(() => {
-      this.#rowHeight = this.head.offsetHeight || this.#rowHeight;
+      this.#rowHeight = this.#head.offsetHeight || this.#rowHeight;
       this.#height = this.el.clientHeight;
       this.#followScroll();
     }).observe(this.el);
@@ -68,6 +68,21 @@ export class LongTable<Item> {
     this.#emptyText = emptyText;
     this.#grid.ariaRowCount = String(items.length + 1);
     this.#fill();
+  }
+
+  /**
+   * Sets the header cells, and so the columns. Those without a width of their own share what is left, and
+   * scroll out of sight before they become too narrow to read.
+   */
+  setColumns(cells: readonly HTMLTableCellElement[]): void {
+    arrangeChildren(this.#head, cells);
+    const widths = cells.map(({ style }) => style.width || 'var(--text-width)');
+    this.#grid.style.minWidth = `calc(${widths.join(' + ')})`;
+  }
+
+  /** Makes `--time-width`, for columns of times, as wide as the longest of these needs. */
+  fitTimes(texts: readonly string[]): void {
+    this.el.style.setProperty('--time-chars', String(Math.max(8, ...texts.map(({ length }) => length))));
   }
 
   /** Has every row drawn anew by the next `show`, such as when times are to read differently. */
@@ -142,7 +157,7 @@ export class LongTable<Item> {
   }
 
   #createEmptyRow(): HTMLTableRowElement {
-    const colSpan = [...this.head.cells].reduce((sum, cell) => sum + cell.colSpan, 0);
+    const colSpan = [...this.#head.cells].reduce((sum, cell) => sum + cell.colSpan, 0);
     return buildElement('tr.no-rows', buildElement('td', { colSpan }, this.#emptyText));
   }
 

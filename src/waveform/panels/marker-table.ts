@@ -2,13 +2,15 @@ import { markerEnd } from '../markers';
 import type { Marker, MarkerType } from '../state';
 import { type Sort, sortBy } from './sorting';
 
+const width = 'var(--time-width)';
+
 /** The Markers panel's columns in display order. */
 export const markerListColumns = [
   { id: 'name', label: 'Name', key: ({ name }: Marker) => name.toLowerCase() },
-  { id: 'start', label: 'Start', key: ({ start }: Marker) => start },
-  { id: 'end', label: 'End', key: markerEnd },
-  { id: 'duration', label: 'Duration', key: ({ duration }: Marker) => duration },
-  { id: 'type', label: 'Type', key: ({ type }: Marker) => type },
+  { id: 'start', label: 'Start', width, key: ({ start }: Marker) => start },
+  { id: 'end', label: 'End', width, key: markerEnd },
+  { id: 'duration', label: 'Duration', width, key: ({ duration }: Marker) => duration },
+  { id: 'type', label: 'Type', width: '92px', key: ({ type }: Marker) => type },
   { id: 'description', label: 'Description', key: ({ description }: Marker) => description.toLowerCase() },
 ] as const;
 

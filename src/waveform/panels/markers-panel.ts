@@ -22,7 +22,7 @@ import { filterMarkerList, type MarkerColumn, markerListColumns } from './marker
 import './markers-panel.css';
 import { idsBetween, toggleId } from './row-selection';
 import { type Sort, SortHeaders } from './sorting';
-import { redrawBetweenTyping } from './typing';
+import { keepFocusFromButtons, redrawBetweenTyping } from './typing';
 
 /** The active document's markers as a table in which they can be found, selected and edited. */
 export function createMarkersPanel(app: App): PanelInstance {
@@ -77,7 +77,7 @@ export function createMarkersPanel(app: App): PanelInstance {
     createRow,
     partsOf: (marker) => [marker, selected.has(marker.id), isInTabOrder(marker)],
   });
-  table.head.append(...headers.cells.values());
+  table.setColumns([...headers.cells.values()]);
   const { redraw, show, hide } = redrawBetweenTyping(table.body, draw);
 
   function draw(): void {
@@ -86,6 +86,7 @@ export function createMarkersPanel(app: App): PanelInstance {
     selected = new Set(app.selectedMarkerIds?.());
     listed = filterMarkerList(markers ?? [], search.value, types, sort);
     headers.show(sort);
+    table.fitTimes(document ? [app.formatTime(document.length, document.sampleRate)] : []);
     table.show(listed, emptyText());
     setPressed(typeButton, types !== null);
     for (const { el, action } of buttons) el.disabled = !action().enabled;
@@ -241,7 +242,9 @@ export function createMarkersPanel(app: App): PanelInstance {
       typeButton,
     ),
   );
-  return { el: buildElement('div.markers-panel.table-panel', toolbar, table.el), show, hide };
+  const el = buildElement('div.markers-panel.table-panel', toolbar, table.el);
+  keepFocusFromButtons(el, table.body);
+  return { el, show, hide };
 }
 
 type Modifiers = Pick<MouseEvent, 'ctrlKey' | 'metaKey' | 'shiftKey'>;

@@ -24,6 +24,7 @@ import {
 import './playlist-panel.css';
 import { PlaylistPlayer } from './playlist-player';
 import { idsBetween, toggleId } from './row-selection';
+import { keepFocusFromButtons } from './typing';
 
 export interface PlaylistPanel extends PanelInstance {
   menu(): MenuEntry[];
@@ -55,11 +56,11 @@ export function createPlaylistPanel(app: App): PlaylistPanel {
       ...[isPlaying(entry), selected.has(entry.id), isInTabOrder(entry)],
     ],
   });
-  table.head.append(
+  table.setColumns([
     buildElement('th', { scope: 'col' }, 'Name'),
-    buildElement('th', { scope: 'col' }, 'Loops'),
-    buildElement('th.number', { scope: 'col' }, 'Duration'),
-  );
+    buildElement('th', { scope: 'col', style: { width: '56px' } }, 'Loops'),
+    buildElement('th.number', { scope: 'col', style: { width: 'var(--time-width)' } }, 'Duration'),
+  ]);
   const { redraw, show, hide } = redrawWhileShown(draw);
 
   function draw(): void {
@@ -70,9 +71,10 @@ export function createPlaylistPanel(app: App): PlaylistPanel {
     markers = new Map(list?.map((marker) => [marker.id, marker]));
     ranges = markerRanges(list ?? [], document?.length ?? 0);
     selected = new Set(entries.map(({ id }) => id).filter((id) => selected.has(id)));
-    table.show(entries, emptyText());
     const frames = entries.reduce((sum, entry) => sum + entryDuration(entry, ranges), 0);
     total.textContent = document && time(frames);
+    table.fitTimes([total.textContent ?? '']);
+    table.show(entries, emptyText());
     drawButtons(frames > 0);
   }
 
@@ -150,25 +152,18 @@ export function createPlaylistPanel(app: App): PlaylistPanel {
     draw();
   }
 
+  function add(markerIds: readonly string[]): void {
+    change(appendToPlaylist(entries, markerIds));
+  }
+
   function addSelectedMarkers(): void {
-    const chosen = new Set(app.selectedMarkerIds?.());
-    if (chosen.size === 0) app.notify('Select markers in the Markers panel first.');
-    else
-      change(
-        appendToPlaylist(
-          entries,
-          [...markers.keys()].filter((id) => chosen.has(id)),
-        ),
-      );
+    const chosen = [...(app.selectedMarkerIds?.() ?? [])];
+    if (chosen.length > 0) add(chosen);
+    else app.notify('Select markers in the Markers panel first.');
   }
 
   function addRanges(): void {
-    change(
-      appendToPlaylist(
-        entries,
-        rangeMarkers().map(({ id }) => id),
-      ),
-    );
+    add(rangeMarkers().map(({ id }) => id));
   }
 
   function removeSelected(): void {
@@ -274,15 +269,11 @@ export function createPlaylistPanel(app: App): PlaylistPanel {
     table.forgetLooks();
     redraw();
   });
-  const el = buildElement('div.playlist-panel.table-panel', [
-    buildElement('div.toolbar', [
-      playButton,
-      buildElement('span.spacer'),
-      ...[addButton, addRangesButton, removeButton, upButton, downButton],
-    ]),
-    table.el,
-    buildElement('div.toolbar', 'Total Duration:', total),
-  ]);
+  const editButtons = [addButton, addRangesButton, removeButton, upButton, downButton];
+  const toolbar = buildElement('div.toolbar', playButton, buildElement('span.spacer'), editButtons);
+  const footer = buildElement('div.toolbar', 'Total Duration:', total);
+  const el = buildElement('div.playlist-panel.table-panel', toolbar, table.el, footer);
+  keepFocusFromButtons(el, table.body);
   return { el, show, hide, menu };
 }
 

@@ -14,6 +14,7 @@ import { createSelectionPanel } from './selection-panel';
 export function registerEditorPanels(app: App): void {
   app.commands.register(meterCommands);
   followMarkerSelection(app);
+  app.propertySections ??= [];
   app.registerPanel({
     id: 'files',
     title: 'Files',

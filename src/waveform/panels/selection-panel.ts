@@ -59,6 +59,7 @@ export function createSelectionPanel(app: App): PanelInstance {
 
   function draw(): void {
     for (const field of fields) if (field.input !== document.activeElement) showValue(field);
+    table.style.setProperty('--chars', String(Math.max(8, ...fields.map(({ shown }) => shown.length))));
   }
 
   function showValue(field: TimeField): void {

@@ -27,7 +27,7 @@ export class SortHeaders<Column extends string> {
   #sort: Sort<Column> | null = null;
 
   constructor(
-    columns: readonly { readonly id: Column; readonly label: string; readonly className?: string }[],
+    columns: readonly { readonly id: Column; readonly label: string; readonly width?: string }[],
     onSort: (sort: Sort<Column>) => void,
   ) {
     const press = (col: Column) => {
@@ -35,13 +35,13 @@ export class SortHeaders<Column extends string> {
       onSort({ col, dir: turned ? -1 : 1 });
     };
     this.cells = new Map(
-      columns.map(({ id, label, className }) => {
+      columns.map(({ id, label, width }) => {
         const button = buildElement(
           'button.sort-button',
           { type: 'button', onclick: () => press(id) },
           buildElement('span', label),
         );
-        return [id, buildElement('th', { scope: 'col', class: className, dataset: { column: id } }, button)];
+        return [id, buildElement('th', { scope: 'col', style: width && { width } }, button)];
       }),
     );
   }
