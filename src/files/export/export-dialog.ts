@@ -163,11 +163,12 @@ function buildFormatSettings(
 ): (Element | string)[] {
   const all = getExportFormat(format)!.settings;
   if (all.length === 0) return [`Uncompressed, ${bitDepth === 32 ? '32-bit floating point' : 'integer'}`];
-  return all.map(({ id, label, options }) => {
+  return all.flatMap(({ id, label, options }) => {
     const select = buildSelect(options(sampleRate), settings[id]);
     select.addEventListener('change', () =>
       change({ settings: { ...settings, [id]: Number(select.value) } }),
     );
-    return buildElement('label.field', `${label}:`, select);
+    select.ariaLabel = `${label}:`;
+    return [select.ariaLabel, select];
   });
 }

@@ -1,0 +1,110 @@
+import { afterEach, beforeEach, expect, test } from 'vitest';
+import { page, userEvent } from 'vitest/browser';
+import { App } from '../../core/app';
+import { Prefs } from '../../core/prefs';
+import { AudioEngine } from '../../engine/engine';
+import { AudioDocument } from '../../waveform/audio-document';
+import { SampleChannel } from '../../waveform/samples';
+import type { ExportMode } from './export-defaults';
+import { showExportDialog } from './export-dialog';
+
+let app: App;
+
+beforeEach(() => {
+  app = new App(new AudioEngine(), new Prefs(null));
+});
+
+afterEach(() => userEvent.keyboard('{Escape}{Escape}'));
+
+function ask(sampleRate: number, channels: number, bitDepth = 24, mode: ExportMode = 'export') {
+  const document = new AudioDocument({
+    name: 'Take 1.wav',
+    sampleRate,
+    channels: Array(channels).fill(SampleChannel.silence(60 * sampleRate)),
+    info: { bitDepth },
+  });
+  return showExportDialog(app, document, { mode, frames: document.length });
+}
+
+const field = (label: string) => page.getByLabelText(label, { exact: true });
+const press = (name: string) => page.getByRole('button', { name, exact: true }).click();
+const notes = () => document.querySelector('.note[role=status]')!.textContent;
+
+test('changing the format fits name, sample type and settings to it and says what is lost', async () => {
+  const answer = ask(96000, 6);
+  await field('Format:').selectOptions('MP3 Audio (*.mp3)');
+  const lost =
+    'MP3 Audio supports a limited set of sample rates; the audio will be converted to 48000 Hz. ' +
+    'MP3 Audio stores at most 2 channels; extra channels are left out.';
+  expect(notes()).toBe(lost);
+  await expect.element(field('File Name:')).toHaveValue('Take 1.mp3');
+  await field('Bitrate (CBR):').click();
+  await field('Bitrate (CBR):').selectOptions('128 kbps');
+  expect(notes()).toBe(lost);
+  await expect.element(field('Bitrate (CBR):')).toHaveFocus();
+  await expect.element(page.getByText('Estimated file size: 938 KB')).toBeVisible();
+
+  await field('Format:').selectOptions('Wave PCM (*.wav)');
+  expect(notes()).toBe('');
+  await expect.element(page.getByText('96000 Hz 6 Channels, 24-bit')).toBeVisible();
+  await press('Export');
+  expect(await answer).toMatchObject({
+    fileName: 'Take 1.wav',
+    options: { format: 'wav', sampleRate: 96000, channels: 6, bitDepth: 24, dither: 'triangular' },
+  });
+});
+
+test('the sample type has a page of its own, where Enter and Escape belong to it', async () => {
+  const answer = ask(44100, 2, 32);
+  await press('Change...');
+  await expect.element(page.getByText(/^Source: 44100 Hz Stereo, 32-bit \(float\)\./)).toBeVisible();
+  await expect.element(field('Sample Rate:')).toHaveFocus();
+  await expect.element(field('Dither:')).not.toBeVisible();
+  await field('Bit Depth:').selectOptions('16-bit');
+  await expect.element(field('Dither:')).toBeVisible();
+  await userEvent.keyboard('{Escape}');
+  await expect.element(page.getByRole('button', { name: 'Change...' })).toHaveFocus();
+  await expect.element(page.getByText('44100 Hz Stereo, 32-bit (float)')).toBeVisible();
+
+  await press('Change...');
+  await field('Sample Rate:').selectOptions('22050 Hz');
+  await field('Channels:').selectOptions('Mono');
+  await field('Bit Depth:').selectOptions('8-bit');
+  await field('Dither:').selectOptions('Triangular, Noise Shaped');
+  await userEvent.keyboard('{Enter}');
+  await expect.element(page.getByText('22050 Hz Mono, 8-bit')).toBeVisible();
+  await press('Export');
+  const type = { sampleRate: 22050, channels: 1, bitDepth: 8, dither: 'shaped' };
+  expect((await answer)!.options).toMatchObject(type);
+});
+
+test('the next export starts with the last choices, but MP3 never changes how others are dithered', async () => {
+  const first = ask(48000, 2);
+  await field('Format:').selectOptions('MP3 Audio (*.mp3)');
+  await field('Bitrate (CBR):').selectOptions('320 kbps');
+  await page.getByLabelText('Include markers and other metadata').click();
+  await press('Export');
+  const mp3 = { format: 'mp3', dither: 'none', settings: { bitrate: 320 } };
+  expect((await first)!.options).toMatchObject({ ...mp3, markers: false, meta: false });
+
+  const next = ask(48000, 2);
+  await press('Export');
+  expect((await next)!.options).toMatchObject({ ...mp3, markers: true, meta: true });
+
+  const saveAs = ask(48000, 2, 16, 'saveAs');
+  await press('Save');
+  expect((await saveAs)!.options).toMatchObject({ format: 'wav', dither: 'triangular', bitDepth: 16 });
+});
+
+test('a file needs a name', async () => {
+  const answer = ask(48000, 2);
+  for (const name of ['  ', '.wav', '...']) {
+    await field('File Name:').fill(name);
+    await press('Export');
+    await expect.element(page.getByRole('alert')).toHaveTextContent('Enter a file name.');
+    await expect.element(field('File Name:')).toHaveFocus();
+  }
+  await field('File Name:').fill('a/b:c');
+  await userEvent.keyboard('{Enter}');
+  expect((await answer)!.fileName).toBe('a_b_c.wav');
+});
