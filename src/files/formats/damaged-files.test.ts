@@ -36,7 +36,7 @@ async function samples() {
   opus.add(new Uint8Array(50), 960);
   const m4a = new Mp4AudioFile({ sampleRate: 44100, channels: 2, frames: 1024, meta });
   m4a.add(new Uint8Array(50));
-  const zip = await writeZip([{ name: 'a', data: new Uint8Array(9) }]);
+  const zip = await writeZip([{ name: 'a', data: new Blob(['123456789']) }]);
   return [
     { read: readWav, bytes: await written(new WavWriter(options)) },
     { read: readAiff, bytes: await written(new AiffWriter(options)) },

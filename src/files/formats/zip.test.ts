@@ -5,7 +5,7 @@ import { utf8Bytes, utf8Text } from './text';
 import { readZip, writeZip } from './zip';
 
 async function archive(files: Record<string, string>): Promise<Uint8Array<ArrayBuffer>> {
-  const entries = Object.entries(files).map(([name, text]) => ({ name, data: utf8Bytes(text) }));
+  const entries = Object.entries(files).map(([name, text]) => ({ name, data: new Blob([text]) }));
   return new Uint8Array(await (await writeZip(entries)).arrayBuffer());
 }
 
@@ -37,9 +37,9 @@ test('files that other programs compressed are left out, and local headers may d
 });
 
 test('an archive that its sizes cannot describe is refused before it is written', async () => {
-  const data = new Uint8Array(0);
+  const data = new Blob();
   await expect(writeZip(Array(65536).fill({ name: 'a', data }))).rejects.toThrow('at most 65535 files');
-  const large = Object.defineProperty(new Uint8Array(0), 'length', { value: 2 ** 32 });
+  const large = Object.defineProperty(new Blob(), 'size', { value: 2 ** 32 });
   await expect(writeZip([{ name: 'a', data: large }])).rejects.toThrow('limited to 4 GB');
 });
 

@@ -1,11 +1,10 @@
-import { startPacing } from '../../core/pacing';
 import { ByteWriter, viewOf } from './bytes';
 import { utf8Bytes, utf8Text } from './text';
 
 export interface ZipEntry {
   /** May hold "/" for folders. */
   readonly name: string;
-  readonly data: Uint8Array<ArrayBuffer>;
+  readonly data: Blob;
 }
 
 const localHeader = 0x04034b50;
@@ -17,7 +16,7 @@ const utf8Names = 0x800;
 
 /** An archive of files as they are, without compression: audio hardly gets smaller. */
 export async function writeZip(entries: readonly ZipEntry[]): Promise<Blob> {
-  const parts: Uint8Array<ArrayBuffer>[] = [];
+  const parts: BlobPart[] = [];
   const directory = new ByteWriter('little-endian');
   const names = entries.map(({ name }) => utf8Bytes(name));
   checkSize(entries, names);
@@ -29,15 +28,15 @@ export async function writeZip(entries: readonly ZipEntry[]): Promise<Blob> {
       .u16(utf8Names)
       .zeros(6)
       .u32(await crc32(data))
-      .u32(data.length)
-      .u32(data.length)
+      .u32(data.size)
+      .u32(data.size)
       .u16(names[i].length)
       .u16(0)
       .finish();
     const local = new ByteWriter('little-endian').u32(localHeader).bytes(shared).bytes(names[i]).finish();
     directory.u32(directoryHeader).u16(20).bytes(shared).zeros(10).u32(offset).bytes(names[i]);
     parts.push(local, data);
-    offset += local.length + data.length;
+    offset += local.length + data.size;
   }
   const end = new ByteWriter('little-endian')
     .u32(endRecord)
@@ -52,10 +51,7 @@ export async function writeZip(entries: readonly ZipEntry[]): Promise<Blob> {
 
 function checkSize(entries: readonly ZipEntry[], names: readonly Uint8Array[]): void {
   const headerBytes = 30 + 46;
-  const bytes = entries.reduce(
-    (sum, { data }, i) => sum + data.length + headerBytes + 2 * names[i].length,
-    0,
-  );
+  const bytes = entries.reduce((sum, { data }, i) => sum + data.size + headerBytes + 2 * names[i].length, 0);
   if (entries.length > 65535) throw new Error('ZIP archives hold at most 65535 files.');
   if (bytes + endRecordBytes > 0xffffffff) throw new Error('ZIP archives are limited to 4 GB.');
 }
@@ -100,13 +96,11 @@ const remainders = Uint32Array.from({ length: 256 }, (_, byte) => {
 
 const stepBytes = 2 ** 20;
 
-async function crc32(bytes: Uint8Array): Promise<number> {
-  const pace = startPacing();
+async function crc32(file: Blob): Promise<number> {
   let sum = -1;
-  for (let start = 0; start < bytes.length; start += stepBytes) {
-    for (const byte of bytes.subarray(start, start + stepBytes))
-      sum = (sum >>> 8) ^ remainders[(sum ^ byte) & 255];
-    await pace();
+  for (let start = 0; start < file.size; start += stepBytes) {
+    const bytes = new Uint8Array(await file.slice(start, start + stepBytes).arrayBuffer());
+    for (const byte of bytes) sum = (sum >>> 8) ^ remainders[(sum ^ byte) & 255];
   }
   return ~sum >>> 0;
 }
