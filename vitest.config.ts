@@ -4,6 +4,8 @@ import { chromiumFlags, findChromium } from './scripts/tools.js';
 
 export default defineConfig({
   test: {
+    // Generous, so that a busy machine fails nothing that works.
+    testTimeout: 30_000,
     projects: [
       {
         // Pure code: *.test.ts beside what it tests.

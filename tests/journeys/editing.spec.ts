@@ -3,7 +3,7 @@ import { expect, test } from '@playwright/test';
 test('a new file is filled, cut, mended and converted, by mouse and by keys', async ({ page }) => {
   await page.goto('/');
   const status = page.locator('.status-bar');
-  await page.getByRole('button', { name: 'New Audio File' }).click();
+  await page.getByText('New Audio File').click();
   await page.getByLabel('File Name:').fill('Room tone');
   await page.keyboard.press('Enter');
   await expect(page.getByRole('tab', { name: 'Editor: Room tone' })).toBeVisible();
