@@ -1,7 +1,15 @@
+import type { Command } from '../core/command';
+import type { PanelInstance } from '../core/dock/panel';
+import type { AppDocument } from '../core/document';
 import { audioCommand, hasSelection } from '../waveform/commands/audio-command';
 
-/** Ways to write the active file, or a part of it, beside Save and Save As. */
-export const saveCommands = [
+/** What Batch Process lets others do. */
+interface BatchPanel extends PanelInstance {
+  readonly api: { add(items: { type: 'doc'; doc: AppDocument }[]): void };
+}
+
+/** Ways to write what is open, beside Save and Save As. */
+export const saveCommands: Command[] = [
   audioCommand({
     id: 'file.exportFile',
     label: 'File...',
@@ -25,4 +33,25 @@ export const saveCommands = [
     run: async (document, app) =>
       (await import('./save')).saveDocumentAs(app, document, { mode: 'download' }),
   }),
+  audioCommand({
+    id: 'file.exportRanges',
+    label: 'Audio within Range Markers...',
+    enabled: ({ state }) => state.markers.some(({ duration }) => duration > 0),
+    run: async (document, app, args) =>
+      (await import('./export-ranges')).exportRangeMarkers(app, document, args?.ids as string[] | undefined),
+  }),
+  {
+    id: 'file.saveAllBatch',
+    label: 'Save All Audio as Batch Process...',
+    enabled: ({ panels, documents }) => panels.has('batch') && documents.some(isAudio),
+    run({ dock, documents }) {
+      dock?.openPanel('batch');
+      const panel = dock?.instance('batch') as BatchPanel | null;
+      panel?.api.add(documents.filter(isAudio).map((doc) => ({ type: 'doc', doc })));
+    },
+  },
 ];
+
+function isAudio({ kind }: AppDocument): boolean {
+  return kind === 'audio';
+}

@@ -6,7 +6,7 @@ import { buildCheckBox, buildFields, buildSelect } from '../../core/ui/form';
 import type { AudioDocument } from '../../waveform/audio-document';
 import { changeFormat, type ExportMode, exportDialogDefaults } from './export-defaults';
 import './export-dialog.css';
-import { type ExportFormatId, exportFormats, getExportFormat } from './export-formats';
+import { type ExportFormatId, getExportFormat } from './export-formats';
 import { sanitizeFileName, withFormatExtension } from './export-names';
 import {
   documentSampleType,
@@ -16,6 +16,7 @@ import {
   normalizeExportOptions,
 } from './export-options';
 import { readExportPrefs, rememberExport } from './export-prefs';
+import { buildFormatSelect } from './format-field';
 import { buildLocationField, type ExportLocation } from './location-field';
 import { askExportSampleType } from './sample-type-dialog';
 import { sampleTypeSummary } from './sample-type-text';
@@ -68,14 +69,7 @@ export async function showExportDialog(
   const name = buildElement('input', { type: 'text', spellcheck: false, autocomplete: 'off' });
   name.value = initialName ? withFormatExtension(initialName, options.format) : defaults.name;
   const location = buildLocationField(app, mode === 'download', showError);
-  const format = buildSelect(
-    exportFormats.map(({ id, label }) => [
-      id,
-      writable.has(id) ? label : `${label} (not supported by this browser)`,
-    ]),
-    options.format,
-  );
-  for (const option of format.options) option.disabled = !writable.has(option.value as ExportFormatId);
+  const format = buildFormatSelect(writable, options.format);
   const sampleType = buildElement('output');
   const settings = buildElement('div.field');
   const meta = buildCheckBox('Include markers and other metadata', options.meta);

@@ -1,0 +1,66 @@
+import { beforeEach, expect, test, vi } from 'vitest';
+import { page } from 'vitest/browser';
+import { App } from '../core/app';
+import { Prefs } from '../core/prefs';
+import { AudioEngine } from '../engine/engine';
+import { installLocalSdk } from '../host/local-sdk';
+import { AudioDocument } from '../waveform/audio-document';
+import { createMarker } from '../waveform/markers';
+import { SampleChannel } from '../waveform/samples';
+import * as download from './download';
+import { exportRangeMarkers } from './export-ranges';
+import { readWav } from './formats/wav-reader';
+import { readZip } from './formats/zip';
+
+vi.mock('./download', () => ({ downloadBlob: vi.fn() }));
+
+let app: App;
+let document: AudioDocument;
+
+beforeEach(() => {
+  installLocalSdk();
+  app = new App(new AudioEngine(), new Prefs(null));
+  const ramp = SampleChannel.fromSamples(Float32Array.from({ length: 1000 }, (_, i) => i / 1024));
+  const markers = [
+    createMarker({ start: 100, duration: 50, name: 'Song' }),
+    createMarker({ start: 200, name: 'A point' }),
+    createMarker({ start: 300, duration: 200, name: 'Verse' }),
+  ];
+  const meta = { title: 'T' };
+  document = app.addDocument(
+    new AudioDocument({ name: 'Song.wav', sampleRate: 48000, channels: [ramp], markers, meta }),
+  );
+});
+
+const dialog = page.getByRole('dialog');
+const readFile = async (file: Blob) => readWav(new Uint8Array(await file.arrayBuffer()));
+
+test('ranges go into the storage beside what is there', async () => {
+  const folder = '/local-device/Quavelle';
+  await globalThis.ombrix!.fs.write(`${folder}/Song.wav`, 'the open file itself');
+  const exporting = exportRangeMarkers(app, document, [document.state.markers[0].id]);
+  await expect.element(dialog.getByLabelText(/^Verse/)).not.toBeChecked();
+  await dialog.getByLabelText('Location:').selectOptions('Ombrix folder (~/Quavelle)');
+  await dialog.getByRole('button', { name: 'Export' }).click();
+  await exporting;
+  expect(app.statusMessage).toBe(`Exported 1 file to ${folder}`);
+  const { channels, markers, meta } = await readFile(
+    await globalThis.ombrix!.fs.read(`${folder}/Song 2.wav`),
+  );
+  expect([channels[0].length, channels[0][0], markers, meta]).toEqual([50, 100 / 1024, [], { title: 'T' }]);
+});
+
+test('several ranges are one download, and none is refused', async () => {
+  const exporting = exportRangeMarkers(app, document);
+  for (const name of [/^Song/, /^Verse/]) await dialog.getByLabelText(name).click();
+  await dialog.getByRole('button', { name: 'Export' }).click();
+  await expect.element(page.getByText('Check at least one range.')).toBeVisible();
+  for (const name of [/^Song/, /^Verse/]) await dialog.getByLabelText(name).click();
+  await dialog.getByLabelText('File Names:').selectOptions('Prefix and number');
+  await dialog.getByRole('button', { name: 'Export' }).click();
+  await exporting;
+  const [archive, name] = vi.mocked(download.downloadBlob).mock.lastCall!;
+  const files = readZip(new Uint8Array(await archive.arrayBuffer()));
+  expect([name, ...files.keys()]).toEqual(['Song Ranges.zip', 'Song 01.wav', 'Song 02.wav']);
+  expect(readWav(files.get('Song 02.wav')!).channels[0].length).toBe(200);
+});

@@ -1,0 +1,93 @@
+import type { App } from '../core/app';
+import type { AudioDocument } from '../waveform/audio-document';
+import { markerEnd } from '../waveform/markers';
+import { type Marker, stateLength } from '../waveform/state';
+import { downloadBlob } from './download';
+import {
+  type BatchExportSettings,
+  buildEncodeOptions,
+  normalizeBatchExportSettings,
+} from './export/batch-settings';
+import { encodeAudio } from './export/encode-audio';
+import { stripAudioExtension } from './export/export-names';
+import type { ExportOptions } from './export/export-options';
+import { askRanges } from './export/range-dialog';
+import { rangeFileNames } from './export/range-names';
+import { runFileTask } from './file-task';
+import { writeZip } from './formats/zip';
+import { appFolder, ensureSignedIn, joinPath, listCloudFolder, writeCloudFile } from './sdk';
+
+/** A part of the audio that becomes a file. */
+interface RangeFile {
+  readonly name: string;
+  readonly range: Marker;
+}
+
+/** Writes each range that the user checks as a file of its own. Those with the given ids start checked. */
+export async function exportRangeMarkers(
+  app: App,
+  document: AudioDocument,
+  ids: Iterable<string> = app.selectedMarkerIds?.() ?? [],
+): Promise<void> {
+  const last = normalizeBatchExportSettings(app.prefs.get('batchExport'));
+  const markers = document.state.markers.filter(({ duration }) => duration > 0);
+  const choice = await askRanges(app, document, markers, new Set(ids), last);
+  if (!choice) return;
+  const { ranges, location, ...naming } = choice;
+  const folder = location === 'ombrix' ? await openFolder(last) : null;
+  if (folder === undefined) return;
+  const names = rangeFileNames(ranges, naming, await namesIn(folder));
+  const options = buildEncodeOptions(
+    { ...last, format: choice.format },
+    { sampleRate: document.sampleRate, channels: document.channelCount },
+  );
+  const files = ranges.map((range, index) => ({ name: names[index], range }));
+  const written = await writeRanges(document, files, options, folder);
+  if (!written) {
+    app.setStatus('Cancelled');
+    return;
+  }
+  const count = `${files.length} ${files.length === 1 ? 'file' : 'files'}`;
+  app.setStatus(folder ? `Exported ${count} to ${folder}` : `Exported ${count}`);
+}
+
+/** Undefined when nobody signs in. */
+async function openFolder({ dir }: BatchExportSettings): Promise<string | undefined> {
+  return (await ensureSignedIn()) ? (dir ?? appFolder()) : undefined;
+}
+
+/** In lower case. A folder that does not exist yet holds none. */
+async function namesIn(folder: string | null): Promise<Set<string>> {
+  const items = folder ? await listCloudFolder(folder).catch(() => []) : [];
+  return new Set(items.map(({ name }) => name.toLowerCase()));
+}
+
+/** Into a folder of the storage one by one, or as one download. False when the user cancels. */
+async function writeRanges(
+  document: AudioDocument,
+  files: readonly RangeFile[],
+  options: ExportOptions,
+  folder: string | null,
+): Promise<boolean> {
+  const { state } = document;
+  const title = `Exporting ${files.length} ${files.length === 1 ? 'range' : 'ranges'}`;
+  const encoded = await runFileTask(title, async (report, signal) => {
+    const waiting: { name: string; data: Blob }[] = [];
+    for (const [index, { name, range }] of files.entries()) {
+      const end = Math.min(stateLength(state), markerEnd(range));
+      const source = { ...state, markers: [], start: range.start, end };
+      const data = await encodeAudio(source, options, {
+        onProgress: (fraction) => report((index + fraction) / files.length),
+        signal,
+      });
+      if (folder) await writeCloudFile(joinPath(folder, name), data, { overwrite: false });
+      else waiting.push({ name, data });
+    }
+    return waiting;
+  });
+  if (encoded?.length === 1) await downloadBlob(encoded[0].data, encoded[0].name);
+  else if (encoded && encoded.length > 1) {
+    await downloadBlob(await writeZip(encoded), `${stripAudioExtension(document.name)} Ranges.zip`);
+  }
+  return encoded !== null;
+}

@@ -1,0 +1,23 @@
+import type { ExportFormatId } from './export-formats';
+import { sanitizeFileName, uniqueFileName, withFormatExtension } from './export-names';
+
+export interface RangeNaming {
+  /** By their markers, or by the prefix and a number. */
+  readonly naming: 'name' | 'prefix';
+  readonly prefix: string;
+  readonly format: ExportFormatId;
+}
+
+/** A file name for each range, none of them among those taken, which are in lower case. */
+export function rangeFileNames(
+  ranges: readonly { readonly name: string }[],
+  { naming, prefix, format }: RangeNaming,
+  taken = new Set<string>(),
+): string[] {
+  return ranges.map(({ name }, index) => {
+    const number = String(index + 1);
+    const base = naming === 'prefix' ? `${prefix || 'Region'} ${number.padStart(2, '0')}` : name;
+    const safe = sanitizeFileName(base) || `Range ${number}`;
+    return uniqueFileName(withFormatExtension(safe, format), taken);
+  });
+}
