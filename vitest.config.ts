@@ -2,16 +2,18 @@ import { playwright } from '@vitest/browser-playwright';
 import { defineConfig } from 'vitest/config';
 import { chromiumFlags, findChromium } from './scripts/tools.js';
 
+/** Generous, so that a busy machine fails nothing that works. */
+const testTimeout = 30_000;
+
 export default defineConfig({
   test: {
-    // Generous, so that a busy machine fails nothing that works.
-    testTimeout: 30_000,
     projects: [
       {
         // Pure code: *.test.ts beside what it tests.
         extends: './vite.config.ts',
         test: {
           name: 'node',
+          testTimeout,
           environment: 'node',
           include: ['{src,dsp,scripts}/**/*.test.ts'],
           exclude: ['**/*.browser.test.ts'],
@@ -22,6 +24,7 @@ export default defineConfig({
         extends: './vite.config.ts',
         test: {
           name: 'browser',
+          testTimeout,
           include: ['src/**/*.browser.test.ts'],
           browser: {
             enabled: true,

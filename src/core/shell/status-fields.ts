@@ -103,7 +103,6 @@ export function registerStatusFields(app: App): void {
   };
   app.on('documents', measureFreeSpace);
   app.on('exported', measureFreeSpace);
-  app.on('exported', measureFreeSpace);
   app.on('prefs', (key) => {
     if (key === 'statusFields') measureFreeSpace();
   });
