@@ -4,6 +4,7 @@ import { buildFields } from '../../core/ui/form';
 import type { AudioEngine } from '../../engine/engine';
 import { requestInput } from '../../engine/input';
 import { releaseInput } from './audio-input';
+import './devices-section.css';
 import { captureErrorMessage } from './input-errors';
 import { openMeteredInput } from './input-metering';
 
@@ -50,12 +51,16 @@ export function buildDevicesSection(app: App): HTMLElement {
     await refresh();
   }
 
+  for (const select of [input, output]) offerDevices(select, [], '', '');
   refresh();
-  return buildFields(
+  const choosesOutput = 'setSinkId' in AudioContext.prototype;
+  const fields = buildFields(
     ['Default Input:', input, showNames],
-    ...('setSinkId' in AudioContext.prototype ? [['Default Output:', output] as const] : []),
+    ...(choosesOutput ? [['Default Output:', output] as const] : []),
     ['Output Latency:', latency],
   );
+  fields.classList.add('devices');
+  return fields;
 }
 
 /** Without the entry that repeats the default device under another name. */

@@ -64,17 +64,20 @@ export class TakeBuffer {
   /** Copies as much as the current blocks have room for, and returns how much that was. */
   #fill(channels: readonly Float32Array[], start: number, end: number): number {
     if (this.#filled === 0) this.#tails = channels.map(() => new Float32Array(blockFrames));
-    const run = Math.min(end - start, blockFrames - this.#filled);
+    const filled = this.#filled;
+    const run = Math.min(end - start, blockFrames - filled);
+    let { peak } = this;
     channels.forEach((samples, c) => {
       const tail = this.#tails[c];
       for (let i = 0; i < run; i++) {
         const sample = samples[start + i];
-        tail[this.#filled + i] = sample;
-        this.peak = Math.max(this.peak, Math.abs(sample));
+        tail[filled + i] = sample;
+        peak = Math.max(peak, Math.abs(sample));
       }
     });
+    this.peak = peak;
     this.length += run;
-    this.#filled = (this.#filled + run) % blockFrames;
+    this.#filled = (filled + run) % blockFrames;
     if (this.#filled === 0) this.#seal();
     return run;
   }
