@@ -1,4 +1,5 @@
 import type { DspModule } from '../../engine/dsp';
+import { RateConverter } from '../../engine/rate-converter';
 import { AiffWriter } from '../formats/aiff-writer';
 import type { AudioWriter, WriterOptions } from '../formats/audio-writer';
 import { FlacWriter } from '../formats/flac-writer';
@@ -7,7 +8,6 @@ import { M4aWriter, OpusWriter } from '../formats/platform-encoder';
 import { WavWriter } from '../formats/wav-writer';
 import type { ExportFormatId } from './export-formats';
 import type { ExportJob } from './export-messages';
-import { RateConverter } from './rate-converter';
 
 /** Source frames that are fetched and encoded at a time. */
 const blockFrames = 65536;
