@@ -1,0 +1,102 @@
+import { readFileSync } from 'node:fs';
+import { crc32 } from 'node:zlib';
+import { expect, type Page, test } from '@playwright/test';
+import { hasTools, runTool } from '../../src/files/formats/test-tools';
+import { utf8Text } from '../../src/files/formats/text';
+
+/** Opens frames of a constant 0.1 as raw data. */
+async function importConstant(page: Page, frames: number, channels: number): Promise<void> {
+  const chooser = page.waitForEvent('filechooser');
+  await page.getByRole('menuitem', { name: 'File', exact: true }).click();
+  await page.getByRole('menuitem', { name: 'Import', exact: true }).click();
+  await page.getByRole('menuitem', { name: 'Raw Data...' }).click();
+  const buffer = Buffer.from(new Float32Array(frames * channels).fill(0.1).buffer);
+  await (await chooser).setFiles({ name: 'tenth.raw', mimeType: 'application/octet-stream', buffer });
+  await page.getByLabel('Sample Rate:').selectOption('48000 Hz');
+  await page.getByLabel('Channels:').fill(String(channels));
+  await page.getByLabel('Sample Type:').selectOption('32-bit float');
+  await page.keyboard.press('Enter');
+  await expect(page).toHaveTitle(/tenth/);
+}
+
+interface Wish {
+  readonly format: string;
+  readonly bitDepth?: string;
+  readonly dither?: string;
+}
+
+/** Exports the open file through the dialog and answers with what arrives as a download. */
+async function exportFile(page: Page, { format, bitDepth, dither }: Wish): Promise<Uint8Array<ArrayBuffer>> {
+  await page.keyboard.press('Control+Shift+E');
+  await page.getByLabel('Location:').selectOption('This device (download)');
+  await page.getByLabel('Format:', { exact: true }).selectOption(format);
+  if (bitDepth) {
+    await page.getByRole('button', { name: 'Change...' }).click();
+    await page.getByLabel('Bit Depth:').selectOption(bitDepth);
+    if (dither) await page.getByLabel('Dither:').selectOption(dither);
+    await page.getByRole('button', { name: 'OK' }).click();
+  }
+  const download = page.waitForEvent('download');
+  await page.getByRole('button', { name: 'Export', exact: true }).click();
+  return new Uint8Array(readFileSync(await (await download).path()));
+}
+
+test('a 16-bit export is the same on every machine, to the last bit', async ({ page }) => {
+  await page.goto('/');
+  for (const [channels, triangular, shaped] of [
+    [1, 0x19745236, 0x23c41011],
+    [2, 0x19976aa7, 0x1b9fcc63],
+  ]) {
+    await importConstant(page, 70000, channels);
+    const checksum = async (dither: string) => {
+      const file = await exportFile(page, { format: 'Wave PCM (*.wav)', bitDepth: '16-bit', dither });
+      return crc32(file.subarray(-140000 * channels));
+    };
+    expect(await checksum('Triangular')).toBe(triangular);
+    expect(await checksum('Triangular, Noise Shaped')).toBe(shaped);
+    await expect(page.getByRole('status')).toHaveText(/^Downloaded tenth.*\.wav$/);
+  }
+});
+
+test.describe('other programs read', () => {
+  test.skip(!hasTools('flac', 'ffmpeg', 'opusinfo'));
+
+  test('what the program exports in packed formats', async ({ page }) => {
+    await page.goto('/');
+    await importConstant(page, 48000, 2);
+    runTool('flac', ['-t', '-s', 'IN'], await exportFile(page, { format: 'FLAC (*.flac)' }));
+    const opus = await exportFile(page, { format: 'Ogg Opus (*.opus)' });
+    const report = utf8Text(runTool('opusinfo', ['IN'], opus));
+    expect(report).toContain('Playback length: 0m:01.000s');
+    expect(report).not.toMatch(/warning|error/i);
+    const mp3 = await exportFile(page, { format: 'MP3 Audio (*.mp3)' });
+    for (const file of [opus, mp3]) {
+      expect(runTool('ffmpeg', ['-i', 'IN', '-f', 'f32le', 'OUT'], file).length).toBe(48000 * 2 * 4);
+    }
+  });
+});
+
+test('a file saved, converted and saved again opens as it was converted', async ({ page }) => {
+  const status = page.locator('.status-bar');
+  await page.goto('/');
+  await importConstant(page, 48000, 2);
+  await page.keyboard.press('Control+Shift+S');
+  await page.getByRole('button', { name: 'Save', exact: true }).click();
+  await expect(status).toContainText('Saved tenth.wav to /local-device/Quavelle');
+  await page.keyboard.press('Shift+T');
+  await page.getByLabel('Sample Rate:').fill('44100');
+  await page.getByLabel('Channels:').selectOption('Mono');
+  await page.getByLabel('Bit Depth:').selectOption('16');
+  await page.getByRole('button', { name: 'OK' }).click();
+  await expect(status).toContainText('44100 Hz • 16-bit • Mono');
+  await page.keyboard.press('Control+s');
+  await expect(page.getByRole('status')).toHaveText('Saved tenth.wav');
+  await page.keyboard.press('Alt+w');
+  await expect(status).not.toContainText('Mono');
+
+  await page.getByRole('menuitem', { name: 'File', exact: true }).click();
+  await page.getByRole('menuitem', { name: 'Open Recent' }).click();
+  await page.getByRole('menuitem', { name: 'tenth.wav' }).click();
+  await expect(status).toContainText('44100 Hz • 16-bit • Mono');
+  await expect(status).toContainText('0:01.000');
+});
