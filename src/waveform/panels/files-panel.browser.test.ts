@@ -62,6 +62,16 @@ test('rows stay on the page while what they show changes, so that a press on one
   expect(cell.isConnected).toBe(true);
 });
 
+test('a dragged row carries its document', async () => {
+  const file = open('a.wav');
+  await expect.element(row('a.wav')).toBeVisible();
+  const dataTransfer = new DataTransfer();
+  row('a.wav')
+    .element()
+    .dispatchEvent(new DragEvent('dragstart', { bubbles: true, dataTransfer }));
+  expect(dataTransfer.getData('application/x-quavelle-file')).toBe(file.id);
+});
+
 test('revealed files come into sight, whatever was searched for', async () => {
   const files = Array.from({ length: 60 }, (_, i) => open(`${i}.wav`));
   await userEvent.fill(page.getByRole('searchbox', { name: 'Search files' }), 'x');

@@ -3,7 +3,7 @@ import type { PanelInstance } from '../../core/dock/panel';
 import type { AppDocument } from '../../core/document';
 import { commandButton, refreshCommandButtons } from '../../core/shell/command-buttons';
 import { buildElement } from '../../core/ui/element';
-import { redrawWhileShown } from '../../core/ui/frames';
+import { oncePerFrame, redrawWhileShown } from '../../core/ui/frames';
 import { createIcon } from '../../core/ui/icons';
 import { timeFormatPrefKeys } from '../../core/ui/time-format';
 import { fileListColumns, filterFileList, readFileSort, readHiddenFileColumns } from './file-list';
@@ -51,8 +51,8 @@ export function createFilesPanel(app: App): PanelInstance {
             revealed: revealed.has(document.id),
             inTabOrder: document === (listed.includes(app.active!) ? app.active : listed[0]),
           }),
-    // Documents change in themselves.
-    partsOf: ({ marker }) => (marker ? [marker, columns.length] : [{}]),
+    // Documents change in themselves, so their rows are always drawn anew.
+    partsOf: ({ document, marker }) => (marker ? [marker, document.sampleRate, columns.length] : [{}]),
   });
   const preview = createPreviewBar(app);
   const { redraw, show, hide } = redrawWhileShown(draw);
@@ -149,7 +149,8 @@ export function createFilesPanel(app: App): PanelInstance {
     dataTransfer.effectAllowed = 'copy';
   });
   app.on('transport', redraw);
-  app.on('documents', redraw);
+  // Also while the panel is hidden, or it would keep a closed file in memory.
+  app.on('documents', oncePerFrame(draw));
   app.on('active', () => {
     revealed = new Set();
     redraw();

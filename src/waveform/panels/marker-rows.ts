@@ -5,18 +5,18 @@ import { markerTypes } from '../markers';
 import type { Marker } from '../state';
 import { type MarkerColumn, markerListColumns, markerTime } from './marker-table';
 
-/** What a marker's field reads, and what typing begins with. Null where a point has no such field. */
-export function markerFieldText(app: App, marker: Marker, column: MarkerColumn, rate: number): string | null {
+/** What a field of one of the active document's markers reads. Null where a point has no such field. */
+export function markerFieldText(app: App, marker: Marker, column: MarkerColumn): string | null {
   if (column !== 'start' && column !== 'end' && column !== 'duration') return marker[column];
   const frames = markerTime(marker, column);
-  return frames === null ? null : app.formatTime(frames, rate);
+  return frames === null ? null : app.formatTime(frames);
 }
 
 /** A marker's row in the Markers panel. The cells that can be typed in say which field they show. */
-export function createMarkerRow(app: App, marker: Marker, rate: number): HTMLTableRowElement {
+export function createMarkerRow(app: App, marker: Marker): HTMLTableRowElement {
   const cells = markerListColumns.map(({ id }) => {
     if (id === 'type') return buildElement('td', createTypeChoice(marker));
-    const text = markerFieldText(app, marker, id, rate);
+    const text = markerFieldText(app, marker, id);
     const title = id === 'name' || id === 'description' ? text : null;
     const cell = buildElement('td', { dataset: { column: id }, title }, text);
     if (id === 'name') cell.prepend(createIcon(marker.duration > 0 ? 'bookmark' : 'flag', 14));

@@ -1,6 +1,5 @@
 import type { App } from '../../core/app';
 import type { PanelInstance } from '../../core/dock/panel';
-import type { AppDocument } from '../../core/document';
 import { setPressed } from '../../core/shell/command-buttons';
 import { buildElement } from '../../core/ui/element';
 import { buildIconButton } from '../../core/ui/icon-button';
@@ -26,8 +25,6 @@ import { keepFocusFromButtons, redrawBetweenTyping } from './typing';
 
 /** The active document's markers as a table in which they can be found, selected and edited. */
 export function createMarkersPanel(app: App): PanelInstance {
-  /** What the table shows. While someone types in it, another document may have become the active one. */
-  let document: AppDocument | null = null;
   let listed: readonly Marker[] = [];
   let selected: ReadonlySet<string> = new Set();
   /** The marker last chosen without Shift. */
@@ -37,8 +34,8 @@ export function createMarkersPanel(app: App): PanelInstance {
   let types: ReadonlySet<MarkerType> | null = null;
 
   const command = (id: string, label?: string) => () => commandAction(app, id, [...selected], label);
-  const addToPlaylist = () => playlistAction(app, document, [...selected]);
-  const sendToBatch = () => batchAction(app, document, [...selected]);
+  const addToPlaylist = () => playlistAction(app, app.active, [...selected]);
+  const sendToBatch = () => batchAction(app, app.active, [...selected]);
   const buttons = [
     createButton('marker-add', 'Add Cue Marker (M)', command('marker.add')),
     createButton('trash-2', 'Delete Selected Markers', command('marker.deleteSelected')),
@@ -75,31 +72,30 @@ export function createMarkersPanel(app: App): PanelInstance {
     multiselectable: true,
     keyOf: ({ id }) => id,
     createRow,
-    partsOf: (marker) => [marker, selected.has(marker.id), isInTabOrder(marker)],
+    partsOf: (marker) => [marker, app.active?.sampleRate, selected.has(marker.id), isInTabOrder(marker)],
   });
   table.setColumns([...headers.cells.values()]);
   const { redraw, show, hide } = redrawBetweenTyping(table.body, draw);
 
   function draw(): void {
-    const markers = app.active?.state?.markers;
-    document = markers ? app.active : null;
+    const { length = 0, state } = app.active ?? {};
     selected = new Set(app.selectedMarkerIds?.());
-    listed = filterMarkerList(markers ?? [], search.value, types, sort);
+    listed = filterMarkerList(state?.markers ?? [], search.value, types, sort);
     headers.show(sort);
-    table.fitTimes(document ? [app.formatTime(document.length, document.sampleRate)] : []);
+    table.fitTimes([app.formatTime(length)]);
     table.show(listed, emptyText());
     setPressed(typeButton, types !== null);
     for (const { el, action } of buttons) el.disabled = !action().enabled;
   }
 
   function emptyText(): string {
-    if (!document) return 'No file open';
+    if (!app.active) return 'No file open';
     const filtered = types !== null || search.value.trim() !== '';
     return filtered ? 'No matching markers' : 'No markers. Press M to add one at the playhead.';
   }
 
   function createRow(marker: Marker): HTMLTableRowElement {
-    const row = createMarkerRow(app, marker, document!.sampleRate);
+    const row = createMarkerRow(app, marker);
     row.ariaSelected = String(selected.has(marker.id));
     row.tabIndex = isInTabOrder(marker) ? 0 : -1;
     return row;
@@ -122,7 +118,7 @@ export function createMarkersPanel(app: App): PanelInstance {
       select(idsBetween(listed, anchor!, marker.id));
     } else {
       anchor = marker.id;
-      if (!adds) goToMarker(document!, marker);
+      if (!adds) goToMarker(app.active!, marker);
       select(adds ? toggleId(selected, marker.id) : [marker.id]);
     }
     table.focus(marker);
@@ -130,8 +126,9 @@ export function createMarkersPanel(app: App): PanelInstance {
 
   function edit(marker: Marker, cell: HTMLElement | null | undefined): void {
     const column = cell?.dataset.column as MarkerColumn | undefined;
-    const edited = document!;
-    const text = column && markerFieldText(app, marker, column, edited.sampleRate);
+    // By the time the typing ends, another document may be the active one.
+    const edited = app.active!;
+    const text = column && markerFieldText(app, marker, column);
     if (typeof text !== 'string' || cell!.querySelector('input')) return;
     const { label } = markerListColumns.find(({ id }) => id === column)!;
     editCell(cell!, `${label} of ${marker.name || 'marker'}`, text, (typed, byKey) => {
@@ -215,7 +212,7 @@ export function createMarkersPanel(app: App): PanelInstance {
   table.body.addEventListener('change', ({ target }) => {
     const marker = table.itemAt(target);
     if (!marker || !(target instanceof HTMLSelectElement)) return;
-    changeMarkerField(app, document!, marker, 'type', target.value);
+    changeMarkerField(app, app.active!, marker, 'type', target.value);
     focusAfterEdit(marker);
   });
   table.body.addEventListener('keydown', handleKey);

@@ -1,6 +1,5 @@
 import type { App } from '../../core/app';
 import type { PanelInstance } from '../../core/dock/panel';
-import type { AppDocument } from '../../core/document';
 import { setPressed } from '../../core/shell/command-buttons';
 import { buildElement } from '../../core/ui/element';
 import { redrawWhileShown } from '../../core/ui/frames';
@@ -33,7 +32,6 @@ export interface PlaylistPanel extends PanelInstance {
 /** The active document's playlist: its markers in an order of their own, each played as often as wanted. */
 export function createPlaylistPanel(app: App): PlaylistPanel {
   const player = (app.playlistPlayer ??= new PlaylistPlayer(app));
-  let document: AppDocument | null = null;
   let entries: readonly PlaylistEntry[] = [];
   let markers = new Map<string, Marker>();
   let ranges = markerRanges([], 0);
@@ -52,7 +50,7 @@ export function createPlaylistPanel(app: App): PlaylistPanel {
     keyOf: ({ id }) => id,
     createRow,
     partsOf: (entry) => [
-      ...[entry, markers.get(entry.markerId), entryDuration(entry, ranges)],
+      ...[entry, markers.get(entry.markerId), entryDuration(entry, ranges), app.active?.sampleRate],
       ...[isPlaying(entry), selected.has(entry.id), isInTabOrder(entry)],
     ],
   });
@@ -65,14 +63,13 @@ export function createPlaylistPanel(app: App): PlaylistPanel {
 
   function draw(): void {
     const { active } = app;
-    const list = active?.state?.markers;
-    document = list ? active : null;
-    entries = document ? playlistOf(document) : [];
-    markers = new Map(list?.map((marker) => [marker.id, marker]));
-    ranges = markerRanges(list ?? [], document?.length ?? 0);
+    const list = active?.state?.markers ?? [];
+    entries = active ? playlistOf(active) : [];
+    markers = new Map(list.map((marker) => [marker.id, marker]));
+    ranges = markerRanges(list, active?.length ?? 0);
     selected = new Set(entries.map(({ id }) => id).filter((id) => selected.has(id)));
     const frames = entries.reduce((sum, entry) => sum + entryDuration(entry, ranges), 0);
-    total.textContent = document && time(frames);
+    total.textContent = active && app.formatTime(frames);
     table.fitTimes([total.textContent ?? '']);
     table.show(entries, emptyText());
     drawButtons(frames > 0);
@@ -93,7 +90,7 @@ export function createPlaylistPanel(app: App): PlaylistPanel {
   }
 
   function emptyText(): string {
-    if (!document) return 'No file open';
+    if (!app.active) return 'No file open';
     return markers.size > 0
       ? 'Select markers in the Markers panel and add them here, or add all range markers.'
       : 'This file has no markers. Add range markers to build a playlist.';
@@ -121,7 +118,7 @@ export function createPlaylistPanel(app: App): PlaylistPanel {
       },
       buildElement('td', { title: name }, createIcon(icon, 14), name),
       buildElement('td', loops),
-      buildElement('td.number', marker && time(entryDuration(entry, ranges))),
+      buildElement('td.number', marker && app.formatTime(entryDuration(entry, ranges))),
     );
   }
 
@@ -133,17 +130,13 @@ export function createPlaylistPanel(app: App): PlaylistPanel {
     return selected.has(entry.id) || (selected.size === 0 && entry === entries[0]);
   }
 
-  function time(frames: number): string {
-    return app.formatTime(frames, document!.sampleRate);
-  }
-
   function rangeMarkers(): Marker[] {
     return [...markers.values()].filter(({ duration }) => duration > 0);
   }
 
   function change(changed: readonly PlaylistEntry[]): void {
-    if (!document) return;
-    setPlaylist(document, changed);
+    if (!app.active) return;
+    setPlaylist(app.active, changed);
     draw();
   }
 
@@ -190,7 +183,7 @@ export function createPlaylistPanel(app: App): PlaylistPanel {
       0,
       entries.findIndex(({ id }) => selected.has(id)),
     );
-    const starts = document && player.start(document, playlistPasses(entries.slice(first), ranges));
+    const starts = app.active && player.start(app.active, playlistPasses(entries.slice(first), ranges));
     if (!starts) app.notify('The playlist has nothing to play.');
   }
 

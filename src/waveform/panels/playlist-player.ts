@@ -56,6 +56,7 @@ export class PlaylistPlayer extends Emitter<{ change: [] }> {
   }
 
   #finish(): void {
+    this.#document = null;
     this.#queue = [];
     this.#index = -1;
     this.#starting = null;

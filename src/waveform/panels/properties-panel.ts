@@ -56,15 +56,17 @@ function createHeader({ kind, name }: AppDocument): HTMLElement {
 
 /** What there is to know of an audio file, and its name to change. */
 function createFileSection(app: App) {
-  let shown: AudioDocument;
+  // Weak, or the panel would keep a closed file in memory.
+  let shown: WeakRef<AudioDocument>;
   const name = buildElement('input', {
     type: 'text',
     'aria-label': 'File name',
     onkeydown: (event: Event) => event.stopPropagation(),
     onchange() {
+      const document = shown.deref();
       const text = name.value.trim();
-      if (text) shown.rename(text);
-      name.value = shown.name;
+      if (text) document?.rename(text);
+      name.value = document?.name ?? '';
     },
   });
   const facts: [label: string, read: (document: AudioDocument) => string][] = [
@@ -85,7 +87,7 @@ function createFileSection(app: App) {
   ]);
   return {
     update(document: AudioDocument): HTMLElement {
-      shown = document;
+      shown = new WeakRef(document);
       name.value = document.name;
       for (const { read, value } of rows) value.textContent = read(document);
       return el;
