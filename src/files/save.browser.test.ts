@@ -123,6 +123,19 @@ test('a selection becomes a file of its own', async () => {
   expect([document.name, document.source]).toEqual(['Take 1.wav', { type: 'new' }]);
 });
 
+test('an export that is cancelled half-way leaves no file', async () => {
+  const document = openDocument({ channels: [SampleChannel.silence(3600 * 48000)] });
+  const exporting = saveDocumentAs(app, document);
+  await dialog('Export Audio File')
+    .getByLabelText('Format:', { exact: true })
+    .selectOptions('MP3 Audio (*.mp3)');
+  await press('Export Audio File', 'Export');
+  await press('Exporting Take.mp3', 'Cancel');
+  expect(await exporting).toBe(false);
+  expect([app.statusMessage, exported]).toEqual(['Cancelled', []]);
+  await expect(globalThis.ombrix!.fs.stat(`${folder}/Take.mp3`)).rejects.toThrow('File not found');
+});
+
 test('a download that the Android host refuses leaves the document unsaved', async () => {
   const document = openDocument();
   fill(document, 0.5);
