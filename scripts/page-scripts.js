@@ -31,6 +31,7 @@ export function pageScripts() {
 /** @param {string} entry */
 async function bundle(entry) {
   const built = await build({
+    root: new URL('..', import.meta.url).pathname,
     configFile: false,
     publicDir: false,
     logLevel: 'warn',

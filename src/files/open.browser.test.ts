@@ -5,7 +5,7 @@ import { AudioEngine } from '../engine/engine';
 import { installLocalSdk } from '../host/local-sdk';
 import { AudioDocument } from '../waveform/audio-document';
 import { writeWav } from './formats/wav-file';
-import { fileOpeners, openItems } from './open';
+import { fileOpeners, openAudioFile, openItems } from './open';
 import { recentFiles } from './recent';
 import { recentMenuItems } from './recent-menu';
 
@@ -51,6 +51,17 @@ test('one file that fails does not keep the others from opening, and the first o
   expect([source, state.markers[0].name]).toEqual([{ type: 'local' }, 'Marker 01']);
   await openItems(app, [wavFile('c.wav')], { activate: false });
   expect(app.active?.name).toBe('a.wav');
+});
+
+test('a long file comes out of its thread as a short one does, and so does what is wrong with it', async () => {
+  const samples = Float32Array.from({ length: 2_200_000 }, (_, i) => Math.sin(i));
+  const long = writeWav({ sampleRate: 44100, channels: [samples], bitDepth: 32 });
+  const document = await openAudioFile(long, 'long.wav');
+  expect([document.sampleRate, document.info.bitDepth]).toEqual([44100, 32]);
+  const read = document.state.channels[0].toArray();
+  expect([read.length, read.findIndex((sample, i) => sample !== samples[i])]).toEqual([samples.length, -1]);
+  const damaged = new Blob([long.slice(0, 12), long.slice(44)]);
+  await expect(openAudioFile(damaged, 'long.wav')).rejects.toThrow('The WAV file has no audio data.');
 });
 
 test('a file with an opener of its own comes first and may use what lies beside it', async () => {

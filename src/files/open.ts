@@ -4,7 +4,7 @@ import { fileExtension } from '../core/file-names';
 import { AudioDocument } from '../waveform/audio-document';
 import { createMarker, sortMarkers } from '../waveform/markers';
 import { SampleChannel } from '../waveform/samples';
-import { decodeAudioFile } from './formats/decode';
+import { decodeFile } from './decode-file';
 import { openDialogAccept, pickLocalFiles } from './pick-files';
 import { addRecentFile } from './recent';
 import {
@@ -81,7 +81,7 @@ export async function openAudioFile(
   name: string,
   source: DocumentSource = { type: 'local' },
 ): Promise<AudioDocument> {
-  const audio = await decodeAudioFile(await data.arrayBuffer(), name);
+  const audio = await decodeFile(data, name);
   const markers = audio.markers.map((marker, index) =>
     createMarker({ ...marker, name: marker.name || `Marker ${String(index + 1).padStart(2, '0')}` }),
   );

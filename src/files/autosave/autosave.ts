@@ -3,7 +3,7 @@ import { AudioDocument } from '../../waveform/audio-document';
 import { createMarker, sortMarkers } from '../../waveform/markers';
 import { SampleChannel } from '../../waveform/samples';
 import type { AudioState } from '../../waveform/state';
-import { decodeAudioFile } from '../formats/decode';
+import { decodeFile } from '../decode-file';
 import { type AutosaveRecord, autosaveBytes, buildAutosaveRecord, pickAutosaveDocuments } from './record';
 import type { AutosaveStore } from './store';
 import { liveTabs } from './tab-lock';
@@ -196,8 +196,7 @@ export class Autosave {
 
   async #restore(record: AutosaveRecord): Promise<AudioDocument> {
     const { name, bitDepth, format, exportOptions, source, markers, meta } = record;
-    const file = await this.store.readAudio(record.key);
-    const audio = await decodeAudioFile(await file.arrayBuffer(), file.name);
+    const audio = await decodeFile(await this.store.readAudio(record.key), name);
     const document = new AudioDocument({
       name: this.#app.uniqueName(name),
       sampleRate: audio.sampleRate,

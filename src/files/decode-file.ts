@@ -1,0 +1,31 @@
+import type { DecodeReply, DecodeRequest } from './decode-messages';
+import { isAiffFile } from './formats/aiff-reader';
+import { type DecodedFile, decodeAudioFile } from './formats/decode';
+import { isWavFile } from './formats/wav-reader';
+
+/** From this size on, reading a file into memory and unpacking its samples would hold up the page. */
+const largeBytes = 8 * 1024 ** 2;
+
+/** Reads any audio file, and leaves the page free meanwhile. Errors are worded for the user. */
+export async function decodeFile(file: Blob, name: string): Promise<DecodedFile> {
+  const isLarge = file.size >= largeBytes && (await isUncompressed(file));
+  return isLarge ? decodeInThread({ file, name }) : decodeAudioFile(await file.arrayBuffer(), name);
+}
+
+/** The browser's own decoder, which reads everything else, has a thread already and works from the page alone. */
+async function isUncompressed(file: Blob): Promise<boolean> {
+  const start = new Uint8Array(await file.slice(0, 12).arrayBuffer());
+  return isWavFile(start) || isAiffFile(start);
+}
+
+function decodeInThread(request: DecodeRequest): Promise<DecodedFile> {
+  const worker = new Worker(new URL('./decode-worker.ts', import.meta.url), { type: 'module' });
+  return new Promise<DecodedFile>((resolve, reject) => {
+    worker.onmessage = ({ data }: MessageEvent<DecodeReply>) => {
+      if (data.type === 'decoded') resolve(data.audio);
+      else reject(new Error(data.message));
+    };
+    worker.onerror = ({ message }) => reject(new Error(message));
+    worker.postMessage(request);
+  }).finally(() => worker.terminate());
+}

@@ -1,0 +1,44 @@
+import { expect, type Page, test } from '@playwright/test';
+import { hasTools, runTool } from '../../src/files/formats/test-tools';
+import { buildWavHeader } from '../../src/files/formats/wav-writer';
+
+async function openFile(page: Page, name: string, content: Uint8Array): Promise<void> {
+  const chooser = page.waitForEvent('filechooser');
+  await page.getByRole('menuitem', { name: 'File', exact: true }).click();
+  await page.getByRole('menuitem', { name: /^Open\.\.\./ }).click();
+  await (await chooser).setFiles({ name, mimeType: '', buffer: Buffer.from(content) });
+  await expect(page).toHaveTitle(`${name} - Quavelle`);
+}
+
+test('compressed files open at the rate they were made at', async ({ page }) => {
+  test.skip(!hasTools('ffmpeg'), 'needs ffmpeg');
+  test.slow();
+  const make = (rate: number, ...format: string[]) =>
+    runTool('ffmpeg', ['-f', 'lavfi', '-i', `anoisesrc=r=${rate}:d=30`, '-ac', '2', ...format, 'OUT']);
+  await page.goto('/');
+  const facts = page.getByRole('contentinfo');
+  await openFile(page, 'a.aac', make(44100, '-c:a', 'aac', '-b:a', '320k', '-f', 'adts'));
+  await expect(facts).toContainText('44100 Hz');
+  // Above 1 MiB, with what describes the sound behind it.
+  await openFile(page, 'a.m4a', make(44100, '-c:a', 'aac', '-b:a', '320k', '-f', 'ipod'));
+  await expect(facts).toContainText('44100 Hz');
+  await openFile(page, 'a.flac', make(96000, '-f', 'flac'));
+  await expect(facts).toContainText('96000 Hz');
+  await expect(facts).toContainText('0:30.000');
+});
+
+test('an opened file is at hand again after a reload, whatever its name says', async ({ page }) => {
+  const requests: string[] = [];
+  page.on('request', (request) => requests.push(request.url()));
+  const name = '<img src=x onerror=alert(1)>.wav';
+  const header = buildWavHeader({ sampleRate: 48000, channels: 1, frames: 4800, bitDepth: 16 });
+  await page.goto('/');
+  await openFile(page, name, new Uint8Array([...header, ...new Uint8Array(9600)]));
+  await page.reload();
+  await page.getByRole('menuitem', { name: 'File', exact: true }).click();
+  await page.getByRole('menuitem', { name: 'Open Recent', exact: true }).click();
+  await page.getByRole('menuitem', { name, exact: true }).click();
+  await expect(page).toHaveTitle(`${name} - Quavelle`);
+  await expect(page.getByRole('tab', { name: `Editor: ${name}` })).toBeVisible();
+  expect(requests.filter((url) => url.endsWith('/x'))).toEqual([]);
+});

@@ -1,0 +1,90 @@
+import { type ChildProcess, spawn } from 'node:child_process';
+import { once } from 'node:events';
+import { mkdtemp, rm } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { createInterface } from 'node:readline';
+import { chromium, expect, type Page, test } from '@playwright/test';
+import { chromiumFlags, findChromium } from '../../scripts/tools.js';
+
+let profile: string;
+let browser: ChildProcess;
+
+test.beforeEach(async () => {
+  profile = await mkdtemp(join(tmpdir(), 'quavelle-'));
+});
+test.afterEach(async () => {
+  await crash();
+  await rm(profile, { recursive: true, force: true, maxRetries: 5 });
+});
+
+/** A window in a browser of its own, which can crash and keeps what it has stored. */
+async function openWindow(address: string): Promise<Page> {
+  const flags = ['--headless', '--no-sandbox', '--remote-debugging-port=0', `--user-data-dir=${profile}`];
+  browser = spawn(findChromium()!, [...flags, ...chromiumFlags], {
+    detached: true,
+    stdio: ['ignore', 'ignore', 'pipe'],
+  });
+  for await (const line of createInterface(browser.stderr!)) {
+    const endpoint = /^DevTools listening on (.*)/.exec(line)?.[1];
+    if (!endpoint) continue;
+    const [context] = (await chromium.connectOverCDP(endpoint)).contexts();
+    const page = await context.newPage();
+    await page.goto(address);
+    return page;
+  }
+  throw new Error('The browser did not start.');
+}
+
+/** Ends the browser and all its processes without a word to the page. */
+async function crash(): Promise<void> {
+  if (browser.exitCode !== null || browser.signalCode !== null) return;
+  process.kill(-browser.pid!, 'SIGKILL');
+  await once(browser, 'exit');
+}
+
+/** Names and sizes of the copies. */
+function autosavedFiles(page: Page): Promise<{ name: string; size: number }[]> {
+  return page.evaluate(async () => {
+    const root = await navigator.storage.getDirectory();
+    const folder = await root.getDirectoryHandle('quavelle-autosave', { create: true });
+    const files: File[] = [];
+    for await (const handle of folder.values()) files.push(await (handle as FileSystemFileHandle).getFile());
+    return files.map(({ name, size }) => ({ name: name.replace(/.*\./, ''), size }));
+  });
+}
+
+test('an edited file comes back after the browser has crashed', async ({ baseURL }) => {
+  test.slow();
+  let page = await openWindow(baseURL!);
+  await page.evaluate(() => localStorage.setItem('quavelle:prefs', '{"autosaveInterval":5}'));
+  await page.reload();
+  await page.getByText('New Audio File').click();
+  await page.getByLabel('File Name:').fill('Interview');
+  await page.keyboard.press('Enter');
+  await page.getByRole('menuitem', { name: 'Edit', exact: true }).click();
+  await page.getByRole('menuitem', { name: 'Insert', exact: true }).click();
+  await page.getByRole('menuitem', { name: 'Silence...' }).click();
+  await page.getByLabel('Duration:').fill('0:01.000');
+  await page.keyboard.press('Enter');
+  await expect(page).toHaveTitle('Interview * - Quavelle');
+  const copy = [
+    { name: 'json', size: expect.any(Number) },
+    { name: 'wav', size: 384044 },
+  ];
+  await expect.poll(() => autosavedFiles(page), { timeout: 15_000 }).toEqual(expect.arrayContaining(copy));
+
+  const other = await page.context().newPage();
+  await other.goto(baseURL!);
+  await other.getByPlaceholder('Search commands').fill('Recover Unsaved');
+  await other.keyboard.press('Enter');
+  await expect(other.getByText('There are no autosaved files to recover.').first()).toBeVisible();
+
+  await crash();
+  page = await openWindow(baseURL!);
+  const offer = page.getByRole('dialog', { name: 'Recover Unsaved Audio' });
+  await expect(offer.getByLabel('Recover Interview')).toBeChecked();
+  await offer.getByRole('button', { name: 'Recover', exact: true }).click();
+  await expect(page).toHaveTitle('Interview * - Quavelle');
+  await expect(page.getByRole('contentinfo')).toContainText('0:01.000');
+});
