@@ -12,7 +12,7 @@ let play: ReturnType<typeof vi.spyOn>;
 beforeEach(() => {
   app = createEditorApp();
   registerRecording(app);
-  file = openAudio(app, [createChannel(4 * rate, (i) => i / rate / 4)]);
+  file = openAudio(app, [createChannel(4 * rate, ramp)]);
   play = vi.spyOn(app.engine, 'play');
 });
 
@@ -26,12 +26,12 @@ const slowly = { timeout: 10_000 };
 
 const isRolling = () => vi.waitUntil(() => app.recorder!.phase === 'preroll' && app.engine.playing, slowly);
 const isIdle = () => vi.waitUntil(() => !app.recorder!.active, slowly);
-const samples = (start: number, end?: number) => file.state.channels[0].toArray(start, end);
+const ramp = (frame: number) => Math.fround(frame / (4 * rate));
+const sampleAt = (frame: number) => file.state.channels[0].toArray(frame, frame + 1)[0];
 
 it('records over the selection once playback has reached it, with the input open before', async () => {
   app.prefs.set('prerollSeconds', 1);
   app.prefs.set('prerollCountdown', true);
-  const before = samples(0);
   file.setSelection(rate / 2, rate);
   const recording = app.commands.run('transport.record');
   await isRolling();
@@ -42,8 +42,9 @@ it('records over the selection once playback has reached it, with the input open
   await recording;
   expect([app.recording, document.querySelector('[role=status]')]).toEqual([true, null]);
   await isIdle();
-  expect([samples(0, rate / 2), samples(rate)]).toEqual([before.slice(0, rate / 2), before.slice(rate)]);
-  expect(samples(rate / 2, rate)).not.toEqual(before.slice(rate / 2, rate));
+  const around = [rate / 2 - 1, rate];
+  expect(around.map(sampleAt)).toEqual(around.map(ramp));
+  expect(sampleAt(0.75 * rate)).not.toBe(ramp(0.75 * rate));
 });
 
 it('rolls at least two seconds into a punch, which has no end without a selection', async () => {

@@ -13,7 +13,7 @@ export function registerRecording(app: App): void {
   app.endRecordingInto = async (document) => {
     if (recorder.document === document) await recorder.end(`"${document.name}" is being closed`);
   };
-  app.commands.register(recordingCommands);
+  app.commands.register(recordingCommands(recorder));
   app.preferenceSections ??= [];
   app.preferenceSections.push({
     category: 'audioHardware',
