@@ -1,0 +1,49 @@
+import { expect, test } from '@playwright/test';
+
+test.use({ userAgent: 'Mozilla/5.0 OmbrixQuavelleAndroid' });
+
+/** Stands in for the host: hands over its port and answers requests, the last of an export as `exported` says. */
+function connectHost(): void {
+  const { port1, port2 } = new MessageChannel();
+  const host = Object.assign(window, {
+    exported: { ok: false, error: 'The card is full' } as object,
+    files: {},
+  });
+  const files: Record<string, { name: string; data: string }> = host.files;
+  port2.onmessage = ({ data: text }) => {
+    const { id, action, token, name, data } = JSON.parse(text);
+    if (action === 'exportStart') files[token] = { name, data: '' };
+    if (action === 'exportChunk') files[token].data += atob(data);
+    const answer = action === 'exportFinish' ? host.exported : { ok: true };
+    port2.postMessage(JSON.stringify({ id, ...answer }));
+  };
+  dispatchEvent(new MessageEvent('message', { data: 'OMBRIX_QUAVELLE_LOCAL_PORT', ports: [port1] }));
+}
+
+test('inside the Android app a file counts as saved once the host has stored it', async ({ page }) => {
+  await page.goto('/');
+  await page.evaluate(connectHost);
+  await page.getByText('New Audio File').click();
+  await page.getByLabel('File Name:').fill('Interview');
+  await page.keyboard.press('Enter');
+  await page.keyboard.press('m');
+  await expect(page).toHaveTitle('Interview * - Quavelle');
+
+  const saveToDevice = async () => {
+    await page.keyboard.press('Control+Shift+S');
+    await page.getByLabel('Location:').selectOption('This device (download)');
+    await page.getByRole('button', { name: 'Save', exact: true }).click();
+  };
+  await saveToDevice();
+  await expect(page.getByText('The card is full').first()).toBeVisible();
+  await expect(page).toHaveTitle('Interview * - Quavelle');
+
+  await page.evaluate(() => Object.assign(window, { exported: { ok: true } }));
+  await saveToDevice();
+  await expect(page).toHaveTitle('Interview.wav - Quavelle');
+  const files = await page.evaluate(() => Object.values((window as unknown as { files: object }).files));
+  expect(files.map(({ name, data }) => [name, data.slice(0, 4)])).toEqual([
+    ['Interview.wav', 'RIFF'],
+    ['Interview.wav', 'RIFF'],
+  ]);
+});
