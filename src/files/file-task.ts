@@ -21,10 +21,10 @@ export async function runFileTask<Result>(
 ): Promise<Result | null> {
   const cancellation = new AbortController();
   const bar = buildElement('progress', { max: 100, value: 0, 'aria-label': title });
-  const text = buildElement('p');
+  const percentage = buildElement('span');
   const report = (fraction: number) => {
     bar.value = Math.round(100 * Math.min(1, Math.max(0, fraction)));
-    text.textContent = `${detail} ${bar.value}%`;
+    percentage.textContent = `${bar.value}%`;
   };
   report(0);
   let closeDialog = (_: unknown) => {};
@@ -33,6 +33,7 @@ export async function runFileTask<Result>(
       title,
       body(close) {
         closeDialog = close;
+        const text = buildElement('p', buildElement('span.detail', detail), ' ', percentage);
         return buildElement('div.file-task', { tabindex: -1 }, text, bar);
       },
       buttons: [{ label: 'Cancel', value: null }],
