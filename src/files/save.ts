@@ -107,16 +107,16 @@ interface Target extends ExportChoice {
   readonly folder: string | null;
 }
 
-/** Shows the dialog again, with the name as typed, until the file has a place to go. Null when cancelled. */
+/** Shows the dialog again, as it was filled in, until the file has a place to go. Null when cancelled. */
 async function askForTarget(
   app: App,
   document: AudioDocument,
   mode: ExportMode,
   [start, end]: FrameRange = [0, document.length],
 ): Promise<Target | null> {
-  let initialName: string | undefined;
+  let previous: ExportChoice | null = null;
   for (;;) {
-    const choice = await showExportDialog(app, document, { mode, frames: end - start, initialName });
+    const choice = await showExportDialog(app, document, { mode, frames: end - start, previous });
     if (!choice) return null;
     const { location, fileName } = choice;
     if (location.type === 'download') return { ...choice, folder: null };
@@ -130,7 +130,7 @@ async function askForTarget(
     } else {
       app.notify(`${texts.storageMissing}. Выберите This device.`, { error: true });
     }
-    initialName = fileName;
+    previous = choice;
   }
 }
 

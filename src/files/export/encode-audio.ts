@@ -47,7 +47,7 @@ export async function encodeAudio(
   const worker = new Worker(new URL('./export-worker.ts', import.meta.url), { type: 'module' });
   const send = (command: ExportCommand, transfer: Transferable[] = []) =>
     worker.postMessage(command, transfer);
-  const supply = (at: number, n: number, used: readonly Float32Array<ArrayBuffer>[]) => {
+  const supply = ({ at, n, used }: Extract<ExportReport, { type: 'need' }>) => {
     const block = channels.map((channel, index) => {
       const samples = used[index] ?? new Float32Array(n);
       channel.read(start + at, samples, 0, n);
@@ -66,7 +66,7 @@ export async function encodeAudio(
       worker.onerror = ({ message }) => reject(new Error(message || 'Export failed.'));
       worker.onmessage = ({ data }: MessageEvent<ExportReport>) => {
         try {
-          if (data.type === 'need') supply(data.at, data.n, data.used);
+          if (data.type === 'need') supply(data);
           else if (data.type === 'progress') onProgress?.(data.fraction);
           else if (data.type === 'done') resolve(data.blob);
           else reject(new Error(data.message));

@@ -1,25 +1,15 @@
 import type { App } from '../../core/app';
-import { formatFileSize } from '../../core/ui/byte-size';
 import { showDialog } from '../../core/ui/dialog';
 import { buildElement } from '../../core/ui/element';
-import { buildCheckBox, buildFields, buildSelect } from '../../core/ui/form';
+import { buildFields } from '../../core/ui/form';
 import type { AudioDocument } from '../../waveform/audio-document';
-import { changeFormat, type ExportMode, exportDialogDefaults } from './export-defaults';
+import { buildEncodingFields } from './encoding-fields';
+import { type ExportMode, exportDialogDefaults } from './export-defaults';
 import './export-dialog.css';
-import { type ExportFormatId, getExportFormat } from './export-formats';
 import { sanitizeFileName, withFormatExtension } from './export-names';
-import {
-  documentSampleType,
-  type ExportOptions,
-  estimateExportSize,
-  type FittedOptions,
-  normalizeExportOptions,
-} from './export-options';
+import { type ExportOptions, normalizeExportOptions } from './export-options';
 import { readExportPrefs, rememberExport } from './export-prefs';
-import { buildFormatSelect } from './format-field';
 import { buildLocationField, type ExportLocation } from './location-field';
-import { askExportSampleType } from './sample-type-dialog';
-import { sampleTypeSummary } from './sample-type-text';
 import { writableFormats } from './writable-formats';
 
 export interface ExportChoice {
@@ -33,136 +23,86 @@ export interface ExportDialogOptions {
   mode: ExportMode;
   /** How long the exported part is. */
   frames: number;
-  /** In place of the document's name. */
-  initialName?: string;
+  /** What was chosen just before, and could not be done. */
+  previous?: ExportChoice | null;
 }
 
-const titles: Record<ExportMode, string> = {
-  saveAs: 'Save As',
-  copy: 'Save a Copy',
-  export: 'Export Audio File',
-  selection: 'Save Selection As',
-  download: 'Download to This Device',
+const wording: Record<ExportMode, readonly [title: string, action: string]> = {
+  saveAs: ['Save As', 'Save'],
+  copy: ['Save a Copy', 'Save'],
+  export: ['Export Audio File', 'Export'],
+  selection: ['Save Selection As', 'Save'],
+  download: ['Download to This Device', 'Download'],
 };
 
 /** Asks for the name, the place and the encoding of a file. Resolves to null when cancelled. */
 export async function showExportDialog(
   app: App,
   document: AudioDocument,
-  { mode, frames, initialName }: ExportDialogOptions,
+  { mode, frames, previous }: ExportDialogOptions,
 ): Promise<ExportChoice | null> {
   const { prefs } = app;
   const last = readExportPrefs(prefs);
   const writable = await writableFormats();
-  const defaults = exportDialogDefaults(document, {
-    mode,
-    last,
-    includeMeta: prefs.get('exportMarkers'),
-    canEncode: (id) => writable.has(id),
-  });
-  let { options } = defaults;
+  const start = previous
+    ? { name: previous.fileName, ...normalizeExportOptions(previous.options.format, previous.options) }
+    : exportDialogDefaults(document, {
+        mode,
+        last,
+        includeMeta: prefs.get('exportMarkers'),
+        canEncode: (format) => writable.has(format),
+      });
 
+  const name = buildElement('input', {
+    type: 'text',
+    value: start.name,
+    spellcheck: false,
+    autocomplete: 'off',
+  });
   const error = buildElement('div.dialog-error', { role: 'alert' });
   const showError = (message: string) => {
     error.textContent = message;
   };
-  const name = buildElement('input', { type: 'text', spellcheck: false, autocomplete: 'off' });
-  name.value = initialName ? withFormatExtension(initialName, options.format) : defaults.name;
   const location = buildLocationField(app, mode === 'download', showError);
-  const format = buildFormatSelect(writable, options.format);
-  const sampleType = buildElement('output');
-  const settings = buildElement('div.field');
-  const meta = buildCheckBox('Include markers and other metadata', options.meta);
-  const size = buildElement('output');
-  const notes = buildElement('p.note', { role: 'status' });
-
-  const show = (fitted: FittedOptions) => {
-    options = fitted.options;
-    if (fitted.notes.length > 0) notes.textContent = fitted.notes.join(' ');
-    sampleType.textContent = sampleTypeSummary(options);
-    size.textContent = formatFileSize(estimateExportSize(options, frames, document.sampleRate));
-  };
-  const change = (changes: Partial<ExportOptions>) =>
-    show(normalizeExportOptions(options.format, { ...options, ...changes }));
-  const showSettings = () => settings.replaceChildren(...buildFormatSettings(options, change));
-  show(defaults);
-  showSettings();
-
-  format.addEventListener('change', () => {
-    notes.textContent = '';
-    show(changeFormat(document, options, format.value as ExportFormatId, last));
-    showSettings();
-    name.value = withFormatExtension(name.value.trim() || defaults.name, options.format);
+  const encoding = buildEncodingFields(start, {
+    document,
+    frames,
+    last,
+    writable,
+    onFormatChange(format) {
+      name.value = withFormatExtension(name.value.trim() || start.name, format);
+    },
   });
-  meta.box.addEventListener('change', () => change({ meta: meta.box.checked, markers: meta.box.checked }));
-  const changeSampleType = async () => {
-    const chosen = await askExportSampleType(options, documentSampleType(document));
-    if (!chosen) return;
-    notes.textContent = '';
-    change(chosen);
-    showSettings();
-  };
 
+  const [title, action] = wording[mode];
   const confirmed = await showDialog({
-    title: titles[mode],
+    title,
     className: 'export-dialog',
     body: buildElement(
       'div.form.export',
-      buildFields(
-        ['File Name:', name],
-        ['Location:', ...location.controls],
-        ['Format:', format],
-        [
-          'Sample Type:',
-          sampleType,
-          buildElement('button.button', { type: 'button', onclick: changeSampleType }, 'Change...'),
-        ],
-        ['Format Settings:', settings],
-      ),
-      meta.el,
-      buildElement('p', 'Estimated file size: ', size),
-      buildElement('div.export-messages', notes, error),
+      buildFields(['File Name:', name], ['Location:', ...location.controls], ...encoding.rows),
+      encoding.meta,
+      encoding.size,
+      buildElement('div.export-messages', encoding.notes, error),
     ),
     buttons: [
       { label: 'Cancel', value: null },
-      {
-        label: { export: 'Export', download: 'Download' }[mode as string] ?? 'Save',
-        value: 'ok',
-        primary: true,
-      },
+      { label: action, value: 'ok', primary: true },
     ],
     onSubmit() {
-      const typed = name.value.trim();
-      const valid = sanitizeFileName(typed) !== '' && !/^\.[a-z0-9]*$/i.test(typed);
-      showError(valid ? '' : 'Enter a file name.');
-      if (!valid) name.focus();
-      return valid;
+      const named = sanitizeFileName(name.value) !== '' && !/^\s*\.[a-z0-9]*\s*$/i.test(name.value);
+      showError(named ? '' : 'Enter a file name.');
+      if (!named) name.focus();
+      return named;
     },
   });
   if (!confirmed) return null;
-  rememberExport(prefs, options);
-  if (mode !== 'download') prefs.set('exportLocation', location.value.type);
-  if (location.value.type === 'ombrix' && location.value.dir) prefs.set('exportFolder', location.value.dir);
-  return {
-    fileName: withFormatExtension(sanitizeFileName(name.value), options.format),
-    location: location.value,
-    options,
-  };
-}
 
-/** One choice a setting of the format, or what there is to say about a format without any. */
-function buildFormatSettings(
-  { format, sampleRate, bitDepth, settings }: ExportOptions,
-  change: (changes: Partial<ExportOptions>) => void,
-): (Element | string)[] {
-  const all = getExportFormat(format)!.settings;
-  if (all.length === 0) return [`Uncompressed, ${bitDepth === 32 ? '32-bit floating point' : 'integer'}`];
-  return all.flatMap(({ id, label, options }) => {
-    const select = buildSelect(options(sampleRate), settings[id]);
-    select.addEventListener('change', () =>
-      change({ settings: { ...settings, [id]: Number(select.value) } }),
-    );
-    select.ariaLabel = `${label}:`;
-    return [select.ariaLabel, select];
-  });
+  const { options } = encoding;
+  const place = location.value;
+  rememberExport(prefs, options);
+  if (mode !== 'download') prefs.set('exportLocation', place.type);
+  if (place.type === 'ombrix' && place.dir) prefs.set('exportFolder', place.dir);
+  const fileName = withFormatExtension(sanitizeFileName(name.value), options.format);
+  return { fileName, location: place, options };
 }

@@ -1,0 +1,100 @@
+import { formatFileSize } from '../../core/ui/byte-size';
+import { buildElement } from '../../core/ui/element';
+import { buildCheckBox, buildSelect } from '../../core/ui/form';
+import type { AudioDocument } from '../../waveform/audio-document';
+import { changeFormat } from './export-defaults';
+import { type ExportFormatId, getExportFormat } from './export-formats';
+import {
+  documentSampleType,
+  type ExportOptions,
+  estimateExportSize,
+  type FittedOptions,
+  normalizeExportOptions,
+} from './export-options';
+import type { ExportPrefs } from './export-prefs';
+import { buildFormatSelect } from './format-field';
+import { askExportSampleType } from './sample-type-dialog';
+import { sampleTypeSummary } from './sample-type-text';
+
+export interface EncodingContext {
+  readonly document: AudioDocument;
+  /** How long the exported part is. */
+  readonly frames: number;
+  readonly last: ExportPrefs;
+  readonly writable: ReadonlySet<ExportFormatId>;
+  onFormatChange(format: ExportFormatId): void;
+}
+
+/** The controls that say how a file is encoded. What a format cannot hold is explained in `notes`. */
+export function buildEncodingFields(start: FittedOptions, context: EncodingContext) {
+  const { document, frames, last, writable, onFormatChange } = context;
+  let { options } = start;
+  const format = buildFormatSelect(writable, options.format);
+  const sampleType = buildElement('output');
+  const settings = buildElement('div.field');
+  const meta = buildCheckBox('Include markers and other metadata', options.meta);
+  const size = buildElement('output');
+  const notes = buildElement('p.note', { role: 'status' });
+
+  const show = (fitted: FittedOptions) => {
+    options = fitted.options;
+    if (fitted.notes.length > 0) notes.textContent = fitted.notes.join(' ');
+    sampleType.textContent = sampleTypeSummary(options);
+    size.textContent = formatFileSize(estimateExportSize(options, frames, document.sampleRate));
+  };
+  const change = (changes: Partial<ExportOptions>) =>
+    show(normalizeExportOptions(options.format, { ...options, ...changes }));
+  /** Also makes the settings anew, since their choices depend on the format and the sample rate. */
+  const showAll = (fitted: FittedOptions) => {
+    notes.textContent = '';
+    show(fitted);
+    settings.replaceChildren(...buildFormatSettings(options, change));
+  };
+  showAll(start);
+
+  format.addEventListener('change', () => {
+    showAll(changeFormat(document, options, format.value as ExportFormatId, last));
+    onFormatChange(options.format);
+  });
+  meta.box.addEventListener('change', () => change({ meta: meta.box.checked, markers: meta.box.checked }));
+  const changeSampleType = async () => {
+    const chosen = await askExportSampleType(options, documentSampleType(document));
+    if (chosen) showAll(normalizeExportOptions(options.format, chosen));
+  };
+  const changeButton = buildElement(
+    'button.button',
+    { type: 'button', onclick: changeSampleType },
+    'Change...',
+  );
+
+  return {
+    rows: [
+      ['Format:', format],
+      ['Sample Type:', sampleType, changeButton],
+      ['Format Settings:', settings],
+    ] as const,
+    meta: meta.el,
+    size: buildElement('p', 'Estimated file size: ', size),
+    notes,
+    get options(): ExportOptions {
+      return options;
+    },
+  };
+}
+
+/** One choice a setting of the format, or what there is to say about a format without any. */
+function buildFormatSettings(
+  { format, sampleRate, bitDepth, settings }: ExportOptions,
+  change: (changes: Partial<ExportOptions>) => void,
+): (Element | string)[] {
+  const all = getExportFormat(format)!.settings;
+  if (all.length === 0) return [`Uncompressed, ${bitDepth === 32 ? '32-bit floating point' : 'integer'}`];
+  return all.flatMap(({ id, label, options }) => {
+    const select = buildSelect(options(sampleRate), settings[id]);
+    select.ariaLabel = `${label}:`;
+    select.addEventListener('change', () =>
+      change({ settings: { ...settings, [id]: Number(select.value) } }),
+    );
+    return [`${label}:`, select];
+  });
+}
