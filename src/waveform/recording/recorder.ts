@@ -29,7 +29,7 @@ export interface RecordOptions extends RecordingOptions {
 
 /**
  * Records the audio input, one recording at a time. What has come in is kept whatever happens: a device that goes
- * away, an undo, a file that closes or a lack of memory end the recording, no more, and the user is told.
+ * away, an undo, a file that closes or a lack of memory only end the recording, and the user is told.
  */
 export class Recorder {
   phase: 'idle' | 'opening' | 'preroll' | 'recording' | 'stopping' = 'idle';
@@ -88,7 +88,7 @@ export class Recorder {
   /** Stops for a reason that the user did not give, and says so. */
   async end(reason: string): Promise<void> {
     if (this.phase === 'recording') {
-      this.#app.notify(`Recording ended: ${reason}. What was recorded is kept.`);
+      this.#app.notify(`Recording ended: ${reason}. What was recorded is kept.`, { warning: true });
     }
     await this.stop();
   }
