@@ -118,3 +118,13 @@ test('audio that cannot be read ends the export with the reason', async () => {
   await expect(encoding).rejects.toThrow('Array buffer allocation failed');
   expect(ended).toBe(1);
 });
+
+test('a file that the browser has lost for want of room is no success', async () => {
+  const unreadable = vi
+    .spyOn(Blob.prototype, 'arrayBuffer')
+    .mockRejectedValue(new DOMException('', 'NotReadableError'));
+  const source = { sampleRate: 48000, channels: [SampleChannel.silence(48000)] };
+  const encoding = encodeAudio(source, defaultExportOptions({ sampleRate: 48000, channels: 1 }));
+  await expect(encoding).rejects.toThrow('The browser has no room for a file of 188 KB.');
+  unreadable.mockRestore();
+});

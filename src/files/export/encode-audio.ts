@@ -1,4 +1,5 @@
 import { cancellation } from '../../core/command';
+import { formatFileSize } from '../../core/ui/byte-size';
 import { compileDspModule, getResamplerSettings } from '../../engine/dsp';
 import type { SampleChannel } from '../../waveform/samples';
 import type { MetadataRecord } from '../../waveform/state';
@@ -60,7 +61,7 @@ export async function encodeAudio(
   };
   let cancel = () => {};
   try {
-    return await new Promise<Blob>((resolve, reject) => {
+    const file = await new Promise<Blob>((resolve, reject) => {
       cancel = () => reject(cancellation());
       signal?.addEventListener('abort', cancel);
       worker.onerror = ({ message }) => reject(new Error(message || 'Export failed.'));
@@ -76,9 +77,20 @@ export async function encodeAudio(
       };
       send({ type: 'start', module, job });
     });
+    await checkReadable(file);
+    return file;
   } finally {
     signal?.removeEventListener('abort', cancel);
     worker.terminate();
+  }
+}
+
+/** A browser that runs out of room for a file drops its bytes, and only tells those who read them. */
+async function checkReadable(file: Blob): Promise<void> {
+  try {
+    await file.slice(-1).arrayBuffer();
+  } catch {
+    throw new Error(`The browser has no room for a file of ${formatFileSize(file.size)}.`);
   }
 }
 
