@@ -4,8 +4,13 @@ import { createGlProgram, type GlProgram } from './gl-program';
 import type { PeakBudget } from './peaks';
 import { readColumns, readSamples, type WaveRenderer, type WaveStrip } from './wave-strip';
 
-/** From values and pixels to places on the surface. */
-const placing = `
+/**
+ * From values and pixels to places on the surface. Everything is made of boxes of two triangles each, all in one
+ * call: as instances, the boxes would be drawn one after the other.
+ */
+const boxes = `#version 300 es
+  precision highp sampler2D;
+  uniform sampler2D uValues;
   uniform vec2 uSurface;
   /** The strip's centre and half its height, in pixels from the top, and the vertical zoom. */
   uniform vec3 uStrip;
@@ -18,23 +23,32 @@ const placing = `
     return vec4(pixel.x / uSurface.x * 2.0 - 1.0, 1.0 - pixel.y / uSurface.y * 2.0, 0.0, 1.0);
   }
 
+  int box() {
+    return gl_VertexID / 6;
+  }
+
   vec2 corner() {
-    return vec2(gl_VertexID & 1, gl_VertexID >> 1);
+    int vertex = gl_VertexID % 6;
+    vertex = min(vertex, 6 - vertex);
+    return vec2(vertex & 1, vertex >> 1);
+  }
+
+  vec2 valuesAt(int index) {
+    return texelFetch(uValues, ivec2(index, 0), 0).xy;
   }`;
 
 /** One box a pixel column, on whole pixels and never less than one high: silence is a fine line. */
-const columnVertexShader = `#version 300 es
-  layout(location = 0) in vec2 extremes;
+const columnVertexShader = `${boxes}
   uniform float uFirst;
-  ${placing}
 
   void main() {
+    vec2 extremes = valuesAt(box());
     float top = heightOf(extremes.y, 1.0);
     float bottom = heightOf(extremes.x, 1.0);
     float thin = floor((top + bottom) / 2.0);
     top = bottom - top < 1.0 ? thin : floor(top + 0.5);
     bottom = max(top + 1.0, floor(bottom + 0.5));
-    float x = uFirst + float(gl_InstanceID) + corner().x;
+    float x = uFirst + float(box()) + corner().x;
     gl_Position = extremes.x > extremes.y ? vec4(2.0) : place(vec2(x, mix(top, bottom, corner().y)));
   }`;
 
@@ -48,9 +62,7 @@ const columnFragmentShader = `#version 300 es
   }`;
 
 /** A box around the way from one sample to the next, or around the sample alone for a dot. */
-const traceVertexShader = `#version 300 es
-  layout(location = 0) in float value;
-  layout(location = 1) in float next;
+const traceVertexShader = `${boxes}
   uniform float uFirst;
   uniform float uStep;
   uniform float uRadius;
@@ -58,11 +70,10 @@ const traceVertexShader = `#version 300 es
   out vec2 pixel;
   flat out vec2 from;
   flat out vec2 way;
-  ${placing}
 
   void main() {
-    from = vec2(uFirst + float(gl_InstanceID) * uStep, heightOf(value, 1.05));
-    way = uDots ? vec2(0.0) : vec2(uStep, heightOf(next, 1.05) - from.y);
+    from = vec2(uFirst + float(box()) * uStep, heightOf(valuesAt(box()).x, 1.05));
+    way = uDots ? vec2(0.0) : vec2(uStep, heightOf(valuesAt(box() + 1).x, 1.05) - from.y);
     vec2 along = (uDots ? vec2(1.0, 0.0) : normalize(way)) * (uRadius + 1.0);
     vec2 across = vec2(-along.y, along.x);
     pixel = mix(from - along, from + way + along, corner().x) + across * (corner().y * 2.0 - 1.0);
@@ -90,11 +101,7 @@ const emptyColumn = [1, -1];
 /** What lives on the GPU, made anew after the context was lost. */
 interface Resources {
   columns: GlProgram;
-  columnLayout: WebGLVertexArrayObject;
-  columnBuffer: WebGLBuffer;
   trace: GlProgram;
-  traceLayout: WebGLVertexArrayObject;
-  traceBuffer: WebGLBuffer;
 }
 
 /** Draws waveforms on the GPU, each channel with one upload and one call. */
@@ -153,11 +160,7 @@ export class WaveGlRenderer implements WaveRenderer {
     this.#gl.getExtension('WEBGL_lose_context')?.loseContext();
   }
 
-  #drawColumns(
-    { columns, columnLayout, columnBuffer }: Resources,
-    strip: WaveStrip,
-    budget?: PeakBudget,
-  ): void {
+  #drawColumns({ columns }: Resources, strip: WaveStrip, budget?: PeakBudget): void {
     const gl = this.#gl;
     const pairs = this.#pairs;
     let end = this.#canvas.width;
@@ -171,13 +174,11 @@ export class WaveGlRenderer implements WaveRenderer {
     }
     this.#use(columns, strip);
     gl.uniform1f(columns.uniforms.uFirst, first);
-    gl.bindVertexArray(columnLayout);
-    gl.bindBuffer(gl.ARRAY_BUFFER, columnBuffer);
-    gl.bufferData(gl.ARRAY_BUFFER, pairs, gl.STREAM_DRAW, first * 2, (end - first) * 2);
-    gl.drawArraysInstanced(gl.TRIANGLE_STRIP, 0, 4, end - first);
+    gl.texImage2D(gl.TEXTURE_2D, 0, gl.RG32F, end - first, 1, 0, gl.RG, gl.FLOAT, pairs, first * 2);
+    gl.drawArrays(gl.TRIANGLES, 0, (end - first) * 6);
   }
 
-  #drawTrace({ trace, traceLayout, traceBuffer }: Resources, strip: WaveStrip): void {
+  #drawTrace({ trace }: Resources, strip: WaveStrip): void {
     const gl = this.#gl;
     const { first, count, samples } = readSamples(strip, this.#canvas.width);
     if (count <= 0) return;
@@ -187,16 +188,14 @@ export class WaveGlRenderer implements WaveRenderer {
     gl.uniform1f(trace.uniforms.uStep, pixelsPerSample);
     gl.uniform1f(trace.uniforms.uRadius, 0.6 * this.#dpr);
     gl.uniform1i(trace.uniforms.uDots, 0);
-    gl.bindVertexArray(traceLayout);
-    gl.bindBuffer(gl.ARRAY_BUFFER, traceBuffer);
-    gl.bufferData(gl.ARRAY_BUFFER, samples, gl.STREAM_DRAW);
+    gl.texImage2D(gl.TEXTURE_2D, 0, gl.R32F, samples.length, 1, 0, gl.RED, gl.FLOAT, samples);
     // Where two stretches meet they cover the same pixels, which must not become any stronger.
     gl.blendEquation(gl.MAX);
-    gl.drawArraysInstanced(gl.TRIANGLE_STRIP, 0, 4, count - 1);
+    gl.drawArrays(gl.TRIANGLES, 0, (count - 1) * 6);
     if (pixelsPerSample >= 6 * this.#dpr) {
       gl.uniform1i(trace.uniforms.uDots, 1);
       gl.uniform1f(trace.uniforms.uRadius, Math.min(3.5, 1.5 * this.#dpr));
-      gl.drawArraysInstanced(gl.TRIANGLE_STRIP, 0, 4, count);
+      gl.drawArrays(gl.TRIANGLES, 0, count * 6);
     }
     gl.blendEquation(gl.FUNC_ADD);
   }
@@ -216,34 +215,11 @@ function createResources(gl: WebGL2RenderingContext): Resources | null {
   if (gl.isContextLost()) return null;
   gl.enable(gl.BLEND);
   gl.blendFunc(gl.ONE, gl.ONE_MINUS_SRC_ALPHA);
-  const columnBuffer = gl.createBuffer();
-  const traceBuffer = gl.createBuffer();
+  gl.bindTexture(gl.TEXTURE_2D, gl.createTexture());
+  gl.texParameteri(gl.TEXTURE_2D, gl.TEXTURE_MIN_FILTER, gl.NEAREST);
+  gl.texParameteri(gl.TEXTURE_2D, gl.TEXTURE_MAG_FILTER, gl.NEAREST);
   return {
     columns: createGlProgram(gl, columnVertexShader, columnFragmentShader),
-    columnLayout: createLayout(gl, columnBuffer, [{ size: 2, stride: 8, offset: 0 }]),
-    columnBuffer,
     trace: createGlProgram(gl, traceVertexShader, traceFragmentShader),
-    traceLayout: createLayout(gl, traceBuffer, [
-      { size: 1, stride: 4, offset: 0 },
-      { size: 1, stride: 4, offset: 4 },
-    ]),
-    traceBuffer,
   };
-}
-
-/** Numbers of a buffer that each box takes, at shader locations 0, 1 and so on. */
-function createLayout(
-  gl: WebGL2RenderingContext,
-  buffer: WebGLBuffer,
-  inputs: readonly { size: number; stride: number; offset: number }[],
-): WebGLVertexArrayObject {
-  const layout = gl.createVertexArray();
-  gl.bindVertexArray(layout);
-  gl.bindBuffer(gl.ARRAY_BUFFER, buffer);
-  inputs.forEach(({ size, stride, offset }, location) => {
-    gl.enableVertexAttribArray(location);
-    gl.vertexAttribPointer(location, size, gl.FLOAT, false, stride, offset);
-    gl.vertexAttribDivisor(location, 1);
-  });
-  return layout;
 }
