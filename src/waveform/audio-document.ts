@@ -6,6 +6,7 @@ import { markerPrefs } from './marker-prefs';
 import { carryMarkerChange } from './markers';
 import { SampleChannel } from './samples';
 import { type AudioState, type Marker, type MetadataRecord, onlyMarkersChanged, stateLength } from './state';
+import { shortestView } from './zoom';
 
 /** Facts about the file. `bitDepth` follows conversions and their undoing. */
 export interface AudioInfo {
@@ -198,10 +199,10 @@ export class AudioDocument extends Emitter<DocumentEvents> implements AppDocumen
     if (!silent) this.emit('change', { kind: 'cursor' });
   }
 
-  /** Shows these frames, as far as the file goes: at least 16, at most all of it or one second. */
+  /** Shows these frames, as far as the file goes: at least a few, at most all of it or one second. */
   setView(start: number, end: number, { silent }: Quietly = {}): void {
     const length = Math.max(1, this.length);
-    const span = Math.min(Math.max(16, end - start), Math.max(length, this.sampleRate));
+    const span = Math.min(Math.max(shortestView, end - start), Math.max(length, this.sampleRate));
     const from = Math.min(Math.max(0, start), Math.max(0, length - span));
     this.view = { start: from, end: from + span, amp: this.view.amp };
     if (!silent) this.emit('change', { kind: 'view' });

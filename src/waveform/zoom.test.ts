@@ -38,6 +38,13 @@ test('the wheel keeps what lies under the pointer, or the playhead while it is i
   expect(view()).toEqual([24000, 72000]);
 });
 
+test('zoomed in all the way, the view stays where it is', () => {
+  document.setView(23992, 24008);
+  zoomAroundPlayhead(app, 0.5);
+  wheelZoom(app, document, { deltaY: -1000, ctrlKey: false }, 1000, 1000);
+  expect(view()).toEqual([23992, 24008]);
+});
+
 test('while playing, the view turns the page or glides, and rests at the end of the file', () => {
   Object.assign(app, { playhead: 96480 });
   followPlayhead(app, document, 'page');

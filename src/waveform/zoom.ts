@@ -1,6 +1,9 @@
 import type { App } from '../core/app';
 import type { AppDocument } from '../core/document';
 
+/** The fewest frames that a view shows. */
+export const shortestView = 16;
+
 /** What one step of zooming in leaves of the view's span. */
 export function zoomStepFactor(app: App): number {
   return 1 - Math.min(90, Math.max(5, app.prefs.get('zoomStep'))) / 100;
@@ -40,10 +43,13 @@ export function centreView(
   frame: number,
   span = document.view.end - document.view.start,
 ): void {
-  document.setView(frame - span / 2, frame + span / 2);
+  const half = Math.max(shortestView, span) / 2;
+  document.setView(frame - half, frame + half);
 }
 
 function zoomAround(document: AppDocument, anchor: number, factor: number): void {
   const { start, end } = document.view;
-  document.setView(anchor - (anchor - start) * factor, anchor + (end - anchor) * factor);
+  // A view that cannot get any shorter must not wander off instead.
+  const share = Math.max(factor, shortestView / (end - start));
+  document.setView(anchor - (anchor - start) * share, anchor + (end - anchor) * share);
 }

@@ -141,6 +141,7 @@ export class Recorder {
       void this.end('this browser has no memory left for it');
     }
     this.#showTimer ??= setTimeout(() => this.#show(recording), showEveryMs);
+    this.#app.emit('take-data', recording);
     if (recording.take.full) void this.stop();
   }
 
@@ -155,13 +156,14 @@ export class Recorder {
     clearTimeout(this.#stallTimer);
     clearTimeout(this.#showTimer);
     this.#showTimer = undefined;
-    let take: RecordedTake;
+    let take: RecordedTake | undefined;
     try {
       take = this.#complete(recording);
     } finally {
       this.#recording = null;
       this.#stopping = null;
       this.#rest();
+      this.#app.emit('take-end', take?.document ?? null);
     }
     const seconds = (take.frames / take.sampleRate).toFixed(1);
     this.#app.setStatus(take.frames > 0 ? `Recorded ${seconds} seconds` : 'Recording stopped');
@@ -176,18 +178,19 @@ export class Recorder {
       console.error('[recorder]', error);
     }
     const take = recording.finish();
-    if (this.document && !take.document && take.frames > 0) this.#openAsFile(take);
-    return take;
+    if (!recording.document || take.document || take.frames === 0) return take;
+    return { ...take, document: this.#openAsFile(take) };
   }
 
   /** A take with another rate than its document would play at a wrong speed there. */
-  #openAsFile({ channels, sampleRate }: RecordedTake): void {
+  #openAsFile({ channels, sampleRate }: RecordedTake): AudioDocument {
     const app = this.#app;
     const name = app.uniqueName(recordingName());
     const document = new AudioDocument({ name, sampleRate, channels });
     document.savedState = null;
     app.addDocument(document);
     app.notify(`The recording could not be brought to the sample rate of its file. It is in "${name}".`);
+    return document;
   }
 
   #loseInput(): void {
@@ -230,4 +233,13 @@ function endCapture(engine: AudioEngine): Promise<void> {
     setTimeout(resolve, lastBlockMs);
     engine.setRecording(false);
   });
+}
+
+declare module '../../core/services' {
+  interface AppEvents {
+    /** More of a take has come in. */
+    'take-data': [recording: Recording];
+    /** No more follows, and the take is in this document. Null: it is in none. */
+    'take-end': [document: AudioDocument | null];
+  }
 }

@@ -31,17 +31,20 @@ export interface RecordedTake {
   readonly frames: number;
   /** What `compensate` has dropped. */
   readonly latencyFrames: number;
-  /** The document that it is in. Null: none, or one that has another rate than the take. */
+  /** The document that it is in. Null: it is in none. */
   readonly document: AudioDocument | null;
 }
 
 /** One recording: takes in blocks of input and brings them, at the right rate, into its document. */
 export class Recording {
   readonly take: TakeBuffer;
+  /** Of the take. */
+  readonly sampleRate: number;
+  readonly document: AudioDocument | null;
+  /** Where the take begins in the document. */
+  readonly start: number;
   readonly #channels: number;
-  readonly #sampleRate: number;
   readonly #latencyFrames: number;
-  readonly #document: AudioDocument | null;
   /** Between an input and a take of different rates. */
   readonly #converter: RateConverter | null;
   /** Null without a document, and where the take cannot have its rate. */
@@ -57,9 +60,10 @@ export class Recording {
     const replace = filledRange(options.replace);
     const room = replace ? replace.end - replace.start : undefined;
     this.#channels = options.channels ?? document?.channelCount ?? Math.min(2, input?.channels ?? 2);
-    this.#sampleRate = sampleRate;
+    this.sampleRate = sampleRate;
+    this.document = document ?? null;
+    this.start = replace?.start ?? at;
     this.#latencyFrames = compensate ? Math.round(roundTripSeconds(engine) * sampleRate) : 0;
-    this.#document = document ?? null;
     this.#onData = onData;
     this.take = new TakeBuffer(this.#channels, {
       skip: this.#latencyFrames,
@@ -70,9 +74,7 @@ export class Recording {
         ? null
         : new RateConverter(dsp, this.#channels, rate, sampleRate, getResamplerSettings());
     this.#step =
-      document?.sampleRate === sampleRate
-        ? new TakeStep(document, { start: replace?.start ?? at, room })
-        : null;
+      document?.sampleRate === sampleRate ? new TakeStep(document, { start: this.start, room }) : null;
   }
 
   /** Adds a block of input. When that fails, the take is closed, so that it has no hole. */
@@ -101,15 +103,15 @@ export class Recording {
     return this.#step?.update(this.take.toChannels()) ?? true;
   }
 
-  /** Puts the whole take into the document. */
+  /** Puts the whole take into the document, unless that has got another sample rate. */
   finish(): RecordedTake {
     const channels = this.take.toChannels();
     return {
       channels,
-      sampleRate: this.#sampleRate,
+      sampleRate: this.sampleRate,
       frames: this.take.length,
       latencyFrames: this.#latencyFrames,
-      document: this.#step?.finish(channels) ? this.#document : null,
+      document: this.#step?.finish(channels) ? this.document : null,
     };
   }
 }

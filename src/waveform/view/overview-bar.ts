@@ -1,12 +1,12 @@
 import { readCssVar } from '../../core/ui/colors';
 import { buildElement } from '../../core/ui/element';
+import { shortestView } from '../zoom';
 import { CrispCanvas, placeMark } from './crisp-canvas';
 import { type Drag, onDrag } from './drag';
 import './overview-bar.css';
 import type { RulerHost, Timeline } from './ruler-host';
 
 const grabDistance = 6;
-const shortestView = 16;
 
 type Grip = 'start' | 'end' | 'window';
 
@@ -158,13 +158,14 @@ export class OverviewBar {
     const { view, length } = this.#host.timeline();
     const { start, end } = view;
     const span = end - start;
+    const closer = Math.min(span / 4, (span - shortestView) / 2);
     const views: Record<string, [start: number, end: number]> = {
       ArrowLeft: [start - span / 4, end - span / 4],
       ArrowRight: [start + span / 4, end + span / 4],
       Home: [0, span],
       End: [length - span, length],
-      '+': [start + span / 4, end - span / 4],
-      '=': [start + span / 4, end - span / 4],
+      '+': [start + closer, end - closer],
+      '=': [start + closer, end - closer],
       '-': [start - span / 2, end + span / 2],
     };
     const next = views[event.key];

@@ -1,4 +1,5 @@
 import type { DocumentView } from '../../core/document';
+import { shortestView } from '../zoom';
 
 /** Where two fingers stand, by their x in the lanes. */
 export interface FingerPair {
@@ -18,7 +19,7 @@ export function pinchView(
   width: number,
 ): DocumentView {
   const span = view.end - view.start;
-  const pinched = (span * before.distance) / now.distance;
+  const pinched = Math.max(shortestView, (span * before.distance) / now.distance);
   const held = view.start + (before.middle / width) * span;
   const start = held - (now.middle / width) * pinched;
   return { start, end: start + pinched };
