@@ -28,7 +28,7 @@ export class EffectChain implements Processor {
     this.#effects = effects;
   }
 
-  process(channels: readonly Float32Array[], frames: number): void {
+  process(channels: readonly Float64Array[], frames: number): void {
     const input = this.#view();
     for (let c = 0; c < channels.length; c++) {
       for (let i = 0; i < frames; i++) input[c * frames + i] = channels[c][i];

@@ -34,7 +34,7 @@ beforeEach(() => {
 
 /** What becomes of a signal of 1 on the left and 10 on the right. */
 function process(entries: ChainEntry[]): number[] {
-  const signal = [1, 10].map((level) => new Float32Array(128).fill(level));
+  const signal = [1, 10].map((level) => new Float64Array(128).fill(level));
   host.makeChain(entries, 2)?.process(signal, 100);
   return signal.map((samples) => Math.round(samples[99] * 1000) / 1000);
 }
@@ -91,7 +91,7 @@ describe('EffectHost', () => {
 
   it('runs entries in their order, on six channels too', () => {
     expect(process([entry(), entry({ key: 'b', mix: 0.5 })])).toEqual([3, 60]);
-    const six = Array.from({ length: 6 }, (_, c) => new Float32Array(128).fill(c + 1));
+    const six = Array.from({ length: 6 }, (_, c) => new Float64Array(128).fill(c + 1));
     host.makeChain([entry({ key: 'six', channels: 6, params: [20, 20, 1] }), entry()], 6)?.process(six, 128);
     expect(six.map((samples) => Math.round(samples[127]))).toEqual([10, 20, 3, 4, 5, 6]);
   });

@@ -247,6 +247,8 @@ describe('sources', () => {
     mixer.render(1020, 180, outputs, 20);
     expect(missing).toEqual([['a', sourceChunkFrames - 10, 1000]]);
     expect([...outputs[0]]).toEqual(Array.from({ length: 200 }, (_, i) => (i >= 10 && i < 40 ? 1 : 0)));
+    mixer.render(1043, 3, outputs);
+    expect(outputs[0][0]).toBe(0);
   });
 
   it('folds to mono and inverts before the effects', () => {

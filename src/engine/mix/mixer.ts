@@ -12,12 +12,12 @@ import {
   type PlanOptions,
   planMix,
 } from './plan';
-import { addMetered, addRamped, addShaped, foldToMono, scaleRamped } from './signal';
+import { addMetered, addRamped, addShaped, foldToMono, type Samples, scaleRamped } from './signal';
 import type { SourceStore } from './source-store';
 import { sourceChunkFrames } from './sources';
 import { makeBuffers } from './sum';
 
-type Signal = readonly Float32Array[];
+type Signal = readonly Float64Array[];
 
 export interface MixerOptions extends PlanOptions {
   /** Told when a clip's audio is not in the store: the source, the frame in it, the frame on the timeline. */
@@ -41,7 +41,7 @@ export class Mixer {
   readonly #stereo = makeBuffers(2);
   readonly #six = makeBuffers(6);
   readonly #clip = makeBuffers(2);
-  readonly #fades = new Float32Array(automationFrames);
+  readonly #fades = new Float64Array(automationFrames);
 
   constructor(graph: MixGraph, store: SourceStore, options: MixerOptions = {}) {
     const plan = planMix(graph, options);
@@ -57,7 +57,7 @@ export class Mixer {
   }
 
   /** Writes the timeline from frame `from` on into `outputs`, beginning at index `at`. */
-  render(from: number, frames: number, outputs: Signal, at = 0): void {
+  render(from: number, frames: number, outputs: readonly Samples[], at = 0): void {
     const { channels } = this.#plan.master;
     for (let done = 0; done < frames; ) {
       const frame = from + done;
@@ -145,7 +145,7 @@ export class Mixer {
         const { from, to, gain } = patch[p];
         const source = chunk[from];
         if (!source) continue;
-        const there = Math.min(run, source.length - place);
+        const there = Math.max(0, Math.min(run, source.length - place));
         const step = gain * (to === 1 ? fader.rightStep : fader.leftStep);
         const level = gain * (to === 1 ? fader.right : fader.left) + step * (at - first);
         if (fading) {

@@ -5,7 +5,7 @@ import { makeBuffers } from './sum';
 
 /** Changes a signal in place, at most `automationFrames` frames at a time. */
 export interface Processor {
-  process(channels: readonly Float32Array[], frames: number): void;
+  process(channels: readonly Float64Array[], frames: number): void;
 }
 
 /** Makes a chain ready to run on 2 or 6 channels. Null when nothing in it would. */

@@ -2,31 +2,32 @@
  * The inner loops of mixing. Gains ramp: the sample at `i` is multiplied by `gain + step × i`.
  */
 
+export type Samples = Float32Array | Float64Array;
+
 /** Adds `frames` samples of `from`, beginning at `start`, to `to` at `at`. */
 export function addRamped(
-  to: Float32Array,
+  to: Samples,
   at: number,
-  from: Float32Array,
+  from: Samples,
   start: number,
   frames: number,
   gain: number,
   step: number,
 ): void {
-  if (step === 0) {
-    for (let i = 0; i < frames; i++) to[at + i] += from[start + i] * gain;
+  if (step !== 0) {
+    for (let i = 0; i < frames; i++) to[at + i] += from[start + i] * (gain + step * i);
     return;
   }
-  for (let i = 0; i < frames; i++) to[at + i] += from[start + i] * (gain + step * i);
+  // Most audio comes this way. Two samples a turn, since the loop takes as long as the sum.
+  if (frames % 2) to[at] += from[start] * gain;
+  for (let i = frames % 2; i < frames; i += 2) {
+    to[at + i] += from[start + i] * gain;
+    to[at + i + 1] += from[start + i + 1] * gain;
+  }
 }
 
 /** Adds `from` to `to` and returns the largest level that it added. A meter of its own would cost a pass. */
-export function addMetered(
-  to: Float32Array,
-  from: Float32Array,
-  frames: number,
-  gain: number,
-  step: number,
-): number {
+export function addMetered(to: Samples, from: Samples, frames: number, gain: number, step: number): number {
   let peak = 0;
   for (let i = 0; i < frames; i++) {
     const value = from[i] * (gain + step * i);
@@ -39,24 +40,24 @@ export function addMetered(
 
 /** As `addRamped`, also multiplied by `shape`, beginning at `shapeAt`. */
 export function addShaped(
-  to: Float32Array,
+  to: Samples,
   at: number,
-  from: Float32Array,
+  from: Samples,
   start: number,
   frames: number,
   gain: number,
   step: number,
-  shape: Float32Array,
+  shape: Samples,
   shapeAt: number,
 ): void {
   for (let i = 0; i < frames; i++) to[at + i] += from[start + i] * (gain + step * i) * shape[shapeAt + i];
 }
 
-export function scaleRamped(samples: Float32Array, frames: number, gain: number, step: number): void {
+export function scaleRamped(samples: Samples, frames: number, gain: number, step: number): void {
   for (let i = 0; i < frames; i++) samples[i] *= gain + step * i;
 }
 
 /** Replaces both sides by their average. */
-export function foldToMono(left: Float32Array, right: Float32Array, frames: number): void {
+export function foldToMono(left: Samples, right: Samples, frames: number): void {
   for (let i = 0; i < frames; i++) left[i] = right[i] = (left[i] + right[i]) / 2;
 }
