@@ -58,13 +58,13 @@ test('the view shows at least 16 frames and at most the file or one second', () 
   expect(short.view.amp).toBe(0.05);
 });
 
-test('one channel always stays on, also when the others go', () => {
+test('one channel always stays on, also when the others go', async () => {
   const document = open();
   document.setChannelEnabled(0, false);
   document.setChannelEnabled(1, false);
   expect(document.channelMask).toEqual([false, true]);
   document.setChannelEnabled(0, true);
-  document.apply('Convert', convertChannelCount(document.state, 1));
+  document.apply('Convert', await convertChannelCount(document.state, 1));
   document.history.undo();
   document.setChannelEnabled(0, false);
   document.history.redo();

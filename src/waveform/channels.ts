@@ -1,3 +1,5 @@
+import type { Checkpoint } from '../core/ui/progress';
+import { makeChannels } from './make-channels';
 import { SampleChannel } from './samples';
 
 /** As many channels as wanted: the last one repeats, surplus ones go. Copies no samples. */
@@ -9,16 +11,18 @@ export function fitChannels(
 }
 
 /** Down to mono as the mean of all channels; any other count as `fitChannels` does it. */
-export function convertChannelCount<Audio extends { readonly channels: readonly SampleChannel[] }>(
+export async function convertChannelCount<Audio extends { readonly channels: readonly SampleChannel[] }>(
   audio: Audio,
   count: number,
-): Audio {
+  checkpoint?: Checkpoint,
+): Promise<Audio> {
   if (count === audio.channels.length) return audio;
-  const channels =
-    count === 1
-      ? [SampleChannel.fromSamples(mixToMono(audio.channels.map((channel) => channel.toArray())))]
-      : fitChannels(audio, count);
-  return { ...audio, channels };
+  if (count !== 1) return { ...audio, channels: fitChannels(audio, count) };
+  const length = audio.channels[0]?.length ?? 0;
+  const mix = (from: number, to: number) => [
+    mixToMono(audio.channels.map((channel) => channel.toArray(from, to))),
+  ];
+  return { ...audio, channels: await makeChannels(1, length, mix, checkpoint) };
 }
 
 /** One channel out of several, each times its gain. Without gains it is their mean. */

@@ -3,9 +3,7 @@ import { getResamplerSettings, loadDsp } from '../engine/dsp';
 import type { ResamplerSettings } from '../engine/resampler-settings';
 import { StreamResampler } from '../engine/stream-resampler';
 import type { AudioClip } from './edits';
-import { SampleChannel } from './samples';
-
-const sliceFrames = 65536;
+import { blockFrames, SampleChannel } from './samples';
 
 /**
  * A clip at the rate of the document that is to take it, also when a conversion changes that meanwhile.
@@ -60,8 +58,8 @@ async function resampleChannel(
     ...settings,
   });
   try {
-    for (let start = 0; start < channel.length; start += sliceFrames) {
-      const end = Math.min(channel.length, start + sliceFrames);
+    for (let start = 0; start < channel.length; start += blockFrames) {
+      const end = Math.min(channel.length, start + blockFrames);
       resampler.process(channel.toArray(start, end), take);
       await checkpoint(end / channel.length);
     }

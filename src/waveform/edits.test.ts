@@ -1,17 +1,5 @@
 import { expect, test } from 'vitest';
-import { convertChannelCount } from './channels';
-import {
-  cropToRange,
-  crossfadeEditBoundaries,
-  deleteRange,
-  extractRange,
-  fadeRange,
-  gainRange,
-  insertAt,
-  insertSilence,
-  replaceRange,
-  reverseRange,
-} from './edits';
+import { cropToRange, deleteRange, extractRange, insertAt, insertSilence, replaceRange } from './edits';
 import { createMarker } from './markers';
 import { SampleChannel } from './samples';
 import { type AudioState, stateLength } from './state';
@@ -24,7 +12,6 @@ const audio = (...channels: number[][]): AudioState => ({
 });
 const samples = ({ channels }: Pick<AudioState, 'channels'>) =>
   channels.map((channel) => [...channel.toArray()]);
-const constant = (length: number, value: number) => Array<number>(length).fill(value);
 
 /** Sample i is i/131072, so that every sum of them stays exact. */
 const ramp = audio(Array.from({ length: 96000 }, (_, i) => i / 131072));
@@ -71,11 +58,8 @@ test('an edit of nothing returns the state that it was given', () => {
   const edits = [
     deleteRange(state, 2, 2),
     deleteRange(state, 7, 9, [true, false]),
-    gainRange(state, 2, 1, 5),
     insertAt(state, 1, audio([])),
     insertAt(state, 3, audio([4]), [true, false]),
-    crossfadeEditBoundaries(state, state, 0, 3, Number.NaN),
-    convertChannelCount(state, 2),
   ];
   for (const edited of edits) expect(edited).toBe(state);
 });
@@ -88,35 +72,5 @@ test('inserts, crops and copies put audio where it belongs', () => {
   ]);
   expect(samples(insertSilence(state, 99, 1))[0]).toEqual([1, 2, 3, 4, 0]);
   expect(samples(cropToRange(state, 1, 3))[0]).toEqual([2, 3]);
-  expect(samples(reverseRange(state, 1, 4, [true, false]))).toEqual([
-    [1, 4, 3, 2],
-    [5, 6, 7, 8],
-  ]);
   expect(samples(extractRange(state, 2, 4, [false, true]))).toEqual([[7, 8]]);
-});
-
-test('a fade reaches full level on its last frame', () => {
-  const state = audio(constant(6, 0.5));
-  expect(samples(fadeRange(state, 0, 5, 'in'))).toEqual([[0, 0.125, 0.25, 0.375, 0.5, 0.5]]);
-  expect(samples(fadeRange(state, 1, 6, 'out'))).toEqual([[0.5, 0.5, 0.375, 0.25, 0.125, 0]]);
-  expect(samples(fadeRange(state, 0, 1, 'in'))[0][0]).toBe(0.5);
-});
-
-test('processed audio fades in and out at the edges of its range, but not at those of the file', () => {
-  const before = audio(constant(8, 0), constant(8, 0));
-  const after = { ...before, channels: [before.channels[0], ...audio(constant(8, 1)).channels] };
-  const faded = crossfadeEditBoundaries(before, after, 2, 8, 2);
-  expect(faded.channels[0]).toBe(before.channels[0]);
-  expect(samples(faded)[1]).toEqual([1, 1, 0.25, 0.75, 1, 1, 1, 1]);
-  expect(samples(crossfadeEditBoundaries(before, after, 0, 4, 2))[1]).toEqual([1, 1, 0.75, 0.25, 1, 1, 1, 1]);
-});
-
-test('fewer channels: mono is the mean, any other count keeps the first ones; more repeat the last', () => {
-  const state = audio([1, 2], [3, 4], [8, 0]);
-  expect(samples(convertChannelCount(state, 1))).toEqual([[4, 2]]);
-  expect(convertChannelCount(state, 2).channels).toEqual(state.channels.slice(0, 2));
-  expect(convertChannelCount(audio([1, 2]), 2).channels.map((channel) => [...channel.toArray()])).toEqual([
-    [1, 2],
-    [1, 2],
-  ]);
 });

@@ -1,4 +1,3 @@
-import { fadeCurve } from '../engine/mix/fade';
 import { fitChannels } from './channels';
 import { adjustMarkersForDelete, adjustMarkersForInsert } from './markers';
 import { SampleChannel } from './samples';
@@ -103,90 +102,6 @@ export function cropToRange(state: AudioState, a: number, b: number): AudioState
   return start === end ? state : deleteRange(deleteRange(state, end, stateLength(state)), 0, start);
 }
 
-/** Works on a copy of the range's samples in each enabled channel. `change` may write to that copy. */
-export function mapRange(
-  state: AudioState,
-  a: number,
-  b: number,
-  mask: ChannelMask,
-  change: (samples: Float32Array, channel: number) => Float32Array,
-): AudioState {
-  const [start, end] = clampRange(state, a, b);
-  if (start === end) return state;
-  return editChannels(state, mask, (channel, i) =>
-    channel.write(start, change(channel.toArray(start, end), i)),
-  );
-}
-
-export function gainRange(
-  state: AudioState,
-  a: number,
-  b: number,
-  gain: number,
-  mask: ChannelMask = null,
-): AudioState {
-  return mapRange(state, a, b, mask, (samples) => {
-    for (let i = 0; i < samples.length; i++) samples[i] *= gain;
-    return samples;
-  });
-}
-
-export function invertRange(state: AudioState, a: number, b: number, mask: ChannelMask = null): AudioState {
-  return gainRange(state, a, b, -1, mask);
-}
-
-export function reverseRange(state: AudioState, a: number, b: number, mask: ChannelMask = null): AudioState {
-  return mapRange(state, a, b, mask, (samples) => samples.reverse());
-}
-
-/** Fades the range in or out. Its last frame, or its first one, keeps the full level. */
-export function fadeRange(
-  state: AudioState,
-  a: number,
-  b: number,
-  direction: 'in' | 'out',
-  curve = 0,
-  mask: ChannelMask = null,
-): AudioState {
-  return mapRange(state, a, b, mask, (samples) => {
-    const last = samples.length - 1;
-    for (let i = 0; i <= last; i++) {
-      const x = last === 0 ? 1 : i / last;
-      samples[i] *= fadeCurve(direction === 'in' ? x : 1 - x, curve);
-    }
-    return samples;
-  });
-}
-
-/**
- * After a range was processed: fades from the old audio into the new at its start, and back at its end,
- * so that neither edge clicks. Channels that are still the same object need none.
- */
-export function crossfadeEditBoundaries(
-  before: AudioState,
-  after: AudioState,
-  a: number,
-  b: number,
-  frames: number,
-  mask: ChannelMask = null,
-): AudioState {
-  const length = stateLength(after);
-  const [start, end] = clampRange(after, a, b);
-  const fade = Math.min(Math.round(frames), Math.floor((end - start) / 2));
-  const comparable = length === stateLength(before) && before.channels.length === after.channels.length;
-  if (!(fade >= 1) || !comparable) return after;
-  return editChannels(after, mask, (processed, i) => {
-    const old = before.channels[i];
-    if (processed === old) return processed;
-    const edge = (from: SampleChannel, to: SampleChannel, at: number) =>
-      crossfade(from.toArray(at, at + fade), to.toArray(at, at + fade));
-    let faded = processed;
-    if (start > 0) faded = faded.write(start, edge(old, processed, start));
-    if (end < length) faded = faded.write(end - fade, edge(processed, old, end - fade));
-    return faded;
-  });
-}
-
 /** The enabled channels' part of the range, as a clip. Copies no samples. */
 export function extractRange(state: AudioState, a: number, b: number, mask: ChannelMask = null): AudioClip {
   const [start, end] = clampRange(state, a, b);
@@ -194,7 +109,8 @@ export function extractRange(state: AudioState, a: number, b: number, mask: Chan
   return { sampleRate: state.sampleRate, channels: enabled.map((channel) => channel.slice(start, end)) };
 }
 
-function editChannels(
+/** Changes the enabled channels; the others stay the same objects. */
+export function editChannels(
   state: AudioState,
   mask: ChannelMask,
   edit: (channel: SampleChannel, index: number) => SampleChannel,
@@ -204,7 +120,7 @@ function editChannels(
 }
 
 /** One run of samples turning into another of the same length. */
-function crossfade(from: Float32Array, to: Float32Array): Float32Array {
+export function crossfade(from: Float32Array, to: Float32Array): Float32Array {
   return to.map((sample, i) => {
     const share = (i + 0.5) / to.length;
     return from[i] * (1 - share) + sample * share;

@@ -3,6 +3,7 @@ import { formatBytes } from '../core/ui/byte-size';
 import type { Checkpoint } from '../core/ui/progress';
 import { convertChannelCount } from './channels';
 import { type AudioClip, type ChannelMask, insertAt } from './edits';
+import { amplify, type Process, processRange } from './processing';
 import { SampleChannel } from './samples';
 import { type AudioState, stateLength } from './state';
 
@@ -29,7 +30,6 @@ export interface MixPasteOptions {
 
 /** More new audio than this is refused: a browser gives a page a few gigabytes at best. */
 const largestMixBytes = 2 ** 31;
-const sliceFrames = 65536;
 
 /** One sample of the mix. `share` is where the fades stand, `level` what is left of the existing audio. */
 type Combine = (existing: number, pasted: number, share: number, level: number) => number;
@@ -52,11 +52,13 @@ export async function mixPaste(
   checkpoint: Checkpoint = () => {},
 ): Promise<AudioState> {
   const { type, copied = 1, existing = 1, invert = false, fadeFrames = 0, loops = 1, mask = null } = options;
-  const pasted = convertChannelCount(clip, state.channels.length).channels.map((channel) =>
-    repeat(scale(channel, invert ? -copied : copied), loops),
-  );
-  const span = pasted[0]?.length ?? 0;
+  const span = (clip.channels[0]?.length ?? 0) * loops;
   if (span === 0) return state;
+  if (type !== 'insert') refuseTooLarge(span * state.channels.filter((_, i) => mask?.[i] ?? true).length);
+  const gain = invert ? -copied : copied;
+  const fitted = await convertChannelCount(clip, state.channels.length, checkpoint);
+  const scaled = await scale({ ...state, channels: fitted.channels }, gain, checkpoint);
+  const pasted = scaled.channels.map((channel) => repeat(channel, loops));
   const fade = Math.min(fadeFrames, Math.floor(span / 2));
   const shareAt = (frame: number) => {
     const nearest = Math.min(frame, span - 1 - frame);
@@ -67,42 +69,18 @@ export async function mixPaste(
     return insertAt(state, position, { channels }, mask);
   }
 
-  refuseTooLarge(span * state.channels.filter((_, i) => mask?.[i] ?? true).length);
   const combine = combiners[type];
-  const missing = SampleChannel.silence(position + span - stateLength(state));
-  const channels = state.channels.map((channel) => (missing.length > 0 ? channel.concat(missing) : channel));
-  for (const [i, channel] of channels.entries()) {
-    if (mask && !mask[i]) continue;
-    const mixed = await mixChannel(
-      channel.slice(position, position + span),
-      pasted[i],
-      (sample, added, frame) => {
-        const share = shareAt(frame);
-        return combine(sample, added, share, 1 + (existing - 1) * share);
-      },
-      (done) => checkpoint((i + done) / channels.length),
-    );
-    channels[i] = channel.splice(position, position + span, mixed);
-  }
-  return { ...state, channels };
-}
-
-async function mixChannel(
-  channel: SampleChannel,
-  pasted: SampleChannel,
-  mix: (sample: number, added: number, frame: number) => number,
-  checkpoint: Checkpoint,
-): Promise<SampleChannel> {
-  const slices: SampleChannel[] = [];
-  for (let start = 0; start < channel.length; start += sliceFrames) {
-    const end = Math.min(channel.length, start + sliceFrames);
-    const added = pasted.toArray(start, end);
-    const samples = channel.toArray(start, end);
-    for (let i = 0; i < samples.length; i++) samples[i] = mix(samples[i], added[i], start + i);
-    slices.push(SampleChannel.fromSamples(samples));
-    await checkpoint(end / channel.length);
-  }
-  return SampleChannel.empty().concat(...slices);
+  const mix: Process = (range, from, to, channel) => {
+    const samples = range.toArray(from, to);
+    const added = pasted[channel].toArray(from, to);
+    for (let i = 0; i < samples.length; i++) {
+      const share = shareAt(from + i);
+      samples[i] = combine(samples[i], added[i], share, 1 + (existing - 1) * share);
+    }
+    return samples;
+  };
+  const end = position + span;
+  return processRange(lengthenTo(state, end), position, end, mix, mask, checkpoint);
 }
 
 function refuseTooLarge(samples: number): void {
@@ -111,8 +89,15 @@ function refuseTooLarge(samples: number): void {
   throw new UserError(`This would take ${formatBytes(bytes)} of memory. Paste it fewer times, or insert it.`);
 }
 
-function scale(channel: SampleChannel, gain: number): SampleChannel {
-  return gain === 1 ? channel : SampleChannel.fromSamples(channel.toArray().map((sample) => sample * gain));
+function lengthenTo(state: AudioState, length: number): AudioState {
+  const missing = length - stateLength(state);
+  if (missing <= 0) return state;
+  const silence = SampleChannel.silence(missing);
+  return { ...state, channels: state.channels.map((channel) => channel.concat(silence)) };
+}
+
+async function scale(audio: AudioState, gain: number, checkpoint: Checkpoint): Promise<AudioState> {
+  return gain === 1 ? audio : processRange(audio, 0, stateLength(audio), amplify(gain), null, checkpoint);
 }
 
 function repeat(channel: SampleChannel, times: number): SampleChannel {

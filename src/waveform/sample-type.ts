@@ -1,7 +1,8 @@
 import type { Checkpoint } from '../core/ui/progress';
 import { mixToMono } from './channels';
+import { makeChannels } from './make-channels';
 import { type Dither, Quantizer } from './quantizer';
-import { SampleChannel } from './samples';
+import { blockFrames, type SampleChannel } from './samples';
 import type { AudioState, Marker } from './state';
 
 /** Gain factors of the two sides, on the way into mono or out of it. */
@@ -21,9 +22,6 @@ export interface SampleTypeOptions extends SampleType {
   mix?: StereoMix;
   dither?: Dither;
 }
-
-/** What is worked on at a time: a few milliseconds' worth, and a whole block of samples. */
-const sliceFrames = 65536;
 
 /** "48000 Hz, Stereo, 32-bit Float" */
 export function sampleTypeText({ rate, channels, bits }: SampleType): string {
@@ -47,11 +45,14 @@ export async function convertSampleType(
   let channels = ratio === 1 ? state.channels : await resample(state.channels);
   if (recounts || rounds) {
     const round = rounds ? createRounder(bits, count, dither) : null;
-    channels = await remakeChannels(channels, count, checkpoint, (samples) => {
+    const old = channels;
+    const remake = (from: number, to: number) => {
+      const samples = old.map((channel) => channel.toArray(from, to));
       const mixed = mixChannels(samples, count, mix);
       if (round) mixed.forEach(round);
       return mixed;
-    });
+    };
+    channels = await makeChannels(count, old[0].length, remake, checkpoint);
   }
   const scaled = (marker: Marker) => ({
     ...marker,
@@ -78,28 +79,10 @@ export function mixChannels(
   return Array.from({ length: count }, (_, i) => channels[i] ?? channels[channels.length - 1]);
 }
 
-/** Works on all channels together, slice by slice, so that neither memory nor the page suffers. */
-async function remakeChannels(
-  channels: readonly SampleChannel[],
-  count: number,
-  checkpoint: Checkpoint,
-  remake: (samples: Float32Array[]) => readonly Float32Array[],
-): Promise<SampleChannel[]> {
-  const slices = Array.from({ length: count }, (): SampleChannel[] => []);
-  const { length } = channels[0];
-  for (let start = 0; start < length; start += sliceFrames) {
-    const end = Math.min(length, start + sliceFrames);
-    const remade = remake(channels.map((channel) => channel.toArray(start, end)));
-    for (const [i, samples] of remade.entries()) slices[i].push(SampleChannel.fromSamples(samples));
-    await checkpoint(end / length);
-  }
-  return slices.map((parts) => SampleChannel.empty().concat(...parts));
-}
-
 /** Makes samples what they would be when they came back from a file of that bit depth. */
 function createRounder(bits: number, channels: number, dither?: Dither) {
   const quantizer = new Quantizer(bits, channels, dither);
-  const steps = new Int32Array(sliceFrames);
+  const steps = new Int32Array(blockFrames);
   return (samples: Float32Array, channel: number) => {
     quantizer.convert(channel, samples, samples.length, steps);
     for (let i = 0; i < samples.length; i++) samples[i] = steps[i] / quantizer.scale;

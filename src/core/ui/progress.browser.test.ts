@@ -13,7 +13,7 @@ test('long work lets the page answer, and ends quietly when the user cancels', a
       cleanedUp = true;
     }
   });
-  expect(dialog()).not.toBeNull();
+  await expect.poll(dialog).not.toBeNull();
   await userEvent.keyboard('{Escape}');
   expect(await work).toBeNull();
   expect([cleanedUp, dialog()]).toEqual([true, null]);

@@ -12,31 +12,22 @@ export type Checkpoint = (done: number) => void | Promise<void>;
 
 const sliceMs = 12;
 
-/** Runs long work behind a dialog that shows how far it is. Resolves to null when the user cancels it. */
+/**
+ * Runs long work behind a dialog that shows how far it is. Resolves to null when the user cancels it. Work that
+ * never has to pause is done without one.
+ */
 export async function runWithProgress<Result>(
   title: string,
   work: (checkpoint: Checkpoint) => Promise<Result>,
 ): Promise<Result | null> {
-  const bar = buildElement('progress', { max: 1, value: 0, 'aria-label': title });
-  let finish: (value: unknown) => void;
-  let cancelled = false;
-  const dialog = showDialog({
-    title,
-    body(close) {
-      finish = close;
-      return bar;
-    },
-    buttons: [{ label: 'Cancel', value: null }],
-    className: 'progress-dialog',
-  }).then((value) => {
-    cancelled = value === null;
-  });
+  let dialog: ProgressDialog | undefined;
   let sliceStart = performance.now();
   try {
     return await work(async (done) => {
-      if (cancelled) throw cancellation();
+      if (dialog?.cancelled) throw cancellation();
       if (performance.now() - sliceStart < sliceMs) return;
-      bar.value = done;
+      dialog ??= new ProgressDialog(title);
+      dialog.bar.value = done;
       await nextTask();
       sliceStart = performance.now();
     });
@@ -44,7 +35,33 @@ export async function runWithProgress<Result>(
     if (isCancellation(error)) return null;
     throw error;
   } finally {
-    finish!(true);
-    await dialog;
+    await dialog?.close();
+  }
+}
+
+class ProgressDialog {
+  readonly bar: HTMLProgressElement;
+  cancelled = false;
+  readonly #closed: Promise<void>;
+  #finish!: (value: unknown) => void;
+
+  constructor(title: string) {
+    this.bar = buildElement('progress', { max: 1, value: 0, 'aria-label': title });
+    this.#closed = showDialog({
+      title,
+      body: (close) => {
+        this.#finish = close;
+        return this.bar;
+      },
+      buttons: [{ label: 'Cancel', value: null }],
+      className: 'progress-dialog',
+    }).then((value) => {
+      this.cancelled = value === null;
+    });
+  }
+
+  close(): Promise<void> {
+    this.#finish(true);
+    return this.#closed;
   }
 }

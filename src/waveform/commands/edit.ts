@@ -3,7 +3,9 @@ import type { Command } from '../../core/command';
 import { promptText } from '../../core/ui/dialog';
 import type { AudioDocument } from '../audio-document';
 import { deleteSmoothFrames } from '../edit-prefs';
-import { cropToRange, deleteRange, insertSilence, invertRange, reverseRange, silenceRange } from '../edits';
+import { cropToRange, deleteRange, insertSilence, silenceRange } from '../edits';
+import { applyProcess } from '../long-edit';
+import { invert, reverse } from '../processing';
 import { audioCommand, hasDocument, hasSelection } from './audio-command';
 
 export const editCommands: Command[] = [
@@ -68,15 +70,13 @@ export const editCommands: Command[] = [
     id: 'fx.invert',
     label: 'Invert',
     repeatable: true,
-    run: (document) =>
-      document.apply('Invert', invertRange(document.state, ...document.editRange(), document.channelMask)),
+    run: (document) => applyProcess(document, 'Invert', invert),
   }),
   audioCommand({
     id: 'fx.reverse',
     label: 'Reverse',
     repeatable: true,
-    run: (document) =>
-      document.apply('Reverse', reverseRange(document.state, ...document.editRange(), document.channelMask)),
+    run: (document) => applyProcess(document, 'Reverse', reverse),
   }),
   audioCommand({
     id: 'fx.silence',

@@ -2,8 +2,8 @@ import { beforeEach, expect, test } from 'vitest';
 import { page } from 'vitest/browser';
 import type { App } from '../../core/app';
 import { statusFieldTexts } from '../../core/shell/status-fields';
+import { applyLongEdit } from '../long-edit';
 import { createMarker } from '../markers';
-import { applyLongEdit } from './long-edit';
 import { createChannel, createEditorApp, openAudio, runWithDialog } from './test-app';
 
 let app: App;

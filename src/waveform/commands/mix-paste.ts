@@ -4,10 +4,10 @@ import type { AudioDocument } from '../audio-document';
 import { conformRate } from '../conform-rate';
 import type { MixPasteChoice } from '../dialogs/mix-paste';
 import type { AudioClip } from '../edits';
+import { applyLongEdit } from '../long-edit';
 import { type MixPasteOptions, mixPaste } from '../mix-paste';
 import { SampleChannel } from '../samples';
 import { audioCommand } from './audio-command';
-import { applyLongEdit } from './long-edit';
 
 export const mixPasteCommand: Command = audioCommand({
   id: 'edit.mixPaste',

@@ -5,9 +5,9 @@ import { AudioDocument } from '../audio-document';
 import { resampleChannels } from '../conform-rate';
 import type { SampleTypeChoice } from '../dialogs/sample-type';
 import { extractRange } from '../edits';
+import { applyLongEdit } from '../long-edit';
 import { convertSampleType } from '../sample-type';
 import { audioCommand } from './audio-command';
-import { applyLongEdit } from './long-edit';
 
 export const sampleTypeCommands: Command[] = [
   audioCommand({

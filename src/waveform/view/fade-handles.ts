@@ -2,7 +2,7 @@ import { readCssVar } from '../../core/ui/colors';
 import { buildElement } from '../../core/ui/element';
 import { cosineCurve, fadeCurve } from '../../engine/mix/fade';
 import { defaultFadeCurveValue } from '../edit-prefs';
-import { fadeRange } from '../edits';
+import { fade } from '../processing';
 import type { CrispCanvas } from './crisp-canvas';
 import { type Drag, onDrag } from './drag';
 import type { WaveformView } from './waveform-view';
@@ -102,10 +102,10 @@ export class FadeHandles {
   }
 
   #apply({ direction, frames, curve }: FadeDraft): void {
-    const { doc } = this.#view;
-    const [start, end] = direction === 'in' ? [0, frames] : [doc.length - frames, doc.length];
+    const { length } = this.#view.doc;
     const label = direction === 'in' ? 'Fade In' : 'Fade Out';
-    doc.apply(label, fadeRange(doc.state, start, end, direction, curve, doc.channelMask));
+    const range: [number, number] = direction === 'in' ? [0, frames] : [length - frames, length];
+    this.#view.process(label, fade(direction, curve), range);
   }
 }
 

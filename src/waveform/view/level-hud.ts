@@ -3,7 +3,7 @@ import { dbToGain, formatDb } from '../../core/ui/decibels';
 import { buildElement } from '../../core/ui/element';
 import { createIcon } from '../../core/ui/icons';
 import { editSmoothFrames } from '../edit-prefs';
-import { crossfadeEditBoundaries, gainRange } from '../edits';
+import { amplify } from '../processing';
 import { type Drag, onDrag } from './drag';
 import './level-hud.css';
 import './view-icons';
@@ -126,11 +126,8 @@ export class LevelHud {
     this.#setGain(0);
     if (db === 0) return;
     const { app, doc } = this.#view;
-    const [start, end] = doc.editRange();
-    const mask = doc.channelMask;
-    const louder = gainRange(doc.state, start, end, dbToGain(db), mask);
     const smooth = editSmoothFrames(app, doc.sampleRate);
-    doc.apply('Amplify', crossfadeEditBoundaries(doc.state, louder, start, end, smooth, mask));
+    this.#view.process('Amplify', amplify(dbToGain(db)), doc.editRange(), smooth);
   }
 
   #turn(press: PointerEvent): Drag {

@@ -4,7 +4,9 @@ import { commandButton, setPressed } from '../../core/shell/command-buttons';
 import { buildElement } from '../../core/ui/element';
 import { getTimeFormatFrameRate } from '../../core/ui/time-format';
 import type { AudioDocument } from '../audio-document';
+import { applyProcess } from '../long-edit';
 import { followPlayhead } from '../playhead';
+import type { Process } from '../processing';
 import type { Marker } from '../state';
 import { drawAmplitudeRuler } from './amplitude-ruler';
 import { ChannelButtons } from './channel-buttons';
@@ -266,6 +268,15 @@ export class WaveformView implements EditorView {
     const edge = this.snap(Math.min(length, Math.max(0, frame)));
     this.doc.setSelection(Math.abs(edge - start) < Math.abs(edge - end) ? end : start, edge);
     this.announcePlace();
+  }
+
+  /** Processes a range as one step, for the handles and knobs over the lanes. */
+  async process(label: string, process: Process, range: [number, number], smooth = 0): Promise<void> {
+    try {
+      await applyProcess(this.doc, label, process, range, smooth);
+    } catch (error) {
+      this.app.notify((error as Error).message, { error: true });
+    }
   }
 
   get selectedMarkers(): ReadonlySet<string> {
