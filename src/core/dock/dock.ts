@@ -101,7 +101,15 @@ export class Dock extends Emitter<DockEvents> {
     if (!group.tabs.includes(id)) group.tabs.push(id);
     if (this.maximized !== group) this.maximized = null;
     this.activateTab(group, id);
-    if (focus) requestAnimationFrame(() => this.#focusPanel(id));
+    if (focus) requestAnimationFrame(() => this.focusPanel(id));
+  }
+
+  /** Gives the keyboard to a panel or, where it has no use for it, to its tab. */
+  focusPanel(id: string): void {
+    const panel = this.instances.get(id);
+    const group = this.groupOf(id);
+    if (panel?.focus) panel.focus();
+    else if (group) this.#groupView(group).focusTab();
   }
 
   activateTab(group: LayoutGroup, id: string): void {
@@ -204,13 +212,6 @@ export class Dock extends Emitter<DockEvents> {
   #groupInUse(): LayoutGroup | null {
     const { focusedGroup, groups } = this;
     return focusedGroup && groups.includes(focusedGroup) ? focusedGroup : this.groupOf('editor');
-  }
-
-  #focusPanel(id: string): void {
-    const panel = this.instances.get(id);
-    const group = this.groupOf(id);
-    if (panel?.focus) panel.focus();
-    else if (group) this.#groupView(group).focusTab();
   }
 
   #trackFocus = (event: Event): void => {

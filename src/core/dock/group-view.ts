@@ -77,7 +77,7 @@ export class GroupView implements NodeView {
       id: `tab-${id}`,
       type: 'button',
       role: 'tab',
-      onclick: () => this.#activate(id),
+      onclick: () => (id === this.#group.a ? this.#dock.focusPanel(id) : this.#activate(id)),
       onkeydown: (event: KeyboardEvent) => this.#onKeyDown(event, id),
       onpointerdown: (event: PointerEvent) => startTabDrag(this.#dock, id, event),
     });

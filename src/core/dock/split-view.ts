@@ -57,8 +57,6 @@ export class SplitView implements NodeView {
       tabindex: 0,
       'aria-label': 'Resize panels',
       'aria-orientation': inRow ? 'vertical' : 'horizontal',
-      // A press must not take the keyboard from the editor.
-      onmousedown: (event: MouseEvent) => event.preventDefault(),
       onpointerdown: (event: PointerEvent) => event.button === 0 && this.#drag(index, event),
       onkeydown: (event: KeyboardEvent) => {
         const direction = [inRow ? 'ArrowLeft' : 'ArrowUp', inRow ? 'ArrowRight' : 'ArrowDown'].indexOf(

@@ -41,8 +41,6 @@ export function commandButton(
     size,
     dataset: { command },
     onclick: () => app.commands.run(command, args),
-    // A pressed button would keep the focus, and the next Space would press it again instead of playing.
-    onmousedown: (event: MouseEvent) => event.preventDefault(),
   });
   if (className) button.classList.add(...className.split(' '));
   return button;

@@ -68,15 +68,12 @@ test('it draws once a frame when asked, all the time while playing, and never wh
   expect(await countDraws()).toBe(0);
 });
 
-test('a click on Play leaves the focus where it was, and holding Rewind runs it in small steps', async () => {
+test('holding Rewind runs it in small steps', async () => {
   const run = vi.fn();
-  for (const id of ['transport.play', 'transport.rewind']) app.commands.register({ id, label: id, run });
+  app.commands.register({ id: 'transport.rewind', label: 'Rewind', run });
   openFile('A');
   await nextFrame();
-  const [play, rewind] = ['play', 'rewind'].map(
-    (name) => panel.el.querySelector(`[data-command="transport.${name}"]`)!,
-  );
-  expect(play.dispatchEvent(new MouseEvent('mousedown', { cancelable: true }))).toBe(false);
+  const rewind = panel.el.querySelector('[data-command="transport.rewind"]')!;
   vi.useFakeTimers();
   rewind.dispatchEvent(new PointerEvent('pointerdown', { button: 0 }));
   vi.advanceTimersByTime(350 + 60 * 4 + 10);

@@ -1,9 +1,9 @@
 import { beforeEach, expect, test, vi } from 'vitest';
-import { userEvent } from 'vitest/browser';
+import { page, userEvent } from 'vitest/browser';
 import type { App } from '../app';
 import { CommandRegistry } from '../commands';
 import { Prefs } from '../prefs';
-import { handleGlobalKeyDown } from './keyboard';
+import { handleGlobalKeyDown, keepFocusFromButtons } from './keyboard';
 
 const run = vi.fn();
 let enabled = true;
@@ -52,6 +52,8 @@ test.each([
   ['a button', button, '{Enter}', null],
   ['a button', button, 'q', 'Q'],
   ['a check box', '<input type="checkbox" id="target">', ' ', null],
+  ['a tab in front', '<button role="tab" aria-selected="true" id="target">Editor</button>', ' ', 'Space'],
+  ['a tab behind', '<button role="tab" aria-selected="false" id="target">Mixer</button>', ' ', null],
   ['a menu', '<div role="menu"><div id="target" tabindex="0"></div></div>', '{ArrowDown}', null],
   ['a canvas with keys of its own', '<div data-own-keys id="target" tabindex="0"></div>', '{Delete}', null],
   [
@@ -65,6 +67,26 @@ test.each([
   document.getElementById('target')!.focus();
   await userEvent.keyboard(pressed);
   expect(run.mock.calls.flat()).toEqual(command ? [command] : []);
+});
+
+test('pressed buttons leave the focus where it is, but what was typed counts first', async () => {
+  document.body.innerHTML =
+    `<main>${field}<div id="canvas" tabindex="0"></div>` +
+    '<button>Play</button><label class="check"><input type="checkbox">Auto-play</label></main>';
+  keepFocusFromButtons(document.querySelector('main')!);
+  const target = document.querySelector<HTMLInputElement>('#target')!;
+  const typed = vi.fn();
+  target.addEventListener('change', typed);
+  await userEvent.type(target, ' b');
+  await userEvent.click(page.getByRole('button'));
+  expect(typed).toHaveBeenCalledOnce();
+  expect(document.activeElement).toBe(document.body);
+
+  const canvas = document.getElementById('canvas')!;
+  canvas.focus();
+  await userEvent.click(page.getByText('Auto-play'));
+  await expect.element(page.getByRole('checkbox')).toBeChecked();
+  expect(document.activeElement).toBe(canvas);
 });
 
 test('the browser scrolls where a command is off, and never sees the keys of one that is on', async () => {
@@ -86,11 +108,11 @@ test('a sign typed with AltGr is no shortcut, and a held Space starts playback o
   press({ code: 'KeyK', key: '[', ctrlKey: true, modifierAltGraph: true });
   expect(run).not.toHaveBeenCalled();
   target.remove();
-  const page = (repeat: boolean) =>
+  const pressSpace = (repeat: boolean) =>
     document.body.dispatchEvent(
       new KeyboardEvent('keydown', { bubbles: true, code: 'Space', key: ' ', repeat }),
     );
-  page(false);
-  page(true);
+  pressSpace(false);
+  pressSpace(true);
   expect(run.mock.calls).toEqual([['Space']]);
 });

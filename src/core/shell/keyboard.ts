@@ -1,7 +1,9 @@
 import type { App } from '../app';
 
+/** A selected tab or option has no use for Space: there it plays, as everywhere else. */
 const ownSpaceAndEnter =
-  'button, a, summary, input, [role=button], [role^=menuitem], [role=tab], [role=option], [role=link]';
+  'button:not([aria-selected=true]), a, summary, input, [role=button], [role^=menuitem], [role=link], ' +
+  '[role=option]:not([aria-selected=true])';
 
 const ownNavigation = [
   ...['menu', 'listbox', 'grid', 'tree', 'treegrid', 'tablist', 'slider', 'radiogroup', 'spinbutton'],
@@ -39,6 +41,26 @@ export function handleGlobalKeyDown(app: App, event: KeyboardEvent): void {
   // A Space held a moment too long would start and stop again and again.
   if (event.repeat && event.key === ' ') return;
   app.commands.run(id);
+}
+
+/**
+ * Presses on buttons and check boxes leave the focus where it is: the next Space plays instead of pressing them
+ * again. Only typing ends, so that a field's new value counts before the button acts.
+ */
+export function keepFocusFromButtons(container: HTMLElement): void {
+  container.addEventListener('mousedown', (event) => {
+    if (!(event.target as Element).closest('button, label.check, [role=separator]')) return;
+    event.preventDefault();
+    const { activeElement } = document;
+    if (isTextField(activeElement)) (activeElement as HTMLElement).blur();
+  });
+  // The browser also gives the focus to a check box when the words beside it are clicked.
+  container.addEventListener('click', (event) => {
+    const box = (event.target as Element).closest<HTMLLabelElement>('label.check')?.control;
+    if (!box || box === event.target) return;
+    event.preventDefault();
+    box.click();
+  });
 }
 
 function isTextField(target: Element | null): boolean {

@@ -5,7 +5,7 @@ import { oncePerFrame } from '../ui/frames';
 import { announce } from '../ui/toast';
 import { createAppBar } from './app-bar';
 import { acceptDroppedFiles } from './drop-files';
-import { handleGlobalKeyDown } from './keyboard';
+import { handleGlobalKeyDown, keepFocusFromButtons } from './keyboard';
 import './mount.css';
 import { createStatusBar } from './status-bar';
 import { createToolbar } from './toolbar';
@@ -39,7 +39,7 @@ export function mountShell(app: App, container: HTMLElement): void {
   dock.on('change', () => app.saveLayout());
   const fitLayout = () => {
     const mode = layoutModeForWidth(innerWidth);
-    if (mode === app.layoutMode && dock.groups?.length > 0) return;
+    if (mode === app.layoutMode && dock.groups.length > 0) return;
     // The mode comes first: the dock reports its new layout at once, and only desktop layouts are kept.
     app.layoutMode = mode;
     document.documentElement.dataset.layout = mode;
@@ -50,6 +50,7 @@ export function mountShell(app: App, container: HTMLElement): void {
   addEventListener('resize', fitLayout);
 
   addEventListener('keydown', (event) => handleGlobalKeyDown(app, event));
+  keepFocusFromButtons(container);
   addEventListener('beforeunload', (event) => {
     if (app.recording || app.documents.some((document) => document.dirty)) event.preventDefault();
   });

@@ -13,7 +13,6 @@ import './files-panel.css';
 import { goToMarker } from './go-to-marker';
 import { LongTable } from './long-table';
 import { SortHeaders } from './sorting';
-import { keepFocusFromButtons } from './typing';
 
 /** Carries a document's id when a file is dragged, such as onto the multitrack timeline. */
 const dragType = 'application/x-quavelle-file';
@@ -167,7 +166,6 @@ export function createFilesPanel(app: App): PanelInstance {
     buildElement('label.search-field', createIcon('search'), search),
   ]);
   const el = buildElement('div.files-panel.table-panel', toolbar, table.el, preview.el);
-  keepFocusFromButtons(el, table.body);
   return { el, show, hide };
 }
 

@@ -21,7 +21,7 @@ import { filterMarkerList, type MarkerColumn, markerListColumns } from './marker
 import './markers-panel.css';
 import { idsBetween, toggleId } from './row-selection';
 import { type Sort, SortHeaders } from './sorting';
-import { keepFocusFromButtons, redrawBetweenTyping } from './typing';
+import { redrawBetweenTyping } from './typing';
 
 /** The active document's markers as a table in which they can be found, selected and edited. */
 export function createMarkersPanel(app: App): PanelInstance {
@@ -240,7 +240,6 @@ export function createMarkersPanel(app: App): PanelInstance {
     ),
   );
   const el = buildElement('div.markers-panel.table-panel', toolbar, table.el);
-  keepFocusFromButtons(el, table.body);
   return { el, show, hide };
 }
 

@@ -23,7 +23,6 @@ import {
 import './playlist-panel.css';
 import { PlaylistPlayer } from './playlist-player';
 import { idsBetween, toggleId } from './row-selection';
-import { keepFocusFromButtons } from './typing';
 
 export interface PlaylistPanel extends PanelInstance {
   menu(): MenuEntry[];
@@ -266,7 +265,6 @@ export function createPlaylistPanel(app: App): PlaylistPanel {
   const toolbar = buildElement('div.toolbar', playButton, buildElement('span.spacer'), editButtons);
   const footer = buildElement('div.toolbar', 'Total Duration:', total);
   const el = buildElement('div.playlist-panel.table-panel', toolbar, table.el, footer);
-  keepFocusFromButtons(el, table.body);
   return { el, show, hide, menu };
 }
 

@@ -44,7 +44,6 @@ export class ChannelButtons {
         type: 'button',
         'aria-label': `Edit channel ${label}`,
         onclick: () => doc.setChannelEnabled(channel, !doc.selection.channels[channel]),
-        onmousedown: (event: MouseEvent) => event.preventDefault(),
       },
       label,
     );
