@@ -261,8 +261,7 @@ export class AudioEngine extends Emitter<EngineEvents> {
       await this.#opening;
     }
     const output = this.#output!;
-    // Until the user has touched the page, the browser leaves this promise open.
-    if (output.context.state === 'suspended') void output.context.resume();
+    output.wake();
     return output;
   }
 
@@ -288,7 +287,7 @@ export class AudioEngine extends Emitter<EngineEvents> {
 
   #restSoon(): void {
     setTimeout(() => {
-      if (!this.playing && !this.input) void this.#output?.context.suspend();
+      if (!this.playing && !this.input) this.#output?.rest();
     }, restAfterMs);
   }
 

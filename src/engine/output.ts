@@ -72,6 +72,16 @@ export class Output {
     await context.setSinkId?.(deviceId);
   }
 
+  /** Runs the stream. Until the user has touched the page, the browser puts that off. */
+  wake(): void {
+    if (this.context.state === 'suspended') this.context.resume().catch(() => undefined);
+  }
+
+  /** Lets go of the device until `wake`. */
+  rest(): void {
+    this.context.suspend().catch(() => undefined);
+  }
+
   close(): void {
     this.context.close().catch(() => undefined);
   }
