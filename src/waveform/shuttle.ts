@@ -17,8 +17,6 @@ export class Shuttle {
   /** The start of playback, or the last seek of the user's, from which it counts. */
   #playStart: number | null = null;
   #timer: ReturnType<typeof setInterval> | undefined;
-  /** Playback that the output is still being opened for. It must not be moved before it runs. */
-  #starting: Promise<void> | null = null;
   readonly #app: App;
 
   constructor(app: App) {
@@ -35,19 +33,12 @@ export class Shuttle {
     if (!engine.playing && direction < 0 && document.cursor === 0) return;
     const rate = nextShuttleRate(this.rate, direction, prefs.get('shuttleSpeed'));
     this.rate = rate;
-    if (!engine.playing) {
-      this.#starting = this.#start(document, direction).finally(() => {
-        this.#starting = null;
-      });
-    } else if (!this.#starting && this.#timer === undefined) {
-      this.#countFrom(engine.position);
-    }
-    await this.#starting;
+    if (!engine.playing) await this.#start(document, direction);
+    else if (this.#timer === undefined) this.#countFrom(engine.position);
     // Another press, or a stop, may have come while playback started.
     if (this.rate !== rate) return;
-    clearInterval(this.#timer);
-    this.#timer = rate === 1 ? undefined : setInterval(() => this.#tick(), tickSeconds * 1000);
     this.#app.setStatus(`Shuttle ${rate > 0 ? 'forward' : 'backward'} ${Math.abs(rate)}x`);
+    this.#setTicking(rate !== 1);
   }
 
   stop(): void {
@@ -61,9 +52,18 @@ export class Shuttle {
     const { length, cursor, sampleRate } = document;
     // Playback from the very end would begin again at 0.
     const from = direction < 0 ? Math.min(cursor, length - Math.round(tickSeconds * sampleRate)) : cursor;
-    await this.#app.play({ from: Math.max(0, from), to: length });
-    if (this.#app.engine.playing) this.#countFrom(this.#app.transport.playStart ?? 0);
-    else this.#rest();
+    const started = this.#app.play({ from: Math.max(0, from), to: length });
+    this.#countFrom(this.#app.transport.playStart ?? 0);
+    await started;
+    if (!this.#app.engine.playing) this.#rest();
+  }
+
+  #setTicking(on: boolean): void {
+    if (on === (this.#timer !== undefined)) return;
+    clearInterval(this.#timer);
+    this.#timer = on ? setInterval(() => this.#tick(), tickSeconds * 1000) : undefined;
+    // Backwards from the end, playback would be over before the first tick.
+    if (this.rate < 0) this.#tick();
   }
 
   #countFrom(frame: number): void {
@@ -91,8 +91,7 @@ export class Shuttle {
 
   #rest(): void {
     this.rate = 0;
-    clearInterval(this.#timer);
-    this.#timer = undefined;
+    this.#setTicking(false);
   }
 }
 
