@@ -34,7 +34,6 @@ export class LanePointer {
   }
 
   #press(event: PointerEvent): void {
-    this.#view.focus();
     this.#touched = event.pointerType === 'touch';
     if (event.button !== 0) return;
     this.#down.set(event.pointerId, event);
