@@ -54,6 +54,22 @@ function autosavedFiles(page: Page): Promise<{ name: string; size: number }[]> {
   });
 }
 
+/** What a page that lives has not saved is its own business. */
+async function expectNoOfferBeside(page: Page): Promise<void> {
+  const other = await page.context().newPage();
+  await other.goto(page.url());
+  await other.getByPlaceholder('Search commands').fill('Recover Unsaved');
+  await other.keyboard.press('Enter');
+  await expect(other.getByText('There are no autosaved files to recover.').first()).toBeVisible();
+}
+
+/** Takes up the offer to recover this one file. */
+async function recover(page: Page, name: string): Promise<void> {
+  const offer = page.getByRole('dialog', { name: 'Recover Unsaved Audio' });
+  await expect(offer.getByRole('checkbox')).toHaveAccessibleName(`Recover ${name}`);
+  await offer.getByRole('button', { name: 'Recover', exact: true }).click();
+}
+
 test('an edited file comes back after the browser has crashed', async ({ baseURL }) => {
   test.slow();
   let page = await openWindow(baseURL!);
@@ -74,17 +90,32 @@ test('an edited file comes back after the browser has crashed', async ({ baseURL
   ];
   await expect.poll(() => autosavedFiles(page), { timeout: 15_000 }).toEqual(expect.arrayContaining(copy));
 
-  const other = await page.context().newPage();
-  await other.goto(baseURL!);
-  await other.getByPlaceholder('Search commands').fill('Recover Unsaved');
-  await other.keyboard.press('Enter');
-  await expect(other.getByText('There are no autosaved files to recover.').first()).toBeVisible();
+  await expectNoOfferBeside(page);
 
   await crash();
   page = await openWindow(baseURL!);
-  const offer = page.getByRole('dialog', { name: 'Recover Unsaved Audio' });
-  await expect(offer.getByLabel('Recover Interview')).toBeChecked();
-  await offer.getByRole('button', { name: 'Recover', exact: true }).click();
+  await recover(page, 'Interview');
   await expect(page).toHaveTitle('Interview * - Quavelle');
   await expect(page.getByRole('contentinfo')).toContainText('0:01.000');
+});
+
+test('a recording comes back after the browser has crashed in the middle of it', async ({ baseURL }) => {
+  test.slow();
+  let page = await openWindow(baseURL!);
+  await page.getByRole('region', { name: 'Editor panel group' }).getByText('Record', { exact: true }).click();
+  await page.getByLabel('File Name:').fill('Lecture');
+  await page.getByLabel('Sample Rate:').selectOption('32000 Hz');
+  await page.getByLabel('Channels:').selectOption('Mono');
+  await page.keyboard.press('Enter');
+  const status = page.getByRole('contentinfo');
+  await expect(status).toContainText('Recording...');
+  await expectNoOfferBeside(page);
+  await page.bringToFront();
+  await expect(status).toContainText('0:05.', { timeout: 20_000 });
+
+  await crash();
+  page = await openWindow(baseURL!);
+  await recover(page, 'Lecture');
+  await expect(page).toHaveTitle('Lecture * - Quavelle');
+  await expect(page.getByRole('contentinfo')).toContainText(/32000 Hz.*Mono.*0:0[3-9]\.\d{3}/);
 });

@@ -1,9 +1,11 @@
-import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
+import { cdp } from 'vitest/browser';
 import { App } from '../../core/app';
 import { Prefs } from '../../core/prefs';
 import { AudioEngine } from '../../engine/engine';
 import { AudioDocument } from '../../waveform/audio-document';
 import { createMarker } from '../../waveform/markers';
+import { registerRecording } from '../../waveform/recording/registration';
 import { SampleChannel } from '../../waveform/samples';
 import { Autosave } from './autosave';
 import { AutosaveStore } from './store';
@@ -24,6 +26,7 @@ function openTab(tab = claimTab()): { app: App; autosave: Autosave } {
   const app = new App(new AudioEngine(), new Prefs(null));
   app.on('notice', (message) => notices.push(message));
   const autosave = new Autosave(app, store, tab, 1e6);
+  app.autosave = autosave;
   autosave.stop();
   return { app, autosave };
 }
@@ -171,4 +174,87 @@ test('what belongs to no copy is cleared away, but never what another tab may ju
   vi.spyOn(Date, 'now').mockReturnValue(Date.now() + 601_000);
   expect(await store.list()).toHaveLength(1);
   expect(await fileNames()).toEqual(['c.json', 'c.wav', ...whole]);
+});
+
+describe('a running recording', () => {
+  /** Devices take their time where many programs run. */
+  const slowly = { timeout: 10_000 };
+  let app: App;
+  let tab: string;
+
+  async function record(ownTab: string, document: AudioDocument, replace?: { start: number; end: number }) {
+    tab = ownTab;
+    const opened = openTab(tab);
+    ({ app } = opened);
+    opened.autosave.start();
+    app.addDocument(document);
+    registerRecording(app);
+    await app.recorder!.start({ document, replace });
+  }
+  const findTake = async () => (await store.list()).find(({ key }) => key === `${tab}-take1`);
+  /** Resolves when so many seconds are on the disk. */
+  const copied = (seconds: number) =>
+    vi.waitUntil(async () => {
+      const take = await findTake();
+      return take && take.frames >= seconds * take.sampleRate;
+    }, slowly);
+
+  afterEach(async () => {
+    await app.recorder!.stop();
+    app.autosave!.stop();
+  });
+
+  test('comes back after a crash as a file of its own, with the markers set meanwhile', async () => {
+    const document = AudioDocument.blank({ name: 'Voice', sampleRate: 32_000, channels: 1, seconds: 60 });
+    await record('crashed', document, { start: 32_000, end: 64_000_000 });
+    await vi.waitUntil(() => document.history.canUndo, slowly);
+    const markers = [createMarker({ start: 40_000, name: 'A' })];
+    document.apply('Add Marker', { ...document.state, markers });
+    await copied(1.5);
+    const { autosave } = openTab('here');
+    const [file] = await autosave.recover(await autosave.check());
+    expect([file.name, file.sampleRate, file.channelCount, file.source]).toEqual([
+      'Voice',
+      32_000,
+      1,
+      { type: 'recovered' },
+    ]);
+    expect(file.length).toBeGreaterThanOrEqual(48_000);
+    expect(file.state.markers).toMatchObject([{ start: 8000, name: 'A' }]);
+    const [take] = app.recorder!.take!.toChannels();
+    expect(file.state.channels[0].toArray()).toEqual(take.toArray(0, file.length));
+  });
+
+  test('is offered to no other tab, and kept until its document has a copy', async () => {
+    const document = AudioDocument.blank();
+    await record(claimTab(), document);
+    await copied(0);
+    const offered = await openTab().autosave.check();
+    expect(offered.filter(({ session }) => session === tab)).toEqual([]);
+    const write = vi.spyOn(store, 'write').mockRejectedValue(new Error('no room'));
+    vi.spyOn(console, 'error').mockReturnValue();
+    await app.recorder!.stop();
+    await vi.waitUntil(() => write.mock.calls.length > 0, slowly);
+    await app.autosave!.run();
+    expect(await findTake()).toMatchObject({ frames: document.length });
+    write.mockRestore();
+    await app.autosave!.run();
+    expect((await store.list()).filter(({ session }) => session === tab)).toMatchObject([
+      { docId: document.id, frames: document.length },
+    ]);
+  });
+
+  test('is not disturbed by a disk that fills up, and is copied whole once there is room', async () => {
+    const setQuota = (quotaSize?: number) =>
+      cdp().send('Storage.overrideQuotaForOrigin', { origin: location.origin, quotaSize });
+    vi.spyOn(console, 'error').mockReturnValue();
+    await record('full', AudioDocument.blank());
+    await copied(0);
+    await setQuota(1);
+    await vi.waitUntil(() => notices.length > 0, slowly);
+    await vi.waitUntil(() => app.recorder!.take!.length > 200_000, slowly);
+    expect([app.recording, notices]).toEqual([true, [expect.stringContaining('recording is not affected')]]);
+    await setQuota();
+    await copied(5);
+  });
 });

@@ -1,30 +1,32 @@
 import type { App } from '../../core/app';
 import { AudioDocument } from '../../waveform/audio-document';
 import { createMarker, sortMarkers } from '../../waveform/markers';
-import { SampleChannel } from '../../waveform/samples';
+import type { Recording } from '../../waveform/recording/recording';
 import type { AudioState } from '../../waveform/state';
-import { decodeFile } from '../decode-file';
+import { runFileTask } from '../file-task';
 import { type AutosaveRecord, autosaveBytes, buildAutosaveRecord, pickAutosaveDocuments } from './record';
+import { usableStorage } from './storage-budget';
 import type { AutosaveStore } from './store';
 import { liveTabs } from './tab-lock';
+import { TakeCopy } from './take-copy';
 
 /** The most that one pass writes, and the most that a document may take. */
 const largestPassBytes = 1.5 * 1024 ** 3;
-/** How much of the free storage a pass may take. */
-const usableShare = 0.8;
+
+const adviceWhileRecording = 'The recording is not affected: save it when it is done.';
 
 /** The files that stand in for an open document should the page crash. */
 interface Copy {
   readonly key: string;
   /** What they hold. */
   state: AudioState | null;
-  /** Where the document came back from: files of an earlier page, kept until its own are complete. */
-  recoveredFrom?: string;
+  /** Files that the document's audio came from: of an earlier page, or a take's. They stay until its own are complete. */
+  readonly origins: Set<string>;
 }
 
 /**
- * Keeps copies of changed audio in this browser while the program runs, and gives back those of pages that ended
- * without saving. A copy goes when its document is saved or closed.
+ * Keeps copies of changed audio and of the running recording in this browser, and gives back those of pages that
+ * ended without saving. A copy goes when its document is saved or closed.
  */
 export class Autosave {
   readonly store: AutosaveStore;
@@ -32,12 +34,15 @@ export class Autosave {
   readonly #tab: string;
   /** By document id. */
   readonly #copies = new Map<string, Copy>();
+  /** Of the recording that is running. */
+  #take: TakeCopy | null = null;
+  #takes = 0;
   /** Writes and removals happen one after the other, so that they never meet at the same file. */
   #lastWork: Promise<unknown> = Promise.resolve();
   #pass: Promise<void> | null = null;
   #interval: number;
   #timer: ReturnType<typeof setInterval> | undefined;
-  #warned = false;
+  readonly #warnings = new Set<string>();
   readonly #reportedTooLarge = new Set<string>();
 
   constructor(app: App, store: AutosaveStore, tab: string, intervalMs: number) {
@@ -52,6 +57,8 @@ export class Autosave {
       const open = new Set(app.documents.map(({ id }) => id));
       for (const id of this.#copies.keys()) if (!open.has(id)) this.#drop(id);
     });
+    app.on('take-data', (recording) => void this.#copyTake(recording));
+    app.on('take-end', (document) => void this.#endTake(document));
     document.addEventListener('visibilitychange', () => {
       if (document.hidden && !this.stopped) this.run();
     });
@@ -95,20 +102,24 @@ export class Autosave {
   async check(): Promise<AutosaveRecord[]> {
     const records = await this.store.list().catch(() => []);
     const live = await liveTabs(this.#tab);
-    const recovered = new Set([...this.#copies.values()].map((copy) => copy.recoveredFrom));
+    const recovered = new Set([...this.#copies.values()].flatMap(({ origins }) => [...origins]));
     return records
       .filter(({ key, session }) => !live.has(session) && !recovered.has(key))
       .toSorted((one, other) => other.savedAt - one.savedAt);
   }
 
-  /** Opens them as changed documents. Their files stay until this tab has written its own, or the user has saved. */
+  /**
+   * Opens them as changed documents. Their files stay until this tab has written its own, or the user has saved;
+   * those of one that the user cancels stay for later.
+   */
   async recover(records: readonly AutosaveRecord[]): Promise<AudioDocument[]> {
     const recovered: AudioDocument[] = [];
     for (const record of records) {
       try {
         const document = await this.#restore(record);
+        if (!document) continue;
         this.#app.addDocument(document, { activate: recovered.length === 0 });
-        this.#copies.set(document.id, { ...this.#newCopy(document), recoveredFrom: record.key });
+        this.#copyOf(document).origins.add(record.key);
         recovered.push(document);
       } catch (error) {
         console.error('[autosave] recovery failed', error);
@@ -131,11 +142,10 @@ export class Autosave {
     const ids = new Set(unsaved.map(({ id }) => id));
     for (const id of this.#copies.keys()) if (!ids.has(id)) this.#drop(id);
     const changed = unsaved.filter(
-      (document) =>
-        document !== recorder?.document && document.state !== this.#copies.get(document.id)?.state,
+      (document) => document !== recorder?.document && !this.#isCopied(document),
     );
     if (changed.length === 0) return;
-    const budget = await findBudget();
+    const budget = Math.min(largestPassBytes, await usableStorage());
     for (const document of pickAutosaveDocuments(changed, budget)) await this.#write(document);
     for (const document of changed) if (autosaveBytes(document) > budget) this.#reportTooLarge(document);
   }
@@ -144,23 +154,50 @@ export class Autosave {
     try {
       await this.#enqueue(async () => {
         if (!document.dirty || !this.#app.documents.includes(document)) return;
-        const copy = this.#copies.get(document.id) ?? this.#newCopy(document);
-        this.#copies.set(document.id, copy);
+        const copy = this.#copyOf(document);
         const { state } = document;
+        const origins = [...copy.origins];
         await this.store.write(state, buildAutosaveRecord(document, copy.key, this.#tab));
         copy.state = state;
-        if (copy.recoveredFrom) await this.store.remove(copy.recoveredFrom).catch(() => {});
-        copy.recoveredFrom = undefined;
+        for (const key of origins) {
+          await this.store.remove(key).catch(() => {});
+          copy.origins.delete(key);
+        }
       });
     } catch (error) {
-      if (this.#warned) return;
-      this.#warned = true;
-      console.error('[autosave]', error);
-      this.#app.notify(
-        "Autosave could not write to this browser's storage. Save your work to Ombrix or download it.",
-        { error: true },
-      );
+      this.#warn('Save your work to Ombrix or download it.', error);
     }
+  }
+
+  /** Follows a recording, so that a crash cannot take it. Whatever goes wrong here, the recording goes on. */
+  async #copyTake(recording: Recording): Promise<void> {
+    const { document } = recording;
+    if (this.stopped || !document) return;
+    try {
+      this.#take ??= new TakeCopy(recording, document, `${this.#tab}-take${++this.#takes}`, this.#tab);
+      await this.#take.update();
+    } catch (error) {
+      this.#warn(adviceWhileRecording, error);
+    }
+  }
+
+  /** The take's file goes once its document has one. A take that is in no document stays for the next page. */
+  async #endTake(document: AudioDocument | null): Promise<void> {
+    const take = this.#take;
+    this.#take = null;
+    if (!take) return;
+    await take.end().catch((error) => this.#warn(adviceWhileRecording, error));
+    if (document) this.#copyOf(document).origins.add(take.key);
+    await this.#pass;
+    if (!this.stopped) await this.run();
+  }
+
+  /** Says once a page that copies fail, and what to do. */
+  #warn(advice: string, error: unknown): void {
+    if (this.#warnings.has(advice)) return;
+    this.#warnings.add(advice);
+    console.error('[autosave]', error);
+    this.#app.notify(`Autosave could not write to this browser's storage. ${advice}`, { error: true });
   }
 
   #reportTooLarge({ id, name }: AudioDocument): void {
@@ -172,16 +209,22 @@ export class Autosave {
     );
   }
 
-  #newCopy({ id }: AudioDocument): Copy {
-    return { key: `${this.#tab}-${id}`, state: null };
+  #isCopied({ id, state }: AudioDocument): boolean {
+    const copy = this.#copies.get(id);
+    return copy?.state === state && copy.origins.size === 0;
+  }
+
+  #copyOf({ id }: AudioDocument): Copy {
+    const copy = this.#copies.get(id) ?? { key: `${this.#tab}-${id}`, state: null, origins: new Set() };
+    this.#copies.set(id, copy);
+    return copy;
   }
 
   #drop(id: string): void {
     const copy = this.#copies.get(id);
     if (!copy) return;
     this.#copies.delete(id);
-    this.#remove(copy.key);
-    if (copy.recoveredFrom) this.#remove(copy.recoveredFrom);
+    for (const key of [copy.key, ...copy.origins]) this.#remove(key);
   }
 
   async #remove(key: string): Promise<void> {
@@ -194,13 +237,17 @@ export class Autosave {
     return done;
   }
 
-  async #restore(record: AutosaveRecord): Promise<AudioDocument> {
+  async #restore(record: AutosaveRecord): Promise<AudioDocument | null> {
     const { name, bitDepth, format, exportOptions, source, markers, meta } = record;
-    const audio = await decodeFile(await this.store.readAudio(record.key), name);
+    const audio = await runFileTask(
+      'Recovering',
+      (report, signal) => this.store.readAudio(record.key, report, signal),
+      { detail: name },
+    );
+    if (!audio) return null;
     const document = new AudioDocument({
       name: this.#app.uniqueName(name),
-      sampleRate: audio.sampleRate,
-      channels: audio.channels.map((samples) => SampleChannel.fromSamples(samples)),
+      ...audio,
       markers: sortMarkers(markers.map((marker) => createMarker(marker))),
       meta,
       info: { bitDepth, format, ...(exportOptions ? { exportOptions } : {}) },
@@ -209,16 +256,6 @@ export class Autosave {
     document.savedState = null;
     return document;
   }
-}
-
-async function findBudget(): Promise<number> {
-  try {
-    const { quota, usage = 0 } = await navigator.storage.estimate();
-    if (quota) return Math.min(largestPassBytes, Math.max(0, quota - usage) * usableShare);
-  } catch {
-    // Without an answer the usual budget holds.
-  }
-  return largestPassBytes;
 }
 
 declare module '../../core/services' {

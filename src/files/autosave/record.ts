@@ -28,10 +28,14 @@ export interface AutosaveRecord {
   readonly bytes: number;
 }
 
-const headerBytes = 44;
+/** Of the samples' file, before its first sample. */
+export const headerBytes = 44;
 
 /** The size of a document's samples as a file of 32-bit floats. */
-export function autosaveBytes({ length, channelCount }: AudioDocument): number {
+export function autosaveBytes({
+  length,
+  channelCount,
+}: Pick<AudioDocument, 'length' | 'channelCount'>): number {
   return headerBytes + length * channelCount * 4;
 }
 

@@ -1,10 +1,15 @@
 import { startPacing } from '../../core/pacing';
+import { blockFrames, SampleChannel } from '../../waveform/samples';
 import { type AudioState, stateLength } from '../../waveform/state';
+import { decodePcmInSlices } from '../formats/pcm-reader';
 import { floatWavHeader } from '../formats/wav-file';
-import { type AutosaveRecord, isAutosaveRecord } from './record';
+import { readWavHeader } from '../formats/wav-reader';
+import { type AutosaveRecord, headerBytes, isAutosaveRecord } from './record';
 
 const folderName = 'quavelle-autosave';
-const blockFrames = 65536;
+
+/** Read back in one go: large, since the browser takes its time over every single read. */
+const partFrames = 128 * blockFrames;
 
 /** How long samples without a record stay: another tab may be about to write it. */
 const orphanAgeMs = 600_000;
@@ -14,16 +19,57 @@ export function canWriteOriginFiles(): boolean {
   return 'createWritable' in (globalThis.FileSystemFileHandle?.prototype ?? {});
 }
 
+/** A file that a thread writes in place. The page's types know nothing of it. */
+export interface GrowingFile {
+  /** Returns how many of the bytes there was room for. */
+  write(bytes: Uint8Array, options: { at: number }): number;
+  /** Has all of it on the disk when it returns. */
+  flush(): void;
+  close(): void;
+}
+
+interface ThreadFileHandle extends FileSystemFileHandle {
+  createSyncAccessHandle(): Promise<GrowingFile>;
+}
+
 /** Copies of unsaved audio in the browser's private file system: "{key}.wav" and, once that is whole, "{key}.json". */
 export class AutosaveStore {
   async write(state: AudioState, record: AutosaveRecord): Promise<void> {
     await this.#writeFile(`${record.key}.wav`, (file) => writeSamples(file, state));
-    await this.#writeFile(`${record.key}.json`, (file) => file.write(JSON.stringify(record)));
+    await this.writeRecord(record);
   }
 
-  async readAudio(key: string): Promise<File> {
-    const folder = await openFolder();
-    return (await folder.getFileHandle(`${key}.wav`)).getFile();
+  writeRecord(record: AutosaveRecord): Promise<void> {
+    return this.#writeFile(`${record.key}.json`, (file) => file.write(JSON.stringify(record)));
+  }
+
+  /** For samples that come bit by bit. Threads only; while it is open, nobody else can write or remove it. */
+  async openGrowing(key: string): Promise<GrowingFile> {
+    const handle = await (await openFolder()).getFileHandle(`${key}.wav`, { create: true });
+    return (handle as ThreadFileHandle).createSyncAccessHandle();
+  }
+
+  /** In parts, since no browser reads a long recording in one go. Reports the share that is read. */
+  async readAudio(
+    key: string,
+    report: (fraction: number) => void,
+    signal: AbortSignal,
+  ): Promise<{ sampleRate: number; channels: SampleChannel[] }> {
+    const file = await (await (await openFolder()).getFileHandle(`${key}.wav`)).getFile();
+    const read = async (at: number, length: number) =>
+      new Uint8Array(await file.slice(at, at + length).arrayBuffer());
+    const { sampleRate, pcm } = readWavHeader(await read(0, headerBytes));
+    const frameBytes = pcm.channels * 4;
+    let channels: SampleChannel[] = Array(pcm.channels).fill(SampleChannel.empty());
+    for (let at = headerBytes; at + frameBytes <= file.size; at += partFrames * frameBytes) {
+      signal.throwIfAborted();
+      report(at / file.size);
+      const bytes = await read(at, partFrames * frameBytes);
+      const frames = Math.floor(bytes.length / frameBytes);
+      const part = await decodePcmInSlices(bytes, { ...pcm, offset: 0, frames });
+      channels = channels.map((channel, c) => channel.concat(SampleChannel.fromSamples(part[c])));
+    }
+    return { sampleRate, channels };
   }
 
   /** The record goes first, since samples without one are offered to nobody. */

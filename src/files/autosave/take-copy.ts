@@ -1,0 +1,104 @@
+import { AudioDocument } from '../../waveform/audio-document';
+import { markersInRange } from '../../waveform/markers';
+import type { Recording } from '../../waveform/recording/recording';
+import { blockFrames } from '../../waveform/samples';
+import { autosaveBytes, buildAutosaveRecord } from './record';
+import { usableStorage } from './storage-budget';
+import type { TakeCommand, TakeReply } from './take-messages';
+
+/** How much of a take a crash may cost. */
+const pieceSeconds = 1;
+
+/**
+ * The file that a take goes to while it is recorded. A thread appends to it, and is handed one piece at a time: what
+ * a slow or full disk does not take yet waits in the recording, which holds the whole take anyway.
+ */
+export class TakeCopy {
+  /** Names the files. */
+  readonly key: string;
+  readonly #tab: string;
+  readonly #recording: Recording;
+  readonly #document: AudioDocument;
+  #thread: Worker | null = null;
+  readonly #budget = usableStorage();
+  /** In frames, as all lengths here. */
+  #written = 0;
+  /** How long the take has to be for the next piece. */
+  #enough = 0;
+  #writing: Promise<void> | null = null;
+
+  constructor(recording: Recording, document: AudioDocument, key: string, tab: string) {
+    this.key = key;
+    this.#tab = tab;
+    this.#recording = recording;
+    this.#document = document;
+  }
+
+  /** Writes what has come in, once a second. After a failure, the next call that is due tries again. */
+  async update(): Promise<void> {
+    const { take, sampleRate } = this.#recording;
+    if (this.#writing || take.length < this.#enough) return;
+    this.#enough = take.length + pieceSeconds * sampleRate;
+    this.#writing = this.#catchUp().finally(() => {
+      this.#writing = null;
+    });
+    await this.#writing;
+  }
+
+  /** Writes the rest. The file is then left alone. */
+  async end(): Promise<void> {
+    try {
+      await this.#writing?.catch(() => {});
+      await this.#catchUp();
+      if (this.#thread) await this.#ask({ type: 'close' });
+    } finally {
+      this.#thread?.terminate();
+    }
+  }
+
+  async #catchUp(): Promise<void> {
+    const { take } = this.#recording;
+    while (this.#written < take.length) {
+      const end = Math.min(take.length, this.#written + blockFrames);
+      const file = this.#asFile(end);
+      if (autosaveBytes(file) > (await this.#budget)) throw new Error('The storage is nearly full.');
+      const record = buildAutosaveRecord(file, this.key, this.#tab);
+      const channels = file.state.channels.map((channel) => channel.toArray(this.#written));
+      await this.#ask(
+        { type: 'append', record, channels },
+        channels.map(({ buffer }) => buffer),
+      );
+      this.#written = end;
+    }
+  }
+
+  #ask(command: TakeCommand, transfer: Transferable[] = []): Promise<void> {
+    this.#thread ??= new Worker(new URL('./take-worker.ts', import.meta.url), { type: 'module' });
+    const thread = this.#thread;
+    return new Promise((resolve, reject) => {
+      thread.onmessage = ({ data }: MessageEvent<TakeReply>) => {
+        if (data.type === 'done') resolve();
+        else reject(new Error(data.message));
+      };
+      thread.onerror = ({ message }) => {
+        this.#thread = null;
+        reject(new Error(message));
+      };
+      thread.postMessage(command, transfer);
+    });
+  }
+
+  /** The take up to a frame as a file of its own, with the markers that were set meanwhile. */
+  #asFile(end: number): AudioDocument {
+    const { take, sampleRate, start } = this.#recording;
+    const { name, info, state } = this.#document;
+    return new AudioDocument({
+      name,
+      sampleRate,
+      channels: take.toChannels().map((channel) => channel.slice(0, end)),
+      markers: markersInRange(state.markers, start, start + end),
+      meta: state.meta,
+      info,
+    });
+  }
+}
