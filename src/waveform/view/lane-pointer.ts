@@ -20,6 +20,8 @@ export class LanePointer {
   #longPress: ReturnType<typeof setTimeout> | undefined;
   #clicks = { count: 0, time: Number.NEGATIVE_INFINITY, x: 0 };
   #touched = false;
+  /** Whether the finger that is down has opened the menu. */
+  #held = false;
 
   constructor(view: WaveformView) {
     this.#view = view;
@@ -31,10 +33,15 @@ export class LanePointer {
     surface.addEventListener('lostpointercapture', (event) => this.#release(event));
     surface.addEventListener('pointerleave', () => view.app.emit('cursor-data', null));
     surface.addEventListener('contextmenu', (event) => this.#askForMenu(event));
+    surface.addEventListener('touchend', (event) => {
+      // Lifted, the finger would click on what now lies under it in the menu.
+      if (this.#held) event.preventDefault();
+    });
   }
 
   #press(event: PointerEvent): void {
     this.#touched = event.pointerType === 'touch';
+    this.#held = false;
     if (event.button !== 0) return;
     this.#down.set(event.pointerId, event);
     this.#view.surface.setPointerCapture(event.pointerId);
@@ -128,6 +135,7 @@ export class LanePointer {
   #holdForMenu(press: PointerEvent): void {
     if (!(this.#gesture instanceof SelectingDrag) || this.#gesture.started) return;
     this.#drop(press);
+    this.#held = true;
     openLaneMenu(this.#view, press);
   }
 

@@ -92,7 +92,8 @@ test('a second finger takes back the selection of the first and zooms around bot
 test('a finger that rests opens one menu; one that moves on selects', async () => {
   const { doc, view } = await showAudio(app, [channel]);
   doc.setSelection(1000, 2000);
-  await touch(view.surface, 'touchStart', [300, 100]);
+  // Near the edge the menu lies under the finger, which must not choose from it when it is lifted.
+  await touch(view.surface, 'touchStart', [980, 100]);
   await expect.poll(() => document.querySelectorAll('.menu').length).toBe(1);
   await touch(view.surface, 'touchEnd');
   expect(document.querySelectorAll('.menu')).toHaveLength(1);
