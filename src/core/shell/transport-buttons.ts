@@ -6,6 +6,7 @@ import {
   refreshCommandButtons,
   setPressed,
 } from './command-buttons';
+import './transport-buttons.css';
 
 /** In bar order. */
 export const transportButtons: readonly ButtonEntry[] = [
