@@ -1,3 +1,4 @@
+import { centreView, isInView } from '../zoom';
 import type { WaveformView } from './waveform-view';
 
 const stepPixels = 10;
@@ -12,6 +13,7 @@ export function handleLaneKey(view: WaveformView, event: KeyboardEvent): void {
   else if (direction) view.seek(view.playhead + direction * (event.altKey ? 1 : step));
   else if (event.key === 'Escape') doc.setSelection(doc.cursor, doc.cursor);
   else return;
+  if (direction && !isInView(doc, doc.cursor)) centreView(doc, doc.cursor);
   event.preventDefault();
   event.stopPropagation();
   view.announcePlace();

@@ -96,6 +96,9 @@ test('keys on the lanes move the playhead and the selection by what ten pixels h
     ...[51_000, '0-0', 50_999, '0-0', 52_999, '50999-52999'],
     ...[51_999, '50999-51999', 51_999, '51999-51999'],
   ]);
+  doc.setView(0, 52_000);
+  await userEvent.keyboard('{ArrowRight}');
+  expect([doc.cursor, doc.view.start, doc.view.end]).toEqual([52_519, 26_519, 78_519]);
 });
 
 test('the wheel zooms around the pointer, scrolls with Shift and scales with Alt', async () => {

@@ -32,7 +32,7 @@ export class ViewMarkers {
     const { doc } = this.#view;
     const { markers } = doc.state;
     const { duration = 0 } = markers.find((marker) => marker.id === id) ?? {};
-    const start = Math.min(doc.length - duration, Math.max(0, Math.round(frame)));
+    const start = Math.max(0, Math.min(doc.length - duration, Math.round(frame)));
     this.#dragged = preview ? { id, start } : null;
     this.#view.invalidate('ruler');
     this.#view.invalidate('overlay');
