@@ -27,6 +27,11 @@ const helpCommands: Command[] = [
     enabled: (app) => app.files,
     run: async (app) => (await import('./run-script')).runScriptFile(app),
   },
+  {
+    id: 'help.about',
+    label: 'About Quavelle',
+    run: async () => (await import('./about')).showAbout(),
+  },
   ...(projectPage ? projectCommands(projectPage) : []),
 ];
 

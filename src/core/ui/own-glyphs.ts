@@ -41,6 +41,9 @@ export const ownGlyphs: Record<string, string> = {
   'zoom-in-time': `${time}${timeLens}<path d="M11 12.2v4.6M8.7 14.5h4.6"/>`,
   'zoom-out-time': `${time}${timeLens}<path d="M8.7 14.5h4.6"/>`,
   'zoom-full': '<circle cx="11" cy="11" r="7.5"/><path d="m16.5 16.5 5 5M9 8v6M13 8v6"/>',
+  'zoom-reset': '<circle cx="13" cy="13" r="6"/><path d="m17.5 17.5 4 4M2.5 3v5h5M3 8a9 9 0 0 1 8.5-5"/>',
+  'zoom-in-track':
+    '<path d="M4 4v16M2 4h4M2 20h4"/><circle cx="14.5" cy="10.5" r="5.5"/><path d="m18.5 14.5 3.5 3.5M14.5 8v5M12 10.5h5"/>',
   'zoom-selection': `<path d="M5.5 4h-3v16h3"/>${pointLens}`,
   'zoom-in-point': `<path d="M5.5 3c-4 5-4 13 0 18"/>${pointLens}`,
   'zoom-out-point': '<path d="M18.5 3c4 5 4 13 0 18"/><circle cx="8" cy="11" r="5.5"/><path d="m12 15 4 4"/>',
@@ -66,6 +69,8 @@ export const ownGlyphs: Record<string, string> = {
     '<path d="M3 14h3a2 2 0 0 1 2 2v3a2 2 0 0 1-2 2H5a2 2 0 0 1-2-2v-7a9 9 0 0 1 18 0v7a2 2 0 0 1-2 2h-1a2 2 0 0 1-2-2v-3a2 2 0 0 1 2-2h3"/>',
   'fade-in': fade,
   'fade-out': `<g ${flipped}>${fade}</g>`,
+  'hud-level': '<path d="M4 20h16M5.5 16v-1.5M9 16v-4M12.5 16V9.5M16 16V7M19.5 16V4"/>',
+  'hud-knob': '<circle cx="12" cy="12" r="8.5"/><path d="M12 12V3.5"/>',
   normalize: '<path d="M3 4h18M3 20h18M7 9.5v5M12 7.5v9M17 9.5v5"/>',
   'marker-add': `<path d="M5.5 4h9l-2.5 3.5 2.5 3.5h-9z" ${solid}/><path d="M5.5 3v18M18 14v7M14.5 17.5h7"/>`,
 };

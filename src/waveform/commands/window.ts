@@ -52,9 +52,4 @@ export const windowCommands: Command[] = [
       },
     }),
   ),
-  {
-    id: 'help.about',
-    label: 'About Quavelle',
-    run: async () => (await import('../dialogs/about')).showAbout(),
-  },
 ];

@@ -6,7 +6,6 @@ import { editSmoothFrames } from '../edit-prefs';
 import { amplify } from '../processing';
 import { type Drag, onDrag } from './drag';
 import './level-hud.css';
-import './view-icons';
 import type { WaveformView } from './waveform-view';
 
 const quietest = -60;

@@ -1,6 +1,6 @@
-import { showDialog } from '../../core/ui/dialog';
-import { buildElement } from '../../core/ui/element';
-import { createAppIcon } from '../../core/ui/icons';
+import { showDialog } from '../ui/dialog';
+import { buildElement } from '../ui/element';
+import { createAppIcon } from '../ui/icons';
 import './about.css';
 
 export async function showAbout(): Promise<void> {
