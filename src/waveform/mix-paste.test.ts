@@ -1,16 +1,9 @@
 import { expect, test } from 'vitest';
 import { type MixPasteOptions, mixPaste } from './mix-paste';
 import { SampleChannel } from './samples';
-import type { AudioState } from './state';
+import { createState, samplesOf } from './test-audio';
 
-const audio = (...channels: number[][]): AudioState => ({
-  sampleRate: 48000,
-  channels: channels.map((samples) => SampleChannel.fromSamples(Float32Array.from(samples))),
-  markers: [],
-  meta: {},
-});
-const constant = (length: number, value: number) => audio(Array<number>(length).fill(value));
-const samples = ({ channels }: AudioState) => channels.map((channel) => [...channel.toArray()]);
+const constant = (length: number, value: number) => createState(Array<number>(length).fill(value));
 
 test.each<[string, MixPasteOptions, number[]]>([
   ['overlap', { type: 'overlap', existing: 0 }, [0.39969, 0.32469, 0.25, 0.39969]],
@@ -21,7 +14,7 @@ test.each<[string, MixPasteOptions, number[]]>([
     ...options,
     fadeFrames: 240,
   });
-  const [result] = samples(mixed);
+  const [result] = samplesOf(mixed);
   expect(result).toHaveLength(4000);
   for (const [i, frame] of [0, 120, 500, 999].entries())
     expect(result[500 + frame]).toBeCloseTo(expected[i], 5);
@@ -29,26 +22,26 @@ test.each<[string, MixPasteOptions, number[]]>([
 });
 
 test('loops past the end lengthen every channel, but change only the enabled ones', async () => {
-  const state = audio([1, 1, 1], [2, 2, 2]);
-  const mixed = await mixPaste(state, 2, audio([4, 8]), {
+  const state = createState([1, 1, 1], [2, 2, 2]);
+  const mixed = await mixPaste(state, 2, createState([4, 8]), {
     type: 'overlap',
     invert: true,
     loops: 2,
     mask: [false, true],
   });
-  expect(samples(mixed)).toEqual([
+  expect(samplesOf(mixed)).toEqual([
     [1, 1, 1, 0, 0, 0],
     [2, 2, -2, -8, -4, -8],
   ]);
 });
 
 test('the crossfade spans all inserted loops together, and stereo becomes the mean in a mono file', async () => {
-  const inserted = await mixPaste(audio([9, 9]), 1, audio([1, 1], [3, 3]), {
+  const inserted = await mixPaste(createState([9, 9]), 1, createState([1, 1], [3, 3]), {
     type: 'insert',
     loops: 3,
     fadeFrames: 99,
   });
-  expect(samples(inserted)[0]).toEqual([
+  expect(samplesOf(inserted)[0]).toEqual([
     9,
     ...[1, 3, 5, 5, 3, 1].map((share) => Math.fround((share / 6) * 2)),
     9,
@@ -56,7 +49,7 @@ test('the crossfade spans all inserted loops together, and stereo becomes the me
 });
 
 test('a thousand loops of a minute are inserted without a copy, and refused where they need new samples', async () => {
-  const minute = audio([]);
+  const minute = createState([]);
   const clip = { ...minute, channels: [SampleChannel.silence(60 * 48000)] };
   const inserted = await mixPaste(constant(10, 1), 5, clip, { type: 'insert', loops: 1000 });
   expect(inserted.channels[0].length).toBe(2.88e9 + 10);

@@ -1,22 +1,14 @@
 import { expect, test } from 'vitest';
 import { convertChannelCount } from './channels';
 import { amplify, crossfadeEditBoundaries, fade, processRange, reverse } from './processing';
-import { blockFrames, SampleChannel } from './samples';
-import type { AudioState } from './state';
+import { blockFrames } from './samples';
+import { createState, samplesOf } from './test-audio';
 
-const audio = (...channels: number[][]): AudioState => ({
-  sampleRate: 48000,
-  channels: channels.map((samples) => SampleChannel.fromSamples(Float32Array.from(samples))),
-  markers: [],
-  meta: {},
-});
-const samples = ({ channels }: Pick<AudioState, 'channels'>) =>
-  channels.map((channel) => [...channel.toArray()]);
 const constant = (length: number, value: number) => Array<number>(length).fill(value);
 
 test('only the range in the enabled channels is processed, and nothing is the state as it was', async () => {
-  const state = audio([1, 2, 3, 4], [5, 6, 7, 8]);
-  expect(samples(await processRange(state, 1, 4, reverse, [true, false]))).toEqual([
+  const state = createState([1, 2, 3, 4], [5, 6, 7, 8]);
+  expect(samplesOf(await processRange(state, 1, 4, reverse, [true, false]))).toEqual([
     [1, 4, 3, 2],
     [5, 6, 7, 8],
   ]);
@@ -27,36 +19,40 @@ test('only the range in the enabled channels is processed, and nothing is the st
 
 test('a long range is processed as one', async () => {
   const length = 2 * blockFrames + 100;
-  const state = audio(Array.from({ length }, (_, i) => i));
+  const state = createState(Array.from({ length }, (_, i) => i));
   const [reversed] = (await processRange(state, 10, length, reverse)).channels;
   for (const frame of [10, blockFrames, 2 * blockFrames + 50, length - 1]) {
     expect(reversed.toArray(frame, frame + 1)[0]).toBe(length - 1 - (frame - 10));
   }
-  const [faded] = (await processRange(audio(constant(length, 1)), 0, length, fade('in'))).channels;
+  const [faded] = (await processRange(createState(constant(length, 1)), 0, length, fade('in'))).channels;
   expect(faded.toArray(blockFrames, blockFrames + 1)[0]).toBeCloseTo(blockFrames / (length - 1), 6);
 });
 
 test('a fade reaches full level on its last frame', async () => {
-  const state = audio(constant(6, 0.5));
-  expect(samples(await processRange(state, 0, 5, fade('in')))).toEqual([[0, 0.125, 0.25, 0.375, 0.5, 0.5]]);
-  expect(samples(await processRange(state, 1, 6, fade('out')))).toEqual([[0.5, 0.5, 0.375, 0.25, 0.125, 0]]);
-  expect(samples(await processRange(state, 0, 1, fade('in')))[0][0]).toBe(0.5);
+  const state = createState(constant(6, 0.5));
+  expect(samplesOf(await processRange(state, 0, 5, fade('in')))).toEqual([[0, 0.125, 0.25, 0.375, 0.5, 0.5]]);
+  expect(samplesOf(await processRange(state, 1, 6, fade('out')))).toEqual([
+    [0.5, 0.5, 0.375, 0.25, 0.125, 0],
+  ]);
+  expect(samplesOf(await processRange(state, 0, 1, fade('in')))[0][0]).toBe(0.5);
 });
 
 test('processed audio fades in and out at the edges of its range, but not at those of the file', () => {
-  const before = audio(constant(8, 0), constant(8, 0));
-  const after = { ...before, channels: [before.channels[0], ...audio(constant(8, 1)).channels] };
+  const before = createState(constant(8, 0), constant(8, 0));
+  const after = { ...before, channels: [before.channels[0], ...createState(constant(8, 1)).channels] };
   const faded = crossfadeEditBoundaries(before, after, 2, 8, 2);
   expect(faded.channels[0]).toBe(before.channels[0]);
-  expect(samples(faded)[1]).toEqual([1, 1, 0.25, 0.75, 1, 1, 1, 1]);
-  expect(samples(crossfadeEditBoundaries(before, after, 0, 4, 2))[1]).toEqual([1, 1, 0.75, 0.25, 1, 1, 1, 1]);
+  expect(samplesOf(faded)[1]).toEqual([1, 1, 0.25, 0.75, 1, 1, 1, 1]);
+  expect(samplesOf(crossfadeEditBoundaries(before, after, 0, 4, 2))[1]).toEqual([
+    1, 1, 0.75, 0.25, 1, 1, 1, 1,
+  ]);
 });
 
 test('fewer channels: mono is the mean, any other count keeps the first ones; more repeat the last', async () => {
-  const state = audio([1, 2], [3, 4], [8, 0]);
-  expect(samples(await convertChannelCount(state, 1))).toEqual([[4, 2]]);
+  const state = createState([1, 2], [3, 4], [8, 0]);
+  expect(samplesOf(await convertChannelCount(state, 1))).toEqual([[4, 2]]);
   expect((await convertChannelCount(state, 2)).channels).toEqual(state.channels.slice(0, 2));
-  expect(samples(await convertChannelCount(audio([1, 2]), 2))).toEqual([
+  expect(samplesOf(await convertChannelCount(createState([1, 2]), 2))).toEqual([
     [1, 2],
     [1, 2],
   ]);

@@ -2,18 +2,16 @@ import { expect, test } from 'vitest';
 import { createMarker } from './markers';
 import { convertSampleType, mixChannels } from './sample-type';
 import { builtInPresets, checkPresetName, findPreset, readPresets } from './sample-type-presets';
-import { SampleChannel } from './samples';
+import type { SampleChannel } from './samples';
 import type { AudioState } from './state';
+import { createState, samplesOf } from './test-audio';
 
 const audio = (bitDepth: number, ...channels: number[][]): AudioState => ({
-  sampleRate: 48000,
-  channels: channels.map((samples) => SampleChannel.fromSamples(Float32Array.from(samples))),
+  ...createState(...channels),
   markers: [createMarker({ start: 2, duration: 2 })],
-  meta: {},
   bitDepth,
 });
 const neverResample = () => Promise.reject(new Error('The rate did not change'));
-const samples = ({ channels }: AudioState) => channels.map((channel) => [...channel.toArray()]);
 
 test('samples are rounded only on the way down in bits, or when they are made anew', async () => {
   const state = audio(24, [0.1, 0.2, -0.3], [0.1, 0.2, -0.3]);
@@ -24,9 +22,9 @@ test('samples are rounded only on the way down in bits, or when they are made an
     expect(converted.channels).toBe(state.channels);
   }
   const lower = await convertSampleType(state, { ...same, bits: 16 }, neverResample);
-  expect(samples(lower)[0]).toEqual([3277, 6554, -9830].map((step) => step / 32768));
+  expect(samplesOf(lower)[0]).toEqual([3277, 6554, -9830].map((step) => step / 32768));
   const mono = await convertSampleType(state, { ...same, bits: 24, channels: 1 }, neverResample);
-  expect(samples(mono)[0].map((sample) => sample * 2 ** 23)).toEqual([838861, 1677722, -2516582]);
+  expect(samplesOf(mono)[0].map((sample) => sample * 2 ** 23)).toEqual([838861, 1677722, -2516582]);
 });
 
 test('markers stay at their times when the rate changes', async () => {
