@@ -1,6 +1,5 @@
 import type { App } from './app';
-import { groupAlphabetically } from './ui/menu';
-import type { MenuEntry } from './ui/menu-items';
+import { groupAlphabetically, type MenuEntry } from './ui/menu-items';
 
 export interface EffectCategory {
   label: string;

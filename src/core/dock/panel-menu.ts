@@ -1,5 +1,4 @@
-import { buildMenuItems } from '../ui/menu';
-import type { MenuEntry, MenuItem } from '../ui/menu-items';
+import { buildMenuItems, type MenuEntry, type MenuItem } from '../ui/menu-items';
 import type { Dock } from './dock';
 import type { LayoutGroup } from './layout';
 

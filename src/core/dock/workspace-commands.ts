@@ -2,8 +2,7 @@ import type { App } from '../app';
 import type { Command } from '../command';
 import { isRecord } from '../prefs';
 import { promptText } from '../ui/dialog';
-import { buildMenuItems } from '../ui/menu';
-import type { MenuEntry, MenuItem } from '../ui/menu-items';
+import { buildMenuItems, type MenuEntry, type MenuItem } from '../ui/menu-items';
 import { checkWorkspaceName } from './workspace-edits';
 import { hiddenWorkspaceNames, orderedWorkspaceNames } from './workspace-places';
 

@@ -2,9 +2,9 @@ import type { App } from '../app';
 import { mainMenu } from '../main-menu';
 import { buildElement } from '../ui/element';
 import { createAppIcon } from '../ui/icons';
-import { buildMenuItems } from '../ui/menu';
 import { createMenuBar } from '../ui/menu-bar';
 import { buildMenuButton } from '../ui/menu-button';
+import { buildMenuItems } from '../ui/menu-items';
 import './app-bar.css';
 
 /** The window's first row: the name, the menus, and what is open. */

@@ -1,8 +1,8 @@
 import type { App } from '../app';
 import { buildElement } from './element';
-import { buildMenuItems, openPopupMenu, type PopupMenu, type PopupMenuOptions } from './menu';
+import { openPopupMenu, type PopupMenu, type PopupMenuOptions } from './menu';
 import './menu-bar.css';
-import type { MenuEntry } from './menu-items';
+import { buildMenuItems, type MenuEntry } from './menu-items';
 
 /** The window's menus side by side. Each is built when it opens, so it shows the program as it stands. */
 export function createMenuBar(

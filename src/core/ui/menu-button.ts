@@ -1,8 +1,7 @@
 import type { App } from '../app';
 import { buildIconButton } from './icon-button';
 import type { IconName } from './icons';
-import { buildMenuItems } from './menu';
-import type { MenuEntry, MenuItem } from './menu-items';
+import { buildMenuItems, type MenuEntry, type MenuItem } from './menu-items';
 
 export interface MenuButtonOptions {
   size?: number;

@@ -11,8 +11,6 @@ import {
   type SubmenuItem,
 } from './menu-items';
 
-export { buildMenuItems, groupAlphabetically, pruneMenu } from './menu-items';
-
 export type MenuCloseReason =
   'close' | 'sub' | 'activate' | 'escape' | 'tab' | 'back' | 'outside' | 'switch' | 'toggle' | 'search';
 
