@@ -1,4 +1,20 @@
-import { expect, test } from '@playwright/test';
+import { expect, type Page, test } from '@playwright/test';
+import { buildWavHeader } from '../../src/files/formats/wav-writer';
+import { exportFile, openFile } from './files';
+
+const lanes = (page: Page) => page.getByRole('application', { name: 'Waveform of ramp.wav' });
+const playhead = (page: Page) => page.getByRole('button', { name: 'Playhead time' });
+
+/** Two seconds whose sample i is i / 131072, with times counted in samples. */
+async function openRamp(page: Page): Promise<void> {
+  const ramp = Float32Array.from({ length: 96000 }, (_, i) => i / 131072);
+  const header = buildWavHeader({ sampleRate: 48000, channels: 1, frames: ramp.length, bitDepth: 32 });
+  await page.goto('/');
+  await openFile(page, 'ramp.wav', new Uint8Array([...header, ...new Uint8Array(ramp.buffer)]));
+  await page.getByRole('menuitem', { name: 'View', exact: true }).click();
+  await page.getByRole('menuitem', { name: 'Time Display', exact: true }).click();
+  await page.getByRole('menuitemcheckbox', { name: 'Samples' }).click();
+}
 
 test('a new file is filled, cut, mended and converted, by mouse and by keys', async ({ page }) => {
   await page.goto('/');
@@ -28,4 +44,41 @@ test('a new file is filled, cut, mended and converted, by mouse and by keys', as
   await expect(status).toContainText('44100 Hz • 16-bit • Stereo');
   await page.keyboard.press('Control+z');
   await expect(status).toContainText('48000 Hz • 32-bit (float) • Stereo');
+});
+
+test('a selection that was typed is cut out to the sample, and the file that is exported shows it', async ({
+  page,
+}) => {
+  await openRamp(page);
+  for (const [edge, frame] of [
+    ['end', '2000'],
+    ['start', '1000'],
+  ]) {
+    await page.getByRole('textbox', { name: `Selection ${edge}` }).fill(frame);
+    await page.keyboard.press('Enter');
+  }
+  await lanes(page).focus();
+  await page.keyboard.press('Delete');
+  await expect(page.getByRole('contentinfo')).toContainText('95000');
+  const file = await exportFile(page, { format: 'Wave PCM (*.wav)' });
+  const samples = new Float32Array(file.slice(-95000 * 4).buffer).map((sample) => sample * 131072);
+  expect([samples[0], samples[999], samples[1000], samples[94999]]).toEqual([0, 999, 2000, 95999]);
+});
+
+test('Alt with an arrow goes a sample on in the waveform, and from marker to marker elsewhere', async ({
+  page,
+}) => {
+  await openRamp(page);
+  await page.keyboard.press('Control+j');
+  await page.getByLabel('Time:').fill('48000');
+  await page.keyboard.press('Enter');
+  await page.keyboard.press('m');
+  await lanes(page).focus();
+  await page.keyboard.press('Alt+ArrowRight');
+  await expect(playhead(page)).toHaveText('48001');
+  await page.getByRole('tab', { name: 'Editor: ramp.wav' }).focus();
+  await page.keyboard.press('Alt+ArrowRight');
+  await expect(playhead(page)).toHaveText('96000');
+  await page.keyboard.press('Alt+ArrowLeft');
+  await expect(playhead(page)).toHaveText('48000');
 });

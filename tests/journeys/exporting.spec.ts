@@ -1,8 +1,8 @@
-import { readFileSync } from 'node:fs';
 import { crc32 } from 'node:zlib';
 import { expect, type Page, test } from '@playwright/test';
 import { hasTools, runTool } from '../../src/files/formats/test-tools';
 import { utf8Text } from '../../src/files/formats/text';
+import { exportFile } from './files';
 
 /** Opens frames of a constant 0.1 as raw data. */
 async function importConstant(page: Page, frames: number, channels: number): Promise<void> {
@@ -17,28 +17,6 @@ async function importConstant(page: Page, frames: number, channels: number): Pro
   await page.getByLabel('Sample Type:').selectOption('32-bit float');
   await page.keyboard.press('Enter');
   await expect(page).toHaveTitle(/tenth/);
-}
-
-interface Wish {
-  readonly format: string;
-  readonly bitDepth?: string;
-  readonly dither?: string;
-}
-
-/** Exports the open file through the dialog and answers with what arrives as a download. */
-async function exportFile(page: Page, { format, bitDepth, dither }: Wish): Promise<Uint8Array<ArrayBuffer>> {
-  await page.keyboard.press('Control+Shift+E');
-  await page.getByLabel('Location:').selectOption('This device (download)');
-  await page.getByLabel('Format:', { exact: true }).selectOption(format);
-  if (bitDepth) {
-    await page.getByRole('button', { name: 'Change...' }).click();
-    await page.getByLabel('Bit Depth:').selectOption(bitDepth);
-    if (dither) await page.getByLabel('Dither:').selectOption(dither);
-    await page.getByRole('button', { name: 'OK' }).click();
-  }
-  const download = page.waitForEvent('download');
-  await page.getByRole('button', { name: 'Export', exact: true }).click();
-  return new Uint8Array(readFileSync(await (await download).path()));
 }
 
 test('a 16-bit export is the same on every machine, to the last bit', async ({ page }) => {

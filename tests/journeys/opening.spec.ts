@@ -1,14 +1,7 @@
-import { expect, type Page, test } from '@playwright/test';
+import { expect, test } from '@playwright/test';
 import { hasTools, runTool } from '../../src/files/formats/test-tools';
 import { buildWavHeader } from '../../src/files/formats/wav-writer';
-
-async function openFile(page: Page, name: string, content: Uint8Array): Promise<void> {
-  const chooser = page.waitForEvent('filechooser');
-  await page.getByRole('menuitem', { name: 'File', exact: true }).click();
-  await page.getByRole('menuitem', { name: /^Open\.\.\./ }).click();
-  await (await chooser).setFiles({ name, mimeType: '', buffer: Buffer.from(content) });
-  await expect(page).toHaveTitle(`${name} - Quavelle`);
-}
+import { openFile } from './files';
 
 test('compressed files open at the rate they were made at', async ({ page }) => {
   test.skip(!hasTools('ffmpeg'), 'needs ffmpeg');

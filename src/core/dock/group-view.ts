@@ -110,7 +110,7 @@ export class GroupView implements NodeView {
       Home: 0,
       End: tabs.length - 1,
     }[event.key];
-    if (target === undefined) return;
+    if (target === undefined || event.altKey || event.ctrlKey || event.metaKey) return;
     event.preventDefault();
     event.stopPropagation();
     this.#activate(tabs[target]);
