@@ -45,11 +45,12 @@ export function handleGlobalKeyDown(app: App, event: KeyboardEvent): void {
 
 /**
  * Presses on buttons and check boxes leave the focus where it is: the next Space plays instead of pressing them
- * again. Only typing ends, so that a field's new value counts before the button acts.
+ * again. Only typing ends, so that a field's new value counts before the button acts. Tabs do take the focus, for
+ * their arrow keys.
  */
 export function keepFocusFromButtons(container: HTMLElement): void {
   container.addEventListener('mousedown', (event) => {
-    if (!(event.target as Element).closest('button, label.check, [role=separator]')) return;
+    if (!(event.target as Element).closest('button:not([role=tab]), label.check, [role=separator]')) return;
     event.preventDefault();
     const { activeElement } = document;
     if (isTextField(activeElement)) (activeElement as HTMLElement).blur();
