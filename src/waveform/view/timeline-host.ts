@@ -1,4 +1,5 @@
-import { columnPeaks, type PeakBudget } from './peaks';
+import { OverviewPeaks } from './overview-peaks';
+import type { PeakBudget } from './peaks';
 import type { RulerHost, Timeline } from './ruler-host';
 import type { WaveformView } from './waveform-view';
 
@@ -26,6 +27,7 @@ export function createTimelineHost(view: WaveformView, budget: () => PeakBudget)
       return view.markers().map((marker) => ({ ...marker, selected: view.selectedMarkers.has(marker.id) }));
     },
   };
+  const peaks: OverviewPeaks[] = [];
   return {
     timeline: () => timeline,
     seek: (frame) => view.seek(frame),
@@ -37,9 +39,10 @@ export function createTimelineHost(view: WaveformView, budget: () => PeakBudget)
     peaksKey: () => doc.state,
     overviewPeaks(columns, frames) {
       if (doc.length === 0) return [];
-      const lanes = doc.state.channels.map((channel) =>
-        columnPeaks(channel, 0, frames / columns, columns, undefined, budget()),
-      );
+      const lanes = doc.state.channels.map((channel, c) => {
+        peaks[c] ??= new OverviewPeaks();
+        return peaks[c].read(channel, frames / columns, columns, budget());
+      });
       return view.layered ? [joinLanes(lanes)] : lanes;
     },
   };
