@@ -37,6 +37,27 @@ test('a click on Play and a press on Space start, stop and return', async ({ pag
   await expect(time(page)).toHaveText('0:01.500');
 });
 
+test('Space plays and stops wherever the last click was, with the selection that was typed before', async ({
+  page,
+}) => {
+  await page.getByRole('textbox', { name: 'Selection end' }).fill('9');
+  await play(page);
+  await expect(page.getByRole('textbox', { name: 'Selection duration' })).toHaveValue('0:09.000');
+  await page.keyboard.press('Space');
+  await expect(stop(page)).toBeDisabled();
+  for (const clicked of [
+    page.getByRole('option', { name: 'Insert Silence' }),
+    page.getByRole('tab', { name: 'Properties' }),
+    page.getByText('Auto-play'),
+  ]) {
+    await clicked.click();
+    await page.keyboard.press('Space');
+    await expect(stop(page)).toBeEnabled();
+    await page.keyboard.press('Space');
+    await expect(stop(page)).toBeDisabled();
+  }
+});
+
 test('the host may stop playback, but not close a file', async ({ page }) => {
   const send = (id: string) =>
     page.evaluate((detail) => dispatchEvent(new CustomEvent('audio-native-command', { detail })), id);

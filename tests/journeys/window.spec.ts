@@ -1,5 +1,6 @@
 import { gzipSync } from 'node:zlib';
 import { expect, test } from '@playwright/test';
+import { buildWavHeader } from '../../src/files/formats/wav-writer';
 
 test('the window comes up from one small script, without an error, and then rests', async ({ page }) => {
   const errors: string[] = [];
@@ -40,6 +41,27 @@ async function workWithin(ms: number) {
   await new Promise((resolve) => setTimeout(resolve, ms));
   return counted.work - before - 1;
 }
+
+test('a dropped file opens, and the window tells what it is and that it changed', async ({ page }) => {
+  const header = buildWavHeader({ sampleRate: 48000, channels: 2, frames: 48000, bitDepth: 24 });
+  await page.goto('/');
+  const dataTransfer = await page.evaluateHandle(
+    (bytes) => {
+      const transfer = new DataTransfer();
+      transfer.items.add(new File([new Uint8Array(bytes), new Uint8Array(288000)], 't.wav'));
+      return transfer;
+    },
+    [...header],
+  );
+  await page.getByRole('main').dispatchEvent('drop', { dataTransfer });
+  await expect(page).toHaveTitle('t.wav - Quavelle');
+  await expect(page.getByRole('contentinfo')).toContainText(
+    '48000 Hz • 24-bit • Stereo' + '281.3 KB' + '0:01.000',
+  );
+  await page.keyboard.press('Control+a');
+  await page.keyboard.press('Delete');
+  await expect(page).toHaveTitle('t.wav * - Quavelle');
+});
 
 test('a command found by its name makes a file, which the window then tells about', async ({ page }) => {
   await page.goto('/');
