@@ -1,9 +1,8 @@
-import type { MixGraph } from '../engine/mix/graph';
 import type { FrameRange } from '../engine/mix/play-path';
-import { type SourceChannel, type SourceMap, sourceKey } from '../engine/mix/sources';
 import type { App } from './app';
 import { isUserError } from './command';
 import type { AppDocument } from './document';
+import { buildFileGraph } from './file-graph';
 import { getBeatSeconds } from './ui/time-format';
 
 const scrubThrottleMs = 45;
@@ -15,11 +14,6 @@ export interface PlayOptions {
   /** Where to end. Playback with an end of its own also plays what Skip Selection would leave out. */
   to?: number;
   loop?: boolean;
-}
-
-export interface PlaybackGraph {
-  graph: MixGraph;
-  sources: SourceMap;
 }
 
 /** Decides what plays, whether it loops, and where the cursor lands when it stops. */
@@ -218,49 +212,5 @@ export class Transport {
     if (!known) console.error(error);
     const message = known ? (error as Error).message : 'Playback is not available in this browser.';
     this.#app.notify(message, { error: true });
-  }
-}
-
-/** The graph of a single audio file: one track with one clip over the whole of it. */
-export function buildFileGraph(app: App, document: AppDocument): PlaybackGraph {
-  const { channels } = (document as unknown as { state: { channels: readonly SourceChannel[] } }).state;
-  const key = sourceKey(channels);
-  const clip = {
-    id: 'file',
-    source: key,
-    channels: channels.length,
-    start: 0,
-    offset: 0,
-    length: document.length,
-    gain: 1,
-    fadeIn: 0,
-    fadeOut: 0,
-  };
-  const graph: MixGraph = {
-    rate: document.sampleRate,
-    tracks: [
-      {
-        id: 'file',
-        gain: 1,
-        pan: 0,
-        mute: false,
-        solo: false,
-        clips: document.length > 0 ? [clip] : [],
-        fx: app.previewFx ?? [],
-      },
-    ],
-    master: { gain: 1 },
-  };
-  app.extendFileGraph?.(graph, document);
-  for (const hook of app.fileGraphHooks ?? []) hook(graph, document);
-  return { graph, sources: new Map([[key, channels]]) };
-}
-
-declare module './services' {
-  interface AppServices {
-    /** Adds the file's Effects Rack to its graph. */
-    extendFileGraph?(graph: MixGraph, document: AppDocument): void;
-    /** Run on every single-file graph before it plays. */
-    fileGraphHooks?: ((graph: MixGraph, document: AppDocument) => void)[];
   }
 }
