@@ -1,3 +1,5 @@
+import { surroundChannelNames } from '../../engine/mix/surround';
+
 /** The part of the view that shows one channel, in layout pixels from the top. */
 export interface Lane {
   readonly top: number;
@@ -5,7 +7,6 @@ export interface Lane {
 }
 
 const laneGap = 1;
-const channelNames = ['L', 'R', 'C', 'LFE', 'Ls', 'Rs'];
 
 /** Lanes of equal height, one below the other, or all in one place when they are `layered`. */
 export function layOutLanes(count: number, height: number, layered: boolean): Lane[] {
@@ -19,7 +20,7 @@ export function layOutLanes(count: number, height: number, layered: boolean): La
 
 /** What a channel is called where there is room for a letter or two. */
 export function channelLabel(channel: number, count: number): string {
-  return count === 1 ? 'M' : (channelNames[channel] ?? String(channel + 1));
+  return count === 1 ? 'M' : (surroundChannelNames[channel] ?? String(channel + 1));
 }
 
 /**
