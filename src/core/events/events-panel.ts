@@ -160,10 +160,13 @@ export function createEventsPanel(app: App): EventsPanel {
   }
 
   return {
-    el: buildElement('div.events-panel', [
-      buildElement('div.events-scroll', table),
-      buildElement('div.events-actions', deleteButton, clearButton),
-    ]),
+    el: buildElement(
+      'div.events-panel',
+      buildElement('div.events-layout', [
+        buildElement('div.events-scroll', table),
+        buildElement('div.events-actions', deleteButton, clearButton),
+      ]),
+    ),
     show,
     hide,
     deleteSelected,

@@ -48,7 +48,8 @@ export function createCommandSearch(app: App): HTMLElement {
 
   function handleKey(event: KeyboardEvent): void {
     if (event.key === 'Escape') {
-      clear();
+      if (input.value) clear();
+      else leave();
     } else if (event.key === 'ArrowDown') {
       event.preventDefault();
       firstResult()?.focus();
@@ -58,7 +59,7 @@ export function createCommandSearch(app: App): HTMLElement {
     }
   }
 
-  /** After a command the next key press is meant for the editor. */
+  /** The next key press is meant for the editor. */
   function leave(): void {
     input.value = '';
     input.blur();
