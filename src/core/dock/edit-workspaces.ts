@@ -1,6 +1,7 @@
 import type { App } from '../app';
 import { confirmDialog, promptText, showDialog } from '../ui/dialog';
 import { buildElement } from '../ui/element';
+import { cancelAndOk } from '../ui/form';
 import { buildIconButton } from '../ui/icon-button';
 import { createIcon } from '../ui/icons';
 import './edit-workspaces.css';
@@ -28,10 +29,7 @@ export async function editWorkspaces(app: App): Promise<void> {
   const answer = await showDialog({
     title: 'Edit Workspaces',
     body: editor.el,
-    buttons: [
-      { label: 'Cancel', value: null },
-      { label: 'OK', value: true, primary: true },
-    ],
+    buttons: cancelAndOk,
     footerStart: editor.footer,
     initialFocus: '[role="listbox"]',
   });
