@@ -220,8 +220,9 @@ export class WaveformView implements EditorView {
     if (!complete) this.#continueAudio();
   }
 
-  /** Gives the GPU back while another view is on the stage. */
+  /** Gives the GPU back while another view is on the stage, and no longer says what lies under the pointer. */
   hide(): void {
+    this.app.emit('cursor-data', null);
     this.#picture.release();
     Object.assign(this.#dirty, everything);
   }
