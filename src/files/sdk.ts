@@ -1,5 +1,5 @@
 import { isCancellation } from '../core/command';
-import type { CloudItem, CloudUser, OmbrixSdk, WriteOptions } from '../host/sdk';
+import type { CloudItem, CloudUser, OmbrixSdk, PickedItem, WriteOptions } from '../host/sdk';
 
 export type { CloudItem } from '../host/sdk';
 
@@ -61,7 +61,7 @@ export async function pickCloudFiles({
 }: {
   multiple?: boolean;
   accept?: string;
-} = {}): Promise<CloudItem[]> {
+} = {}): Promise<PickedItem[]> {
   const { ui } = ombrixSdk() ?? {};
   if (!ui?.showOpenFilePicker) throw new Error('The Ombrix file picker is not available.');
   return toList(await unlessCancelled(ui.showOpenFilePicker({ multiple, accept })));

@@ -123,6 +123,18 @@ test('links to data of the page hand it to the host, also when their address is 
   expect(alert).toHaveBeenCalledWith('no room');
 });
 
+test('a chosen file is stored or, when it is too large for that, handed over as it is', async () => {
+  const megabyte = new Blob([new Uint8Array(1024 ** 2)]);
+  const [short, long] = [new File(['sound'], 'short.wav'), new File(Array(257).fill(megabyte), 'long.wav')];
+  const picked = globalThis.ombrix!.ui!.showOpenFilePicker!({ multiple: true });
+  const input = document.querySelector<HTMLInputElement>('input[type=file]')!;
+  const transfer = new DataTransfer();
+  for (const file of [short, long]) transfer.items.add(file);
+  input.files = transfer.files;
+  input.dispatchEvent(new Event('change'));
+  expect(await picked).toEqual([expect.objectContaining({ name: 'short.wav', size: 5 }), long]);
+});
+
 test('a chosen folder takes what is written into it', async () => {
   const folder = await globalThis.ombrix!.ui.showDirectoryPicker!({});
   expect(folder).toEqual({ path: '/AndroidExport', name: 'Папка Android', isDir: true });

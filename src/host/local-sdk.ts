@@ -6,7 +6,7 @@ import { exportBlob } from './host-export';
 import { askHost, receiveFromHost } from './host-requests';
 import { KeyStore } from './key-store';
 import { nameOf } from './paths';
-import type { CloudItem, OmbrixSdk } from './sdk';
+import type { CloudItem, OmbrixSdk, PickedItem } from './sdk';
 import { codedError, texts, userCancelled } from './texts';
 
 declare global {
@@ -83,17 +83,21 @@ function buildSdk(app: string, fs: Pick<FileStore, keyof FileStore>, kv: object)
   } as OmbrixSdk;
 }
 
-/** Stores what the user chooses, each in a folder of its own, since names may be the same. */
+/**
+ * Stores what the user chooses, each in a folder of its own, since names may be the same. What is too large for
+ * that comes as it is, so that long recordings can be opened too.
+ */
 async function pickFiles(
   fs: Pick<FileStore, 'write'>,
   { accept, multiple }: { accept?: string | string[]; multiple?: boolean } = {},
-): Promise<CloudItem | CloudItem[]> {
+): Promise<PickedItem | PickedItem[]> {
   const chosen = await chooseFiles({ accept: [accept ?? []].flat().join(','), multiple: multiple === true });
   if (chosen.length === 0) throw userCancelled();
-  const items: CloudItem[] = [];
+  const items: PickedItem[] = [];
   for (const file of chosen) {
     const name = file.name.replace(/[\\/]/g, '_');
-    items.push(await fs.write(`/Imports/${crypto.randomUUID()}/${name}`, file));
+    const stored = fs.write(`/Imports/${crypto.randomUUID()}/${name}`, file);
+    items.push(await stored.catch(() => file));
   }
   return multiple ? items : items[0];
 }

@@ -15,6 +15,9 @@ export interface CloudItem {
   read?(): Promise<Blob>;
 }
 
+/** What an open picker answers: a stored item, or a file of the device that was not stored. */
+export type PickedItem = CloudItem | File;
+
 export interface CloudUser {
   readonly username?: string;
   readonly [detail: string]: unknown;
@@ -46,7 +49,7 @@ export interface OmbrixSdk {
     getProfilePicture?(): Promise<string | null>;
   };
   readonly ui: {
-    showOpenFilePicker?(options: { multiple?: boolean; accept?: string }): Promise<CloudItem | CloudItem[]>;
+    showOpenFilePicker?(options: { multiple?: boolean; accept?: string }): Promise<PickedItem | PickedItem[]>;
     showSaveFilePicker?(data: Blob, name: string): Promise<CloudItem | null>;
     showDirectoryPicker?(options: { multiple?: boolean }): Promise<CloudItem | CloudItem[]>;
     onLaunchedWithItems?(handler: (items: CloudItem[]) => void): void;
