@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, it, type Mock, vi } from 'vitest';
 import { AudioEngine, type EngineEvents } from './engine';
 import type { MixGraph } from './mix/graph';
-import type { SourceMap } from './mix/sources';
+import { type SourceMap, sourceChunkFrames } from './mix/sources';
 import type { MixerCommand } from './threads/mixer-messages';
 
 const rate = 48000;
@@ -67,6 +67,18 @@ it('supplies the mixer around the playhead and takes back the rest', async () =>
   expect(indices('chunk', commands())).toEqual([0, 1, 2, 3, 4, 5]);
   engine.setGraph({ rate, tracks: [] }, new Map());
   expect(commands().map(({ type }) => type)).toEqual(['graph', 'drop']);
+});
+
+it('goes on being supplied where a hidden page holds its timers back', async () => {
+  vi.useFakeTimers({ toFake: ['setInterval', 'setTimeout'] });
+  load();
+  const sent = commands();
+  await engine.play({ from: 6 * sourceChunkFrames - 4 * rate - 100 });
+  while (!indices('chunk', sent).includes(6)) {
+    await next('meters');
+    sent.push(...commands());
+  }
+  vi.useRealTimers();
 });
 
 it('plays to the end of its range, and says where that was', async () => {

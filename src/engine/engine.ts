@@ -21,7 +21,6 @@ const secondsBehind = 1;
 const secondsAhead = 4;
 /** What it gets before it is told to play. */
 const secondsAtOnce = 0.5;
-const streamEveryMs = 100;
 /** The device is let go when nothing has played or been recorded for so long; it is back within milliseconds. */
 const restAfterMs = 5000;
 
@@ -96,7 +95,6 @@ export class AudioEngine extends Emitter<EngineEvents> {
   #packer = new GraphPacker();
   #graph: MixGraph = { rate: this.rate, tracks: [] };
   #sources: SourceMap = new Map();
-  #streamTimer: ReturnType<typeof setInterval> | undefined;
   /** Counts plays and stops, so that a play knows whether it was overtaken while the output opened. */
   #starts = 0;
   #tapUsers = 0;
@@ -328,9 +326,7 @@ export class AudioEngine extends Emitter<EngineEvents> {
   #setState(state: EngineState): void {
     if (state === this.state) return;
     this.state = state;
-    clearInterval(this.#streamTimer);
-    if (this.playing) this.#streamTimer = setInterval(() => this.#stream(), streamEveryMs);
-    else this.#restSoon();
+    if (!this.playing) this.#restSoon();
     this.emit('state', state);
   }
 
@@ -381,6 +377,8 @@ export class AudioEngine extends Emitter<EngineEvents> {
           [left, right],
         ]);
         this.meters = { master: report.master, tracks: new Map(tracks) };
+        // These reports also keep time for the supply: in a hidden tab, timers may come once a minute.
+        this.#stream();
         this.emit('meters', this.meters);
         break;
       }
