@@ -1,16 +1,16 @@
-import { AudioEngine } from '../engine/engine';
-import { registerFiles } from '../files/registration';
-import { ombrixSdk } from '../files/sdk';
-import { registerNavigation } from '../navigation/registration';
-import { registerSettings } from '../settings/registration';
-import { registerRecording } from '../waveform/recording/registration';
-import { registerEditor } from '../waveform/registration';
-import { App } from './app';
-import { registerWorkspaceCommands } from './dock/workspace-commands';
-import { registerHelp } from './help/commands';
-import { registerWorkspacePanels } from './panels/registration';
-import { mountShell } from './shell/mount';
-import { registerStatusFields } from './shell/status-fields';
+import { App } from './core/app';
+import { registerWorkspaceCommands } from './core/dock/workspace-commands';
+import { registerHelp } from './core/help/commands';
+import { registerWorkspacePanels } from './core/panels/registration';
+import { mountShell } from './core/shell/mount';
+import { registerStatusFields } from './core/shell/status-fields';
+import { AudioEngine } from './engine/engine';
+import { registerFiles } from './files/registration';
+import { ombrixSdk } from './files/sdk';
+import { registerNavigation } from './navigation/registration';
+import { registerSettings } from './settings/registration';
+import { registerRecording } from './waveform/recording/registration';
+import { registerEditor } from './waveform/registration';
 
 /** Features attach themselves in this order; a later command of the same id replaces the earlier one. */
 export const bootRegistrations: readonly ((app: App) => void)[] = [
