@@ -2,6 +2,7 @@ import type { MixTrack, PanLaw } from '../../src/engine/mix/graph';
 import { Mixer } from '../../src/engine/mix/mixer';
 import { SourceStore } from '../../src/engine/mix/source-store';
 import { sourceChunkFrames } from '../../src/engine/mix/sources';
+import { makeClip, makeTrack } from '../../src/engine/mix/test-graph';
 import { bestOf } from '../run';
 
 const blockFrames = 128;
@@ -28,11 +29,10 @@ function timeOfBlock(panLaw?: PanLaw): number {
 }
 
 function automatedTrack(id: string): MixTrack {
-  const length = sourceChunkFrames;
-  const clip = { id, source: id, channels: 2, start: 0, offset: 0, length, gain: 1, fadeIn: 0, fadeOut: 0 };
+  const clips = [makeClip({ id, source: id, channels: 2, length: sourceChunkFrames })];
   const zigzag = (low: number, high: number) =>
     Array.from({ length: 100 }, (_, point) => ({ t: point * 1000, v: point % 2 ? low : high }));
-  return { id, gain: 0.5, pan: 0, clips: [clip], volumeEnv: zigzag(0.2, 1), panEnv: zigzag(-0.8, 0.8) };
+  return makeTrack({ id, gain: 0.5, clips, volumeEnv: zigzag(0.2, 1), panEnv: zigzag(-0.8, 0.8) });
 }
 
 function makeNoise(): Float32Array<ArrayBuffer> {

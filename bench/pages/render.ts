@@ -1,3 +1,4 @@
+import { makeClip, makeTrack } from '../../src/engine/mix/test-graph';
 import { renderGraph } from '../../src/engine/offline';
 import { SampleChannel } from '../../src/waveform/samples';
 import { bestOfAsync } from '../run';
@@ -8,18 +9,8 @@ const length = seconds * 48000;
 /** How many times faster than it plays a stereo file is rendered. */
 export async function run(): Promise<number> {
   const channels = [0, 1].map(() => SampleChannel.fromSamples(new Float32Array(length).fill(0.5)));
-  const clip = {
-    id: 'a',
-    source: 'a',
-    channels: 2,
-    start: 0,
-    offset: 0,
-    length,
-    gain: 1,
-    fadeIn: 0,
-    fadeOut: 0,
-  };
-  const graph = { rate: 48000, tracks: [{ id: 'a', gain: 0.5, pan: 0, clips: [clip] }] };
+  const clips = [makeClip({ channels: 2, length })];
+  const graph = { rate: 48000, tracks: [makeTrack({ gain: 0.5, clips })] };
   const render = () => renderGraph(graph, new Map([['a', channels]]), { end: length });
   return (1000 * seconds) / (await bestOfAsync(30, render));
 }

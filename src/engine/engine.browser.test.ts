@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, it, type Mock, vi } from 'vitest';
 import { AudioEngine, type EngineEvents } from './engine';
-import type { MixGraph } from './mix/graph';
-import { type SourceMap, sourceChunkFrames } from './mix/sources';
+import { sourceChunkFrames } from './mix/sources';
+import { makeChannel, makeClip, makeTrack } from './mix/test-graph';
 import type { MixerCommand } from './threads/mixer-messages';
 
 const rate = 48000;
@@ -22,21 +22,8 @@ afterEach(async () => {
 /** Gives the engine a silent file, by default one of ten minutes. */
 function load({ seconds = 600, sampleRate = rate } = {}): void {
   const length = seconds * sampleRate;
-  const channel = { length, toArray: (from: number, to: number) => new Float32Array(to - from) };
-  const clip = {
-    id: 'a',
-    source: 'a',
-    channels: 1,
-    start: 0,
-    offset: 0,
-    length,
-    gain: 1,
-    fadeIn: 0,
-    fadeOut: 0,
-  };
-  const graph: MixGraph = { rate: sampleRate, tracks: [{ id: 'a', gain: 1, pan: 0, clips: [clip] }] };
-  const sources: SourceMap = new Map([['a', [channel]]]);
-  engine.setGraph(graph, sources);
+  const graph = { rate: sampleRate, tracks: [makeTrack({ clips: [makeClip({ length })] })] };
+  engine.setGraph(graph, new Map([['a', [makeChannel(length, () => 0)]]]));
 }
 
 /** The commands sent to the mixer since the last call. */

@@ -2,30 +2,18 @@ import { expect, it, vi } from 'vitest';
 import { loadDsp } from './dsp';
 import type { ChainEntry } from './mix/chain';
 import type { MixGraph } from './mix/graph';
-import type { SourceChannel } from './mix/sources';
+import type { SourceMap } from './mix/sources';
+import { makeChannel, makeClip, makeTrack } from './mix/test-graph';
 import { applyChain, renderGraph } from './offline';
 
 const rate = 48000;
 const decibels = (gain: number) => 20 * Math.log10(gain);
 const double: ChainEntry = { key: 'a', kind: 1, params: [decibels(2), decibels(2), 1], enabled: true };
 
-function constant(level: number, length = 50_000): SourceChannel {
-  return { length, toArray: (from, to) => new Float32Array(to - from).fill(level) };
-}
+const constant = (level: number, length = 50_000) => makeChannel(length, () => level);
 
-function onePlaying(length: number): [MixGraph, Map<string, SourceChannel[]>] {
-  const clip = {
-    id: 'a',
-    source: 'a',
-    channels: 1,
-    start: 0,
-    offset: 0,
-    length,
-    gain: 1,
-    fadeIn: 0,
-    fadeOut: 0,
-  };
-  const graph = { rate, tracks: [{ id: 'a', gain: 1, pan: 0, clips: [clip] }] };
+function onePlaying(length: number): [MixGraph, SourceMap] {
+  const graph = { rate, tracks: [makeTrack({ clips: [makeClip({ length })] })] };
   return [graph, new Map([['a', [constant(0.5, length)]]])];
 }
 
@@ -46,11 +34,7 @@ it.each([1, 2, 6])('applies a chain to each of %i channels', async (count) => {
 });
 
 it('keeps the output in time with the input, and its tail', async () => {
-  const step = {
-    length: 20_000,
-    toArray: (from: number, to: number) =>
-      Float32Array.from({ length: to - from }, (_, i) => (from + i < 9000 ? 0 : 0.5)),
-  };
+  const step = makeChannel(20_000, (frame) => (frame < 9000 ? 0 : 0.5));
   const limiter = { key: 'a', kind: 30, params: [0, 0, 5, 80, 1, 0], enabled: true };
   const { x: dsp } = await loadDsp();
   const effect = dsp.fx_new(limiter.kind, rate, 2);

@@ -142,7 +142,7 @@ function receive(report: RenderReport): void {
   if (!job) return;
   switch (report.type) {
     case 'need': {
-      const chunk = cutChunk(report.key, job.sources.get(report.key) ?? [], report.index);
+      const chunk = cutChunk(report.key, job.sources.get(report.key) ?? [], report.index, report.used);
       send(
         { type: 'chunk', id: report.id, ...chunk },
         chunk.channels.map((samples) => samples.buffer),

@@ -4,28 +4,14 @@ import type { MixClip, MixGraph, MixTrack } from './graph';
 import { Mixer, type MixerOptions } from './mixer';
 import { SourceStore } from './source-store';
 import { sourceChunkFrames } from './sources';
+import { makeClip, makeTrack } from './test-graph';
 
 /** Clips play constant sources, named after their level on each channel. */
 function clip(source: string, fields: Partial<MixClip> = {}): MixClip {
-  const channels = source.split(' ').length;
-  const length = 100_000;
-  return {
-    id: source,
-    source,
-    channels,
-    start: 0,
-    offset: 0,
-    length,
-    gain: 1,
-    fadeIn: 0,
-    fadeOut: 0,
-    ...fields,
-  };
+  return makeClip({ id: source, source, channels: source.split(' ').length, ...fields });
 }
 
-function track(id: string, fields: Partial<MixTrack> = {}): MixTrack {
-  return { id, gain: 1, pan: 0, clips: [], ...fields };
-}
+const track = (id: string, fields: Partial<MixTrack> = {}) => makeTrack({ id, ...fields });
 
 function render(
   graph: MixGraph,

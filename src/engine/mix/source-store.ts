@@ -2,9 +2,9 @@ import type { SourceChunk } from './sources';
 
 /** The chunks of source audio that a thread holds. */
 export class SourceStore {
-  readonly #sources = new Map<string, Map<number, readonly Float32Array[]>>();
+  readonly #sources = new Map<string, Map<number, SourceChunk['channels']>>();
 
-  get(key: string, index: number): readonly Float32Array[] | undefined {
+  get(key: string, index: number): SourceChunk['channels'] | undefined {
     return this.#sources.get(key)?.get(index);
   }
 

@@ -3,8 +3,8 @@ import type { MixGraph } from './graph';
 /** One channel of source audio, as the engine reads it. */
 export interface SourceChannel {
   readonly length: number;
-  /** The frames from `from` up to `to` in a new array; zeros where the channel has none. */
-  toArray(from: number, to: number): Float32Array<ArrayBuffer>;
+  /** Fills `samples` with what the channel holds from `frame` on, and with zeros behind its end. */
+  read(frame: number, samples: Float32Array): void;
 }
 
 /** The audio behind a graph's clips, by `sourceKey`. */
@@ -34,11 +34,24 @@ function channelNumber(channel: SourceChannel): number {
   return number;
 }
 
-/** Copies a chunk out of its source, to be handed to a thread. Behind the source's end it has no frames. */
-export function cutChunk(key: string, channels: readonly SourceChannel[], index: number): SourceChunk {
+/**
+ * Copies a chunk out of its source, to be handed to a thread. Behind the source's end it has no frames. Arrays of
+ * an earlier chunk are filled again where they fit, since fresh memory costs more than the copy.
+ */
+export function cutChunk(
+  key: string,
+  channels: readonly SourceChannel[],
+  index: number,
+  used: SourceChunk['channels'] = [],
+): SourceChunk {
   const start = index * sourceChunkFrames;
-  const end = Math.max(start, Math.min(start + sourceChunkFrames, channels[0]?.length ?? 0));
-  return { key, index, channels: channels.map((channel) => channel.toArray(start, end)) };
+  const length = Math.max(0, Math.min(sourceChunkFrames, (channels[0]?.length ?? 0) - start));
+  const cut = channels.map((channel, c) => {
+    const samples = used[c]?.length === length ? used[c] : new Float32Array(length);
+    channel.read(start, samples);
+    return samples;
+  });
+  return { key, index, channels: cut };
 }
 
 /** Visits every chunk that the graph's clips read between two frames of the timeline; some more than once. */

@@ -1,7 +1,8 @@
 import { expect, it } from 'vitest';
 import { compileDspModule } from '../dsp';
 import type { MixGraph } from '../mix/graph';
-import { cutChunk, type SourceChannel } from '../mix/sources';
+import { cutChunk } from '../mix/sources';
+import { makeChannel, makeClip, makeTrack } from '../mix/test-graph';
 import { renderGraph } from '../offline';
 import { type MixerCommand, type MixerReport, mixerName } from './mixer-messages';
 import mixerUrl from './mixer-processor?worker&url';
@@ -34,21 +35,8 @@ async function playThrough(commands: MixerCommand[], frames: number) {
 
 /** Frame `i` of the source is `i / 2048` on the left and its negative on the right. */
 const length = 100_000;
-const source: SourceChannel[] = [1, -1].map((sign) => ({
-  length,
-  toArray: (from, to) => Float32Array.from({ length: to - from }, (_, i) => (sign * (from + i)) / 2048),
-}));
-const clip = {
-  id: 'a',
-  source: 'a',
-  channels: 2,
-  start: 0,
-  offset: 0,
-  length,
-  gain: 1,
-  fadeIn: 0,
-  fadeOut: 0,
-};
+const source = [1, -1].map((sign) => makeChannel(length, (frame) => (sign * frame) / 2048));
+const clip = makeClip({ channels: 2, length });
 
 function load(graph: MixGraph, module: WebAssembly.Module | null = null): MixerCommand[] {
   const chunks = [0, 1, 2, 3].map(
@@ -58,7 +46,7 @@ function load(graph: MixGraph, module: WebAssembly.Module | null = null): MixerC
 }
 
 it('loops to the sample on the audio thread', async () => {
-  const graph = { tracks: [{ id: 'a', gain: 1, pan: 0, clips: [clip] }] };
+  const graph = { tracks: [makeTrack({ clips: [clip] })] };
   const play: MixerCommand = { type: 'play', from: 1050, to: null, loop: { start: 1000, end: 1100 } };
   const { channels } = await playThrough([...load(graph), play], 128);
   const frames = Array.from({ length: 128 }, (_, i) => (i < 50 ? 1050 + i : 950 + i));

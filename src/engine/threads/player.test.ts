@@ -1,32 +1,12 @@
 import { describe, expect, it } from 'vitest';
 import { builtModule } from '../../../tests/built-dsp';
 import type { MixGraph } from '../mix/graph';
+import { makeClip, makeTrack } from '../mix/test-graph';
 import type { MixerReport } from './mixer-messages';
 import { Player } from './player';
 
 const rate = 48000;
-const graph: MixGraph = {
-  tracks: [
-    {
-      id: 'track',
-      gain: 1,
-      pan: 0,
-      clips: [
-        {
-          id: 'a',
-          source: 'a',
-          channels: 1,
-          start: 0,
-          offset: 0,
-          length: 8192,
-          gain: 1,
-          fadeIn: 0,
-          fadeOut: 0,
-        },
-      ],
-    },
-  ],
-};
+const graph: MixGraph = { tracks: [makeTrack({ id: 'track', clips: [makeClip({ length: 8192 })] })] };
 
 /** A player over a source whose samples are their own frame numbers, and what it reports. */
 function makePlayer({ supplied = true } = {}) {

@@ -1,27 +1,13 @@
 import { expect, it } from 'vitest';
 import { builtModule } from '../../../tests/built-dsp';
 import type { MixClip, MixGraph } from '../mix/graph';
+import { makeClip, makeTrack } from '../mix/test-graph';
 import { RenderJob } from './render-job';
 import type { RenderReport } from './render-messages';
 
 function oneTrack(clips: MixClip[], kind?: number): MixGraph {
   const fx = kind === undefined ? [] : [{ key: 'fx', kind, params: [], enabled: true }];
-  return { rate: 48000, tracks: [{ id: 'a', gain: 1, pan: 0, clips, fx }] };
-}
-
-function clip(fields: Partial<MixClip>): MixClip {
-  return {
-    id: 'a',
-    source: 'a',
-    channels: 1,
-    start: 0,
-    offset: 0,
-    length: 1,
-    gain: 1,
-    fadeIn: 0,
-    fadeOut: 0,
-    ...fields,
-  };
+  return { rate: 48000, tracks: [makeTrack({ clips, fx })] };
 }
 
 /** Runs a job whose source is 0.5 throughout, and counts what it reports. */
@@ -51,12 +37,12 @@ it.each([
 
 it('asks for a loop of two seconds once, for ten minutes of it', async () => {
   const length = 96000;
-  const loop = Array.from({ length: 300 }, (_, i) => clip({ start: i * length, length }));
+  const loop = Array.from({ length: 300 }, (_, i) => makeClip({ start: i * length, length }));
   expect(await run(oneTrack(loop), 300 * length)).toMatchObject({ need: 3, done: 1 });
 });
 
 it('stops when it is cancelled', async () => {
-  const { failure, done, data } = await run(oneTrack([clip({ length: 1e9 })]), 1e9, 3);
+  const { failure, done, data } = await run(oneTrack([makeClip({ length: 1e9 })]), 1e9, 3);
   expect([failure, done, data]).toEqual(['cancelled', 0, 3]);
 });
 

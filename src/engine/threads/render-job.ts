@@ -6,8 +6,8 @@ import { type SourceChunk, sourceChunkFrames, visitChunks } from '../mix/sources
 import type { RenderCommand, RenderReport } from './render-messages';
 
 const blockFrames = 8192;
-/** Chunks kept beyond those of the block at hand, so that a clip that comes again need not ask again. */
-const spareChunks = 64;
+/** Chunks kept beyond those of the block at hand, so that a short clip that comes again need not ask again. */
+const spareChunks = 8;
 /** How long a job works before it lets a cancellation, or another job, have its turn. */
 const turnMs = 50;
 
@@ -21,7 +21,9 @@ export class RenderJob {
   /** The chunks asked for and not dropped, those used last at the end. */
   readonly #held = new Map<string, { key: string; index: number }>();
   readonly #awaited = new Set<string>();
-  readonly #blocks: Float32Array<ArrayBuffer>[][] = [];
+  /** Arrays of blocks and of chunks that have served. Fresh memory costs more than mixing. */
+  readonly #usedBlocks: Float32Array<ArrayBuffer>[][] = [];
+  readonly #usedChunks: Float32Array<ArrayBuffer>[][] = [];
   #supplied = () => {};
   #cancelled = false;
 
@@ -40,9 +42,9 @@ export class RenderJob {
     this.#supplied();
   }
 
-  /** Takes back the arrays of a block that has been copied. Fresh memory costs more than mixing. */
+  /** Takes back the arrays of a block that has been copied. */
   reuse(channels: Float32Array<ArrayBuffer>[]): void {
-    this.#blocks.push(channels);
+    this.#usedBlocks.push(channels);
   }
 
   async run(): Promise<void> {
@@ -76,7 +78,7 @@ export class RenderJob {
   }
 
   #takeBlock(channels: number, frames: number): Float32Array<ArrayBuffer>[] {
-    const used = frames === blockFrames ? this.#blocks.pop() : undefined;
+    const used = frames === blockFrames ? this.#usedBlocks.pop() : undefined;
     return used ?? Array.from({ length: channels }, () => new Float32Array(frames));
   }
 
@@ -94,6 +96,8 @@ export class RenderJob {
     for (const [name, { key, index }] of this.#held) {
       if (this.#held.size <= needed.size + next.size + spareChunks) break;
       this.#held.delete(name);
+      const chunk = this.#store.get(key, index);
+      if (chunk) this.#usedChunks.push(chunk);
       this.#store.drop(key, index);
     }
     while ([...needed].some((name) => this.#awaited.has(name)))
@@ -110,7 +114,11 @@ export class RenderJob {
       this.#held.set(name, { key, index });
       if (held) return;
       this.#awaited.add(name);
-      this.#post({ type: 'need', id: this.#request.id, key, index });
+      const used = this.#usedChunks.pop();
+      this.#post(
+        { type: 'need', id: this.#request.id, key, index, used },
+        used?.map((samples) => samples.buffer),
+      );
     });
     return names;
   }

@@ -19,8 +19,8 @@ export type RenderCommand =
   | { type: 'cancel'; id: number };
 
 export type RenderReport =
-  /** A chunk of a source is wanted. */
-  | { type: 'need'; id: number; key: string; index: number }
+  /** A chunk of a source is wanted. `used` are the arrays of an earlier one, to be filled again. */
+  | { type: 'need'; id: number; key: string; index: number; used?: SourceChunk['channels'] }
   /** Rendered frames, `at` frames after the start: 2 channels, or 6 of a surround graph. */
   | { type: 'data'; id: number; at: number; channels: Float32Array<ArrayBuffer>[] }
   | { type: 'progress'; id: number; done: number; total: number }
