@@ -1,4 +1,4 @@
-import type { DecodeReply, DecodeRequest } from './decode-messages';
+import type { DecodeReply } from './decode-messages';
 import { isAiffFile } from './formats/aiff-reader';
 import { type DecodedFile, decodeAudioFile } from './formats/decode';
 import { isWavFile } from './formats/wav-reader';
@@ -9,7 +9,7 @@ const largeBytes = 8 * 1024 ** 2;
 /** Reads any audio file, and leaves the page free meanwhile. Errors are worded for the user. */
 export async function decodeFile(file: Blob, name: string): Promise<DecodedFile> {
   const isLarge = file.size >= largeBytes && (await isUncompressed(file));
-  return isLarge ? decodeInThread({ file, name }) : decodeAudioFile(await file.arrayBuffer(), name);
+  return isLarge ? decodeInThread(file) : decodeAudioFile(await file.arrayBuffer(), name);
 }
 
 /** The browser's own decoder, which reads everything else, has a thread already and works from the page alone. */
@@ -18,7 +18,7 @@ async function isUncompressed(file: Blob): Promise<boolean> {
   return isWavFile(start) || isAiffFile(start);
 }
 
-function decodeInThread(request: DecodeRequest): Promise<DecodedFile> {
+function decodeInThread(file: Blob): Promise<DecodedFile> {
   const worker = new Worker(new URL('./decode-worker.ts', import.meta.url), { type: 'module' });
   return new Promise<DecodedFile>((resolve, reject) => {
     worker.onmessage = ({ data }: MessageEvent<DecodeReply>) => {
@@ -26,6 +26,6 @@ function decodeInThread(request: DecodeRequest): Promise<DecodedFile> {
       else reject(new Error(data.message));
     };
     worker.onerror = ({ message }) => reject(new Error(message));
-    worker.postMessage(request);
+    worker.postMessage(file);
   }).finally(() => worker.terminate());
 }

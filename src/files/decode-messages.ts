@@ -1,12 +1,6 @@
 import type { DecodedFile } from './formats/decode';
 
-/** What the page sends to the decoding thread. One file a thread. */
-export interface DecodeRequest {
-  readonly file: Blob;
-  readonly name: string;
-}
-
-/** How the thread answers. */
+/** How a decoding thread answers. It is sent one WAV or AIFF file. */
 export type DecodeReply =
   | { readonly type: 'decoded'; readonly audio: DecodedFile }
   | { readonly type: 'failed'; readonly message: string };

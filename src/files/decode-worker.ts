@@ -1,9 +1,9 @@
-import type { DecodeReply, DecodeRequest } from './decode-messages';
-import { decodeAudioFile } from './formats/decode';
+import type { DecodeReply } from './decode-messages';
+import { decodeLongFile } from './formats/decode';
 
-addEventListener('message', async ({ data: { file, name } }: MessageEvent<DecodeRequest>) => {
+addEventListener('message', async ({ data: file }: MessageEvent<Blob>) => {
   try {
-    const audio = await decodeAudioFile(await file.arrayBuffer(), name);
+    const audio = await decodeLongFile(file);
     reply(
       { type: 'decoded', audio },
       audio.channels.map(({ buffer }) => buffer),

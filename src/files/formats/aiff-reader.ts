@@ -1,6 +1,6 @@
 import type { MetadataRecord } from '../../waveform/state';
 import { viewOf } from './bytes';
-import { type Chunk, chunkBody, readChunks } from './chunks';
+import { type Chunk, readChunks } from './chunks';
 import type { DecodedAudio, MarkerData } from './decoded-audio';
 import { readExtended80 } from './extended80';
 import { cleanMetadata } from './metadata';
@@ -27,30 +27,34 @@ export function readAiff(bytes: Uint8Array): DecodedAudio {
 
 export function readAiffHeader(bytes: Uint8Array): PcmFile {
   if (!isAiffFile(bytes)) throw new Error('Not an AIFF file');
-  const compressed = fourCc(bytes, 8) === 'AIFC';
+  return describeAiff(readChunks(bytes, false), fourCc(bytes, 8));
+}
+
+/** What the chunks of an AIFF file say about it. Only files of the form "AIFC" name a compression. */
+export function describeAiff(chunks: Iterable<Chunk>, form: string): PcmFile {
   let common: Uint8Array | undefined;
   let sound: Chunk | undefined;
   let markers: MarkerData[] = [];
   const texts: Record<string, string> = {};
   let tags: MetadataRecord = {};
-  for (const chunk of readChunks(bytes, false)) {
-    const body = chunkBody(bytes, chunk);
-    const text = textChunks.get(chunk.id);
+  for (const chunk of chunks) {
+    const { id, body } = chunk;
+    const text = textChunks.get(id);
     if (text) texts[text] ||= chunkText(body);
-    else if (chunk.id === 'COMM' && body.length >= 18) common = body;
-    else if (chunk.id === 'SSND' && chunk.size >= 8) sound = chunk;
-    else if (chunk.id === 'MARK') markers = readMarkers(body);
-    else if (chunk.id.toUpperCase() === 'ID3 ') tags = { ...readTags(body), ...tags };
+    else if (id === 'COMM' && body.length >= 18) common = body;
+    else if (id === 'SSND' && body.length >= 8) sound = chunk;
+    else if (id === 'MARK') markers = readMarkers(body);
+    else if (id.toUpperCase() === 'ID3 ') tags = { ...readTags(body), ...tags };
   }
   if (!common || !sound) throw new Error('The AIFF file has no audio data.');
   const view = viewOf(common);
   const channels = view.getInt16(0);
   const sampleRate = Math.round(readExtended80(common, 8));
-  const compression = compressed && common.length >= 22 ? fourCc(common, 18) : 'NONE';
+  const compression = form === 'AIFC' && common.length >= 22 ? fourCc(common, 18) : 'NONE';
   const soundRate = sampleRate > 0 && sampleRate < 2 ** 32;
   if (channels < 1 || channels > mostChannels || !soundRate) throw damagedHeader();
   const { encoding, bitDepth, littleEndian = false } = readEncoding(compression, view.getInt16(6));
-  const skipped = 8 + viewOf(bytes).getUint32(sound.start);
+  const skipped = 8 + viewOf(sound.body).getUint32(0);
   const frames = Math.min(view.getUint32(2), frameCount(sound.size - skipped, encoding, channels));
   return {
     sampleRate,

@@ -10,6 +10,7 @@ export interface Chunk {
   readonly size: number;
   /** Bytes of the body that the file announces. */
   readonly announced: number;
+  readonly body: Uint8Array;
 }
 
 /** The chunks from `start` up to `end`, in file order. */
@@ -27,15 +28,39 @@ export function* readChunks(
     if (id === '\0\0\0\0') return;
     let announced = view.getUint32(at + 4, littleEndian);
     if (id === 'ds64' && at + 24 <= end) largeDataSize = getUint64(view, at + 16, littleEndian);
+    // A recorder that lost its power has written no sizes: all that follows is sound.
+    if (id === 'data' && announced === 0 && view.getUint32(4, littleEndian) <= at) announced = 0xffffffff;
     if (id === 'data' && announced === 0xffffffff && largeDataSize) announced = largeDataSize;
-    const size = Math.min(announced, end - at - 8);
-    yield { id, start: at + 8, size, announced };
-    at += 8 + size + (size % 2);
+    const start = at + 8;
+    const size = Math.min(announced, end - start);
+    yield { id, start, size, announced, body: bytes.subarray(start, start + size) };
+    at = start + size + (size % 2);
   }
 }
 
-export function chunkBody(bytes: Uint8Array, { start, size }: Chunk): Uint8Array {
-  return bytes.subarray(start, start + size);
+/** Read at a time. What describes the sound is rarely longer. */
+const windowBytes = 2 ** 24;
+
+/** More than any file has. */
+const mostChunks = 2 ** 16;
+
+/** The same for a file that memory may have no room for. Of its samples, only the first are in the chunk's body. */
+export async function readFileChunks(file: Blob, littleEndian: boolean): Promise<Chunk[]> {
+  const chunks: Chunk[] = [];
+  for (let at = 0, next = 0; at + 8 <= file.size; at = next) {
+    const bytes = new Uint8Array(await file.slice(at, at + windowBytes).arrayBuffer());
+    for (const chunk of readChunks(bytes, littleEndian, at === 0 ? 12 : 0)) {
+      const start = at + chunk.start;
+      const size = Math.min(chunk.announced, file.size - start);
+      const needed = chunk.id === 'data' || chunk.id === 'SSND' ? Math.min(8, size) : size;
+      // The next window begins with what this one has cut off.
+      if (chunk.size < needed && next > at) break;
+      if (chunks.push({ ...chunk, start, size }) === mostChunks) return chunks;
+      next = start + size + (size % 2);
+    }
+    if (next === at) break;
+  }
+  return chunks;
 }
 
 /** A whole chunk. One of odd size is followed by a zero that its size does not count. */

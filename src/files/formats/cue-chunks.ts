@@ -1,12 +1,12 @@
 import { ByteWriter, joinBytes, viewOf } from './bytes';
-import { buildChunk, chunkBody, readChunks } from './chunks';
+import { buildChunk, readChunks } from './chunks';
 import type { MarkerData } from './decoded-audio';
 import { chunkText, utf8Bytes } from './text';
 
 const cuePointBytes = 24;
 
-/** More markers than anybody sets; a damaged file may announce billions. */
-const mostMarkers = 2 ** 20;
+/** More markers than anybody sets. The window would be busy for long with the millions that a damaged file may hold. */
+const mostMarkers = 2 ** 16;
 
 /**
  * A WAV file's markers. Their places lie in the body of its "cue " chunk; what else is known about them, in
@@ -16,13 +16,12 @@ export function readCueMarkers(cue: Uint8Array, lists: readonly Uint8Array[]): M
   const points = readCuePoints(cue);
   const labels = new Map(points.map(({ id }) => [id, { duration: 0, name: '', description: '' }]));
   for (const list of lists) {
-    for (const chunk of readChunks(list, true, 4)) {
-      const body = chunkBody(list, chunk);
+    for (const { id, body } of readChunks(list, true, 4)) {
       const label = body.length >= 4 && labels.get(viewOf(body).getUint32(0, true));
       if (!label) continue;
-      if (chunk.id === 'labl') label.name = chunkText(body.subarray(4));
-      if (chunk.id === 'note') label.description = chunkText(body.subarray(4));
-      if (chunk.id === 'ltxt' && body.length >= 8) label.duration = viewOf(body).getUint32(4, true);
+      if (id === 'labl') label.name = chunkText(body.subarray(4));
+      if (id === 'note') label.description = chunkText(body.subarray(4));
+      if (id === 'ltxt' && body.length >= 8) label.duration = viewOf(body).getUint32(4, true);
     }
   }
   return points.map(({ id, start }) => ({ start, type: 'cue', ...labels.get(id)! }));

@@ -1,12 +1,14 @@
 import { fileExtension } from '../../core/file-names';
-import { isAiffFile, readAiffHeader } from './aiff-reader';
+import { describeAiff, isAiffFile, readAiffHeader } from './aiff-reader';
+import { readFileChunks } from './chunks';
 import type { DecodedAudio } from './decoded-audio';
 import { undecodableFormats, videoExtensions } from './file-types';
 import { readFlacInfo } from './flac-info';
-import { decodePcmInSlices, type PcmFile } from './pcm-reader';
+import { decodePcmFile, decodePcmInSlices, type PcmFile } from './pcm-reader';
 import { sniffSampleRate } from './sample-rate';
 import { readTags } from './tags';
-import { isWavFile, readWavHeader } from './wav-reader';
+import { fourCc } from './text';
+import { describeWav, isWavFile, readWavHeader } from './wav-reader';
 
 export interface DecodedFile extends DecodedAudio {
   /** An extension, as documents remember where they came from. */
@@ -21,8 +23,8 @@ export async function decodeAudioFile(file: ArrayBuffer, name = ''): Promise<Dec
   const bytes = new Uint8Array(file);
   const title = `"${name || 'This file'}"`;
   if (bytes.length === 0) throw new Error(`${title} is empty.`);
-  if (isWavFile(bytes)) return { ...(await decodePcmFile(bytes, readWavHeader(bytes))), format: 'wav' };
-  if (isAiffFile(bytes)) return { ...(await decodePcmFile(bytes, readAiffHeader(bytes))), format: 'aiff' };
+  if (isWavFile(bytes)) return { ...(await decodePcmBytes(bytes, readWavHeader(bytes))), format: 'wav' };
+  if (isAiffFile(bytes)) return { ...(await decodePcmBytes(bytes, readAiffHeader(bytes))), format: 'aiff' };
   const extension = fileExtension(name);
   const undecodable = undecodableFormats.get(extension);
   if (undecodable) {
@@ -49,8 +51,20 @@ export async function decodeAudioFile(file: ArrayBuffer, name = ''): Promise<Dec
   };
 }
 
-async function decodePcmFile(bytes: Uint8Array, { pcm, ...file }: PcmFile): Promise<DecodedAudio> {
+async function decodePcmBytes(bytes: Uint8Array, { pcm, ...file }: PcmFile): Promise<DecodedAudio> {
   return { ...file, channels: await decodePcmInSlices(bytes, pcm) };
+}
+
+/**
+ * Opens a WAV or AIFF file of any length: only its samples come into memory as a whole. For threads, since it
+ * does not pause.
+ */
+export async function decodeLongFile(file: Blob): Promise<DecodedFile> {
+  const start = new Uint8Array(await file.slice(0, 12).arrayBuffer());
+  const isWav = isWavFile(start);
+  const chunks = await readFileChunks(file, isWav);
+  const { pcm, ...facts } = isWav ? describeWav(chunks) : describeAiff(chunks, fourCc(start, 8));
+  return { ...facts, channels: await decodePcmFile(file, pcm), format: isWav ? 'wav' : 'aiff' };
 }
 
 /** Decoding resamples to the rate of its context, so the context takes the file's own. */

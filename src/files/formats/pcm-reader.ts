@@ -37,10 +37,31 @@ export function frameCount(byteLength: number, encoding: SampleEncoding, channel
 const sliceFrames = 4096;
 
 /** One array of samples per channel, in -1..1 for whole numbers. */
-export function decodePcm(bytes: Uint8Array, layout: PcmLayout): Float32Array<ArrayBuffer>[] {
-  const channels = emptyChannels(layout);
+export function decodePcm(
+  bytes: Uint8Array,
+  layout: PcmLayout,
+  channels = emptyChannels(layout),
+): Float32Array<ArrayBuffer>[] {
   for (let start = 0; start < layout.frames; start += sliceFrames)
     decodeSlice(bytes, layout, channels, start);
+  return channels;
+}
+
+/** Bytes of a file that are read at a time. */
+const stepBytes = 2 ** 24;
+
+/** The same from a file that is too long to be in memory beside its samples. For threads: it does not pause. */
+export async function decodePcmFile(file: Blob, layout: PcmLayout): Promise<Float32Array<ArrayBuffer>[]> {
+  const channels = emptyChannels(layout);
+  const frameBytes = bytesPerSample(layout.encoding) * layout.channels;
+  const stepFrames = Math.floor(stepBytes / frameBytes);
+  for (let start = 0; start < layout.frames; start += stepFrames) {
+    const frames = Math.min(stepFrames, layout.frames - start);
+    const at = layout.offset + start * frameBytes;
+    const bytes = new Uint8Array(await file.slice(at, at + frames * frameBytes).arrayBuffer());
+    const part = channels.map((samples) => samples.subarray(start, start + frames));
+    decodePcm(bytes, { ...layout, offset: 0, frames }, part);
+  }
   return channels;
 }
 
@@ -113,10 +134,10 @@ function decodeRun(
       for (let i = 0; i < count; i++, at += stride) samples[i] = view.getInt32(at, littleEndian) / 2147483648;
       break;
     case 'f32':
-      for (let i = 0; i < count; i++, at += stride) samples[i] = view.getFloat32(at, littleEndian);
+      for (let i = 0; i < count; i++, at += stride) samples[i] = soundOf(view.getFloat32(at, littleEndian));
       break;
     case 'f64':
-      for (let i = 0; i < count; i++, at += stride) samples[i] = view.getFloat64(at, littleEndian);
+      for (let i = 0; i < count; i++, at += stride) samples[i] = soundOf(view.getFloat64(at, littleEndian));
       break;
     case 'ulaw':
       for (let i = 0; i < count; i++, at += stride) samples[i] = muLawSamples[view.getUint8(at)];
@@ -125,4 +146,9 @@ function decodeRun(
       for (let i = 0; i < count; i++, at += stride) samples[i] = aLawSamples[view.getUint8(at)];
       break;
   }
+}
+
+/** Silence where a broken program wrote no number: one such sample would silence every filter after it for good. */
+function soundOf(value: number): number {
+  return Number.isFinite(Math.fround(value)) ? value : 0;
 }

@@ -1,6 +1,6 @@
 import type { MetadataRecord } from '../../waveform/state';
 import { ByteWriter } from './bytes';
-import { buildChunk, chunkBody, readChunks } from './chunks';
+import { buildChunk, readChunks } from './chunks';
 import { cleanMetadata, cleanTagText, fieldsByName, type TagNames } from './metadata';
 import { chunkText, utf8Bytes } from './text';
 
@@ -25,9 +25,9 @@ const fields = fieldsByName(names);
 /** The texts of a WAV file's LIST chunk of type INFO. */
 export function readInfo(list: Uint8Array): MetadataRecord {
   const record: Record<string, string> = {};
-  for (const chunk of readChunks(list, true, 4)) {
-    const field = fields.get(chunk.id);
-    if (field) record[field] = cleanTagText(chunkText(chunkBody(list, chunk)));
+  for (const { id, body } of readChunks(list, true, 4)) {
+    const field = fields.get(id);
+    if (field) record[field] = cleanTagText(chunkText(body));
   }
   return cleanMetadata(record);
 }

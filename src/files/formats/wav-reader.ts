@@ -1,7 +1,7 @@
 import type { MetadataRecord } from '../../waveform/state';
 import { readBext, readCart } from './broadcast-chunks';
 import { viewOf } from './bytes';
-import { type Chunk, chunkBody, readChunks } from './chunks';
+import { type Chunk, readChunks } from './chunks';
 import { readCueMarkers } from './cue-chunks';
 import type { DecodedAudio } from './decoded-audio';
 import { cleanMetadata } from './metadata';
@@ -26,22 +26,27 @@ export function readWav(bytes: Uint8Array): DecodedAudio {
 
 export function readWavHeader(bytes: Uint8Array): PcmFile {
   if (!isWavFile(bytes)) throw new Error('Not a WAV file');
+  return describeWav(readChunks(bytes, true));
+}
+
+/** What the chunks of a WAV file say about it. */
+export function describeWav(chunks: Iterable<Chunk>): PcmFile {
   let format: Uint8Array | undefined;
   let data: Chunk | undefined;
   let cue: Uint8Array = new Uint8Array();
   const labelLists: Uint8Array[] = [];
   let info: MetadataRecord = {};
   let tags: MetadataRecord = {};
-  for (const chunk of readChunks(bytes, true)) {
-    const body = chunkBody(bytes, chunk);
-    if (chunk.id === 'fmt ') format = body;
-    else if (chunk.id === 'data') data = chunk;
-    else if (chunk.id === 'cue ') cue = body;
-    else if (chunk.id === 'LIST' && fourCc(body, 0) === 'INFO') info = { ...info, ...readInfo(body) };
-    else if (chunk.id === 'LIST' && fourCc(body, 0) === 'adtl') labelLists.push(body);
-    else if (chunk.id === 'bext') tags = { ...readBext(body), ...tags };
-    else if (chunk.id === 'cart') tags = { ...readCart(body), ...tags };
-    else if (chunk.id === '_PMX') tags = { ...readXmp(utf8Text(body)), ...tags };
+  for (const chunk of chunks) {
+    const { id, body } = chunk;
+    if (id === 'fmt ') format = body;
+    else if (id === 'data') data = chunk;
+    else if (id === 'cue ') cue = body;
+    else if (id === 'LIST' && fourCc(body, 0) === 'INFO') info = { ...info, ...readInfo(body) };
+    else if (id === 'LIST' && fourCc(body, 0) === 'adtl') labelLists.push(body);
+    else if (id === 'bext') tags = { ...readBext(body), ...tags };
+    else if (id === 'cart') tags = { ...readCart(body), ...tags };
+    else if (id === '_PMX') tags = { ...readXmp(utf8Text(body)), ...tags };
   }
   if (!format || !data) throw new Error('The WAV file has no audio data.');
   const { channels, encoding, ...kind } = readFormat(format);

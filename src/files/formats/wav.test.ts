@@ -3,6 +3,7 @@ import { SampleChannel } from '../../waveform/samples';
 import type { WriterOptions } from './audio-writer';
 import { joinBytes } from './bytes';
 import { buildChunk, readChunks } from './chunks';
+import { decodeLongFile } from './decode';
 import type { DecodedAudio, MarkerData } from './decoded-audio';
 import { metadataFields } from './metadata';
 import { hasTools, runTool } from './test-tools';
@@ -96,7 +97,7 @@ test('INFO texts win over all others, then the first chunk that has the field', 
   const xmp = buildChunk('_PMX', utf8Bytes(buildXmpPacket({ title: 'XMP', source: 'Tape' })!));
   const tagged = (meta: Record<string, string>) => {
     const bytes = buildWavHeader({ sampleRate: 8000, channels: 1, frames: 0, meta });
-    return readWav(joinBytes([header, xmp, bytes.subarray(36)])).meta;
+    return readWav(joinBytes([header.subarray(0, 36), xmp, bytes.subarray(36)])).meta;
   };
   expect(tagged({ title: 'INFO' })).toEqual({ title: 'INFO', source: 'Tape' });
   expect(tagged({ cartCutId: '7' })).toEqual({ title: 'XMP', source: 'Tape', cartCutId: '7' });
@@ -115,6 +116,33 @@ test('the in-memory writer takes sample channels of any length and pads odd data
   const loud = new Float32Array([1, -1, 2, 0.5]);
   const steps = await bytesOf(writeWav({ sampleRate: 8000, channels: [loud], dither: false }));
   expect([...new Int16Array(steps.buffer, 44)]).toEqual([32767, -32768, 32767, 16384]);
+});
+
+test('a recording is all there though its recorder lost power before it wrote the sizes', async () => {
+  const bytes = await exportRamps({ sampleRate: 8000, channels: 1, frames: 4 });
+  const view = new DataView(bytes.buffer);
+  for (const riffSize of [0, 36]) {
+    view.setUint32(4, riffSize, true);
+    view.setUint32(40, 0, true);
+    expect(readWav(bytes).channels[0].length).toBe(4);
+  }
+  const empty = await exportRamps({ sampleRate: 8000, channels: 1, frames: 0, markers: [point] });
+  expect(readWav(empty)).toMatchObject({ channels: [new Float32Array()], markers: [{ name: 'A' }] });
+});
+
+test('a file longer than what is read at a time comes out whole, with what follows its samples', async () => {
+  const frames = 6_000_001;
+  const bytes = await exportRamps({ sampleRate: 8000, channels: 1, frames, bitDepth: 24, markers: [point] });
+  const { channels, ...audio } = await decodeLongFile(new Blob([bytes]));
+  const whole = readWav(bytes);
+  expect(audio).toEqual({ ...whole, channels: undefined, format: 'wav' });
+  expect(largestDifference(channels[0], whole.channels[0])).toBe(0);
+});
+
+test('a sample that is no number is silent', async () => {
+  const samples = new Float32Array([0.5, Number.NaN, Number.POSITIVE_INFINITY, -2]);
+  const bytes = await bytesOf(writeWav({ sampleRate: 8000, channels: [samples], bitDepth: 32 }));
+  expect([...readWav(bytes).channels[0]]).toEqual([0.5, 0, 0, -2]);
 });
 
 test('damaged and unknown files say what is wrong', async () => {

@@ -30,6 +30,13 @@ test('a peak holds for a second and a half while sound goes on, and falls by its
   expect(gainToDb(left().hold)).toBeCloseTo(gainToDb(0.2) - 2);
 });
 
+test('what is no level passes', () => {
+  meter.take([Number.POSITIVE_INFINITY, Number.NaN], 1000, true);
+  expect(meter.channels.map(({ clip }) => clip)).toEqual([true, false]);
+  for (let now = 1100; now <= 12000; now += 100) meter.fall(now, true);
+  expect(meter.isMoving(true)).toBe(false);
+});
+
 test('static holds and clip marks stay until they are reset', () => {
   meter.take([0.998, 0.999], 1000, false);
   for (let now = 1100; now < 9000; now += 100) meter.take([0.1], now, false);

@@ -13,6 +13,8 @@ export interface ChannelLevel {
 }
 
 const clipAt = 0.999;
+/** 20 dB over full scale. From a broken effect's endless peaks the meter would never come down again. */
+const loudest = 10;
 /** -120 dB: the quiet end of the widest range. */
 const silence = 1e-6;
 /** How long a peak stays before a lower one may take its place, and before it begins to fall by itself. */
@@ -61,7 +63,8 @@ function silentChannel(): ChannelLevel {
   return { level: 0, hold: 0, holdAt: 0, valley: 1, valleyAt: 0, clip: false };
 }
 
-function takePeak(channel: ChannelLevel, peak: number, now: number, dynamic: boolean): void {
+function takePeak(channel: ChannelLevel, measured: number, now: number, dynamic: boolean): void {
+  const peak = Math.min(loudest, measured) || 0;
   channel.level = Math.max(peak, channel.level);
   if (peak >= channel.hold || (dynamic && now - channel.holdAt > holdMs)) {
     channel.hold = peak;
