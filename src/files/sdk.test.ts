@@ -11,6 +11,7 @@ import {
   pickCloudFolder,
   saveWithCloudPicker,
   signInToCloud,
+  writeCloudFile,
 } from './sdk';
 
 afterEach(() => {
@@ -54,6 +55,13 @@ test.each([
 test('a picker that fails is no cancelled one', async () => {
   provide({ ui: { showOpenFilePicker: () => Promise.reject(new Error('no room')) } });
   await expect(pickCloudFiles()).rejects.toThrow('no room');
+});
+
+test('a write says when the storage is full, for which browsers have no words', async () => {
+  const full = () => Promise.reject(new DOMException('', 'QuotaExceededError'));
+  provide({ fs: { write: full } });
+  const written = writeCloudFile('/a.wav', new Blob(['12345']));
+  await expect(written).rejects.toThrow('The browser has no room for a file of 5 B.');
 });
 
 test('paths join and part without doubled or lost slashes', () => {

@@ -1,5 +1,6 @@
 import { isCancellation } from '../core/command';
 import type { CloudItem, CloudUser, OmbrixSdk, PickedItem, WriteOptions } from '../host/sdk';
+import { noRoomFor } from './no-room';
 
 export type { CloudItem } from '../host/sdk';
 
@@ -91,8 +92,17 @@ export function readCloudFileRange(path: string, offset: number, byteCount: numb
 }
 
 /** Replaces the file when there is one, and makes the folders it needs. */
-export function writeCloudFile(path: string, data: Blob, options: WriteOptions = {}): Promise<CloudItem> {
-  return ombrixSdk()!.fs.write(path, data, { overwrite: true, createMissingParents: true, ...options });
+export async function writeCloudFile(
+  path: string,
+  data: Blob,
+  options: WriteOptions = {},
+): Promise<CloudItem> {
+  try {
+    const writing = { overwrite: true, createMissingParents: true, ...options };
+    return await ombrixSdk()!.fs.write(path, data, writing);
+  } catch (error) {
+    throw (error as Error).name === 'QuotaExceededError' ? noRoomFor(data) : error;
+  }
 }
 
 export function listCloudFolder(path: string): Promise<CloudItem[]> {

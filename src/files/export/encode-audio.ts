@@ -1,9 +1,9 @@
 import { cancellation } from '../../core/command';
-import { formatFileSize } from '../../core/ui/byte-size';
 import { compileDspModule, getResamplerSettings } from '../../engine/dsp';
 import type { SampleChannel } from '../../waveform/samples';
 import type { MetadataRecord } from '../../waveform/state';
 import type { MarkerData } from '../formats/decoded-audio';
+import { noRoomFor } from '../no-room';
 import type { ExportCommand, ExportJob, ExportReport } from './export-messages';
 import { type ExportOptions, normalizeExportOptions } from './export-options';
 
@@ -90,7 +90,7 @@ async function checkReadable(file: Blob): Promise<void> {
   try {
     await file.slice(-1).arrayBuffer();
   } catch {
-    throw new Error(`The browser has no room for a file of ${formatFileSize(file.size)}.`);
+    throw noRoomFor(file);
   }
 }
 
