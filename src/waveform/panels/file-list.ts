@@ -25,7 +25,7 @@ export const fileListColumns = [
   {
     id: 'status',
     label: 'Status',
-    width: '52px',
+    width: '58px',
     text: ({ dirty }) => (dirty ? 'Modified' : ''),
     key: ({ dirty }) => Number(dirty),
   },
