@@ -30,7 +30,12 @@ const defaults: BatchExportSettings = {
 /** The stored settings over the defaults. Their values are only fitted by `buildEncodeOptions`. */
 export function normalizeBatchExportSettings(stored: unknown): BatchExportSettings {
   if (!isRecord(stored)) return defaults;
-  return { ...defaults, ...stored, settings: isRecord(stored.settings) ? { ...stored.settings } : {} };
+  return {
+    ...defaults,
+    ...stored,
+    settings: isRecord(stored.settings) ? { ...stored.settings } : {},
+    dir: typeof stored.dir === 'string' ? stored.dir : null,
+  };
 }
 
 /** The settings for one piece of audio. */
