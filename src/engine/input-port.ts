@@ -3,6 +3,9 @@ import type { ChannelMap } from './channel-map';
 import { type AudioInput, connectInput, requestInput } from './input';
 import type { CaptureCommand, CaptureReport } from './threads/capture-messages';
 
+/** Several times what a device delivers at once, and less than browsers keep. */
+const reserveMs = 30;
+
 export interface InputListener {
   receive(report: CaptureReport): void;
   /** The device went away. The port has closed it. */
@@ -43,6 +46,7 @@ export class InputPort {
       this.close();
       this.#listener.lost();
     };
+    await this.#gatherReserve(input);
     return input;
   }
 
@@ -62,9 +66,25 @@ export class InputPort {
     this.input = null;
   }
 
+  /**
+   * Gives a new input something in hand. Browsers pass it on as it comes, and the first time that the device is
+   * late leaves a hole in the recording. Unplugged for a moment it gathers, and stays that much ahead.
+   */
+  async #gatherReserve(input: AudioInput): Promise<void> {
+    await pause(reserveMs);
+    input.src.disconnect();
+    await pause(reserveMs);
+    if (this.input !== input) throw cancellation();
+    input.src.connect(input.socket);
+  }
+
   #post(command: CaptureCommand): void {
     this.input?.node.port.postMessage(command);
   }
+}
+
+function pause(milliseconds: number): Promise<void> {
+  return new Promise((resolve) => setTimeout(resolve, milliseconds));
 }
 
 function stopTracks(stream: MediaStream): void {

@@ -6,6 +6,8 @@ export interface AudioInput {
   readonly stream: MediaStream;
   /** Connect it to the output to hear the input itself. */
   readonly src: AudioNode;
+  /** What it is plugged into, on its way to the capture. */
+  readonly socket: AudioNode;
   readonly node: AudioWorkletNode;
   readonly channels: number;
 }
@@ -36,7 +38,7 @@ export function connectInput(
   node.port.onmessage = ({ data }: MessageEvent<CaptureReport>) => receive(data);
   if (isStraight(map)) {
     src.connect(node);
-    return { stream, src, node, channels: deviceChannels };
+    return { stream, src, socket: node, node, channels: deviceChannels };
   }
   const available = Math.max(deviceChannels, ...map.map((channel) => channel + 1));
   const splitter = context.createChannelSplitter(available);
@@ -46,5 +48,5 @@ export function connectInput(
   });
   src.connect(splitter);
   merger.connect(node);
-  return { stream, src, node, channels: 2 };
+  return { stream, src, socket: splitter, node, channels: 2 };
 }

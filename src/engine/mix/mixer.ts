@@ -184,8 +184,9 @@ function addFeed(
   for (const { from, to: channel, gain } of patch) {
     const level = gain * (from === 1 ? gains.right : gains.left);
     const step = gain * (from === 1 ? gains.rightStep : gains.leftStep);
-    const peak = addMetered(to.channels[channel], signal[from], frames, level, step);
-    if (meter) raiseMeter(meter, from, peak / Math.abs(gain));
+    const known = meter ? Math.min(meter.left, meter.right) * Math.abs(gain) : Number.POSITIVE_INFINITY;
+    const peak = addMetered(to.channels[channel], signal[from], frames, level, step, known);
+    if (meter && peak > known) raiseMeter(meter, from, peak / Math.abs(gain));
   }
 }
 

@@ -26,9 +26,18 @@ export function addRamped(
   }
 }
 
-/** Adds `from` to `to` and returns the largest level that it added. A meter of its own would cost a pass. */
-export function addMetered(to: Samples, from: Samples, frames: number, gain: number, step: number): number {
-  let peak = 0;
+/**
+ * Adds `from` to `to` and returns the largest level that it added, or `peak` where none was higher. A meter of its
+ * own would cost a pass, and one that begins at 0 would keep the processor guessing.
+ */
+export function addMetered(
+  to: Samples,
+  from: Samples,
+  frames: number,
+  gain: number,
+  step: number,
+  peak: number,
+): number {
   for (let i = 0; i < frames; i++) {
     const value = from[i] * (gain + step * i);
     to[i] += value;

@@ -14,8 +14,12 @@ class CaptureProcessor extends audioThread.AudioWorkletProcessor implements Audi
   constructor() {
     super();
     this.port.onmessage = ({ data }: MessageEvent<CaptureCommand>) => {
-      if (data.type === 'record') this.#capture.record(data.on);
-      else this.#open = false;
+      if (data.type === 'record') {
+        this.#capture.record(data.on);
+      } else {
+        this.#capture.close();
+        this.#open = false;
+      }
     };
   }
 

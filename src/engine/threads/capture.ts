@@ -2,6 +2,9 @@ import type { CaptureReport } from './capture-messages';
 
 const blockFrames = 2048;
 
+/** The most that browsers keep of an input that nobody takes, in seconds. */
+const largestReserve = 0.1;
+
 /**
  * Gathers the input into blocks while recording, and meters it always. Every frame of a recording arrives:
  * an input that falls silent or changes its channels leaves no hole.
@@ -10,6 +13,11 @@ export class Capture {
   readonly #rate: number;
   readonly #post: (report: CaptureReport, transfer?: Transferable[]) => void;
   #recording = false;
+  /** What was asked for last, and in how many frames it takes effect. */
+  #wanted = false;
+  #wait = 0;
+  /** How late the input is: it was unplugged for so many frames, and gathered meanwhile. */
+  #reserve = 0;
   #block: Float32Array<ArrayBuffer>[] = [];
   #filled = 0;
   #left = 0;
@@ -21,18 +29,38 @@ export class Capture {
     this.#post = post;
   }
 
+  /** From what the device hears now on, which arrives once its reserve has gone by. */
   record(on: boolean): void {
-    if (on === this.#recording) return;
-    this.#recording = on;
-    if (on) return;
-    this.#send();
-    this.#post({ type: 'end' });
+    if (on === this.#wanted) return;
+    this.#switch();
+    this.#wanted = on;
+    this.#wait = this.#reserve;
+    if (this.#wait === 0) this.#switch();
+  }
+
+  /** Ends a recording at once. Nothing more comes in. */
+  close(): void {
+    this.#wanted = false;
+    this.#switch();
   }
 
   /** Takes a block of input. A device that delivers nothing has no channels. */
   take(channels: readonly Float32Array[], frames: number): void {
     if (this.#recording) this.#gather(channels, frames);
+    else if (channels.length === 0) {
+      this.#reserve = Math.min(this.#reserve + frames, Math.round(this.#rate * largestReserve));
+    }
     this.#meter(channels, frames);
+    this.#wait -= frames;
+    if (this.#wait <= 0) this.#switch();
+  }
+
+  #switch(): void {
+    if (this.#recording === this.#wanted) return;
+    this.#recording = this.#wanted;
+    if (this.#recording) return;
+    this.#send();
+    this.#post({ type: 'end' });
   }
 
   #gather(channels: readonly Float32Array[], frames: number): void {
