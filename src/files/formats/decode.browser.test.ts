@@ -1,5 +1,7 @@
 import { expect, test } from 'vitest';
+import { loadDsp } from '../../engine/dsp';
 import { decodeAudioFile } from './decode';
+import { FlacWriter } from './flac-writer';
 import { Mp4AudioFile } from './mp4-writer';
 import { writeWav } from './wav-file';
 
@@ -20,6 +22,17 @@ test('a compressed file opens at its own rate, with its tags', async () => {
     meta: { title: 'Still' },
   });
   expect(channels.map(({ length }) => length)).toEqual([20480]);
+});
+
+test('a 16-bit FLAC file opens with every sample that it was made of', async () => {
+  const samples = Float32Array.from({ length: 65536 }, (_, i) => (i - 32768) / 32768);
+  const flac = new FlacWriter(
+    { sampleRate: 48000, channels: 1, frames: 65536, bitDepth: 16 },
+    await loadDsp(),
+  );
+  flac.write([samples], samples.length);
+  const { channels } = await decodeAudioFile(await flac.finish().arrayBuffer(), 'take.flac');
+  expect(channels[0].findIndex((sample, i) => sample !== samples[i])).toBe(-1);
 });
 
 test('a WAV file opens whatever it is called', async () => {

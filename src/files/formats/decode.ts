@@ -9,6 +9,7 @@ import { sniffSampleRate } from './sample-rate';
 import { readTags } from './tags';
 import { fourCc } from './text';
 import { describeWav, isWavFile, readWavHeader } from './wav-reader';
+import { restoreWholeSteps } from './whole-steps';
 
 export interface DecodedFile extends DecodedAudio {
   /** An extension, as documents remember where they came from. */
@@ -40,9 +41,11 @@ export async function decodeAudioFile(file: ArrayBuffer, name = ''): Promise<Dec
     throw new Error(undecodedMessage(title, extension));
   });
   if (audio.length === 0) throw new Error(`${title} contains no audio.`);
+  const channels = Array.from({ length: audio.numberOfChannels }, (_, i) => audio.getChannelData(i));
+  if (flac && flac.bitDepth <= 16) restoreWholeSteps(channels);
   return {
     sampleRate: audio.sampleRate,
-    channels: Array.from({ length: audio.numberOfChannels }, (_, channel) => audio.getChannelData(channel)),
+    channels,
     bitDepth: flac?.bitDepth ?? 16,
     float: false,
     format: flac ? 'flac' : extension.replace(/^aif$/, 'aiff') || 'audio',

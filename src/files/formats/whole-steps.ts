@@ -1,0 +1,21 @@
+/** The steps of a 16-bit sample on either side of 0. */
+const steps = 32768;
+
+/**
+ * Gives decoded 16-bit audio the values that it was made of. Some browsers let the highest sample reach 1 and
+ * stretch all that are above 0 to match, so that a lossless file would be saved with other samples than it had.
+ */
+export function restoreWholeSteps(channels: readonly Float32Array[]): void {
+  for (const samples of channels) {
+    if (!isStretched(samples)) continue;
+    for (let i = 0; i < samples.length; i++) {
+      if (samples[i] > 0) samples[i] = Math.round(samples[i] * (steps - 1)) / steps;
+    }
+  }
+}
+
+/** Near the top, where a stretched sample may pass for the next step, only 1 itself gives it away. */
+function isStretched(samples: Float32Array): boolean {
+  const telling = samples.find((sample) => sample === 1 || (sample > 0 && sample < 0.99));
+  return telling === 1 || !Number.isInteger((telling ?? 0) * steps);
+}
