@@ -82,6 +82,14 @@ test('markers and every field that WAV has room for survive a save', async () =>
   expect(audio.markers).toEqual([markers[0], { ...markers[1], duration: 4 }]);
 });
 
+test('markers by the hundred survive a save', async () => {
+  const markers = Array.from({ length: 300 }, (_, i): MarkerData => {
+    return { start: i, duration: i % 3, name: `Take ${i}`, description: '', type: 'cue' };
+  });
+  const bytes = await exportRamps({ sampleRate: 44100, channels: 1, frames: 400, markers });
+  expect(readWav(bytes).markers).toEqual(markers);
+});
+
 test('a file too long for RIFF becomes RF64', () => {
   const options = { sampleRate: 44100, channels: 1, bitDepth: 8, meta: { title: 'T' } };
   const frames = 0xfffffff0 - 36 - (buildWavHeader({ ...options, frames: 0 }).length - 8);
