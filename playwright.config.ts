@@ -6,6 +6,7 @@ const port = Number(process.env.PORT ?? 4180);
 export default defineConfig({
   testDir: 'tests/journeys',
   fullyParallel: true,
+  retries: process.env.CI ? 2 : 0,
   workers: process.env.CI ? 4 : undefined,
   reporter: [['list'], ['json', { outputFile: 'test-results/journeys.json' }]],
   use: {

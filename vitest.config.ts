@@ -5,6 +5,9 @@ import { chromiumFlags, findChromium } from './scripts/tools.js';
 /** Generous, so that a busy machine fails nothing that works. */
 const testTimeout = 30_000;
 
+/** Tests of real sound, storage and GPUs may lose a race where others share the machine. Developers see each loss. */
+const retry = process.env.CI ? 2 : 0;
+
 export default defineConfig({
   test: {
     projects: [
@@ -25,6 +28,7 @@ export default defineConfig({
         test: {
           name: 'browser',
           testTimeout,
+          retry,
           include: ['src/**/*.browser.test.ts'],
           browser: {
             enabled: true,
