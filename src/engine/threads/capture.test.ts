@@ -50,6 +50,31 @@ it('loses no frame when the input falls silent or changes its channels', () => {
   ]);
 });
 
+it('records what the device hears from one command to the other, when its input is late', () => {
+  const { capture, take, blocks, ends } = makeCapture();
+  take();
+  take();
+  capture.record(true);
+  for (const level of [0.1, 0.2, 0.3, 0.4]) take(level);
+  capture.record(false);
+  take(0.5);
+  expect(ends()).toBe(0);
+  for (const level of [0.6, 0.7]) take(level);
+  const levels = blocks[0][0].filter((_, i) => i % 128 === 0).map((level) => level.toFixed(1));
+  expect([levels, blocks.length, ends()]).toEqual([['0.3', '0.4', '0.5', '0.6'], 1, 1]);
+});
+
+it('delivers all at once when its input is closed', () => {
+  const { capture, take, blocks, ends } = makeCapture();
+  take();
+  capture.record(true);
+  take(0.1);
+  take(0.2);
+  capture.record(false);
+  capture.close();
+  expect([blocks[0][0].length, ends()]).toEqual([128, 1]);
+});
+
 it('meters the input, recording or not, a mono one on both sides', () => {
   const { take, peaks } = makeCapture();
   take(-0.75);
