@@ -43,13 +43,16 @@ async function crash(): Promise<void> {
   await once(browser, 'exit');
 }
 
-/** Names and sizes of the copies. */
+/** Endings and sizes of the copies. One may be replaced by a newer one while they are listed. */
 function autosavedFiles(page: Page): Promise<{ name: string; size: number }[]> {
   return page.evaluate(async () => {
     const root = await navigator.storage.getDirectory();
     const folder = await root.getDirectoryHandle('quavelle-autosave', { create: true });
     const files: File[] = [];
-    for await (const handle of folder.values()) files.push(await (handle as FileSystemFileHandle).getFile());
+    for await (const handle of folder.values()) {
+      const file = await (handle as FileSystemFileHandle).getFile().catch(() => null);
+      if (file) files.push(file);
+    }
     return files.map(({ name, size }) => ({ name: name.replace(/.*\./, ''), size }));
   });
 }
