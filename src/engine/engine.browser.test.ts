@@ -141,3 +141,17 @@ it('lets go of a device that opens after it was closed again', async () => {
   expect((await opened.mock.results[0].value).active).toBe(false);
   opened.mockRestore();
 });
+
+it('keeps some input in hand, so that a recording has sound from its first sample on', async () => {
+  const device = new AudioContext({ sampleRate: rate });
+  const tone = new ConstantSourceNode(device);
+  const output = new MediaStreamAudioDestinationNode(device);
+  tone.connect(output).channelCount = 1;
+  tone.start();
+  vi.spyOn(navigator.mediaDevices, 'getUserMedia').mockResolvedValueOnce(output.stream);
+  await engine.openInput();
+  engine.setRecording(true);
+  const [[samples]] = await next('record-data');
+  expect(Math.min(...samples)).toBeCloseTo(1);
+  await device.close();
+});
