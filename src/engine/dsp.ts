@@ -225,11 +225,6 @@ export function compileDspModule(): Promise<WebAssembly.Module> {
   return compiled;
 }
 
-/** Makes a thread use the module that another one compiled. */
-export function adoptDspModule(module: WebAssembly.Module): void {
-  compiled = Promise.resolve(module);
-}
-
 /** This thread's instance. */
 export function loadDsp(): Promise<DspModule> {
   loaded ??= instantiate().catch((error) => {
