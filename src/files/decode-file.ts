@@ -6,10 +6,18 @@ import { isWavFile } from './formats/wav-reader';
 /** From this size on, reading a file into memory and unpacking its samples would hold up the page. */
 const largeBytes = 8 * 1024 ** 2;
 
+/** From this size on, browsers read no file as a whole. */
+const tooLargeBytes = 2 ** 31 - 1;
+
 /** Reads any audio file, and leaves the page free meanwhile. Errors are worded for the user. */
 export async function decodeFile(file: Blob, name: string): Promise<DecodedFile> {
-  const isLarge = file.size >= largeBytes && (await isUncompressed(file));
-  return isLarge ? decodeInThread(file) : decodeAudioFile(await file.arrayBuffer(), name);
+  if (file.size >= largeBytes && (await isUncompressed(file))) return decodeInThread(file);
+  if (file.size >= tooLargeBytes) {
+    throw new Error(
+      `"${name}" is too large for this browser. Only WAV and AIFF files may have more than 2 GB.`,
+    );
+  }
+  return decodeAudioFile(await file.arrayBuffer(), name);
 }
 
 /** The browser's own decoder, which reads everything else, has a thread already and works from the page alone. */

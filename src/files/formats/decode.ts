@@ -4,6 +4,8 @@ import { readFileChunks } from './chunks';
 import type { DecodedAudio } from './decoded-audio';
 import { undecodableFormats, videoExtensions } from './file-types';
 import { readFlacInfo } from './flac-info';
+import { probeAudioFile } from './header-probe';
+import { cutLongStream, type LongStream } from './long-stream';
 import { decodePcmFile, decodePcmInSlices, type PcmFile } from './pcm-reader';
 import { sniffSampleRate } from './sample-rate';
 import { readTags } from './tags';
@@ -37,14 +39,17 @@ export async function decodeAudioFile(file: ArrayBuffer, name = ''): Promise<Dec
   const flac = readFlacInfo(bytes);
   const meta = readTags(bytes);
   const decoder = openDecoder(sniffSampleRate(bytes));
-  const audio = await decoder.decodeAudioData(file).catch(() => {
+  const long = cutLongStream(bytes);
+  if (!long && (await readDuration(bytes)) * decoder.sampleRate > mostWholeSamples) {
+    throw new Error(`${title} is too long to be decoded at once. Convert it to WAV, FLAC or MP3 first.`);
+  }
+  const channels = await (long ? decodePieces(decoder, long) : decode(decoder, file)).catch(() => {
     throw new Error(undecodedMessage(title, extension));
   });
-  if (audio.length === 0) throw new Error(`${title} contains no audio.`);
-  const channels = Array.from({ length: audio.numberOfChannels }, (_, i) => audio.getChannelData(i));
+  if (channels[0].length === 0) throw new Error(`${title} contains no audio.`);
   if (flac && flac.bitDepth <= 16) restoreWholeSteps(channels);
   return {
-    sampleRate: audio.sampleRate,
+    sampleRate: decoder.sampleRate,
     channels,
     bitDepth: flac?.bitDepth ?? 16,
     float: false,
@@ -52,6 +57,16 @@ export async function decodeAudioFile(file: ArrayBuffer, name = ''): Promise<Dec
     markers: [],
     meta,
   };
+}
+
+/** The most that browsers decode in one go, a channel. Beyond it some end the whole page. */
+const mostWholeSamples = 2 ** 28;
+
+/** In seconds; 0 when the file doesn't tell. */
+async function readDuration(bytes: Uint8Array): Promise<number> {
+  const read = async (start: number, end: number) => bytes.subarray(start, end);
+  const { duration = 0 } = await probeAudioFile(bytes.length, read).catch(() => ({ duration: 0 }));
+  return duration;
 }
 
 async function decodePcmBytes(bytes: Uint8Array, { pcm, ...file }: PcmFile): Promise<DecodedAudio> {
@@ -68,6 +83,27 @@ export async function decodeLongFile(file: Blob): Promise<DecodedFile> {
   const chunks = await readFileChunks(file, isWav);
   const { pcm, ...facts } = isWav ? describeWav(chunks) : describeAiff(chunks, fourCc(start, 8));
   return { ...facts, channels: await decodePcmFile(file, pcm), format: isWav ? 'wav' : 'aiff' };
+}
+
+async function decode(decoder: OfflineAudioContext, file: ArrayBuffer): Promise<Float32Array<ArrayBuffer>[]> {
+  const audio = await decoder.decodeAudioData(file);
+  return Array.from({ length: audio.numberOfChannels }, (_, channel) => audio.getChannelData(channel));
+}
+
+async function decodePieces(
+  decoder: OfflineAudioContext,
+  { samples, pieces }: LongStream,
+): Promise<Float32Array<ArrayBuffer>[]> {
+  let whole: Float32Array<ArrayBuffer>[] = [];
+  let length = 0;
+  for (const { file, skipped } of pieces) {
+    const piece = await decode(decoder, await file.arrayBuffer());
+    if (length === 0) whole = piece.map(() => new Float32Array(samples));
+    const end = Math.min(piece[0].length, skipped + samples - length);
+    whole.forEach((channel, i) => channel.set((piece[i] ?? piece[0]).subarray(skipped, end), length));
+    length += end - skipped;
+  }
+  return whole.map((channel) => channel.subarray(0, length));
 }
 
 /** Decoding resamples to the rate of its context, so the context takes the file's own. */

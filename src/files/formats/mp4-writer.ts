@@ -1,13 +1,10 @@
 import type { MetadataRecord } from '../../waveform/state';
-import { audioSpecificConfig } from './aac';
+import { aacPacketFrames, audioSpecificConfig } from './aac';
 import { ByteSink } from './byte-sink';
 import { ByteWriter } from './bytes';
 import { buildBox, buildFullBox } from './mp4-boxes';
 import { buildMp4Tags } from './mp4-tags';
 import { utf8Bytes } from './text';
-
-/** What an AAC packet decodes to. */
-export const aacPacketFrames = 1024;
 
 interface AacTrack {
   readonly sampleRate: number;

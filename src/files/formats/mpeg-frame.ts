@@ -1,4 +1,4 @@
-import { aacSampleRates } from './aac';
+import { aacPacketFrames, aacSampleRates } from './aac';
 
 /** One frame of an MP3 stream, as its four header bytes describe it. */
 export interface MpegFrame {
@@ -40,28 +40,28 @@ export function parseMpegFrameHeader(bytes: Uint8Array, at: number): MpegFrame |
   };
 }
 
-interface AdtsFrame {
-  readonly sampleRate: number;
-  readonly length: number;
-}
+/** What frames of all kinds tell. */
+type StreamFrame = Pick<MpegFrame, 'sampleRate' | 'length' | 'samples'>;
+
+type FrameParser<Frame> = (bytes: Uint8Array, at: number) => Frame | null;
 
 /** A frame of a plain AAC stream. */
-export function parseAdtsHeader(bytes: Uint8Array, at: number): AdtsFrame | null {
+function parseAdtsHeader(bytes: Uint8Array, at: number): StreamFrame | null {
   if (at + 7 > bytes.length || bytes[at] !== 0xff || (bytes[at + 1] & 0xf6) !== 0xf0) return null;
   const sampleRate = aacSampleRates[(bytes[at + 2] >> 2) & 15];
   const length = ((bytes[at + 3] & 3) << 11) | (bytes[at + 4] << 3) | (bytes[at + 5] >> 5);
-  return sampleRate && length > 7 ? { sampleRate, length } : null;
+  return sampleRate && length > 7 ? { sampleRate, length, samples: aacPacketFrames } : null;
 }
 
 /**
  * The first frame at or after `start` that another one of the same rate follows, and where it is. One header
  * alone proves nothing: a few bytes of any file look like one.
  */
-export function findFrame<Frame extends AdtsFrame>(
+export function findFrame<Frame extends StreamFrame>(
   bytes: Uint8Array,
   start: number,
   searched: number,
-  parse: (bytes: Uint8Array, at: number) => Frame | null,
+  parse: FrameParser<Frame>,
 ): { readonly at: number; readonly frame: Frame } | null {
   const end = Math.min(bytes.length, start + searched);
   for (let at = start; at < end; at++) {
@@ -72,6 +72,18 @@ export function findFrame<Frame extends AdtsFrame>(
     if (isLast || parse(bytes, at + frame.length)?.sampleRate === frame.sampleRate) return { at, frame };
   }
   return null;
+}
+
+const searchedForStream = 65536;
+
+/** The first frame of a plain MP3 or AAC stream, and what reads those that follow it. */
+export function findStream(bytes: Uint8Array, start = 0) {
+  const kinds: FrameParser<StreamFrame>[] = [parseMpegFrameHeader, parseAdtsHeader];
+  const found = kinds.flatMap((parse) => {
+    const first = findFrame(bytes, start, searchedForStream, parse);
+    return first ? [{ ...first, parse }] : [];
+  });
+  return found.sort((a, b) => a.at - b.at).at(0);
 }
 
 /** What stands between a frame's header and its sound; in a first frame without sound, its tag follows. */

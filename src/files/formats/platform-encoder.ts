@@ -1,6 +1,7 @@
+import { aacPacketFrames } from './aac';
 import type { AudioWriter, WriterOptions } from './audio-writer';
 import { viewOf } from './bytes';
-import { aacPacketFrames, Mp4AudioFile } from './mp4-writer';
+import { Mp4AudioFile } from './mp4-writer';
 import { OggOpusFile } from './opus-ogg';
 import { latin1Text } from './text';
 

@@ -2,7 +2,7 @@ import { viewOf } from './bytes';
 import { readFlacInfo } from './flac-info';
 import { id3TagSize } from './id3';
 import { readBoxes } from './mp4-boxes';
-import { findFrame, parseAdtsHeader, parseMpegFrameHeader } from './mpeg-frame';
+import { findStream } from './mpeg-frame';
 import { fourCc, latin1Text } from './text';
 
 const searchedBytes = 65536;
@@ -18,7 +18,7 @@ export function sniffSampleRate(file: Uint8Array): number {
   if (start === 'OggS') return oggRate(bytes);
   if (start === '\x1a\x45\xdf\xa3') return matroskaRate(bytes.subarray(0, searchedBytes));
   if (fourCc(bytes, 4) === 'ftyp') return mp4Rate(bytes);
-  return streamRate(bytes);
+  return findStream(bytes)?.frame.sampleRate ?? 0;
 }
 
 function plausible(rate: number): number {
@@ -70,11 +70,4 @@ function mp4Rate(bytes: Uint8Array): number {
     previous = type;
   }
   return 0;
-}
-
-function streamRate(bytes: Uint8Array): number {
-  const mpeg = findFrame(bytes, 0, searchedBytes, parseMpegFrameHeader);
-  const adts = findFrame(bytes, 0, searchedBytes, parseAdtsHeader);
-  const first = mpeg && adts ? (adts.at < mpeg.at ? adts : mpeg) : (mpeg ?? adts);
-  return first?.frame.sampleRate ?? 0;
 }
