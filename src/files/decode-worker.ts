@@ -1,13 +1,16 @@
 import type { DecodeReply } from './decode-messages';
-import { decodeLongFile } from './formats/decode';
+import { openLongFile } from './formats/decode';
 
 addEventListener('message', async ({ data: file }: MessageEvent<Blob>) => {
   try {
-    const audio = await decodeLongFile(file);
-    reply(
-      { type: 'decoded', audio },
-      audio.channels.map(({ buffer }) => buffer),
-    );
+    const { facts, parts } = await openLongFile(file);
+    for await (const channels of parts) {
+      reply(
+        { type: 'part', channels },
+        channels.map(({ buffer }) => buffer),
+      );
+    }
+    reply({ type: 'done', facts });
   } catch (error) {
     reply({ type: 'failed', message: (error as Error).message });
   }

@@ -3,7 +3,6 @@ import type { AppDocument, DocumentSource } from '../core/document';
 import { fileExtension } from '../core/file-names';
 import { AudioDocument } from '../waveform/audio-document';
 import { createMarker, sortMarkers } from '../waveform/markers';
-import { SampleChannel } from '../waveform/samples';
 import { decodeFile } from './decode-file';
 import { openDialogAccept, pickLocalFiles } from './pick-files';
 import { addRecentFile } from './recent';
@@ -88,7 +87,7 @@ export async function openAudioFile(
   return new AudioDocument({
     name,
     sampleRate: audio.sampleRate,
-    channels: audio.channels.map((samples) => SampleChannel.fromSamples(samples)),
+    channels: audio.channels,
     markers: sortMarkers(markers),
     meta: audio.meta,
     info: { bitDepth: audio.bitDepth, format: audio.format, size: data.size },

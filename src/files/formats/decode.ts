@@ -6,7 +6,7 @@ import { undecodableFormats, videoExtensions } from './file-types';
 import { readFlacInfo } from './flac-info';
 import { probeAudioFile } from './header-probe';
 import { cutLongStream, type LongStream } from './long-stream';
-import { decodePcmFile, decodePcmInSlices, type PcmFile } from './pcm-reader';
+import { decodePcmInSlices, decodePcmParts, type PcmFile } from './pcm-reader';
 import { sniffSampleRate } from './sample-rate';
 import { readTags } from './tags';
 import { fourCc } from './text';
@@ -73,16 +73,21 @@ async function decodePcmBytes(bytes: Uint8Array, { pcm, ...file }: PcmFile): Pro
   return { ...file, channels: await decodePcmInSlices(bytes, pcm) };
 }
 
+/** What a file says about its samples, which come separately. */
+export type FileFacts = Omit<DecodedFile, 'channels'>;
+
 /**
- * Opens a WAV or AIFF file of any length: only its samples come into memory as a whole. For threads, since it
- * does not pause.
+ * Opens a WAV or AIFF file that may be too long for memory, and gives its samples part by part. For threads,
+ * since it does not pause.
  */
-export async function decodeLongFile(file: Blob): Promise<DecodedFile> {
+export async function openLongFile(
+  file: Blob,
+): Promise<{ facts: FileFacts; parts: AsyncIterable<Float32Array<ArrayBuffer>[]> }> {
   const start = new Uint8Array(await file.slice(0, 12).arrayBuffer());
   const isWav = isWavFile(start);
   const chunks = await readFileChunks(file, isWav);
   const { pcm, ...facts } = isWav ? describeWav(chunks) : describeAiff(chunks, fourCc(start, 8));
-  return { ...facts, channels: await decodePcmFile(file, pcm), format: isWav ? 'wav' : 'aiff' };
+  return { facts: { ...facts, format: isWav ? 'wav' : 'aiff' }, parts: decodePcmParts(file, pcm) };
 }
 
 async function decode(decoder: OfflineAudioContext, file: ArrayBuffer): Promise<Float32Array<ArrayBuffer>[]> {

@@ -37,32 +37,28 @@ export function frameCount(byteLength: number, encoding: SampleEncoding, channel
 const sliceFrames = 4096;
 
 /** One array of samples per channel, in -1..1 for whole numbers. */
-export function decodePcm(
-  bytes: Uint8Array,
-  layout: PcmLayout,
-  channels = emptyChannels(layout),
-): Float32Array<ArrayBuffer>[] {
+export function decodePcm(bytes: Uint8Array, layout: PcmLayout): Float32Array<ArrayBuffer>[] {
+  const channels = emptyChannels(layout);
   for (let start = 0; start < layout.frames; start += sliceFrames)
     decodeSlice(bytes, layout, channels, start);
   return channels;
 }
 
-/** Bytes of a file that are read at a time. */
-const stepBytes = 2 ** 24;
+/** Whole blocks of `SampleChannel`, and about as many samples as a second thread should hand over at a time. */
+const partFrames = 2 ** 20;
 
-/** The same from a file that is too long to be in memory beside its samples. For threads: it does not pause. */
-export async function decodePcmFile(file: Blob, layout: PcmLayout): Promise<Float32Array<ArrayBuffer>[]> {
-  const channels = emptyChannels(layout);
+/** The same from a file that is too long to be in memory beside its samples, part by part. One part at least. */
+export async function* decodePcmParts(
+  file: Blob,
+  layout: PcmLayout,
+): AsyncGenerator<Float32Array<ArrayBuffer>[]> {
   const frameBytes = bytesPerSample(layout.encoding) * layout.channels;
-  const stepFrames = Math.floor(stepBytes / frameBytes);
-  for (let start = 0; start < layout.frames; start += stepFrames) {
-    const frames = Math.min(stepFrames, layout.frames - start);
+  for (let start = 0; start === 0 || start < layout.frames; start += partFrames) {
+    const frames = Math.min(partFrames, layout.frames - start);
     const at = layout.offset + start * frameBytes;
     const bytes = new Uint8Array(await file.slice(at, at + frames * frameBytes).arrayBuffer());
-    const part = channels.map((samples) => samples.subarray(start, start + frames));
-    decodePcm(bytes, { ...layout, offset: 0, frames }, part);
+    yield decodePcm(bytes, { ...layout, offset: 0, frames });
   }
-  return channels;
 }
 
 /** The same, with pauses in which the page draws and answers. */

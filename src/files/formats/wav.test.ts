@@ -3,7 +3,7 @@ import { SampleChannel } from '../../waveform/samples';
 import type { WriterOptions } from './audio-writer';
 import { joinBytes } from './bytes';
 import { buildChunk, readChunks } from './chunks';
-import { decodeLongFile } from './decode';
+import { openLongFile } from './decode';
 import type { DecodedAudio, MarkerData } from './decoded-audio';
 import { metadataFields } from './metadata';
 import { hasTools, runTool } from './test-tools';
@@ -141,10 +141,14 @@ test('a recording is all there though its recorder lost power before it wrote th
 test('a file longer than what is read at a time comes out whole, with what follows its samples', async () => {
   const frames = 6_000_001;
   const bytes = await exportRamps({ sampleRate: 8000, channels: 1, frames, bitDepth: 24, markers: [point] });
-  const { channels, ...audio } = await decodeLongFile(new Blob([bytes]));
-  const whole = readWav(bytes);
-  expect(audio).toEqual({ ...whole, channels: undefined, format: 'wav' });
-  expect(largestDifference(channels[0], whole.channels[0])).toBe(0);
+  const { facts, parts } = await openLongFile(new Blob([bytes]));
+  const { channels, ...expected } = readWav(bytes);
+  expect(facts).toEqual({ ...expected, format: 'wav' });
+  let length = 0;
+  for await (const [part] of parts) {
+    expect(largestDifference(part, channels[0].subarray(length, (length += part.length)))).toBe(0);
+  }
+  expect(length).toBe(frames);
 });
 
 test('a sample that is no number is silent', async () => {

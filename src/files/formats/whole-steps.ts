@@ -6,12 +6,12 @@ const steps = 32768;
  * stretch all that are above 0 to match, so that a lossless file would be saved with other samples than it had.
  */
 export function restoreWholeSteps(channels: readonly Float32Array[]): void {
-  const shrunk = (steps - 1) / steps;
   for (const samples of channels) {
     if (!isStretched(samples)) continue;
     for (let i = 0; i < samples.length; i++) {
-      // Leaves what is below 0 as it is. Asking for the sign would take five times as long.
-      samples[i] = (samples[i] * (shrunk + 1) + Math.abs(samples[i]) * (shrunk - 1)) / 2;
+      // Times `steps` below 0 and one less above. Asking for the sign would take five times as long.
+      const step = samples[i] * (steps - 0.5) - Math.abs(samples[i]) / 2;
+      samples[i] = Math.floor(step + 0.5) / steps;
     }
   }
 }
