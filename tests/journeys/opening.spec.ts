@@ -35,3 +35,11 @@ test('an opened file is at hand again after a reload, whatever its name says', a
   await expect(page.getByRole('tab', { name: `Editor: ${name}` })).toBeVisible();
   expect(requests.filter((url) => url.endsWith('/x'))).toEqual([]);
 });
+
+test('Space plays a file as soon as it is open', async ({ page }) => {
+  const header = buildWavHeader({ sampleRate: 48000, channels: 1, frames: 480_000, bitDepth: 16 });
+  await page.goto('/');
+  await openFile(page, 'take.wav', new Uint8Array([...header, ...new Uint8Array(960_000)]));
+  await page.keyboard.press('Space');
+  await expect(page.getByRole('button', { name: 'Stop', exact: true })).toBeEnabled();
+});

@@ -300,6 +300,6 @@ function buildRow(item: MenuItem): HTMLElement {
 }
 
 function findReturnFocus(app: App, anchor?: HTMLElement): HTMLElement | null {
-  if (anchor?.closest('[role="menubar"]')) return app.focusTarget() ?? anchor;
+  if (anchor?.closest('[role="menubar"]')) return app.focusTarget();
   return document.activeElement as HTMLElement | null;
 }
