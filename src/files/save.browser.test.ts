@@ -149,6 +149,25 @@ test('a download that the Android host refuses leaves the document unsaved', asy
   vi.unstubAllGlobals();
 });
 
+test('a finished file that the storage refuses is not lost', async () => {
+  const document = openDocument({ name: 'Long take' });
+  fill(document, 0.5);
+  const write = vi.spyOn(globalThis.ombrix!.fs, 'write').mockRejectedValue(new Error('It is too long.'));
+  const declined = saveDocument(app, document, { saveAs: true });
+  await press('Save As', 'Save');
+  await press('Download Instead?', 'Cancel');
+  await expect(declined).rejects.toThrow('It is too long.');
+  expect([document.dirty, exported]).toEqual([true, []]);
+
+  const saving = saveDocument(app, document, { saveAs: true });
+  await press('Save As', 'Save');
+  await expect.element(dialog('Download Instead?')).toHaveTextContent('It is too long.');
+  await press('Download Instead?', 'Download');
+  expect(await saving).toBe(true);
+  expect([document.dirty, document.source.type]).toEqual([false, 'download']);
+  write.mockRestore();
+});
+
 test('without a storage there is only the device', async () => {
   const { ombrix } = globalThis;
   globalThis.ombrix = undefined;

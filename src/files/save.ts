@@ -73,11 +73,10 @@ export async function saveDocumentAs(
     app.setStatus('Cancelled');
     return false;
   }
-  const path = folder && joinPath(folder, fileName);
-  const stored = await showWriting(
-    title,
-    path ? writeCloudFile(path, data) : downloadBlob(data, fileName).then(() => null),
-  );
+  const wanted = folder && joinPath(folder, fileName);
+  const stored = wanted ? await store(title, wanted, fileName, data) : null;
+  if (!stored) await showWriting(title, downloadBlob(data, fileName));
+  const path = stored && wanted;
   if (path) addRecentFile(app, { name: fileName, path });
   if (mode === 'saveAs') {
     document.source = path ? { type: 'ombrix', path, uid: stored?.uid } : { type: 'download' };
@@ -86,7 +85,7 @@ export async function saveDocumentAs(
     if (document.name !== fileName) document.rename(fileName);
     document.markSaved(state);
   }
-  app.setStatus(folder ? `Saved ${fileName} to ${folder}` : `Downloaded ${fileName}`);
+  app.setStatus(stored ? `Saved ${fileName} to ${folder}` : `Downloaded ${fileName}`);
   app.emit('exported', { doc: document, path, fileName, options, mode });
   return true;
 }
@@ -153,6 +152,21 @@ function encode(
   return runFileTask(title, (onProgress, signal) =>
     encodeAudio({ ...state, start, end }, options, { onProgress, signal }),
   );
+}
+
+/** Null when the storage refuses the file and the user takes it as a download instead: no work is thrown away. */
+async function store(title: string, path: string, fileName: string, data: Blob) {
+  try {
+    return await showWriting(title, writeCloudFile(path, data));
+  } catch (error) {
+    const download = await confirmDialog({
+      title: 'Download Instead?',
+      message: `"${fileName}" could not be stored: ${(error as Error).message}. Do you want to download it?`,
+      confirm: 'Download',
+    });
+    if (!download) throw error;
+    return null;
+  }
 }
 
 /** A write that has begun cannot be stopped: its own end counts, whatever becomes of the dialog. */
