@@ -46,7 +46,7 @@ export async function decodeAudioFile(file: ArrayBuffer, name = ''): Promise<Dec
   const channels = await (long ? decodePieces(decoder, long) : decode(decoder, file)).catch(() => {
     throw new Error(undecodedMessage(title, extension));
   });
-  if (channels[0].length === 0) throw new Error(`${title} contains no audio.`);
+  if (!channels[0]?.length) throw new Error(`${title} contains no audio.`);
   if (flac && flac.bitDepth <= 16) restoreWholeSteps(channels);
   return {
     sampleRate: decoder.sampleRate,

@@ -2,29 +2,21 @@
 const blockSizeBytes: Readonly<Record<number, number>> = { 6: 1, 7: 2 };
 const sampleRateBytes: Readonly<Record<number, number>> = { 12: 1, 13: 2, 14: 2 };
 
-/** Longer than any frame. */
-const searchedForNext = 2 ** 20;
-
 /**
- * Where the first frame of a FLAC file begins at or after `from`; the file's end without one. Only frames of one
- * size are found, as encoders write them. The next frame must follow: one header alone may be chance.
+ * Where a frame of a FLAC file begins, one of the first at or after `from`; the file's end without one. Only
+ * frames of one size are found, as encoders write them. The next frame must follow: a single header may be chance.
  */
 export function findFlacFrame(bytes: Uint8Array, from: number): number {
-  for (let at = nextSync(bytes, from); at < bytes.length; at = nextSync(bytes, at + 1)) {
-    const number = frameNumber(bytes, at);
+  let found = bytes.length;
+  let expected = -1;
+  for (let at = bytes.indexOf(0xff, from); at >= 0; at = bytes.indexOf(0xff, at + 1)) {
+    const number = bytes[at + 1] === 0xf8 ? frameNumber(bytes, at) : -1;
     if (number < 0) continue;
-    const end = at + searchedForNext;
-    let next = nextSync(bytes, at + 1);
-    while (next < end && frameNumber(bytes, next) !== number + 1) next = nextSync(bytes, next + 1);
-    if (next < end) return at;
+    if (number === expected) return found;
+    found = at;
+    expected = number + 1;
   }
   return bytes.length;
-}
-
-function nextSync(bytes: Uint8Array, from: number): number {
-  let at = bytes.indexOf(0xff, from);
-  while (at >= 0 && bytes[at + 1] !== 0xf8) at = bytes.indexOf(0xff, at + 1);
-  return at < 0 ? bytes.length : at;
 }
 
 /** The number of the frame that begins at that byte, or -1 when none does. */

@@ -47,17 +47,16 @@ function cutFlac(bytes: Uint8Array<ArrayBuffer>, pieceSamples: number): LongStre
   return samples ? { samples, pieces: flacPieces(bytes, Math.ceil(samples / pieceSamples)) } : null;
 }
 
-/** Frames need nothing of those before them: a piece is the first block, without the length, and some frames. */
+/** Frames need nothing of those before them: later pieces are the first block, without the length, and some frames. */
 function* flacPieces(bytes: Uint8Array<ArrayBuffer>, count: number): Generator<StreamPiece> {
   const header = bytes.slice(0, 42);
   header[4] |= 0x80;
   header[21] &= 0xf0;
   header.fill(0, 22, 26);
-  let start = findFlacFrame(bytes, header.length);
-  for (let piece = 1; start < bytes.length; piece++) {
-    const share = Math.floor((bytes.length * piece) / count);
-    const end = share > start ? findFlacFrame(bytes, share) : start;
-    if (end > start) yield { file: new Blob([header, bytes.subarray(start, end)]), skipped: 0 };
+  for (let piece = 1, start = 0; start < bytes.length; piece++) {
+    const end = findFlacFrame(bytes, Math.max(start, Math.floor((bytes.length * piece) / count)));
+    const frames = bytes.subarray(start, end);
+    if (end > start) yield { file: new Blob(start > 0 ? [header, frames] : [frames]), skipped: 0 };
     start = end;
   }
 }
