@@ -159,9 +159,10 @@ async function store(title: string, path: string, fileName: string, data: Blob) 
   try {
     return await showWriting(title, writeCloudFile(path, data));
   } catch (error) {
+    const reason = (error as Error).message.replace(/\.?$/, '.');
     const download = await confirmDialog({
       title: 'Download Instead?',
-      message: `"${fileName}" could not be stored: ${(error as Error).message}. Do you want to download it?`,
+      message: `"${fileName}" could not be stored: ${reason} Do you want to download it?`,
       confirm: 'Download',
     });
     if (!download) throw error;

@@ -1,13 +1,11 @@
 import { fileExtension } from '../../core/file-names';
 import { describeAiff, isAiffFile, readAiffHeader } from './aiff-reader';
+import { decodeWithBrowser } from './browser-decoder';
 import { readFileChunks } from './chunks';
 import type { DecodedAudio } from './decoded-audio';
 import { undecodableFormats, videoExtensions } from './file-types';
 import { readFlacInfo } from './flac-info';
-import { probeAudioFile } from './header-probe';
-import { cutLongStream, type LongStream } from './long-stream';
 import { decodePcmInSlices, decodePcmParts, type PcmFile } from './pcm-reader';
-import { sniffSampleRate } from './sample-rate';
 import { readTags } from './tags';
 import { fourCc } from './text';
 import { describeWav, isWavFile, readWavHeader } from './wav-reader';
@@ -38,35 +36,22 @@ export async function decodeAudioFile(file: ArrayBuffer, name = ''): Promise<Dec
   if (typeof OfflineAudioContext === 'undefined') throw new Error('This browser cannot decode audio files.');
   const flac = readFlacInfo(bytes);
   const meta = readTags(bytes);
-  const decoder = openDecoder(sniffSampleRate(bytes));
-  const long = cutLongStream(bytes);
-  if (!long && (await readDuration(bytes)) * decoder.sampleRate > mostWholeSamples) {
-    throw new Error(`${title} is too long to be decoded at once. Convert it to WAV, FLAC or MP3 first.`);
-  }
-  const channels = await (long ? decodePieces(decoder, long) : decode(decoder, file)).catch(() => {
+  const audio = await decodeWithBrowser(file).catch(() => {
     throw new Error(undecodedMessage(title, extension));
   });
-  if (!channels[0]?.length) throw new Error(`${title} contains no audio.`);
-  if (flac && flac.bitDepth <= 16) restoreWholeSteps(channels);
+  if (!audio) {
+    throw new Error(`${title} is too long to be decoded at once. Convert it to WAV, FLAC or MP3 first.`);
+  }
+  if (!audio.channels[0]?.length) throw new Error(`${title} contains no audio.`);
+  if (flac && flac.bitDepth <= 16) restoreWholeSteps(audio.channels);
   return {
-    sampleRate: decoder.sampleRate,
-    channels,
+    ...audio,
     bitDepth: flac?.bitDepth ?? 16,
     float: false,
     format: flac ? 'flac' : extension.replace(/^aif$/, 'aiff') || 'audio',
     markers: [],
     meta,
   };
-}
-
-/** The most that browsers decode in one go, a channel. Beyond it some end the whole page. */
-const mostWholeSamples = 2 ** 28;
-
-/** In seconds; 0 when the file doesn't tell. */
-async function readDuration(bytes: Uint8Array): Promise<number> {
-  const read = async (start: number, end: number) => bytes.subarray(start, end);
-  const { duration = 0 } = await probeAudioFile(bytes.length, read).catch(() => ({ duration: 0 }));
-  return duration;
 }
 
 async function decodePcmBytes(bytes: Uint8Array, { pcm, ...file }: PcmFile): Promise<DecodedAudio> {
@@ -88,37 +73,6 @@ export async function openLongFile(
   const chunks = await readFileChunks(file, isWav);
   const { pcm, ...facts } = isWav ? describeWav(chunks) : describeAiff(chunks, fourCc(start, 8));
   return { facts: { ...facts, format: isWav ? 'wav' : 'aiff' }, parts: decodePcmParts(file, pcm) };
-}
-
-async function decode(decoder: OfflineAudioContext, file: ArrayBuffer): Promise<Float32Array<ArrayBuffer>[]> {
-  const audio = await decoder.decodeAudioData(file);
-  return Array.from({ length: audio.numberOfChannels }, (_, channel) => audio.getChannelData(channel));
-}
-
-async function decodePieces(
-  decoder: OfflineAudioContext,
-  { samples, pieces }: LongStream,
-): Promise<Float32Array<ArrayBuffer>[]> {
-  let whole: Float32Array<ArrayBuffer>[] = [];
-  let length = 0;
-  for (const { file, skipped } of pieces) {
-    const piece = await decode(decoder, await file.arrayBuffer());
-    if (length === 0) whole = piece.map(() => new Float32Array(samples));
-    const end = Math.min(piece[0].length, skipped + samples - length);
-    whole.forEach((channel, i) => channel.set((piece[i] ?? piece[0]).subarray(skipped, end), length));
-    length += end - skipped;
-  }
-  return whole.map((channel) => channel.subarray(0, length));
-}
-
-/** Decoding resamples to the rate of its context, so the context takes the file's own. */
-function openDecoder(sampleRate: number): OfflineAudioContext {
-  const usual = 48000;
-  try {
-    return new OfflineAudioContext(1, 1, sampleRate || usual);
-  } catch {
-    return new OfflineAudioContext(1, 1, usual);
-  }
 }
 
 function undecodedMessage(title: string, extension: string): string {
