@@ -4,6 +4,7 @@ import { registerHelp } from './core/help/commands';
 import { registerWorkspacePanels } from './core/panels/registration';
 import { mountShell } from './core/shell/mount';
 import { registerStatusFields } from './core/shell/status-fields';
+import { announce } from './core/ui/toast';
 import { AudioEngine } from './engine/engine';
 import { registerFiles } from './files/registration';
 import { ombrixSdk } from './files/sdk';
@@ -34,6 +35,7 @@ export function boot(): void {
   for (const register of bootRegistrations) register(app);
   mountShell(app, document.getElementById('app')!);
   app.setStatus(`Launched in ${(performance.now() / 1000).toFixed(2)} seconds`);
+  app.on('status', (text) => text && announce(text));
   ombrixSdk()?.ui?.onLaunchedWithItems?.((items) => app.files!.openItems(items));
   removeServiceWorkers();
   addEventListener('audio-native-command', (event) => {

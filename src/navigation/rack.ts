@@ -1,6 +1,5 @@
 import type { Command } from '../core/command';
 import { audioCommand } from '../waveform/commands/audio-command';
-import { report } from './report';
 
 /** Commands on the active file's Effects Rack. They come with it. */
 export const rackCommands: Command[] = [
@@ -11,7 +10,7 @@ export const rackCommands: Command[] = [
     run(document, app) {
       const rack = app.effectsRack!.rackOf(document);
       app.effectsRack!.setRack(document, { ...rack, power: !rack.power });
-      report(app, `Effects Rack ${rack.power ? 'off' : 'on'}`);
+      app.setStatus(`Effects Rack ${rack.power ? 'off' : 'on'}`);
     },
   }),
   audioCommand({
@@ -21,7 +20,7 @@ export const rackCommands: Command[] = [
     run(document, app) {
       const { power, process } = app.effectsRack!.rackOf(document);
       app.effectsRack!.setRack(document, { ...app.effectsRack!.emptyRack(), power, process });
-      report(app, 'Effects Rack cleared');
+      app.setStatus('Effects Rack cleared');
     },
   }),
   audioCommand({

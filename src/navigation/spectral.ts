@@ -2,7 +2,6 @@ import type { App } from '../core/app';
 import type { Command } from '../core/command';
 import { isRecord } from '../core/prefs';
 import { activeAudioDocument } from '../waveform/audio-document';
-import { report } from './report';
 import { settingSwitch } from './switches';
 
 const fftSizes = [256, 512, 1024, 2048, 4096, 8192];
@@ -36,7 +35,7 @@ function resolutionCommand(id: string, label: string, step: 1 | -1): Command {
     run(app) {
       const fft = next(app);
       app.prefs.set('spectralSettings', { ...settings(app), fft });
-      report(app, `Spectral resolution: ${fft} bands`);
+      app.setStatus(`Spectral resolution: ${fft} bands`);
     },
   };
 }

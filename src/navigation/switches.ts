@@ -1,6 +1,5 @@
 import type { Command } from '../core/command';
 import { orderedWorkspaceNames } from '../core/dock/workspace-places';
-import { report } from './report';
 
 export const switchCommands: Command[] = [
   settingSwitch('ReturnToStart', 'returnToStart', 'Return Playhead to Start on Stop'),
@@ -19,7 +18,7 @@ export function settingSwitch(name: string, key: string, label: string): Command
     checked: ({ prefs }) => prefs.get(key),
     run(app) {
       app.prefs.toggle(key);
-      report(app, `${label}: ${app.prefs.get(key) ? 'on' : 'off'}`);
+      app.setStatus(`${label}: ${app.prefs.get(key) ? 'on' : 'off'}`);
     },
   };
 }
@@ -32,7 +31,7 @@ export function scrollSwitch(id: string, key: 'scrollWave' | 'scrollMulti', edit
     run(app) {
       const centred = app.prefs.get(key) !== 'center';
       app.prefs.set(key, centred ? 'center' : 'page');
-      report(app, `${editor} editor scrolls ${centred ? 'with the playhead centred' : 'a page at a time'}`);
+      app.setStatus(`${editor} editor scrolls ${centred ? 'with the playhead centred' : 'a page at a time'}`);
     },
   };
 }

@@ -5,7 +5,6 @@ import { neighbourTimeFormat } from '../core/ui/time-format';
 import { hasDocument, hasSelection } from '../waveform/commands/audio-command';
 import { centreView } from '../waveform/zoom';
 import { type Edge, edgeFrame, viewSpan, viewWidth } from './playhead';
-import { report } from './report';
 
 export const viewCommands: Command[] = [
   scrollCommand('view.scrollLeft', 'Scroll Left', -0.1),
@@ -110,7 +109,7 @@ function timeFormatCommand(id: string, label: string, step: 1 | -1): Command {
     run(app) {
       const format = neighbourTimeFormat(app.prefs.get('timeFormat'), step);
       app.prefs.set('timeFormat', format.id);
-      report(app, `Time display: ${format.label}`);
+      app.setStatus(`Time display: ${format.label}`);
     },
   };
 }

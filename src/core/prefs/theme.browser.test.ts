@@ -2,7 +2,9 @@ import { expect, test, vi } from 'vitest';
 import '../../styles/base.css';
 import { Prefs } from '../prefs';
 import { readCssVar } from '../ui/colors';
+import { buildElement } from '../ui/element';
 import { installTheme } from './theme';
+import { accentColors } from './theme-colors';
 
 test('a change of theme or colour reaches whoever paints, and one that changes nothing does not', () => {
   const prefs = new Prefs(null);
@@ -22,4 +24,21 @@ test('a change of theme or colour reaches whoever paints, and one that changes n
   prefs.set('accentColor', 'blue');
   expect(readCssVar('--accent')).toBe('#1473e6');
   removeEventListener('themechange', seen);
+});
+
+test('white words can be read on every accent, in both themes', () => {
+  const prefs = new Prefs(null);
+  installTheme(prefs);
+  const button = buildElement('button.button.primary', 'OK');
+  document.body.append(button);
+  for (const theme of ['dark', 'light']) {
+    prefs.set('theme', theme);
+    for (const { id } of accentColors) {
+      prefs.set('accentColor', id);
+      // The browser answers "color(xyz-d65 x y z)", and y is the luminance.
+      const luminance = Number(getComputedStyle(button).backgroundColor.split(' ')[2]);
+      expect(1.05 / (luminance + 0.05), `${id}, ${theme}`).toBeGreaterThan(4.5);
+    }
+  }
+  button.remove();
 });

@@ -47,6 +47,8 @@ export function createEditorPanel(app: App): PanelInstance {
       onStage = view;
       stage.replaceChildren(view?.el ?? createEmptyStage(app));
       if (visible) view?.show?.();
+      // What had the focus may just have left the stage.
+      if (document.activeElement === document.body) view?.focus();
       requestAnimationFrame(() => view === onStage && view?.layout?.());
     }
     updateBar();

@@ -3,9 +3,12 @@ import { buildElement } from '../ui/element';
 import './status-bar.css';
 import { statusFieldTexts } from './status-fields';
 
-/** The window's last row: what just happened at the left, facts about the sound at the right. */
+/**
+ * The window's last row: what just happened at the left, facts about the sound at the right. The live region
+ * says the message, also while this row is hidden; here it would be read a second time.
+ */
 export function createStatusBar(app: App) {
-  const message = buildElement('div.status-message', { role: 'status' });
+  const message = buildElement('div.status-message', { role: 'status', 'aria-live': 'off' });
   const cells = buildElement('div.status-cells');
   const el = buildElement('footer.status-bar', message, cells);
 
@@ -24,7 +27,7 @@ export function createStatusBar(app: App) {
     el,
     update() {
       el.hidden = !app.prefs.get('statusBar');
-      message.textContent = app.statusMessage;
+      if (message.textContent !== app.statusMessage) message.textContent = app.statusMessage;
       updateCells();
     },
   };

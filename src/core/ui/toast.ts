@@ -6,6 +6,7 @@ const errorToastMs = 6000;
 const announceDelayMs = 30;
 
 let container: HTMLElement | undefined;
+let announcing: ReturnType<typeof setTimeout>;
 
 /** Shows a short notice at the bottom of the window and has it read out. Returns its element. */
 export function showToast(message: string, { error = false } = {}): HTMLElement {
@@ -23,12 +24,13 @@ export function showToast(message: string, { error = false } = {}): HTMLElement 
   return toast;
 }
 
-/** Has a screen reader say the text, also when it said the same one just before. */
+/** Has a screen reader say the text, also when it said the same one just before. Of several at once, the last. */
 export function announce(text: string): void {
   const region = document.getElementById('live-region');
   if (!region) return;
   region.textContent = '';
-  setTimeout(() => {
+  clearTimeout(announcing);
+  announcing = setTimeout(() => {
     region.textContent = text;
   }, announceDelayMs);
 }

@@ -1,6 +1,7 @@
 import type { App } from '../../core/app';
 import type { Command } from '../../core/command';
 import { promptText } from '../../core/ui/dialog';
+import { announce } from '../../core/ui/toast';
 import type { AudioDocument } from '../audio-document';
 import { deleteSmoothFrames } from '../edit-prefs';
 import { cropToRange, deleteRange, insertSilence, silenceRange } from '../edits';
@@ -14,7 +15,10 @@ export const editCommands: Command[] = [
     label: ({ active }) => `Undo ${active?.history?.undoLabel ?? ''}`.trim(),
     shortcut: 'Mod+Z',
     enabled: ({ active }) => active?.history?.canUndo,
-    run: ({ active }) => active?.history?.undo(),
+    run: ({ active, commands }) => {
+      const label = commands.label('edit.undo');
+      if (active?.history?.undo()) announce(label);
+    },
   },
   {
     id: 'edit.redo',
@@ -22,7 +26,10 @@ export const editCommands: Command[] = [
     shortcut: 'Mod+Shift+Z',
     altShortcuts: ['Mod+Y'],
     enabled: ({ active }) => active?.history?.canRedo,
-    run: ({ active }) => active?.history?.redo(),
+    run: ({ active, commands }) => {
+      const label = commands.label('edit.redo');
+      if (active?.history?.redo()) announce(label);
+    },
   },
   repeatCommand('edit.repeat', 'Repeat Previous Command', { repeat: false }, 'Mod+R'),
   repeatCommand('edit.repeatNoDialog', 'Repeat Previous Command Without Dialog', { repeat: true }),

@@ -1,3 +1,4 @@
+import type { DocumentChange } from '../../core/document';
 import { buildElement, debounce } from '../../core/ui/element';
 import { announce } from '../../core/ui/toast';
 import type { WaveformView } from './waveform-view';
@@ -7,7 +8,7 @@ const announceDelayMs = 250;
 /** What a screen reader says of the lanes. */
 export class LaneSpeech {
   readonly #view: WaveformView;
-  readonly #announceSoon = debounce(() => announce(this.#placeText()), announceDelayMs);
+  readonly #announceSoon = debounce((edit?: string) => announce(edit ?? this.#placeText()), announceDelayMs);
 
   constructor(view: WaveformView) {
     const { doc, el, surface } = view;
@@ -31,6 +32,14 @@ export class LaneSpeech {
   /** Says what is selected, or where the playhead stands, once the keys have come to rest. */
   announcePlace(): void {
     this.#announceSoon();
+  }
+
+  /** Says which edit was made, or where a command has gone. Sound that plays or is recorded speaks for itself. */
+  follow({ kind, label }: DocumentChange): void {
+    const { app, doc } = this.#view;
+    if (app.active !== doc || app.engine.playing || app.recording) return;
+    if (kind === 'edit') this.#announceSoon(label);
+    else if (kind === 'cursor' || kind === 'selection') this.announcePlace();
   }
 
   #placeText(): string {

@@ -358,7 +358,9 @@ export class WaveformView implements EditorView {
     this.#overview.placePlayhead(playhead);
   }
 
-  #followDocument({ kind }: DocumentChange): void {
+  #followDocument(change: DocumentChange): void {
+    const { kind } = change;
+    this.#speech.follow(change);
     if (kind === 'cursor') this.#placePlayhead();
     else if (kind === 'rename') this.#speech.nameLanes();
     else if (kind === 'selection') this.#followSelection();

@@ -1,0 +1,42 @@
+import { expect, type Page, test } from '@playwright/test';
+import { buildWavHeader } from '../../src/files/formats/wav-writer';
+
+/** Presses the key and waits until a screen reader has been told this. */
+async function pressAndHear(page: Page, key: string, words: string): Promise<void> {
+  await page.keyboard.press(key);
+  await expect(page.locator('#live-region')).toHaveText(words);
+}
+
+test('a file is opened, cut, marked, saved and closed without a mouse or a look at the screen', async ({
+  page,
+}) => {
+  const content = Buffer.alloc(44 + 480000 * 2, 64);
+  content.set(buildWavHeader({ sampleRate: 48000, channels: 1, frames: 480000, bitDepth: 16 }));
+  await page.goto('/');
+  const chooser = page.waitForEvent('filechooser');
+  await page.locator('.editor-stage').getByRole('button', { name: 'Open' }).press('Enter');
+  await (await chooser).setFiles({ name: 'Talk.wav', mimeType: '', buffer: content });
+  const waveform = page.getByRole('application', { name: 'Waveform of Talk.wav' });
+  await expect(waveform).toBeFocused();
+
+  await page.keyboard.press('Control+j');
+  await expect(page.getByLabel('Time:')).toBeFocused();
+  await page.keyboard.type('2');
+  await pressAndHear(page, 'Enter', 'Playhead 0:02.000');
+  await pressAndHear(page, 'i', 'Selection 0:02.000 to 0:10.000');
+  await pressAndHear(page, 'Control+x', 'Cut');
+  await pressAndHear(page, 'Control+z', 'Undo Cut');
+  await pressAndHear(page, 'm', 'Add Marker');
+  await page.keyboard.press('/');
+  await expect(page.getByLabel('Name:')).toBeFocused();
+  await page.keyboard.type('Question');
+  await pressAndHear(page, 'Enter', 'Rename Marker');
+  await expect(waveform).toBeFocused();
+
+  await page.keyboard.press('Control+Shift+s');
+  await expect(page.getByLabel('File Name:')).toBeFocused();
+  await page.keyboard.type('Answer.wav');
+  await pressAndHear(page, 'Enter', 'Saved Answer.wav to /local-device/Quavelle');
+  await page.keyboard.press('Alt+w');
+  await expect(page.locator('.editor-stage').getByRole('button', { name: 'Open' })).toBeFocused();
+});
