@@ -1,12 +1,7 @@
 import type { Command } from '../core/command';
-import type { PanelInstance } from '../core/dock/panel';
 import type { AppDocument } from '../core/document';
 import { audioCommand, hasSelection } from '../waveform/commands/audio-command';
-
-/** What Batch Process lets others do. */
-interface BatchPanel extends PanelInstance {
-  readonly api: { add(items: { type: 'doc'; doc: AppDocument }[]): void };
-}
+import { addToBatch } from '../waveform/panels/batch-items';
 
 /** Ways to write what is open, beside Save and Save As. */
 export const saveCommands: Command[] = [
@@ -44,10 +39,9 @@ export const saveCommands: Command[] = [
     id: 'file.saveAllBatch',
     label: 'Save All Audio as Batch Process...',
     enabled: ({ panels, documents }) => panels.has('batch') && documents.some(isAudio),
-    run({ dock, documents }) {
-      dock?.openPanel('batch');
-      const panel = dock?.instance('batch') as BatchPanel | null;
-      panel?.api.add(documents.filter(isAudio).map((doc) => ({ type: 'doc', doc })));
+    run(app) {
+      const items = app.documents.filter(isAudio).map((doc) => ({ type: 'doc', doc }) as const);
+      addToBatch(app, items);
     },
   },
 ];

@@ -1,9 +1,8 @@
 import type { App } from '../../core/app';
-import type { PanelInstance } from '../../core/dock/panel';
 import type { AppDocument } from '../../core/document';
 import { AudioDocument } from '../audio-document';
 import { markerEnd } from '../markers';
-import type { Marker } from '../state';
+import { addToBatch, type BatchItem } from './batch-items';
 import { appendToPlaylist, playlistOf, setPlaylist } from './playlist';
 
 /** What can be done with the selected markers now: a button of the Markers panel, or an item of its menu. */
@@ -12,20 +11,6 @@ export interface MarkerAction {
   shortcut?: string;
   enabled: boolean;
   run(): unknown;
-}
-
-/** The audio between two frames of a document, as work for Batch Process. */
-export interface BatchRange {
-  readonly type: 'range';
-  readonly doc: AudioDocument;
-  readonly start: number;
-  readonly end: number;
-  readonly name: string;
-}
-
-/** What other panels know of Batch Process. */
-export interface BatchPanel extends PanelInstance {
-  readonly api: { add(items: readonly BatchRange[]): void };
 }
 
 /** Runs a command on these markers. */
@@ -62,19 +47,16 @@ export function batchAction(app: App, document: AppDocument | null, ids: readonl
   return {
     label: 'Send Ranges to Batch Process',
     enabled: ranges.length > 0 && app.panels.has('batch'),
-    run() {
-      app.dock?.openPanel('batch');
-      (app.dock?.instance('batch') as BatchPanel | null)?.api.add(ranges);
-    },
+    run: () => addToBatch(app, ranges),
   };
 }
 
-function batchRanges(doc: AudioDocument, ids: readonly string[]): BatchRange[] {
+function batchRanges(doc: AudioDocument, ids: readonly string[]): BatchItem[] {
   const chosen = new Set(ids);
   const base = doc.name.replace(/\.[a-z0-9]{1,5}$/i, '');
   return doc.state.markers
     .filter(({ id, duration }) => duration > 0 && (chosen.size === 0 || chosen.has(id)))
-    .map((marker: Marker, i) => ({
+    .map((marker, i) => ({
       type: 'range',
       doc,
       start: marker.start,

@@ -7,11 +7,11 @@ import { createIcon, type IconName } from '../../core/ui/icons';
 import { openContextMenu } from '../../core/ui/menu';
 import { buildMenuButton } from '../../core/ui/menu-button';
 import { buildMenuItems, type MenuEntry } from '../../core/ui/menu-items';
-import { timeFormatPrefKeys } from '../../core/ui/time-format';
 import { selectMarkers } from '../marker-selection';
 import { markerTypes } from '../markers';
 import type { Marker, MarkerType } from '../state';
 import { editCell } from './cell-editor';
+import { followMarkers } from './follow-markers';
 import { goToMarker } from './go-to-marker';
 import { LongTable } from './long-table';
 import { batchAction, commandAction, type MarkerAction, playlistAction } from './marker-actions';
@@ -222,14 +222,7 @@ export function createMarkersPanel(app: App): PanelInstance {
     redraw();
   });
   app.on('marker-selection', redraw);
-  app.on('doc-change', (changed, { kind }) => {
-    if (changed === app.active && (kind === 'edit' || kind === 'history')) redraw();
-  });
-  app.on('prefs', (key) => {
-    if (!timeFormatPrefKeys.has(key)) return;
-    table.forgetLooks();
-    redraw();
-  });
+  followMarkers(app, table, redraw);
   const toolbar = buildElement(
     'div.toolbar',
     buttons.map(({ el }) => el),

@@ -6,8 +6,8 @@ import { redrawWhileShown } from '../../core/ui/frames';
 import { buildIconButton } from '../../core/ui/icon-button';
 import { createIcon } from '../../core/ui/icons';
 import type { MenuEntry } from '../../core/ui/menu-items';
-import { timeFormatPrefKeys } from '../../core/ui/time-format';
 import type { Marker } from '../state';
+import { followMarkers } from './follow-markers';
 import { LongTable } from './long-table';
 import {
   appendToPlaylist,
@@ -253,14 +253,7 @@ export function createPlaylistPanel(app: App): PlaylistPanel {
     redraw();
   });
   app.on('playlist', redraw);
-  app.on('doc-change', (changed, { kind }) => {
-    if (changed === app.active && (kind === 'edit' || kind === 'history')) redraw();
-  });
-  app.on('prefs', (key) => {
-    if (!timeFormatPrefKeys.has(key)) return;
-    table.forgetLooks();
-    redraw();
-  });
+  followMarkers(app, table, redraw);
   const editButtons = [addButton, addRangesButton, removeButton, upButton, downButton];
   const toolbar = buildElement('div.toolbar', playButton, buildElement('span.spacer'), editButtons);
   const footer = buildElement('div.toolbar', 'Total Duration:', total);
