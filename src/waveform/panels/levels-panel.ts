@@ -61,9 +61,12 @@ export function createLevelsPanel(app: App): PanelInstance {
     const [left, right] = meter.channels;
     const loudest = Math.round(gainToDb(Math.max(left.hold, right.hold)));
     const value = String(Math.min(0, Math.max(-settings.range, loudest)));
-    if (surface.ariaValueNow !== value) surface.ariaValueNow = value;
-    lights[0].classList.toggle('lit', left.clip);
-    lights[1].classList.toggle('lit', right.clip);
+    if (surface.ariaValueNow !== value) {
+      surface.ariaValueNow = value;
+      surface.ariaValueText = `${value} dB`;
+    }
+    showClip(lights[0], left.clip);
+    showClip(lights[1], right.clip);
   }
 
   function take(peaks: readonly number[]): void {
@@ -118,4 +121,10 @@ declare module '../../core/services' {
     /** Clears the meter's peak holds and clip lights. */
     resetMeters?(): void;
   }
+}
+
+function showClip(light: HTMLElement, clipped: boolean): void {
+  if (light.classList.contains('lit') === clipped) return;
+  light.classList.toggle('lit', clipped);
+  light.ariaDescription = clipped ? 'Clipped' : null;
 }

@@ -38,6 +38,8 @@ export class LevelHud {
       'aria-label': 'Adjust amplitude',
       'aria-valuemin': quietest,
       'aria-valuemax': loudest,
+      'aria-valuenow': 0,
+      'aria-valuetext': formatDb(0),
     },
     createIcon('hud-knob', 18),
   );

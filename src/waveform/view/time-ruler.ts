@@ -60,8 +60,10 @@ export class TimeRuler {
   placePlayhead(frame: number): void {
     const timeline = this.#host.timeline();
     placeMark(this.#handle, this.xOf(frame, timeline), this.#canvas);
-    const seconds = String(Math.round(frame / timeline.rate));
-    if (this.el.ariaValueNow !== seconds) this.el.ariaValueNow = seconds;
+    const seconds = Math.round(frame / timeline.rate);
+    if (this.el.ariaValueNow === String(seconds)) return;
+    this.el.ariaValueNow = String(seconds);
+    this.el.ariaValueText = this.#app.formatTime(seconds * timeline.rate, timeline.rate);
   }
 
   draw(): void {
