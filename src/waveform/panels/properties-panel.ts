@@ -20,6 +20,8 @@ export function createPropertiesPanel(app: App): PanelInstance {
   const file = createFileSection(app);
   const el = buildElement('div.properties-panel');
   const { redraw, show, hide } = redrawBetweenTyping(el, draw);
+  // Outside of `draw`: made there, it would keep the document that was drawn in memory with the section.
+  const storeFolds = () => prefs.set('propertiesCollapsed', [...collapsed]);
 
   function draw(): void {
     const { active, propertySections = [] } = app;
@@ -31,7 +33,7 @@ export function createPropertiesPanel(app: App): PanelInstance {
     if (isAudio(active)) sections.push(file.update(active));
     // The file's own section stays on the page, so that a press on it lasts while a recording changes it.
     arrangeChildren(el, [createHeader(active), ...sections]);
-    makeSectionsCollapsible(el, collapsed, () => prefs.set('propertiesCollapsed', [...collapsed]));
+    makeSectionsCollapsible(el, collapsed, storeFolds);
   }
 
   app.on('active', redraw);
