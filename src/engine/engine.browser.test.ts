@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, it, type Mock, vi } from 'vitest';
+import { cdp } from 'vitest/browser';
 import { AudioEngine, type EngineEvents } from './engine';
 import { sourceChunkFrames } from './mix/sources';
 import { makeChannel, makeClip, makeTrack } from './mix/test-graph';
@@ -140,6 +141,17 @@ it('lets go of a device that opens after it was closed again', async () => {
   await expect(opening).rejects.toThrow('Cancelled');
   expect((await opened.mock.results[0].value).active).toBe(false);
   opened.mockRestore();
+});
+
+it('leaves nothing of an input in memory', async () => {
+  posted.mockRestore();
+  const node = new WeakRef((await engine.openInput()).node);
+  engine.closeInput();
+  const isInMemory = async () => {
+    await cdp().send('HeapProfiler.collectGarbage');
+    return node.deref() !== undefined;
+  };
+  await expect.poll(isInMemory).toBe(false);
 });
 
 it('keeps some input in hand, so that a recording has sound from its first sample on', async () => {

@@ -98,6 +98,7 @@ export class AudioEngine extends Emitter<EngineEvents> {
   /** Counts plays and stops, so that a play knows whether it was overtaken while the output opened. */
   #starts = 0;
   #tapUsers = 0;
+  #restTimer: ReturnType<typeof setTimeout> | undefined;
   #latencyHint = 'interactive';
   #deviceId = '';
   #outputMap: ChannelMap = [0, 1];
@@ -284,7 +285,8 @@ export class AudioEngine extends Emitter<EngineEvents> {
   }
 
   #restSoon(): void {
-    setTimeout(() => {
+    clearTimeout(this.#restTimer);
+    this.#restTimer = setTimeout(() => {
       if (!this.playing && !this.input) this.#output?.rest();
     }, restAfterMs);
   }

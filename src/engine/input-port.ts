@@ -88,5 +88,9 @@ function pause(milliseconds: number): Promise<void> {
 }
 
 function stopTracks(stream: MediaStream): void {
-  for (const track of stream.getTracks()) track.stop();
+  for (const track of stream.getTracks()) {
+    // A listener would keep the track and all that it was connected to for as long as the page lives.
+    track.onended = null;
+    track.stop();
+  }
 }

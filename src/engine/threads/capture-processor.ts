@@ -19,6 +19,8 @@ class CaptureProcessor extends audioThread.AudioWorkletProcessor implements Audi
       } else {
         this.#capture.close();
         this.#open = false;
+        // An open port keeps what listens to it, and with that the whole input.
+        this.port.close();
       }
     };
   }
