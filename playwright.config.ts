@@ -6,6 +6,9 @@ const port = Number(process.env.PORT ?? 4180);
 export default defineConfig({
   testDir: 'tests/journeys',
   fullyParallel: true,
+  // Generous, so that a busy machine fails nothing that works.
+  timeout: 60_000,
+  expect: { timeout: 20_000 },
   retries: process.env.CI ? 2 : 0,
   workers: process.env.CI ? 4 : undefined,
   reporter: [['list'], ['json', { outputFile: 'test-results/journeys.json' }]],

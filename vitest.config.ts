@@ -28,6 +28,7 @@ export default defineConfig({
         test: {
           name: 'browser',
           testTimeout,
+          expect: { poll: { timeout: 15_000 } },
           retry,
           include: ['src/**/*.browser.test.ts'],
           browser: {

@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { userEvent } from 'vitest/browser';
+import { page, userEvent } from 'vitest/browser';
 import { AudioEngine } from '../engine/engine';
 import { AudioDocument } from '../waveform/audio-document';
 import { App } from './app';
@@ -18,13 +18,12 @@ function change(document: AudioDocument): void {
 }
 
 async function answer(label: string): Promise<void> {
-  const button = await vi.waitUntil(() =>
-    [...document.querySelectorAll<HTMLElement>('.dialog .button')].find(
-      (found) => found.textContent === label,
-    ),
-  );
+  const button = await page
+    .getByRole('dialog')
+    .getByRole('button', { name: label, exact: true })
+    .findElement();
   await userEvent.click(button);
-  await vi.waitUntil(() => !button.isConnected);
+  await expect.poll(() => button.isConnected).toBe(false);
 }
 
 test.each([

@@ -101,9 +101,13 @@ describe('where the cursor lands', () => {
 it('scrubs in snippets, at most one every 45 ms, and stops by itself', async () => {
   app.prefs.set('scrubAudio', true);
   const play = vi.spyOn(app.engine, 'play');
-  await Promise.all([app.transport.scrub(1000), app.transport.scrub(1200)]);
+  const clock = vi.spyOn(performance, 'now').mockReturnValue(1000);
+  const first = app.transport.scrub(1000);
+  clock.mockReturnValue(1044);
+  await Promise.all([first, app.transport.scrub(1200)]);
+  clock.mockRestore();
   expect(play.mock.calls).toEqual([[{ from: 1000, to: 1000 + 3360, loop: null }]]);
-  await vi.waitUntil(() => !app.transport.scrubbing);
+  await expect.poll(() => app.transport.scrubbing).toBe(false);
   expect([app.engine.playing, file.cursor]).toEqual([false, 0]);
 });
 

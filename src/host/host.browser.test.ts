@@ -68,8 +68,7 @@ test('what is sent early waits for the first port of the host, and no other page
   handOver(page, second.port1);
   const received: string[] = [];
   own.port2.onmessage = ({ data }) => received.push(data);
-  await vi.waitUntil(() => received.length === texts.length);
-  expect(received).toEqual(texts);
+  await expect.poll(() => received).toEqual(texts);
 });
 
 test.each([
@@ -91,13 +90,9 @@ test.each([
 test('an export that fails on its way is called off, and says why', async () => {
   answers.exportChunk = () => ({ ok: requests.length < 3, error: 'disk full' });
   await expect(exportBlob(200_000)).rejects.toThrow('disk full');
-  await vi.waitUntil(() => requests.length === 4);
-  expect(requests.map(({ action }) => action)).toEqual([
-    'exportStart',
-    'exportChunk',
-    'exportChunk',
-    'exportAbort',
-  ]);
+  await expect
+    .poll(() => requests.map(({ action }) => action))
+    .toEqual(['exportStart', 'exportChunk', 'exportChunk', 'exportAbort']);
   requests = [];
   answers.exportStart = () => ({ ok: false });
   await expect(exportBlob(1)).rejects.toThrow('Операция не выполнена');
@@ -110,7 +105,7 @@ test('links to data of the page hand it to the host, also when their address is 
   link.download = 'list.csv';
   link.click();
   URL.revokeObjectURL(link.href);
-  await vi.waitUntil(() => requests.some(({ action }) => action === 'exportFinish'));
+  await expect.poll(() => requests.at(-1)?.action).toBe('exportFinish');
   expect(requests[0]).toMatchObject({ action: 'exportStart', name: 'list.csv', size: 1 });
 
   const alert = vi.spyOn(window, 'alert').mockReturnValue();
@@ -119,8 +114,7 @@ test('links to data of the page hand it to the host, also when their address is 
   const label = link.appendChild(document.createElement('b'));
   document.body.append(link);
   label.click();
-  await vi.waitUntil(() => alert.mock.calls.length > 0);
-  expect(alert).toHaveBeenCalledWith('no room');
+  await expect.poll(() => alert.mock.calls).toEqual([['no room']]);
 });
 
 test('a chosen file is stored or, when it is too large for that, handed over as it is', async () => {

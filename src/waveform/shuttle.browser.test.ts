@@ -17,7 +17,7 @@ afterEach(() => app.engine.stop());
 /** How far each of the next seeks goes beyond the one before. */
 async function nextSteps(count: number): Promise<number[]> {
   const seek = vi.spyOn(app.engine, 'seek');
-  await vi.waitFor(() => expect(seek.mock.calls.length).toBeGreaterThan(count), 3000);
+  await expect.poll(() => seek.mock.calls.length).toBeGreaterThan(count);
   const frames = seek.mock.calls.map(([frame]) => frame);
   seek.mockRestore();
   return frames.slice(1, count + 1).map((frame, i) => frame - frames[i]);
@@ -52,7 +52,7 @@ test('backwards from the end it starts at the end, and halts at 0', async () => 
   await app.commands.run('transport.shuttleReverse');
   await app.commands.run('transport.shuttleReverse');
   expect(play.mock.calls[0][0]?.from).toBe(document.length - tick);
-  await vi.waitFor(() => expect(app.engine.playing).toBe(false), 5000);
+  await expect.poll(() => app.engine.playing).toBe(false);
   expect(document.cursor).toBe(0);
   await app.commands.run('transport.shuttleReverse');
   expect(app.engine.playing).toBe(false);

@@ -128,10 +128,10 @@ test('tabs that do not fit are reached through a menu', async () => {
   dock.setLayout(row([group(all), group([])]));
   element('main').style.width = '200px';
   const more = element('.panel-more-button');
-  await vi.waitFor(() => expect(more.checkVisibility()).toBe(true));
+  await expect.poll(() => more.checkVisibility()).toBe(true);
   await userEvent.click(more);
   await userEvent.keyboard('{End}{Enter}');
   expect(dock.isVisible('selection')).toBe(true);
   element('main').style.width = '800px';
-  await vi.waitFor(() => expect(more.checkVisibility()).toBe(false));
+  await expect.poll(() => more.checkVisibility()).toBe(false);
 });

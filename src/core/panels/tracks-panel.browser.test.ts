@@ -58,7 +58,7 @@ test('the eye shows a hidden track and leaves the selection alone; two clicks re
 test('the keyboard goes from row to row', async () => {
   row('Voice').focus();
   await userEvent.keyboard('{ArrowDown}');
-  await vi.waitFor(() => expect(document.activeElement).toBe(row('Guitar')));
+  await expect.poll(() => document.activeElement).toBe(row('Guitar'));
   await userEvent.keyboard('{F2}');
   expect(run).toHaveBeenLastCalledWith('mt.renameTrack', 't1');
 });

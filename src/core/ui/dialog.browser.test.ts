@@ -52,7 +52,7 @@ test('a prompt keeps asking until the text is valid, and typing replaces the off
     validate: (text) => (text.trim() ? null : 'Enter a name.'),
   });
   await userEvent.keyboard(' {Enter}');
-  await vi.waitFor(() => expect(document.querySelector('[role=alert]')!.textContent).toBe('Enter a name.'));
+  await expect.poll(() => document.querySelector('[role=alert]')!.textContent).toBe('Enter a name.');
   await userEvent.keyboard('New{Enter}');
   expect(await answer).toBe(' New');
 });
@@ -81,7 +81,7 @@ test('a second press while a submit runs is ignored, and a submit that fails kee
   const answer = showDialog({ title: 'Export', body: buildElement('p'), onSubmit });
   button('OK').click();
   button('OK').click();
-  await vi.waitFor(() => expect(document.querySelector('.toast')!.textContent).toBe('The disk is full'));
+  await expect.poll(() => document.querySelector('.toast')!.textContent).toBe('The disk is full');
   expect(onSubmit).toHaveBeenCalledOnce();
   button('OK').click();
   expect(await answer).toBe(true);

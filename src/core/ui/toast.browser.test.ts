@@ -1,4 +1,4 @@
-import { expect, test, vi } from 'vitest';
+import { expect, test } from 'vitest';
 import { buildElement } from './element';
 import { announce, showToast } from './toast';
 
@@ -9,8 +9,8 @@ test('an error shows as a toast and stays out of the live region, which reads ot
   expect(toast.textContent).toBe('<b>Could not open</b>');
   expect(toast.getAttribute('role')).toBe('alert');
   announce('Saved');
-  await vi.waitFor(() => expect(region.textContent).toBe('Saved'));
+  await expect.poll(() => region.textContent).toBe('Saved');
   announce('Saved');
   expect(region.textContent).toBe('');
-  await vi.waitFor(() => expect(region.textContent).toBe('Saved'));
+  await expect.poll(() => region.textContent).toBe('Saved');
 });

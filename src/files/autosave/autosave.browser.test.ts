@@ -115,7 +115,7 @@ test('a copy goes when its file is saved, taken back to what was saved, or close
     expect(await fileNames()).toHaveLength(2);
     end(document);
     await autosave.run();
-    await vi.waitUntil(async () => (await fileNames()).length === 0);
+    await expect.poll(fileNames).toEqual([]);
   }
   const document = openChanged(app);
   const pass = autosave.run();
@@ -177,8 +177,6 @@ test('what belongs to no copy is cleared away, but never what another tab may ju
 });
 
 describe('a running recording', () => {
-  /** Devices take their time where many programs run. */
-  const slowly = { timeout: 10_000 };
   let app: App;
   let tab: string;
 
@@ -194,10 +192,12 @@ describe('a running recording', () => {
   const findTake = async () => (await store.list()).find(({ key }) => key === `${tab}-take1`);
   /** Resolves when so many seconds are on the disk. */
   const copied = (seconds: number) =>
-    vi.waitUntil(async () => {
-      const take = await findTake();
-      return take && take.frames >= seconds * take.sampleRate;
-    }, slowly);
+    expect
+      .poll(async () => {
+        const take = await findTake();
+        return take ? take.frames / take.sampleRate : -1;
+      })
+      .toBeGreaterThanOrEqual(seconds);
 
   afterEach(async () => {
     await app.recorder!.stop();
@@ -207,7 +207,7 @@ describe('a running recording', () => {
   test('comes back after a crash as a file of its own, with the markers set meanwhile', async () => {
     const document = AudioDocument.blank({ name: 'Voice', sampleRate: 32_000, channels: 1, seconds: 60 });
     await record('crashed', document, { start: 32_000, end: 64_000_000 });
-    await vi.waitUntil(() => document.history.canUndo, slowly);
+    await expect.poll(() => document.history.canUndo).toBe(true);
     const markers = [createMarker({ start: 40_000, name: 'A' })];
     document.apply('Add Marker', { ...document.state, markers });
     await copied(1.5);
@@ -234,7 +234,7 @@ describe('a running recording', () => {
     const write = vi.spyOn(store, 'write').mockRejectedValue(new Error('no room'));
     vi.spyOn(console, 'error').mockReturnValue();
     await app.recorder!.stop();
-    await vi.waitUntil(() => write.mock.calls.length > 0, slowly);
+    await expect.poll(() => write.mock.calls.length).toBeGreaterThan(0);
     await app.autosave!.run();
     expect(await findTake()).toMatchObject({ frames: document.length });
     write.mockRestore();
@@ -251,8 +251,8 @@ describe('a running recording', () => {
     await record('full', AudioDocument.blank());
     await copied(0);
     await setQuota(1);
-    await vi.waitUntil(() => notices.length > 0, slowly);
-    await vi.waitUntil(() => app.recorder!.take!.length > 200_000, slowly);
+    await expect.poll(() => notices.length).toBeGreaterThan(0);
+    await expect.poll(() => app.recorder!.take!.length).toBeGreaterThan(200_000);
     expect([app.recording, notices]).toEqual([true, [expect.stringContaining('recording is not affected')]]);
     await setQuota();
     await copied(5);

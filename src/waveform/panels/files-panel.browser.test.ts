@@ -31,7 +31,7 @@ test('rows choose the active file and, on wish, play it once it becomes active',
   await userEvent.keyboard('{ArrowDown}');
   expect(document.activeElement).toBe(row('b.wav').element());
   await userEvent.keyboard('{Delete}');
-  await vi.waitFor(() => expect(names()).toEqual(['a.wav']));
+  await expect.poll(names).toEqual(['a.wav']);
 });
 
 test('markers unfold below their file and lead to their place', async () => {
@@ -42,7 +42,7 @@ test('markers unfold below their file and lead to their place', async () => {
   await userEvent.click(row('a.wav').element().querySelector('.fold-arrow')!);
   expect(names()).toEqual(['a.wav', 'Marker', 'Verse', 'b.wav']);
   app.prefs.set('filesHiddenColumns', ['status', 'duration', 'rate', 'channels', 'bits', 'format', 'name']);
-  await vi.waitFor(() => expect(row('Verse').element().textContent).toBe('Verse0:00.188 – 0:00.206'));
+  await expect.poll(() => row('Verse').element().textContent).toBe('Verse0:00.188 – 0:00.206');
   await userEvent.click(row('Verse'));
   expect([app.active, file.selection, file.cursor, file.view]).toMatchObject([
     file,
@@ -55,10 +55,10 @@ test('markers unfold below their file and lead to their place', async () => {
 test('rows stay on the page while what they show changes, so that a press on one counts', async () => {
   const file = open('a.wav');
   open('b.wav');
-  await vi.waitFor(() => expect(names().length).toBe(2));
+  await expect.poll(() => names().length).toBe(2);
   const cell = row('a.wav').element().querySelector('td')!;
   file.rename('renamed.wav');
-  await vi.waitFor(() => expect(names()).toContain('renamed.wav'));
+  await expect.poll(names).toContain('renamed.wav');
   expect(cell.isConnected).toBe(true);
 });
 
@@ -82,17 +82,17 @@ test('revealed files come into sight, whatever was searched for', async () => {
   const { bottom } = grid.element().parentElement!.getBoundingClientRect();
   expect(revealed.getBoundingClientRect().bottom).toBeLessThanOrEqual(bottom);
   app.activate(files[0]);
-  await vi.waitFor(() => expect(document.querySelector('.is-revealed')).toBeNull());
+  await expect.poll(() => document.querySelector('.is-revealed')).toBeNull();
 });
 
 test('columns sort up and down, and the menu brings back the order of opening', async () => {
   for (const name of ['A', 'B', 'C']) open(name);
   const header = page.getByRole('button', { name: 'Channels' });
   await userEvent.click(header);
-  await vi.waitFor(() => expect(names()).toEqual(['A', 'B', 'C']));
+  await expect.poll(names).toEqual(['A', 'B', 'C']);
   await userEvent.click(header);
-  await vi.waitFor(() => expect(names()).toEqual(['C', 'B', 'A']));
+  await expect.poll(names).toEqual(['C', 'B', 'A']);
   await userEvent.click(page.getByRole('button', { name: 'Files panel menu' }));
   await userEvent.click(page.getByRole('menuitem', { name: 'Sort by Open Order' }));
-  await vi.waitFor(() => expect(names()).toEqual(['A', 'B', 'C']));
+  await expect.poll(names).toEqual(['A', 'B', 'C']);
 });

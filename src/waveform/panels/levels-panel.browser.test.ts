@@ -20,7 +20,7 @@ async function openPanel(): Promise<void> {
   Object.assign(panel.el.style, { width: '630px', height: '90px' });
   document.body.replaceChildren(panel.el);
   panel.show!();
-  await vi.waitFor(() => expect(bars().width).toBe(630));
+  await expect.poll(() => bars().width).toBe(630);
 }
 
 const bars = () => panel.el.querySelectorAll('canvas')[1];
@@ -55,9 +55,9 @@ test('full scale lights the clip indicator until it is clicked', async () => {
   await nextFrame();
   expect(light('Left').element().classList).not.toContain('lit');
   play(0.999);
-  await vi.waitFor(() => expect(light('Right').element().classList).toContain('lit'));
+  await expect.poll(() => light('Right').element().classList).toContain('lit');
   await userEvent.click(light('Left'));
-  await vi.waitFor(() => expect(light('Right').element().classList).not.toContain('lit'));
+  await expect.poll(() => light('Right').element().classList).not.toContain('lit');
 });
 
 test('the meter rests while nothing sounds, and while it is hidden', async () => {
@@ -86,5 +86,5 @@ test('made while the input is open, the panel shows the input', async () => {
   play(0.9);
   app.engine.emit('input-meter', [0.25, 0.25]);
   const meter = page.getByRole('meter');
-  await vi.waitFor(() => expect(meter.element().ariaValueNow).toBe('-12'));
+  await expect.poll(() => meter.element().ariaValueNow).toBe('-12');
 });

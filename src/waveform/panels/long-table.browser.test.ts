@@ -1,4 +1,4 @@
-import { beforeEach, expect, test, vi } from 'vitest';
+import { beforeEach, expect, test } from 'vitest';
 import '../../styles/base.css';
 import { buildElement } from '../../core/ui/element';
 import { LongTable } from './long-table';
@@ -41,7 +41,7 @@ const namesInSight = () => {
 test('thousands of rows scroll as if all were there, with few of them on the page', async () => {
   expect(table.el.scrollHeight).toBe(24 * 20_001);
   table.el.scrollTop = 24 * 12_345;
-  await vi.waitFor(() => expect(namesInSight()[0]).toBe('Take 12345'));
+  await expect.poll(() => namesInSight()[0]).toBe('Take 12345');
   expect(namesInSight().length).toBe(9);
   expect(table.body.rows.length).toBeLessThan(60);
   table.focus(takes[19_999]);

@@ -16,7 +16,7 @@ const last = createMarker({ start: 200_000, duration: 10 });
 beforeEach(async () => {
   app = await createAppWithPanels('editor', 'markers');
   file = openAudio(app, [createChannel(480_000, () => 0)], { markers: [point, range, last] });
-  await vi.waitFor(() => expect(rowNames()).toEqual(['Intro', 'Verse', 'Untitled']));
+  await expect.poll(rowNames).toEqual(['Intro', 'Verse', 'Untitled']);
 });
 
 const grid = page.getByRole('grid', { name: 'Markers' });
@@ -36,7 +36,7 @@ test('a time typed into a cell moves the marker within the file; other texts are
   await type('Verse', 'start', '0:09.500{Enter}');
   expect(markerNamed('Verse')).toMatchObject({ start: 384_000, duration: 96_000 });
   expect(file.history.undoLabel).toBe('Edit Marker');
-  await vi.waitFor(() => expect(cell('Verse', 'end').textContent).toBe('0:10.000'));
+  await expect.poll(() => cell('Verse', 'end').textContent).toBe('0:10.000');
   expect(document.activeElement).toBe(rowOf('Verse').element());
   const { state } = file;
   await type('Verse', 'start', 'abc{Enter}');
@@ -64,7 +64,7 @@ test('a name being typed outlives the changes of a recording, and lands on its m
   await userEvent.keyboard('rus');
   await userEvent.click(cell('Intro', 'name'));
   expect(markerNamed('Chorus').start).toBe(48_000);
-  await vi.waitFor(() => expect(rowNames()).toEqual(['Intro', 'Chorus', 'Untitled']));
+  await expect.poll(rowNames).toEqual(['Intro', 'Chorus', 'Untitled']);
   expect([...app.selectedMarkerIds!()]).toEqual([point.id]);
 });
 
@@ -78,7 +78,7 @@ test('the selection is one with that of the waveform view', async () => {
   await userEvent.click(cell('Verse', 'name'), { modifiers: ['Control'] });
   expect([...view.selectedMarkers]).toEqual([last.id]);
   view.selectMarker(point.id);
-  await vi.waitFor(() => expect(rowOf('Intro').element().ariaSelected).toBe('true'));
+  await expect.poll(() => rowOf('Intro').element().ariaSelected).toBe('true');
   await userEvent.click(page.getByRole('button', { name: 'Delete Selected Markers' }));
   expect(file.state.markers).toEqual([range, last]);
 });

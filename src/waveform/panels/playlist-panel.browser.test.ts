@@ -1,4 +1,4 @@
-import { beforeEach, expect, test, vi } from 'vitest';
+import { beforeEach, expect, test } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
 import type { App } from '../../core/app';
 import type { AudioDocument } from '../audio-document';
@@ -38,7 +38,7 @@ test('every entry plays as often as it loops, whatever Loop Playback says', asyn
   await userEvent.tab();
   await expect.element(page.getByText('Total Duration:')).toHaveTextContent('0:00.300');
   await userEvent.click(playButton);
-  await expect.element(playButton, { timeout: 5000 }).toBeVisible();
+  await expect.element(playButton).toBeVisible();
   expect(played).toEqual([
     [9_600, 14_400, null],
     [9_600, 14_400, null],
@@ -47,12 +47,13 @@ test('every entry plays as often as it loops, whatever Loop Playback says', asyn
 });
 
 test('stopping, or playing something else, ends the playlist', async () => {
+  const [verse] = file.state.markers;
+  file.apply('Lengthen Marker', { ...file.state, markers: [{ ...verse, duration: 240_000 }] });
   const start = async () => {
     await userEvent.fill(loops('Verse'), '99');
     await userEvent.tab();
     await userEvent.click(playButton);
-    await vi.waitFor(() => expect(app.engine.playing).toBe(true));
-    await new Promise((done) => setTimeout(done, 50));
+    await expect.poll(() => app.engine.position).toBeGreaterThan(verse.start);
   };
   await start();
   app.stop();

@@ -15,8 +15,6 @@ beforeEach(() => {
 });
 afterEach(() => app.engine.closeInput());
 
-/** Devices take their time where many programs run. */
-const slowly = { timeout: 10_000 };
 const toggle = () => app.commands.run('transport.meterInput');
 
 it('keeps the input open across recordings, until it is turned off', async () => {
@@ -43,11 +41,11 @@ it('follows the choice of another device', async () => {
   const first = app.engine.input;
   const section = buildDevicesSection(app);
   const select = section.querySelector<HTMLSelectElement>('[aria-label="Default input device"]')!;
-  await vi.waitUntil(() => select.options.length > 1, slowly);
+  await expect.poll(() => select.options.length).toBeGreaterThan(1);
   expect([...select.options].map(({ value }) => value)).not.toContain('default');
   select.selectedIndex = 1;
   select.dispatchEvent(new Event('change'));
-  await vi.waitUntil(() => app.engine.input && app.engine.input !== first, slowly);
+  await expect.poll(() => app.engine.input && app.engine.input !== first).toBe(true);
   const { deviceId } = app.engine.input!.stream.getAudioTracks()[0].getSettings();
   expect([app.prefs.get('inputDevice'), first!.stream.active]).toEqual([deviceId, false]);
   expect(section.textContent).toMatch(/Output Latency:\d+\.\d ms at 48000 Hz/);

@@ -21,11 +21,9 @@ afterEach(async () => {
   app.engine.stop();
 });
 
-/** Devices take their time where many programs run. */
-const slowly = { timeout: 10_000 };
-
-const isRolling = () => vi.waitUntil(() => app.recorder!.phase === 'preroll' && app.engine.playing, slowly);
-const isIdle = () => vi.waitUntil(() => !app.recorder!.active, slowly);
+const isRolling = () =>
+  expect.poll(() => [app.recorder!.phase, app.engine.playing]).toEqual(['preroll', true]);
+const isIdle = () => expect.poll(() => app.recorder!.active).toBe(false);
 const ramp = (frame: number) => Math.fround(frame / (4 * rate));
 const sampleAt = (frame: number) => file.state.channels[0].toArray(frame, frame + 1)[0];
 
@@ -36,7 +34,7 @@ it('records over the selection once playback has reached it, with the input open
   const recording = app.commands.run('transport.record');
   await isRolling();
   expect(app.engine.input?.stream.active).toBe(true);
-  await vi.waitUntil(() => document.querySelector('[role=status]')?.textContent === 'Recording in 1', slowly);
+  await expect.poll(() => document.querySelector('[role=status]')?.textContent).toBe('Recording in 1');
   expect(play).toHaveBeenCalledWith({ from: 0, to: rate / 2, loop: null, skip: null });
   expect(app.recording).toBe(false);
   await recording;
@@ -54,7 +52,7 @@ it('rolls at least two seconds into a punch, which has no end without a selectio
   expect(play).toHaveBeenCalledWith({ from: rate, to: 3 * rate, loop: null, skip: null });
   app.engine.seek(2.95 * rate);
   await rolling;
-  await vi.waitUntil(() => file.length > 4 * rate, slowly);
+  await expect.poll(() => file.length).toBeGreaterThan(4 * rate);
   expect(app.recording).toBe(true);
 });
 

@@ -27,9 +27,6 @@ afterEach(async () => {
   app.engine.closeInput();
 });
 
-/** Devices take their time where many programs run. */
-const slowly = { timeout: 10_000 };
-
 const record = () => app.commands.run('transport.record');
 const stop = () => app.commands.run('transport.stop');
 
@@ -40,13 +37,9 @@ function openRamp(options = {}): AudioDocument {
 }
 
 /** Resolves when so many frames have come in. */
-function recorded(frames: number): Promise<void> {
-  return vi.waitUntil(() => (app.recorder!.take?.length ?? 0) >= frames, slowly) as Promise<never>;
-}
-
-function idle(): Promise<void> {
-  return vi.waitUntil(() => !app.recorder!.active, slowly) as Promise<never>;
-}
+const recorded = (frames: number) =>
+  expect.poll(() => app.recorder!.take?.length ?? 0).toBeGreaterThanOrEqual(frames);
+const idle = () => expect.poll(() => app.recorder!.active).toBe(false);
 
 const samples = (file: AudioDocument, start = 0, end?: number) => [
   ...file.state.channels[0].toArray(start, end),
@@ -95,9 +88,9 @@ describe('a recording', () => {
   it('goes on when a marker is set, and ends with an undo', async () => {
     const file = openRamp();
     await record();
-    await vi.waitUntil(() => steps(file).length === 2, slowly);
+    await expect.poll(() => steps(file).length).toBe(2);
     file.apply('Add Marker', { ...file.state, markers: [createMarker({ start: file.cursor })] });
-    await vi.waitUntil(() => steps(file).length === 4, slowly);
+    await expect.poll(() => steps(file).length).toBe(4);
     file.history.undo();
     await idle();
     expect(samples(file, 0, captured.length)).toEqual(captured);
@@ -184,7 +177,7 @@ describe('what was recorded is kept, and the user is told', () => {
     const file = await startRecording();
     const { context } = app.engine.input!.src as AudioNode & { context: AudioContext };
     await context.suspend();
-    await vi.waitUntil(() => notices.length > 0, slowly);
+    await expect.poll(() => notices.length).toBeGreaterThan(0);
     await context.resume();
     await recorded(app.recorder!.take!.length + 1);
     await stop();
@@ -197,7 +190,7 @@ describe('what was recorded is kept, and the user is told', () => {
     const append = vi.spyOn(TakeBuffer.prototype, 'append').mockImplementationOnce(() => {
       throw new RangeError('Array buffer allocation failed');
     });
-    await vi.waitUntil(() => append.mock.calls.length > 0, slowly);
+    await expect.poll(() => append.mock.calls.length).toBeGreaterThan(0);
     await idle();
     captured.length = file.length - 24_000;
     expect(captured.length).toBeGreaterThanOrEqual(8000);

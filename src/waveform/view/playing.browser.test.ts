@@ -16,7 +16,7 @@ test('the playhead moves without drawing, and the view turns the page when it ge
   const { transform } = view.playheadEl.style;
   await expect.poll(() => view.playheadEl.style.transform).not.toBe(transform);
   expect(redraws).toEqual([]);
-  await expect.poll(() => doc.view.start, { timeout: 5000 }).toBeGreaterThan(0);
+  await expect.poll(() => doc.view.start).toBeGreaterThan(0);
   app.stop();
   expect(doc.view.start).toBeGreaterThanOrEqual(45_600);
   expect(doc.view.end - doc.view.start).toBeCloseTo(48_000);

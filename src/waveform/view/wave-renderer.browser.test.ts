@@ -106,10 +106,11 @@ test('a lost GPU is no error, and once it is back the waveform can be drawn agai
   draw();
   await lost;
   draw();
-  await vi.waitFor(() => {
+  const restored = () => {
     gpu.restoreContext();
-    expect(onRestore).toHaveBeenCalledOnce();
-  });
+    return onRestore.mock.calls.length;
+  };
+  await expect.poll(restored).toBe(1);
   draw();
   expect(paintedRows(canvas, 30)).toEqual([20, 20]);
   renderer.dispose();
