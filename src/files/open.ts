@@ -120,10 +120,18 @@ async function openItem(
     return document;
   } catch (error) {
     console.error(error);
-    app.notify((error as Error).message || `Could not open ${name}.`, { error: true });
+    app.notify(describeFailure(error as Error, name), { error: true });
     app.setStatus(`Could not open ${name}`);
     return null;
   }
+}
+
+/** Browsers hand over a dropped folder as a file that is not there. */
+function describeFailure(error: Error, name: string): string {
+  if (error.name === 'NotFoundError') {
+    return `"${name}" could not be read. It may be a folder, or have been moved.`;
+  }
+  return error.message || `Could not open ${name}.`;
 }
 
 async function openAsAudio(
