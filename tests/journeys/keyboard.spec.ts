@@ -40,3 +40,17 @@ test('a file is opened, cut, marked, saved and closed without a mouse or a look 
   await page.keyboard.press('Alt+w');
   await expect(page.locator('.editor-stage').getByRole('button', { name: 'Open' })).toBeFocused();
 });
+
+test('workspaces and commands are reached by keys, which never lose the focus', async ({ page }) => {
+  await page.goto('/');
+  const tabs = page.getByRole('tablist', { name: 'Workspaces' });
+  await tabs.getByRole('tab', { name: 'Default' }).focus();
+  await page.keyboard.press('ArrowRight');
+  await expect(tabs.getByRole('tab', { name: 'Film Editing', selected: true })).toBeFocused();
+
+  await page.getByRole('searchbox', { name: 'Search commands' }).focus();
+  await page.keyboard.type('about quavell');
+  await pressAndHear(page, 'e', 'About Quavelle');
+  await page.keyboard.press('Enter');
+  await expect(page.getByRole('dialog', { name: 'About Quavelle' })).toBeVisible();
+});

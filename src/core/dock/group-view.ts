@@ -1,6 +1,7 @@
 import { buildElement } from '../ui/element';
 import { buildMenuButton } from '../ui/menu-button';
 import type { MenuItem } from '../ui/menu-items';
+import { tabForKey } from '../ui/tab-keys';
 import { arrangeChildren } from './arrange-children';
 import type { Dock } from './dock';
 import type { LayoutGroup } from './layout';
@@ -103,14 +104,8 @@ export class GroupView implements NodeView {
 
   #onKeyDown(event: KeyboardEvent, id: string): void {
     const { tabs } = this.#group;
-    const index = tabs.indexOf(id);
-    const target = {
-      ArrowRight: (index + 1) % tabs.length,
-      ArrowLeft: (index - 1 + tabs.length) % tabs.length,
-      Home: 0,
-      End: tabs.length - 1,
-    }[event.key];
-    if (target === undefined || event.altKey || event.ctrlKey || event.metaKey) return;
+    const target = tabForKey(event, tabs.indexOf(id), tabs.length);
+    if (target === undefined) return;
     event.preventDefault();
     event.stopPropagation();
     this.#activate(tabs[target]);

@@ -3,7 +3,8 @@ import { commandDisplayLabel } from '../command-labels';
 import { buildElement } from '../ui/element';
 import { createIcon } from '../ui/icons';
 import type { PopupMenu } from '../ui/menu';
-import type { MenuItem } from '../ui/menu-items';
+import type { CommandItem } from '../ui/menu-items';
+import { announce } from '../ui/toast';
 
 const mostMatches = 14;
 
@@ -31,8 +32,10 @@ export function createCommandSearch(app: App): HTMLElement {
     const query = input.value.trim().toLowerCase();
     if (!query) return;
     const matches = findCommands(app, query);
+    if (matches.length === 0) matches.push(noMatch);
+    announce((matches.find(({ enabled }) => enabled) ?? matches[0]).label);
     const { left, bottom } = el.getBoundingClientRect();
-    results = app.openMenu(matches.length > 0 ? matches : [noMatch], {
+    results = app.openMenu(matches, {
       x: left,
       y: bottom + 2,
       anchor: el,
@@ -76,10 +79,10 @@ export function createCommandSearch(app: App): HTMLElement {
   }
 }
 
-const noMatch: MenuItem = { type: 'cmd', label: 'No matching commands', enabled: false };
+const noMatch: CommandItem = { type: 'cmd', label: 'No matching commands', enabled: false };
 
-function findCommands({ commands }: App, query: string): MenuItem[] {
-  const matches: MenuItem[] = [];
+function findCommands({ commands }: App, query: string): CommandItem[] {
+  const matches: CommandItem[] = [];
   for (const id of commands.commands.keys()) {
     const label = commandDisplayLabel(id, commands.label(id));
     if (!label.toLowerCase().includes(query) && !id.toLowerCase().includes(query)) continue;

@@ -2,6 +2,7 @@ import type { App } from '../app';
 import { toolbarWorkspaceNames } from '../dock/workspace-places';
 import { buildElement } from '../ui/element';
 import { buildMenuButton } from '../ui/menu-button';
+import { tabForKey } from '../ui/tab-keys';
 import './workspace-tabs.css';
 
 const workspaceMenu = ['workspace.reset', 'workspace.saveChanges', 'workspace.saveAs', '-', 'workspace.edit'];
@@ -17,6 +18,9 @@ export function createWorkspaceTabs(app: App) {
     { title: 'Workspaces', menuLabel: 'Workspaces', shift: 160 },
   );
 
+  let names: string[] = [];
+  let shown = '';
+
   function createTab(name: string, current: string) {
     const selected = name === current;
     const tab = buildElement(
@@ -27,6 +31,10 @@ export function createWorkspaceTabs(app: App) {
         'aria-selected': String(selected),
         tabIndex: selected ? 0 : -1,
         onclick: () => selected || app.setWorkspace(name),
+        onkeydown: (event: KeyboardEvent) => {
+          const target = tabForKey(event, names.indexOf(name), names.length);
+          if (target !== undefined) app.setWorkspace(names[target]);
+        },
       },
       name,
     );
@@ -41,16 +49,17 @@ export function createWorkspaceTabs(app: App) {
     });
   }
 
-  let shown = '';
   return {
     el: buildElement('div.workspaces', tabs, allButton),
     update() {
       const current = app.prefs.get('workspace');
-      const names = [...new Set([...toolbarWorkspaceNames(app), current])];
+      names = [...new Set([...toolbarWorkspaceNames(app), current])];
       const next = JSON.stringify([names, current]);
       if (next === shown) return;
       shown = next;
+      const hasFocus = tabs.querySelector('.tab:focus-visible');
       tabs.replaceChildren(...names.flatMap((name) => createTab(name, current)));
+      if (hasFocus) tabs.querySelector<HTMLElement>('[aria-selected=true]')?.focus();
     },
   };
 }
