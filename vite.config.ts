@@ -12,5 +12,7 @@ export default defineConfig({
     chunkSizeWarningLimit: 900,
     // A worklet or the DSP module inside a data: address could not be loaded by the audio thread.
     assetsInlineLimit: 0,
+    // One script, so that a page that stays open all day can still save when its server is gone or has a new version.
+    rolldownOptions: { output: { codeSplitting: false } },
   },
 });

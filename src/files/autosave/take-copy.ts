@@ -5,6 +5,7 @@ import { blockFrames } from '../../waveform/samples';
 import { autosaveBytes, buildAutosaveRecord } from './record';
 import { usableStorage } from './storage-budget';
 import type { TakeCommand, TakeReply } from './take-messages';
+import TakeWorker from './take-worker?worker&inline';
 
 /** How much of a take a crash may cost. */
 const pieceSeconds = 1;
@@ -73,7 +74,7 @@ export class TakeCopy {
   }
 
   #ask(command: TakeCommand, transfer: Transferable[] = []): Promise<void> {
-    this.#thread ??= new Worker(new URL('./take-worker.ts', import.meta.url), { type: 'module' });
+    this.#thread ??= new TakeWorker();
     const thread = this.#thread;
     return new Promise((resolve, reject) => {
       thread.onmessage = ({ data }: MessageEvent<TakeReply>) => {

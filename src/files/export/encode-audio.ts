@@ -6,6 +6,7 @@ import type { MarkerData } from '../formats/decoded-audio';
 import { noRoomFor } from '../no-room';
 import type { ExportCommand, ExportJob, ExportReport } from './export-messages';
 import { type ExportOptions, normalizeExportOptions } from './export-options';
+import ExportWorker from './export-worker?worker&inline';
 
 /** Audio to encode, and the part of it that is wanted: all of it unless told otherwise. */
 export interface ExportSource {
@@ -45,7 +46,7 @@ export async function encodeAudio(
   };
   const module = await compileDspModule().catch(() => null);
   if (signal?.aborted) throw cancellation();
-  const worker = new Worker(new URL('./export-worker.ts', import.meta.url), { type: 'module' });
+  const worker = new ExportWorker();
   const send = (command: ExportCommand, transfer: Transferable[] = []) =>
     worker.postMessage(command, transfer);
   const supply = ({ at, n, used }: Extract<ExportReport, { type: 'need' }>) => {

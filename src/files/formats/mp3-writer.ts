@@ -1,5 +1,5 @@
 import { createEncoder } from 'wasm-media-encoders';
-import encoderUrl from 'wasm-media-encoders/wasm/mp3?url';
+import encoderUrl from 'wasm-media-encoders/wasm/mp3?url&inline';
 import { Quantizer } from '../../waveform/quantizer';
 import type { AudioWriter, WriterOptions } from './audio-writer';
 import { ByteSink } from './byte-sink';
