@@ -1,12 +1,15 @@
 import type { App } from '../app';
 import { commandDisplayLabel } from '../command-labels';
-import { buildElement } from '../ui/element';
+import { buildElement, debounce } from '../ui/element';
 import { createIcon } from '../ui/icons';
 import type { PopupMenu } from '../ui/menu';
 import type { CommandItem } from '../ui/menu-items';
 import { announce } from '../ui/toast';
 
 const mostMatches = 14;
+
+/** Waits for the end of a word: while someone types, a screen reader says the letters. */
+const announceSoon = debounce(announce, 250);
 
 /** The box that finds and runs any command by a part of its name. */
 export function createCommandSearch(app: App): HTMLElement {
@@ -33,7 +36,7 @@ export function createCommandSearch(app: App): HTMLElement {
     if (!query) return;
     const matches = findCommands(app, query);
     if (matches.length === 0) matches.push(noMatch);
-    announce((matches.find(({ enabled }) => enabled) ?? matches[0]).label);
+    announceSoon((matches.find(({ enabled }) => enabled) ?? matches[0]).label);
     const { left, bottom } = el.getBoundingClientRect();
     results = app.openMenu(matches, {
       x: left,

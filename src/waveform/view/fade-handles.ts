@@ -17,6 +17,7 @@ interface FadeDraft {
 }
 
 const curvePoints = 64;
+const keyPixels = 10;
 
 /** The handles at the file's two ends that draw out a fade. Up and down bend its curve. */
 export class FadeHandles {
@@ -70,9 +71,40 @@ export class FadeHandles {
       direction === 'in'
         ? 'Fade In: drag right to set the length, up or down to bend the curve'
         : 'Fade Out: drag left to set the length, up or down to bend the curve';
-    const handle = buildElement('div.fade-handle', { title, dataset: { direction } });
+    const handle = buildElement('div.fade-handle', {
+      role: 'slider',
+      tabindex: 0,
+      title,
+      'aria-label': direction === 'in' ? 'Fade In' : 'Fade Out',
+      'aria-valuemin': 0,
+      'aria-valuenow': 0,
+      'aria-description': 'Left and right set the length, up and down bend the curve, Enter applies it.',
+      dataset: { direction },
+      // The lanes keep the keyboard when the handle is dragged.
+      onmousedown: (event: MouseEvent) => event.preventDefault(),
+      onkeydown: (event: KeyboardEvent) => this.#handleKey(direction, event),
+      onblur: () => this.#show(null),
+    });
     onDrag(handle, (event) => this.#drawFade(direction, event));
     return handle;
+  }
+
+  #handleKey(direction: Direction, event: KeyboardEvent): void {
+    if (event.ctrlKey || event.metaKey || event.altKey) return;
+    const { app, doc, fpp } = this.#view;
+    const { frames, curve } = this.#draft ?? { frames: 0, curve: defaultFadeCurveValue(app) };
+    const inward = direction === 'in' ? keyPixels : -keyPixels;
+    const across = { ArrowRight: inward, ArrowLeft: -inward }[event.key];
+    const up = { ArrowUp: keyPixels, ArrowDown: -keyPixels }[event.key];
+    if (across) {
+      const length = frames + Math.round(across * fpp * (event.shiftKey ? 10 : 1));
+      this.#show({ direction, curve, frames: Math.min(doc.length, Math.max(0, length)) });
+    } else if (up) this.#show({ direction, frames, curve: bendCurve(curve, up) });
+    else if (event.key === 'Enter') this.#finish();
+    else if (event.key === 'Escape') this.#show(null);
+    else return;
+    event.preventDefault();
+    event.stopPropagation();
   }
 
   #drawFade(direction: Direction, press: PointerEvent): Drag | undefined {
@@ -87,16 +119,27 @@ export class FadeHandles {
         const frames = Math.min(doc.length, Math.max(0, Math.round(across * this.#view.fpp)));
         this.#show({ direction, frames, curve: bendCurve(usualCurve, press.clientY - clientY) });
       },
-      end: () => {
-        const draft = this.#draft;
-        this.#show(null);
-        if (draft && draft.frames >= 2) this.#apply(draft);
-      },
+      end: () => this.#finish(),
       cancel: () => this.#show(null),
     };
   }
 
+  #finish(): void {
+    const draft = this.#draft;
+    this.#show(null);
+    if (draft && draft.frames >= 2) this.#apply(draft);
+  }
+
   #show(draft: FadeDraft | null): void {
+    const { app, doc } = this.#view;
+    const direction = draft?.direction ?? this.#draft?.direction;
+    if (direction) {
+      const frames = draft?.frames ?? 0;
+      const handle = this.#handles[direction];
+      handle.ariaValueMax = String(Math.round(doc.duration));
+      handle.ariaValueNow = String(frames / doc.sampleRate);
+      handle.ariaValueText = app.formatTime(frames, doc.sampleRate);
+    }
     this.#draft = draft;
     this.#view.invalidate('overlay');
   }

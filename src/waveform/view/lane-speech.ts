@@ -8,7 +8,11 @@ const announceDelayMs = 250;
 /** What a screen reader says of the lanes. */
 export class LaneSpeech {
   readonly #view: WaveformView;
-  readonly #announceSoon = debounce((edit?: string) => announce(edit ?? this.#placeText()), announceDelayMs);
+  readonly #announceSoon = debounce(() => {
+    announce(this.#edit ?? this.#placeText());
+    this.#edit = undefined;
+  }, announceDelayMs);
+  #edit?: string;
 
   constructor(view: WaveformView) {
     const { doc, el, surface } = view;
@@ -38,8 +42,8 @@ export class LaneSpeech {
   follow({ kind, label }: DocumentChange): void {
     const { app, doc } = this.#view;
     if (app.active !== doc || app.engine.playing || app.recording) return;
-    if (kind === 'edit') this.#announceSoon(label);
-    else if (kind === 'cursor' || kind === 'selection') this.announcePlace();
+    if (kind === 'edit') this.#edit = label;
+    if (kind === 'edit' || kind === 'cursor' || kind === 'selection') this.#announceSoon();
   }
 
   #placeText(): string {

@@ -29,6 +29,17 @@ test.each([
   expect(sampleAt(doc, Math.round((fade.silent + fade.full) / 2))).toBeCloseTo(fade.middle, 3);
 });
 
+test('a fade is made by keys alone, and Escape takes it back', async () => {
+  const { doc, view } = await showAudio(app, [half]);
+  const handle = view.el.querySelector<HTMLElement>('.fade-handle[data-direction=out]')!;
+  handle.focus();
+  await userEvent.keyboard('{ArrowLeft}{Escape}{Enter}');
+  expect(doc.history.entries).toHaveLength(1);
+  await userEvent.keyboard('{Shift>}{ArrowLeft}{/Shift}{Enter}');
+  await expect.poll(() => doc.history.undoLabel).toBe('Fade Out');
+  expect([sampleAt(doc, 90_000), sampleAt(doc, 99_999)]).toEqual([0.5, 0]);
+});
+
 test('a fade of a frame or less, or one that is taken away, changes nothing', async () => {
   const { doc, view } = await showAudio(app, [half]);
   const handle = view.el.querySelector('.fade-handle')!;
