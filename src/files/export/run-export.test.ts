@@ -1,4 +1,3 @@
-import { readFileSync } from 'node:fs';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { makeDsp } from '../../../tests/built-dsp';
 import { viewOf } from '../formats/bytes';
@@ -11,10 +10,7 @@ import { runExport } from './run-export';
 
 const dsp = makeDsp();
 
-beforeEach(() => {
-  // The MP3 encoder is fetched from the build, which node knows as files.
-  vi.stubGlobal('fetch', async (path: string) => new Response(readFileSync(`.${path}`)));
-});
+beforeEach(() => {});
 afterEach(() => vi.unstubAllGlobals());
 
 interface Source {
