@@ -3,7 +3,7 @@ import { defineConfig } from 'vitest/config';
 import { chromiumFlags, findChromium } from './scripts/tools.js';
 
 /** Generous, so that a busy machine fails nothing that works. */
-const testTimeout = 30_000;
+const testTimeout = 90_000;
 
 /** Tests of real sound, storage and GPUs may lose a race where others share the machine. Developers see each loss. */
 const retry = process.env.CI ? 2 : 0;

@@ -13,7 +13,10 @@ let app: App;
 let exported: ExportedFile[];
 
 beforeEach(() => {
+  // Names the storage: each test begins with an empty one.
+  document.documentElement.dataset.fabrinApp = crypto.randomUUID();
   installLocalSdk();
+  document.querySelector('.dialog-backdrop')?.remove();
   app = new App(new AudioEngine(), new Prefs(null));
   exported = [];
   app.on('exported', (file) => exported.push(file));
@@ -75,12 +78,15 @@ test('no other file is replaced unasked, and a declined question leads back to t
   await press('Save As', 'Cancel');
   expect(await saving).toBe(false);
   expect(await (await globalThis.ombrix!.fs.read(`${folder}/Old.wav`)).text()).toBe('precious');
+});
 
+test('a file takes its own place unasked, but a copy does not', async () => {
+  const document = openDocument({ source: { type: 'ombrix', path: `${folder}/Take.wav` } });
   for (const copy of [false, false, true]) {
-    const again = saveDocument(app, document, { saveAs: !copy, copy });
+    const saving = saveDocument(app, document, { saveAs: !copy, copy });
     await press(copy ? 'Save a Copy' : 'Save As', 'Save');
     if (copy) await press('Replace File?', 'Replace');
-    expect(await again).toBe(true);
+    expect(await saving).toBe(true);
   }
 });
 

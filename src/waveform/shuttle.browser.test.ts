@@ -2,6 +2,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { App } from '../core/app';
 import type { AudioDocument } from './audio-document';
 import { createChannel, createEditorApp, openAudio } from './commands/test-app';
+import { SampleChannel } from './samples';
 import { nextShuttleRate } from './shuttle';
 
 const tick = 7200;
@@ -34,6 +35,8 @@ test('each press doubles the speed, and the other key turns round at the first o
 });
 
 test('the speed is that of the rate, whatever the output is late by', async () => {
+  // So long that its end is far away even when the output takes seconds to open.
+  openAudio(app, [SampleChannel.silence(600 * 48_000)]);
   const presses = [1, 2].map(() => app.commands.run('transport.shuttleForward'));
   await Promise.all(presses);
   expect(app.statusMessage).toBe('Shuttle forward 2x');
