@@ -1,4 +1,4 @@
-import { beforeEach, describe, expect, test, vi } from 'vitest';
+import { beforeEach, describe, expect, test } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
 import type { App } from '../../core/app';
 import { buildElement } from '../../core/ui/element';
@@ -54,7 +54,7 @@ describe('History', () => {
     expect(file.history.entries.length).toBe(4);
     await userEvent.click(clear);
     await userEvent.click(page.getByRole('button', { name: 'Clear', exact: true }));
-    await vi.waitFor(() => expect(state()).toEqual(['>Amplify']));
+    await expect.poll(state).toEqual(['>Amplify']);
     await expect.element(clear).toBeDisabled();
   });
 });
@@ -118,7 +118,7 @@ describe('Selection/View', () => {
   test('a text that was not changed stands for its exact frame', async () => {
     app.prefs.set('timeFormat', 'smpte30');
     file.setSelection(48_500, 96_700);
-    await vi.waitFor(() => expect(field('Selection start').element()).toHaveProperty('value', '00:00:01:00'));
+    await expect.poll(() => field('Selection start').element()).toHaveProperty('value', '00:00:01:00');
     await userEvent.click(field('Selection start'));
     await userEvent.keyboard('{Enter}');
     expect(file.selection).toMatchObject({ start: 48_500, end: 96_700 });
