@@ -72,9 +72,12 @@ export class Output {
     await context.setSinkId?.(deviceId);
   }
 
-  /** Runs the stream. Until the user has touched the page, the browser puts that off. */
+  /**
+   * Runs the stream, also after a call or a sleep has interrupted it. Until the user has touched the page, the
+   * browser puts that off.
+   */
   wake(): void {
-    if (this.context.state === 'suspended') this.context.resume().catch(() => undefined);
+    if (this.context.state !== 'running') this.context.resume().catch(() => undefined);
   }
 
   /** Lets go of the device until `wake`. */
