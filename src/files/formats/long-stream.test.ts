@@ -29,4 +29,7 @@ test.runIf(hasTools('ffmpeg')).each([
   expect(length).toBeGreaterThanOrEqual(whole.length);
   expect(length).toBeLessThanOrEqual(samples);
   expect(samples - whole.length).toBeLessThan(5000);
+
+  const cutOff = cutLongStream(file.slice(0, file.length / 10), 0, 40000);
+  expect([...(cutOff?.pieces ?? [])].length).toBeLessThan(6);
 });
