@@ -60,6 +60,8 @@ export function createCommandSearch(app: App): HTMLElement {
       event.preventDefault();
       firstResult()?.focus();
     } else if (event.key === 'Enter') {
+      // Else the same press would also reach the button that the command's dialog focuses.
+      event.preventDefault();
       firstResult()?.click();
       clear();
     }
