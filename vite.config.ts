@@ -1,4 +1,5 @@
 import { defineConfig } from 'vite';
+import { keepAtHand } from './scripts/keep-at-hand.js';
 import { pageScripts } from './scripts/page-scripts.js';
 
 export default defineConfig({
@@ -6,13 +7,13 @@ export default defineConfig({
   worker: { format: 'es' },
   // Only a worker imports it, so the development server would find it late and load the page anew.
   optimizeDeps: { include: ['wasm-media-encoders'] },
-  plugins: [pageScripts()],
+  plugins: [pageScripts(), keepAtHand()],
   build: {
     target: 'es2023',
     chunkSizeWarningLimit: 900,
     // A worklet or the DSP module inside a data: address could not be loaded by the audio thread.
     assetsInlineLimit: 0,
-    // One script, so that a page that stays open all day can still save when its server is gone or has a new version.
-    rolldownOptions: { output: { codeSplitting: false } },
+    // The styles of dialogs come with the page, as their scripts do.
+    cssCodeSplit: false,
   },
 });
