@@ -8,7 +8,7 @@ export interface Chunk {
   readonly start: number;
   /** Bytes of the body that are there. */
   readonly size: number;
-  /** Bytes of the body that the file announces. */
+  /** Bytes of the body that the file announces; infinite when it does not know. */
   readonly announced: number;
   readonly body: Uint8Array;
 }
@@ -28,9 +28,11 @@ export function* readChunks(
     if (id === '\0\0\0\0') return;
     let announced = view.getUint32(at + 4, littleEndian);
     if (id === 'ds64' && at + 24 <= end) largeDataSize = getUint64(view, at + 16, littleEndian);
-    // A recorder that lost its power has written no sizes: all that follows is sound.
-    if (id === 'data' && announced === 0 && view.getUint32(4, littleEndian) <= at) announced = 0xffffffff;
-    if (id === 'data' && announced === 0xffffffff && largeDataSize) announced = largeDataSize;
+    // Streams have no sizes, and a recorder that lost its power has written none: all that follows is sound.
+    const isUnfinished = announced === 0 && view.getUint32(4, littleEndian) <= at;
+    if (id === 'data' && (isUnfinished || announced === 0xffffffff)) {
+      announced = largeDataSize || Number.POSITIVE_INFINITY;
+    }
     const start = at + 8;
     const size = Math.min(announced, end - start);
     yield { id, start, size, announced, body: bytes.subarray(start, start + size) };

@@ -47,9 +47,10 @@ function cutFlac(bytes: Uint8Array<ArrayBuffer>, pieceSamples: number): LongStre
   return samples ? { samples, pieces: flacPieces(bytes, Math.ceil(samples / pieceSamples)) } : null;
 }
 
-/** Frames need nothing of those before them: later pieces are the first block, without the length, and some frames. */
+/** Frames need nothing of those before them, only the first block of the file. */
 function* flacPieces(bytes: Uint8Array<ArrayBuffer>, count: number): Generator<StreamPiece> {
   const header = bytes.slice(0, 42);
+  // Nothing follows it now but frames, and fewer than it says.
   header[4] |= 0x80;
   header[21] &= 0xf0;
   header.fill(0, 22, 26);
