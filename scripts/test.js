@@ -3,7 +3,12 @@ import { buildDsp, installPackages, root, run } from './steps.js';
 
 installPackages();
 const { installTools } = await import('./tools.js');
-installTools();
+try {
+  installTools();
+} catch (error) {
+  console.log(`${error}\n0 passed, 1 failed`);
+  process.exit(1);
+}
 
 let passed = 0;
 let failed = 0;
