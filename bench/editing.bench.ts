@@ -1,8 +1,8 @@
-import { AudioDocument } from '../src/waveform/audio-document';
-import { deleteRange, extractRange, insertAt } from '../src/waveform/edits';
-import { createMarker } from '../src/waveform/markers';
-import { SampleChannel } from '../src/waveform/samples';
-import type { AudioState } from '../src/waveform/state';
+import { AudioDocument } from '../src/audio/audio-document';
+import { deleteRange, extractRange, insertAt } from '../src/audio/edits';
+import { SampleChannel } from '../src/audio/samples';
+import type { AudioState } from '../src/audio/state';
+import { createMarker } from '../src/core/documents/markers';
 import { type BenchEntry, bestOf } from './run';
 
 const sampleRate = 48000;

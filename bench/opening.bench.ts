@@ -1,6 +1,6 @@
+import { SampleChannel } from '../src/audio/samples';
 import { decodeAudioFile } from '../src/files/formats/decode';
 import { buildWavHeader } from '../src/files/formats/wav-writer';
-import { SampleChannel } from '../src/waveform/samples';
 import { type BenchEntry, bestOf, bestOfAsync } from './run';
 
 const frames = 600 * 48000;

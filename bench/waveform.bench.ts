@@ -1,6 +1,6 @@
-import { SampleChannel } from '../src/waveform/samples';
-import { createDspScan } from '../src/waveform/view/dsp-scan';
-import { getBlockPeaks, setColumnScan } from '../src/waveform/view/peaks';
+import { createDspScan } from '../src/audio/dsp-scan';
+import { getBlockPeaks, setColumnScan } from '../src/audio/peaks';
+import { SampleChannel } from '../src/audio/samples';
 import { makeDsp } from '../tests/built-dsp';
 import { runInBrowser } from './browser';
 import type { RedrawTimes } from './pages/redraw';

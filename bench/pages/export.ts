@@ -1,7 +1,7 @@
+import { SampleChannel } from '../../src/audio/samples';
 import { encodeAudio } from '../../src/files/export/encode-audio';
 import type { ExportFormatId } from '../../src/files/export/export-formats';
 import { defaultExportOptions } from '../../src/files/export/export-options';
-import { SampleChannel } from '../../src/waveform/samples';
 
 const sampleRate = 48000;
 const seconds = 600;

@@ -1,8 +1,8 @@
+import { AudioDocument } from '../../src/audio/audio-document';
+import { SampleChannel } from '../../src/audio/samples';
 import { App } from '../../src/core/app';
 import { Prefs } from '../../src/core/prefs';
 import { AudioEngine } from '../../src/engine/engine';
-import { AudioDocument } from '../../src/waveform/audio-document';
-import { SampleChannel } from '../../src/waveform/samples';
 
 const hour = 3600 * 48000;
 

@@ -1,6 +1,6 @@
+import { SampleChannel } from '../../src/audio/samples';
 import { makeClip, makeTrack } from '../../src/engine/mix/test-graph';
 import { renderGraph } from '../../src/engine/offline';
-import { SampleChannel } from '../../src/waveform/samples';
 import { bestOfAsync } from '../run';
 
 const seconds = 60;

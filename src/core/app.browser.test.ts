@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
+import { AudioDocument } from '../audio/audio-document';
 import { AudioEngine } from '../engine/engine';
-import { AudioDocument } from '../waveform/audio-document';
 import { App } from './app';
 import { Prefs } from './prefs';
 

@@ -6,7 +6,7 @@ import type { Dock } from './dock/dock';
 import type { LayoutNode } from './dock/layout';
 import type { PanelDefinition } from './dock/panel';
 import { builtInWorkspaces, fixedLayouts, migrateLayouts, readLayouts } from './dock/workspaces';
-import type { AppDocument, DocumentKind } from './document';
+import type { AppDocument, DocumentKind } from './documents/document';
 import { Emitter } from './emitter';
 import { Prefs } from './prefs';
 import { installTheme } from './prefs/theme';

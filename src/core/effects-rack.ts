@@ -1,4 +1,4 @@
-import type { AppDocument } from './document';
+import type { AppDocument } from './documents/document';
 
 /** The chain of effects that an audio file is heard through until it is applied. */
 export interface EffectsRack {

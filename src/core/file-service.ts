@@ -1,5 +1,5 @@
 import type { DecodedAudio } from '../files/formats/decoded-audio';
-import type { AppDocument } from './document';
+import type { AppDocument } from './documents/document';
 
 /** What can be opened: a file of this device, or an item that a cloud picker has returned. */
 export type OpenItem = File | object;

@@ -1,12 +1,12 @@
 import type { NoticeOptions } from './app';
-import type { AppDocument, DocumentChange, EditorView } from './document';
+import type { AppDocument, DocumentChange, EditorView } from './documents/document';
 import type { MenuItem } from './ui/menu-items';
 
 /**
  * What features hang on the App for each other. Every member is optional: a feature may be absent, so
  * readers test for it. A feature declares its own members beside the code that sets them:
  *
- *     declare module '../core/services' {
+ *     declare module './services' {
  *       interface AppServices { recorder?: Recorder }
  *     }
  */

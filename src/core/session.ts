@@ -1,6 +1,6 @@
-import type { Marker } from '../waveform/state';
+import type { Marker } from '../audio/state';
 import type { App } from './app';
-import type { AppDocument, EditorView } from './document';
+import type { AppDocument, EditorView } from './documents/document';
 
 /** What the rooms before the multitrack editor know of its documents. */
 export interface SessionDocument extends AppDocument {

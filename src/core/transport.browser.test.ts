@@ -1,8 +1,8 @@
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+import { AudioDocument } from '../audio/audio-document';
 import { AudioEngine } from '../engine/engine';
-import { AudioDocument } from '../waveform/audio-document';
 import { App } from './app';
-import type { AppDocument } from './document';
+import type { AppDocument } from './documents/document';
 import { Prefs } from './prefs';
 
 const rate = 48000;

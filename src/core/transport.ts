@@ -1,8 +1,8 @@
 import type { FrameRange } from '../engine/mix/play-path';
+import { buildFileGraph } from '../waveform/file-graph';
 import type { App } from './app';
 import { isUserError } from './command';
-import type { AppDocument } from './document';
-import { buildFileGraph } from './file-graph';
+import type { AppDocument } from './documents/document';
 import { getBeatSeconds } from './ui/time-format';
 
 const scrubThrottleMs = 45;

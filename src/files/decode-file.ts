@@ -1,4 +1,4 @@
-import { SampleChannel } from '../waveform/samples';
+import { SampleChannel } from '../audio/samples';
 import type { DecodeReply } from './decode-messages';
 import { isAiffFile } from './formats/aiff-reader';
 import { decodeAudioFile, type FileFacts } from './formats/decode';

@@ -1,12 +1,12 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import { page } from 'vitest/browser';
+import { AudioDocument } from '../audio/audio-document';
+import { SampleChannel } from '../audio/samples';
 import { App } from '../core/app';
+import { createMarker } from '../core/documents/markers';
 import { Prefs } from '../core/prefs';
 import { AudioEngine } from '../engine/engine';
 import { installLocalSdk } from '../host/local-sdk';
-import { AudioDocument } from '../waveform/audio-document';
-import { createMarker } from '../waveform/markers';
-import { SampleChannel } from '../waveform/samples';
 import * as download from './download';
 import { exportRangeMarkers } from './export-ranges';
 import { readWav } from './formats/wav-reader';

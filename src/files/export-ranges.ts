@@ -1,7 +1,7 @@
+import type { AudioDocument } from '../audio/audio-document';
+import { type Marker, stateLength } from '../audio/state';
 import type { App } from '../core/app';
-import type { AudioDocument } from '../waveform/audio-document';
-import { markerEnd } from '../waveform/markers';
-import { type Marker, stateLength } from '../waveform/state';
+import { markerEnd } from '../core/documents/markers';
 import { downloadBlob } from './download';
 import {
   type BatchExportSettings,

@@ -1,10 +1,10 @@
+import { AudioDocument } from '../audio/audio-document';
+import { SampleChannel } from '../audio/samples';
 import type { App } from '../core/app';
 import { stripExtension } from '../core/file-names';
 import { showDialog } from '../core/ui/dialog';
 import { buildElement } from '../core/ui/element';
 import { buildFields, buildSelect } from '../core/ui/form';
-import { AudioDocument } from '../waveform/audio-document';
-import { SampleChannel } from '../waveform/samples';
 import {
   decodeRawPcm,
   fitRawFormat,

@@ -1,9 +1,9 @@
 import { beforeEach, expect, test, vi } from 'vitest';
+import { AudioDocument } from '../audio/audio-document';
 import { App } from '../core/app';
 import { Prefs } from '../core/prefs';
 import { AudioEngine } from '../engine/engine';
 import { installLocalSdk } from '../host/local-sdk';
-import { AudioDocument } from '../waveform/audio-document';
 import { writeWav } from './formats/wav-file';
 import { fileOpeners, openAudioFile, openItems } from './open';
 import { recentFiles } from './recent';

@@ -1,8 +1,8 @@
+import { AudioDocument } from '../audio/audio-document';
 import type { App } from '../core/app';
-import type { AppDocument, DocumentSource } from '../core/document';
+import type { AppDocument, DocumentSource } from '../core/documents/document';
+import { createMarker, sortMarkers } from '../core/documents/markers';
 import { fileExtension } from '../core/file-names';
-import { AudioDocument } from '../waveform/audio-document';
-import { createMarker, sortMarkers } from '../waveform/markers';
 import { decodeFile } from './decode-file';
 import { openDialogAccept, pickLocalFiles } from './pick-files';
 import { addRecentFile } from './recent';

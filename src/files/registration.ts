@@ -1,6 +1,6 @@
+import type { AudioDocument } from '../audio/audio-document';
 import type { App } from '../core/app';
 import type { OpenItem } from '../core/file-service';
-import type { AudioDocument } from '../waveform/audio-document';
 import { registerAutosave } from './autosave/registration';
 import { downloadBlob } from './download';
 import { decodeAudioFile } from './formats/decode';

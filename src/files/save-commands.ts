@@ -1,5 +1,5 @@
 import type { Command } from '../core/command';
-import type { AppDocument } from '../core/document';
+import type { AppDocument } from '../core/documents/document';
 import { audioCommand, hasSelection } from '../waveform/commands/audio-command';
 import { addToBatch } from '../waveform/panels/batch-items';
 

@@ -1,11 +1,11 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import { page } from 'vitest/browser';
+import { AudioDocument, type AudioDocumentOptions } from '../audio/audio-document';
+import { SampleChannel } from '../audio/samples';
 import { App } from '../core/app';
 import { Prefs } from '../core/prefs';
 import { AudioEngine } from '../engine/engine';
 import { installLocalSdk } from '../host/local-sdk';
-import { AudioDocument, type AudioDocumentOptions } from '../waveform/audio-document';
-import { SampleChannel } from '../waveform/samples';
 import { readWav } from './formats/wav-reader';
 import { type ExportedFile, saveDocument, saveDocumentAs } from './save';
 

@@ -1,9 +1,9 @@
+import type { AudioDocument } from '../audio/audio-document';
+import type { AudioState } from '../audio/state';
 import type { App } from '../core/app';
 import { fileExtension } from '../core/file-names';
 import { confirmDialog } from '../core/ui/dialog';
 import { texts } from '../host/texts';
-import type { AudioDocument } from '../waveform/audio-document';
-import type { AudioState } from '../waveform/state';
 import { downloadBlob } from './download';
 import { documentExportOptions, rememberFileOptions } from './export/document-options';
 import { encodeAudio } from './export/encode-audio';

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import type { AppDocument } from '../core/document';
+import type { AppDocument } from '../core/documents/document';
 import type { SessionDocument } from '../core/session';
 import { sessionOnlyMedia, unusedMediaDocuments } from './session-media';
 

@@ -1,6 +1,6 @@
 import type { App } from '../core/app';
 import type { Command } from '../core/command';
-import type { AppDocument } from '../core/document';
+import type { AppDocument } from '../core/documents/document';
 import { activeSession, type SessionDocument } from '../core/session';
 
 /** Commands that close the audio files which sessions do, or do not, play. */

@@ -1,7 +1,7 @@
+import { type AudioOrigin, activeAudioDocument } from '../audio/audio-document';
 import type { App } from '../core/app';
 import type { Command } from '../core/command';
 import type { PanelInstance } from '../core/dock/panel';
-import { type AudioOrigin, activeAudioDocument } from '../waveform/audio-document';
 import { openItems } from './open';
 import { cloudPathExists } from './sdk';
 

@@ -1,11 +1,11 @@
 import { beforeEach, expect, test } from 'vitest';
 import { userEvent } from 'vitest/browser';
+import { AudioDocument } from '../audio/audio-document';
 import { App } from '../core/app';
-import type { AppDocument } from '../core/document';
+import type { AppDocument } from '../core/documents/document';
 import { Prefs } from '../core/prefs';
 import type { SessionDocument, SessionState, SessionTrack } from '../core/session';
 import { AudioEngine } from '../engine/engine';
-import { AudioDocument } from '../waveform/audio-document';
 import { registerEditor } from '../waveform/registration';
 import { registerNavigation } from './registration';
 import { fittingZoom } from './tracks';

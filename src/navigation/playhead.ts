@@ -1,11 +1,11 @@
 import type { App } from '../core/app';
 import type { Command } from '../core/command';
-import type { AppDocument } from '../core/document';
+import type { AppDocument } from '../core/documents/document';
 import { promptText } from '../core/ui/dialog';
 import { parseTimeText } from '../core/ui/time-format';
+import { jumpPlayheadTo, seekTo } from '../timeline/playhead';
+import { centreView, isInView } from '../timeline/zoom';
 import { hasDocument, hasSelection } from '../waveform/commands/audio-command';
-import { jumpPlayheadTo, seekTo } from '../waveform/playhead';
-import { centreView, isInView } from '../waveform/zoom';
 
 export type Edge = 'start' | 'end';
 

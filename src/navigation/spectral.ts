@@ -1,7 +1,7 @@
+import { activeAudioDocument } from '../audio/audio-document';
 import type { App } from '../core/app';
 import type { Command } from '../core/command';
 import { isRecord } from '../core/prefs';
-import { activeAudioDocument } from '../waveform/audio-document';
 import { settingSwitch } from './switches';
 
 const fftSizes = [256, 512, 1024, 2048, 4096, 8192];

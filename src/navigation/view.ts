@@ -2,8 +2,8 @@ import type { App } from '../core/app';
 import type { Command } from '../core/command';
 import type { Prefs } from '../core/prefs';
 import { neighbourTimeFormat } from '../core/ui/time-format';
+import { centreView } from '../timeline/zoom';
 import { hasDocument, hasSelection } from '../waveform/commands/audio-command';
-import { centreView } from '../waveform/zoom';
 import { type Edge, edgeFrame, viewSpan, viewWidth } from './playhead';
 
 export const viewCommands: Command[] = [

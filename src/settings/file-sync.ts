@@ -1,5 +1,5 @@
+import { AudioDocument } from '../audio/audio-document';
 import type { App } from '../core/app';
-import { AudioDocument } from '../waveform/audio-document';
 
 type SharedPlace = 'view' | 'selection' | 'cursor';
 

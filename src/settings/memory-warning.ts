@@ -1,8 +1,8 @@
+import { AudioDocument } from '../audio/audio-document';
 import type { App } from '../core/app';
-import type { AppDocument } from '../core/document';
+import type { AppDocument } from '../core/documents/document';
 import type { SessionDocument } from '../core/session';
 import { formatFileSize } from '../core/ui/byte-size';
-import { AudioDocument } from '../waveform/audio-document';
 
 /** Warns each time that open files begin to take more memory than the user wants. */
 export function warnOfMemory(app: App): void {

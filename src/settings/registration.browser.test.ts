@@ -1,9 +1,9 @@
 import { beforeEach, expect, test, vi } from 'vitest';
+import { AudioDocument } from '../audio/audio-document';
 import { App } from '../core/app';
+import { markerPrefs } from '../core/documents/marker-prefs';
 import { Prefs } from '../core/prefs';
 import { AudioEngine } from '../engine/engine';
-import { AudioDocument } from '../waveform/audio-document';
-import { markerPrefs } from '../waveform/marker-prefs';
 import { registerSettings } from './registration';
 
 let app: App;

@@ -1,7 +1,7 @@
 import type { App } from '../core/app';
+import { markerPrefs } from '../core/documents/marker-prefs';
 import type { Prefs } from '../core/prefs';
 import { setResamplerSettings } from '../engine/resampler-settings';
-import { markerPrefs } from '../waveform/marker-prefs';
 import { syncFiles } from './file-sync';
 import { exportSettings, importSettings } from './import-settings';
 import { warnOfMemory } from './memory-warning';

@@ -1,6 +1,6 @@
+import type { AudioDocument } from '../audio/audio-document';
+import type { Marker } from '../audio/state';
 import type { App } from '../core/app';
-import type { AudioDocument } from './audio-document';
-import type { Marker } from './state';
 
 const columns = [
   'Name',

@@ -1,7 +1,7 @@
+import { activeAudioDocument } from '../audio/audio-document';
 import type { App } from '../core/app';
 import type { MenuItem } from '../core/ui/menu-items';
 import { timeFormats } from '../core/ui/time-format';
-import { activeAudioDocument } from './audio-document';
 
 /** One item a time format, checked for the one in use. */
 export function timeFormatMenuItems({ prefs }: App): MenuItem[] {

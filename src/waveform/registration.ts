@@ -1,7 +1,7 @@
+import type { AudioDocument } from '../audio/audio-document';
 import type { App } from '../core/app';
 import { createEditorPanel } from '../core/shell/editor-stage';
 import type { MenuEntry } from '../core/ui/menu-items';
-import type { AudioDocument } from './audio-document';
 import { clipboardCommands } from './commands/clipboard';
 import { editCommands } from './commands/edit';
 import { fileCommands } from './commands/file';

@@ -1,6 +1,6 @@
+import type { Dither } from '../audio/quantizer';
+import type { SampleType } from '../audio/sample-type';
 import { isRecord } from '../core/prefs';
-import type { Dither } from './quantizer';
-import type { SampleType } from './sample-type';
 
 /** A sample type by name. What it leaves open stays as the document has it. */
 export interface SampleTypePreset extends Partial<SampleType> {

@@ -1,8 +1,8 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import type { AudioDocument } from '../audio/audio-document';
+import { SampleChannel } from '../audio/samples';
 import type { App } from '../core/app';
-import type { AudioDocument } from './audio-document';
 import { createChannel, createEditorApp, openAudio } from './commands/test-app';
-import { SampleChannel } from './samples';
 import { nextShuttleRate } from './shuttle';
 
 const tick = 7200;

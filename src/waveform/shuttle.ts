@@ -1,6 +1,6 @@
 import type { App } from '../core/app';
 import type { Command } from '../core/command';
-import type { AppDocument } from '../core/document';
+import type { AppDocument } from '../core/documents/document';
 import { hasDocument } from './commands/audio-command';
 
 const tickSeconds = 0.15;

@@ -1,9 +1,9 @@
 import { beforeEach, expect, test, vi } from 'vitest';
+import { AudioDocument } from '../../audio/audio-document';
 import { AudioEngine } from '../../engine/engine';
-import { AudioDocument } from '../../waveform/audio-document';
 import { App } from '../app';
 import type { PanelInstance } from '../dock/panel';
-import type { EditorView } from '../document';
+import type { EditorView } from '../documents/document';
 import { Prefs } from '../prefs';
 import { buildElement } from '../ui/element';
 import { createEditorPanel } from './editor-stage';

@@ -1,6 +1,6 @@
 import type { App } from '../app';
 import type { PanelInstance } from '../dock/panel';
-import type { AppDocument, EditorView } from '../document';
+import type { AppDocument, EditorView } from '../documents/document';
 import { buildElement } from '../ui/element';
 import { oncePerFrame } from '../ui/frames';
 import './editor-stage.css';

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
+import { AudioDocument } from '../../audio/audio-document';
 import { AudioEngine } from '../../engine/engine';
-import { AudioDocument } from '../../waveform/audio-document';
 import { App } from '../app';
 import { Prefs } from '../prefs';
 import { formatFreeTime, registerStatusFields, statusFieldTexts } from './status-fields';

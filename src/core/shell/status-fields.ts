@@ -1,6 +1,6 @@
-import type { AudioDocument } from '../../waveform/audio-document';
+import type { AudioDocument } from '../../audio/audio-document';
 import type { App } from '../app';
-import type { AppDocument } from '../document';
+import type { AppDocument } from '../documents/document';
 import { isRecord } from '../prefs';
 import { formatBytes } from '../ui/byte-size';
 import { oncePerFrame } from '../ui/frames';

@@ -1,12 +1,12 @@
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
 import { cdp } from 'vitest/browser';
+import { AudioDocument } from '../../audio/audio-document';
+import { SampleChannel } from '../../audio/samples';
 import { App } from '../../core/app';
+import { createMarker } from '../../core/documents/markers';
 import { Prefs } from '../../core/prefs';
 import { AudioEngine } from '../../engine/engine';
-import { AudioDocument } from '../../waveform/audio-document';
-import { createMarker } from '../../waveform/markers';
 import { registerRecording } from '../../waveform/recording/registration';
-import { SampleChannel } from '../../waveform/samples';
 import { Autosave } from './autosave';
 import { AutosaveStore } from './store';
 import { claimTab } from './tab-lock';

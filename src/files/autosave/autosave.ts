@@ -1,8 +1,8 @@
+import { AudioDocument } from '../../audio/audio-document';
+import type { AudioState } from '../../audio/state';
 import type { App } from '../../core/app';
-import { AudioDocument } from '../../waveform/audio-document';
-import { createMarker, sortMarkers } from '../../waveform/markers';
+import { createMarker, sortMarkers } from '../../core/documents/markers';
 import type { Recording } from '../../waveform/recording/recording';
-import type { AudioState } from '../../waveform/state';
 import { runFileTask } from '../file-task';
 import { type AutosaveRecord, autosaveBytes, buildAutosaveRecord, pickAutosaveDocuments } from './record';
 import { usableStorage } from './storage-budget';

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { AudioDocument } from '../../waveform/audio-document';
+import { AudioDocument } from '../../audio/audio-document';
 import { buildAutosaveRecord, isAutosaveRecord, pickAutosaveDocuments } from './record';
 
 /** A quarter of a million floats a second. */

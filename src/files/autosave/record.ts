@@ -1,7 +1,7 @@
-import type { DocumentSource } from '../../core/document';
+import type { AudioDocument } from '../../audio/audio-document';
+import type { MetadataRecord } from '../../audio/state';
+import type { DocumentSource } from '../../core/documents/document';
 import { isRecord } from '../../core/prefs';
-import type { AudioDocument } from '../../waveform/audio-document';
-import type { MetadataRecord } from '../../waveform/state';
 import type { MarkerData } from '../formats/decoded-audio';
 
 /** What stands beside the autosaved samples, so that a document can be made of them again. */

@@ -1,6 +1,6 @@
+import { blockFrames, SampleChannel } from '../../audio/samples';
+import { type AudioState, stateLength } from '../../audio/state';
 import { startPacing } from '../../core/pacing';
-import { blockFrames, SampleChannel } from '../../waveform/samples';
-import { type AudioState, stateLength } from '../../waveform/state';
 import { decodePcmInSlices } from '../formats/pcm-reader';
 import { floatWavHeader } from '../formats/wav-file';
 import { readWavHeader } from '../formats/wav-reader';

@@ -1,5 +1,5 @@
+import type { Dither } from '../../audio/quantizer';
 import { isRecord } from '../../core/prefs';
-import type { Dither } from '../../waveform/quantizer';
 import type { ExportFormatId, FormatSettings } from './export-formats';
 import { type ExportOptions, normalizeExportOptions, type SampleType } from './export-options';
 

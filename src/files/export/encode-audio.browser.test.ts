@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { SampleChannel } from '../../waveform/samples';
+import { SampleChannel } from '../../audio/samples';
 import { readWav } from '../formats/wav-reader';
 import { encodeAudio } from './encode-audio';
 import type { ExportCommand, ExportReport } from './export-messages';

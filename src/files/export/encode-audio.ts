@@ -1,7 +1,7 @@
+import type { SampleChannel } from '../../audio/samples';
+import type { MetadataRecord } from '../../audio/state';
 import { cancellation } from '../../core/command';
 import { compileDspModule, getResamplerSettings } from '../../engine/dsp';
-import type { SampleChannel } from '../../waveform/samples';
-import type { MetadataRecord } from '../../waveform/state';
 import type { MarkerData } from '../formats/decoded-audio';
 import { noRoomFor } from '../no-room';
 import type { ExportCommand, ExportJob, ExportReport } from './export-messages';

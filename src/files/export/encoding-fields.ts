@@ -1,7 +1,7 @@
+import type { AudioDocument } from '../../audio/audio-document';
 import { formatFileSize } from '../../core/ui/byte-size';
 import { buildElement } from '../../core/ui/element';
 import { buildCheckBox, buildSelect } from '../../core/ui/form';
-import type { AudioDocument } from '../../waveform/audio-document';
 import { changeFormat } from './export-defaults';
 import { type ExportFormatId, getExportFormat } from './export-formats';
 import {

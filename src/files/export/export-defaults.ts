@@ -1,5 +1,5 @@
-import type { AudioDocument } from '../../waveform/audio-document';
-import type { Dither } from '../../waveform/quantizer';
+import type { AudioDocument } from '../../audio/audio-document';
+import type { Dither } from '../../audio/quantizer';
 import { fileOptions } from './document-options';
 import { type ExportFormatId, formatIdFromFileName, getExportFormat } from './export-formats';
 import { stripAudioExtension, withFormatExtension } from './export-names';

@@ -1,10 +1,10 @@
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
+import { AudioDocument } from '../../audio/audio-document';
+import { SampleChannel } from '../../audio/samples';
 import { App } from '../../core/app';
 import { Prefs } from '../../core/prefs';
 import { AudioEngine } from '../../engine/engine';
-import { AudioDocument } from '../../waveform/audio-document';
-import { SampleChannel } from '../../waveform/samples';
 import type { ExportMode } from './export-defaults';
 import { showExportDialog } from './export-dialog';
 

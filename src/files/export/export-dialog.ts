@@ -1,8 +1,8 @@
+import type { AudioDocument } from '../../audio/audio-document';
 import type { App } from '../../core/app';
 import { showDialog } from '../../core/ui/dialog';
 import { buildElement } from '../../core/ui/element';
 import { buildFields } from '../../core/ui/form';
-import type { AudioDocument } from '../../waveform/audio-document';
 import { buildEncodingFields } from './encoding-fields';
 import { type ExportMode, exportDialogDefaults } from './export-defaults';
 import './export-dialog.css';

@@ -1,5 +1,5 @@
+import type { Dither } from '../../audio/quantizer';
 import { fileExtension } from '../../core/file-names';
-import type { Dither } from '../../waveform/quantizer';
 
 export type ExportFormatId = 'wav' | 'aiff' | 'flac' | 'mp3' | 'opus' | 'm4a';
 

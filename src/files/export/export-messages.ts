@@ -1,5 +1,5 @@
+import type { MetadataRecord } from '../../audio/state';
 import type { ResamplerSettings } from '../../engine/resampler-settings';
-import type { MetadataRecord } from '../../waveform/state';
 import type { MarkerData } from '../formats/decoded-audio';
 import type { ExportOptions } from './export-options';
 

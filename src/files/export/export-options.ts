@@ -1,5 +1,5 @@
-import type { AudioDocument } from '../../waveform/audio-document';
-import { type Dither, ditherChoices } from '../../waveform/quantizer';
+import type { AudioDocument } from '../../audio/audio-document';
+import { type Dither, ditherChoices } from '../../audio/quantizer';
 import {
   type ExportFormat,
   type ExportFormatId,

@@ -1,5 +1,5 @@
+import { type Dither, ditherChoices } from '../../audio/quantizer';
 import { isRecord, type Prefs } from '../../core/prefs';
-import { type Dither, ditherChoices } from '../../waveform/quantizer';
 import { type ExportFormatId, type FormatSettings, getExportFormat } from './export-formats';
 import type { ExportOptions } from './export-options';
 

@@ -1,10 +1,10 @@
+import type { AudioDocument } from '../../audio/audio-document';
+import type { Marker } from '../../audio/state';
 import type { App } from '../../core/app';
+import { markerEnd } from '../../core/documents/markers';
 import { showDialog } from '../../core/ui/dialog';
 import { buildElement } from '../../core/ui/element';
 import { buildFields, buildSelect } from '../../core/ui/form';
-import type { AudioDocument } from '../../waveform/audio-document';
-import { markerEnd } from '../../waveform/markers';
-import type { Marker } from '../../waveform/state';
 import { appFolderName, ombrixSdk } from '../sdk';
 import type { BatchExportSettings } from './batch-settings';
 import type { ExportFormatId } from './export-formats';

@@ -1,8 +1,8 @@
+import { type Dither, ditherChoices } from '../../audio/quantizer';
+import { commonSampleRates } from '../../audio/sample-rates';
 import { showDialog } from '../../core/ui/dialog';
 import { buildElement } from '../../core/ui/element';
 import { buildFields, buildSelect, cancelAndOk } from '../../core/ui/form';
-import { type Dither, ditherChoices } from '../../waveform/quantizer';
-import { commonSampleRates } from '../../waveform/sample-rates';
 import { getExportFormat } from './export-formats';
 import { type ExportOptions, needsDither, type SampleType } from './export-options';
 import { bitDepthLabel, channelCountLabel, sampleTypeSummary } from './sample-type-text';

@@ -1,4 +1,4 @@
-import type { MetadataRecord } from '../../waveform/state';
+import type { MetadataRecord } from '../../audio/state';
 import { viewOf } from './bytes';
 import { type Chunk, readChunks } from './chunks';
 import type { DecodedAudio, MarkerData } from './decoded-audio';

@@ -1,5 +1,5 @@
-import type { Dither } from '../../waveform/quantizer';
-import type { MetadataRecord } from '../../waveform/state';
+import type { Dither } from '../../audio/quantizer';
+import type { MetadataRecord } from '../../audio/state';
 import type { MarkerData } from './decoded-audio';
 
 /** What a writer is told before the first sample. What its format does not store, it leaves out. */

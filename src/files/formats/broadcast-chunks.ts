@@ -1,4 +1,4 @@
-import type { MetadataRecord } from '../../waveform/state';
+import type { MetadataRecord } from '../../audio/state';
 import { ByteWriter, getUint64, viewOf } from './bytes';
 import { buildChunk } from './chunks';
 import { cleanMetadata, cleanTagText } from './metadata';

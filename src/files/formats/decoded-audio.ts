@@ -1,4 +1,4 @@
-import type { Marker, MetadataRecord } from '../../waveform/state';
+import type { Marker, MetadataRecord } from '../../audio/state';
 
 /** A marker as files hold it: its id comes with the document that takes it. */
 export type MarkerData = Omit<Marker, 'id'>;

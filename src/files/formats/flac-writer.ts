@@ -1,5 +1,5 @@
+import { Quantizer } from '../../audio/quantizer';
 import type { DspModule } from '../../engine/dsp';
-import { Quantizer } from '../../waveform/quantizer';
 import type { AudioWriter, WriterOptions } from './audio-writer';
 import { ByteSink } from './byte-sink';
 import { ByteWriter } from './bytes';

@@ -1,4 +1,4 @@
-import type { MetadataRecord } from '../../waveform/state';
+import type { MetadataRecord } from '../../audio/state';
 import { ByteWriter, viewOf } from './bytes';
 import { cleanMetadata, cleanTagText, fieldsByName, type TagNames } from './metadata';
 import { fourCc, latin1Text, utf8Bytes, utf8Text } from './text';

@@ -1,4 +1,4 @@
-import type { MetadataRecord } from '../../waveform/state';
+import type { MetadataRecord } from '../../audio/state';
 
 /** One text that a file can carry about its audio. */
 export interface MetadataField {

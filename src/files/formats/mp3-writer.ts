@@ -1,6 +1,6 @@
 import { createEncoder } from 'wasm-media-encoders';
 import encoderUrl from 'wasm-media-encoders/wasm/mp3?url&inline';
-import { Quantizer } from '../../waveform/quantizer';
+import { Quantizer } from '../../audio/quantizer';
 import type { AudioWriter, WriterOptions } from './audio-writer';
 import { ByteSink } from './byte-sink';
 import { buildId3Tag } from './id3';

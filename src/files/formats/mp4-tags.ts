@@ -1,4 +1,4 @@
-import type { MetadataRecord } from '../../waveform/state';
+import type { MetadataRecord } from '../../audio/state';
 import { ByteWriter } from './bytes';
 import { cleanMetadata, fieldsByName, type TagNames } from './metadata';
 import { buildBox, buildFullBox, readBoxes } from './mp4-boxes';

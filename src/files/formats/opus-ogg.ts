@@ -1,4 +1,4 @@
-import type { MetadataRecord } from '../../waveform/state';
+import type { MetadataRecord } from '../../audio/state';
 import { ByteSink } from './byte-sink';
 import { ByteWriter, joinBytes } from './bytes';
 import {

@@ -1,4 +1,4 @@
-import { Quantizer } from '../../waveform/quantizer';
+import { Quantizer } from '../../audio/quantizer';
 import type { AudioWriter, WriterOptions } from './audio-writer';
 import { ByteSink } from './byte-sink';
 import { type PcmFormat, packFloats, packSteps } from './pcm-packer';

@@ -1,4 +1,4 @@
-import type { MetadataRecord } from '../../waveform/state';
+import type { MetadataRecord } from '../../audio/state';
 import { ByteWriter } from './bytes';
 import { buildChunk, readChunks } from './chunks';
 import { cleanMetadata, cleanTagText, fieldsByName, type TagNames } from './metadata';

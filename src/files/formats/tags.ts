@@ -1,4 +1,4 @@
-import type { MetadataRecord } from '../../waveform/state';
+import type { MetadataRecord } from '../../audio/state';
 import { joinBytes } from './bytes';
 import { readId3 } from './id3';
 import { readMp4Tags } from './mp4-tags';

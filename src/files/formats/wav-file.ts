@@ -1,4 +1,4 @@
-import type { SampleChannel } from '../../waveform/samples';
+import type { SampleChannel } from '../../audio/samples';
 import { ByteWriter } from './bytes';
 import { buildCueChunks } from './cue-chunks';
 import type { MarkerData } from './decoded-audio';

@@ -1,4 +1,4 @@
-import type { MetadataRecord } from '../../waveform/state';
+import type { MetadataRecord } from '../../audio/state';
 import { readBext, readCart } from './broadcast-chunks';
 import { viewOf } from './bytes';
 import { type Chunk, readChunks } from './chunks';

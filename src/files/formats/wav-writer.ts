@@ -1,4 +1,4 @@
-import type { MetadataRecord } from '../../waveform/state';
+import type { MetadataRecord } from '../../audio/state';
 import type { WriterOptions } from './audio-writer';
 import { buildBext, buildCart } from './broadcast-chunks';
 import { ByteWriter, joinBytes } from './bytes';

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { SampleChannel } from '../../waveform/samples';
+import { SampleChannel } from '../../audio/samples';
 import type { WriterOptions } from './audio-writer';
 import { joinBytes } from './bytes';
 import { buildChunk, readChunks } from './chunks';

@@ -1,4 +1,4 @@
-import type { MetadataRecord } from '../../waveform/state';
+import type { MetadataRecord } from '../../audio/state';
 import { cleanMetadata } from './metadata';
 
 /** How a property holds its values: by language, in order, without order, or as plain text. */

@@ -1,7 +1,7 @@
+import { type AudioDocument, activeAudioDocument } from '../../audio/audio-document';
 import type { App } from '../../core/app';
 import type { Command, CommandArguments } from '../../core/command';
 import type { PrefDefaults } from '../../core/pref-defaults';
-import { type AudioDocument, activeAudioDocument } from '../audio-document';
 
 type Handler = (document: AudioDocument, app: App, args?: CommandArguments) => unknown;
 

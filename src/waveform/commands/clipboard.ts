@@ -1,16 +1,16 @@
-import type { App } from '../../core/app';
-import type { Command } from '../../core/command';
-import { stripExtension } from '../../core/file-names';
-import type { AudioDocument } from '../audio-document';
+import type { AudioDocument } from '../../audio/audio-document';
 import {
   type AudioClipboard,
   copyToClipboard,
   isAudioClipboard,
   newDocumentFromClip,
   pasteClipboardMarkers,
-} from '../clipboard';
-import { conformRate } from '../conform-rate';
-import { replaceRange } from '../edits';
+} from '../../audio/clipboard';
+import { conformRate } from '../../audio/conform-rate';
+import { replaceRange } from '../../audio/edits';
+import type { App } from '../../core/app';
+import type { Command } from '../../core/command';
+import { stripExtension } from '../../core/file-names';
 import { audioCommand, hasSelection } from './audio-command';
 import { deleteSelection } from './edit';
 

@@ -1,12 +1,12 @@
+import type { AudioDocument } from '../../audio/audio-document';
+import { deleteSmoothFrames } from '../../audio/edit-prefs';
+import { cropToRange, deleteRange, insertSilence, silenceRange } from '../../audio/edits';
+import { applyProcess } from '../../audio/long-edit';
+import { invert, reverse } from '../../audio/processing';
 import type { App } from '../../core/app';
 import type { Command } from '../../core/command';
 import { promptText } from '../../core/ui/dialog';
 import { announce } from '../../core/ui/toast';
-import type { AudioDocument } from '../audio-document';
-import { deleteSmoothFrames } from '../edit-prefs';
-import { cropToRange, deleteRange, insertSilence, silenceRange } from '../edits';
-import { applyProcess } from '../long-edit';
-import { invert, reverse } from '../processing';
 import { audioCommand, hasDocument, hasSelection } from './audio-command';
 
 export const editCommands: Command[] = [

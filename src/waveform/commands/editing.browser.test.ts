@@ -1,9 +1,9 @@
 import { beforeEach, expect, test } from 'vitest';
 import { page } from 'vitest/browser';
+import { applyLongEdit } from '../../audio/long-edit';
 import type { App } from '../../core/app';
+import { createMarker } from '../../core/documents/markers';
 import { statusFieldTexts } from '../../core/shell/status-fields';
-import { applyLongEdit } from '../long-edit';
-import { createMarker } from '../markers';
 import { createChannel, createEditorApp, openAudio, runWithDialog } from './test-app';
 
 let app: App;

@@ -1,9 +1,9 @@
 import { beforeEach, expect, test } from 'vitest';
 import { page } from 'vitest/browser';
+import { AudioDocument } from '../../audio/audio-document';
 import type { App } from '../../core/app';
-import type { AppDocument } from '../../core/document';
+import type { AppDocument } from '../../core/documents/document';
 import type { FileService } from '../../core/file-service';
-import { AudioDocument } from '../audio-document';
 import { createChannel, createEditorApp, openAudio, runWithDialog } from './test-app';
 
 let app: App;

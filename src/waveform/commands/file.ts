@@ -1,12 +1,12 @@
+import { AudioDocument } from '../../audio/audio-document';
+import { conformRate } from '../../audio/conform-rate';
+import { insertAt } from '../../audio/edits';
 import type { App } from '../../core/app';
 import type { Command } from '../../core/command';
-import type { AppDocument } from '../../core/document';
+import type { AppDocument } from '../../core/documents/document';
 import type { FileService } from '../../core/file-service';
 import { confirmDialog } from '../../core/ui/dialog';
-import { AudioDocument } from '../audio-document';
-import { conformRate } from '../conform-rate';
 import { askNewAudioFile } from '../dialogs/new-audio-file';
-import { insertAt } from '../edits';
 import { audioCommand, hasDocument } from './audio-command';
 
 export const fileCommands: Command[] = [

@@ -1,9 +1,9 @@
 import { beforeEach, expect, test } from 'vitest';
 import { page } from 'vitest/browser';
+import type { Marker } from '../../audio/state';
 import type { App } from '../../core/app';
+import { createMarker } from '../../core/documents/markers';
 import type { FileService } from '../../core/file-service';
-import { createMarker } from '../markers';
-import type { Marker } from '../state';
 import { createChannel, createEditorApp, openAudio, runWithDialog } from './test-app';
 
 let app: App;

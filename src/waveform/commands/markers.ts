@@ -1,11 +1,17 @@
+import type { AudioDocument } from '../../audio/audio-document';
+import type { Marker } from '../../audio/state';
 import type { App } from '../../core/app';
 import type { Command, CommandArguments } from '../../core/command';
+import {
+  createMarker,
+  markerEdges,
+  markerEnd,
+  nextMarkerName,
+  sortMarkers,
+} from '../../core/documents/markers';
 import { stripExtension } from '../../core/file-names';
-import type { AudioDocument } from '../audio-document';
+import { seekTo } from '../../timeline/playhead';
 import { markerListText } from '../marker-list';
-import { createMarker, markerEdges, markerEnd, nextMarkerName, sortMarkers } from '../markers';
-import { seekTo } from '../playhead';
-import type { Marker } from '../state';
 import { audioCommand, hasSelection } from './audio-command';
 
 export const markerCommands: Command[] = [

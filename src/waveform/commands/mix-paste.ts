@@ -1,12 +1,12 @@
+import type { AudioDocument } from '../../audio/audio-document';
+import { conformRate } from '../../audio/conform-rate';
+import type { AudioClip } from '../../audio/edits';
+import { applyLongEdit } from '../../audio/long-edit';
+import { type MixPasteOptions, mixPaste } from '../../audio/mix-paste';
+import { SampleChannel } from '../../audio/samples';
 import type { App } from '../../core/app';
 import type { Command } from '../../core/command';
-import type { AudioDocument } from '../audio-document';
-import { conformRate } from '../conform-rate';
 import type { MixPasteChoice } from '../dialogs/mix-paste';
-import type { AudioClip } from '../edits';
-import { applyLongEdit } from '../long-edit';
-import { type MixPasteOptions, mixPaste } from '../mix-paste';
-import { SampleChannel } from '../samples';
 import { audioCommand } from './audio-command';
 
 export const mixPasteCommand: Command = audioCommand({

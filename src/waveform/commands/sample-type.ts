@@ -1,12 +1,12 @@
+import { AudioDocument } from '../../audio/audio-document';
+import { resampleChannels } from '../../audio/conform-rate';
+import { extractRange } from '../../audio/edits';
+import { applyLongEdit } from '../../audio/long-edit';
+import { convertSampleType } from '../../audio/sample-type';
 import type { App } from '../../core/app';
 import type { Command } from '../../core/command';
 import { stripExtension } from '../../core/file-names';
-import { AudioDocument } from '../audio-document';
-import { resampleChannels } from '../conform-rate';
 import type { SampleTypeChoice } from '../dialogs/sample-type';
-import { extractRange } from '../edits';
-import { applyLongEdit } from '../long-edit';
-import { convertSampleType } from '../sample-type';
 import { audioCommand } from './audio-command';
 
 export const sampleTypeCommands: Command[] = [

@@ -1,6 +1,6 @@
+import { type Direction, findZeroCrossing } from '../../audio/zero-crossings';
 import type { Command } from '../../core/command';
 import type { SnapSettings } from '../../core/pref-defaults';
-import { type Direction, findZeroCrossing } from '../zero-crossings';
 import { audioCommand, hasSelection, switchCommand } from './audio-command';
 
 export const selectionCommands: Command[] = [

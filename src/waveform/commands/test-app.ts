@@ -1,11 +1,11 @@
 import { page } from 'vitest/browser';
+import { AudioDocument, type AudioDocumentOptions } from '../../audio/audio-document';
+import { SampleChannel } from '../../audio/samples';
 import { App } from '../../core/app';
 import type { CommandArguments } from '../../core/command';
 import { Prefs } from '../../core/prefs';
 import { AudioEngine } from '../../engine/engine';
-import { AudioDocument, type AudioDocumentOptions } from '../audio-document';
 import { registerEditor } from '../registration';
-import { SampleChannel } from '../samples';
 
 /** A real App with the editor's commands, for the tests of what they do. */
 export function createEditorApp(): App {

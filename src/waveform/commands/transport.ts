@@ -1,8 +1,8 @@
 import type { App } from '../../core/app';
 import type { Command } from '../../core/command';
-import type { AppDocument } from '../../core/document';
-import { markerEdges } from '../markers';
-import { jumpPlayheadTo } from '../playhead';
+import type { AppDocument } from '../../core/documents/document';
+import { markerEdges } from '../../core/documents/markers';
+import { jumpPlayheadTo } from '../../timeline/playhead';
 import { hasDocument, switchCommand } from './audio-command';
 
 /** A stop this close behind the playhead is passed over, so that Previous gets on while playing. */

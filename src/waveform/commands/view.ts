@@ -1,6 +1,6 @@
 import type { App } from '../../core/app';
 import type { Command } from '../../core/command';
-import { centreView, zoomAroundPlayhead, zoomStepFactor } from '../zoom';
+import { centreView, zoomAroundPlayhead, zoomStepFactor } from '../../timeline/zoom';
 import { audioCommand, hasDocument, hasSelection, switchCommand } from './audio-command';
 
 const amplitudeStep = 1.5;

@@ -1,9 +1,9 @@
+import type { AudioDocument } from '../../audio/audio-document';
+import { checkSampleRate, sampleRateLimits } from '../../audio/sample-rates';
 import type { App } from '../../core/app';
 import { showDialog } from '../../core/ui/dialog';
 import { buildElement } from '../../core/ui/element';
 import { buildFields, cancelAndOk } from '../../core/ui/form';
-import type { AudioDocument } from '../audio-document';
-import { checkSampleRate, sampleRateLimits } from '../sample-rates';
 import { buildRateField } from './rate-field';
 import './interpret-rate.css';
 

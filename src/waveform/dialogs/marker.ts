@@ -1,8 +1,8 @@
+import type { Marker, MarkerType } from '../../audio/state';
+import { markerTypes } from '../../core/documents/markers';
 import { showDialog } from '../../core/ui/dialog';
 import { buildElement } from '../../core/ui/element';
 import { buildFields, buildSelect, cancelAndOk } from '../../core/ui/form';
-import { markerTypes } from '../markers';
-import type { Marker, MarkerType } from '../state';
 
 /** Lets the user say what a marker is. Resolves to the changed fields, or to null. */
 export async function askMarker(

@@ -1,3 +1,5 @@
+import { type AudioClipboard, isAudioClipboard } from '../../audio/clipboard';
+import { type MixPasteType, mixPasteTypes } from '../../audio/mix-paste';
 import type { App } from '../../core/app';
 import { isRecord } from '../../core/prefs';
 import { showDialog } from '../../core/ui/dialog';
@@ -11,8 +13,6 @@ import {
   readNumber,
   SliderField,
 } from '../../core/ui/form';
-import { type AudioClipboard, isAudioClipboard } from '../clipboard';
-import { type MixPasteType, mixPasteTypes } from '../mix-paste';
 import './mix-paste.css';
 
 /** What the dialog remembers. Volumes are in percent. */

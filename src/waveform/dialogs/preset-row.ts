@@ -1,10 +1,10 @@
+import { type SampleType, sampleTypeText } from '../../audio/sample-type';
 import type { App } from '../../core/app';
 import { promptText } from '../../core/ui/dialog';
 import { buildElement } from '../../core/ui/element';
 import { buildFields } from '../../core/ui/form';
 import { buildIconButton } from '../../core/ui/icon-button';
 import { announce } from '../../core/ui/toast';
-import { type SampleType, sampleTypeText } from '../sample-type';
 import {
   builtInPresets,
   checkPresetName,

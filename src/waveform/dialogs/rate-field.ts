@@ -1,5 +1,5 @@
+import { commonSampleRates, sampleRateLimits } from '../../audio/sample-rates';
 import { buildElement } from '../../core/ui/element';
-import { commonSampleRates, sampleRateLimits } from '../sample-rates';
 
 /** A field for any rate and the usual ones that it suggests. Both belong on the page. */
 export function buildRateField(rate: number): [field: HTMLInputElement, suggestions: HTMLDataListElement] {

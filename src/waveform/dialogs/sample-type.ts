@@ -1,3 +1,7 @@
+import type { AudioDocument } from '../../audio/audio-document';
+import { type Dither, ditherChoices } from '../../audio/quantizer';
+import { checkSampleRate } from '../../audio/sample-rates';
+import { type SampleType, type SampleTypeOptions, sampleTypeText } from '../../audio/sample-type';
 import type { App } from '../../core/app';
 import { isRecord } from '../../core/prefs';
 import { showDialog } from '../../core/ui/dialog';
@@ -12,10 +16,6 @@ import {
   readNumber,
   SliderField,
 } from '../../core/ui/form';
-import type { AudioDocument } from '../audio-document';
-import { type Dither, ditherChoices } from '../quantizer';
-import { checkSampleRate } from '../sample-rates';
-import { type SampleType, type SampleTypeOptions, sampleTypeText } from '../sample-type';
 import type { SampleTypePreset } from '../sample-type-presets';
 import { bitDepthChoices, channelChoices } from './choices';
 import { buildPresetRow } from './preset-row';

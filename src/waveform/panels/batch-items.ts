@@ -1,6 +1,6 @@
 import type { App } from '../../core/app';
 import type { PanelInstance } from '../../core/dock/panel';
-import type { AppDocument } from '../../core/document';
+import type { AppDocument } from '../../core/documents/document';
 
 /** Work for Batch Process: a document, or the audio between two of its frames under a name of its own. */
 export type BatchItem =

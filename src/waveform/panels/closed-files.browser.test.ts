@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { cdp } from 'vitest/browser';
+import { createMarker } from '../../core/documents/markers';
 import { createChannel, openAudio } from '../commands/test-app';
-import { createMarker } from '../markers';
 import { createAppWithPanels, nextFrame } from './test-panels';
 
 test('no panel keeps a closed file in memory', async () => {

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
-import type { AppDocument } from '../../core/document';
-import { AudioDocument } from '../audio-document';
+import { AudioDocument } from '../../audio/audio-document';
+import type { AppDocument } from '../../core/documents/document';
 import { type FileColumnId, filterFileList } from './file-list';
 
 const audio = (name: string, format = 'wav', channels = 2) => {

@@ -1,9 +1,9 @@
+import type { AudioDocument } from '../../audio/audio-document';
 import type { App } from '../../core/app';
-import type { AppDocument } from '../../core/document';
+import type { AppDocument } from '../../core/documents/document';
 import { isRecord, type Prefs } from '../../core/prefs';
-import type { AudioDocument } from '../audio-document';
+import { type Sort, sortBy } from '../../core/ui/table/sorting';
 import { bitDepthText, channelsText } from './audio-facts';
-import { type Sort, sortBy } from './sorting';
 
 export interface FileColumn {
   readonly id: string;

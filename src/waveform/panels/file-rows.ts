@@ -1,9 +1,9 @@
+import type { Marker } from '../../audio/state';
 import type { App } from '../../core/app';
-import type { AppDocument } from '../../core/document';
+import type { AppDocument } from '../../core/documents/document';
+import { markerEnd } from '../../core/documents/markers';
 import { buildElement } from '../../core/ui/element';
 import { createIcon } from '../../core/ui/icons';
-import { markerEnd } from '../markers';
-import type { Marker } from '../state';
 import type { FileColumn } from './file-list';
 
 /** A row of the Files panel: a document or, below it, one of its markers. */

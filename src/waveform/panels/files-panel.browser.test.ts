@@ -1,8 +1,8 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
 import type { App } from '../../core/app';
+import { createMarker } from '../../core/documents/markers';
 import { createChannel, openAudio } from '../commands/test-app';
-import { createMarker } from '../markers';
 import { createAppWithPanels } from './test-panels';
 
 let app: App;

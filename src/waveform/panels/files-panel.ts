@@ -1,6 +1,6 @@
 import type { App } from '../../core/app';
 import type { PanelInstance } from '../../core/dock/panel';
-import type { AppDocument } from '../../core/document';
+import type { AppDocument } from '../../core/documents/document';
 import { commandButton, refreshCommandButtons } from '../../core/shell/command-buttons';
 import { buildElement } from '../../core/ui/element';
 import { oncePerFrame, redrawWhileShown } from '../../core/ui/frames';
@@ -10,9 +10,9 @@ import { fileListColumns, filterFileList, readFileSort, readHiddenFileColumns } 
 import { createPreviewBar } from './file-preview-bar';
 import { createDocumentRow, createMarkerRow, type FileRow, fileRowKey, nameSpan } from './file-rows';
 import './files-panel.css';
+import { LongTable } from '../../core/ui/table/long-table';
+import { SortHeaders } from '../../core/ui/table/sorting';
 import { goToMarker } from './go-to-marker';
-import { LongTable } from './long-table';
-import { SortHeaders } from './sorting';
 
 /** Carries a document's id when a file is dragged, such as onto the multitrack timeline. */
 const dragType = 'application/x-quavelle-file';

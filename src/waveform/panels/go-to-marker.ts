@@ -1,7 +1,7 @@
-import type { AppDocument } from '../../core/document';
-import { markerEnd } from '../markers';
-import type { Marker } from '../state';
-import { isInView } from '../zoom';
+import type { Marker } from '../../audio/state';
+import type { AppDocument } from '../../core/documents/document';
+import { markerEnd } from '../../core/documents/markers';
+import { isInView } from '../../timeline/zoom';
 
 /** Selects what a marker marks and puts the cursor there, in sight. */
 export function goToMarker(document: AppDocument, marker: Marker): void {

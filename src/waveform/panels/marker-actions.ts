@@ -1,7 +1,7 @@
+import { AudioDocument } from '../../audio/audio-document';
 import type { App } from '../../core/app';
-import type { AppDocument } from '../../core/document';
-import { AudioDocument } from '../audio-document';
-import { markerEnd } from '../markers';
+import type { AppDocument } from '../../core/documents/document';
+import { markerEnd } from '../../core/documents/markers';
 import { addToBatch, type BatchItem } from './batch-items';
 import { appendToPlaylist, playlistOf, setPlaylist } from './playlist';
 

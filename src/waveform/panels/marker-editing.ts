@@ -1,8 +1,8 @@
+import type { Marker } from '../../audio/state';
 import type { App } from '../../core/app';
-import type { AppDocument } from '../../core/document';
+import type { AppDocument } from '../../core/documents/document';
+import { sortMarkers } from '../../core/documents/markers';
 import { parseTimeText } from '../../core/ui/time-format';
-import { sortMarkers } from '../markers';
-import type { Marker } from '../state';
 import { type MarkerColumn, setMarkerTime } from './marker-table';
 
 /** Takes over what was typed into a marker's cell, as one step. Says so when it is no time where it should be. */

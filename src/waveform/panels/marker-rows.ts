@@ -1,8 +1,8 @@
+import type { Marker } from '../../audio/state';
 import type { App } from '../../core/app';
+import { markerTypes } from '../../core/documents/markers';
 import { buildElement } from '../../core/ui/element';
 import { createIcon } from '../../core/ui/icons';
-import { markerTypes } from '../markers';
-import type { Marker } from '../state';
 import { type MarkerColumn, markerListColumns, markerTime } from './marker-table';
 
 /** What a field of one of the active document's markers reads. Null where a point has no such field. */

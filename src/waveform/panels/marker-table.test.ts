@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { createMarker } from '../markers';
+import { createMarker } from '../../core/documents/markers';
 import { filterMarkerList, type MarkerTimeField, setMarkerTime } from './marker-table';
 
 const length = 480_000;

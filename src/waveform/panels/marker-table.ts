@@ -1,6 +1,6 @@
-import { markerEnd } from '../markers';
-import type { Marker, MarkerType } from '../state';
-import { type Sort, sortBy } from './sorting';
+import type { Marker, MarkerType } from '../../audio/state';
+import { markerEnd } from '../../core/documents/markers';
+import { type Sort, sortBy } from '../../core/ui/table/sorting';
 
 const width = 'var(--time-width)';
 

@@ -1,5 +1,7 @@
+import type { Marker, MarkerType } from '../../audio/state';
 import type { App } from '../../core/app';
 import type { PanelInstance } from '../../core/dock/panel';
+import { markerTypes } from '../../core/documents/markers';
 import { setPressed } from '../../core/shell/command-buttons';
 import { buildElement } from '../../core/ui/element';
 import { buildIconButton } from '../../core/ui/icon-button';
@@ -7,21 +9,19 @@ import { createIcon, type IconName } from '../../core/ui/icons';
 import { openContextMenu } from '../../core/ui/menu';
 import { buildMenuButton } from '../../core/ui/menu-button';
 import { buildMenuItems, type MenuEntry } from '../../core/ui/menu-items';
-import { selectMarkers } from '../marker-selection';
-import { markerTypes } from '../markers';
-import type { Marker, MarkerType } from '../state';
-import { editCell } from './cell-editor';
+import { editCell } from '../../core/ui/table/cell-editor';
+import { LongTable } from '../../core/ui/table/long-table';
+import { selectMarkers } from '../../timeline/marker-selection';
 import { followMarkers } from './follow-markers';
 import { goToMarker } from './go-to-marker';
-import { LongTable } from './long-table';
 import { batchAction, commandAction, type MarkerAction, playlistAction } from './marker-actions';
 import { changeMarkerField } from './marker-editing';
 import { createMarkerRow, markerFieldText } from './marker-rows';
 import { filterMarkerList, type MarkerColumn, markerListColumns } from './marker-table';
 import './markers-panel.css';
-import { idsBetween, toggleId } from './row-selection';
-import { type Sort, SortHeaders } from './sorting';
-import { redrawBetweenTyping } from './typing';
+import { idsBetween, toggleId } from '../../core/ui/table/row-selection';
+import { type Sort, SortHeaders } from '../../core/ui/table/sorting';
+import { redrawBetweenTyping } from '../../core/ui/table/typing';
 
 /** The active document's markers as a table in which they can be found, selected and edited. */
 export function createMarkersPanel(app: App): PanelInstance {

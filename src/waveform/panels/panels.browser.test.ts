@@ -1,8 +1,8 @@
 import { beforeEach, describe, expect, test } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
+import type { AudioDocument } from '../../audio/audio-document';
 import type { App } from '../../core/app';
 import { buildElement } from '../../core/ui/element';
-import type { AudioDocument } from '../audio-document';
 import { createChannel, openAudio } from '../commands/test-app';
 import { buildPropertySection } from './property-sections';
 import { createAppWithPanels, nextFrame } from './test-panels';

@@ -1,9 +1,9 @@
 import { beforeEach, expect, test } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
+import type { AudioDocument } from '../../audio/audio-document';
 import type { App } from '../../core/app';
-import type { AudioDocument } from '../audio-document';
+import { createMarker } from '../../core/documents/markers';
 import { createChannel, openAudio } from '../commands/test-app';
-import { createMarker } from '../markers';
 import { playlistOf } from './playlist';
 import { createAppWithPanels, nextFrame } from './test-panels';
 

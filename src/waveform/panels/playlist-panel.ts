@@ -1,3 +1,4 @@
+import type { Marker } from '../../audio/state';
 import type { App } from '../../core/app';
 import type { PanelInstance } from '../../core/dock/panel';
 import { setPressed } from '../../core/shell/command-buttons';
@@ -6,9 +7,8 @@ import { redrawWhileShown } from '../../core/ui/frames';
 import { buildIconButton } from '../../core/ui/icon-button';
 import { createIcon } from '../../core/ui/icons';
 import type { MenuEntry } from '../../core/ui/menu-items';
-import type { Marker } from '../state';
+import { LongTable } from '../../core/ui/table/long-table';
 import { followMarkers } from './follow-markers';
-import { LongTable } from './long-table';
 import {
   appendToPlaylist,
   clampLoops,
@@ -21,8 +21,8 @@ import {
   setPlaylist,
 } from './playlist';
 import './playlist-panel.css';
+import { idsBetween, toggleId } from '../../core/ui/table/row-selection';
 import { PlaylistPlayer } from './playlist-player';
-import { idsBetween, toggleId } from './row-selection';
 
 export interface PlaylistPanel extends PanelInstance {
   menu(): MenuEntry[];

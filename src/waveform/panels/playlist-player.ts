@@ -1,5 +1,5 @@
 import type { App } from '../../core/app';
-import type { AppDocument } from '../../core/document';
+import type { AppDocument } from '../../core/documents/document';
 import { Emitter } from '../../core/emitter';
 import type { PlaylistPass } from './playlist';
 

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { createMarker } from '../markers';
+import { createMarker } from '../../core/documents/markers';
 import {
   appendToPlaylist,
   clampLoops,

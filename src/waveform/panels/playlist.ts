@@ -1,7 +1,7 @@
-import type { AppDocument } from '../../core/document';
+import type { Marker } from '../../audio/state';
+import type { AppDocument } from '../../core/documents/document';
+import { markerEnd, sortMarkers } from '../../core/documents/markers';
 import type { FrameRange } from '../../engine/mix/play-path';
-import { markerEnd, sortMarkers } from '../markers';
-import type { Marker } from '../state';
 
 /** A marker in a playlist, and how many times it plays. */
 export interface PlaylistEntry {

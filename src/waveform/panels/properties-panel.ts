@@ -1,16 +1,16 @@
+import type { AudioDocument } from '../../audio/audio-document';
 import type { App } from '../../core/app';
 import { arrangeChildren } from '../../core/dock/arrange-children';
 import type { PanelInstance } from '../../core/dock/panel';
-import type { AppDocument } from '../../core/document';
+import type { AppDocument } from '../../core/documents/document';
 import { formatBytes } from '../../core/ui/byte-size';
 import { buildElement } from '../../core/ui/element';
 import { createIcon } from '../../core/ui/icons';
 import { timeFormatPrefKeys } from '../../core/ui/time-format';
-import type { AudioDocument } from '../audio-document';
 import { bitDepthText, channelsText } from './audio-facts';
 import './properties-panel.css';
+import { redrawBetweenTyping } from '../../core/ui/table/typing';
 import { buildPropertySection, makeSectionsCollapsible } from './property-sections';
-import { redrawBetweenTyping } from './typing';
 
 /** What there is to know of the active document, in sections that fold. */
 export function createPropertiesPanel(app: App): PanelInstance {

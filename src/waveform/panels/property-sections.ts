@@ -1,5 +1,5 @@
 import type { App } from '../../core/app';
-import type { AppDocument } from '../../core/document';
+import type { AppDocument } from '../../core/documents/document';
 import { buildElement } from '../../core/ui/element';
 import { createIcon } from '../../core/ui/icons';
 import './property-sections.css';

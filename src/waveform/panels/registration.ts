@@ -1,5 +1,5 @@
 import type { App } from '../../core/app';
-import { followMarkerSelection } from '../marker-selection';
+import { followMarkerSelection } from '../../timeline/marker-selection';
 import { filesMenu } from './files-menu';
 import { createFilesPanel } from './files-panel';
 import { createHistoryPanel, historyMenu } from './history-panel';

@@ -1,6 +1,6 @@
 import type { App } from '../../core/app';
 import type { PanelInstance } from '../../core/dock/panel';
-import type { AppDocument } from '../../core/document';
+import type { AppDocument } from '../../core/documents/document';
 import { buildElement } from '../../core/ui/element';
 import { redrawWhileShown } from '../../core/ui/frames';
 import { parseTimeText, timeFormatPrefKeys } from '../../core/ui/time-format';

@@ -1,6 +1,6 @@
+import { AudioDocument, activeAudioDocument } from '../../audio/audio-document';
 import type { App } from '../../core/app';
 import type { Command } from '../../core/command';
-import { AudioDocument, activeAudioDocument } from '../audio-document';
 import { toggleInputMetering } from './input-metering';
 import { askNewRecordingFile } from './new-recording';
 import { runPreroll } from './preroll';

@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { SampleChannel } from '../../audio/samples';
 import type { App } from '../../core/app';
 import { createEditorApp, openAudio } from '../commands/test-app';
-import { SampleChannel } from '../samples';
 import { buildDevicesSection } from './devices-section';
 import { registerRecording } from './registration';
 

@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import type { AudioDocument } from '../../audio/audio-document';
 import type { App } from '../../core/app';
-import type { AudioDocument } from '../audio-document';
 import { createChannel, createEditorApp, openAudio } from '../commands/test-app';
 import { registerRecording } from './registration';
 

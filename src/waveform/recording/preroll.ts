@@ -1,6 +1,6 @@
+import type { AudioDocument } from '../../audio/audio-document';
 import type { App } from '../../core/app';
 import { buildElement } from '../../core/ui/element';
-import type { AudioDocument } from '../audio-document';
 import './preroll.css';
 
 /** A stop this close to the punch point counts as having reached it. */

@@ -1,8 +1,8 @@
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+import type { AudioDocument } from '../../audio/audio-document';
 import type { App } from '../../core/app';
-import type { AudioDocument } from '../audio-document';
+import { createMarker } from '../../core/documents/markers';
 import { createChannel, createEditorApp, openAudio } from '../commands/test-app';
-import { createMarker } from '../markers';
 import { registerRecording } from './registration';
 import { TakeBuffer } from './take-buffer';
 

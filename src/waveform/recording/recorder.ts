@@ -1,10 +1,10 @@
+import { AudioDocument } from '../../audio/audio-document';
 import type { App } from '../../core/app';
 import { UserError } from '../../core/command';
 import { announce } from '../../core/ui/toast';
 import { loadDsp } from '../../engine/dsp';
 import type { AudioEngine } from '../../engine/engine';
 import { filledRange } from '../../engine/mix/play-path';
-import { AudioDocument } from '../audio-document';
 import { chosenInput, openInput, releaseInput } from './audio-input';
 import { captureErrorMessage } from './input-errors';
 import { recordingName } from './new-recording';

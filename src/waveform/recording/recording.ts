@@ -1,10 +1,10 @@
+import type { AudioDocument } from '../../audio/audio-document';
+import type { SampleChannel } from '../../audio/samples';
 import type { DspModule } from '../../engine/dsp';
 import type { AudioEngine } from '../../engine/engine';
 import { type FrameRange, filledRange } from '../../engine/mix/play-path';
 import { RateConverter } from '../../engine/rate-converter';
 import { getResamplerSettings } from '../../engine/resampler-settings';
-import type { AudioDocument } from '../audio-document';
-import type { SampleChannel } from '../samples';
 import { fitInput, TakeBuffer } from './take-buffer';
 import { TakeStep } from './take-step';
 

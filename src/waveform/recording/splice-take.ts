@@ -1,7 +1,7 @@
-import { fitChannels } from '../channels';
-import { insertAt } from '../edits';
-import type { SampleChannel } from '../samples';
-import type { AudioState } from '../state';
+import { fitChannels } from '../../audio/channels';
+import { insertAt } from '../../audio/edits';
+import type { SampleChannel } from '../../audio/samples';
+import type { AudioState } from '../../audio/state';
 
 /** Where a take goes: in between at a frame or, with `room`, punched in over at most so many frames. */
 export interface TakePlace {

@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest';
-import { blockFrames, type SampleChannel } from '../samples';
+import { blockFrames, type SampleChannel } from '../../audio/samples';
 import { TakeBuffer } from './take-buffer';
 
 /** Counts on from `from`, so that a lost or doubled frame shows. */

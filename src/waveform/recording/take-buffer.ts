@@ -1,5 +1,5 @@
-import { mixToMono } from '../channels';
-import { blockFrames, SampleBlock, SampleChannel, type SamplePiece } from '../samples';
+import { mixToMono } from '../../audio/channels';
+import { blockFrames, SampleBlock, SampleChannel, type SamplePiece } from '../../audio/samples';
 
 export interface TakeOptions {
   /** Frames to drop from the front. */

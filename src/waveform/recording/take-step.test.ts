@@ -1,8 +1,8 @@
 import { describe, expect, it } from 'vitest';
-import { AudioDocument } from '../audio-document';
-import { deleteRange } from '../edits';
-import { createMarker } from '../markers';
-import { SampleChannel } from '../samples';
+import { AudioDocument } from '../../audio/audio-document';
+import { deleteRange } from '../../audio/edits';
+import { SampleChannel } from '../../audio/samples';
+import { createMarker } from '../../core/documents/markers';
 import { TakeBuffer } from './take-buffer';
 import { TakeStep } from './take-step';
 

@@ -1,6 +1,6 @@
-import { AudioDocument } from '../audio-document';
-import type { SampleChannel } from '../samples';
-import type { AudioState } from '../state';
+import { AudioDocument } from '../../audio/audio-document';
+import type { SampleChannel } from '../../audio/samples';
+import type { AudioState } from '../../audio/state';
 import { spliceTake, type TakePlace } from './splice-take';
 
 /** A file longer than this is scrolled along with the recording; a shorter one is shown whole. */

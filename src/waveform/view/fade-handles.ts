@@ -1,10 +1,10 @@
+import { defaultFadeCurveValue } from '../../audio/edit-prefs';
+import { fade } from '../../audio/processing';
 import { readCssVar } from '../../core/ui/colors';
+import type { CrispCanvas } from '../../core/ui/crisp-canvas';
+import { type Drag, onDrag } from '../../core/ui/drag';
 import { buildElement } from '../../core/ui/element';
 import { cosineCurve, fadeCurve } from '../../engine/mix/fade';
-import { defaultFadeCurveValue } from '../edit-prefs';
-import { fade } from '../processing';
-import type { CrispCanvas } from './crisp-canvas';
-import { type Drag, onDrag } from './drag';
 import type { WaveformView } from './waveform-view';
 
 type Direction = 'in' | 'out';

@@ -1,8 +1,8 @@
-import type { DocumentView } from '../../core/document';
-import type { Drag } from './drag';
+import type { DocumentView } from '../../core/documents/document';
+import type { Drag } from '../../core/ui/drag';
+import { type FingerPair, fingerPair, pinchView } from '../../timeline/pinch';
 import { reportHover } from './hover';
 import { openLaneMenu } from './lane-menu';
-import { type FingerPair, fingerPair, pinchView } from './pinch';
 import { SelectingDrag } from './selecting';
 import type { WaveformView } from './waveform-view';
 

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
+import { multiplesBetween, pickRulerTicks } from '../../timeline/ruler-ticks';
 import { levelMarks, levelTicks } from './amplitude-ruler';
 import { layOutLanes } from './lanes';
-import { multiplesBetween, pickRulerTicks } from './ruler-ticks';
 
 test('lanes share the height with a gap of one pixel, or all take the whole of it', () => {
   expect(layOutLanes(1, 501, false)).toEqual([{ top: 0, bottom: 501 }]);

@@ -1,10 +1,10 @@
+import { editSmoothFrames } from '../../audio/edit-prefs';
+import { amplify } from '../../audio/processing';
 import { setPressed } from '../../core/shell/command-buttons';
 import { dbToGain, formatDb } from '../../core/ui/decibels';
+import { type Drag, onDrag } from '../../core/ui/drag';
 import { buildElement } from '../../core/ui/element';
 import { createIcon } from '../../core/ui/icons';
-import { editSmoothFrames } from '../edit-prefs';
-import { amplify } from '../processing';
-import { type Drag, onDrag } from './drag';
 import './level-hud.css';
 import type { WaveformView } from './waveform-view';
 

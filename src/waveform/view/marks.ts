@@ -1,7 +1,7 @@
+import { markerEnd } from '../../core/documents/markers';
 import { readCssVar } from '../../core/ui/colors';
-import { markerEnd } from '../markers';
-import type { CrispCanvas } from './crisp-canvas';
-import { markerColor } from './marker-color';
+import type { CrispCanvas } from '../../core/ui/crisp-canvas';
+import { markerColor } from '../../timeline/marker-color';
 import type { WaveformView } from './waveform-view';
 
 /** Draws what lies over the waveform: the file's end, markers and the selection. */

@@ -1,5 +1,5 @@
-import type { DocumentSelection } from '../../core/document';
-import type { Drag } from './drag';
+import type { DocumentSelection } from '../../core/documents/document';
+import type { Drag } from '../../core/ui/drag';
 import { channelsAt } from './lanes';
 import type { WaveformView } from './waveform-view';
 

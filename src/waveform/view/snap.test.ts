@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
+import { SampleChannel } from '../../audio/samples';
+import { createMarker } from '../../core/documents/markers';
 import { type PrefDefaults, prefDefaults } from '../../core/pref-defaults';
-import { createMarker } from '../markers';
-import { SampleChannel } from '../samples';
 import { type SnapTargets, snapFrame } from './snap';
 
 const nothing = {

@@ -1,9 +1,9 @@
+import { type AudioState, type Marker, stateLength } from '../../audio/state';
+import { findZeroCrossing } from '../../audio/zero-crossings';
+import { markerEnd } from '../../core/documents/markers';
 import type { SnapSettings } from '../../core/pref-defaults';
 import { pickBeatRulerStep } from '../../core/ui/ruler-steps';
-import { markerEnd } from '../markers';
-import { type AudioState, type Marker, stateLength } from '../state';
-import { findZeroCrossing } from '../zero-crossings';
-import type { TimeScale } from './ruler-ticks';
+import type { TimeScale } from '../../timeline/ruler-ticks';
 
 /** What a place in an audio file can catch on. */
 export interface SnapTargets {

@@ -1,9 +1,9 @@
 import { onTestFinished } from 'vitest';
 import { cdp, page } from 'vitest/browser';
 import '../../styles/base.css';
+import type { SampleChannel } from '../../audio/samples';
 import type { App } from '../../core/app';
 import { createEditorApp, openAudio } from '../commands/test-app';
-import type { SampleChannel } from '../samples';
 import type { WaveformView } from './waveform-view';
 
 /** The DevTools protocol, whose input events are those of a real mouse and real fingers. */

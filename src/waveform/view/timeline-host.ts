@@ -1,6 +1,6 @@
-import { OverviewPeaks } from './overview-peaks';
-import type { PeakBudget } from './peaks';
-import type { RulerHost, Timeline } from './ruler-host';
+import type { PeakBudget } from '../../audio/peaks';
+import { OverviewPeaks } from '../../timeline/overview-peaks';
+import type { RulerHost, Timeline } from '../../timeline/ruler-host';
 import type { WaveformView } from './waveform-view';
 
 /** Lets the time ruler and the overview bar show and move an audio document. */

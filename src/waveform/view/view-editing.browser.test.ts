@@ -1,9 +1,9 @@
 import { beforeEach, expect, test } from 'vitest';
 import { userEvent } from 'vitest/browser';
+import type { AudioDocument } from '../../audio/audio-document';
 import type { App } from '../../core/app';
-import type { AudioDocument } from '../audio-document';
+import { createMarker } from '../../core/documents/markers';
 import { createChannel } from '../commands/test-app';
-import { createMarker } from '../markers';
 import { createEditorOnPage, drag, frames, press, showAudio } from './test-view';
 
 /** 100 frames a pixel. */

@@ -1,13 +1,13 @@
+import type { PeakBudget } from '../../audio/peaks';
 import { readCssVar } from '../../core/ui/colors';
+import { CrispCanvas } from '../../core/ui/crisp-canvas';
 import { buildElement } from '../../core/ui/element';
+import { multiplesBetween, pickRulerTicks, timeScaleOf } from '../../timeline/ruler-ticks';
+import { createWaveRenderer } from '../../timeline/wave-renderer';
+import type { WaveRenderer } from '../../timeline/wave-strip';
 import { levelMarks } from './amplitude-ruler';
-import { CrispCanvas } from './crisp-canvas';
 import type { Lane } from './lanes';
-import type { PeakBudget } from './peaks';
-import { multiplesBetween, pickRulerTicks, timeScaleOf } from './ruler-ticks';
 import { SelectionLight } from './selection-light';
-import { createWaveRenderer } from './wave-renderer';
-import type { WaveRenderer } from './wave-strip';
 import type { WaveformView } from './waveform-view';
 
 const palette = ['--wave', '--wave-2', '--wave-3', '--wave-4'];

@@ -1,0 +1,99 @@
+import { afterEach, expect, test } from 'vitest';
+import { markerPrefs } from '../core/documents/marker-prefs';
+import { createMarker, sortMarkers } from '../core/documents/markers';
+import { AudioDocument } from './audio-document';
+import { convertChannelCount } from './channels';
+import { deleteRange, insertSilence } from './edits';
+
+const open = (seconds = 10, channels = 2) => AudioDocument.blank({ seconds, channels, sampleRate: 1000 });
+const changes = (document: AudioDocument) => {
+  const kinds: string[] = [];
+  document.on('change', ({ kind }) => kinds.push(kind));
+  return kinds;
+};
+
+afterEach(() => {
+  markerPrefs.undo = true;
+});
+
+test('an edit is one step with its selection and cursor, and undo makes the file clean again', () => {
+  const document = open();
+  const kinds = changes(document);
+  expect(document.apply('Nothing', document.state)).toBe(false);
+  const longer = insertSilence(document.state, 0, 5000);
+  expect(document.apply('Insert Silence', longer, { selection: { start: 0, end: 5000 }, cursor: 3 })).toBe(
+    true,
+  );
+  expect(kinds).toEqual(['history', 'edit']);
+  expect([document.length, document.editRange(), document.cursor, document.dirty]).toEqual([
+    15000,
+    [0, 5000],
+    3,
+    true,
+  ]);
+  document.history.undo();
+  expect([document.length, document.dirty]).toEqual([10000, false]);
+});
+
+test('selection, cursor and view stay inside a file that got shorter', () => {
+  const document = open();
+  document.setSelection(9900, 2000);
+  document.setCursor(9000);
+  document.setView(8000, 10000);
+  document.apply('Delete', deleteRange(document.state, 1000, 7000));
+  expect(document.selection).toMatchObject({ start: 2000, end: 4000 });
+  expect([document.cursor, document.view]).toEqual([4000, { start: 2000, end: 4000, amp: 1 }]);
+});
+
+test('the view shows at least 16 frames and at most the file or one second', () => {
+  const document = open();
+  document.setView(10, 12);
+  expect(document.view).toMatchObject({ start: 10, end: 26 });
+  const short = open(0.1);
+  short.setView(-50, 1e6);
+  expect(short.view).toMatchObject({ start: 0, end: 1000 });
+  short.setAmp(2000);
+  expect(short.view.amp).toBe(1000);
+  short.setAmp(0);
+  expect(short.view.amp).toBe(0.05);
+});
+
+test('one channel always stays on, also when the others go', async () => {
+  const document = open();
+  document.setChannelEnabled(0, false);
+  document.setChannelEnabled(1, false);
+  expect(document.channelMask).toEqual([false, true]);
+  document.setChannelEnabled(0, true);
+  document.apply('Convert', await convertChannelCount(document.state, 1));
+  document.history.undo();
+  document.setChannelEnabled(0, false);
+  document.history.redo();
+  expect([document.selection.channels, document.channelMask]).toEqual([[true], null]);
+});
+
+test('the bit depth follows conversions and their undoing', () => {
+  const document = open();
+  document.info.bitDepth = 24;
+  document.apply('Convert', { ...document.state, bitDepth: 16 });
+  const depths = [document.info.bitDepth];
+  document.history.undo();
+  depths.push(document.info.bitDepth);
+  document.history.redo();
+  expect([...depths, document.info.bitDepth]).toEqual([16, 24, 16]);
+});
+
+test('with marker undo off, a marker edit is no step and leaves other markers where each step had them', () => {
+  markerPrefs.undo = false;
+  const document = open();
+  const marker = createMarker({ start: 8000 });
+  const add = (added: ReturnType<typeof createMarker>) =>
+    document.apply('Add', { ...document.state, markers: sortMarkers([...document.state.markers, added]) });
+  add(marker);
+  document.apply('Delete', deleteRange(document.state, 0, 5000));
+  add(createMarker({ start: 100 }));
+  expect(document.history.entries).toHaveLength(2);
+  expect(document.state.markers.map(({ start }) => start)).toEqual([100, 3000]);
+  document.history.undo();
+  expect(document.state.markers.map(({ start }) => start)).toEqual([100, 8000]);
+  expect(document.dirty).toBe(true);
+});

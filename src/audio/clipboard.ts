@@ -1,0 +1,50 @@
+import type { App } from '../core/app';
+import { createMarker, markersInRange, sortMarkers } from '../core/documents/markers';
+import { AudioDocument } from './audio-document';
+import { type AudioClip, extractRange } from './edits';
+import type { AudioState, Marker } from './state';
+
+/** Copied audio. Clipboards may also hold what other editors have copied. */
+export interface AudioClipboard extends AudioClip {
+  readonly type: 'audio';
+  /** Counted from the clip's start. */
+  readonly markers?: readonly Marker[];
+}
+
+export function isAudioClipboard(content: unknown): content is AudioClipboard {
+  return (content as AudioClipboard | null)?.type === 'audio';
+}
+
+/** The selection of the enabled channels. Copies no samples. */
+export function copyToClipboard(app: App, { state, selection, channelMask }: AudioDocument): AudioClipboard {
+  const { start, end } = selection;
+  const markers = app.prefs.get('markersWithClipboard') && markersInRange(state.markers, start, end);
+  return { type: 'audio', ...extractRange(state, start, end, channelMask), ...(markers && { markers }) };
+}
+
+/** Adds the clipboard's markers where its audio was pasted, at the same times in it. */
+export function pasteClipboardMarkers(
+  app: App,
+  state: AudioState,
+  { markers, sampleRate }: AudioClipboard,
+  position: number,
+): AudioState {
+  if (!markers || !app.prefs.get('markersWithClipboard')) return state;
+  const ratio = state.sampleRate / sampleRate;
+  const pasted = markers.map((marker) =>
+    createMarker({ ...marker, start: position + marker.start * ratio, duration: marker.duration * ratio }),
+  );
+  return { ...state, markers: sortMarkers([...state.markers, ...pasted]) };
+}
+
+export function newDocumentFromClip(
+  app: App,
+  clip: Omit<AudioClipboard, 'type'>,
+  name = 'Untitled',
+): AudioDocument {
+  const { sampleRate, channels, markers = [] } = clip;
+  const kept = app.prefs.get('markersWithClipboard') ? markers.map(createMarker) : [];
+  return app.addDocument(
+    new AudioDocument({ name: app.uniqueName(name), sampleRate, channels, markers: kept }),
+  );
+}

@@ -1,0 +1,27 @@
+import { type DspModule, loadDsp } from '../engine/dsp';
+import type { ColumnScan } from './column-scan';
+import { setColumnScan } from './peaks';
+import { blockFrames } from './samples';
+
+let asked: Promise<void> | undefined;
+
+/** Has the DSP module find the peaks as soon as it is there. Until then, and without it, the page does. */
+export function quickenPeaks(): Promise<void> {
+  asked ??= loadDsp().then(
+    (dsp) => setColumnScan(createDspScan(dsp)),
+    (error) => console.warn('Peaks are made without the DSP module.', error),
+  );
+  return asked;
+}
+
+/** The scan for up to a block of samples at a time. */
+export function createDspScan(dsp: DspModule): ColumnScan {
+  const input = dsp.floats(blockFrames);
+  const output = dsp.floats(blockFrames * 2);
+  return ({ samples, frame }, { start, framesPerColumn }, first, end, pairs) => {
+    const columns = end - first;
+    input.view().set(samples);
+    dsp.x.peaks_scan(input.ptr, frame, samples.length, start, framesPerColumn, first, columns, output.ptr);
+    pairs.set(output.view().subarray(0, columns * 2), first * 2);
+  };
+}

@@ -1,0 +1,67 @@
+import { expect, test } from 'vitest';
+import { createMarker } from '../core/documents/markers';
+import { cropToRange, deleteRange, extractRange, insertAt, insertSilence, replaceRange } from './edits';
+import { type AudioState, stateLength } from './state';
+import { createState, samplesOf } from './test-audio';
+
+/** Sample i is i/131072, so that every sum of them stays exact. */
+const ramp = createState(Array.from({ length: 96000 }, (_, i) => i / 131072));
+const rampAt = (state: AudioState, frame: number) => state.channels[0].toArray(frame, frame + 1)[0] * 131072;
+
+test('a delete joins both sides, with a crossfade that costs no time', () => {
+  const hard = deleteRange(ramp, 1000, 2000);
+  expect(stateLength(hard)).toBe(95000);
+  expect([999, 1000].map((frame) => rampAt(hard, frame))).toEqual([999, 2000]);
+  const smooth = deleteRange(ramp, 1000, 2000, null, { smooth: 96 });
+  expect(stateLength(smooth)).toBe(95000);
+  const expected = [951, 957.208, 1493.792, 1505.208, 2041.792, 2048];
+  for (const [i, frame] of [951, 952, 999, 1000, 1047, 1048].entries()) {
+    expect(rampAt(smooth, frame)).toBeCloseTo(expected[i], 2);
+  }
+});
+
+test('a crossfade shrinks to the material on either side', () => {
+  const state = createState([0, 1, 2, 3, 4, 5, 6, 7]);
+  expect(samplesOf(deleteRange(state, 0, 3, null, { smooth: 100 }))).toEqual([[3, 4, 5, 6, 7]]);
+  expect(samplesOf(deleteRange(state, 1, 4, null, { smooth: 100 }))).toEqual([[0.75, 3.25, 5, 6, 7]]);
+});
+
+test('with a channel off, time stays: deletes silence and inserts overwrite up to the end', () => {
+  const state = { ...createState([1, 2, 3, 4], [5, 6, 7, 8]), markers: [createMarker({ start: 2 })] };
+  const right = [false, true];
+  const deleted = deleteRange(state, 1, 3, right, { smooth: 2 });
+  expect(samplesOf(deleted)).toEqual([
+    [1, 2, 3, 4],
+    [5, 0, 0, 8],
+  ]);
+  expect(deleted.channels[0]).toBe(state.channels[0]);
+  const inserted = insertAt(state, 3, createState([9, 9, 9]), right);
+  expect(samplesOf(inserted)).toEqual([
+    [1, 2, 3, 4],
+    [5, 6, 7, 9],
+  ]);
+  expect(samplesOf(replaceRange(state, 0, 3, createState([9]), right))[1]).toEqual([9, 0, 0, 8]);
+  expect([deleted.markers, inserted.markers]).toEqual([state.markers, state.markers]);
+});
+
+test('an edit of nothing returns the state that it was given', () => {
+  const state = createState([1, 2, 3], [1, 2, 3]);
+  const edits = [
+    deleteRange(state, 2, 2),
+    deleteRange(state, 7, 9, [true, false]),
+    insertAt(state, 1, createState([])),
+    insertAt(state, 3, createState([4]), [true, false]),
+  ];
+  for (const edited of edits) expect(edited).toBe(state);
+});
+
+test('inserts, crops and copies put audio where it belongs', () => {
+  const state = createState([1, 2, 3, 4], [5, 6, 7, 8]);
+  expect(samplesOf(insertAt(state, 1, createState([9])))).toEqual([
+    [1, 9, 2, 3, 4],
+    [5, 9, 6, 7, 8],
+  ]);
+  expect(samplesOf(insertSilence(state, 99, 1))[0]).toEqual([1, 2, 3, 4, 0]);
+  expect(samplesOf(cropToRange(state, 1, 3))[0]).toEqual([2, 3]);
+  expect(samplesOf(extractRange(state, 2, 4, [false, true]))).toEqual([[7, 8]]);
+});

@@ -1,0 +1,61 @@
+import { expect, test } from 'vitest';
+import { createMarker } from '../core/documents/markers';
+import { builtInPresets, checkPresetName, findPreset, readPresets } from '../waveform/sample-type-presets';
+import { convertSampleType, mixChannels } from './sample-type';
+import type { SampleChannel } from './samples';
+import type { AudioState } from './state';
+import { createState, samplesOf } from './test-audio';
+
+const audio = (bitDepth: number, ...channels: number[][]): AudioState => ({
+  ...createState(...channels),
+  markers: [createMarker({ start: 2, duration: 2 })],
+  bitDepth,
+});
+const neverResample = () => Promise.reject(new Error('The rate did not change'));
+
+test('samples are rounded only on the way down in bits, or when they are made anew', async () => {
+  const state = audio(24, [0.1, 0.2, -0.3], [0.1, 0.2, -0.3]);
+  const same = { rate: 48000, channels: 2, dither: 'none' } as const;
+  for (const bits of [24, 32]) {
+    const converted = await convertSampleType(state, { ...same, bits }, neverResample);
+    expect(converted).toEqual({ ...state, bitDepth: bits });
+    expect(converted.channels).toBe(state.channels);
+  }
+  const lower = await convertSampleType(state, { ...same, bits: 16 }, neverResample);
+  expect(samplesOf(lower)[0]).toEqual([3277, 6554, -9830].map((step) => step / 32768));
+  const mono = await convertSampleType(state, { ...same, bits: 24, channels: 1 }, neverResample);
+  expect(samplesOf(mono)[0].map((sample) => sample * 2 ** 23)).toEqual([838861, 1677722, -2516582]);
+});
+
+test('markers stay at their times when the rate changes', async () => {
+  const half = async (channels: readonly SampleChannel[]) => channels.map((channel) => channel.slice(0, 2));
+  const converted = await convertSampleType(
+    audio(32, [1, 2, 3, 4]),
+    { rate: 24000, channels: 1, bits: 32 },
+    half,
+  );
+  expect([converted.sampleRate, converted.channels[0].length]).toEqual([24000, 2]);
+  expect(converted.markers).toMatchObject([{ start: 1, duration: 1 }]);
+});
+
+test('sides go into mono in their shares, and mono out at their levels; surround into mono as the mean', () => {
+  const [left, right] = [new Float32Array([1, 2]), new Float32Array([3, 4])];
+  const mixed = (channels: Float32Array[], count: number, l: number, r: number) =>
+    mixChannels(channels, count, { left: l, right: r }).map((channel) => [...channel]);
+  expect(mixed([left, right], 1, 0.5, 0.5)).toEqual([[2, 3]]);
+  expect(mixed([left, right], 1, 1, 1)).toEqual([[4, 6]]);
+  expect(mixed([left], 2, 1, 0.5)).toEqual([
+    [1, 2],
+    [0.5, 1],
+  ]);
+  expect(mixed([left, right, new Float32Array([5, 6])], 1, 9, 9)).toEqual([[3, 4]]);
+});
+
+test('presets are found by what they set, with the document filling the gaps', () => {
+  const own = { rate: 44100, channels: 6, bits: 24 };
+  expect(findPreset(builtInPresets, own, own)?.name).toBe('(Default)');
+  expect(findPreset(builtInPresets, { rate: 44100, channels: 2, bits: 16 }, own)?.name).toMatch(/^CD/);
+  expect(findPreset(builtInPresets, { ...own, rate: 1 }, own)).toBeUndefined();
+  expect(checkPresetName(' telephone: 8000 hz mono 8-BIT ')).toBe('A built-in preset has that name.');
+  expect(readPresets([null, { name: 'x' }, { name: 'y', rate: 1, channels: 1, bits: 8 }])).toHaveLength(1);
+});

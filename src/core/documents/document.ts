@@ -1,0 +1,110 @@
+import type { Marker } from '../../audio/state';
+import type { MixGraph } from '../../engine/mix/graph';
+import type { SourceMap } from '../../engine/mix/sources';
+import type { App } from '../app';
+import type { Command } from '../command';
+import type { Emitter } from '../emitter';
+import type { History } from './history';
+
+/** What changed in a document. Session documents add kinds of their own. */
+export interface DocumentChange {
+  kind:
+    | 'edit'
+    | 'history'
+    | 'selection'
+    | 'cursor'
+    | 'view'
+    | 'rename'
+    | 'saved'
+    | 'graph'
+    | 'clip-selection';
+  /** The history step's name, with kind "edit". */
+  label?: string;
+}
+
+export interface DocumentEvents {
+  change: [change: DocumentChange];
+  /** The App has closed the document. */
+  close: [];
+}
+
+export interface DocumentSelection {
+  start: number;
+  end: number;
+  /** One on/off flag a channel. */
+  channels?: boolean[];
+}
+
+/** The visible frames; fractions are allowed. `amp` is the vertical zoom. */
+export interface DocumentView {
+  start: number;
+  end: number;
+  amp?: number;
+}
+
+/** Where a document came from and where Save writes it. */
+export interface DocumentSource {
+  type: 'new' | 'local' | 'ombrix' | 'download' | 'recovered';
+  path?: string;
+  uid?: string;
+}
+
+/** What the App needs of anything it opens. All positions are frames at the document's rate. */
+export interface AppDocument extends Emitter<DocumentEvents> {
+  readonly id: string;
+  readonly kind: string;
+  name: string;
+  source: DocumentSource;
+  readonly dirty: boolean;
+  readonly length: number;
+  /** The end that navigation may reach, where it lies behind `length`. */
+  readonly extent?: number;
+  readonly sampleRate: number;
+  readonly selection: DocumentSelection;
+  readonly hasSelection: boolean;
+  readonly cursor: number;
+  readonly view: DocumentView;
+  readonly state?: { readonly markers: readonly Marker[] };
+  readonly history?: History<unknown>;
+  readonly savedState?: unknown;
+  /** Records a change as a step. False when there is nothing to record. */
+  apply?(label: string, state: unknown): boolean;
+  rename(name: string): void;
+  setCursor(frame: number): void;
+  setView(start: number, end: number): void;
+  /** Sets the vertical zoom. */
+  setAmp?(amp: number): void;
+  setSelection(start: number, end: number): void;
+}
+
+/** What the editor stage shows for a document. Made once per document, kept until it closes. */
+export interface EditorView {
+  readonly el: HTMLElement;
+  /** Draws what is out of date. Called at most once a display frame, only while on screen. */
+  frame(): void;
+  /** The view comes on screen, or leaves it; hidden views hold no GPU context. */
+  show?(): void;
+  hide?(): void;
+  layout?(): void;
+  focus(): void;
+  destroy(): void;
+  /** The element that takes the editing keys. */
+  readonly surface?: HTMLElement;
+  /** Puts the playhead on a frame, also while playing. */
+  seek?(frame: number): void;
+  /** Adds a marker at the playhead or, with `range`, over the selection. */
+  addMarker?(options?: { range?: boolean }): unknown;
+  /** Selects the marker alone or, with `add`, beside the others. */
+  selectMarker?(id: string | null, options?: { add?: boolean }): void;
+  /** Selects these markers and no others. */
+  selectMarkers?(ids: Iterable<string>): void;
+}
+
+/** What a kind of document adds to the App. "audio" is built in and needs none. */
+export interface DocumentKind {
+  view?(app: App, document: AppDocument): EditorView;
+  graph?(app: App, document: AppDocument): { graph: MixGraph; sources: SourceMap };
+  /** Laid over the registered commands while a document of this kind is active. */
+  commands?: Record<string, Partial<Command>>;
+  tools?: Iterable<string>;
+}

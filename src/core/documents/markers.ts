@@ -1,0 +1,126 @@
+import type { Marker, MarkerType } from '../../audio/state';
+import { markerPrefs } from './marker-prefs';
+
+/** What markers can be for, in the order of menus and choices. */
+export const markerTypes: readonly { readonly id: MarkerType; readonly label: string }[] = [
+  { id: 'cue', label: 'Cue' },
+  { id: 'cd', label: 'CD Track' },
+  { id: 'cart', label: 'Cart Timer' },
+  { id: 'subclip', label: 'Subclip' },
+];
+
+let markerCount = 0;
+
+/** A marker with an id of its own. Copies are made here too, so that no two markers share an id. */
+export function createMarker({
+  start,
+  duration = 0,
+  name = '',
+  type = 'cue',
+  description = '',
+}: Partial<Omit<Marker, 'id'>> & { start: number }): Marker {
+  return {
+    id: `m${++markerCount}`,
+    name,
+    start: Math.max(0, Math.round(start)),
+    duration: Math.max(0, Math.round(duration)),
+    type,
+    description,
+  };
+}
+
+/** "Marker 01", or whatever number is free next. */
+export function nextMarkerName(markers: readonly Marker[], base = markerPrefs.name): string {
+  const taken = new Set(markers.map((marker) => marker.name));
+  const numbered = (number: number) => `${base} ${String(number).padStart(2, '0')}`;
+  let number = 1;
+  while (taken.has(numbered(number))) number++;
+  return numbered(number);
+}
+
+export function markerEnd({ start, duration }: Marker): number {
+  return start + duration;
+}
+
+/** Every start and end, for whatever stops or catches at markers. A point marker gives the same frame twice. */
+export function markerEdges(markers: readonly Marker[]): number[] {
+  return markers.flatMap((marker) => [marker.start, markerEnd(marker)]);
+}
+
+/** Sorted by start, then by duration. Deletes and inserts do not sort, so no reader may rely on it. */
+export function sortMarkers(markers: readonly Marker[]): Marker[] {
+  return markers.toSorted((a, b) => a.start - b.start || a.duration - b.duration);
+}
+
+/** What the frames from `from` up to `to` hold of the markers, counted from `from`. */
+export function markersInRange(markers: readonly Marker[], from: number, to: number): Marker[] {
+  return markers.flatMap((marker) => {
+    const start = Math.max(from, marker.start);
+    const duration = Math.min(to, markerEnd(marker)) - start;
+    const inside = marker.duration > 0 ? duration > 0 : marker.start >= from && marker.start < to;
+    return inside ? [{ ...marker, start: start - from, duration }] : [];
+  });
+}
+
+/** Where markers lie once the frames from `from` up to `to` are gone. Those wholly inside go too. */
+export function adjustMarkersForDelete(
+  markers: readonly Marker[],
+  from: number,
+  to: number,
+): readonly Marker[] {
+  if (markerPrefs.lock) return markers;
+  const moved = (frame: number) => (frame <= from ? frame : Math.max(from, frame - (to - from)));
+  return markers.flatMap((marker) => {
+    const start = moved(marker.start);
+    const duration = moved(markerEnd(marker)) - start;
+    const gone = marker.duration > 0 ? duration === 0 : marker.start > from && marker.start < to;
+    if (gone) return [];
+    return start === marker.start && duration === marker.duration
+      ? [marker]
+      : [{ ...marker, start, duration }];
+  });
+}
+
+/** Where markers lie once `length` frames have come in at `position`. A range around it grows. */
+export function adjustMarkersForInsert(
+  markers: readonly Marker[],
+  position: number,
+  length: number,
+): readonly Marker[] {
+  if (markerPrefs.lock) return markers;
+  return markers.map((marker) => {
+    const { start, duration } = marker;
+    if (start > position || (start === position && duration > 0)) return { ...marker, start: start + length };
+    return start < position && markerEnd(marker) > position
+      ? { ...marker, duration: duration + length }
+      : marker;
+  });
+}
+
+/**
+ * Brings a marker edit into another step: what it added, removed or changed. Everything else stays as
+ * that step had it, since the edits between the steps have moved the markers.
+ */
+export function carryMarkerChange(before: readonly Marker[], after: readonly Marker[]) {
+  const old = new Map(before.map((marker) => [marker.id, marker]));
+  const kept = new Set(after.map((marker) => marker.id));
+  const added = after.filter((marker) => !old.has(marker.id));
+  const changed = new Map(
+    after.filter((marker) => old.has(marker.id)).map((m) => [m.id, changedFields(old.get(m.id)!, m)]),
+  );
+  return <State extends { markers: readonly Marker[] }>(state: State): State => {
+    const here = new Set(state.markers.map((marker) => marker.id));
+    const markers = state.markers
+      .filter((marker) => kept.has(marker.id) || !old.has(marker.id))
+      .map((marker) => ({ ...marker, ...changed.get(marker.id) }));
+    return {
+      ...state,
+      markers: sortMarkers([...markers, ...added.filter((marker) => !here.has(marker.id))]),
+    };
+  };
+}
+
+function changedFields(before: Marker, after: Marker): Partial<Marker> {
+  const fields = Object.entries(after).filter(([field, value]) => before[field as keyof Marker] !== value);
+  return Object.fromEntries(fields);
+}

@@ -1,0 +1,36 @@
+import { buildElement } from '../element';
+
+/**
+ * Lets a cell's text be typed anew in its place. Enter or leaving the cell hands the text over, Escape does not;
+ * `finish` gets null when nothing was changed, and whether the user ended it by a key and is still there.
+ */
+export function editCell(
+  cell: HTMLElement,
+  label: string,
+  text: string,
+  finish: (text: string | null, byKey: boolean) => void,
+): void {
+  const before = [...cell.childNodes];
+  let open = true;
+  const end = (changed: string | null, byKey: boolean) => {
+    if (!open) return;
+    open = false;
+    cell.replaceChildren(...before);
+    finish(changed === text ? null : changed, byKey);
+  };
+  const input = buildElement('input.cell-editor', {
+    type: 'text',
+    value: text,
+    'aria-label': label,
+    onblur: () => end(input.value, false),
+    onkeydown(event: KeyboardEvent) {
+      event.stopPropagation();
+      if (event.isComposing) return;
+      if (event.key === 'Enter') end(input.value, true);
+      if (event.key === 'Escape') end(null, true);
+    },
+  });
+  cell.replaceChildren(input);
+  input.focus();
+  input.select();
+}

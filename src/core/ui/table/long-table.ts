@@ -1,0 +1,195 @@
+import { arrangeChildren } from '../../dock/arrange-children';
+import { buildElement } from '../element';
+import './long-table.css';
+
+export interface LongTableOptions<Item> {
+  label: string;
+  multiselectable?: boolean;
+  /** Names an item's row for as long as it is listed. */
+  keyOf(item: Item): string;
+  /** Draws an item. An older row may take over its looks alone, so listeners belong on the table's body. */
+  createRow(item: Item): HTMLTableRowElement;
+  /** What an item's row is drawn from. While all of it stays the same, so does the row. */
+  partsOf(item: Item): readonly unknown[];
+}
+
+/** Rows kept ready above and below those in sight. */
+const spareRows = 12;
+
+/**
+ * A table that stays fast with thousands of rows: only those in sight are on the page. Each keeps its element
+ * while its looks change, so that a press, a second click or the focus on it last through a redraw.
+ */
+export class LongTable<Item> {
+  /** Scrolls the table. */
+  readonly el: HTMLElement;
+  readonly body = buildElement('tbody');
+  readonly #head = buildElement('tr');
+  readonly #grid: HTMLTableElement;
+  readonly #options: LongTableOptions<Item>;
+  readonly #above = buildElement('tr', { 'aria-hidden': 'true' });
+  readonly #below = buildElement('tr', { 'aria-hidden': 'true' });
+  readonly #itemOf = new WeakMap<Element, Item>();
+  #partsOf = new WeakMap<Element, readonly unknown[]>();
+  #items: readonly Item[] = [];
+  #emptyText = '';
+  /** The rows on the page, by key, and which part of the list they are. */
+  #rows = new Map<string, HTMLTableRowElement>();
+  #first = 0;
+  #last = 0;
+  #rowHeight = 24;
+  #height = 0;
+  #scrollTop = 0;
+
+  constructor(options: LongTableOptions<Item>) {
+    this.#options = options;
+    this.#grid = buildElement(
+      'table.table',
+      {
+        role: 'grid',
+        tabindex: -1,
+        'aria-label': options.label,
+        'aria-multiselectable': options.multiselectable ? 'true' : null,
+      },
+      buildElement('thead', this.#head),
+      this.body,
+    );
+    this.el = buildElement('div.long-table', { onscroll: () => this.#followScroll() }, this.#grid);
+    new ResizeObserver(() => {
+      this.#rowHeight = this.#head.offsetHeight || this.#rowHeight;
+      this.#height = this.el.clientHeight;
+      this.#followScroll();
+    }).observe(this.el);
+  }
+
+  /** Lists these items, or says why there are none. */
+  show(items: readonly Item[], emptyText: string): void {
+    this.#items = items;
+    this.#emptyText = emptyText;
+    this.#grid.ariaRowCount = String(items.length + 1);
+    this.#fill();
+  }
+
+  /**
+   * Sets the header cells, and so the columns. Those without a width of their own share what is left, and
+   * scroll out of sight before they become too narrow to read.
+   */
+  setColumns(cells: readonly HTMLTableCellElement[]): void {
+    arrangeChildren(this.#head, cells);
+    const widths = cells.map(({ style }) => style.width || 'var(--text-width)');
+    this.#grid.style.minWidth = `calc(${widths.join(' + ')})`;
+  }
+
+  /** Makes `--time-width`, for columns of times, as wide as the longest of these needs. */
+  fitTimes(texts: readonly string[]): void {
+    this.el.style.setProperty('--time-chars', String(Math.max(8, ...texts.map(({ length }) => length))));
+  }
+
+  /** Has every row drawn anew by the next `show`, such as when times are to read differently. */
+  forgetLooks(): void {
+    this.#partsOf = new WeakMap();
+  }
+
+  /** The item whose row an event comes from. */
+  itemAt(target: EventTarget | null): Item | undefined {
+    const row = (target as Element).closest('tr');
+    return row ? this.#itemOf.get(row) : undefined;
+  }
+
+  /** Scrolls as little as needed to bring an item into sight. Returns its row. */
+  reveal(item: Item): HTMLTableRowElement | undefined {
+    const key = this.#options.keyOf(item);
+    const index = this.#items.findIndex((listed) => this.#options.keyOf(listed) === key);
+    if (index < 0) return undefined;
+    const top = index * this.#rowHeight;
+    // The header takes the height of one row from what is in sight.
+    const least = top + 2 * this.#rowHeight - this.#height;
+    this.el.scrollTop = Math.min(top, Math.max(least, this.#scrollTop));
+    this.#followScroll();
+    return this.#rows.get(key);
+  }
+
+  focus(item: Item): void {
+    this.reveal(item)?.focus({ preventScroll: true });
+  }
+
+  #followScroll(): void {
+    this.#scrollTop = this.el.scrollTop;
+    const [first, last] = this.#partInSight();
+    if (first < this.#first || last > this.#last) this.#fill();
+  }
+
+  #partInSight(): [first: number, last: number] {
+    const { length } = this.#items;
+    const first = Math.floor(this.#scrollTop / this.#rowHeight);
+    const last = Math.ceil((this.#scrollTop + this.#height) / this.#rowHeight);
+    return [Math.min(first, length), Math.min(last, length)];
+  }
+
+  #fill(): void {
+    const { length } = this.#items;
+    const [first, last] = this.#partInSight();
+    this.#first = Math.max(0, first - spareRows);
+    this.#last = Math.min(length, last + spareRows);
+    const rows = this.#items
+      .slice(this.#first, this.#last)
+      .map((item, i) => this.#drawRow(item, this.#first + i));
+    this.#above.style.height = `${this.#first * this.#rowHeight}px`;
+    this.#below.style.height = `${(length - this.#last) * this.#rowHeight}px`;
+    const focusGoes = this.#takeFocusFrom(rows);
+    arrangeChildren(this.body, [this.#above, ...(length > 0 ? rows : [this.#createEmptyRow()]), this.#below]);
+    this.#rows = new Map(rows.map((row) => [this.#options.keyOf(this.#itemOf.get(row)!), row]));
+    if (focusGoes) this.body.querySelector<HTMLElement>('[tabindex="0"]')?.focus({ preventScroll: true });
+  }
+
+  #drawRow(item: Item, index: number): HTMLTableRowElement {
+    const parts = [index, ...this.#options.partsOf(item)];
+    const old = this.#rows.get(this.#options.keyOf(item));
+    if (old && this.#partsOf.get(old)?.every((part, i) => part === parts[i])) return old;
+    const drawn = this.#options.createRow(item);
+    // Counted from 1, and the header is the first.
+    drawn.ariaRowIndex = String(index + 2);
+    if (old) takeLooks(old, drawn);
+    const row = old ?? drawn;
+    this.#itemOf.set(row, item);
+    this.#partsOf.set(row, parts);
+    return row;
+  }
+
+  #createEmptyRow(): HTMLTableRowElement {
+    const colSpan = [...this.#head.cells].reduce((sum, cell) => sum + cell.colSpan, 0);
+    return buildElement('tr.no-rows', buildElement('td', { colSpan }, buildElement('span', this.#emptyText)));
+  }
+
+  /** Takes the focus to the table when its row is about to leave the page, which would leave it nowhere. */
+  #takeFocusFrom(staying: readonly HTMLTableRowElement[]): boolean {
+    const { activeElement } = document;
+    const row = this.body.contains(activeElement) && activeElement!.closest('tr');
+    if (!row || staying.includes(row)) return false;
+    this.#grid.focus({ preventScroll: true });
+    return true;
+  }
+}
+
+function takeLooks(row: HTMLTableRowElement, other: HTMLTableRowElement): void {
+  takeAttributes(row, other);
+  if (row.cells.length !== other.cells.length) {
+    row.replaceChildren(...other.cells);
+    return;
+  }
+  [...other.cells].forEach((cell, i) => {
+    const old = row.cells[i];
+    if (old.isEqualNode(cell)) return;
+    takeAttributes(old, cell);
+    old.replaceChildren(...cell.childNodes);
+  });
+}
+
+function takeAttributes(element: Element, other: Element): void {
+  for (const name of element.getAttributeNames()) {
+    if (!other.hasAttribute(name)) element.removeAttribute(name);
+  }
+  for (const { name, value } of other.attributes) {
+    if (element.getAttribute(name) !== value) element.setAttribute(name, value);
+  }
+}

@@ -1,0 +1,190 @@
+import { readCssVar } from '../core/ui/colors';
+import { CrispCanvas, placeMark } from '../core/ui/crisp-canvas';
+import { type Drag, onDrag } from '../core/ui/drag';
+import { buildElement } from '../core/ui/element';
+import { shortestView } from './zoom';
+import './overview-bar.css';
+import type { RulerHost, Timeline } from './ruler-host';
+
+const grabDistance = 6;
+
+type Grip = 'start' | 'end' | 'window';
+
+/**
+ * The whole timeline as a scroll bar: a frame shows the part in view, and moving or resizing it scrolls and
+ * zooms.
+ */
+export class OverviewBar {
+  readonly #canvas = new CrispCanvas();
+  readonly #window = buildElement('div.overview-window');
+  readonly #playhead = buildElement('div.overview-playhead');
+  readonly el = buildElement(
+    'div.overview-bar',
+    {
+      role: 'scrollbar',
+      tabindex: 0,
+      'aria-label': 'Zoom navigator',
+      'aria-orientation': 'horizontal',
+      'aria-valuemin': 0,
+      'aria-valuemax': 100,
+    },
+    this.#canvas.el,
+    this.#window,
+    this.#playhead,
+  );
+  readonly #host: RulerHost;
+  #peaks: readonly Float32Array[] = [];
+  /** What the peaks were read for. */
+  #peaksFor: { content: unknown; columns: number; frames: number } | null = null;
+
+  constructor(host: RulerHost) {
+    this.#host = host;
+    onDrag(this.el, (event) => this.#press(event));
+    this.el.addEventListener('pointermove', (event) => {
+      if (event.buttons === 0) this.el.style.cursor = this.#cursorAt(event.offsetX);
+    });
+    this.el.addEventListener('dblclick', () => host.setView(0, Math.max(1, host.timeline().length)));
+    this.el.addEventListener('keydown', (event) => this.#onKeyDown(event));
+  }
+
+  resize(width: number, height: number): void {
+    this.#canvas.resize(width, height);
+    this.forgetPeaks();
+  }
+
+  /** Has the waveform read anew at the next drawing. */
+  forgetPeaks(): void {
+    this.#peaksFor = null;
+  }
+
+  placePlayhead(frame: number): void {
+    placeMark(this.#playhead, this.#xOf(frame, this.#host.timeline()), this.#canvas);
+  }
+
+  draw(): void {
+    const { width, height } = this.#canvas;
+    if (width === 0 || height === 0) return;
+    const timeline = this.#host.timeline();
+    const { view, selection } = timeline;
+    this.#canvas.clear();
+    this.#readPeaks(totalFrames(timeline));
+    const left = Math.max(0, this.#xOf(view.start, timeline));
+    const right = Math.min(width, this.#xOf(view.end, timeline));
+    this.#peaks.forEach((lane, i) => this.#drawLane(lane, i, left, right));
+    if (selection.end > selection.start) {
+      const from = this.#xOf(selection.start, timeline);
+      const to = Math.max(from + 1 / this.#canvas.dpr, this.#xOf(selection.end, timeline));
+      this.#canvas.fill(readCssVar('--sel-bg'), from, 0, to, height);
+    }
+    this.placePlayhead(timeline.cursor);
+    this.#window.style.transform = `translateX(${left}px)`;
+    this.#window.style.width = `${Math.max(6, right - left)}px`;
+    this.el.ariaValueNow = String(Math.round((view.start / totalFrames(timeline)) * 100));
+  }
+
+  #readPeaks(frames: number): void {
+    const content = this.#host.peaksKey?.();
+    const columns = this.#canvas.el.width;
+    const known = this.#peaksFor;
+    if (known?.content === content && known?.columns === columns && known?.frames === frames) return;
+    this.#peaks = this.#host.overviewPeaks?.(columns, frames) ?? [];
+    this.#peaksFor = { content, columns, frames };
+  }
+
+  /** One box a device pixel, bright within the view and dim outside. */
+  #drawLane(lane: Float32Array, index: number, viewLeft: number, viewRight: number): void {
+    const { context, dpr, el } = this.#canvas;
+    const margin = 2 * dpr;
+    const laneHeight = (el.height - 2 * margin) / this.#peaks.length;
+    const centre = margin + laneHeight * (index + 0.5);
+    const half = (laneHeight - dpr) / 2;
+    const first = Math.floor(viewLeft * dpr);
+    const end = Math.ceil(viewRight * dpr);
+    context.save();
+    context.resetTransform();
+    context.fillStyle = readCssVar('--wave-dim');
+    for (let column = 0; column < lane.length / 2; column++) {
+      if (column === first) context.fillStyle = readCssVar('--wave');
+      if (column === end) context.fillStyle = readCssVar('--wave-dim');
+      const top = Math.round(centre - Math.min(1, lane[column * 2 + 1]) * half);
+      const bottom = Math.round(centre - Math.max(-1, lane[column * 2]) * half);
+      if (bottom >= top) context.fillRect(column, top, 1, Math.max(1, bottom - top));
+    }
+    context.restore();
+  }
+
+  #press(event: PointerEvent): Drag | undefined {
+    if (event.button !== 0) return;
+    const { offsetX: pressX } = event;
+    const grip = this.#gripAt(pressX);
+    const timeline = this.#host.timeline();
+    const frames = totalFrames(timeline);
+    if (!grip) {
+      const middle = this.#frameAt(pressX, timeline);
+      const half = (timeline.view.end - timeline.view.start) / 2;
+      this.#host.setView(middle - half, middle + half);
+    }
+    const { start, end } = this.#host.timeline().view;
+    return {
+      move: ({ offsetX }) => {
+        const moved = this.#frameAt(offsetX, timeline) - this.#frameAt(pressX, timeline);
+        if (grip === 'start') {
+          this.#host.setView(Math.min(end - shortestView, Math.max(0, start + moved)), end);
+        } else if (grip === 'end') {
+          this.#host.setView(start, Math.max(start + shortestView, Math.min(frames, end + moved)));
+        } else {
+          this.#host.setView(start + moved, end + moved);
+        }
+      },
+    };
+  }
+
+  #gripAt(x: number): Grip | undefined {
+    const timeline = this.#host.timeline();
+    const left = this.#xOf(timeline.view.start, timeline);
+    const right = this.#xOf(timeline.view.end, timeline);
+    if (Math.abs(x - left) <= grabDistance) return 'start';
+    if (Math.abs(x - right) <= grabDistance) return 'end';
+    return x > left && x < right ? 'window' : undefined;
+  }
+
+  #cursorAt(x: number): string {
+    const grip = this.#gripAt(x);
+    if (!grip) return 'pointer';
+    return grip === 'window' ? 'grab' : 'ew-resize';
+  }
+
+  #onKeyDown(event: KeyboardEvent): void {
+    const { view, length } = this.#host.timeline();
+    const { start, end } = view;
+    const span = end - start;
+    const closer = Math.min(span / 4, (span - shortestView) / 2);
+    const views: Record<string, [start: number, end: number]> = {
+      ArrowLeft: [start - span / 4, end - span / 4],
+      ArrowRight: [start + span / 4, end + span / 4],
+      Home: [0, span],
+      End: [length - span, length],
+      '+': [start + closer, end - closer],
+      '=': [start + closer, end - closer],
+      '-': [start - span / 2, end + span / 2],
+    };
+    const next = views[event.key];
+    if (!next || event.ctrlKey || event.metaKey || event.altKey) return;
+    event.preventDefault();
+    event.stopPropagation();
+    this.#host.setView(...next);
+  }
+
+  #xOf(frame: number, timeline: Timeline): number {
+    return (frame / totalFrames(timeline)) * this.#canvas.width;
+  }
+
+  #frameAt(x: number, timeline: Timeline): number {
+    return (x / this.#canvas.width) * totalFrames(timeline);
+  }
+}
+
+/** A view that reaches beyond the end widens the bar, so that its frame never leaves it. */
+function totalFrames({ length, view }: Timeline): number {
+  return Math.max(length, view.end, 1);
+}

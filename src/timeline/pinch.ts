@@ -1,0 +1,26 @@
+import type { DocumentView } from '../core/documents/document';
+import { shortestView } from './zoom';
+
+/** Where two fingers stand, by their x in the lanes. */
+export interface FingerPair {
+  readonly middle: number;
+  readonly distance: number;
+}
+
+export function fingerPair(a: number, b: number): FingerPair {
+  return { middle: (a + b) / 2, distance: Math.max(1, Math.abs(a - b)) };
+}
+
+/** The view that keeps what was between the fingers between them. */
+export function pinchView(
+  view: DocumentView,
+  before: FingerPair,
+  now: FingerPair,
+  width: number,
+): DocumentView {
+  const span = view.end - view.start;
+  const pinched = Math.max(shortestView, (span * before.distance) / now.distance);
+  const held = view.start + (before.middle / width) * span;
+  const start = held - (now.middle / width) * pinched;
+  return { start, end: start + pinched };
+}

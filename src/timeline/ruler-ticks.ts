@@ -1,0 +1,63 @@
+import type { App } from '../core/app';
+import { formatRulerSeconds, pickBeatRulerStep, pickTimeRulerStep } from '../core/ui/ruler-steps';
+import { formatTimeText, type TimeOptions } from '../core/ui/time-format';
+
+const labelSpacing = 70;
+const beatTickSpacing = 10;
+
+/** How a timeline writes its times. */
+export interface TimeScale {
+  readonly rate: number;
+  readonly format: string;
+  readonly options: TimeOptions;
+}
+
+/** A ruler's labelled ticks and the small ones between them. Distances are in frames. */
+interface RulerTicks {
+  readonly major: number;
+  readonly minor: number;
+  label(frame: number): string;
+}
+
+export function pickRulerTicks(framesPerPixel: number, { rate, format, options }: TimeScale): RulerTicks {
+  const fullLabel = (frame: number) => formatTimeText(Math.round(frame), rate, format, options);
+  if (format === 'bars') {
+    return {
+      major: pickBeatRulerStep(framesPerPixel, rate, options, labelSpacing),
+      minor: pickBeatRulerStep(framesPerPixel, rate, options, beatTickSpacing),
+      label: fullLabel,
+    };
+  }
+  const seconds = pickTimeRulerStep(framesPerPixel / rate, labelSpacing);
+  const shortLabel = (frame: number) => formatRulerSeconds(Math.max(0, frame / rate), seconds);
+  return {
+    major: seconds * rate,
+    minor: minorTickStep(seconds) * rate,
+    label: format === 'decimal' || format === 'compact' ? shortLabel : fullLabel,
+  };
+}
+
+/** Divides a step so that the small ticks stand on round times. */
+function minorTickStep(seconds: number): number {
+  if (seconds >= 60) return seconds / 4;
+  if (/^[0.]*5/.test(String(seconds))) return seconds / 5;
+  return seconds / (seconds >= 1 && seconds % 3 === 0 ? 3 : 2);
+}
+
+/** The multiples of a step within a view. One that a rounding error puts just outside counts as well. */
+export function multiplesBetween(step: number, start: number, end: number): number[] {
+  const first = Math.ceil(start / step - 1e-9);
+  const last = Math.floor(end / step + 1e-9);
+  return Array.from({ length: Math.max(0, last - first + 1) }, (_, i) => (first + i) * step);
+}
+
+/** The unit that stands at the ruler's left end. */
+export function rulerUnit(format: string): string {
+  if (format === 'samples') return 'smpl';
+  if (format === 'bars') return 'bars';
+  return format === 'frames' || format.startsWith('smpte') ? 'hmsf' : 'hms';
+}
+
+export function timeScaleOf(app: App, rate: number): TimeScale {
+  return { rate, format: app.prefs.get('timeFormat'), options: app.timeOptions() };
+}

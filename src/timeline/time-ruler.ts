@@ -1,0 +1,179 @@
+import type { App } from '../core/app';
+import { markerEnd } from '../core/documents/markers';
+import { readCssVar } from '../core/ui/colors';
+import { CrispCanvas, placeMark } from '../core/ui/crisp-canvas';
+import { type Drag, onDrag } from '../core/ui/drag';
+import { buildElement, canvasLabelFont } from '../core/ui/element';
+import { markerColor } from './marker-color';
+import type { RulerHost, Timeline, TimelineMarker } from './ruler-host';
+import { multiplesBetween, pickRulerTicks, rulerUnit, timeScaleOf } from './ruler-ticks';
+import './time-ruler.css';
+
+const grabDistance = 5;
+/** Flags stand in the ruler's lower part; a press above them always moves the playhead. */
+const flagsFrom = 0.45;
+const flagHeight = 10;
+
+/**
+ * The strip of times above a timeline, with the selection and the markers. A press puts the playhead there;
+ * a marker's flag can be dragged.
+ */
+export class TimeRuler {
+  readonly #canvas = new CrispCanvas();
+  readonly #handle = buildElement('div.playhead-handle');
+  readonly el = buildElement(
+    'div.time-ruler',
+    { role: 'slider', 'aria-label': 'Time ruler, playhead position', 'aria-valuemin': 0 },
+    this.#canvas.el,
+    this.#handle,
+  );
+  readonly #app: App;
+  readonly #host: RulerHost;
+
+  constructor(app: App, host: RulerHost) {
+    this.#app = app;
+    this.#host = host;
+    onDrag(this.el, (event) => this.#press(event));
+    this.el.addEventListener('pointermove', (event) => {
+      const onFlag = event.buttons === 0 && this.#flagAt(event);
+      this.el.style.cursor = onFlag ? 'ew-resize' : '';
+    });
+    this.el.addEventListener('dblclick', ({ offsetX }) => {
+      const marker = this.#markerNear(offsetX);
+      if (marker) host.renameMarker?.(marker.id);
+    });
+  }
+
+  resize(width: number, height: number): void {
+    this.#canvas.resize(width, height);
+  }
+
+  xOf(frame: number, { view } = this.#host.timeline()): number {
+    return ((frame - view.start) / (view.end - view.start)) * this.#canvas.width;
+  }
+
+  frameAt(x: number, { view } = this.#host.timeline()): number {
+    return view.start + (x / this.#canvas.width) * (view.end - view.start);
+  }
+
+  /** Moves the handle, which costs no drawing. */
+  placePlayhead(frame: number): void {
+    const timeline = this.#host.timeline();
+    placeMark(this.#handle, this.xOf(frame, timeline), this.#canvas);
+    const seconds = Math.round(frame / timeline.rate);
+    if (this.el.ariaValueNow === String(seconds)) return;
+    this.el.ariaValueNow = String(seconds);
+    this.el.ariaValueText = this.#app.formatTime(seconds * timeline.rate, timeline.rate);
+  }
+
+  draw(): void {
+    const timeline = this.#host.timeline();
+    const canvas = this.#canvas;
+    const { width, height } = canvas;
+    canvas.clear();
+    canvas.fill(readCssVar('--bg-ruler'), 0, 0, width, height);
+    if (!(timeline.view.end > timeline.view.start && width > 0)) return;
+    this.#drawTimes(timeline);
+    const { start, end } = timeline.selection;
+    const left = Math.max(0, this.xOf(start, timeline));
+    const right = Math.min(width, this.xOf(end, timeline));
+    if (right > left) canvas.fill(readCssVar('--accent-soft'), left, height - 6, right, height);
+    for (const marker of timeline.markers) this.#drawMarker(marker, timeline);
+    this.el.ariaValueMax = String(Math.round(timeline.length / timeline.rate));
+  }
+
+  #drawTimes(timeline: Timeline): void {
+    const { start, end } = timeline.view;
+    const { context, width, height } = this.#canvas;
+    const scale = timeScaleOf(this.#app, timeline.rate);
+    const ticks = pickRulerTicks((end - start) / width, scale);
+    const tickColor = readCssVar('--text-faint');
+    for (const frame of multiplesBetween(ticks.minor, start, end)) {
+      this.#canvas.upright(tickColor, this.xOf(frame, timeline), height - 4);
+    }
+    context.font = canvasLabelFont;
+    context.textBaseline = 'top';
+    const unit = rulerUnit(scale.format);
+    const labelsFrom = context.measureText(unit).width + 9;
+    for (const frame of multiplesBetween(ticks.major, start, end)) {
+      const x = this.xOf(frame, timeline);
+      this.#canvas.upright(tickColor, x, height - 9);
+      const label = ticks.label(frame);
+      const labelWidth = context.measureText(label).width;
+      const left = Math.min(width - labelWidth - 1, x - labelWidth / 2);
+      context.fillStyle = readCssVar('--text-dim');
+      if (left >= labelsFrom) context.fillText(label, left, 3);
+    }
+    context.fillStyle = readCssVar('--text-dim');
+    context.fillText(unit, 3, 3);
+  }
+
+  #drawMarker(marker: TimelineMarker, timeline: Timeline): void {
+    const { width, height } = this.#canvas;
+    const start = this.xOf(marker.start, timeline);
+    const end = this.xOf(markerEnd(marker), timeline);
+    if (end < -10 || start > width + 10) return;
+    const { context } = this.#canvas;
+    const color = marker.selected ? readCssVar('--text-strong') : markerColor(marker.type);
+    const top = height - 12;
+    if (marker.duration > 0) {
+      context.globalAlpha = 0.35;
+      this.#canvas.fill(color, start, top, end, top + 5);
+      context.globalAlpha = 1;
+      this.#drawFlag(color, end, top, -5);
+    }
+    this.#drawFlag(color, start, top, 5);
+  }
+
+  #drawFlag(color: string, x: number, top: number, reach: number): void {
+    const { context } = this.#canvas;
+    context.fillStyle = color;
+    context.beginPath();
+    context.moveTo(x, top);
+    context.lineTo(x + reach, top + flagHeight / 2);
+    context.lineTo(x, top + flagHeight);
+    context.fill();
+  }
+
+  #press(event: PointerEvent): Drag | undefined {
+    if (event.button !== 0) return;
+    const marker = this.#flagAt(event);
+    return marker && this.#host.moveMarker ? this.#dragMarker(marker, event) : this.#dragPlayhead(event);
+  }
+
+  #dragPlayhead(event: PointerEvent): Drag {
+    const move = ({ offsetX }: PointerEvent) => {
+      const frame = this.frameAt(offsetX);
+      const snapped = this.#host.snap?.(frame) ?? frame;
+      this.#host.seek(snapped);
+      this.#app.transport.scrub(snapped);
+    };
+    move(event);
+    return { move };
+  }
+
+  #dragMarker({ id, start }: TimelineMarker, event: PointerEvent): Drag {
+    const grip = event.offsetX - this.xOf(start);
+    let place: number | undefined;
+    const drop = () => place !== undefined && this.#host.moveMarker?.(id, place, { preview: false });
+    this.#host.selectMarker?.(id);
+    return {
+      move: ({ offsetX }) => {
+        const frame = this.frameAt(offsetX - grip);
+        place = Math.max(0, this.#host.snap?.(frame, { exclude: id }) ?? frame);
+        this.#host.moveMarker?.(id, place, { preview: true });
+      },
+      end: drop,
+      cancel: drop,
+    };
+  }
+
+  #flagAt({ offsetX, offsetY }: PointerEvent): TimelineMarker | undefined {
+    return offsetY > flagsFrom * this.#canvas.height ? this.#markerNear(offsetX) : undefined;
+  }
+
+  #markerNear(x: number): TimelineMarker | undefined {
+    const timeline = this.#host.timeline();
+    return timeline.markers.find(({ start }) => Math.abs(this.xOf(start, timeline) - x) <= grabDistance);
+  }
+}

@@ -1,0 +1,65 @@
+import type { Marker } from '../audio/state';
+import type { AppDocument } from '../core/documents/document';
+import { createMarker, nextMarkerName, sortMarkers } from '../core/documents/markers';
+import type { WaveformView } from '../waveform/view/waveform-view';
+
+/** The markers as a view shows them: some of them selected, and one perhaps on its way to another place. */
+export class ViewMarkers {
+  selected: ReadonlySet<string> = new Set();
+  readonly #view: WaveformView;
+  #dragged: { id: string; start: number } | null = null;
+
+  constructor(view: WaveformView) {
+    this.#view = view;
+  }
+
+  /** The document's markers, with a dragged one where it is now. */
+  list(): readonly Marker[] {
+    const { markers } = this.#view.doc.state;
+    const dragged = this.#dragged;
+    if (!dragged) return markers;
+    return markers.map((marker) => (marker.id === dragged.id ? { ...marker, ...dragged } : marker));
+  }
+
+  select(ids: Iterable<string>): void {
+    this.selected = new Set(ids);
+    this.#view.app.emit('marker-selection', this.#view.doc, this.selected);
+    this.#view.invalidate('ruler');
+  }
+
+  /** Moves a marker as one step or, with `preview`, only shows it there. */
+  move(id: string, frame: number, preview: boolean): void {
+    const { doc } = this.#view;
+    const { markers } = doc.state;
+    const { duration = 0 } = markers.find((marker) => marker.id === id) ?? {};
+    const start = Math.max(0, Math.min(doc.length - duration, Math.round(frame)));
+    this.#dragged = preview ? { id, start } : null;
+    this.#view.invalidate('ruler');
+    this.#view.invalidate('overlay');
+    if (preview) return;
+    const moved = markers.map((marker) => (marker.id === id ? { ...marker, start } : marker));
+    doc.apply('Move Marker', { ...doc.state, markers: sortMarkers(moved) });
+  }
+
+  /** Marks the playhead or, with `range`, the selection if there is one, and selects the new marker. */
+  add(range: boolean): Marker {
+    const { doc, playhead } = this.#view;
+    const { start, end } = doc.selection;
+    const { markers } = doc.state;
+    const marker = createMarker({
+      ...(range && doc.hasSelection ? { start, duration: end - start } : { start: playhead }),
+      name: nextMarkerName(markers),
+    });
+    const label = range ? 'Add Range Marker' : 'Add Marker';
+    doc.apply(label, { ...doc.state, markers: sortMarkers([...markers, marker]) });
+    this.select([marker.id]);
+    return marker;
+  }
+}
+
+declare module '../core/services' {
+  interface AppEvents {
+    /** Other markers of a document were selected. */
+    'marker-selection': [document: AppDocument, markers: ReadonlySet<string>];
+  }
+}

@@ -1,0 +1,67 @@
+import type { PeakBudget } from '../audio/peaks';
+import { fitCanvas } from '../core/ui/crisp-canvas';
+import { readColumns, readSamples, type WaveRenderer, type WaveStrip } from './wave-strip';
+
+/** Draws waveforms where no GPU can be had. */
+export class WaveCanvasRenderer implements WaveRenderer {
+  readonly #canvas: HTMLCanvasElement;
+  readonly #context: CanvasRenderingContext2D;
+  #pairs = new Float32Array(0);
+
+  constructor(canvas: HTMLCanvasElement) {
+    this.#canvas = canvas;
+    this.#context = canvas.getContext('2d')!;
+  }
+
+  resize(width: number, height: number, dpr: number): void {
+    fitCanvas(this.#canvas, width, height, dpr);
+    if (this.#pairs.length < this.#canvas.width * 2) this.#pairs = new Float32Array(this.#canvas.width * 2);
+  }
+
+  clear(): void {
+    this.#context.clearRect(0, 0, this.#canvas.width, this.#canvas.height);
+  }
+
+  draw(strip: WaveStrip, budget?: PeakBudget): void {
+    this.#context.globalAlpha = strip.opacity ?? 1;
+    this.#context.fillStyle = strip.color;
+    this.#context.strokeStyle = strip.color;
+    if (strip.framesPerPixel > 1) this.#drawColumns(strip, budget);
+    else this.#drawLine(strip);
+  }
+
+  dispose(): void {}
+
+  #drawColumns(strip: WaveStrip, budget?: PeakBudget): void {
+    const { width } = this.#canvas;
+    const pairs = this.#pairs;
+    readColumns(strip, width, pairs, budget);
+    for (let column = 0; column < width; column++) {
+      if (!(pairs[column * 2] <= pairs[column * 2 + 1])) continue;
+      const top = heightOf(strip, pairs[column * 2 + 1], 1);
+      const bottom = heightOf(strip, pairs[column * 2], 1);
+      const height = Math.max(1, Math.round(bottom) - Math.round(top));
+      this.#context.fillRect(
+        column,
+        height > 1 ? Math.round(top) : Math.floor((top + bottom) / 2),
+        1,
+        height,
+      );
+    }
+  }
+
+  #drawLine(strip: WaveStrip): void {
+    const { first, count, samples } = readSamples(strip, this.#canvas.width);
+    this.#context.beginPath();
+    for (let i = 0; i < count; i++) {
+      const x = (first + i - strip.start) / strip.framesPerPixel;
+      this.#context.lineTo(x, heightOf(strip, samples[i], 1.05));
+    }
+    this.#context.stroke();
+  }
+}
+
+/** Where a sample value stands, in device pixels from the top. */
+function heightOf({ top, bottom, amp }: WaveStrip, value: number, limit: number): number {
+  return (top + bottom) / 2 - (Math.min(limit, Math.max(-limit, value * amp)) * (bottom - top)) / 2;
+}
