@@ -9,8 +9,8 @@ import { AudioEngine } from './engine/engine';
 import { registerFiles } from './files/registration';
 import { ombrixSdk } from './files/sdk';
 import { registerNavigation } from './navigation/registration';
+import { registerRecording } from './recording/registration';
 import { registerSettings } from './settings/registration';
-import { registerRecording } from './waveform/recording/registration';
 import { registerEditor } from './waveform/registration';
 
 /** Features attach themselves in this order; a later command of the same id replaces the earlier one. */

@@ -1,7 +1,7 @@
 import type { Command } from '../core/command';
 import type { AppDocument } from '../core/documents/document';
+import { addToBatch } from '../panels/batch-items';
 import { audioCommand, hasSelection } from '../waveform/commands/audio-command';
-import { addToBatch } from '../waveform/panels/batch-items';
 
 /** Ways to write what is open, beside Save and Save As. */
 export const saveCommands: Command[] = [

@@ -2,6 +2,7 @@ import type { AudioDocument } from '../audio/audio-document';
 import type { App } from '../core/app';
 import { createEditorPanel } from '../core/shell/editor-stage';
 import type { MenuEntry } from '../core/ui/menu-items';
+import { registerEditorPanels } from '../panels/registration';
 import { clipboardCommands } from './commands/clipboard';
 import { editCommands } from './commands/edit';
 import { fileCommands } from './commands/file';
@@ -14,7 +15,6 @@ import { transportCommands } from './commands/transport';
 import { viewCommands } from './commands/view';
 import { windowCommands } from './commands/window';
 import { channelMenuItems, documentMenuItems, timeFormatMenuItems } from './menus';
-import { registerEditorPanels } from './panels/registration';
 import { registerShuttle } from './shuttle';
 import { WaveformView } from './view/waveform-view';
 

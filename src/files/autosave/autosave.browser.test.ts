@@ -6,7 +6,7 @@ import { App } from '../../core/app';
 import { createMarker } from '../../core/documents/markers';
 import { Prefs } from '../../core/prefs';
 import { AudioEngine } from '../../engine/engine';
-import { registerRecording } from '../../waveform/recording/registration';
+import { registerRecording } from '../../recording/registration';
 import { Autosave } from './autosave';
 import { AutosaveStore } from './store';
 import { claimTab } from './tab-lock';

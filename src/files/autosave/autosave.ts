@@ -2,7 +2,7 @@ import { AudioDocument } from '../../audio/audio-document';
 import type { AudioState } from '../../audio/state';
 import type { App } from '../../core/app';
 import { createMarker, sortMarkers } from '../../core/documents/markers';
-import type { Recording } from '../../waveform/recording/recording';
+import type { Recording } from '../../recording/recording';
 import { runFileTask } from '../file-task';
 import { type AutosaveRecord, autosaveBytes, buildAutosaveRecord, pickAutosaveDocuments } from './record';
 import { usableStorage } from './storage-budget';

@@ -1,7 +1,7 @@
 import { AudioDocument } from '../../audio/audio-document';
 import { blockFrames } from '../../audio/samples';
 import { markersInRange } from '../../core/documents/markers';
-import type { Recording } from '../../waveform/recording/recording';
+import type { Recording } from '../../recording/recording';
 import { autosaveBytes, buildAutosaveRecord } from './record';
 import { usableStorage } from './storage-budget';
 import type { TakeCommand, TakeReply } from './take-messages';

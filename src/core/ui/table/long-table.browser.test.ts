@@ -1,6 +1,6 @@
 import { beforeEach, expect, test } from 'vitest';
 import '../../../styles/base.css';
-import { nextFrame } from '../../../waveform/panels/test-panels';
+import { nextFrame } from '../../../panels/test-panels';
 import { buildElement } from '../element';
 import { LongTable } from './long-table';
 

@@ -1,0 +1,111 @@
+import type { AudioDocument } from '../audio/audio-document';
+import type { App } from '../core/app';
+import type { AppDocument } from '../core/documents/document';
+import { isRecord, type Prefs } from '../core/prefs';
+import { type Sort, sortBy } from '../core/ui/table/sorting';
+import { bitDepthText, channelsText } from './audio-facts';
+
+export interface FileColumn {
+  readonly id: string;
+  readonly label: string;
+  readonly width?: string;
+  text(document: AppDocument, app: App): string;
+  /** What the list is sorted by. */
+  key(document: AppDocument): string | number;
+}
+
+/** The Files panel's columns in display order. All but the name can be hidden. */
+export const fileListColumns = [
+  {
+    id: 'name',
+    label: 'Name',
+    text: ({ name }) => name,
+    key: ({ name }) => name.toLowerCase(),
+  },
+  {
+    id: 'status',
+    label: 'Status',
+    width: '58px',
+    text: ({ dirty }) => (dirty ? 'Modified' : ''),
+    key: ({ dirty }) => Number(dirty),
+  },
+  {
+    id: 'duration',
+    label: 'Duration',
+    width: 'var(--time-width)',
+    text: ({ length, sampleRate }, app) => app.formatTime(length, sampleRate),
+    key: ({ length, sampleRate }) => length / sampleRate,
+  },
+  {
+    id: 'rate',
+    label: 'Sample Rate',
+    width: '92px',
+    text: ({ sampleRate }) => `${sampleRate} Hz`,
+    key: ({ sampleRate }) => sampleRate,
+  },
+  {
+    id: 'channels',
+    label: 'Channels',
+    width: '80px',
+    text: (document) => channelsText(channelCount(document)),
+    key: channelCount,
+  },
+  {
+    id: 'bits',
+    label: 'Bit Depth',
+    width: '80px',
+    text: (document) => bitDepthText(bitDepth(document)),
+    key: bitDepth,
+  },
+  {
+    id: 'format',
+    label: 'Format',
+    width: '68px',
+    text: (document) => (isAudio(document) ? formatOf(document).toUpperCase() : 'Session'),
+    // "~" comes after every letter, and sessions after every audio format.
+    key: (document) => (isAudio(document) ? formatOf(document).toLowerCase() : '~session'),
+  },
+] as const satisfies readonly FileColumn[];
+
+export type FileColumnId = (typeof fileListColumns)[number]['id'];
+
+/** The documents whose name holds the query, sorted by a column or in opening order. */
+export function filterFileList(
+  documents: readonly AppDocument[],
+  query: string,
+  sort: Sort<FileColumnId> | null,
+): AppDocument[] {
+  const wanted = query.trim().toLowerCase();
+  const found = documents.filter(({ name }) => name.toLowerCase().includes(wanted));
+  const column = fileListColumns.find(({ id }) => id === sort?.col);
+  return column ? sortBy(found, column.key, sort!.dir) : found;
+}
+
+export function readFileSort(prefs: Prefs): Sort<FileColumnId> | null {
+  const stored = prefs.get('filesSort');
+  const column = isRecord(stored) && fileListColumns.find(({ id }) => id === stored.col);
+  return column ? { col: column.id, dir: (stored as { dir?: unknown }).dir === -1 ? -1 : 1 } : null;
+}
+
+export function readHiddenFileColumns(prefs: Prefs): Set<unknown> {
+  const stored = prefs.get('filesHiddenColumns');
+  const hidden = new Set(Array.isArray(stored) ? stored : []);
+  hidden.delete('name');
+  return hidden;
+}
+
+function isAudio(document: AppDocument): document is AudioDocument {
+  return document.kind === 'audio';
+}
+
+function channelCount(document: AppDocument): number {
+  return isAudio(document) ? document.channelCount : 2;
+}
+
+function bitDepth(document: AppDocument): number {
+  return isAudio(document) ? document.info.bitDepth : 32;
+}
+
+function formatOf({ info }: AudioDocument): string {
+  return info.format ?? '';
+}

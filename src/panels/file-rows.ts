@@ -1,0 +1,89 @@
+import type { Marker } from '../audio/state';
+import type { App } from '../core/app';
+import type { AppDocument } from '../core/documents/document';
+import { markerEnd } from '../core/documents/markers';
+import { buildElement } from '../core/ui/element';
+import { createIcon } from '../core/ui/icons';
+import type { FileColumn } from './file-list';
+
+/** A row of the Files panel: a document or, below it, one of its markers. */
+export interface FileRow {
+  readonly document: AppDocument;
+  readonly marker?: Marker;
+}
+
+export interface DocumentRowLooks {
+  unfolded: boolean;
+  /** Reached by the Tab key. */
+  inTabOrder: boolean;
+  revealed: boolean;
+}
+
+export function fileRowKey({ document, marker }: FileRow): string {
+  return marker ? `${document.id} ${marker.id}` : document.id;
+}
+
+export function createDocumentRow(
+  app: App,
+  document: AppDocument,
+  columns: readonly FileColumn[],
+  { unfolded, inTabOrder, revealed }: DocumentRowLooks,
+): HTMLTableRowElement {
+  const hasMarkers = (document.state?.markers.length ?? 0) > 0;
+  const fold = buildElement(
+    'span.fold-arrow',
+    hasMarkers && createIcon(unfolded ? 'chevron-down' : 'chevron-right', 12),
+  );
+  const icon = createIcon(document.kind === 'audio' ? 'file-audio' : 'mode-multitrack', 14);
+  const cells = columns.map((column) => {
+    const text = column.text(document, app);
+    if (column.id === 'name') {
+      return buildElement('td', { title: text, colSpan: nameSpan(columns) }, fold, icon, text);
+    }
+    if (column.id !== 'status') return buildElement('td', text);
+    return buildElement('td', text && buildElement('span.modified-dot', { title: 'Unsaved changes' }, text));
+  });
+  return buildElement(
+    'tr',
+    {
+      class: revealed && 'is-revealed',
+      draggable: 'true',
+      tabindex: inTabOrder ? 0 : -1,
+      'aria-selected': String(document === app.active),
+      'aria-expanded': hasMarkers && String(unfolded),
+    },
+    cells,
+  );
+}
+
+export function createMarkerRow(
+  app: App,
+  { sampleRate }: AppDocument,
+  marker: Marker,
+  columns: readonly FileColumn[],
+): HTMLTableRowElement {
+  const isRange = marker.duration > 0;
+  const name = marker.name || 'Marker';
+  const start = app.formatTime(marker.start, sampleRate);
+  return buildElement(
+    'tr.marker-row',
+    { tabindex: -1 },
+    buildElement(
+      'td',
+      { title: name },
+      buildElement('span.fold-arrow'),
+      createIcon(isRange ? 'bookmark' : 'flag', 14),
+      name,
+    ),
+    buildElement(
+      'td',
+      { colSpan: Math.max(1, columns.length - 1) },
+      isRange ? `${start} – ${app.formatTime(markerEnd(marker), sampleRate)}` : start,
+    ),
+  );
+}
+
+/** Alone, the name lies over the two cells that a marker still has. */
+export function nameSpan(columns: readonly FileColumn[]): number {
+  return columns.length === 1 ? 2 : 1;
+}

@@ -1,0 +1,98 @@
+import { beforeEach, expect, test, vi } from 'vitest';
+import { page, userEvent } from 'vitest/browser';
+import type { App } from '../core/app';
+import { createMarker } from '../core/documents/markers';
+import { createChannel, openAudio } from '../waveform/commands/test-app';
+import { createAppWithPanels } from './test-panels';
+
+let app: App;
+const grid = page.getByRole('grid', { name: 'Open files' });
+const row = (name: string) => grid.getByRole('row', { name });
+const names = () =>
+  [...document.querySelectorAll('[data-panel=files] tbody tr')].flatMap(
+    (tr) => tr.querySelector('td')?.textContent ?? [],
+  );
+
+beforeEach(async () => {
+  app = await createAppWithPanels('files');
+});
+
+function open(name: string, markers = [createMarker({ start: 0 })].slice(1)) {
+  return openAudio(app, [createChannel(48_000, () => 0)], { name, markers });
+}
+
+test('rows choose the active file and, on wish, play it once it becomes active', async () => {
+  const play = vi.spyOn(app, 'play').mockResolvedValue();
+  const [a] = [open('a.wav'), open('b.wav')];
+  app.prefs.set('filesAutoPlay', true);
+  await userEvent.click(row('a.wav'));
+  await userEvent.click(row('a.wav'));
+  expect([app.active, play.mock.calls]).toEqual([a, [[{ from: 0 }]]]);
+  await userEvent.keyboard('{ArrowDown}');
+  expect(document.activeElement).toBe(row('b.wav').element());
+  await userEvent.keyboard('{Delete}');
+  await expect.poll(names).toEqual(['a.wav']);
+});
+
+test('markers unfold below their file and lead to their place', async () => {
+  const range = createMarker({ start: 9_000, duration: 900, name: 'Verse' });
+  const file = open('a.wav', [createMarker({ start: 0 }), range]);
+  open('b.wav');
+  file.setView(0, 3_000);
+  await userEvent.click(row('a.wav').element().querySelector('.fold-arrow')!);
+  expect(names()).toEqual(['a.wav', 'Marker', 'Verse', 'b.wav']);
+  app.prefs.set('filesHiddenColumns', ['status', 'duration', 'rate', 'channels', 'bits', 'format', 'name']);
+  await expect.poll(() => row('Verse').element().textContent).toBe('Verse0:00.188 – 0:00.206');
+  await userEvent.click(row('Verse'));
+  expect([app.active, file.selection, file.cursor, file.view]).toMatchObject([
+    file,
+    { start: 9_000, end: 9_900 },
+    9_000,
+    { start: 8_000, end: 11_000 },
+  ]);
+});
+
+test('rows stay on the page while what they show changes, so that a press on one counts', async () => {
+  const file = open('a.wav');
+  open('b.wav');
+  await expect.poll(() => names().length).toBe(2);
+  const cell = row('a.wav').element().querySelector('td')!;
+  file.rename('renamed.wav');
+  await expect.poll(names).toContain('renamed.wav');
+  expect(cell.isConnected).toBe(true);
+});
+
+test('a dragged row carries its document', async () => {
+  const file = open('a.wav');
+  await expect.element(row('a.wav')).toBeVisible();
+  const dataTransfer = new DataTransfer();
+  row('a.wav')
+    .element()
+    .dispatchEvent(new DragEvent('dragstart', { bubbles: true, dataTransfer }));
+  expect(dataTransfer.getData('application/x-quavelle-file')).toBe(file.id);
+});
+
+test('revealed files come into sight, whatever was searched for', async () => {
+  const files = Array.from({ length: 60 }, (_, i) => open(`${i}.wav`));
+  await userEvent.fill(page.getByRole('searchbox', { name: 'Search files' }), 'x');
+  expect(names()).toEqual(['No matching files']);
+  app.emit('reveal-files', [files[55].id]);
+  const revealed = document.querySelector('.is-revealed')!;
+  expect(revealed.textContent).toContain('55.wav');
+  const { bottom } = grid.element().parentElement!.getBoundingClientRect();
+  expect(revealed.getBoundingClientRect().bottom).toBeLessThanOrEqual(bottom);
+  app.activate(files[0]);
+  await expect.poll(() => document.querySelector('.is-revealed')).toBeNull();
+});
+
+test('columns sort up and down, and the menu brings back the order of opening', async () => {
+  for (const name of ['A', 'B', 'C']) open(name);
+  const header = page.getByRole('button', { name: 'Channels' });
+  await userEvent.click(header);
+  await expect.poll(names).toEqual(['A', 'B', 'C']);
+  await userEvent.click(header);
+  await expect.poll(names).toEqual(['C', 'B', 'A']);
+  await userEvent.click(page.getByRole('button', { name: 'Files panel menu' }));
+  await userEvent.click(page.getByRole('menuitem', { name: 'Sort by Open Order' }));
+  await expect.poll(names).toEqual(['A', 'B', 'C']);
+});

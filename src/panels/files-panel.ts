@@ -1,0 +1,177 @@
+import type { App } from '../core/app';
+import type { PanelInstance } from '../core/dock/panel';
+import type { AppDocument } from '../core/documents/document';
+import { commandButton, refreshCommandButtons } from '../core/shell/command-buttons';
+import { buildElement } from '../core/ui/element';
+import { oncePerFrame, redrawWhileShown } from '../core/ui/frames';
+import { createIcon } from '../core/ui/icons';
+import { timeFormatPrefKeys } from '../core/ui/time-format';
+import { fileListColumns, filterFileList, readFileSort, readHiddenFileColumns } from './file-list';
+import { createPreviewBar } from './file-preview-bar';
+import { createDocumentRow, createMarkerRow, type FileRow, fileRowKey, nameSpan } from './file-rows';
+import './files-panel.css';
+import { LongTable } from '../core/ui/table/long-table';
+import { SortHeaders } from '../core/ui/table/sorting';
+import { goToMarker } from './go-to-marker';
+
+/** Carries a document's id when a file is dragged, such as onto the multitrack timeline. */
+const dragType = 'application/x-quavelle-file';
+
+/** The open documents as a table, to go from one to the other and to listen into them. */
+export function createFilesPanel(app: App): PanelInstance {
+  const { prefs } = app;
+  const unfolded = new Set<string>();
+  let revealed: ReadonlySet<string> = new Set();
+  let listed: AppDocument[] = [];
+  let columns: (typeof fileListColumns)[number][] = [];
+
+  const search = buildElement('input', {
+    type: 'search',
+    placeholder: 'Search files',
+    'aria-label': 'Search files',
+    oninput: () => draw(),
+  });
+  const buttons = [
+    commandButton(app, 'file.open', 'folder-open', 'Open'),
+    commandButton(app, 'file.import', 'download', 'Import'),
+    commandButton(app, 'file.newAudio', 'file-plus', 'New Audio File'),
+    commandButton(app, 'mt.insertFiles', 'mode-multitrack', 'Insert into Multitrack'),
+    commandButton(app, 'file.close', 'trash-2', 'Close'),
+  ];
+  const headers = new SortHeaders(fileListColumns, (sort) => prefs.set('filesSort', sort));
+  const table = new LongTable<FileRow>({
+    label: 'Open files',
+    keyOf: fileRowKey,
+    createRow: ({ document, marker }) =>
+      marker
+        ? createMarkerRow(app, document, marker, columns)
+        : createDocumentRow(app, document, columns, {
+            unfolded: unfolded.has(document.id),
+            revealed: revealed.has(document.id),
+            inTabOrder: document === (listed.includes(app.active!) ? app.active : listed[0]),
+          }),
+    // Documents change in themselves, so their rows are always drawn anew.
+    partsOf: ({ document, marker }) => (marker ? [marker, document.sampleRate, columns.length] : [{}]),
+  });
+  const preview = createPreviewBar(app);
+  const { redraw, show, hide } = redrawWhileShown(draw);
+
+  function draw(): void {
+    const hidden = readHiddenFileColumns(prefs);
+    const sort = readFileSort(prefs);
+    columns = fileListColumns.filter(({ id }) => !hidden.has(id));
+    listed = filterFileList(app.documents, search.value, sort);
+    headers.show(sort);
+    headers.cells.get('name')!.colSpan = nameSpan(columns);
+    table.setColumns(columns.map(({ id }) => headers.cells.get(id)!));
+    table.fitTimes(listed.map(({ length, sampleRate }) => app.formatTime(length, sampleRate)));
+    table.show(
+      listed.flatMap((document) => [{ document }, ...markerRowsOf(document)]),
+      app.documents.length > 0 ? 'No matching files' : 'No open files. Drop audio here or use File > Open.',
+    );
+    refreshCommandButtons(app, buttons);
+    preview.update();
+  }
+
+  function markerRowsOf(document: AppDocument): FileRow[] {
+    if (!unfolded.has(document.id)) return [];
+    return (document.state?.markers ?? []).map((marker) => ({ document, marker }));
+  }
+
+  function setFolded(document: AppDocument, folded: boolean): void {
+    if (folded) unfolded.delete(document.id);
+    else if (document.state?.markers.length) unfolded.add(document.id);
+    draw();
+    table.focus({ document });
+  }
+
+  function choose({ document, marker }: FileRow): void {
+    const wasActive = document === app.active;
+    app.activate(document);
+    if (marker) goToMarker(document, marker);
+    else if (!wasActive && prefs.get('filesAutoPlay') === true) void app.play({ from: 0 });
+  }
+
+  function openEditor(document: AppDocument): void {
+    app.activate(document);
+    app.dock?.openPanel('editor');
+  }
+
+  function click({ target }: MouseEvent): void {
+    const row = table.itemAt(target);
+    if (!row) return;
+    const { document, marker } = row;
+    const onArrow = (target as Element).matches('.fold-arrow:not(:empty)');
+    if (onArrow && !marker) setFolded(document, unfolded.has(document.id));
+    else choose(row);
+  }
+
+  function handleKey(event: KeyboardEvent): void {
+    const row = table.itemAt(event.target);
+    if (!row) return;
+    const { document, marker } = row;
+    const at = listed.indexOf(document);
+    const goTo = (neighbour?: AppDocument) => neighbour && table.focus({ document: neighbour });
+    if (event.key === 'ArrowDown') goTo(listed[at + 1]);
+    else if (event.key === 'ArrowUp') goTo(listed[at - 1]);
+    else if (event.key === 'Enter' && marker) choose(row);
+    else if (marker) return;
+    else if (event.key === 'Enter') openEditor(document);
+    else if (event.key === 'ArrowRight') setFolded(document, false);
+    else if (event.key === 'ArrowLeft') setFolded(document, true);
+    else if (event.key === 'Delete' || event.key === 'Backspace') void app.closeDocument(document);
+    else return;
+    event.preventDefault();
+    event.stopPropagation();
+  }
+
+  function reveal(ids: readonly string[]): void {
+    revealed = new Set(ids);
+    const documents = app.documents.filter(({ id }) => revealed.has(id));
+    const query = search.value.trim().toLowerCase();
+    if (documents.some(({ name }) => !name.toLowerCase().includes(query))) search.value = '';
+    draw();
+    const first = listed.find(({ id }) => revealed.has(id));
+    if (first) table.reveal({ document: first });
+  }
+
+  table.body.addEventListener('click', click);
+  table.body.addEventListener('dblclick', ({ target }) => {
+    const row = table.itemAt(target);
+    if (row && !row.marker && !(target as Element).matches('.fold-arrow')) openEditor(row.document);
+  });
+  table.body.addEventListener('keydown', handleKey);
+  table.body.addEventListener('dragstart', ({ target, dataTransfer }) => {
+    const row = table.itemAt(target);
+    if (!row || !dataTransfer) return;
+    dataTransfer.setData(dragType, row.document.id);
+    dataTransfer.effectAllowed = 'copy';
+  });
+  app.on('transport', redraw);
+  // Also while the panel is hidden, or it would keep a closed file in memory.
+  app.on('documents', oncePerFrame(draw));
+  app.on('active', () => {
+    revealed = new Set();
+    redraw();
+  });
+  app.on('reveal-files', reveal);
+  app.on('prefs', (key) => {
+    if (timeFormatPrefKeys.has(key)) table.forgetLooks();
+    if (timeFormatPrefKeys.has(key) || key.startsWith('files')) redraw();
+  });
+  app.on('doc-change', (_, { kind }) => {
+    if (['edit', 'history', 'saved', 'rename'].includes(kind)) redraw();
+  });
+  const toolbar = buildElement('div.toolbar', buttons, [
+    buildElement('label.search-field', createIcon('search'), search),
+  ]);
+  const el = buildElement('div.files-panel.table-panel', toolbar, table.el, preview.el);
+  return { el, show, hide };
+}
+
+declare module '../core/services' {
+  interface AppEvents {
+    /** Marks these documents in the Files panel and brings them into sight. */
+    'reveal-files': [ids: readonly string[]];
+  }
+}

@@ -1,0 +1,14 @@
+import type { Marker } from '../audio/state';
+import type { AppDocument } from '../core/documents/document';
+import { markerEnd } from '../core/documents/markers';
+import { isInView } from '../timeline/zoom';
+
+/** Selects what a marker marks and puts the cursor there, in sight. */
+export function goToMarker(document: AppDocument, marker: Marker): void {
+  const { start } = marker;
+  document.setSelection(start, markerEnd(marker));
+  document.setCursor(start);
+  if (isInView(document, start)) return;
+  const span = document.view.end - document.view.start;
+  document.setView(start - span / 3, start + (span * 2) / 3);
+}

@@ -1,0 +1,93 @@
+import type { App } from '../core/app';
+import type { PanelInstance } from '../core/dock/panel';
+import { confirmDialog } from '../core/ui/dialog';
+import { buildElement } from '../core/ui/element';
+import { redrawWhileShown } from '../core/ui/frames';
+import { buildIconButton } from '../core/ui/icon-button';
+import { createIcon } from '../core/ui/icons';
+import type { MenuEntry } from '../core/ui/menu-items';
+import './history-panel.css';
+
+/** The active document's steps, from how it was opened on. A click goes back or forward to one. */
+export function createHistoryPanel(app: App): PanelInstance {
+  const list = buildElement('ol.list', {
+    role: 'listbox',
+    'aria-label': 'History',
+    onclick: ({ target }: MouseEvent) => goTo(itemAt(target)),
+    onkeydown: handleKey,
+  });
+  const count = buildElement('span');
+  const clearButton = buildIconButton('trash-2', 'Clear history', { onclick: () => clearHistory(app) });
+  const { redraw, show, hide } = redrawWhileShown(draw);
+
+  /** Only what changed is drawn anew: an undo moves the mark, an edit replaces the last lines. */
+  function draw(): void {
+    const { entries = [], index = 0 } = app.active?.history ?? {};
+    while (list.children.length > entries.length) list.lastElementChild!.remove();
+    entries.forEach(({ label }, i) => {
+      const item = (list.children[i] as HTMLElement) ?? list.appendChild(createItem(i));
+      if (item.textContent !== label) item.lastChild!.textContent = label;
+      item.ariaSelected = String(i === index);
+      item.tabIndex = i === index ? 0 : -1;
+      item.classList.toggle('future', i > index);
+    });
+    count.textContent = `${index} Undo`;
+    clearButton.disabled = entries.length < 2;
+    list.children[index]?.scrollIntoView({ block: 'nearest' });
+  }
+
+  function itemAt(target: EventTarget | null): number {
+    return [...list.children].indexOf((target as Element).closest('li')!);
+  }
+
+  function goTo(position: number): boolean {
+    return position >= 0 && (app.active?.history?.goTo(position) ?? false);
+  }
+
+  function handleKey(event: KeyboardEvent): void {
+    const step = { ArrowDown: 1, ArrowUp: -1 }[event.key];
+    if (!step) return;
+    event.preventDefault();
+    event.stopPropagation();
+    const position = itemAt(event.target) + step;
+    if (!goTo(position)) return;
+    draw();
+    (list.children[position] as HTMLElement).focus({ preventScroll: true });
+  }
+
+  app.on('active', redraw);
+  app.on('doc-change', (document, { kind }) => {
+    if (document === app.active && (kind === 'history' || kind === 'edit')) redraw();
+  });
+  const footer = buildElement('div.toolbar', count, buildElement('span.spacer'), clearButton);
+  return { el: buildElement('div.history-panel', list, footer), show, hide };
+}
+
+export function historyMenu(app: App): MenuEntry[] {
+  const history = app.active?.history;
+  return [
+    'edit.undo',
+    'edit.redo',
+    '-',
+    { label: 'Delete Later States', enabled: history?.canRedo ?? false, run: () => history?.dropRedo() },
+    {
+      label: 'Clear History...',
+      enabled: (history?.entries.length ?? 0) > 1,
+      run: () => clearHistory(app),
+    },
+  ];
+}
+
+async function clearHistory({ active }: App): Promise<void> {
+  const confirmed = await confirmDialog({
+    title: 'Clear History',
+    message: 'Clear the undo history for this file? This cannot be undone.',
+    confirm: 'Clear',
+    danger: true,
+  });
+  if (confirmed) active?.history?.clear();
+}
+
+function createItem(index: number): HTMLElement {
+  return buildElement('li', { role: 'option' }, createIcon(index === 0 ? 'file-audio' : 'history', 14), ' ');
+}

@@ -1,0 +1,130 @@
+import type { App } from '../core/app';
+import type { PanelInstance } from '../core/dock/panel';
+import { gainToDb } from '../core/ui/decibels';
+import { buildElement } from '../core/ui/element';
+import { redrawWhileShown } from '../core/ui/frames';
+import { openContextMenu } from '../core/ui/menu';
+import './levels-panel.css';
+import { meterMenu } from './meter-commands';
+import { layOutMeter, readMeterSettings } from './meter-layout';
+import { MeterPicture } from './meter-picture';
+import { PeakMeter } from './peak-meter';
+
+/** The peak meter of what is heard or, while the input is open for it, of what comes in. */
+export function createLevelsPanel(app: App): PanelInstance {
+  const { engine, prefs } = app;
+  const meter = new PeakMeter();
+  const picture = new MeterPicture();
+  const lights = ['Left', 'Right'].map((side) =>
+    buildElement('button.clip-light', {
+      type: 'button',
+      'aria-label': `${side} channel clip indicator. Click to reset.`,
+      onclick: reset,
+    }),
+  );
+  const surface = buildElement(
+    'div.level-meter',
+    { role: 'meter', 'aria-label': 'Output level', 'aria-valuemax': 0 },
+    picture.scale.el,
+    picture.bars.el,
+  );
+  const el = buildElement('div.levels-panel', { oncontextmenu: openMenu }, surface, lights);
+  const { redraw, show, hide } = redrawWhileShown(draw);
+  let settings = readMeterSettings(prefs);
+  let showsInput = Boolean(app.recording || app.inputMetering);
+  let laidOut = false;
+
+  function layOut(): void {
+    const { clientWidth: width, clientHeight: height } = el;
+    settings = readMeterSettings(prefs);
+    laidOut = width > 0 && height > 0;
+    if (!laidOut) return;
+    const layout = layOutMeter(width, height, settings);
+    picture.layOut(width, height, layout);
+    el.classList.toggle('upright', !layout.horizontal);
+    el.style.setProperty('--bar', `${layout.thickness}px`);
+    surface.ariaValueMin = String(-settings.range);
+  }
+
+  function draw(): void {
+    if (!laidOut) return;
+    if (!engine.playing) meter.forgetValleys();
+    picture.draw(meter.channels, settings);
+    showReadings();
+    const dynamic = settings.peaks === 'dynamic';
+    const moving = engine.playing || meter.isMoving(dynamic);
+    meter.fall(performance.now(), dynamic);
+    if (moving) redraw();
+  }
+
+  function showReadings(): void {
+    const [left, right] = meter.channels;
+    const loudest = Math.round(gainToDb(Math.max(left.hold, right.hold)));
+    const value = String(Math.min(0, Math.max(-settings.range, loudest)));
+    if (surface.ariaValueNow !== value) {
+      surface.ariaValueNow = value;
+      surface.ariaValueText = `${value} dB`;
+    }
+    showClip(lights[0], left.clip);
+    showClip(lights[1], right.clip);
+  }
+
+  function take(peaks: readonly number[]): void {
+    meter.take(peaks, performance.now(), settings.peaks === 'dynamic');
+    redraw();
+  }
+
+  function reset(): void {
+    meter.reset();
+    redraw();
+  }
+
+  function update(): void {
+    layOut();
+    redraw();
+  }
+
+  function openMenu(event: MouseEvent): void {
+    event.preventDefault();
+    openContextMenu(app, meterMenu, event.clientX, event.clientY, 'Levels');
+  }
+
+  engine.on('meters', ({ master }) => {
+    if (!showsInput) take(master);
+  });
+  engine.on('input-meter', (peaks) => {
+    if (showsInput) take(peaks);
+  });
+  app.on('prefs', (key) => {
+    if (!key.startsWith('meter')) return;
+    update();
+    if (key === 'meterPeaks' && settings.peaks === 'static') reset();
+  });
+  addEventListener('themechange', update);
+  new ResizeObserver(() => {
+    layOut();
+    draw();
+  }).observe(el);
+  app.resetMeters = reset;
+  app.meterInput = (on) => {
+    showsInput = on;
+  };
+  return { el, show, hide };
+}
+
+declare module '../core/services' {
+  interface AppServices {
+    /** True while the user keeps the input open to watch its level. */
+    inputMetering?: boolean;
+    /** Has the Levels panel show what comes in, or what is heard. Absent until the panel is made. */
+    meterInput?(on: boolean): void;
+    /** Clears the meter's peak holds and clip lights. */
+    resetMeters?(): void;
+  }
+}
+
+function showClip(light: HTMLElement, clipped: boolean): void {
+  if (light.classList.contains('lit') === clipped) return;
+  light.classList.toggle('lit', clipped);
+  light.ariaDescription = clipped ? 'Clipped' : null;
+}

@@ -1,0 +1,41 @@
+import type { Marker } from '../audio/state';
+import type { App } from '../core/app';
+import type { AppDocument } from '../core/documents/document';
+import { sortMarkers } from '../core/documents/markers';
+import { parseTimeText } from '../core/ui/time-format';
+import { type MarkerColumn, setMarkerTime } from './marker-table';
+
+/** Takes over what was typed into a marker's cell, as one step. Says so when it is no time where it should be. */
+export function changeMarkerField(
+  app: App,
+  document: AppDocument,
+  { id }: Marker,
+  column: MarkerColumn,
+  text: string,
+): void {
+  // It may have moved since the typing began, such as by a recording before it.
+  const marker = document.state?.markers.find((other) => other.id === id);
+  if (!marker) return;
+  if (column !== 'start' && column !== 'end' && column !== 'duration') {
+    replaceMarker(document, marker, { ...marker, [column]: text.trim() });
+    return;
+  }
+  const { sampleRate } = document;
+  const frames = parseTimeText(text, sampleRate, app.prefs.get('timeFormat'), app.timeOptions());
+  if (Number.isFinite(frames)) {
+    replaceMarker(
+      document,
+      marker,
+      setMarkerTime(marker, column, frames, document.extent ?? document.length),
+    );
+  } else {
+    app.notify('Enter a time in the current time format.', { error: true });
+  }
+}
+
+function replaceMarker(document: AppDocument, marker: Marker, changed: Marker): void {
+  const fields = Object.keys(changed) as (keyof Marker)[];
+  if (fields.every((field) => changed[field] === marker[field])) return;
+  const markers = document.state!.markers.map((other) => (other === marker ? changed : other));
+  document.apply?.('Edit Marker', { ...document.state, markers: sortMarkers(markers) });
+}

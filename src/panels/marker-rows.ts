@@ -1,0 +1,35 @@
+import type { Marker } from '../audio/state';
+import type { App } from '../core/app';
+import { markerTypes } from '../core/documents/markers';
+import { buildElement } from '../core/ui/element';
+import { createIcon } from '../core/ui/icons';
+import { type MarkerColumn, markerListColumns, markerTime } from './marker-table';
+
+/** What a field of one of the active document's markers reads. Null where a point has no such field. */
+export function markerFieldText(app: App, marker: Marker, column: MarkerColumn): string | null {
+  if (column !== 'start' && column !== 'end' && column !== 'duration') return marker[column];
+  const frames = markerTime(marker, column);
+  return frames === null ? null : app.formatTime(frames);
+}
+
+/** A marker's row in the Markers panel. The cells that can be typed in say which field they show. */
+export function createMarkerRow(app: App, marker: Marker): HTMLTableRowElement {
+  const cells = markerListColumns.map(({ id }) => {
+    if (id === 'type') return buildElement('td', createTypeChoice(marker));
+    const text = markerFieldText(app, marker, id);
+    const title = id === 'name' || id === 'description' ? text : null;
+    const cell = buildElement('td', { dataset: { column: id }, title }, text);
+    if (id === 'name') cell.prepend(createIcon(marker.duration > 0 ? 'bookmark' : 'flag', 14));
+    if (id === 'name' && !text) cell.append('Untitled');
+    return cell;
+  });
+  return buildElement('tr', cells);
+}
+
+function createTypeChoice({ name, type }: Marker): HTMLSelectElement {
+  // The choice is the list's default, so that a redraw sees whether it is still the same.
+  const options = markerTypes.map(({ id, label }) =>
+    buildElement('option', { value: id, defaultSelected: id === type }, label),
+  );
+  return buildElement('select', { 'aria-label': `Type of ${name || 'marker'}` }, options);
+}

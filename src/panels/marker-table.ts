@@ -1,0 +1,56 @@
+import type { Marker, MarkerType } from '../audio/state';
+import { markerEnd } from '../core/documents/markers';
+import { type Sort, sortBy } from '../core/ui/table/sorting';
+
+const width = 'var(--time-width)';
+
+/** The Markers panel's columns in display order. */
+export const markerListColumns = [
+  { id: 'name', label: 'Name', key: ({ name }: Marker) => name.toLowerCase() },
+  { id: 'start', label: 'Start', width, key: ({ start }: Marker) => start },
+  { id: 'end', label: 'End', width, key: markerEnd },
+  { id: 'duration', label: 'Duration', width, key: ({ duration }: Marker) => duration },
+  { id: 'type', label: 'Type', width: '92px', key: ({ type }: Marker) => type },
+  { id: 'description', label: 'Description', key: ({ description }: Marker) => description.toLowerCase() },
+] as const;
+
+export type MarkerColumn = (typeof markerListColumns)[number]['id'];
+
+export type MarkerTimeField = 'start' | 'end' | 'duration';
+
+/** Of some types or, with null, of all, those that hold the query in name or description; sorted. */
+export function filterMarkerList(
+  markers: readonly Marker[],
+  query: string,
+  types: ReadonlySet<MarkerType> | null,
+  sort: Sort<MarkerColumn>,
+): Marker[] {
+  const wanted = query.trim().toLowerCase();
+  const found = markers.filter(
+    ({ name, description, type }) =>
+      (!types || types.has(type)) &&
+      (name.toLowerCase().includes(wanted) || description.toLowerCase().includes(wanted)),
+  );
+  return sortBy(found, markerListColumns.find(({ id }) => id === sort.col)!.key, sort.dir);
+}
+
+/** A marker's time in frames, or null for what a point does not have. */
+export function markerTime(marker: Marker, field: MarkerTimeField): number | null {
+  if (field === 'start') return marker.start;
+  if (marker.duration === 0) return null;
+  return field === 'end' ? markerEnd(marker) : marker.duration;
+}
+
+/** A new start moves a range as it is, a new end or duration leaves its start. It stays within the length. */
+export function setMarkerTime(
+  marker: Marker,
+  field: MarkerTimeField,
+  frames: number,
+  length: number,
+): Marker {
+  const { start, duration } = marker;
+  const frame = Math.min(length, Math.max(0, Math.round(frames)));
+  if (field === 'start') return { ...marker, start: Math.max(0, Math.min(frame, length - duration)) };
+  const wanted = field === 'end' ? frame - start : Math.min(frame, length - start);
+  return { ...marker, duration: Math.max(0, wanted) };
+}

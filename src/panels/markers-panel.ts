@@ -1,0 +1,248 @@
+import type { Marker, MarkerType } from '../audio/state';
+import type { App } from '../core/app';
+import type { PanelInstance } from '../core/dock/panel';
+import { markerTypes } from '../core/documents/markers';
+import { setPressed } from '../core/shell/command-buttons';
+import { buildElement } from '../core/ui/element';
+import { buildIconButton } from '../core/ui/icon-button';
+import { createIcon, type IconName } from '../core/ui/icons';
+import { openContextMenu } from '../core/ui/menu';
+import { buildMenuButton } from '../core/ui/menu-button';
+import { buildMenuItems, type MenuEntry } from '../core/ui/menu-items';
+import { editCell } from '../core/ui/table/cell-editor';
+import { LongTable } from '../core/ui/table/long-table';
+import { selectMarkers } from '../timeline/marker-selection';
+import { followMarkers } from './follow-markers';
+import { goToMarker } from './go-to-marker';
+import { batchAction, commandAction, type MarkerAction, playlistAction } from './marker-actions';
+import { changeMarkerField } from './marker-editing';
+import { createMarkerRow, markerFieldText } from './marker-rows';
+import { filterMarkerList, type MarkerColumn, markerListColumns } from './marker-table';
+import './markers-panel.css';
+import { idsBetween, toggleId } from '../core/ui/table/row-selection';
+import { type Sort, SortHeaders } from '../core/ui/table/sorting';
+import { redrawBetweenTyping } from '../core/ui/table/typing';
+
+/** The active document's markers as a table in which they can be found, selected and edited. */
+export function createMarkersPanel(app: App): PanelInstance {
+  let listed: readonly Marker[] = [];
+  let selected: ReadonlySet<string> = new Set();
+  /** The marker last chosen without Shift. */
+  let anchor: string | null = null;
+  let sort: Sort<MarkerColumn> = { col: 'start', dir: 1 };
+  /** Null shows every type. */
+  let types: ReadonlySet<MarkerType> | null = null;
+
+  const command = (id: string, label?: string) => () => commandAction(app, id, [...selected], label);
+  const addToPlaylist = () => playlistAction(app, app.active, [...selected]);
+  const sendToBatch = () => batchAction(app, app.active, [...selected]);
+  const buttons = [
+    createButton('marker-add', 'Add Cue Marker (M)', command('marker.add')),
+    createButton('trash-2', 'Delete Selected Markers', command('marker.deleteSelected')),
+    createButton('link', 'Merge Selected Markers', command('marker.merge')),
+    createButton('file-audio', 'Export Audio within Range Markers', command('file.exportRanges')),
+    createButton('list-plus', 'Add Selected Markers to the Playlist', addToPlaylist, 'Add to Playlist'),
+    createButton(
+      'layers',
+      'Send the audio of the selected range markers (or of all of them) to Batch Process',
+      sendToBatch,
+      'Send Ranges to Batch Process',
+    ),
+    createButton('upload', 'Export Markers', command('file.exportMarkers')),
+  ];
+  const search = buildElement('input', {
+    type: 'search',
+    placeholder: 'Search markers',
+    'aria-label': 'Search markers',
+    oninput: () => draw(),
+  });
+  const typeButton = buildMenuButton(
+    app,
+    'list-filter',
+    'Filter by type',
+    () => buildMenuItems(app, typeMenu()),
+    { title: 'Show Marker Types', menuLabel: 'Marker types' },
+  );
+  const headers = new SortHeaders(markerListColumns, (chosen) => {
+    sort = chosen;
+    draw();
+  });
+  const table = new LongTable<Marker>({
+    label: 'Markers',
+    multiselectable: true,
+    keyOf: ({ id }) => id,
+    createRow,
+    partsOf: (marker) => [marker, app.active?.sampleRate, selected.has(marker.id), isInTabOrder(marker)],
+  });
+  table.setColumns([...headers.cells.values()]);
+  const { redraw, show, hide } = redrawBetweenTyping(table.body, draw);
+
+  function draw(): void {
+    const { length = 0, state } = app.active ?? {};
+    selected = new Set(app.selectedMarkerIds?.());
+    listed = filterMarkerList(state?.markers ?? [], search.value, types, sort);
+    headers.show(sort);
+    table.fitTimes([app.formatTime(length)]);
+    table.show(listed, emptyText());
+    setPressed(typeButton, types !== null);
+    for (const { el, action } of buttons) el.disabled = !action().enabled;
+  }
+
+  function emptyText(): string {
+    if (!app.active) return 'No file open';
+    const filtered = types !== null || search.value.trim() !== '';
+    return filtered ? 'No matching markers' : 'No markers. Press M to add one at the playhead.';
+  }
+
+  function createRow(marker: Marker): HTMLTableRowElement {
+    const row = createMarkerRow(app, marker);
+    row.ariaSelected = String(selected.has(marker.id));
+    row.tabIndex = isInTabOrder(marker) ? 0 : -1;
+    return row;
+  }
+
+  /** The selected rows or, when none is listed, the first. */
+  function isInTabOrder(marker: Marker): boolean {
+    return selected.has(marker.id) || (marker === listed[0] && !listed.some(({ id }) => selected.has(id)));
+  }
+
+  function select(ids: Iterable<string>): void {
+    selectMarkers(app, ids);
+    draw();
+  }
+
+  /** Shift selects from the marker chosen before, Control or Command adds or takes out, else it goes there. */
+  function choose(marker: Marker, { ctrlKey, metaKey, shiftKey }: Modifiers): void {
+    const adds = ctrlKey || metaKey;
+    if (shiftKey && listed.some(({ id }) => id === anchor)) {
+      select(idsBetween(listed, anchor!, marker.id));
+    } else {
+      anchor = marker.id;
+      if (!adds) goToMarker(app.active!, marker);
+      select(adds ? toggleId(selected, marker.id) : [marker.id]);
+    }
+    table.focus(marker);
+  }
+
+  function edit(marker: Marker, cell: HTMLElement | null | undefined): void {
+    const column = cell?.dataset.column as MarkerColumn | undefined;
+    // By the time the typing ends, another document may be the active one.
+    const edited = app.active!;
+    const text = column && markerFieldText(app, marker, column);
+    if (typeof text !== 'string' || cell!.querySelector('input')) return;
+    const { label } = markerListColumns.find(({ id }) => id === column)!;
+    editCell(cell!, `${label} of ${marker.name || 'marker'}`, text, (typed, byKey) => {
+      if (typed !== null) changeMarkerField(app, edited, marker, column!, typed);
+      redraw();
+      if (byKey) focusAfterEdit(marker);
+    });
+  }
+
+  function focusAfterEdit(marker: Marker): void {
+    draw();
+    table.focus(marker);
+  }
+
+  function handleKey(event: KeyboardEvent): void {
+    const { key, target } = event;
+    if ((target as Element).matches('select')) return;
+    const marker = table.itemAt(target);
+    const at = listed.indexOf(marker!);
+    const step = { ArrowDown: 1, ArrowUp: -1 }[key];
+    if (step) {
+      if (listed[at + step]) choose(listed[at + step], event);
+    } else if (marker && (key === 'Enter' || key === 'F2')) {
+      edit(marker, (target as HTMLElement).querySelector<HTMLElement>('[data-column=name]'));
+    } else if (key === 'Delete' || key === 'Backspace') {
+      command('marker.deleteSelected')().run();
+    } else if (key.toLowerCase() === 'a' && (event.ctrlKey || event.metaKey)) {
+      select(listed.map(({ id }) => id));
+    } else {
+      return;
+    }
+    event.preventDefault();
+    event.stopPropagation();
+  }
+
+  function openMenu(event: MouseEvent): void {
+    const marker = table.itemAt(event.target);
+    if (!marker) return;
+    event.preventDefault();
+    if (!selected.has(marker.id)) choose(marker, event);
+    const items = [
+      command('marker.rename', 'Edit Marker...')(),
+      command('marker.merge')(),
+      command('marker.convertRange')(),
+      '-',
+      addToPlaylist(),
+      sendToBatch(),
+      command('file.exportRanges')(),
+      '-',
+      command('marker.deleteSelected')(),
+    ];
+    openContextMenu(app, items, event.clientX, event.clientY, 'Marker');
+  }
+
+  function typeMenu(): MenuEntry[] {
+    const all = markerTypes.map(({ id }) => id);
+    const show = (shown: ReadonlySet<MarkerType> | null) => {
+      types = shown;
+      draw();
+    };
+    const items = markerTypes.map(({ id, label }) => ({
+      label,
+      checked: !types || types.has(id),
+      run() {
+        const shown = new Set(types ?? all);
+        if (!shown.delete(id)) shown.add(id);
+        show(shown.size === all.length ? null : shown);
+      },
+    }));
+    return [...items, '-', { label: 'Show All Types', enabled: types !== null, run: () => show(null) }];
+  }
+
+  table.body.addEventListener('click', (event) => {
+    const marker = table.itemAt(event.target);
+    if (marker && !isField(event.target)) choose(marker, event);
+  });
+  table.body.addEventListener('dblclick', ({ target }) => {
+    const marker = table.itemAt(target);
+    if (marker) edit(marker, (target as Element).closest('td'));
+  });
+  table.body.addEventListener('change', ({ target }) => {
+    const marker = table.itemAt(target);
+    if (!marker || !(target instanceof HTMLSelectElement)) return;
+    changeMarkerField(app, app.active!, marker, 'type', target.value);
+    focusAfterEdit(marker);
+  });
+  table.body.addEventListener('keydown', handleKey);
+  table.body.addEventListener('contextmenu', openMenu);
+  app.on('active', () => {
+    anchor = null;
+    redraw();
+  });
+  app.on('marker-selection', redraw);
+  followMarkers(app, table, redraw);
+  const toolbar = buildElement(
+    'div.toolbar',
+    buttons.map(({ el }) => el),
+    buildElement(
+      'div.marker-filter',
+      buildElement('label.search-field', createIcon('search'), search),
+      typeButton,
+    ),
+  );
+  const el = buildElement('div.markers-panel.table-panel', toolbar, table.el);
+  return { el, show, hide };
+}
+
+type Modifiers = Pick<MouseEvent, 'ctrlKey' | 'metaKey' | 'shiftKey'>;
+
+/** A button for an action that is looked up anew each time, since it depends on what is selected. */
+function createButton(icon: IconName, title: string, action: () => MarkerAction, label = title) {
+  return { el: buildIconButton(icon, label, { title, onclick: () => action().run() }), action };
+}
+
+function isField(target: EventTarget | null): boolean {
+  return (target as Element).matches('input, select');
+}

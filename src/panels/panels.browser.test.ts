@@ -1,0 +1,126 @@
+import { beforeEach, describe, expect, test } from 'vitest';
+import { page, userEvent } from 'vitest/browser';
+import type { AudioDocument } from '../audio/audio-document';
+import type { App } from '../core/app';
+import { buildElement } from '../core/ui/element';
+import { createChannel, openAudio } from '../waveform/commands/test-app';
+import { buildPropertySection } from './property-sections';
+import { createAppWithPanels, nextFrame } from './test-panels';
+
+let app: App;
+let file: AudioDocument;
+
+async function open(panel: string): Promise<void> {
+  app = await createAppWithPanels(panel);
+  const channel = createChannel(480_000, () => 0);
+  file = openAudio(app, [channel, channel]);
+  await nextFrame();
+}
+
+describe('History', () => {
+  beforeEach(async () => {
+    await open('history');
+    for (const label of ['Cut', 'Fade In', 'Amplify']) file.apply(label, { ...file.state });
+    await nextFrame();
+  });
+
+  const lines = () => [...document.querySelectorAll('[role=option]')];
+  const state = () =>
+    lines().map(
+      (line) =>
+        (line.ariaSelected === 'true' ? '>' : '') +
+        line.textContent!.trim() +
+        (line.matches('.future') ? '?' : ''),
+    );
+
+  test('a click or the arrow keys go to a step, and a new edit replaces only the later ones', async () => {
+    const [, cut] = lines();
+    await userEvent.click(cut);
+    await nextFrame();
+    expect(state()).toEqual(['Open', '>Cut', 'Fade In?', 'Amplify?']);
+    await userEvent.keyboard('{ArrowDown}{ArrowDown}{ArrowDown}{ArrowUp}');
+    expect(state()).toEqual(['Open', 'Cut', '>Fade In', 'Amplify?']);
+    file.apply('Reverse', { ...file.state });
+    await nextFrame();
+    expect(state()).toEqual(['Open', 'Cut', 'Fade In', '>Reverse']);
+    expect(lines()[1]).toBe(cut);
+    await expect.element(page.getByText('3 Undo')).toBeVisible();
+  });
+
+  test('the history is cleared only when the question is answered with yes', async () => {
+    const clear = page.getByRole('button', { name: 'Clear history' });
+    await userEvent.click(clear);
+    await userEvent.keyboard('{Enter}');
+    expect(file.history.entries.length).toBe(4);
+    await userEvent.click(clear);
+    await userEvent.click(page.getByRole('button', { name: 'Clear', exact: true }));
+    await expect.poll(state).toEqual(['>Amplify']);
+    await expect.element(clear).toBeDisabled();
+  });
+});
+
+describe('Properties', () => {
+  beforeEach(() => open('properties'));
+
+  const name = page.getByRole('textbox', { name: 'File name' });
+
+  test('the file can be renamed but not left without a name, also while it is being recorded into', async () => {
+    await expect.element(page.getByText('3.66 MB')).toBeVisible();
+    await userEvent.fill(name, 'New');
+    file.history.amend({ ...file.state });
+    await nextFrame();
+    await userEvent.keyboard(' take.wav{Enter}');
+    expect(file.name).toBe('New take.wav');
+    await userEvent.fill(name, ' ');
+    await userEvent.tab();
+    await expect.element(name).toHaveValue('New take.wav');
+  });
+
+  test('sections of other features fold with all of the same title, for good', async () => {
+    app.propertySections = [
+      () => buildElement('div', buildPropertySection('Video', [['Frame Rate', '25 fps']])),
+    ];
+    app.emit('properties');
+    await userEvent.click(page.getByRole('button', { name: 'Video' }));
+    app.emit('properties');
+    await nextFrame();
+    await expect.element(page.getByText('25 fps')).not.toBeVisible();
+    expect(app.prefs.get('propertiesCollapsed')).toEqual(['Video']);
+  });
+});
+
+describe('Selection/View', () => {
+  beforeEach(() => open('selection'));
+
+  const field = (name: string) => page.getByRole('textbox', { name });
+
+  test.each([
+    ['Selection duration', '0:01', { start: 96_000, end: 144_000 }, 96_000],
+    ['Selection end', '1', { start: 48_000, end: 96_000 }, 48_000],
+    ['Selection start', 'abc', { start: 0, end: 0 }, 96_000],
+  ])('%s %s typed with the cursor at 2 s', async (name, text, selection, cursor) => {
+    file.setCursor(96_000);
+    await userEvent.fill(field(name), text);
+    await userEvent.keyboard('{Enter}');
+    expect([file.selection, file.cursor]).toMatchObject([selection, cursor]);
+  });
+
+  test('a view keeps its width when it moves, and 16 frames at least', async () => {
+    file.setView(0, 48_000);
+    await userEvent.fill(field('View start'), '2{Enter}'.slice(0, 1));
+    await userEvent.keyboard('{Enter}');
+    expect(file.view).toMatchObject({ start: 96_000, end: 144_000 });
+    await userEvent.fill(field('View duration'), '0');
+    await userEvent.keyboard('{Enter}');
+    expect(file.view).toMatchObject({ start: 96_000, end: 96_016 });
+  });
+
+  test('a text that was not changed stands for its exact frame', async () => {
+    app.prefs.set('timeFormat', 'smpte30');
+    file.setSelection(48_500, 96_700);
+    await expect.poll(() => field('Selection start').element()).toHaveProperty('value', '00:00:01:00');
+    await userEvent.click(field('Selection start'));
+    await userEvent.keyboard('{Enter}');
+    expect(file.selection).toMatchObject({ start: 48_500, end: 96_700 });
+  });
+});

@@ -1,0 +1,266 @@
+import type { Marker } from '../audio/state';
+import type { App } from '../core/app';
+import type { PanelInstance } from '../core/dock/panel';
+import { setPressed } from '../core/shell/command-buttons';
+import { buildElement } from '../core/ui/element';
+import { redrawWhileShown } from '../core/ui/frames';
+import { buildIconButton } from '../core/ui/icon-button';
+import { createIcon } from '../core/ui/icons';
+import type { MenuEntry } from '../core/ui/menu-items';
+import { LongTable } from '../core/ui/table/long-table';
+import { followMarkers } from './follow-markers';
+import {
+  appendToPlaylist,
+  clampLoops,
+  entryDuration,
+  markerRanges,
+  moveEntries,
+  type PlaylistEntry,
+  playlistOf,
+  playlistPasses,
+  setPlaylist,
+} from './playlist';
+import './playlist-panel.css';
+import { idsBetween, toggleId } from '../core/ui/table/row-selection';
+import { PlaylistPlayer } from './playlist-player';
+
+export interface PlaylistPanel extends PanelInstance {
+  menu(): MenuEntry[];
+}
+
+/** The active document's playlist: its markers in an order of their own, each played as often as wanted. */
+export function createPlaylistPanel(app: App): PlaylistPanel {
+  const player = (app.playlistPlayer ??= new PlaylistPlayer(app));
+  let entries: readonly PlaylistEntry[] = [];
+  let markers = new Map<string, Marker>();
+  let ranges = markerRanges([], 0);
+  let selected: ReadonlySet<string> = new Set();
+
+  const playButton = buildIconButton('transport-play', '', { onclick: playOrStop });
+  const addButton = buildIconButton('plus', 'Add Selected Markers', { onclick: addSelectedMarkers });
+  const addRangesButton = buildIconButton('bookmark-plus', 'Add All Range Markers', { onclick: addRanges });
+  const removeButton = buildIconButton('trash-2', 'Remove from Playlist', { onclick: removeSelected });
+  const upButton = buildIconButton('chevron-up', 'Move Up', { onclick: () => move(-1) });
+  const downButton = buildIconButton('chevron-down', 'Move Down', { onclick: () => move(1) });
+  const total = buildElement('output');
+  const table = new LongTable<PlaylistEntry>({
+    label: 'Playlist',
+    multiselectable: true,
+    keyOf: ({ id }) => id,
+    createRow,
+    partsOf: (entry) => [
+      ...[entry, markers.get(entry.markerId), entryDuration(entry, ranges), app.active?.sampleRate],
+      ...[isPlaying(entry), selected.has(entry.id), isInTabOrder(entry)],
+    ],
+  });
+  table.setColumns([
+    buildElement('th', { scope: 'col' }, 'Name'),
+    buildElement('th', { scope: 'col', style: { width: '56px' } }, 'Loops'),
+    buildElement('th.number', { scope: 'col', style: { width: 'var(--time-width)' } }, 'Duration'),
+  ]);
+  const { redraw, show, hide } = redrawWhileShown(draw);
+
+  function draw(): void {
+    const { active } = app;
+    const list = active?.state?.markers ?? [];
+    entries = active ? playlistOf(active) : [];
+    markers = new Map(list.map((marker) => [marker.id, marker]));
+    ranges = markerRanges(list, active?.length ?? 0);
+    selected = new Set(entries.map(({ id }) => id).filter((id) => selected.has(id)));
+    const frames = entries.reduce((sum, entry) => sum + entryDuration(entry, ranges), 0);
+    total.textContent = active && app.formatTime(frames);
+    table.fitTimes([total.textContent ?? '']);
+    table.show(entries, emptyText());
+    drawButtons(frames > 0);
+  }
+
+  function drawButtons(canPlay: boolean): void {
+    const { running } = player;
+    const label = running ? 'Stop Playlist' : 'Play from Selected Entry';
+    playButton.title = playButton.ariaLabel = label;
+    playButton.replaceChildren(createIcon(running ? 'transport-stop' : 'transport-play'));
+    playButton.disabled = !running && !canPlay;
+    setPressed(playButton, running);
+    addButton.disabled = markers.size === 0;
+    addRangesButton.disabled = rangeMarkers().length === 0;
+    removeButton.disabled = selected.size === 0;
+    upButton.disabled = selected.size === 0 || selected.has(entries[0].id);
+    downButton.disabled = selected.size === 0 || selected.has(entries.at(-1)!.id);
+  }
+
+  function emptyText(): string {
+    if (!app.active) return 'No file open';
+    return markers.size > 0
+      ? 'Select markers in the Markers panel and add them here, or add all range markers.'
+      : 'This file has no markers. Add range markers to build a playlist.';
+  }
+
+  function createRow(entry: PlaylistEntry): HTMLTableRowElement {
+    const marker = markers.get(entry.markerId);
+    const playing = isPlaying(entry);
+    const icon = playing ? 'transport-play' : marker?.duration === 0 ? 'flag' : 'bookmark';
+    const name = marker ? marker.name || 'Untitled' : 'Deleted marker';
+    // The number is the field's default, so that a redraw leaves the field alone while another is typed.
+    const loops = buildElement('input', {
+      type: 'number',
+      min: 1,
+      max: 99,
+      defaultValue: String(entry.loops),
+      'aria-label': `Loops for ${marker?.name || 'entry'}`,
+    });
+    return buildElement(
+      'tr',
+      {
+        class: `${marker ? '' : 'missing'} ${playing ? 'playing' : ''}`.trim(),
+        tabindex: isInTabOrder(entry) ? 0 : -1,
+        'aria-selected': String(selected.has(entry.id)),
+      },
+      buildElement('td', { title: name }, createIcon(icon, 14), name),
+      buildElement('td', loops),
+      buildElement('td.number', marker && app.formatTime(entryDuration(entry, ranges))),
+    );
+  }
+
+  function isPlaying({ id }: PlaylistEntry): boolean {
+    return id === player.current?.entryId;
+  }
+
+  function isInTabOrder(entry: PlaylistEntry): boolean {
+    return selected.has(entry.id) || (selected.size === 0 && entry === entries[0]);
+  }
+
+  function rangeMarkers(): Marker[] {
+    return [...markers.values()].filter(({ duration }) => duration > 0);
+  }
+
+  function change(changed: readonly PlaylistEntry[]): void {
+    if (!app.active) return;
+    setPlaylist(app.active, changed);
+    draw();
+  }
+
+  function select(ids: Iterable<string>): void {
+    selected = new Set(ids);
+    draw();
+  }
+
+  function add(markerIds: readonly string[]): void {
+    change(appendToPlaylist(entries, markerIds));
+  }
+
+  function addSelectedMarkers(): void {
+    const chosen = [...(app.selectedMarkerIds?.() ?? [])];
+    if (chosen.length > 0) add(chosen);
+    else app.notify('Select markers in the Markers panel first.');
+  }
+
+  function addRanges(): void {
+    add(rangeMarkers().map(({ id }) => id));
+  }
+
+  function removeSelected(): void {
+    const at = entries.findIndex(({ id }) => selected.has(id));
+    if (at < 0) return;
+    const left = entries.filter(({ id }) => !selected.has(id));
+    const next = left[at] ?? left.at(-1);
+    selected = new Set(next && [next.id]);
+    change(left);
+    if (next) table.focus(next);
+  }
+
+  function move(direction: -1 | 1): void {
+    change(moveEntries(entries, selected, direction));
+  }
+
+  function playOrStop(): void {
+    if (player.running) player.stop();
+    else play();
+  }
+
+  function play(): void {
+    const first = Math.max(
+      0,
+      entries.findIndex(({ id }) => selected.has(id)),
+    );
+    const starts = app.active && player.start(app.active, playlistPasses(entries.slice(first), ranges));
+    if (!starts) app.notify('The playlist has nothing to play.');
+  }
+
+  function selectAt(entry: PlaylistEntry, { ctrlKey, metaKey, shiftKey }: MouseEvent | KeyboardEvent): void {
+    const first = entries.find(({ id }) => selected.has(id));
+    if (shiftKey && first) select([...selected, ...idsBetween(entries, first.id, entry.id)]);
+    else if (ctrlKey || metaKey) select(toggleId(selected, entry.id));
+    else select([entry.id]);
+    table.focus(entry);
+  }
+
+  function handleKey(event: KeyboardEvent): void {
+    if (isField(event.target)) {
+      event.stopPropagation();
+      return;
+    }
+    const at = entries.indexOf(table.itemAt(event.target)!);
+    const step = { ArrowDown: 1, ArrowUp: -1 }[event.key];
+    const neighbour = step && entries[at + step];
+    if (neighbour) selectAt(neighbour, event);
+    else if (event.key === 'Enter') playOrStop();
+    else if (event.key === 'Delete' || event.key === 'Backspace') removeSelected();
+    else if (!step) return;
+    event.preventDefault();
+    event.stopPropagation();
+  }
+
+  function changeLoops({ target }: Event): void {
+    const field = target as HTMLInputElement;
+    const entry = table.itemAt(field)!;
+    const loops = clampLoops(field.valueAsNumber);
+    field.value = field.defaultValue = String(loops);
+    change(entries.map((other) => (other.id === entry.id ? { ...other, loops } : other)));
+  }
+
+  function menu(): MenuEntry[] {
+    const item = (button: HTMLButtonElement, run: () => void, label = button.ariaLabel!): MenuEntry => ({
+      label,
+      enabled: !button.disabled,
+      run,
+    });
+    return [
+      item(playButton, playOrStop),
+      '-',
+      item(addButton, addSelectedMarkers),
+      item(addRangesButton, addRanges),
+      '-',
+      item(removeButton, removeSelected, 'Remove Selected Entries'),
+      { label: 'Clear Playlist', enabled: entries.length > 0, run: () => change([]) },
+    ];
+  }
+
+  table.body.addEventListener('click', (event) => {
+    const entry = table.itemAt(event.target);
+    if (entry && !isField(event.target)) selectAt(entry, event);
+  });
+  table.body.addEventListener('dblclick', ({ target }) => {
+    const entry = table.itemAt(target);
+    if (!entry || isField(target)) return;
+    select([entry.id]);
+    play();
+  });
+  table.body.addEventListener('keydown', handleKey);
+  table.body.addEventListener('change', changeLoops);
+  player.on('change', redraw);
+  app.on('active', () => {
+    selected = new Set();
+    redraw();
+  });
+  app.on('playlist', redraw);
+  followMarkers(app, table, redraw);
+  const editButtons = [addButton, addRangesButton, removeButton, upButton, downButton];
+  const toolbar = buildElement('div.toolbar', playButton, buildElement('span.spacer'), editButtons);
+  const footer = buildElement('div.toolbar', 'Total Duration:', total);
+  const el = buildElement('div.playlist-panel.table-panel', toolbar, table.el, footer);
+  return { el, show, hide, menu };
+}
+
+function isField(target: EventTarget | null): boolean {
+  return target instanceof HTMLInputElement;
+}

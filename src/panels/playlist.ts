@@ -1,0 +1,100 @@
+import type { Marker } from '../audio/state';
+import type { AppDocument } from '../core/documents/document';
+import { markerEnd, sortMarkers } from '../core/documents/markers';
+import type { FrameRange } from '../engine/mix/play-path';
+
+/** A marker in a playlist, and how many times it plays. */
+export interface PlaylistEntry {
+  readonly id: string;
+  readonly markerId: string;
+  readonly loops: number;
+}
+
+/** One run through an entry. Whole frames of the document. */
+export interface PlaylistPass extends Readonly<FrameRange> {
+  readonly entryId: string;
+}
+
+const playlists = new WeakMap<AppDocument, readonly PlaylistEntry[]>();
+let entryCount = 0;
+
+/** The document's playlist. It lasts as long as the document is open and is not saved. */
+export function playlistOf(document: AppDocument): readonly PlaylistEntry[] {
+  return playlists.get(document) ?? [];
+}
+
+export function setPlaylist(document: AppDocument, entries: readonly PlaylistEntry[]): void {
+  playlists.set(document, entries);
+}
+
+export function createPlaylistEntry(markerId: string, loops = 1): PlaylistEntry {
+  return { id: `pl${++entryCount}`, markerId, loops: clampLoops(loops) };
+}
+
+export function clampLoops(loops: number): number {
+  return Math.min(99, Math.max(1, Math.round(loops) || 1));
+}
+
+/** Adds markers at the end, but none a second time. */
+export function appendToPlaylist(
+  entries: readonly PlaylistEntry[],
+  markerIds: readonly string[],
+): PlaylistEntry[] {
+  const listed = new Set(entries.map(({ markerId }) => markerId));
+  const added = markerIds.filter((id) => !listed.has(id));
+  return [...entries, ...added.map((id) => createPlaylistEntry(id))];
+}
+
+/** Moves the selected entries one place up (-1) or down (1). What has reached the end stays there. */
+export function moveEntries(
+  entries: readonly PlaylistEntry[],
+  selected: ReadonlySet<string>,
+  direction: -1 | 1,
+): PlaylistEntry[] {
+  const moved = [...entries];
+  const order = direction < 0 ? [...moved.keys()] : [...moved.keys()].reverse();
+  for (const index of order) {
+    const neighbour = moved[index + direction];
+    if (!selected.has(moved[index].id) || !neighbour || selected.has(neighbour.id)) continue;
+    moved[index + direction] = moved[index];
+    moved[index] = neighbour;
+  }
+  return moved;
+}
+
+/**
+ * What each marker plays, by its id: a range itself, a point all up to the next marker or the end. Markers that
+ * play nothing are left out.
+ */
+export function markerRanges(markers: readonly Marker[], length: number): Map<string, FrameRange> {
+  const ranges = new Map<string, FrameRange>();
+  let here = length;
+  let next = length;
+  for (const marker of sortMarkers(markers).reverse()) {
+    const { id, start, duration } = marker;
+    if (start < here) {
+      next = here;
+      here = start;
+    }
+    const end = Math.min(length, duration > 0 ? markerEnd(marker) : next);
+    if (end > start) ranges.set(id, { start, end });
+  }
+  return ranges;
+}
+
+/** In frames, all loops together. Nothing for an entry whose marker is gone. */
+export function entryDuration(entry: PlaylistEntry, ranges: ReadonlyMap<string, FrameRange>): number {
+  const range = ranges.get(entry.markerId);
+  return range ? (range.end - range.start) * entry.loops : 0;
+}
+
+/** What there is to play, in order: every entry as many times as it loops. */
+export function playlistPasses(
+  entries: readonly PlaylistEntry[],
+  ranges: ReadonlyMap<string, FrameRange>,
+): PlaylistPass[] {
+  return entries.flatMap(({ id, markerId, loops }) => {
+    const range = ranges.get(markerId);
+    return range ? Array.from({ length: loops }, () => ({ entryId: id, ...range })) : [];
+  });
+}

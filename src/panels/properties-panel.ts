@@ -1,0 +1,109 @@
+import type { AudioDocument } from '../audio/audio-document';
+import type { App } from '../core/app';
+import { arrangeChildren } from '../core/dock/arrange-children';
+import type { PanelInstance } from '../core/dock/panel';
+import type { AppDocument } from '../core/documents/document';
+import { formatBytes } from '../core/ui/byte-size';
+import { buildElement } from '../core/ui/element';
+import { createIcon } from '../core/ui/icons';
+import { timeFormatPrefKeys } from '../core/ui/time-format';
+import { bitDepthText, channelsText } from './audio-facts';
+import './properties-panel.css';
+import { redrawBetweenTyping } from '../core/ui/table/typing';
+import { buildPropertySection, makeSectionsCollapsible } from './property-sections';
+
+/** What there is to know of the active document, in sections that fold. */
+export function createPropertiesPanel(app: App): PanelInstance {
+  const { prefs } = app;
+  const stored = prefs.get('propertiesCollapsed');
+  const collapsed = new Set<string>(Array.isArray(stored) ? stored : []);
+  const file = createFileSection(app);
+  const el = buildElement('div.properties-panel');
+  const { redraw, show, hide } = redrawBetweenTyping(el, draw);
+  // Outside of `draw`: made there, it would keep the document that was drawn in memory with the section.
+  const storeFolds = () => prefs.set('propertiesCollapsed', [...collapsed]);
+
+  function draw(): void {
+    const { active, propertySections = [] } = app;
+    if (!active) {
+      el.replaceChildren(buildElement('p.empty-state', 'No Selection'));
+      return;
+    }
+    const sections = propertySections.map((provide) => provide(app, active)).filter((section) => !!section);
+    if (isAudio(active)) sections.push(file.update(active));
+    // The file's own section stays on the page, so that a press on it lasts while a recording changes it.
+    arrangeChildren(el, [createHeader(active), ...sections]);
+    makeSectionsCollapsible(el, collapsed, storeFolds);
+  }
+
+  app.on('active', redraw);
+  app.on('properties', redraw);
+  app.on('prefs', (key) => {
+    if (timeFormatPrefKeys.has(key)) redraw();
+  });
+  app.on('doc-change', (document, { kind }) => {
+    if (document === app.active && !['view', 'cursor', 'selection'].includes(kind)) redraw();
+  });
+  return { el, show, hide };
+}
+
+function createHeader({ kind, name }: AppDocument): HTMLElement {
+  return buildElement(
+    'header',
+    { title: name },
+    createIcon(kind === 'audio' ? 'file-audio' : 'mode-multitrack'),
+    buildElement('span', name),
+  );
+}
+
+/** What there is to know of an audio file, and its name to change. */
+function createFileSection(app: App) {
+  // Weak, or the panel would keep a closed file in memory.
+  let shown: WeakRef<AudioDocument>;
+  const name = buildElement('input', {
+    type: 'text',
+    'aria-label': 'File name',
+    onkeydown: (event: Event) => event.stopPropagation(),
+    onchange() {
+      const document = shown.deref();
+      const text = name.value.trim();
+      if (text) document?.rename(text);
+      name.value = document?.name ?? '';
+    },
+  });
+  const facts: [label: string, read: (document: AudioDocument) => string][] = [
+    ['Location', ({ source }) => source.path ?? (source.type === 'local' ? 'This device' : 'Not saved')],
+    ['Duration', ({ length, sampleRate }) => app.formatTime(length, sampleRate)],
+    ['Sample Rate', ({ sampleRate }) => `${sampleRate} Hz`],
+    ['Channels', ({ channelCount }) => channelsText(channelCount)],
+    ['Bit Depth', ({ info }) => bitDepthText(info.bitDepth)],
+    ['Source Format', ({ info }) => (info.format || 'wav').toUpperCase()],
+    // Audio is held as 32-bit samples, whatever the file has.
+    ['Uncompressed Size', ({ length, channelCount }) => formatBytes(length * channelCount * 4)],
+    ['Markers', ({ state }) => String(state.markers.length)],
+  ];
+  const rows = facts.map(([label, read]) => ({ label, read, value: buildElement('span') }));
+  const el = buildPropertySection('File', [
+    ['Name', name],
+    ...rows.map(({ label, value }) => [label, value] as const),
+  ]);
+  return {
+    update(document: AudioDocument): HTMLElement {
+      shown = new WeakRef(document);
+      name.value = document.name;
+      for (const { read, value } of rows) value.textContent = read(document);
+      return el;
+    },
+  };
+}
+
+function isAudio(document: AppDocument): document is AudioDocument {
+  return document.kind === 'audio';
+}
+
+declare module '../core/services' {
+  interface AppEvents {
+    /** What a document's own property sections show has changed, such as the selected clips. */
+    properties: [];
+  }
+}

@@ -1,0 +1,128 @@
+import type { App } from '../core/app';
+import type { PanelInstance } from '../core/dock/panel';
+import type { AppDocument } from '../core/documents/document';
+import { buildElement } from '../core/ui/element';
+import { redrawWhileShown } from '../core/ui/frames';
+import { parseTimeText, timeFormatPrefKeys } from '../core/ui/time-format';
+import './selection-panel.css';
+
+interface Range {
+  start: number;
+  end: number;
+}
+
+interface TimeField {
+  input: HTMLInputElement;
+  /** The text that the panel wrote. As long as it stands, the exact frame behind it counts. */
+  shown: string;
+  read(document: AppDocument): number;
+  write(document: AppDocument, frames: number): void;
+}
+
+const parts = ['start', 'end', 'duration'] as const;
+
+type Part = (typeof parts)[number];
+
+/** The selection and the visible range as times that can be typed. */
+export function createSelectionPanel(app: App): PanelInstance {
+  const fields: TimeField[] = [];
+  const { redraw, show, hide } = redrawWhileShown(draw);
+
+  function createRow(name: string, rangeOf: (document: AppDocument) => Range, change: typeof changeView) {
+    const inputs = parts.map((part) => {
+      const input = buildElement('input', {
+        type: 'text',
+        'aria-label': `${name} ${part}`,
+        autocomplete: 'off',
+      });
+      input.spellcheck = false;
+      const read = (document: AppDocument) => partOf(rangeOf(document), part);
+      const write = (document: AppDocument, frames: number) => change(document, part, frames);
+      fields.push({ input, shown: '', read, write });
+      return input;
+    });
+    return buildElement(
+      'tr',
+      buildElement('th', { scope: 'row' }, name),
+      inputs.map((input) => buildElement('td', input)),
+    );
+  }
+
+  const rows = [
+    createRow('Selection', selectedRange, changeSelection),
+    createRow('View', ({ view }) => view, changeView),
+  ];
+  for (const field of fields) {
+    field.input.addEventListener('change', () => commit(field));
+    field.input.addEventListener('keydown', (event) => handleKey(event, field));
+  }
+
+  function draw(): void {
+    for (const field of fields) if (field.input !== document.activeElement) showValue(field);
+    table.style.setProperty('--chars', String(Math.max(8, ...fields.map(({ shown }) => shown.length))));
+  }
+
+  function showValue(field: TimeField): void {
+    const { active } = app;
+    field.shown = active ? app.formatTime(Math.round(field.read(active)), active.sampleRate) : '';
+    field.input.disabled = !active;
+    if (field.input.value !== field.shown) field.input.value = field.shown;
+  }
+
+  function commit(field: TimeField): void {
+    const { active, prefs } = app;
+    const { value } = field.input;
+    if (active && value !== field.shown) {
+      const frames = parseTimeText(value, active.sampleRate, prefs.get('timeFormat'), app.timeOptions());
+      if (Number.isFinite(frames)) field.write(active, frames);
+    }
+    showValue(field);
+  }
+
+  function handleKey(event: KeyboardEvent, field: TimeField): void {
+    event.stopPropagation();
+    if (event.key === 'Escape') showValue(field);
+    if (event.key !== 'Enter') return;
+    commit(field);
+    field.input.select();
+  }
+
+  app.on('active', redraw);
+  app.on('prefs', (key) => {
+    if (timeFormatPrefKeys.has(key)) redraw();
+  });
+  app.on('doc-change', (document) => {
+    if (document === app.active) redraw();
+  });
+  const header = buildElement(
+    'tr',
+    buildElement('td'),
+    ['Start', 'End', 'Duration'].map((label) => buildElement('th', { scope: 'col' }, label)),
+  );
+  const table = buildElement('table', buildElement('thead', header), buildElement('tbody', rows));
+  return { el: buildElement('div.selection-panel', { onfocusout: redraw }, table), show, hide };
+}
+
+/** Without a selection, the cursor as an empty one. */
+function selectedRange({ cursor, hasSelection, selection }: AppDocument): Range {
+  return hasSelection ? selection : { start: cursor, end: cursor };
+}
+
+function partOf({ start, end }: Range, part: Part): number {
+  return { start, end, duration: end - start }[part];
+}
+
+function changeSelection(document: AppDocument, part: Part, frames: number): void {
+  const { start, end } = selectedRange(document);
+  const from = part === 'start' ? frames : start;
+  const to = { start: end, end: frames, duration: start + frames }[part];
+  document.setSelection(from, to);
+  document.setCursor(Math.min(from, to));
+}
+
+/** A new start moves the view; the others keep the start and change its width. */
+function changeView(document: AppDocument, part: Part, frames: number): void {
+  const { start, end } = document.view;
+  if (part === 'start') document.setView(frames, frames + end - start);
+  else document.setView(start, part === 'end' ? frames : start + frames);
+}

@@ -1,0 +1,92 @@
+import type { App } from '../core/app';
+import { buildElement } from '../core/ui/element';
+import { buildFields } from '../core/ui/form';
+import type { AudioEngine } from '../engine/engine';
+import { requestInput } from '../engine/input';
+import { releaseInput } from './audio-input';
+import './devices-section.css';
+import { captureErrorMessage } from './input-errors';
+import { openMeteredInput } from './input-metering';
+
+/** The devices to record from and to play through, for the Preferences dialog. */
+export function buildDevicesSection(app: App): HTMLElement {
+  const { engine, prefs } = app;
+  const input = buildElement('select', { 'aria-label': 'Default input device', onchange: chooseInput });
+  const output = buildElement('select', {
+    'aria-label': 'Default output device',
+    onchange: () => prefs.set('outputDevice', output.value),
+  });
+  const latency = buildElement('output');
+  const showNames = buildElement(
+    'button.button',
+    { type: 'button', hidden: true, onclick: askForNames },
+    'Show Device Names',
+  );
+
+  async function refresh(): Promise<void> {
+    latency.textContent = latencyText(engine);
+    const devices = await listDevices();
+    const inputs = devices.filter(({ kind }) => kind === 'audioinput');
+    const outputs = devices.filter(({ kind }) => kind === 'audiooutput');
+    offerDevices(input, inputs, 'Input', prefs.get('inputDevice'));
+    offerDevices(output, outputs, 'Output', prefs.get('outputDevice'));
+    showNames.hidden = inputs.length === 0 || inputs.some(({ label }) => label);
+  }
+
+  async function chooseInput(): Promise<void> {
+    if (input.value) prefs.set('inputDevice', input.value);
+    else prefs.reset(['inputDevice']);
+    if (!app.inputMetering || app.recording || app.recorder?.active) return;
+    if (!(await openMeteredInput(app))) releaseInput(app);
+  }
+
+  /** Browsers name the devices of those who let the page hear them. */
+  async function askForNames(): Promise<void> {
+    try {
+      const stream = await requestInput();
+      for (const track of stream.getTracks()) track.stop();
+    } catch (error) {
+      app.notify(captureErrorMessage(error), { error: true });
+    }
+    await refresh();
+  }
+
+  for (const select of [input, output]) offerDevices(select, [], '', '');
+  refresh();
+  const choosesOutput = 'setSinkId' in AudioContext.prototype;
+  const fields = buildFields(
+    ['Default Input:', input, showNames],
+    ...(choosesOutput ? [['Default Output:', output] as const] : []),
+    ['Output Latency:', latency],
+  );
+  fields.classList.add('devices');
+  return fields;
+}
+
+/** Without the entry that repeats the default device under another name. */
+async function listDevices(): Promise<MediaDeviceInfo[]> {
+  try {
+    const devices = await navigator.mediaDevices.enumerateDevices();
+    return devices.filter(({ deviceId }) => deviceId !== 'default');
+  } catch {
+    return [];
+  }
+}
+
+function offerDevices(
+  select: HTMLSelectElement,
+  devices: readonly MediaDeviceInfo[],
+  kind: string,
+  chosen: unknown,
+): void {
+  const choices = devices.map(({ deviceId, label }, i) =>
+    buildElement('option', { value: deviceId }, label || `${kind} ${i + 1}`),
+  );
+  select.replaceChildren(buildElement('option', { value: '' }, 'System Default'), ...choices);
+  select.value = devices.find(({ deviceId }) => deviceId === chosen)?.deviceId ?? '';
+}
+
+function latencyText({ outputLatencyFrames, rate }: AudioEngine): string {
+  if (outputLatencyFrames === 0) return 'Measured when playback or recording starts';
+  return `${((outputLatencyFrames / rate) * 1000).toFixed(1)} ms at ${rate} Hz`;
+}

@@ -1,0 +1,22 @@
+import type { App } from '../core/app';
+import { bitDepthChoices } from '../waveform/dialogs/choices';
+import { askNewAudioFile, sampleRates } from '../waveform/dialogs/new-audio-file';
+
+/** Asks what the file is to be that a recording begins. */
+export function askNewRecordingFile(app: App) {
+  return askNewAudioFile(app, {
+    name: recordingName(),
+    note: 'Recording starts in a new file with these settings.',
+    confirm: 'Record',
+    rates: sampleRates.filter((rate) => rate !== 176400),
+    bitDepths: bitDepthChoices.filter(([bits]) => bits > 8),
+  });
+}
+
+/** "Recording 2026-03-09 08.05.00": names in this form sort by time, on every system. */
+export function recordingName(date = new Date()): string {
+  const two = (number: number) => String(number).padStart(2, '0');
+  const day = [date.getFullYear(), two(date.getMonth() + 1), two(date.getDate())].join('-');
+  const time = [date.getHours(), date.getMinutes(), date.getSeconds()].map(two).join('.');
+  return `Recording ${day} ${time}`;
+}

@@ -1,0 +1,74 @@
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import type { AudioDocument } from '../audio/audio-document';
+import type { App } from '../core/app';
+import { createChannel, createEditorApp, openAudio } from '../waveform/commands/test-app';
+import { registerRecording } from './registration';
+
+const rate = 48_000;
+let app: App;
+let file: AudioDocument;
+let play: ReturnType<typeof vi.spyOn>;
+
+beforeEach(() => {
+  app = createEditorApp();
+  registerRecording(app);
+  file = openAudio(app, [createChannel(4 * rate, ramp)]);
+  play = vi.spyOn(app.engine, 'play');
+});
+
+afterEach(async () => {
+  await app.recorder!.stop();
+  app.engine.stop();
+});
+
+const isRolling = () =>
+  expect.poll(() => [app.recorder!.phase, app.engine.playing]).toEqual(['preroll', true]);
+const isIdle = () => expect.poll(() => app.recorder!.active).toBe(false);
+const ramp = (frame: number) => Math.fround(frame / (4 * rate));
+const sampleAt = (frame: number) => file.state.channels[0].toArray(frame, frame + 1)[0];
+
+it('records over the selection once playback has reached it, with the input open before', async () => {
+  app.prefs.set('prerollSeconds', 1);
+  app.prefs.set('prerollCountdown', true);
+  file.setSelection(rate / 2, rate);
+  const recording = app.commands.run('transport.record');
+  await isRolling();
+  expect(app.engine.input?.stream.active).toBe(true);
+  await expect.poll(() => document.querySelector('[role=status]')?.textContent).toBe('Recording in 1');
+  expect(play).toHaveBeenCalledWith({ from: 0, to: rate / 2, loop: null, skip: null });
+  expect(app.recording).toBe(false);
+  await recording;
+  expect([app.recording, document.querySelector('[role=status]')]).toEqual([true, null]);
+  await isIdle();
+  const around = [rate / 2 - 1, rate];
+  expect(around.map(sampleAt)).toEqual(around.map(ramp));
+  expect(sampleAt(0.75 * rate)).not.toBe(ramp(0.75 * rate));
+});
+
+it('rolls at least two seconds into a punch, which has no end without a selection', async () => {
+  file.setCursor(3 * rate);
+  const rolling = app.commands.run('transport.punchRoll');
+  await isRolling();
+  expect(play).toHaveBeenCalledWith({ from: rate, to: 3 * rate, loop: null, skip: null });
+  app.engine.seek(2.95 * rate);
+  await rolling;
+  await expect.poll(() => file.length).toBeGreaterThan(4 * rate);
+  expect(app.recording).toBe(true);
+});
+
+it.each([
+  ['Record', () => app.commands.run('transport.record')],
+  ['Punch and Roll', () => app.commands.run('transport.punchRoll')],
+  ['Stop', () => app.commands.run('transport.stop')],
+  ['a stop of playback', () => app.stop()],
+  ['closing the file', () => app.closeDocument(file)],
+])('records nothing after %s on the way', async (_, cancel) => {
+  file.setCursor(3 * rate);
+  const rolling = app.commands.run('transport.punchRoll');
+  await isRolling();
+  await cancel();
+  await rolling;
+  expect([app.recorder!.active, app.engine.playing, app.engine.input]).toEqual([false, false, null]);
+  expect(app.statusMessage).toBe('Pre-roll cancelled');
+  expect(file.dirty).toBe(false);
+});

@@ -1,0 +1,229 @@
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+import type { AudioDocument } from '../audio/audio-document';
+import type { App } from '../core/app';
+import { createMarker } from '../core/documents/markers';
+import { createChannel, createEditorApp, openAudio } from '../waveform/commands/test-app';
+import { registerRecording } from './registration';
+import { TakeBuffer } from './take-buffer';
+
+let app: App;
+/** The left channel as the engine announced it. All of it has to arrive in the file. */
+let captured: number[];
+let notices: string[];
+
+beforeEach(() => {
+  app = createEditorApp();
+  registerRecording(app);
+  captured = [];
+  notices = [];
+  app.engine.on('record-data', ([left]) => captured.push(...left));
+  app.on('notice', (message) => notices.push(message));
+});
+
+afterEach(async () => {
+  vi.restoreAllMocks();
+  await app.recorder!.stop();
+  app.engine.stop();
+  app.engine.closeInput();
+});
+
+const record = () => app.commands.run('transport.record');
+const stop = () => app.commands.run('transport.stop');
+
+/** Half a second of a ramp, in stereo. */
+function openRamp(options = {}): AudioDocument {
+  const channel = createChannel(24_000, (i) => i / 24_000);
+  return openAudio(app, [channel, channel], options);
+}
+
+/** Resolves when so many frames have come in. */
+const recorded = (frames: number) =>
+  expect.poll(() => app.recorder!.take?.length ?? 0).toBeGreaterThanOrEqual(frames);
+const idle = () => expect.poll(() => app.recorder!.active).toBe(false);
+
+const samples = (file: AudioDocument, start = 0, end?: number) => [
+  ...file.state.channels[0].toArray(start, end),
+];
+const steps = (file: AudioDocument) => file.history.entries.map(({ label }) => label);
+
+describe('a recording', () => {
+  it('is in the file whole, at the cursor, as one step', async () => {
+    const file = openRamp();
+    const before = samples(file);
+    file.setCursor(100);
+    await record();
+    expect([app.recording, app.engine.input?.stream.active]).toEqual([true, true]);
+    await recorded(10_000);
+    await stop();
+    expect(samples(file)).toEqual([...before.slice(0, 100), ...captured, ...before.slice(100)]);
+    expect([steps(file), file.cursor]).toEqual([['Open', 'Record'], 100 + captured.length]);
+    expect([app.recording, app.engine.input]).toEqual([false, null]);
+    expect(app.statusMessage).toMatch(/^Recorded \d+\.\d seconds$/);
+  });
+
+  it('punches in over the selection and ends with it', async () => {
+    const file = openRamp();
+    const before = samples(file);
+    file.setSelection(5000, 15_001);
+    await record();
+    await idle();
+    expect(samples(file)).toEqual([
+      ...before.slice(0, 5000),
+      ...captured.slice(0, 10_001),
+      ...before.slice(15_001),
+    ]);
+    expect(steps(file)).toEqual(['Open', 'Record']);
+  });
+
+  it('is brought to the rate of its file while it comes in', async () => {
+    const file = openRamp({ sampleRate: 32_000 });
+    openRamp();
+    await app.recorder!.start({ document: file, replace: { start: 0, end: 16_000 } });
+    await idle();
+    expect([file.length, app.engine.rate]).toEqual([24_000, 48_000]);
+    expect(captured.length / 16_000).toBeGreaterThan(1.5);
+    expect(samples(file, 16_000, 16_001)).toEqual([Math.fround(16_000 / 24_000)]);
+  });
+
+  it('goes on when a marker is set, and ends with an undo', async () => {
+    const file = openRamp();
+    await record();
+    await expect.poll(() => steps(file).length).toBe(2);
+    file.apply('Add Marker', { ...file.state, markers: [createMarker({ start: file.cursor })] });
+    await expect.poll(() => steps(file).length).toBe(4);
+    file.history.undo();
+    await idle();
+    expect(samples(file, 0, captured.length)).toEqual(captured);
+    expect(notices).toEqual([expect.stringContaining('What was recorded is kept.')]);
+  });
+});
+
+describe('the input', () => {
+  function delayPermission() {
+    const { mediaDevices } = navigator;
+    const ask = mediaDevices.getUserMedia.bind(mediaDevices);
+    const streams: MediaStream[] = [];
+    vi.spyOn(mediaDevices, 'getUserMedia').mockImplementation(async (constraints) => {
+      await new Promise((resolve) => setTimeout(resolve, 300));
+      streams.push(await ask(constraints));
+      return streams.at(-1)!;
+    });
+    return streams;
+  }
+
+  it('is asked for once by two hasty presses, and let go by a stop before it opens', async () => {
+    openRamp();
+    const streams = delayPermission();
+    const starts = [record(), record()];
+    expect(app.commands.isEnabled('transport.stop')).toBe(true);
+    await stop();
+    expect(app.recorder!.active).toBe(false);
+    await Promise.all(starts);
+    expect(streams.map(({ active }) => active)).toEqual([false]);
+    await record();
+    await recorded(20_000);
+    expect(app.recording).toBe(true);
+  });
+
+  it.each([
+    ['NotAllowedError', /^Microphone access was blocked/],
+    ['NotFoundError', /^No microphone or audio input was found/],
+    ['NotReadableError', /^The audio input is in use/],
+  ])('that cannot be opened is explained: %s', async (name, message) => {
+    vi.spyOn(navigator.mediaDevices, 'getUserMedia').mockRejectedValue(new DOMException('', name));
+    const file = openRamp();
+    await record();
+    expect(notices).toEqual([expect.stringMatching(message)]);
+    expect([app.recording, app.recorder!.active, steps(file)]).toEqual([false, false, ['Open']]);
+  });
+
+  it('is the default one when the chosen device is missing', async () => {
+    app.prefs.set('inputDevice', 'unplugged');
+    openRamp();
+    await record();
+    expect(app.recording).toBe(true);
+    expect(notices).toEqual(['The selected input device was not found. Using the default input.']);
+  });
+});
+
+describe('what was recorded is kept, and the user is told', () => {
+  async function startRecording() {
+    const file = openRamp();
+    await record();
+    await recorded(8000);
+    return file;
+  }
+
+  function expectKept(file: AudioDocument, notice: RegExp) {
+    expect(samples(file, 0, captured.length)).toEqual(captured);
+    expect(notices).toEqual([expect.stringMatching(notice)]);
+    expect(app.engine.input).toBe(null);
+  }
+
+  it('when the device is unplugged', async () => {
+    const file = await startRecording();
+    app.engine.input!.stream.getAudioTracks()[0].dispatchEvent(new Event('ended'));
+    await idle();
+    expectKept(file, /the audio input is gone/);
+  });
+
+  it('when the file is closed', async () => {
+    const file = await startRecording();
+    await app.closeDocument(file, { force: true });
+    expectKept(file, /"take.wav" is being closed/);
+  });
+
+  it('when nothing comes in any more', async () => {
+    const file = await startRecording();
+    const { context } = app.engine.input!.src as AudioNode & { context: AudioContext };
+    await context.suspend();
+    await expect.poll(() => notices.length).toBeGreaterThan(0);
+    await context.resume();
+    await recorded(app.recorder!.take!.length + 1);
+    await stop();
+    expectKept(file, /^No audio is coming in/);
+  });
+
+  it('when there is no memory left', async () => {
+    const file = await startRecording();
+    vi.spyOn(console, 'error').mockReturnValue();
+    const append = vi.spyOn(TakeBuffer.prototype, 'append').mockImplementationOnce(() => {
+      throw new RangeError('Array buffer allocation failed');
+    });
+    await expect.poll(() => append.mock.calls.length).toBeGreaterThan(0);
+    await idle();
+    captured.length = file.length - 24_000;
+    expect(captured.length).toBeGreaterThanOrEqual(8000);
+    expectKept(file, /no memory left/);
+  });
+
+  it('when its file has got another sample rate', async () => {
+    const file = await startRecording();
+    file.apply('Interpret', { ...file.state, sampleRate: 44_100 });
+    await idle();
+    expect(samples(app.active as AudioDocument)).toEqual(captured);
+    expect([app.active!.dirty, app.active!.sampleRate]).toEqual([true, 48_000]);
+    expect(notices).toHaveLength(2);
+  });
+
+  it('when a file with another rate is to be played, which has to wait', async () => {
+    const file = await startRecording();
+    openRamp({ sampleRate: 44_100 });
+    await app.play();
+    await recorded(30_000);
+    await stop();
+    expectKept(file, /^Recording goes on/);
+  });
+
+  it('when a session is in front, whose own Record would start another recording', async () => {
+    const file = await startRecording();
+    const recordSession = vi.fn();
+    app.registerDocumentKind('session', { commands: { 'transport.record': { run: recordSession } } });
+    app.active = Object.assign(openRamp(), { kind: 'session' });
+    await record();
+    expect([app.recording, recordSession.mock.calls]).toEqual([false, []]);
+    expect(samples(file, 0, captured.length)).toEqual(captured);
+    await record();
+    expect(recordSession).toHaveBeenCalledOnce();
+  });
+});

@@ -1,0 +1,123 @@
+import type { AudioDocument } from '../audio/audio-document';
+import type { SampleChannel } from '../audio/samples';
+import type { DspModule } from '../engine/dsp';
+import type { AudioEngine } from '../engine/engine';
+import { type FrameRange, filledRange } from '../engine/mix/play-path';
+import { RateConverter } from '../engine/rate-converter';
+import { getResamplerSettings } from '../engine/resampler-settings';
+import { fitInput, TakeBuffer } from './take-buffer';
+import { TakeStep } from './take-step';
+
+export interface RecordingOptions {
+  /** Left out: the take is only gathered. */
+  document?: AudioDocument;
+  /** Punches in: overwrites these frames and stops at their end. */
+  replace?: FrameRange;
+  /** Where the take is inserted otherwise. Default: the cursor. */
+  at?: number;
+  /** Of the take. Default: the document's, else the input's. */
+  sampleRate?: number;
+  /** Default: the document's, else the input's, up to two. */
+  channels?: number;
+  /** Drops what came in while sound was still on its way out and back in. */
+  compensate?: boolean;
+  /** Called when there is more of the take to show. */
+  onData?(take: TakeBuffer): void;
+}
+
+export interface RecordedTake {
+  readonly channels: readonly SampleChannel[];
+  readonly sampleRate: number;
+  readonly frames: number;
+  /** What `compensate` has dropped. */
+  readonly latencyFrames: number;
+  /** The document that it is in. Null: it is in none. */
+  readonly document: AudioDocument | null;
+}
+
+/** One recording: takes in blocks of input and brings them, at the right rate, into its document. */
+export class Recording {
+  readonly take: TakeBuffer;
+  /** Of the take. */
+  readonly sampleRate: number;
+  readonly document: AudioDocument | null;
+  /** Where the take begins in the document. */
+  readonly start: number;
+  readonly #channels: number;
+  readonly #latencyFrames: number;
+  /** Between an input and a take of different rates. */
+  readonly #converter: RateConverter | null;
+  /** Null without a document, and where the take cannot have its rate. */
+  readonly #step: TakeStep | null;
+  readonly #onData: RecordingOptions['onData'];
+
+  /** The engine's input is open. Without the DSP module the take keeps the input's rate. */
+  constructor(engine: AudioEngine, dsp: DspModule | null, options: RecordingOptions) {
+    const { document, at = document?.cursor ?? 0, compensate, onData } = options;
+    const { rate, input } = engine;
+    const wantedRate = options.sampleRate ?? document?.sampleRate ?? rate;
+    const sampleRate = dsp ? wantedRate : rate;
+    const replace = filledRange(options.replace);
+    const room = replace ? replace.end - replace.start : undefined;
+    this.#channels = options.channels ?? document?.channelCount ?? Math.min(2, input?.channels ?? 2);
+    this.sampleRate = sampleRate;
+    this.document = document ?? null;
+    this.start = replace?.start ?? at;
+    this.#latencyFrames = compensate ? Math.round(roundTripSeconds(engine) * sampleRate) : 0;
+    this.#onData = onData;
+    this.take = new TakeBuffer(this.#channels, {
+      skip: this.#latencyFrames,
+      limit: room && Math.ceil((room * sampleRate) / wantedRate),
+    });
+    this.#converter =
+      sampleRate === rate
+        ? null
+        : new RateConverter(dsp, this.#channels, rate, sampleRate, getResamplerSettings());
+    this.#step =
+      document?.sampleRate === sampleRate ? new TakeStep(document, { start: this.start, room }) : null;
+  }
+
+  /** Adds a block of input. When that fails, the take is closed, so that it has no hole. */
+  receive(input: readonly Float32Array[]): void {
+    if (this.take.full) return;
+    try {
+      this.take.append(this.#converter?.process(fitInput(input, this.#channels)) ?? input);
+    } catch (error) {
+      this.take.close();
+      throw error;
+    }
+  }
+
+  /** Adds what is still on its way through the conversion. No more input follows. */
+  endInput(): void {
+    try {
+      this.take.append(this.#converter?.flush() ?? []);
+    } finally {
+      this.#converter?.free();
+    }
+  }
+
+  /** Shows the take as far as it has come. False when the user has taken it back, which ends the recording. */
+  show(): boolean {
+    this.#onData?.(this.take);
+    return this.#step?.update(this.take.toChannels()) ?? true;
+  }
+
+  /** Puts the whole take into the document, unless that has got another sample rate. */
+  finish(): RecordedTake {
+    const channels = this.take.toChannels();
+    return {
+      channels,
+      sampleRate: this.sampleRate,
+      frames: this.take.length,
+      latencyFrames: this.#latencyFrames,
+      document: this.#step?.finish(channels) ? this.document : null,
+    };
+  }
+}
+
+/** How late the input is behind what is played: on the way out, and on the way in as far as that is known. */
+function roundTripSeconds({ outputLatencyFrames, rate, input }: AudioEngine): number {
+  const { latency = 0 } = (input?.stream.getAudioTracks()[0]?.getSettings() ?? {}) as { latency?: number };
+  return outputLatencyFrames / rate + latency;
+}

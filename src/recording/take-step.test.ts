@@ -1,0 +1,98 @@
+import { describe, expect, it } from 'vitest';
+import { AudioDocument } from '../audio/audio-document';
+import { deleteRange } from '../audio/edits';
+import { SampleChannel } from '../audio/samples';
+import { createMarker } from '../core/documents/markers';
+import { TakeBuffer } from './take-buffer';
+import { TakeStep } from './take-step';
+
+/** A file of ten frames at -1 to -10, and a take that counts up from 1. */
+function record(place: { start: number; room?: number }) {
+  const samples = Float32Array.from({ length: 10 }, (_, i) => -1 - i);
+  const document = new AudioDocument({
+    name: 'take.wav',
+    sampleRate: 48000,
+    channels: [SampleChannel.fromSamples(samples)],
+  });
+  const step = new TakeStep(document, place);
+  const take = new TakeBuffer(1, { limit: place.room });
+  let frames = 0;
+  return {
+    document,
+    step,
+    take,
+    /** Lets so many frames come in and shows them. */
+    grow(count: number) {
+      take.append([Float32Array.from({ length: count }, () => ++frames)]);
+      return step.update(take.toChannels());
+    },
+    audio: () => [...document.state.channels[0].toArray()],
+    steps: () => document.history.entries.map(({ label }) => label),
+  };
+}
+
+describe('a take in its document', () => {
+  it('grows as one step', () => {
+    const { document, step, take, grow, audio, steps } = record({ start: 2 });
+    for (let i = 0; i < 3; i++) grow(1);
+    expect(document.cursor).toBe(5);
+    step.finish(take.toChannels());
+    expect(audio()).toEqual([-1, -2, 1, 2, 3, -3, -4, -5, -6, -7, -8, -9, -10]);
+    expect(steps()).toEqual(['Open', 'Record']);
+    document.history.undo();
+    expect(document.length).toBe(10);
+  });
+
+  it('overwrites its room and nothing else, and may run past the end', () => {
+    const punch = record({ start: 2, room: 3 });
+    punch.grow(2);
+    punch.grow(9);
+    expect(punch.audio()).toEqual([-1, -2, 1, 2, 3, -6, -7, -8, -9, -10]);
+    const open = record({ start: 8, room: Number.POSITIVE_INFINITY });
+    open.grow(4);
+    expect(open.audio()).toEqual([-1, -2, -3, -4, -5, -6, -7, -8, 1, 2, 3, 4]);
+  });
+
+  it('is not held to a spectral selection, which takes over the `apply` of its document', () => {
+    const { document, grow, audio } = record({ start: 0, room: 1 });
+    document.apply = () => false;
+    grow(1);
+    expect(audio()[0]).toBe(1);
+  });
+});
+
+describe('a document that changes meanwhile', () => {
+  it.each([
+    ['inserted', { start: 2 }, [-1, -2, 1, 2, 3, 4, -3, -4, -5, -6, -7, -8, -9, -10]],
+    ['punched in', { start: 2, room: 4 }, [-1, -2, 1, 2, 3, 4, -7, -8, -9, -10]],
+  ])('keeps the marker, and the take goes on: %s', (_, place, expected) => {
+    const { document, grow, audio, steps } = record(place);
+    grow(2);
+    const marker = createMarker({ start: document.cursor });
+    document.apply('Add Marker', { ...document.state, markers: [marker] });
+    expect(grow(1)).toBe(true);
+    grow(1);
+    expect(audio()).toEqual(expected);
+    expect(document.state.markers).toEqual([marker]);
+    expect(steps()).toEqual(['Open', 'Record', 'Add Marker', 'Record']);
+  });
+
+  it('gets the take back whole after an undo, also when that took back several steps', () => {
+    const { document, step, take, grow, audio } = record({ start: 2, room: 5 });
+    grow(2);
+    document.apply('Delete', deleteRange(document.state, 0, 1));
+    grow(1);
+    document.history.goTo(0);
+    expect(grow(1)).toBe(false);
+    step.finish(take.toChannels());
+    expect(audio()).toEqual([-1, -2, 1, 2, 3, 4, -3, -4, -5, -6, -7, -8, -9, -10]);
+  });
+
+  it('takes no audio of another rate', () => {
+    const { document, step, take, grow } = record({ start: 2 });
+    grow(2);
+    document.apply('Interpret', { ...document.state, sampleRate: 44100 });
+    expect([grow(1), step.finish(take.toChannels())]).toEqual([false, false]);
+    expect(document.length).toBe(12);
+  });
+});

@@ -1,0 +1,105 @@
+import { AudioDocument } from '../audio/audio-document';
+import type { SampleChannel } from '../audio/samples';
+import type { AudioState } from '../audio/state';
+import { spliceTake, type TakePlace } from './splice-take';
+
+/** A file longer than this is scrolled along with the recording; a shorter one is shown whole. */
+const wholeViewSeconds = 60;
+
+/**
+ * The growing take as a step in the history of its document. An edit that the user makes on top, such as a
+ * marker, stays where it is: the take goes on behind it in a further step.
+ */
+export class TakeStep {
+  readonly #document: AudioDocument;
+  readonly #sampleRate: number;
+  /** Where the recording began. */
+  readonly #origin: TakePlace;
+  #place: TakePlace;
+  /** Frames of the take that earlier steps hold. */
+  #done = 0;
+  #base: AudioState;
+  /** What the step was last given. Null until it exists. */
+  #written: AudioState | null = null;
+
+  constructor(document: AudioDocument, place: TakePlace) {
+    this.#document = document;
+    this.#sampleRate = document.sampleRate;
+    this.#origin = place;
+    this.#place = place;
+    this.#base = document.state;
+  }
+
+  /** Shows the take as far as it has come. False when the user has gone back in the history, or changed the rate. */
+  update(take: readonly SampleChannel[]): boolean {
+    if (!this.#fits || (this.#isOvertaken && this.#document.history.canRedo)) return false;
+    this.#write(take);
+    return true;
+  }
+
+  /** Leaves the document with the whole take. False when its rate has become another one. */
+  finish(take: readonly SampleChannel[]): boolean {
+    if (!this.#fits) return false;
+    this.#write(take);
+    // While recording, the cursor moved without a word.
+    this.#document.setCursor(this.#document.cursor);
+    return true;
+  }
+
+  get #fits(): boolean {
+    return this.#document.sampleRate === this.#sampleRate;
+  }
+
+  get #isOvertaken(): boolean {
+    return this.#written !== null && this.#written !== this.#document.state;
+  }
+
+  #write(take: readonly SampleChannel[]): void {
+    if (this.#isOvertaken) this.#beginAnew(take);
+    const part = take.map((channel) => channel.slice(this.#done));
+    if (part[0].length === 0) return;
+    const document = this.#document;
+    if (!this.#written) this.#base = document.state;
+    const state = spliceTake(this.#base, part, this.#place);
+    // Not the document's own `apply`: a spectral selection would hold the take to its frequencies.
+    if (this.#written) document.history.amend(state);
+    else AudioDocument.prototype.apply.call(document, 'Record', state);
+    this.#written = state;
+    const end = this.#place.start + part[0].length;
+    document.setCursor(end, { silent: true });
+    followRecording(document, end);
+  }
+
+  /** A further step, behind what the document still holds of the take. Where that is nothing, it comes back whole. */
+  #beginAnew(take: readonly SampleChannel[]): void {
+    const { length, state } = this.#document;
+    const { start, room } = this.#origin;
+    const held = findTake(take[0], state.channels[0]);
+    this.#written = null;
+    this.#done = held?.done ?? 0;
+    this.#place = held
+      ? { start: held.end, room: room && room - held.done }
+      : { start: Math.min(start, length) };
+  }
+}
+
+/** How far a channel holds the take: the end of its last piece, in the channel and counted in the take. */
+function findTake(take: SampleChannel, channel: SampleChannel): { end: number; done: number } | null {
+  const starts = new Map(take.pieces.map(({ block }, i) => [block.data.buffer, take.starts[i]]));
+  const last = channel.pieces.findLastIndex(({ block }) => starts.has(block.data.buffer));
+  if (last < 0) return null;
+  const { block, offset, length } = channel.pieces[last];
+  return { end: channel.starts[last + 1], done: starts.get(block.data.buffer)! + offset + length };
+}
+
+/** Scrolls on when the recording has grown out of the view. */
+function followRecording(document: AudioDocument, frame: number): void {
+  const { view, length, sampleRate } = document;
+  if (frame <= view.end) return;
+  if (length < wholeViewSeconds * sampleRate) {
+    document.setView(0, Number.POSITIVE_INFINITY);
+  } else {
+    const span = view.end - view.start;
+    document.setView(frame - span / 10, frame + span * 0.9);
+  }
+}
