@@ -2,11 +2,11 @@ import type { App } from '../core/app';
 import type { AppDocument, DocumentEvents, DocumentSource, DocumentView } from '../core/documents/document';
 import { History } from '../core/documents/history';
 import { markerPrefs } from '../core/documents/marker-prefs';
-import { carryMarkerChange } from '../core/documents/markers';
+import { carryMarkerChange, type Marker, onlyMarkersChanged } from '../core/documents/markers';
 import { Emitter } from '../core/emitter';
 import { shortestView } from '../timeline/zoom';
 import { SampleChannel } from './samples';
-import { type AudioState, type Marker, type MetadataRecord, onlyMarkersChanged, stateLength } from './state';
+import { type AudioState, type MetadataRecord, stateLength } from './state';
 
 /** Facts about the file. `bitDepth` follows conversions and their undoing. */
 export interface AudioInfo {

@@ -1,8 +1,8 @@
 import type { App } from '../core/app';
-import { createMarker, markersInRange, sortMarkers } from '../core/documents/markers';
+import { createMarker, type Marker, markersInRange, sortMarkers } from '../core/documents/markers';
 import { AudioDocument } from './audio-document';
 import { type AudioClip, extractRange } from './edits';
-import type { AudioState, Marker } from './state';
+import type { AudioState } from './state';
 
 /** Copied audio. Clipboards may also hold what other editors have copied. */
 export interface AudioClipboard extends AudioClip {

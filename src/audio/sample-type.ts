@@ -1,9 +1,10 @@
+import type { Marker } from '../core/documents/markers';
 import type { Checkpoint } from '../core/ui/progress';
 import { mixToMono } from './channels';
 import { makeChannels } from './make-channels';
 import { type Dither, Quantizer } from './quantizer';
 import { blockFrames, type SampleChannel } from './samples';
-import type { AudioState, Marker } from './state';
+import type { AudioState } from './state';
 
 /** Gain factors of the two sides, on the way into mono or out of it. */
 export interface StereoMix {

@@ -1,17 +1,5 @@
+import type { Marker } from '../core/documents/markers';
 import type { SampleChannel } from './samples';
-
-/** What a marker is for. */
-export type MarkerType = 'cue' | 'cd' | 'cart' | 'subclip';
-
-/** A place or, with a duration, a range in the audio. Whole frames. */
-export interface Marker {
-  readonly id: string;
-  readonly name: string;
-  readonly start: number;
-  readonly duration: number;
-  readonly type: MarkerType;
-  readonly description: string;
-}
 
 /** Text fields about the audio, by field id. Edits hand them on untouched. */
 export type MetadataRecord = Readonly<Record<string, string>>;
@@ -32,12 +20,4 @@ export interface AudioState {
 
 export function stateLength(state: AudioState): number {
   return state.channels[0]?.length ?? 0;
-}
-
-/** Whether two states, of audio or of a session, differ in nothing but their markers. */
-export function onlyMarkersChanged<State extends { markers: unknown }>(before: State, after: State): boolean {
-  if (before === after || before.markers === after.markers) return false;
-  const fields = new Set([...Object.keys(before), ...Object.keys(after)]) as Set<keyof State>;
-  fields.delete('markers');
-  return [...fields].every((field) => before[field] === after[field]);
 }

@@ -1,6 +1,6 @@
-import type { Marker } from '../audio/state';
 import type { App } from './app';
 import type { AppDocument, EditorView } from './documents/document';
+import type { Marker } from './documents/markers';
 
 /** What the rooms before the multitrack editor know of its documents. */
 export interface SessionDocument extends AppDocument {

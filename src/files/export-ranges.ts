@@ -1,7 +1,7 @@
 import type { AudioDocument } from '../audio/audio-document';
-import { type Marker, stateLength } from '../audio/state';
+import { stateLength } from '../audio/state';
 import type { App } from '../core/app';
-import { markerEnd } from '../core/documents/markers';
+import { type Marker, markerEnd } from '../core/documents/markers';
 import { downloadBlob } from './download';
 import {
   type BatchExportSettings,

@@ -1,7 +1,6 @@
-import type { Marker } from '../audio/state';
 import type { App } from '../core/app';
 import type { AppDocument } from '../core/documents/document';
-import { markerEnd } from '../core/documents/markers';
+import { type Marker, markerEnd } from '../core/documents/markers';
 import { buildElement } from '../core/ui/element';
 import { createIcon } from '../core/ui/icons';
 import type { FileColumn } from './file-list';

@@ -1,6 +1,5 @@
-import type { Marker } from '../audio/state';
 import type { AppDocument } from '../core/documents/document';
-import { markerEnd } from '../core/documents/markers';
+import { type Marker, markerEnd } from '../core/documents/markers';
 import { isInView } from '../timeline/zoom';
 
 /** Selects what a marker marks and puts the cursor there, in sight. */

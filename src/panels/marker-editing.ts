@@ -1,7 +1,6 @@
-import type { Marker } from '../audio/state';
 import type { App } from '../core/app';
 import type { AppDocument } from '../core/documents/document';
-import { sortMarkers } from '../core/documents/markers';
+import { type Marker, sortMarkers } from '../core/documents/markers';
 import { parseTimeText } from '../core/ui/time-format';
 import { type MarkerColumn, setMarkerTime } from './marker-table';
 

@@ -1,6 +1,5 @@
-import type { Marker } from '../audio/state';
 import type { App } from '../core/app';
-import { markerTypes } from '../core/documents/markers';
+import { type Marker, markerTypes } from '../core/documents/markers';
 import { buildElement } from '../core/ui/element';
 import { createIcon } from '../core/ui/icons';
 import { type MarkerColumn, markerListColumns, markerTime } from './marker-table';

@@ -1,5 +1,4 @@
-import type { Marker, MarkerType } from '../audio/state';
-import { markerEnd } from '../core/documents/markers';
+import { type Marker, type MarkerType, markerEnd } from '../core/documents/markers';
 import { type Sort, sortBy } from '../core/ui/table/sorting';
 
 const width = 'var(--time-width)';

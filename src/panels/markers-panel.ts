@@ -1,7 +1,6 @@
-import type { Marker, MarkerType } from '../audio/state';
 import type { App } from '../core/app';
 import type { PanelInstance } from '../core/dock/panel';
-import { markerTypes } from '../core/documents/markers';
+import { type Marker, type MarkerType, markerTypes } from '../core/documents/markers';
 import { setPressed } from '../core/shell/command-buttons';
 import { buildElement } from '../core/ui/element';
 import { buildIconButton } from '../core/ui/icon-button';

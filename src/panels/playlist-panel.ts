@@ -1,6 +1,6 @@
-import type { Marker } from '../audio/state';
 import type { App } from '../core/app';
 import type { PanelInstance } from '../core/dock/panel';
+import type { Marker } from '../core/documents/markers';
 import { setPressed } from '../core/shell/command-buttons';
 import { buildElement } from '../core/ui/element';
 import { redrawWhileShown } from '../core/ui/frames';

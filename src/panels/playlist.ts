@@ -1,6 +1,5 @@
-import type { Marker } from '../audio/state';
 import type { AppDocument } from '../core/documents/document';
-import { markerEnd, sortMarkers } from '../core/documents/markers';
+import { type Marker, markerEnd, sortMarkers } from '../core/documents/markers';
 import type { FrameRange } from '../engine/mix/play-path';
 
 /** A marker in a playlist, and how many times it plays. */

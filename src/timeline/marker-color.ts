@@ -1,4 +1,4 @@
-import type { MarkerType } from '../audio/state';
+import type { MarkerType } from '../core/documents/markers';
 import { readCssVar } from '../core/ui/colors';
 
 /** The colour of a marker's flag and line. Types without one of their own look like cue markers. */

@@ -1,5 +1,5 @@
-import type { Marker } from '../audio/state';
 import type { DocumentSelection, DocumentView } from '../core/documents/document';
+import type { Marker } from '../core/documents/markers';
 
 export interface TimelineMarker extends Marker {
   readonly selected: boolean;

@@ -1,6 +1,5 @@
-import type { Marker } from '../audio/state';
 import type { AppDocument } from '../core/documents/document';
-import { createMarker, nextMarkerName, sortMarkers } from '../core/documents/markers';
+import { createMarker, type Marker, nextMarkerName, sortMarkers } from '../core/documents/markers';
 import type { WaveformView } from '../waveform/view/waveform-view';
 
 /** The markers as a view shows them: some of them selected, and one perhaps on its way to another place. */

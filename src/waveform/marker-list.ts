@@ -1,6 +1,6 @@
 import type { AudioDocument } from '../audio/audio-document';
-import type { Marker } from '../audio/state';
 import type { App } from '../core/app';
+import type { Marker } from '../core/documents/markers';
 
 const columns = [
   'Name',

@@ -1,10 +1,10 @@
-import type { Marker } from '../../audio/state';
 import type { MixGraph } from '../../engine/mix/graph';
 import type { SourceMap } from '../../engine/mix/sources';
 import type { App } from '../app';
 import type { Command } from '../command';
 import type { Emitter } from '../emitter';
 import type { History } from './history';
+import type { Marker } from './markers';
 
 /** What changed in a document. Session documents add kinds of their own. */
 export interface DocumentChange {

@@ -1,11 +1,11 @@
 import { afterEach, expect, test } from 'vitest';
-import type { Marker } from '../../audio/state';
 import { markerPrefs } from './marker-prefs';
 import {
   adjustMarkersForDelete,
   adjustMarkersForInsert,
   carryMarkerChange,
   createMarker,
+  type Marker,
   markersInRange,
   nextMarkerName,
 } from './markers';

@@ -1,5 +1,17 @@
-import type { Marker, MarkerType } from '../../audio/state';
 import { markerPrefs } from './marker-prefs';
+
+/** What a marker is for. */
+export type MarkerType = 'cue' | 'cd' | 'cart' | 'subclip';
+
+/** A place or, with a duration, a range in the audio. Whole frames. */
+export interface Marker {
+  readonly id: string;
+  readonly name: string;
+  readonly start: number;
+  readonly duration: number;
+  readonly type: MarkerType;
+  readonly description: string;
+}
 
 /** What markers can be for, in the order of menus and choices. */
 export const markerTypes: readonly { readonly id: MarkerType; readonly label: string }[] = [
@@ -95,6 +107,14 @@ export function adjustMarkersForInsert(
       ? { ...marker, duration: duration + length }
       : marker;
   });
+}
+
+/** Whether two states, of audio or of a session, differ in nothing but their markers. */
+export function onlyMarkersChanged<State extends { markers: unknown }>(before: State, after: State): boolean {
+  if (before === after || before.markers === after.markers) return false;
+  const fields = new Set([...Object.keys(before), ...Object.keys(after)]) as Set<keyof State>;
+  fields.delete('markers');
+  return [...fields].every((field) => before[field] === after[field]);
 }
 
 /**

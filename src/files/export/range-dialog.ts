@@ -1,7 +1,6 @@
 import type { AudioDocument } from '../../audio/audio-document';
-import type { Marker } from '../../audio/state';
 import type { App } from '../../core/app';
-import { markerEnd } from '../../core/documents/markers';
+import { type Marker, markerEnd } from '../../core/documents/markers';
 import { showDialog } from '../../core/ui/dialog';
 import { buildElement } from '../../core/ui/element';
 import { buildFields, buildSelect } from '../../core/ui/form';

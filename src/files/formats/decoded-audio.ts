@@ -1,4 +1,5 @@
-import type { Marker, MetadataRecord } from '../../audio/state';
+import type { MetadataRecord } from '../../audio/state';
+import type { Marker } from '../../core/documents/markers';
 
 /** A marker as files hold it: its id comes with the document that takes it. */
 export type MarkerData = Omit<Marker, 'id'>;

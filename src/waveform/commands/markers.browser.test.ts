@@ -1,8 +1,7 @@
 import { beforeEach, expect, test } from 'vitest';
 import { page } from 'vitest/browser';
-import type { Marker } from '../../audio/state';
 import type { App } from '../../core/app';
-import { createMarker } from '../../core/documents/markers';
+import { createMarker, type Marker } from '../../core/documents/markers';
 import type { FileService } from '../../core/file-service';
 import { createChannel, createEditorApp, openAudio, runWithDialog } from './test-app';
 

@@ -1,9 +1,9 @@
 import type { AudioDocument } from '../../audio/audio-document';
-import type { Marker } from '../../audio/state';
 import type { App } from '../../core/app';
 import type { Command, CommandArguments } from '../../core/command';
 import {
   createMarker,
+  type Marker,
   markerEdges,
   markerEnd,
   nextMarkerName,

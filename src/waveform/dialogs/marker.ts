@@ -1,5 +1,4 @@
-import type { Marker, MarkerType } from '../../audio/state';
-import { markerTypes } from '../../core/documents/markers';
+import { type Marker, type MarkerType, markerTypes } from '../../core/documents/markers';
 import { showDialog } from '../../core/ui/dialog';
 import { buildElement } from '../../core/ui/element';
 import { buildFields, buildSelect, cancelAndOk } from '../../core/ui/form';

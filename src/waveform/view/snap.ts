@@ -1,6 +1,6 @@
-import { type AudioState, type Marker, stateLength } from '../../audio/state';
+import { type AudioState, stateLength } from '../../audio/state';
 import { findZeroCrossing } from '../../audio/zero-crossings';
-import { markerEnd } from '../../core/documents/markers';
+import { type Marker, markerEnd } from '../../core/documents/markers';
 import type { SnapSettings } from '../../core/pref-defaults';
 import { pickBeatRulerStep } from '../../core/ui/ruler-steps';
 import type { TimeScale } from '../../timeline/ruler-ticks';
