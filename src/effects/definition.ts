@@ -1,0 +1,146 @@
+import type { AudioState } from '../audio/state';
+import type { DspModule } from '../engine/dsp';
+import type { ChainData } from '../engine/mix/chain';
+import type { EffectParam, EffectValues, ValuesOf } from './params';
+
+/** Wherever effects are listed, they stand under one of these. */
+export type EffectGroup =
+  | 'Filter and EQ'
+  | 'Amplitude and Compression'
+  | 'Delay and Echo'
+  | 'Modulation'
+  | 'Reverb'
+  | 'Special'
+  | 'Diagnostics'
+  | 'Stereo Imagery'
+  | 'Time and Pitch'
+  | 'Noise Reduction / Restoration';
+
+export interface EffectPreset<Values = EffectValues> {
+  readonly name: string;
+  /** What it does not set takes the defaults. */
+  readonly values: Partial<Values>;
+}
+
+/** What effects take from the document that they are used on. */
+export interface EffectDocument {
+  readonly sampleRate: number;
+  readonly state?: AudioState;
+  readonly noisePrint?: unknown;
+  readonly soundModel?: unknown;
+}
+
+export interface EffectDataContext {
+  readonly doc: EffectDocument | null;
+  readonly rate: number;
+}
+
+/** Audio for an effect that works on a whole range at once, in a thread of its own. */
+export interface EffectJob<Values = EffectValues> {
+  readonly channels: Float32Array<ArrayBuffer>[];
+  readonly rate: number;
+  readonly values: Values;
+  /** What the definition's `context` took from the document. */
+  readonly extra: Readonly<Record<string, unknown>>;
+  readonly dsp: DspModule;
+  onProgress?(fraction: number): void;
+  readonly signal?: AbortSignal;
+}
+
+/** `start` counts frames from the start of the range. */
+export interface EffectMarker {
+  readonly start?: number;
+  readonly duration?: number;
+  readonly name?: string;
+  readonly type?: string;
+}
+
+/** The new audio of the range. Its length may differ from that of the old. */
+export type EffectResult =
+  | Float32Array<ArrayBuffer>[]
+  | { readonly channels: Float32Array<ArrayBuffer>[]; readonly markers?: readonly EffectMarker[] };
+
+export type EffectTask<Values = EffectValues> = (job: EffectJob<Values>) => Promise<unknown>;
+
+/** Where the parameter form puts its controls. Sections are named as the parameters name them. */
+export interface EffectLayout {
+  /** A grid with a column a section and a row a role: the cell holds the parameter whose id ends so. */
+  readonly table?: {
+    readonly label: string;
+    readonly columns: readonly { readonly section: string; readonly label: string }[];
+    readonly rows: readonly { readonly label: string; readonly suffix: readonly string[] }[];
+  };
+  readonly wide?: boolean;
+  /** Sections of vertical sliders, of knobs, and those that start closed. */
+  readonly vertical?: readonly string[];
+  readonly knobs?: readonly string[];
+  readonly collapsed?: readonly string[];
+  /** The order of the groups; null stands for the parameters without a section. */
+  readonly order?: readonly (string | null)[];
+  /** Columns of groups side by side, ahead of the other groups. */
+  readonly columns?: readonly (readonly string[])[];
+  /** Meters by section, or "main", fed by the kernel's readout. */
+  readonly meters?: Readonly<Record<string, unknown>>;
+  readonly tabs?: readonly {
+    readonly label: string;
+    readonly sections?: readonly (string | null)[];
+    /** The tab that also holds the graph. */
+    readonly editor?: boolean;
+  }[];
+}
+
+/**
+ * All that the program knows of an effect: menus, dialogs, racks, presets, favorites and batches read it, and
+ * threads import it too. Plain data and pure functions.
+ */
+export interface EffectDefinition<Values = EffectValues> {
+  readonly id: string;
+  readonly name: string;
+  readonly group: EffectGroup;
+  /** Tells the user what the effect does and how its graph is used. */
+  readonly about: string;
+  /** The DSP module's number for the kernel; null for an effect that only works on whole ranges. */
+  readonly kind: number | null;
+  /** In the order in which the kernel counts them. */
+  readonly params: readonly EffectParam[];
+  readonly presets: readonly EffectPreset<Values>[];
+  readonly layout?: EffectLayout;
+  /** An editor that the dialog has for several effects. */
+  readonly display?: 'scientific' | 'none' | 'dynamicsProcessing' | 'multiband' | 'deesser' | 'loudness';
+  /** The kernel reports live values. */
+  readonly readout?: boolean;
+  /** Only measures: there is nothing to apply. */
+  readonly measureOnly?: boolean;
+  /** Runs on six channels in a chain of six. */
+  readonly surround?: boolean;
+  readonly needsNoisePrint?: boolean;
+  readonly needsSoundModel?: boolean;
+  /** What the effect does to the level at each frequency, in dB. The kernel does what this says. */
+  response?(values: Values, frequencies: ArrayLike<number>, rate: number): Float32Array;
+  /** Frames by which the kernel delays its output. */
+  latency?(values: Values, rate: number): number;
+  /** Frames that it goes on sounding after its input ends. */
+  tail?(values: Values, rate: number): number;
+  /** Tables that the kernel needs beside its parameters. */
+  data?(values: Values, context: EffectDataContext): ChainData[];
+  /** Computes the range in a thread of its own, in place of the kernel where there is one. */
+  run?(job: EffectJob<Values>): Promise<EffectResult>;
+  /** What `run` and the tasks need of the document. */
+  context?(doc: EffectDocument | null): Record<string, unknown>;
+  readonly tasks?: Readonly<Record<string, EffectTask<Values>>>;
+}
+
+type Definition<Params extends readonly EffectParam[]> = Omit<
+  EffectDefinition<ValuesOf<Params>>,
+  'params' | 'presets'
+> & {
+  readonly params: Params;
+  readonly presets?: readonly EffectPreset<ValuesOf<Params>>[];
+};
+
+/** Presets and functions know the parameters: a misspelt one does not compile. */
+export function defineEffect<const Params extends readonly EffectParam[]>(
+  definition: Definition<Params>,
+): EffectDefinition {
+  return { presets: [], ...definition } as EffectDefinition;
+}

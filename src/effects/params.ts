@@ -1,0 +1,215 @@
+/**
+ * The parameters of effects: what a value may be, how it is shown, and where it stands in the dialog. The
+ * builders fill in the usual; their last argument sets any further field.
+ */
+
+/** A level over a range of time: `t` runs from 0 to 1 across the range. */
+export interface EnvelopePoint {
+  readonly t: number;
+  readonly v: number;
+}
+
+/** A level at a frequency. */
+export interface CurvePoint {
+  /** Hz. */
+  readonly f: number;
+  readonly g: number;
+}
+
+/** What comes out for what goes in, in dB. */
+export interface TransferPoint {
+  readonly x: number;
+  readonly y: number;
+}
+
+/** An effect's values by parameter id. Effects that know their parameters read them through `ValuesOf`. */
+export type EffectValues = Readonly<Record<string, unknown>>;
+
+interface ParamFields {
+  readonly label: string;
+  /** The group that the control stands in; also the column of a layout's table. */
+  readonly section?: string;
+  /** For a vertical slider. */
+  readonly short?: string;
+  /** Sorts within the section; equal keys keep their order. Default 0. */
+  readonly order?: number;
+  /** Not in the form, yet among the values and in the kernel's list. */
+  readonly hidden?: boolean;
+  enabledIf?(values: EffectValues): boolean;
+  readonly description?: string;
+  /** Labels for the two ends of a slider. */
+  readonly ends?: readonly [string, string];
+  readonly control?: 'radio' | 'select';
+}
+
+interface Param<Id extends string, Type extends string, Value> extends ParamFields {
+  readonly id: Id;
+  readonly type: Type;
+  readonly default: Value;
+}
+
+export interface NumberParam<Id extends string = string> extends Param<Id, 'number', number> {
+  readonly min: number;
+  readonly max: number;
+  /** The grid that values snap to, counted from `min`; it also says how many decimals show. */
+  readonly step: number;
+  /** "dB", "Hz", "ms", "s", "%", ":1", "samples", "st" or none. */
+  readonly unit: string;
+  readonly scale: 'linear' | 'log';
+}
+
+export interface BoolParam<Id extends string = string> extends Param<Id, 'bool', boolean> {}
+
+export interface ParamOption {
+  readonly value: number | string;
+  readonly label: string;
+}
+
+export interface ChoiceParam<Id extends string = string, Value extends number | string = number | string>
+  extends Param<Id, 'choice', Value> {
+  readonly options: readonly ParamOption[];
+}
+
+export interface TextParam<Id extends string = string> extends Param<Id, 'text', string> {}
+
+interface ValueRange {
+  readonly min?: number;
+  readonly max?: number;
+}
+
+export interface EnvelopeParam<Id extends string = string>
+  extends Param<Id, 'envelope', readonly EnvelopePoint[]>,
+    ValueRange {}
+
+export interface CurveParam<Id extends string = string>
+  extends Param<Id, 'curve', readonly CurvePoint[]>,
+    ValueRange {}
+
+export interface TransferParam<Id extends string = string>
+  extends Param<Id, 'transfer', readonly TransferPoint[]>,
+    ValueRange {
+  /** Values that begin above `min` go on below with the same gain. */
+  readonly extendEnds?: boolean;
+}
+
+export type EffectParam<Id extends string = string> =
+  | NumberParam<Id>
+  | BoolParam<Id>
+  | ChoiceParam<Id>
+  | TextParam<Id>
+  | EnvelopeParam<Id>
+  | CurveParam<Id>
+  | TransferParam<Id>;
+
+/** The complete values of an effect with these parameters. */
+export type ValuesOf<Params extends readonly EffectParam[]> = {
+  readonly [Each in Params[number] as Each['id']]: Each['default'];
+};
+
+type Extra<Of extends EffectParam> = Partial<Omit<Of, 'id' | 'type'>>;
+
+export function numberParam<const Id extends string>(
+  id: Id,
+  label: string,
+  min: number,
+  max: number,
+  value: number,
+  unit = '',
+  extra: Extra<NumberParam> = {},
+): NumberParam<Id> {
+  const step = stepFor(max - min);
+  return { id, label, type: 'number', min, max, step, default: value, unit, scale: 'linear', ...extra };
+}
+
+export function decibelParam<const Id extends string>(
+  id: Id,
+  label: string,
+  min: number,
+  max: number,
+  value: number,
+  extra: Extra<NumberParam> = {},
+): NumberParam<Id> {
+  return numberParam(id, label, min, max, value, 'dB', { step: 0.1, ...extra });
+}
+
+export function frequencyParam<const Id extends string>(
+  id: Id,
+  label: string,
+  min: number,
+  max: number,
+  value: number,
+  extra: Extra<NumberParam> = {},
+): NumberParam<Id> {
+  return numberParam(id, label, min, max, value, 'Hz', { step: 1, scale: 'log', ...extra });
+}
+
+/** In milliseconds. Ranges over two decades get a logarithmic scale. */
+export function timeParam<const Id extends string>(
+  id: Id,
+  label: string,
+  min: number,
+  max: number,
+  value: number,
+  extra: Extra<NumberParam> = {},
+): NumberParam<Id> {
+  const step = max - min > 100 ? 1 : 0.1;
+  const scale = min > 0 && max / min >= 100 ? 'log' : 'linear';
+  return numberParam(id, label, min, max, value, 'ms', { step, scale, ...extra });
+}
+
+export function percentParam<const Id extends string>(
+  id: Id,
+  label: string,
+  value: number,
+  extra: Extra<NumberParam> = {},
+): NumberParam<Id> {
+  const { min = 0, max = 100 } = extra;
+  return numberParam(id, label, min, max, value, '%', { step: 1, ...extra });
+}
+
+export function boolParam<const Id extends string>(
+  id: Id,
+  label: string,
+  value = false,
+  extra: Extra<BoolParam> = {},
+): BoolParam<Id> {
+  return { id, label, type: 'bool', default: value, ...extra };
+}
+
+/** An option given as a text has its place in the list for a value. */
+export function choiceParam<const Id extends string, Value extends number | string = number>(
+  id: Id,
+  label: string,
+  options: readonly (string | { readonly value: Value; readonly label: string })[],
+  value: Value = 0 as Value,
+  extra: Extra<ChoiceParam<string, Value>> = {},
+): ChoiceParam<Id, Value> {
+  const listed = options.map((option, index) =>
+    typeof option === 'string' ? { value: index, label: option } : option,
+  );
+  return { id, label, type: 'choice', options: listed, default: value, ...extra };
+}
+
+type Prefixed<Prefix extends string, Each> = Each extends EffectParam
+  ? Omit<Each, 'id'> & { readonly id: `${Prefix}${Capitalize<Each['id']>}` }
+  : never;
+
+/** The same parameters once more for another section: prefix "hp" and id "freq" give "hpFreq". */
+export function sectionParams<const Prefix extends string, const Params extends readonly EffectParam[]>(
+  section: string,
+  prefix: Prefix,
+  params: Params,
+): { readonly [Index in keyof Params]: Prefixed<Prefix, Params[Index]> } {
+  const rename = (id: string) => prefix + id[0].toUpperCase() + id.slice(1);
+  return params.map((param) => ({ ...param, section, id: rename(param.id) })) as never;
+}
+
+/** About a thousand steps over the range, each 1, 2 or 5 times a power of ten. */
+function stepFor(span: number): number {
+  const raw = span / 1000;
+  if (!(raw > 0)) return 1;
+  const power = 10 ** Math.floor(Math.log10(raw));
+  const share = raw / power;
+  const factor = share < 1.5 ? 1 : share < 3.5 ? 2 : share < 7.5 ? 5 : 10;
+  return Number((factor * power).toPrecision(3));
+}
