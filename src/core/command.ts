@@ -30,6 +30,11 @@ export interface Command {
   effectCommand?: boolean;
 }
 
+/** For commands on whatever is open, of any kind. */
+export function hasDocument({ active }: App): boolean {
+  return active !== null;
+}
+
 /** A failure that is expected and explained to the user: shown, not logged. */
 export class UserError extends Error {
   override readonly name = 'UserError';

@@ -1,7 +1,7 @@
+import { audioCommand, hasSelection } from '../audio/audio-command';
 import type { Command } from '../core/command';
 import type { AppDocument } from '../core/documents/document';
 import { addToBatch } from '../panels/batch-items';
-import { audioCommand, hasSelection } from '../waveform/commands/audio-command';
 
 /** Ways to write what is open, beside Save and Save As. */
 export const saveCommands: Command[] = [

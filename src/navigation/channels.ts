@@ -1,6 +1,6 @@
+import { audioCommand } from '../audio/audio-command';
 import type { Command } from '../core/command';
 import { announce } from '../core/ui/toast';
-import { audioCommand } from '../waveform/commands/audio-command';
 
 const channels: readonly [id: string, name: string][] = [
   ['left', 'Left'],

@@ -1,7 +1,7 @@
+import { audioCommand } from '../audio/audio-command';
 import type { App } from '../core/app';
 import type { Command } from '../core/command';
 import { isRecord } from '../core/prefs';
-import { audioCommand } from '../waveform/commands/audio-command';
 
 export const documentCommands: Command[] = [
   neighbourCommand('file.nextDocument', 'Switch to Next File', 1),

@@ -1,8 +1,8 @@
+import { audioCommand } from '../audio/audio-command';
 import type { App } from '../core/app';
 import type { Command } from '../core/command';
 import { UserError } from '../core/command';
 import type { PanelInstance } from '../core/dock/panel';
-import { audioCommand } from '../waveform/commands/audio-command';
 
 interface ScanningPanel extends PanelInstance {
   /** Analyses the selection when there is one. */

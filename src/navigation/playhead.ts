@@ -1,11 +1,11 @@
 import type { App } from '../core/app';
 import type { Command } from '../core/command';
+import { hasDocument } from '../core/command';
 import type { AppDocument } from '../core/documents/document';
 import { promptText } from '../core/ui/dialog';
 import { parseTimeText } from '../core/ui/time-format';
 import { jumpPlayheadTo, seekTo } from '../timeline/playhead';
 import { centreView, isInView } from '../timeline/zoom';
-import { hasDocument, hasSelection } from '../waveform/commands/audio-command';
 
 export type Edge = 'start' | 'end';
 
@@ -133,7 +133,7 @@ function jumpToEdgeCommand(id: string, label: string, edge: Edge, shortcut: stri
     id,
     label,
     shortcut,
-    enabled: ({ active }) => active && hasSelection(active),
+    enabled: ({ active }) => active?.hasSelection,
     run: (app) => jumpPlayheadTo(app, app.active!.selection[edge]),
   };
 }

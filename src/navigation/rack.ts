@@ -1,5 +1,5 @@
+import { audioCommand } from '../audio/audio-command';
 import type { Command } from '../core/command';
-import { audioCommand } from '../waveform/commands/audio-command';
 
 /** Commands on the active file's Effects Rack. They come with it. */
 export const rackCommands: Command[] = [

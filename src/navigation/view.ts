@@ -1,9 +1,9 @@
 import type { App } from '../core/app';
 import type { Command } from '../core/command';
+import { hasDocument } from '../core/command';
 import type { Prefs } from '../core/prefs';
 import { neighbourTimeFormat } from '../core/ui/time-format';
 import { centreView } from '../timeline/zoom';
-import { hasDocument, hasSelection } from '../waveform/commands/audio-command';
 import { type Edge, edgeFrame, viewSpan, viewWidth } from './playhead';
 
 export const viewCommands: Command[] = [
@@ -14,7 +14,7 @@ export const viewCommands: Command[] = [
   {
     id: 'view.scrollToSelection',
     label: 'Scroll to Selection',
-    enabled: ({ active }) => active && hasSelection(active),
+    enabled: ({ active }) => active?.hasSelection,
     run({ active }) {
       const { start, end } = active!.selection;
       centreView(active!, (start + end) / 2);

@@ -1,5 +1,5 @@
 import type { Command } from '../core/command';
-import { switchCommand } from '../waveform/commands/audio-command';
+import { switchCommand } from '../core/setting-switch';
 import { type MeterSettings, meterRanges, readMeterSettings } from './meter-layout';
 
 export const meterCommands: Command[] = [

@@ -1,7 +1,7 @@
 import type { App } from '../core/app';
 import type { Command } from '../core/command';
+import { hasDocument } from '../core/command';
 import type { AppDocument } from '../core/documents/document';
-import { hasDocument } from './commands/audio-command';
 
 const tickSeconds = 0.15;
 const fastest = 16;

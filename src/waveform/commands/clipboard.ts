@@ -1,3 +1,4 @@
+import { audioCommand, hasSelection } from '../../audio/audio-command';
 import type { AudioDocument } from '../../audio/audio-document';
 import {
   type AudioClipboard,
@@ -11,7 +12,6 @@ import { replaceRange } from '../../audio/edits';
 import type { App } from '../../core/app';
 import type { Command } from '../../core/command';
 import { stripExtension } from '../../core/file-names';
-import { audioCommand, hasSelection } from './audio-command';
 import { deleteSelection } from './edit';
 
 export const clipboardCommands: Command[] = [

@@ -1,3 +1,4 @@
+import { audioCommand, hasSelection } from '../../audio/audio-command';
 import type { AudioDocument } from '../../audio/audio-document';
 import { deleteSmoothFrames } from '../../audio/edit-prefs';
 import { cropToRange, deleteRange, insertSilence, silenceRange } from '../../audio/edits';
@@ -5,9 +6,9 @@ import { applyProcess } from '../../audio/long-edit';
 import { invert, reverse } from '../../audio/processing';
 import type { App } from '../../core/app';
 import type { Command } from '../../core/command';
+import { hasDocument } from '../../core/command';
 import { promptText } from '../../core/ui/dialog';
 import { announce } from '../../core/ui/toast';
-import { audioCommand, hasDocument, hasSelection } from './audio-command';
 
 export const editCommands: Command[] = [
   {

@@ -1,13 +1,14 @@
+import { audioCommand } from '../../audio/audio-command';
 import { AudioDocument } from '../../audio/audio-document';
 import { conformRate } from '../../audio/conform-rate';
 import { insertAt } from '../../audio/edits';
 import type { App } from '../../core/app';
 import type { Command } from '../../core/command';
+import { hasDocument } from '../../core/command';
 import type { AppDocument } from '../../core/documents/document';
 import type { FileService } from '../../core/file-service';
 import { confirmDialog } from '../../core/ui/dialog';
 import { askNewAudioFile } from '../dialogs/new-audio-file';
-import { audioCommand, hasDocument } from './audio-command';
 
 export const fileCommands: Command[] = [
   {

@@ -1,3 +1,4 @@
+import { audioCommand, hasSelection } from '../../audio/audio-command';
 import type { AudioDocument } from '../../audio/audio-document';
 import type { App } from '../../core/app';
 import type { Command, CommandArguments } from '../../core/command';
@@ -12,7 +13,6 @@ import {
 import { stripExtension } from '../../core/file-names';
 import { seekTo } from '../../timeline/playhead';
 import { markerListText } from '../marker-list';
-import { audioCommand, hasSelection } from './audio-command';
 
 export const markerCommands: Command[] = [
   audioCommand({

@@ -1,3 +1,4 @@
+import { audioCommand } from '../../audio/audio-command';
 import type { AudioDocument } from '../../audio/audio-document';
 import { conformRate } from '../../audio/conform-rate';
 import type { AudioClip } from '../../audio/edits';
@@ -7,7 +8,6 @@ import { SampleChannel } from '../../audio/samples';
 import type { App } from '../../core/app';
 import type { Command } from '../../core/command';
 import type { MixPasteChoice } from '../dialogs/mix-paste';
-import { audioCommand } from './audio-command';
 
 export const mixPasteCommand: Command = audioCommand({
   id: 'edit.mixPaste',

@@ -1,3 +1,4 @@
+import { audioCommand } from '../../audio/audio-command';
 import { AudioDocument } from '../../audio/audio-document';
 import { resampleChannels } from '../../audio/conform-rate';
 import { extractRange } from '../../audio/edits';
@@ -7,7 +8,6 @@ import type { App } from '../../core/app';
 import type { Command } from '../../core/command';
 import { stripExtension } from '../../core/file-names';
 import type { SampleTypeChoice } from '../dialogs/sample-type';
-import { audioCommand } from './audio-command';
 
 export const sampleTypeCommands: Command[] = [
   audioCommand({

@@ -1,7 +1,8 @@
+import { audioCommand, hasSelection } from '../../audio/audio-command';
 import { type Direction, findZeroCrossing } from '../../audio/zero-crossings';
 import type { Command } from '../../core/command';
 import type { SnapSettings } from '../../core/pref-defaults';
-import { audioCommand, hasSelection, switchCommand } from './audio-command';
+import { switchCommand } from '../../core/setting-switch';
 
 export const selectionCommands: Command[] = [
   audioCommand({

@@ -1,9 +1,10 @@
 import type { App } from '../../core/app';
 import type { Command } from '../../core/command';
+import { hasDocument } from '../../core/command';
 import type { AppDocument } from '../../core/documents/document';
 import { markerEdges } from '../../core/documents/markers';
+import { switchCommand } from '../../core/setting-switch';
 import { jumpPlayheadTo } from '../../timeline/playhead';
-import { hasDocument, switchCommand } from './audio-command';
 
 /** A stop this close behind the playhead is passed over, so that Previous gets on while playing. */
 const previousSlackSeconds = 0.05;

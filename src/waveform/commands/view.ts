@@ -1,7 +1,9 @@
+import { audioCommand } from '../../audio/audio-command';
 import type { App } from '../../core/app';
 import type { Command } from '../../core/command';
+import { hasDocument } from '../../core/command';
+import { switchCommand } from '../../core/setting-switch';
 import { centreView, zoomAroundPlayhead, zoomStepFactor } from '../../timeline/zoom';
-import { audioCommand, hasDocument, hasSelection, switchCommand } from './audio-command';
 
 const amplitudeStep = 1.5;
 
@@ -53,7 +55,7 @@ export const viewCommands: Command[] = [
     id: 'view.zoomSelection',
     label: 'Zoom to Selection',
     shortcut: 'Shift+\\',
-    enabled: ({ active }) => active && hasSelection(active),
+    enabled: ({ active }) => active?.hasSelection,
     run({ active }) {
       const { start, end } = active!.selection;
       const margin = (end - start) * 0.02;
@@ -96,7 +98,7 @@ function zoomAtEdgeCommand(id: string, label: string, edge: 'start' | 'end'): Co
   return {
     id,
     label,
-    enabled: ({ active }) => active && hasSelection(active),
+    enabled: ({ active }) => active?.hasSelection,
     run({ active }) {
       const { start, end } = active!.view;
       centreView(active!, active!.selection[edge], (end - start) / 4);

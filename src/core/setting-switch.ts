@@ -1,0 +1,28 @@
+import type { Command } from './command';
+import type { PrefDefaults } from './pref-defaults';
+
+type SwitchKey = {
+  [Key in keyof PrefDefaults]: PrefDefaults[Key] extends boolean ? Key : never;
+}[keyof PrefDefaults];
+
+/** A check item that turns a setting on and off. */
+export function switchCommand(id: string, label: string, key: SwitchKey, shortcut?: string): Command {
+  return {
+    id,
+    label,
+    shortcut,
+    checked: (app) => app.prefs.get(key),
+    run: (app) => app.prefs.toggle(key),
+  };
+}
+
+/** The same for a setting that is mostly switched by its key, and therefore says how it stands now. */
+export function spokenSwitch(id: string, label: string, key: SwitchKey): Command {
+  return {
+    ...switchCommand(id, label, key),
+    run(app) {
+      app.prefs.toggle(key);
+      app.setStatus(`${label}: ${app.prefs.get(key) ? 'on' : 'off'}`);
+    },
+  };
+}
