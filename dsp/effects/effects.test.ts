@@ -1,47 +1,14 @@
 import { describe, expect, it } from 'vitest';
-import { makeDsp } from '../../tests/built-dsp';
+import { dsp, makeEffect, pinkNoise, process, testKinds } from './test-effect';
 
-const dsp = makeDsp();
 const rate = 48000;
-
-/** Every kind with settings that make it work, and the settings that a live change moves to. */
-const kinds = [
-  { name: 'Amplify', kind: 1, from: [6, -6, 0], to: [-20, 3, 0] },
-  { name: 'Hard Limiter', kind: 30, from: [-6, 0, 5, 80, 1, 0], to: [-20, 6, 2, 40, 0, 1] },
-  { name: 'Channel Mixer', kind: 37, from: [100, 0, 0, 0, 100, 0], to: [30, 70, 1, 100, -50, 0] },
-  { name: 'Stereo Expander', kind: 110, from: [0, 100, 0], to: [-70, 240, -6] },
-];
-
-function makeEffect(kind: number, params: readonly number[], channels = 2): number {
-  const effect = dsp.x.fx_new(kind, rate, channels);
-  params.forEach((value, index) => dsp.x.fx_set(effect, index, value));
-  dsp.x.fx_reset(effect);
-  return effect;
-}
-
-/** Feeds two channels through an effect in blocks of the sizes given, over and over. */
-function process(effect: number, channels: Float32Array[], blocks: readonly number[]): Float32Array[] {
-  const length = channels[0].length;
-  const scratch = dsp.floats(2 * 8192);
-  const results = channels.map(() => new Float32Array(length));
-  for (let start = 0, turn = 0; start < length; turn++) {
-    const frames = Math.min(blocks[turn % blocks.length], length - start);
-    channels.forEach((channel, c) => scratch.view().set(channel.subarray(start, start + frames), c * frames));
-    dsp.x.fx_process(effect, scratch.ptr, frames);
-    results.forEach((result, c) => result.set(scratch.view().subarray(c * frames, (c + 1) * frames), start));
-    start += frames;
-  }
-  scratch.free();
-  return results;
-}
-
 const length = 9000;
 const left = Float32Array.from({ length }, (_, i) => Math.sin(i * 0.05) * 0.5);
 const right = Float32Array.from({ length }, (_, i) => Math.cos(i * 0.03) * 0.3);
 
-describe.each(kinds)('$name', ({ kind, from, to }) => {
+describe.each(testKinds)('$name', ({ kind, from, to, neutral, data }) => {
   it('sounds the same in blocks of any size, after every reset', () => {
-    const effect = makeEffect(kind, from);
+    const effect = makeEffect(kind, from, { data });
     const first = process(effect, [left, right], [8192]);
     dsp.x.fx_reset(effect);
     expect(process(effect, [left, right], [1, 7, 128, 1000])).toEqual(first);
@@ -49,12 +16,12 @@ describe.each(kinds)('$name', ({ kind, from, to }) => {
   });
 
   it('moves to new settings without a click', () => {
-    const effect = makeEffect(kind, from);
+    const effect = makeEffect(kind, from, { data });
     const steady = new Float32Array(length).fill(0.5);
     const before = process(effect, [steady, steady], [8192]);
     to.forEach((value, index) => dsp.x.fx_set(effect, index, value));
     const after = process(effect, [steady, steady], [100]);
-    const settled = makeEffect(kind, to);
+    const settled = makeEffect(kind, to, { data });
     const expected = process(settled, [steady, steady], [8192]);
     after.forEach((channel, c) => {
       let last = before[c][length - 1];
@@ -69,7 +36,7 @@ describe.each(kinds)('$name', ({ kind, from, to }) => {
   });
 
   it('takes unsound samples for silence', () => {
-    const effect = makeEffect(kind, from);
+    const effect = makeEffect(kind, from, { data });
     const unsound = left.slice();
     unsound.set([Number.NaN, Number.POSITIVE_INFINITY, Number.NEGATIVE_INFINITY, 1e-42], 1000);
     const silent = left.slice().fill(0, 1000, 1004);
@@ -79,11 +46,27 @@ describe.each(kinds)('$name', ({ kind, from, to }) => {
     dsp.x.fx_free(effect);
   });
 
+  it.runIf(neutral)('changes nothing but the time at its neutral settings', () => {
+    for (const rate of [44100, 48000, 96000]) {
+      const effect = makeEffect(kind, neutral!, { rate, data });
+      const latency = dsp.x.fx_latency(effect);
+      const input = [pinkNoise(rate), pinkNoise(rate, 7)];
+      const output = process(effect, input, [128]);
+      dsp.x.fx_free(effect);
+      input.forEach((samples, c) => {
+        const change = samples.subarray(0, rate - latency).reduce((most, sample, i) => {
+          return Math.max(most, Math.abs(output[c][i + latency] - sample));
+        }, 0);
+        expect(20 * Math.log10(change + 1e-12), `channel ${c} at ${rate} Hz`).toBeLessThan(-100);
+      });
+    }
+  });
+
   it('leaves the memory as it was, ten thousand times', () => {
     const scratch = dsp.floats(256);
     const values = dsp.floats(100);
     const round = () => {
-      const effect = makeEffect(kind, from);
+      const effect = makeEffect(kind, from, { data });
       dsp.x.fx_data(effect, 0, values.ptr, 100);
       dsp.x.fx_process(effect, scratch.ptr, 128);
       dsp.x.fx_free(effect);

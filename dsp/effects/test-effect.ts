@@ -1,0 +1,103 @@
+import { makeDsp } from '../../tests/built-dsp';
+
+export const dsp = makeDsp();
+
+/** Settings under which a kernel is held to what all kernels share. */
+export interface TestKind {
+  name: string;
+  kind: number;
+  /** Settings that make it work, and those that a live change moves to. */
+  from: readonly number[];
+  to: readonly number[];
+  /** Settings at which it changes nothing but the time. */
+  neutral?: readonly number[];
+  data?: readonly { slot: number; values: readonly number[] }[];
+}
+
+export const testKinds: readonly TestKind[] = [
+  { name: 'Amplify', kind: 1, from: [6, -6, 0], to: [-20, 3, 0], neutral: [0, 0, 1] },
+  {
+    name: 'Hard Limiter',
+    kind: 30,
+    from: [-6, 0, 5, 80, 1, 0],
+    to: [-20, 6, 2, 40, 0, 1],
+    neutral: [-0.1, 0, 5, 80, 1, 0],
+  },
+  {
+    name: 'Channel Mixer',
+    kind: 37,
+    from: [100, 0, 0, 0, 100, 0],
+    to: [30, 70, 1, 100, -50, 0],
+    neutral: [100, 0, 0, 0, 100, 0],
+  },
+  { name: 'Stereo Expander', kind: 110, from: [0, 100, 0], to: [-70, 240, -6], neutral: [0, 100, 0] },
+];
+
+export function makeEffect(
+  kind: number,
+  params: readonly number[],
+  { rate = 48000, channels = 2, data = [] as TestKind['data'] } = {},
+): number {
+  const effect = dsp.x.fx_new(kind, rate, channels);
+  for (const { slot, values } of data ?? []) {
+    const table = dsp.copyIn(Float32Array.from(values));
+    dsp.x.fx_data(effect, slot, table.ptr, table.n);
+    table.free();
+  }
+  params.forEach((value, index) => dsp.x.fx_set(effect, index, value));
+  dsp.x.fx_reset(effect);
+  return effect;
+}
+
+/** Feeds channels through an effect in blocks of the sizes given, over and over. */
+export function process(
+  effect: number,
+  channels: Float32Array[],
+  blocks: readonly number[] = [128],
+): Float32Array[] {
+  const length = channels[0].length;
+  const scratch = dsp.floats(channels.length * 8192);
+  const results = channels.map(() => new Float32Array(length));
+  for (let start = 0, turn = 0; start < length; turn++) {
+    const frames = Math.min(blocks[turn % blocks.length], length - start);
+    channels.forEach((channel, c) => scratch.view().set(channel.subarray(start, start + frames), c * frames));
+    dsp.x.fx_process(effect, scratch.ptr, frames);
+    results.forEach((result, c) => result.set(scratch.view().subarray(c * frames, (c + 1) * frames), start));
+    start += frames;
+  }
+  scratch.free();
+  return results;
+}
+
+/** The level of one frequency in part of a signal, in dB below a sine at full scale. */
+export function levelAt(samples: Float32Array, frequency: number, rate = 48000): number {
+  let re = 0;
+  let im = 0;
+  let weights = 0;
+  for (let i = 0; i < samples.length; i++) {
+    const weight = 0.5 - 0.5 * Math.cos((2 * Math.PI * i) / samples.length);
+    const angle = (2 * Math.PI * frequency * i) / rate;
+    re += samples[i] * weight * Math.cos(angle);
+    im += samples[i] * weight * Math.sin(angle);
+    weights += weight;
+  }
+  return 20 * Math.log10((2 * Math.hypot(re, im)) / weights + 1e-12);
+}
+
+export function sine(frequency: number, decibels: number, length: number, rate = 48000): Float32Array {
+  const peak = 10 ** (decibels / 20);
+  return Float32Array.from({ length }, (_, i) => peak * Math.sin((2 * Math.PI * frequency * i) / rate));
+}
+
+/** The same noise at every call, falling by 3 dB an octave, with peaks under -12 dB. */
+export function pinkNoise(length: number, seed = 1): Float32Array {
+  const rows = new Float64Array(16);
+  let state = seed;
+  const random = () => (state = (state * 48271) % 2147483647) / 1073741824 - 1;
+  const noise = Float32Array.from({ length }, (_, i) => {
+    rows[Math.min(15, Math.clz32((i + 1) & -(i + 1)) ^ 31)] = random();
+    return rows.reduce((sum, value) => sum + value, random());
+  });
+  const peak = noise.reduce((most, sample) => Math.max(most, Math.abs(sample)), 0);
+  return noise.map((sample) => (sample * 0.25) / peak);
+}
