@@ -1,6 +1,6 @@
 import type { PeakBudget } from '../audio/peaks';
 import { fitCanvas } from '../core/ui/crisp-canvas';
-import { readColumns, readSamples, type WaveRenderer, type WaveStrip } from './wave-strip';
+import { readColumns, readSamples, trimStrip, type WaveRenderer, type WaveStrip } from './wave-strip';
 
 /** Draws waveforms where no GPU can be had. */
 export class WaveCanvasRenderer implements WaveRenderer {
@@ -22,7 +22,9 @@ export class WaveCanvasRenderer implements WaveRenderer {
     this.#context.clearRect(0, 0, this.#canvas.width, this.#canvas.height);
   }
 
-  draw(strip: WaveStrip, budget?: PeakBudget): void {
+  draw(wholeStrip: WaveStrip, budget?: PeakBudget): void {
+    const strip = trimStrip(wholeStrip, this.#canvas.width);
+    if (strip.right <= strip.left) return;
     this.#context.globalAlpha = strip.opacity ?? 1;
     this.#context.fillStyle = strip.color;
     this.#context.strokeStyle = strip.color;
@@ -33,16 +35,16 @@ export class WaveCanvasRenderer implements WaveRenderer {
   dispose(): void {}
 
   #drawColumns(strip: WaveStrip, budget?: PeakBudget): void {
-    const { width } = this.#canvas;
+    const { left, right } = strip;
     const pairs = this.#pairs;
-    readColumns(strip, width, pairs, budget);
-    for (let column = 0; column < width; column++) {
+    readColumns(strip, pairs, budget);
+    for (let column = 0; column < right - left; column++) {
       if (!(pairs[column * 2] <= pairs[column * 2 + 1])) continue;
       const top = heightOf(strip, pairs[column * 2 + 1], 1);
       const bottom = heightOf(strip, pairs[column * 2], 1);
       const height = Math.max(1, Math.round(bottom) - Math.round(top));
       this.#context.fillRect(
-        column,
+        left + column,
         height > 1 ? Math.round(top) : Math.floor((top + bottom) / 2),
         1,
         height,
@@ -51,13 +53,19 @@ export class WaveCanvasRenderer implements WaveRenderer {
   }
 
   #drawLine(strip: WaveStrip): void {
-    const { first, count, samples } = readSamples(strip, this.#canvas.width);
+    const { first, count, samples } = readSamples(strip);
+    const { left, right, start, framesPerPixel } = strip;
+    this.#context.save();
+    this.#context.beginPath();
+    this.#context.rect(left, 0, right - left, this.#canvas.height);
+    this.#context.clip();
     this.#context.beginPath();
     for (let i = 0; i < count; i++) {
-      const x = (first + i - strip.start) / strip.framesPerPixel;
+      const x = left + (first + i - start) / framesPerPixel;
       this.#context.lineTo(x, heightOf(strip, samples[i], 1.05));
     }
     this.#context.stroke();
+    this.#context.restore();
   }
 }
 

@@ -2,7 +2,7 @@ import type { PeakBudget } from '../audio/peaks';
 import { parseCssColor } from '../core/ui/colors';
 import { fitCanvas } from '../core/ui/crisp-canvas';
 import { createGlProgram, type GlProgram } from './gl-program';
-import { readColumns, readSamples, type WaveRenderer, type WaveStrip } from './wave-strip';
+import { readColumns, readSamples, trimStrip, type WaveRenderer, type WaveStrip } from './wave-strip';
 
 /**
  * From values and pixels to places on the surface. Everything is made of boxes of two triangles each, all in one
@@ -148,8 +148,9 @@ export class WaveGlRenderer implements WaveRenderer {
     this.#gl.clear(this.#gl.COLOR_BUFFER_BIT);
   }
 
-  draw(strip: WaveStrip, budget?: PeakBudget): void {
-    if (!this.#resources) return;
+  draw(wholeStrip: WaveStrip, budget?: PeakBudget): void {
+    const strip = trimStrip(wholeStrip, this.#canvas.width);
+    if (!this.#resources || strip.right <= strip.left) return;
     if (strip.framesPerPixel > 1) this.#drawColumns(this.#resources, strip, budget);
     else this.#drawTrace(this.#resources, strip);
   }
@@ -163,8 +164,8 @@ export class WaveGlRenderer implements WaveRenderer {
   #drawColumns({ columns }: Resources, strip: WaveStrip, budget?: PeakBudget): void {
     const gl = this.#gl;
     const pairs = this.#pairs;
-    let end = this.#canvas.width;
-    readColumns(strip, end, pairs, budget);
+    let end = strip.right - strip.left;
+    readColumns(strip, pairs, budget);
     let first = 0;
     while (first < end && Number.isNaN(pairs[first * 2])) first++;
     while (end > first && Number.isNaN(pairs[end * 2 - 1])) end--;
@@ -173,22 +174,25 @@ export class WaveGlRenderer implements WaveRenderer {
       if (Number.isNaN(pairs[i])) pairs.set(emptyColumn, i);
     }
     this.#use(columns, strip);
-    gl.uniform1f(columns.uniforms.uFirst, first);
+    gl.uniform1f(columns.uniforms.uFirst, strip.left + first);
     gl.texImage2D(gl.TEXTURE_2D, 0, gl.RG32F, end - first, 1, 0, gl.RG, gl.FLOAT, pairs, first * 2);
     gl.drawArrays(gl.TRIANGLES, 0, (end - first) * 6);
   }
 
   #drawTrace({ trace }: Resources, strip: WaveStrip): void {
     const gl = this.#gl;
-    const { first, count, samples } = readSamples(strip, this.#canvas.width);
+    const { first, count, samples } = readSamples(strip);
     if (count <= 0) return;
     const pixelsPerSample = 1 / strip.framesPerPixel;
     this.#use(trace, strip);
-    gl.uniform1f(trace.uniforms.uFirst, (first - strip.start) * pixelsPerSample);
+    gl.uniform1f(trace.uniforms.uFirst, strip.left + (first - strip.start) * pixelsPerSample);
     gl.uniform1f(trace.uniforms.uStep, pixelsPerSample);
     gl.uniform1f(trace.uniforms.uRadius, 0.6 * this.#dpr);
     gl.uniform1i(trace.uniforms.uDots, 0);
     gl.texImage2D(gl.TEXTURE_2D, 0, gl.R32F, samples.length, 1, 0, gl.RED, gl.FLOAT, samples);
+    // The line goes on to the next sample beyond either edge.
+    gl.enable(gl.SCISSOR_TEST);
+    gl.scissor(strip.left, 0, strip.right - strip.left, this.#canvas.height);
     // Where two stretches meet they cover the same pixels, which must not become any stronger.
     gl.blendEquation(gl.MAX);
     gl.drawArrays(gl.TRIANGLES, 0, (count - 1) * 6);
@@ -198,6 +202,7 @@ export class WaveGlRenderer implements WaveRenderer {
       gl.drawArrays(gl.TRIANGLES, 0, count * 6);
     }
     gl.blendEquation(gl.FUNC_ADD);
+    gl.disable(gl.SCISSOR_TEST);
   }
 
   #use({ program, uniforms }: GlProgram, { top, bottom, amp, color, opacity = 1 }: WaveStrip): void {

@@ -6,7 +6,16 @@ import type { WaveRenderer, WaveStrip } from './wave-strip';
 
 const width = 60;
 const height = 40;
-const strip = { start: 0, framesPerPixel: 100, top: 0, bottom: height, amp: 1, color: '#ff0000' };
+const strip = {
+  start: 0,
+  framesPerPixel: 100,
+  left: 0,
+  right: width,
+  top: 0,
+  bottom: height,
+  amp: 1,
+  color: '#ff0000',
+};
 
 /** Where column `x` is painted: its first and last row with more than half the colour. */
 function paintedRows(canvas: HTMLCanvasElement, x: number): [first: number, last: number] | null {
@@ -59,6 +68,21 @@ describe.each([
     expect([9, 10, 29, 30].map((x) => paintedRows(canvas, x) !== null)).toEqual([false, true, true, false]);
     draw(new Float32Array(0));
     expect(paintedRows(canvas, 0)).toBeNull();
+  });
+
+  test.each([100, 0.2])('stays between its edges, with %d frames a pixel', (framesPerPixel) => {
+    const step = new Float32Array(8000).map((_, i) => (i < 10 * framesPerPixel ? 0.5 : -0.5));
+    const painted = () => {
+      const columns = Array.from({ length: width }, (_, x) => x).filter((x) => paintedRows(canvas, x));
+      return [columns[0], columns.at(-1)];
+    };
+    const isHigh = (x: number) => paintedRows(canvas, x)![0] < height / 2;
+    draw(step, { framesPerPixel, left: 20, right: 40 });
+    expect([...painted(), isHigh(23), isHigh(33)]).toEqual([20, 39, true, false]);
+    draw(step, { framesPerPixel, left: -5, right: 1e9 });
+    expect([...painted(), isHigh(0), isHigh(8)]).toEqual([0, 59, true, false]);
+    draw(step, { framesPerPixel, left: 70, right: 90 });
+    expect(painted()).toEqual([undefined, undefined]);
   });
 
   test('is one connected line where a column holds few samples', () => {

@@ -55,6 +55,8 @@ export class WavePicture {
           channel: doc.state.channels[i],
           start: doc.view.start,
           framesPerPixel: fpp / dpr,
+          left: 0,
+          right: this.#grid.el.width,
           top,
           // With an odd number of rows the middle is one of them, and silence does not waver between two.
           bottom: top + rows - ((rows + 1) % 2),
