@@ -1,0 +1,98 @@
+import { expect, test, vi } from 'vitest';
+import type { TestProtocol } from './test-worker';
+import { runInThread, Thread } from './thread';
+import { transfer } from './thread-protocol';
+
+function countWorkers() {
+  const ended = vi.fn();
+  const start = vi.fn(() => {
+    const worker = new Worker(new URL('./test-worker.ts', import.meta.url), { type: 'module' });
+    const terminate = worker.terminate.bind(worker);
+    worker.terminate = () => {
+      ended();
+      terminate();
+    };
+    return worker;
+  });
+  return { start, count: () => [start.mock.calls.length, ended.mock.calls.length] };
+}
+
+const never = () => new Promise<number>(() => {});
+
+test('a job tells, asks and answers, and its samples move there and back', async () => {
+  const { start, count } = countWorkers();
+  const samples = new Float32Array([0.25, -0.5]);
+  const parts: string[] = [];
+  const request = transfer({ act: 'scale' as const, samples }, [samples]);
+  const scaled = await runInThread<TestProtocol>(start, request, {
+    onPart(part) {
+      parts.push(part);
+      return 2;
+    },
+  });
+  expect(scaled).toEqual(new Float32Array([0.5, -1]));
+  expect(parts).toEqual(['half way', 'factor']);
+  expect(samples.length).toBe(0);
+  expect(count()).toEqual([1, 1]);
+});
+
+test.each([
+  ['its work throws', { act: 'fail' as const }, never, 'Out of DSP memory'],
+  ['its worker crashes', { act: 'crash' as const }, never, 'Broken'],
+  [
+    'the page cannot take a part',
+    { act: 'scale' as const },
+    () => {
+      throw new Error('The disk is full');
+    },
+    'The disk is full',
+  ],
+  ['its request cannot be sent', { act: 'fail' as const, samples: never as never }, never, 'cloned'],
+])('a job fails with the reason when %s, and its worker ends', async (_, request, onPart, reason) => {
+  const { start, count } = countWorkers();
+  await expect(runInThread<TestProtocol>(start, request, { onPart })).rejects.toThrow(reason);
+  expect(count()).toEqual([1, 1]);
+});
+
+test('a worker that cannot be loaded fails its job', async () => {
+  const start = () => new Worker('/no-such-worker.js', { type: 'module' });
+  const job = runInThread<TestProtocol>(start, { act: 'wait' }, { failure: 'Rendering failed' });
+  await expect(job).rejects.toThrow('Rendering failed');
+});
+
+test('an aborted job is cancelled at once and its worker ends; one aborted before starts none', async () => {
+  const { start, count } = countWorkers();
+  const aborting = new AbortController();
+  const options = {
+    signal: aborting.signal,
+    onPart() {
+      aborting.abort();
+      return never();
+    },
+  };
+  const cancelled = { name: 'AbortError', message: 'Cancelled' };
+  await expect(runInThread<TestProtocol>(start, { act: 'wait' }, options)).rejects.toMatchObject(cancelled);
+  expect(count()).toEqual([1, 1]);
+  await expect(runInThread<TestProtocol>(start, { act: 'wait' }, options)).rejects.toMatchObject(cancelled);
+  expect(count()).toEqual([1, 1]);
+});
+
+test('a lasting thread goes on with other jobs when one is aborted, and starts anew after a crash', async () => {
+  const { start, count } = countWorkers();
+  const thread = new Thread<TestProtocol>(start);
+  const aborting = new AbortController();
+  const waiting = thread.run({ act: 'wait' }, { signal: aborting.signal, onPart: never });
+  const samples = new Float32Array([1]);
+  const other = thread.run({ act: 'scale', samples }, { onPart: () => 3 });
+  aborting.abort();
+  await expect(waiting).rejects.toThrow('Cancelled');
+  expect(await other).toEqual(new Float32Array([3]));
+  expect(await thread.run({ act: 'count' })).toBe(1);
+
+  await expect(thread.run({ act: 'crash' }, { onPart: never })).rejects.toThrow('Broken');
+  expect(await thread.run({ act: 'count' })).toBe(0);
+  const last = thread.run({ act: 'wait' }, { onPart: never });
+  thread.end();
+  await expect(last).rejects.toThrow('Cancelled');
+  expect(count()).toEqual([2, 2]);
+});

@@ -1,0 +1,121 @@
+import { cancellation } from '../../core/command';
+import { type ThreadCommand, type ThreadProtocol, type ThreadReport, transferred } from './thread-protocol';
+
+export interface JobOptions<Protocol extends ThreadProtocol> {
+  /** Takes what the job tells on its way. What it returns is the answer when the job asks. */
+  onPart?(part: Protocol['part']): Protocol['answer'] | Promise<Protocol['answer']>;
+  /** Aborting rejects at once with a cancellation. */
+  signal?: AbortSignal;
+  /** What the error says when the worker fails without a word. */
+  failure?: string;
+}
+
+interface Job<Protocol extends ThreadProtocol> extends JobOptions<Protocol> {
+  resolve(result: Protocol['result']): void;
+  reject(error: unknown): void;
+}
+
+/**
+ * Runs one job in a worker of its own, which ends with it in every case. Errors of the job arrive with their message.
+ * The worker's side is `serveJobs`.
+ */
+export async function runInThread<Protocol extends ThreadProtocol>(
+  startWorker: () => Worker,
+  request: Protocol['request'],
+  options?: JobOptions<Protocol>,
+): Promise<Protocol['result']> {
+  const thread = new Thread<Protocol>(startWorker);
+  try {
+    return await thread.run(request, options);
+  } finally {
+    thread.end();
+  }
+}
+
+/**
+ * A worker that stays for many jobs and takes several at a time. It starts with the first one, and anew with the next
+ * one after it has crashed.
+ */
+export class Thread<Protocol extends ThreadProtocol> {
+  readonly #startWorker: () => Worker;
+  readonly #jobs = new Map<number, Job<Protocol>>();
+  #worker: Worker | null = null;
+  #lastId = 0;
+
+  constructor(startWorker: () => Worker) {
+    this.#startWorker = startWorker;
+  }
+
+  async run(request: Protocol['request'], options: JobOptions<Protocol> = {}): Promise<Protocol['result']> {
+    const { signal } = options;
+    if (signal?.aborted) throw cancellation();
+    const id = ++this.#lastId;
+    const abort = () => this.#giveUp(id, cancellation());
+    signal?.addEventListener('abort', abort);
+    try {
+      return await new Promise<Protocol['result']>((resolve, reject) => {
+        this.#jobs.set(id, { ...options, resolve, reject });
+        this.#post({ type: 'start', id, request }, request);
+      });
+    } finally {
+      signal?.removeEventListener('abort', abort);
+      this.#jobs.delete(id);
+    }
+  }
+
+  /** Ends the worker. Jobs that are not done are cancelled. */
+  end(): void {
+    this.#stop(() => cancellation());
+  }
+
+  #post(command: ThreadCommand<Protocol>, content?: unknown): void {
+    this.#worker ??= this.#start();
+    this.#worker.postMessage(command, transferred(content));
+  }
+
+  #start(): Worker {
+    const worker = this.#startWorker();
+    const fail = (message?: string) =>
+      this.#stop(({ failure = 'The work has failed.' }) => new Error(message || failure));
+    worker.onmessage = ({ data }: MessageEvent<ThreadReport<Protocol>>) => this.#receive(data);
+    worker.onerror = ({ message }) => fail(message);
+    worker.onmessageerror = () => fail();
+    return worker;
+  }
+
+  #stop(reason: (job: Job<Protocol>) => Error): void {
+    this.#worker?.terminate();
+    this.#worker = null;
+    for (const job of this.#jobs.values()) job.reject(reason(job));
+    this.#jobs.clear();
+  }
+
+  #receive(report: ThreadReport<Protocol>): void {
+    const job = this.#jobs.get(report.id);
+    if (!job) return;
+    if (report.type === 'part') void this.#takePart(job, report);
+    else if (report.type === 'done') job.resolve(report.result);
+    else job.reject(new Error(report.message));
+  }
+
+  async #takePart(
+    job: Job<Protocol>,
+    { id, part, question }: Extract<ThreadReport<Protocol>, { type: 'part' }>,
+  ): Promise<void> {
+    try {
+      const answer = await job.onPart?.(part);
+      if (question === undefined || !this.#jobs.has(id)) return;
+      this.#post({ type: 'answer', id, question, answer }, answer);
+    } catch (error) {
+      this.#giveUp(id, error);
+    }
+  }
+
+  #giveUp(id: number, reason: unknown): void {
+    const job = this.#jobs.get(id);
+    if (!job) return;
+    this.#jobs.delete(id);
+    this.#post({ type: 'abort', id });
+    job.reject(reason);
+  }
+}
