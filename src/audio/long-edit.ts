@@ -1,6 +1,6 @@
-import { UserError } from '../core/command';
+import { changedMeanwhile, type EditPlacement } from '../core/documents/timeline-document';
 import { type Checkpoint, runWithProgress } from '../core/ui/progress';
-import type { AudioDocument, EditPlacement } from './audio-document';
+import type { AudioDocument } from './audio-document';
 import { crossfadeEditBoundaries, type Process, processRange } from './processing';
 import type { AudioState } from './state';
 
@@ -17,7 +17,7 @@ export async function applyLongEdit(
   const { state } = document;
   const edited = await runWithProgress(label, (checkpoint) => edit(state, checkpoint));
   if (!edited) return false;
-  if (document.state !== state) throw new UserError(`The audio has changed meanwhile. Run ${label} again.`);
+  if (document.state !== state) throw changedMeanwhile(label);
   return document.apply(label, edited, placement);
 }
 

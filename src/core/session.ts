@@ -1,5 +1,5 @@
 import type { App } from './app';
-import type { AppDocument, EditorView } from './documents/document';
+import type { AppDocument, DocumentFacts, EditorView } from './documents/document';
 import type { Marker } from './documents/markers';
 
 /** What the rooms before the multitrack editor know of its documents. */
@@ -13,7 +13,7 @@ export interface SessionDocument extends AppDocument {
   readonly pool: ReadonlyMap<string, SessionSource>;
   /** Switches tracks live, and records the change with its automation. */
   readonly controls?: { toggle(track: string, property: TrackSwitch): void };
-  apply(label: string, state: SessionState): boolean;
+  apply(label: string, state: SessionState): boolean | Promise<boolean>;
   setAmp(amp: number): void;
   selectTrack(id: string): void;
 }
@@ -58,6 +58,15 @@ export interface SessionClip {
   readonly start: number;
   readonly length: number;
 }
+
+/** A session mixes in stereo and in float, and holds no samples of its own. */
+export const sessionFacts: DocumentFacts = {
+  icon: 'mode-multitrack',
+  channels: 2,
+  bitDepth: 32,
+  format: 'Session',
+  sampleType: '32-bit Mixing',
+};
 
 /** The multitrack editor's view. */
 export interface SessionView extends EditorView {

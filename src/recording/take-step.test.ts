@@ -53,9 +53,9 @@ describe('a take in its document', () => {
     expect(open.audio()).toEqual([-1, -2, -3, -4, -5, -6, -7, -8, 1, 2, 3, 4]);
   });
 
-  it('is not held to a spectral selection, which takes over the `apply` of its document', () => {
+  it('passes the filters that edits are held to, such as a selection by frequency', () => {
     const { document, grow, audio } = record({ start: 0, room: 1 });
-    document.apply = () => false;
+    document.filters.push(() => null);
     grow(1);
     expect(audio()[0]).toBe(1);
   });

@@ -1,4 +1,4 @@
-import { AudioDocument } from '../audio/audio-document';
+import type { AudioDocument } from '../audio/audio-document';
 import type { SampleChannel } from '../audio/samples';
 import type { AudioState } from '../audio/state';
 import { spliceTake, type TakePlace } from './splice-take';
@@ -61,9 +61,8 @@ export class TakeStep {
     const document = this.#document;
     if (!this.#written) this.#base = document.state;
     const state = spliceTake(this.#base, part, this.#place);
-    // Not the document's own `apply`: a spectral selection would hold the take to its frequencies.
     if (this.#written) document.history.amend(state);
-    else AudioDocument.prototype.apply.call(document, 'Record', state);
+    else document.record('Record', state);
     this.#written = state;
     const end = this.#place.start + part[0].length;
     document.setCursor(end, { silent: true });

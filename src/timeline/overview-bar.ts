@@ -1,8 +1,8 @@
+import { shortestView } from '../core/documents/timeline-document';
 import { readCssVar } from '../core/ui/colors';
 import { CrispCanvas, placeMark } from '../core/ui/crisp-canvas';
 import { type Drag, onDrag } from '../core/ui/drag';
 import { buildElement } from '../core/ui/element';
-import { shortestView } from './zoom';
 import './overview-bar.css';
 import type { RulerHost, Timeline } from './ruler-host';
 

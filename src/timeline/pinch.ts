@@ -1,5 +1,5 @@
 import type { DocumentView } from '../core/documents/document';
-import { shortestView } from './zoom';
+import { shortestView } from '../core/documents/timeline-document';
 
 /** Where two fingers stand, by their x in the lanes. */
 export interface FingerPair {

@@ -1,8 +1,6 @@
 import type { App } from '../core/app';
 import type { AppDocument } from '../core/documents/document';
-
-/** The fewest frames that a view shows. */
-export const shortestView = 16;
+import { shortestView } from '../core/documents/timeline-document';
 
 /** What one step of zooming in leaves of the view's span. */
 export function zoomStepFactor(app: App): number {

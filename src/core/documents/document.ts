@@ -3,6 +3,7 @@ import type { SourceMap } from '../../engine/mix/sources';
 import type { App } from '../app';
 import type { Command } from '../command';
 import type { Emitter } from '../emitter';
+import type { IconName } from '../ui/icons';
 import type { History } from './history';
 import type { Marker } from './markers';
 
@@ -49,12 +50,28 @@ export interface DocumentSource {
   uid?: string;
 }
 
+/** What lists, headers and the status bar tell of a document, whatever its kind. */
+export interface DocumentFacts {
+  /** The glyph beside the document's name. */
+  readonly icon: IconName;
+  readonly channels: number;
+  /** Bits a sample, 32 for float; 0 when not known. */
+  readonly bitDepth: number;
+  /** The file format of audio, else the name of the document's kind. Empty when not known. */
+  readonly format: string;
+  /** What its samples are, in words. The rate goes without saying. */
+  readonly sampleType: string;
+  /** Of its uncompressed samples, in bytes. Absent: the document has none of its own. */
+  readonly size?: number;
+}
+
 /** What the App needs of anything it opens. All positions are frames at the document's rate. */
 export interface AppDocument extends Emitter<DocumentEvents> {
   readonly id: string;
   readonly kind: string;
   name: string;
   source: DocumentSource;
+  readonly facts: DocumentFacts;
   readonly dirty: boolean;
   readonly length: number;
   /** The end that navigation may reach, where it lies behind `length`. */
@@ -68,7 +85,7 @@ export interface AppDocument extends Emitter<DocumentEvents> {
   readonly history?: History<unknown>;
   readonly savedState?: unknown;
   /** Records a change as a step. False when there is nothing to record. */
-  apply?(label: string, state: unknown): boolean;
+  apply?(label: string, state: unknown): boolean | Promise<boolean>;
   rename(name: string): void;
   setCursor(frame: number): void;
   setView(start: number, end: number): void;

@@ -1,0 +1,247 @@
+import { UserError } from '../command';
+import { Emitter } from '../emitter';
+import type {
+  AppDocument,
+  DocumentEvents,
+  DocumentFacts,
+  DocumentSelection,
+  DocumentSource,
+  DocumentView,
+} from './document';
+import { History } from './history';
+import { markerPrefs } from './marker-prefs';
+import { carryMarkerChange, type Marker, onlyMarkersChanged } from './markers';
+
+/** The fewest frames that a view shows. */
+export const shortestView = 16;
+
+/**
+ * What the contents of a document over time have in common. An edit copies the record and replaces only what it
+ * changes, so what stayed the same is the same object; dirty checks and undo stand on that.
+ */
+export interface TimelineState {
+  readonly sampleRate: number;
+  readonly markers: readonly Marker[];
+}
+
+/** An edit that is about to become a step. */
+export interface ProposedEdit<State> {
+  readonly label: string;
+  readonly before: State;
+  readonly after: State;
+}
+
+/**
+ * Stands between the edits of a document and its history, such as a selection by frequency that every edit must
+ * keep to. It answers with the state to record: `after`, another one, or null to refuse the edit. What it has to
+ * say about a refusal it says in a notice. A filter that needs time answers with a promise.
+ */
+export type EditFilter<State> = (edit: ProposedEdit<State>) => State | null | Promise<State | null>;
+
+/** Where an edit leaves the selection and the cursor. */
+export interface EditPlacement {
+  selection?: { start: number; end: number };
+  cursor?: number;
+}
+
+/** Changes without an event, for what is a part of a greater change. */
+export interface Quietly {
+  silent?: boolean;
+}
+
+export interface TimelineDocumentOptions<State> {
+  name: string;
+  state: State;
+  source?: DocumentSource;
+  /** Names the history's first entry. */
+  firstStep?: string;
+}
+
+/**
+ * A document over time: its steps, markers, selection, cursor and view. Audio files and sessions extend it with
+ * what their states hold. Positions are whole frames; only the view may begin and end between two.
+ */
+export abstract class TimelineDocument<State extends TimelineState>
+  extends Emitter<DocumentEvents>
+  implements AppDocument
+{
+  abstract readonly id: string;
+  abstract readonly kind: string;
+  abstract readonly facts: DocumentFacts;
+  name: string;
+  source: DocumentSource;
+  readonly history: History<State>;
+  /** The state last saved; null for what was never saved, such as a recovered file. */
+  savedState: State | null;
+  view: Required<DocumentView> = { start: 0, end: 0, amp: 1 };
+  selection: DocumentSelection = { start: 0, end: 0 };
+  cursor = 0;
+  /** Every edit passes them in this order before it is recorded. */
+  readonly filters: EditFilter<State>[] = [];
+
+  constructor({ name, state, source = { type: 'new' }, firstStep }: TimelineDocumentOptions<State>) {
+    super();
+    this.name = name;
+    this.source = source;
+    this.history = new History(state, { label: firstStep });
+    this.savedState = state;
+    this.setView(0, Number.POSITIVE_INFINITY, { silent: true });
+    this.history.on('change', () => {
+      this.followState();
+      this.emit('change', { kind: 'history' });
+    });
+  }
+
+  /** In frames. */
+  abstract get length(): number;
+
+  get state(): State {
+    return this.history.state;
+  }
+
+  get sampleRate(): number {
+    return this.state.sampleRate;
+  }
+
+  /** In seconds. */
+  get duration(): number {
+    return this.length / this.sampleRate;
+  }
+
+  /** The last frame that selection, cursor and view may reach. */
+  get extent(): number {
+    return this.length;
+  }
+
+  /** While another state than the saved one is current. Undoing back to it makes the document clean. */
+  get dirty(): boolean {
+    return this.state !== this.savedState;
+  }
+
+  get hasSelection(): boolean {
+    return this.selection.end > this.selection.start;
+  }
+
+  /** What commands on "the selection or the whole file" work on. */
+  editRange(): [start: number, end: number] {
+    return this.hasSelection ? [this.selection.start, this.selection.end] : [0, this.length];
+  }
+
+  /**
+   * Records an edit as a step, as far as the filters let it through. False when there is nothing to record. The
+   * answer is a promise only where a filter takes its time; what is edited meanwhile is never overwritten.
+   */
+  apply(label: string, state: State, placement?: EditPlacement): boolean | Promise<boolean> {
+    const before = this.state;
+    const filtered = this.filters.reduce<State | null | Promise<State | null>>(
+      (proposed, filter) =>
+        whenThere(proposed, (after) =>
+          after && after !== before ? filter({ label, before, after }) : after,
+        ),
+      state,
+    );
+    return whenThere(filtered, (after) => {
+      if (!after || after === before) return false;
+      if (this.state !== before) throw changedMeanwhile(label);
+      return this.record(label, after, placement);
+    });
+  }
+
+  /** Records a step past the filters: sound that comes in, and edits that are confined already. */
+  record(label: string, state: State, placement: EditPlacement = {}): boolean {
+    const before = this.state;
+    if (state === before) return false;
+    if (!markerPrefs.undo && onlyMarkersChanged(before, state)) {
+      this.history.outside(state, carryMarkerChange(before.markers, state.markers));
+    } else {
+      this.addStep(label, state, placement);
+    }
+    this.place(placement);
+    this.emit('change', { kind: 'edit', label });
+    return true;
+  }
+
+  /** Edits made since that state leave the document changed. */
+  markSaved(state: State = this.state): void {
+    this.savedState = state;
+    this.emit('change', { kind: 'saved' });
+  }
+
+  rename(name: string): void {
+    this.name = name;
+    this.emit('change', { kind: 'rename' });
+  }
+
+  setSelection(a: number, b: number, { silent }: Quietly = {}): void {
+    this.selection = {
+      ...this.selection,
+      start: this.#clampFrame(Math.min(a, b)),
+      end: this.#clampFrame(Math.max(a, b)),
+    };
+    if (!silent) this.emit('change', { kind: 'selection' });
+  }
+
+  setCursor(frame: number, { silent }: Quietly = {}): void {
+    this.cursor = this.#clampFrame(frame);
+    if (!silent) this.emit('change', { kind: 'cursor' });
+  }
+
+  /** Shows these frames, as far as there are any: at least a few, at most all of them or one second. */
+  setView(start: number, end: number, { silent }: Quietly = {}): void {
+    const extent = Math.max(1, this.extent);
+    const span = Math.min(Math.max(shortestView, end - start), Math.max(extent, this.sampleRate));
+    const from = Math.min(Math.max(0, start), Math.max(0, extent - span));
+    this.view = { start: from, end: from + span, amp: this.view.amp };
+    if (!silent) this.emit('change', { kind: 'view' });
+  }
+
+  setAmp(amp: number): void {
+    const [least, most] = this.ampRange;
+    this.view = { ...this.view, amp: Math.min(most, Math.max(least, amp)) };
+    this.emit('change', { kind: 'view' });
+  }
+
+  /** Brings view, selection and cursor back inside a document that got shorter. */
+  clampView(): void {
+    this.setView(this.view.start, this.view.end, { silent: true });
+    this.setSelection(this.selection.start, this.selection.end, { silent: true });
+    this.setCursor(this.cursor, { silent: true });
+  }
+
+  /** How far the vertical zoom goes. */
+  protected get ampRange(): [least: number, most: number] {
+    return [0.05, 1000];
+  }
+
+  /** Brings what hangs on the state in step with it. Called whenever another state is current. */
+  protected followState(): void {
+    this.clampView();
+  }
+
+  protected addStep(label: string, state: State, _placement: EditPlacement): void {
+    this.history.push(label, state);
+  }
+
+  /** Leaves selection and cursor where the edit wants them, silently: the edit's own event follows. */
+  protected place({ selection, cursor }: EditPlacement): void {
+    if (selection) this.setSelection(selection.start, selection.end, { ...selection, silent: true });
+    if (cursor !== undefined) this.setCursor(cursor, { silent: true });
+  }
+
+  #clampFrame(frame: number): number {
+    return Math.min(this.extent, Math.max(0, Math.round(frame)));
+  }
+}
+
+/** What an edit fails with when its document is no longer as it was when the edit began. */
+export function changedMeanwhile(label: string): UserError {
+  return new UserError(`The audio has changed meanwhile. Run ${label} again.`);
+}
+
+/** Goes on at once with a value that is there, and later with one that is promised. */
+function whenThere<Value, Result>(
+  value: Value | Promise<Value>,
+  next: (value: Value) => Result | Promise<Result>,
+): Result | Promise<Result> {
+  return value instanceof Promise ? value.then(next) : next(value);
+}
