@@ -136,6 +136,6 @@ export function activeAudioDocument({ active }: App): AudioDocument | null {
 }
 
 /** The open audio files, in opening order. */
-export function openAudioDocuments({ documents }: Pick<App, 'documents'>): AudioDocument[] {
+export function openAudioDocuments({ documents }: App): AudioDocument[] {
   return documents.filter((document) => document instanceof AudioDocument);
 }

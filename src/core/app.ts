@@ -41,7 +41,7 @@ export class App extends Emitter<AppEvents> {
   documents: AppDocument[] = [];
   active: AppDocument | null = null;
   tool = 'time';
-  /** Tools that every audio document has. */
+  /** Tools that every audio file has. */
   readonly waveformTools = new Set(['time']);
   /** Make further tools available where they answer true. */
   readonly toolProviders: ((tool: string, app: App) => boolean)[] = [];
@@ -92,8 +92,7 @@ export class App extends Emitter<AppEvents> {
 
   toolAvailable(tool: string): boolean {
     if (tool === 'time') return true;
-    const kind = this.active && this.documentKinds.get(this.active.kind);
-    const tools = kind?.tools ?? (this.active?.kind === 'audio' ? this.waveformTools : []);
+    const { tools } = (this.active && this.documentKinds.get(this.active.kind)) ?? {};
     return new Set(tools).has(tool) || this.toolProviders.some((provides) => provides(tool, this));
   }
 

@@ -1,6 +1,7 @@
 import type { App } from './app';
 import type { AppDocument, DocumentFacts, EditorView } from './documents/document';
 import type { Marker } from './documents/markers';
+import { getBeatSeconds } from './ui/time-format';
 
 /** What the rooms before the multitrack editor know of its documents. */
 export interface SessionDocument extends AppDocument {
@@ -67,6 +68,16 @@ export const sessionFacts: DocumentFacts = {
   format: 'Session',
   sampleType: '32-bit Mixing',
 };
+
+/** Where a loop over a whole session ends: with its last clip or, on wish, with that clip's bar. */
+export function sessionLoopEnd(app: App, { length, sampleRate, state }: SessionDocument): number {
+  const { prefs } = app;
+  if (prefs.get('loopToLastClip') || length === 0) return length;
+  const tempo = state.tempo || prefs.get('tempo');
+  const beatsPerBar = state.beatsPerBar || prefs.get('beatsPerBar');
+  const bar = getBeatSeconds({ ...app.timeOptions(), tempo }) * beatsPerBar * sampleRate;
+  return bar > 0 ? Math.ceil(length / bar - 1e-9) * bar : length;
+}
 
 /** The multitrack editor's view. */
 export interface SessionView extends EditorView {

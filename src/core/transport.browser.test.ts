@@ -1,9 +1,13 @@
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { AudioDocument } from '../audio/audio-document';
+import { deleteRange } from '../audio/edits';
 import { AudioEngine } from '../engine/engine';
+import { buildFileGraph } from '../waveform/file-graph';
 import { App } from './app';
 import type { AppDocument } from './documents/document';
+import { createMarker } from './documents/markers';
 import { Prefs } from './prefs';
+import { sessionLoopEnd } from './session';
 
 const rate = 48000;
 let app: App;
@@ -11,6 +15,7 @@ let file: AudioDocument;
 
 beforeEach(() => {
   app = new App(new AudioEngine(), new Prefs(null));
+  app.registerDocumentKind('audio', { graph: buildFileGraph });
   file = app.addDocument(AudioDocument.blank({ seconds: 10, sampleRate: rate }));
 });
 afterEach(() => app.engine.stop());
@@ -59,6 +64,7 @@ describe('what plays', () => {
     app.prefs.set('loopToLastClip', loopToLastClip);
     const state = { tempo: 120, beatsPerBar: 4 };
     const session = { kind: 'session', length, sampleRate: rate, state, selection: { start: 0, end: 0 } };
+    app.registerDocumentKind('session', { loopEnd: sessionLoopEnd });
     expect(app.transport.loopRange(session as unknown as AppDocument)).toEqual({ start: 0, end });
   });
 
@@ -72,6 +78,31 @@ describe('what plays', () => {
     file.setSelection(0, 0);
     expect(app.engine.loop).toEqual(second);
   });
+});
+
+it('gives the engine one graph for a change that is heard, and none for any other', async () => {
+  const graphs = vi.spyOn(app.engine, 'setGraph');
+  const count = async (change: () => unknown) => {
+    graphs.mockClear();
+    change();
+    await Promise.resolve();
+    return graphs.mock.calls.length;
+  };
+  const { state } = file;
+  const marked = { ...state, markers: [createMarker({ start: 5 })] };
+  expect(await count(() => file.apply('Add Marker', marked))).toBe(0);
+  expect(await count(() => file.apply('Delete', deleteRange(file.state, 0, rate)))).toBe(1);
+  expect(await count(() => file.history.undo())).toBe(1);
+  expect(await count(() => file.history.undo())).toBe(0);
+});
+
+it('plays what an edit has just made', async () => {
+  const graphs = vi.spyOn(app.engine, 'setGraph');
+  const play = vi.spyOn(app.engine, 'play').mockResolvedValue();
+  file.apply('Delete', deleteRange(file.state, 0, rate));
+  void app.play();
+  expect(graphs).toHaveBeenCalledBefore(play);
+  expect(graphs.mock.lastCall?.[0].tracks[0].clips[0].length).toBe(9 * rate);
 });
 
 describe('where the cursor lands', () => {

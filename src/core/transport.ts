@@ -1,9 +1,7 @@
 import type { FrameRange } from '../engine/mix/play-path';
-import { buildFileGraph } from '../waveform/file-graph';
 import type { App } from './app';
 import { isUserError } from './command';
-import type { AppDocument } from './documents/document';
-import { getBeatSeconds } from './ui/time-format';
+import type { AppDocument, PlaybackGraph } from './documents/document';
 
 const scrubThrottleMs = 45;
 const scrubSnippetSeconds = 0.07;
@@ -25,7 +23,10 @@ export class Transport {
   scrubbing = false;
   #lastScrub = Number.NEGATIVE_INFINITY;
   #scrubTimer: ReturnType<typeof setTimeout> | undefined;
-  #graphRate: number | undefined;
+  /** What the engine has. */
+  #playback: PlaybackGraph | null = null;
+  /** The document has changed since. */
+  #outdated = false;
   /** Whether the playback that runs leaves out the selection, with the setting on. */
   #skips = false;
   readonly #app: App;
@@ -56,32 +57,23 @@ export class Transport {
     return !engine.playing && this.pendingReturn !== null && active !== null;
   }
 
-  /** Gives the engine the active document's graph. Call it when something enters or leaves the mix. */
+  /** Gives the engine what the active document sounds like. Call it when something enters or leaves the mix. */
   syncGraph(): void {
+    this.#outdated = false;
     const { active, documentKinds, engine } = this.#app;
-    if (!active) {
-      engine.setGraph({ rate: engine.rate, tracks: [], master: { gain: 1 } }, new Map());
-      return;
-    }
-    const build = documentKinds.get(active.kind)?.graph ?? buildFileGraph;
-    const { graph, sources } = build(this.#app, active);
-    this.#graphRate = graph.rate;
-    engine.setGraph(graph, sources);
+    const playback =
+      (active && documentKinds.get(active.kind)?.graph?.(this.#app, active)) ??
+      silence(active?.sampleRate ?? engine.rate);
+    if (playback === this.#playback) return;
+    this.#playback = playback;
+    engine.setGraph(playback.graph, playback.sources);
   }
 
-  /** Where a loop over the whole document ends: for sessions, on wish, at the end of the last bar. */
+  /** Where a loop over the whole document ends. */
   loopEnd(document: AppDocument | null = this.#app.active): number {
     if (!document) return 0;
-    const { prefs } = this.#app;
-    if (document.kind !== 'session' || prefs.get('loopToLastClip') || document.length === 0) {
-      return document.length;
-    }
-    const { state } = document as { state?: { tempo?: number; beatsPerBar?: number } };
-    const tempo = state?.tempo || prefs.get('tempo');
-    const beatsPerBar = state?.beatsPerBar || prefs.get('beatsPerBar');
-    const beatSeconds = getBeatSeconds({ ...this.#app.timeOptions(), tempo });
-    const bar = beatSeconds * beatsPerBar * document.sampleRate;
-    return bar > 0 ? Math.ceil(document.length / bar - 1e-9) * bar : document.length;
+    const kind = this.#app.documentKinds.get(document.kind);
+    return kind?.loopEnd?.(this.#app, document) ?? document.length;
   }
 
   loopRange(document: AppDocument | null = this.#app.active): FrameRange | null {
@@ -107,6 +99,7 @@ export class Transport {
     if (range && !selected) last = Math.max(last ?? 0, range.end);
     this.pendingReturn = null;
     this.playStart = first;
+    if (this.#outdated) this.syncGraph();
     try {
       await engine.play({ from: first, to: last ?? active.length, loop: range, skip });
     } catch (error) {
@@ -145,6 +138,7 @@ export class Transport {
       this.endScrub();
       if (engine.playing) engine.stop();
     }, scrubStopMs);
+    if (this.#outdated) this.syncGraph();
     const from = Math.round(frame);
     const to = from + Math.round(active.sampleRate * scrubSnippetSeconds);
     await engine.play({ from: Math.max(0, from), to, loop: null }).catch(() => undefined);
@@ -186,13 +180,22 @@ export class Transport {
     const { engine } = this.#app;
     if (kind === 'edit' || kind === 'history' || kind === 'graph') {
       // The output keeps its rate while it plays: audio at another rate would sound too slow or too fast.
-      if (engine.playing && document.sampleRate !== this.#graphRate) this.stop();
-      this.syncGraph();
+      if (engine.playing && document.sampleRate !== this.#playback?.graph.rate) this.stop();
+      this.#syncSoon();
     }
     if (kind !== 'selection') return;
     const { start, end } = document.selection;
     if (engine.playing && engine.loop && end > start) engine.setLoop({ start, end });
     this.#followSkip();
+  }
+
+  /** An edit is several changes, of its history and of what follows from it. They make one graph. */
+  #syncSoon(): void {
+    if (this.#outdated) return;
+    this.#outdated = true;
+    queueMicrotask(() => {
+      if (this.#outdated) this.syncGraph();
+    });
   }
 
   #followSkip(): void {
@@ -202,7 +205,7 @@ export class Transport {
 
   #skipRange(): FrameRange | null {
     const { active, prefs } = this.#app;
-    if (!this.#skips || active?.kind !== 'audio' || !prefs.get('skipSelection')) return null;
+    if (!this.#skips || !active || !prefs.get('skipSelection')) return null;
     const { start, end } = active.selection;
     return end > start ? { start, end } : null;
   }
@@ -213,4 +216,8 @@ export class Transport {
     const message = known ? (error as Error).message : 'Playback is not available in this browser.';
     this.#app.notify(message, { error: true });
   }
+}
+
+function silence(rate: number): PlaybackGraph {
+  return { graph: { rate, tracks: [], master: { gain: 1 } }, sources: new Map() };
 }

@@ -1,6 +1,6 @@
 import { audioCommand, hasSelection } from '../audio/audio-command';
+import { openAudioDocuments } from '../audio/audio-document';
 import type { Command } from '../core/command';
-import type { AppDocument } from '../core/documents/document';
 import { addToBatch } from '../panels/batch-items';
 
 /** Ways to write what is open, beside Save and Save As. */
@@ -38,14 +38,7 @@ export const saveCommands: Command[] = [
   {
     id: 'file.saveAllBatch',
     label: 'Save All Audio as Batch Process...',
-    enabled: ({ panels, documents }) => panels.has('batch') && documents.some(isAudio),
-    run(app) {
-      const items = app.documents.filter(isAudio).map((doc) => ({ type: 'doc', doc }) as const);
-      addToBatch(app, items);
-    },
+    enabled: (app) => app.panels.has('batch') && openAudioDocuments(app).length > 0,
+    run: (app) => addToBatch(app, openAudioDocuments(app).map((doc) => ({ type: 'doc', doc }))),
   },
 ];
-
-function isAudio({ kind }: AppDocument): boolean {
-  return kind === 'audio';
-}

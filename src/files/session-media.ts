@@ -32,14 +32,14 @@ export async function closeDocuments(app: App, documents: readonly AppDocument[]
 /** The audio files that no open session plays. */
 export function unusedMediaDocuments(documents: readonly AppDocument[]): AppDocument[] {
   const used = playedDocuments(documents.filter(isSession));
-  return documents.filter(({ kind, id }) => kind === 'audio' && !used.has(id));
+  return documents.filter((document) => !isSession(document) && !used.has(document.id));
 }
 
 /** The audio files that this session plays and no other one does. */
 export function sessionOnlyMedia(documents: readonly AppDocument[], session: SessionDocument): AppDocument[] {
   const used = playedDocuments([session]);
   const elsewhere = playedDocuments(documents.filter(isSession).filter((other) => other !== session));
-  return documents.filter(({ kind, id }) => kind === 'audio' && used.has(id) && !elsewhere.has(id));
+  return documents.filter(({ id }) => used.has(id) && !elsewhere.has(id));
 }
 
 /** Ids of the documents behind the clips. */

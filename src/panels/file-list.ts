@@ -1,4 +1,3 @@
-import type { AudioDocument } from '../audio/audio-document';
 import type { App } from '../core/app';
 import type { AppDocument } from '../core/documents/document';
 import { isRecord, type Prefs } from '../core/prefs';
@@ -47,23 +46,23 @@ export const fileListColumns = [
     id: 'channels',
     label: 'Channels',
     width: '80px',
-    text: (document) => channelsText(channelCount(document)),
-    key: channelCount,
+    text: ({ facts }) => channelsText(facts.channels),
+    key: ({ facts }) => facts.channels,
   },
   {
     id: 'bits',
     label: 'Bit Depth',
     width: '80px',
-    text: (document) => bitDepthText(bitDepth(document)),
-    key: bitDepth,
+    text: ({ facts }) => bitDepthText(facts.bitDepth),
+    key: ({ facts }) => facts.bitDepth,
   },
   {
     id: 'format',
     label: 'Format',
     width: '68px',
-    text: (document) => (isAudio(document) ? formatOf(document).toUpperCase() : 'Session'),
-    // "~" comes after every letter, and sessions after every audio format.
-    key: (document) => (isAudio(document) ? formatOf(document).toLowerCase() : '~session'),
+    text: ({ facts }) => facts.format,
+    // "~" comes after every letter, and documents without samples of their own after every audio format.
+    key: ({ facts }) => (facts.size === undefined ? '~' : '') + facts.format.toLowerCase(),
   },
 ] as const satisfies readonly FileColumn[];
 
@@ -92,20 +91,4 @@ export function readHiddenFileColumns(prefs: Prefs): Set<unknown> {
   const hidden = new Set(Array.isArray(stored) ? stored : []);
   hidden.delete('name');
   return hidden;
-}
-
-function isAudio(document: AppDocument): document is AudioDocument {
-  return document.kind === 'audio';
-}
-
-function channelCount(document: AppDocument): number {
-  return isAudio(document) ? document.channelCount : 2;
-}
-
-function bitDepth(document: AppDocument): number {
-  return isAudio(document) ? document.info.bitDepth : 32;
-}
-
-function formatOf({ info }: AudioDocument): string {
-  return info.format ?? '';
 }

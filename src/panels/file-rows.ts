@@ -33,7 +33,7 @@ export function createDocumentRow(
     'span.fold-arrow',
     hasMarkers && createIcon(unfolded ? 'chevron-down' : 'chevron-right', 12),
   );
-  const icon = createIcon(document.kind === 'audio' ? 'file-audio' : 'mode-multitrack', 14);
+  const icon = createIcon(document.facts.icon, 14);
   const cells = columns.map((column) => {
     const text = column.text(document, app);
     if (column.id === 'name') {

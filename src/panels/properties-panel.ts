@@ -1,4 +1,3 @@
-import type { AudioDocument } from '../audio/audio-document';
 import type { App } from '../core/app';
 import { arrangeChildren } from '../core/dock/arrange-children';
 import type { PanelInstance } from '../core/dock/panel';
@@ -30,7 +29,7 @@ export function createPropertiesPanel(app: App): PanelInstance {
       return;
     }
     const sections = propertySections.map((provide) => provide(app, active)).filter((section) => !!section);
-    if (isAudio(active)) sections.push(file.update(active));
+    if (active.facts.size !== undefined) sections.push(file.update(active));
     // The file's own section stays on the page, so that a press on it lasts while a recording changes it.
     arrangeChildren(el, [createHeader(active), ...sections]);
     makeSectionsCollapsible(el, collapsed, storeFolds);
@@ -47,19 +46,14 @@ export function createPropertiesPanel(app: App): PanelInstance {
   return { el, show, hide };
 }
 
-function createHeader({ kind, name }: AppDocument): HTMLElement {
-  return buildElement(
-    'header',
-    { title: name },
-    createIcon(kind === 'audio' ? 'file-audio' : 'mode-multitrack'),
-    buildElement('span', name),
-  );
+function createHeader({ facts, name }: AppDocument): HTMLElement {
+  return buildElement('header', { title: name }, createIcon(facts.icon), buildElement('span', name));
 }
 
 /** What there is to know of an audio file, and its name to change. */
 function createFileSection(app: App) {
   // Weak, or the panel would keep a closed file in memory.
-  let shown: WeakRef<AudioDocument>;
+  let shown: WeakRef<AppDocument>;
   const name = buildElement('input', {
     type: 'text',
     'aria-label': 'File name',
@@ -71,16 +65,16 @@ function createFileSection(app: App) {
       name.value = document?.name ?? '';
     },
   });
-  const facts: [label: string, read: (document: AudioDocument) => string][] = [
+  const facts: [label: string, read: (document: AppDocument) => string][] = [
     ['Location', ({ source }) => source.path ?? (source.type === 'local' ? 'This device' : 'Not saved')],
     ['Duration', ({ length, sampleRate }) => app.formatTime(length, sampleRate)],
     ['Sample Rate', ({ sampleRate }) => `${sampleRate} Hz`],
-    ['Channels', ({ channelCount }) => channelsText(channelCount)],
-    ['Bit Depth', ({ info }) => bitDepthText(info.bitDepth)],
-    ['Source Format', ({ info }) => (info.format || 'wav').toUpperCase()],
+    ['Channels', ({ facts }) => channelsText(facts.channels)],
+    ['Bit Depth', ({ facts }) => bitDepthText(facts.bitDepth)],
+    ['Source Format', ({ facts }) => facts.format || 'WAV'],
     // Audio is held as 32-bit samples, whatever the file has.
-    ['Uncompressed Size', ({ length, channelCount }) => formatBytes(length * channelCount * 4)],
-    ['Markers', ({ state }) => String(state.markers.length)],
+    ['Uncompressed Size', ({ facts, length }) => formatBytes(length * facts.channels * 4)],
+    ['Markers', ({ state }) => String(state?.markers.length ?? 0)],
   ];
   const rows = facts.map(([label, read]) => ({ label, read, value: buildElement('span') }));
   const el = buildPropertySection('File', [
@@ -88,17 +82,13 @@ function createFileSection(app: App) {
     ...rows.map(({ label, value }) => [label, value] as const),
   ]);
   return {
-    update(document: AudioDocument): HTMLElement {
+    update(document: AppDocument): HTMLElement {
       shown = new WeakRef(document);
       name.value = document.name;
       for (const { read, value } of rows) value.textContent = read(document);
       return el;
     },
   };
-}
-
-function isAudio(document: AppDocument): document is AudioDocument {
-  return document.kind === 'audio';
 }
 
 declare module '../core/services' {

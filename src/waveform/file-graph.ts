@@ -1,16 +1,18 @@
+import type { AudioDocument } from '../audio/audio-document';
 import type { App } from '../core/app';
-import type { AppDocument } from '../core/documents/document';
+import type { AppDocument, PlaybackGraph } from '../core/documents/document';
 import type { MixClip, MixGraph } from '../engine/mix/graph';
-import { type SourceChannel, type SourceMap, sourceKey } from '../engine/mix/sources';
+import { sourceKey } from '../engine/mix/sources';
 
-export interface PlaybackGraph {
-  graph: MixGraph;
-  sources: SourceMap;
-}
+/** What each file was last heard as, and that as text. */
+const lastGraphs = new WeakMap<AppDocument, { text: string; playback: PlaybackGraph }>();
 
-/** The graph of a single audio file: one track with one clip over the whole of it. */
-export function buildFileGraph(app: App, document: AppDocument): PlaybackGraph {
-  const { channels } = (document as unknown as { state: { channels: readonly SourceChannel[] } }).state;
+/**
+ * The graph of a single audio file: one track with one clip over the whole of it. It stays the same object while
+ * the audio and its effects do.
+ */
+export function buildFileGraph(app: App, document: AudioDocument): PlaybackGraph {
+  const { channels, sampleRate } = document.state;
   const key = sourceKey(channels);
   const clip: MixClip = {
     id: 'file',
@@ -24,7 +26,7 @@ export function buildFileGraph(app: App, document: AppDocument): PlaybackGraph {
     fadeOut: 0,
   };
   const graph: MixGraph = {
-    rate: document.sampleRate,
+    rate: sampleRate,
     tracks: [
       {
         id: 'file',
@@ -33,14 +35,25 @@ export function buildFileGraph(app: App, document: AppDocument): PlaybackGraph {
         mute: false,
         solo: false,
         clips: document.length > 0 ? [clip] : [],
-        fx: app.previewFx ?? [],
+        fx: [...(app.previewFx ?? [])],
       },
     ],
     master: { gain: 1 },
   };
   app.extendFileGraph?.(graph, document);
   for (const hook of app.fileGraphHooks ?? []) hook(graph, document);
-  return { graph, sources: new Map([[key, channels]]) };
+
+  const text = JSON.stringify(graph, withoutValues);
+  const last = lastGraphs.get(document);
+  if (last?.text === text) return last.playback;
+  const playback = { graph, sources: new Map([[key, channels]]) };
+  lastGraphs.set(document, { text, playback });
+  return playback;
+}
+
+/** An effect's data may hold millions of values. Its id changes with them. */
+function withoutValues(key: string, value: unknown): unknown {
+  return key === 'values' ? undefined : value;
 }
 
 declare module '../core/services' {

@@ -14,6 +14,7 @@ import { toolCommands } from './commands/tools';
 import { transportCommands } from './commands/transport';
 import { viewCommands } from './commands/view';
 import { windowCommands } from './commands/window';
+import { buildFileGraph } from './file-graph';
 import { channelMenuItems, documentMenuItems, timeFormatMenuItems } from './menus';
 import { registerShuttle } from './shuttle';
 import { WaveformView } from './view/waveform-view';
@@ -40,6 +41,8 @@ export function registerEditor(app: App): void {
   app.channelMenuItems = () => channelMenuItems(app);
   app.registerDocumentKind('audio', {
     view: (_, document) => new WaveformView(app, document as AudioDocument),
+    graph: buildFileGraph,
+    tools: app.waveformTools,
   });
   app.registerPanel({
     id: 'editor',

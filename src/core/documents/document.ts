@@ -117,11 +117,21 @@ export interface EditorView {
   selectMarkers?(ids: Iterable<string>): void;
 }
 
-/** What a kind of document adds to the App. "audio" is built in and needs none. */
+/** What the engine plays: a graph, and the audio behind its clips. */
+export interface PlaybackGraph {
+  readonly graph: MixGraph;
+  readonly sources: SourceMap;
+}
+
+/** What the App needs to show, play and edit documents of a kind. */
 export interface DocumentKind {
   view?(app: App, document: AppDocument): EditorView;
-  graph?(app: App, document: AppDocument): { graph: MixGraph; sources: SourceMap };
+  /** Answers with the same object as long as nothing sounds different: the engine then has it already. */
+  graph?(app: App, document: AppDocument): PlaybackGraph;
+  /** Where a loop over the whole document ends. Absent: with the document. */
+  loopEnd?(app: App, document: AppDocument): number;
   /** Laid over the registered commands while a document of this kind is active. */
   commands?: Record<string, Partial<Command>>;
+  /** The editing tools that it always has. */
   tools?: Iterable<string>;
 }

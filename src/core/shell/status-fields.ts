@@ -1,4 +1,3 @@
-import type { AudioDocument } from '../../audio/audio-document';
 import type { App } from '../app';
 import type { AppDocument } from '../documents/document';
 import { isRecord } from '../prefs';
@@ -44,14 +43,14 @@ export function statusFieldTexts(app: App, live: StatusLive): string[] {
   const texts = new Map<StatusField, string>();
   if (live.freeBytes !== null) texts.set('freeSpace', `${formatBytes(live.freeBytes)} free`);
   if (active) {
-    const channels = channelCount(active);
+    const { channels, sampleType, size } = active.facts;
     const { cursor, freeBytes, dropped } = live;
     if (cursor) texts.set('cursor', cursorText(app, cursor));
     const fps = app.videoFrameRate?.(active) ?? 0;
     if (fps > 0) texts.set('frameRate', `${fps} fps`);
     texts.set('fileStatus', fileStatus(app, active));
-    texts.set('sampleType', sampleType(active));
-    if (isAudio(active)) texts.set('size', formatBytes(active.length * channels * bytesPerSample(active)));
+    texts.set('sampleType', `${active.sampleRate} Hz • ${sampleType}`);
+    if (size !== undefined) texts.set('size', formatBytes(size));
     texts.set('duration', app.formatTime(active.length, active.sampleRate));
     if (freeBytes !== null) {
       texts.set('freeTime', `${formatFreeTime(freeSeconds(freeBytes, active.sampleRate, channels))} free`);
@@ -136,26 +135,6 @@ function fileStatus(app: App, document: AppDocument): string {
   if (app.recording) return 'Recording';
   if (document.dirty) return 'Modified';
   return document.source.type === 'new' ? 'Not saved' : 'Saved';
-}
-
-function sampleType(document: AppDocument): string {
-  if (!isAudio(document)) return `${document.sampleRate} Hz • 32-bit Mixing`;
-  const { bitDepth } = document.info;
-  const depth = bitDepth === 32 ? '32-bit (float)' : `${bitDepth}-bit`;
-  const channels = channelCount(document);
-  return `${document.sampleRate} Hz • ${depth} • ${['Mono', 'Stereo'][channels - 1] ?? `${channels} ch`}`;
-}
-
-function isAudio(document: AppDocument): document is AudioDocument {
-  return document.kind === 'audio';
-}
-
-function channelCount(document: AppDocument): number {
-  return isAudio(document) ? document.channelCount : 2;
-}
-
-function bytesPerSample({ info }: AudioDocument): number {
-  return Math.max(1, Math.round((info.bitDepth || 32) / 8));
 }
 
 /** How long a recording the free storage takes, held as 32-bit float. */

@@ -1,4 +1,4 @@
-import { AudioDocument } from '../../audio/audio-document';
+import { AudioDocument, openAudioDocuments } from '../../audio/audio-document';
 import type { AudioState } from '../../audio/state';
 import type { App } from '../../core/app';
 import { createMarker, sortMarkers } from '../../core/documents/markers';
@@ -135,10 +135,8 @@ export class Autosave {
   }
 
   async #updateCopies(): Promise<void> {
-    const { documents, recorder } = this.#app;
-    const unsaved = documents.filter(
-      (document): document is AudioDocument => document instanceof AudioDocument && document.dirty,
-    );
+    const { recorder } = this.#app;
+    const unsaved = openAudioDocuments(this.#app).filter(({ dirty }) => dirty);
     const ids = new Set(unsaved.map(({ id }) => id));
     for (const id of this.#copies.keys()) if (!ids.has(id)) this.#drop(id);
     const changed = unsaved.filter(
