@@ -2,19 +2,22 @@ import { App } from './core/app';
 import { registerWorkspaceCommands } from './core/dock/workspace-commands';
 import { registerHelp } from './core/help/commands';
 import { registerWorkspacePanels } from './core/panels/registration';
+import { registerCore } from './core/registration';
 import { mountShell } from './core/shell/mount';
 import { registerStatusFields } from './core/shell/status-fields';
 import { announce } from './core/ui/toast';
 import { AudioEngine } from './engine/engine';
 import { registerFiles } from './files/registration';
 import { ombrixSdk } from './files/sdk';
-import { registerNavigation } from './navigation/registration';
 import { registerRecording } from './recording/registration';
 import { registerSettings } from './settings/registration';
+import { registerTimeline } from './timeline/registration';
 import { registerEditor } from './waveform/registration';
 
 /** Features attach themselves in this order; a later command of the same id replaces the earlier one. */
 export const bootRegistrations: readonly ((app: App) => void)[] = [
+  registerCore,
+  registerTimeline,
   registerEditor,
   registerFiles,
   registerRecording,
@@ -23,7 +26,6 @@ export const bootRegistrations: readonly ((app: App) => void)[] = [
   registerHelp,
   registerWorkspacePanels,
   registerSettings,
-  registerNavigation,
 ];
 
 /** The commands that the host of a packaged app may ask for, such as its notification's Stop button. */

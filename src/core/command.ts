@@ -11,7 +11,7 @@ export interface Command {
   /** Area and action, such as `file.open`. */
   id: string;
   label: string | ((app: App) => string);
-  /** Default keys. A later entry shows in menus when the browser keeps the earlier ones for itself. */
+  /** Keys of a command that is made while the program runs. All others have theirs in `keyboard-map.ts`. */
   shortcut?: string | string[];
   altShortcuts?: string[];
   /** Absent: always enabled. */

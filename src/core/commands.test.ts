@@ -42,6 +42,17 @@ test('a key given to one command is taken from every other, also for good', () =
   expect(commands.commandFor('k')).toBe('b');
 });
 
+test('the keyboard map gives the default keys, whatever a command states, and the user has the last word', () => {
+  const { commands, prefs } = createRegistry();
+  commands.register([command('file.close', 'Q'), command('marker.add'), command('clip.ungroup', 'U')]);
+  expect(commands.keysFor('file.close')).toEqual(['Mod+W', 'Alt+W']);
+  expect(commands.keysFor('clip.ungroup')).toEqual([]);
+  expect(commands.commandFor('F8')).toBe('marker.add');
+  prefs.set('shortcuts', { 'marker.add': ['F7'] });
+  commands.reloadShortcuts();
+  expect([commands.keysFor('marker.add'), commands.commandFor('F8')]).toEqual([['F7'], undefined]);
+});
+
 test('stored keys of a wrong shape are as good as none, and never keep a command from registering', () => {
   const { commands } = createRegistry({ a: 5, b: 'Mod+X', c: [null], d: [], e: ['E'] });
   commands.register(['a', 'b', 'c', 'd', 'e'].map((id) => command(id, 'Mod+Z')));

@@ -1,5 +1,6 @@
 import type { App } from './app';
 import { type Command, type CommandArguments, isUserError } from './command';
+import { defaultShortcuts } from './keyboard-map';
 import { isRecord } from './prefs';
 import {
   formatShortcut,
@@ -44,12 +45,13 @@ export class CommandRegistry {
     }
   }
 
-  defaultKeys(id: string): string[] {
+  defaultKeys(id: string): readonly string[] {
     const command = this.commands.get(id);
-    return command ? [command.shortcut ?? [], command.altShortcuts ?? []].flat() : [];
+    if (!command) return [];
+    return defaultShortcuts.get(id) ?? [command.shortcut ?? [], command.altShortcuts ?? []].flat();
   }
 
-  keysFor(id: string): string[] {
+  keysFor(id: string): readonly string[] {
     return this.overrides.get(id) ?? this.defaultKeys(id);
   }
 
@@ -81,7 +83,7 @@ export class CommandRegistry {
     this.#saveOverrides();
   }
 
-  /** Reads the user's keys again, after the setting or the default keys changed. */
+  /** Reads the user's keys again, after the setting changed. */
   reloadShortcuts(): void {
     this.overrides = this.#storedOverrides();
     this.#rebuild();

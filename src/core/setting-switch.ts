@@ -6,11 +6,10 @@ type SwitchKey = {
 }[keyof PrefDefaults];
 
 /** A check item that turns a setting on and off. */
-export function switchCommand(id: string, label: string, key: SwitchKey, shortcut?: string): Command {
+export function switchCommand(id: string, label: string, key: SwitchKey): Command {
   return {
     id,
     label,
-    shortcut,
     checked: (app) => app.prefs.get(key),
     run: (app) => app.prefs.toggle(key),
   };
@@ -23,6 +22,20 @@ export function spokenSwitch(id: string, label: string, key: SwitchKey): Command
     run(app) {
       app.prefs.toggle(key);
       app.setStatus(`${label}: ${app.prefs.get(key) ? 'on' : 'off'}`);
+    },
+  };
+}
+
+/** Whether an editor keeps the playhead centred while it plays, or turns pages. */
+export function scrollSwitch(id: string, key: 'scrollWave' | 'scrollMulti', editor: string): Command {
+  return {
+    id,
+    label: `Center Playhead While Scrolling (${editor})`,
+    checked: ({ prefs }) => prefs.get(key) === 'center',
+    run(app) {
+      const centred = app.prefs.get(key) !== 'center';
+      app.prefs.set(key, centred ? 'center' : 'page');
+      app.setStatus(`${editor} editor scrolls ${centred ? 'with the playhead centred' : 'a page at a time'}`);
     },
   };
 }

@@ -1,4 +1,5 @@
 import type { App } from '../core/app';
+import type { Command } from '../core/command';
 import type { MenuItem } from '../core/ui/menu-items';
 import { openItems } from './open';
 import { type RecentFile, recentFiles } from './recent';
@@ -13,6 +14,20 @@ export function recentMenuItems(app: App): MenuItem[] {
     { type: 'sep' },
     { type: 'cmd', label: 'Clear Recent Files', run: () => app.prefs.set('recent', []) },
   ];
+}
+
+export const recentCommands: Command[] = [
+  latestCommand('file.openRecentFile', 'Open Most Recent File', (name) => !isSessionName(name)),
+  latestCommand('file.openRecentSession', 'Open Most Recent Session', isSessionName),
+];
+
+function latestCommand(id: string, label: string, isMeant: (name: string) => boolean): Command {
+  const latest = (app: App) => recentFiles(app).find(({ name }) => isMeant(name));
+  return { id, label, enabled: latest, run: (app) => openRecent(app, latest(app)!) };
+}
+
+function isSessionName(name: string): boolean {
+  return /\.(qvsx|session\.json)$/i.test(name);
 }
 
 /** A file that cannot be opened any more leaves the list. */

@@ -6,8 +6,9 @@ import { downloadBlob } from './download';
 import { decodeAudioFile } from './formats/decode';
 import { audioFileAccept } from './formats/file-types';
 import { type OpenableItem, openFromPicker, openItems } from './open';
+import { openCommands } from './open-commands';
 import { pickLocalFiles } from './pick-files';
-import { recentMenuItems } from './recent-menu';
+import { recentCommands, recentMenuItems } from './recent-menu';
 import { saveCommands } from './save-commands';
 import { isCloudSignedIn, pickCloudFiles } from './sdk';
 import { sessionMediaCommands } from './session-media';
@@ -31,11 +32,8 @@ export function registerFiles(app: App): void {
   };
   app.recentMenuItems = () => recentMenuItems(app);
   app.commands.register([
-    {
-      id: 'file.importRaw',
-      label: 'Raw Data...',
-      run: async () => (await import('./import-raw')).importRawData(app),
-    },
+    ...openCommands,
+    ...recentCommands,
     ...saveCommands,
     ...sessionMediaCommands,
     ...storedFileCommands,

@@ -3,18 +3,32 @@ import { openAudioDocuments } from '../audio/audio-document';
 import type { Command } from '../core/command';
 import { addToBatch } from '../panels/batch-items';
 
-/** Ways to write what is open, beside Save and Save As. */
+/** Ways to write what is open. */
 export const saveCommands: Command[] = [
+  saveCommand('file.save', 'Save', {}),
+  saveCommand('file.saveAs', 'Save As...', { saveAs: true }),
+  saveCommand('file.saveCopy', 'Save a Copy...', { copy: true }),
+  {
+    id: 'file.saveAll',
+    label: 'Save All',
+    enabled: ({ documents }) => documents.some(({ dirty }) => dirty),
+    async run(app) {
+      const { active } = app;
+      for (const document of app.documents.filter(({ dirty }) => dirty)) {
+        app.activate(document);
+        await app.commands.run('file.save');
+      }
+      app.activate(active);
+    },
+  },
   audioCommand({
     id: 'file.exportFile',
     label: 'File...',
-    shortcut: 'Mod+Shift+E',
     run: async (document, app) => (await import('./save')).saveDocumentAs(app, document),
   }),
   audioCommand({
     id: 'file.saveSelectionAs',
     label: 'Save Selection As...',
-    shortcut: 'Mod+Alt+S',
     enabled: hasSelection,
     async run(document, app) {
       const { saveDocumentAs } = await import('./save');
@@ -39,6 +53,14 @@ export const saveCommands: Command[] = [
     id: 'file.saveAllBatch',
     label: 'Save All Audio as Batch Process...',
     enabled: (app) => app.panels.has('batch') && openAudioDocuments(app).length > 0,
-    run: (app) => addToBatch(app, openAudioDocuments(app).map((doc) => ({ type: 'doc', doc }))),
+    run: (app) =>
+      addToBatch(
+        app,
+        openAudioDocuments(app).map((doc) => ({ type: 'doc', doc })),
+      ),
   },
 ];
+
+function saveCommand(id: string, label: string, options: { saveAs?: boolean; copy?: boolean }): Command {
+  return audioCommand({ id, label, run: (document, app) => app.files!.saveDocument(document, options) });
+}

@@ -14,7 +14,6 @@ export function recordingCommands(recorder: Recorder): Command[] {
     {
       id: 'transport.record',
       label: ({ recording }) => (recording ? 'Stop Recording' : 'Record'),
-      shortcut: 'Shift+Space',
       busy: () => recorder.active,
       run: (app) => endOr(record, app, recorder),
     },

@@ -1,6 +1,7 @@
 import type { App } from '../core/app';
 import { markerPrefs } from '../core/documents/marker-prefs';
 import type { Prefs } from '../core/prefs';
+import { spokenSwitch } from '../core/setting-switch';
 import { setResamplerSettings } from '../engine/resampler-settings';
 import { syncFiles } from './file-sync';
 import { exportSettings, importSettings } from './import-settings';
@@ -27,6 +28,11 @@ export function registerSettings(app: App): void {
   commands.register([
     { id: 'file.importSettings', label, enabled, run: importSettings },
     { id: 'file.exportSettings', label, enabled, run: exportSettings },
+    spokenSwitch(
+      'prefs.toggleSyncFiles',
+      'Keep Playhead, Selection and Zoom in Sync Across Files',
+      'syncFiles',
+    ),
   ]);
 }
 

@@ -3,41 +3,32 @@ import type { App } from '../core/app';
 import { createEditorPanel } from '../core/shell/editor-stage';
 import type { MenuEntry } from '../core/ui/menu-items';
 import { registerEditorPanels } from '../panels/registration';
+import { channelCommands, channelMenuItems } from './commands/channels';
 import { clipboardCommands } from './commands/clipboard';
 import { editCommands } from './commands/edit';
-import { fileCommands } from './commands/file';
 import { markerCommands } from './commands/markers';
 import { mixPasteCommand } from './commands/mix-paste';
+import { newFileCommand } from './commands/new-file';
 import { sampleTypeCommands } from './commands/sample-type';
 import { selectionCommands } from './commands/selection';
-import { toolCommands } from './commands/tools';
-import { transportCommands } from './commands/transport';
 import { viewCommands } from './commands/view';
-import { windowCommands } from './commands/window';
 import { buildFileGraph } from './file-graph';
-import { channelMenuItems, documentMenuItems, timeFormatMenuItems } from './menus';
-import { registerShuttle } from './shuttle';
 import { WaveformView } from './view/waveform-view';
 
-/** Attaches everything that works on audio files, and the commands that sessions share with them. */
+/** Attaches everything that works on audio files. */
 export function registerEditor(app: App): void {
   app.commands.register([
-    ...fileCommands,
+    newFileCommand,
     ...editCommands,
     ...clipboardCommands,
     mixPasteCommand,
     ...selectionCommands,
     ...sampleTypeCommands,
-    ...toolCommands,
+    ...channelCommands,
     ...markerCommands,
     ...viewCommands,
-    ...transportCommands,
-    ...windowCommands,
   ]);
-  registerShuttle(app);
   registerEditorPanels(app);
-  app.timeFormatMenuItems = () => timeFormatMenuItems(app);
-  app.documentMenuItems = () => documentMenuItems(app);
   app.channelMenuItems = () => channelMenuItems(app);
   app.registerDocumentKind('audio', {
     view: (_, document) => new WaveformView(app, document as AudioDocument),

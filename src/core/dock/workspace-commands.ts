@@ -15,7 +15,10 @@ declare module '../services' {
 
 /** Lets the user choose, keep, name and arrange workspaces. Narrow windows have none. */
 export function registerWorkspaceCommands(app: App): void {
-  app.commands.register(workspaceCommands.map((command) => ({ ...command, enabled: hasWorkspaces })));
+  app.commands.register([
+    ...workspaceCommands.map((command) => ({ ...command, enabled: hasWorkspaces })),
+    ...[1, 2, 3, 4, 5, 6, 7, 8, 9].map(selectCommand),
+  ]);
   app.workspaceMenuItems = (options) => workspaceMenuItems(app, options);
 }
 
@@ -41,6 +44,17 @@ const workspaceCommands: readonly Command[] = [
     run: (app) => app.setWorkspace(app.prefs.get('workspace'), { reset: true }),
   },
 ];
+
+function selectCommand(number: number): Command {
+  const nameIn = (app: App) => orderedWorkspaceNames(app)[number - 1];
+  return {
+    id: `workspace.select${number}`,
+    label: (app) => (nameIn(app) ? `Workspace ${number}: ${nameIn(app)}` : `Workspace ${number}`),
+    enabled: (app) => app.layoutMode === 'desktop' && nameIn(app),
+    checked: (app) => nameIn(app) === app.prefs.get('workspace'),
+    run: (app) => app.setWorkspace(nameIn(app)),
+  };
+}
 
 async function saveNewWorkspace(app: App): Promise<void> {
   const names = orderedWorkspaceNames(app);

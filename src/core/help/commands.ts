@@ -12,7 +12,6 @@ const helpCommands: Command[] = [
   {
     id: 'help.gettingStarted',
     label: 'Getting Started',
-    shortcut: 'F1',
     run: async (app) => (await import('./getting-started')).showGettingStarted(app),
   },
   {

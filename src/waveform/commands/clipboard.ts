@@ -18,7 +18,6 @@ export const clipboardCommands: Command[] = [
   audioCommand({
     id: 'edit.cut',
     label: 'Cut',
-    shortcut: 'Mod+X',
     enabled: hasSelection,
     run(document, app) {
       app.clipboard = copyToClipboard(app, document);
@@ -28,7 +27,6 @@ export const clipboardCommands: Command[] = [
   audioCommand({
     id: 'edit.copy',
     label: 'Copy',
-    shortcut: 'Mod+C',
     enabled: hasSelection,
     run(document, app) {
       app.clipboard = copyToClipboard(app, document);
@@ -37,7 +35,6 @@ export const clipboardCommands: Command[] = [
   audioCommand({
     id: 'edit.copyToNew',
     label: 'Copy to New',
-    shortcut: 'Mod+Alt+C',
     enabled: hasSelection,
     run(document, app) {
       newDocumentFromClip(app, copyToClipboard(app, document), `${stripExtension(document.name)} Copy`);
@@ -46,14 +43,12 @@ export const clipboardCommands: Command[] = [
   audioCommand({
     id: 'edit.paste',
     label: 'Paste',
-    shortcut: 'Mod+V',
     enabled: (_, app) => isAudioClipboard(app.clipboard),
     run: (document, app) => paste(app, document, app.clipboard as AudioClipboard),
   }),
   {
     id: 'edit.pasteToNew',
     label: 'Paste to New',
-    shortcut: 'Mod+Alt+V',
     enabled: (app) => isAudioClipboard(app.clipboard),
     run: (app) => void newDocumentFromClip(app, app.clipboard as AudioClipboard),
   },
@@ -77,7 +72,6 @@ function clipboardSlotCommand(number: number): Command {
   return {
     id: `edit.clipboard${number}`,
     label: `Clipboard ${number}`,
-    shortcut: `Mod+${number}`,
     checked: (app) => app.clipboardIndex === number - 1,
     run(app) {
       app.clipboardIndex = number - 1;

@@ -203,3 +203,10 @@ test('a long edit never overwrites what reached the document meanwhile', async (
   await expect(edit).rejects.toThrow('changed meanwhile');
   expect(document.state).toBe(recorded);
 });
+
+test('silence of a typed length goes in at the selection', async () => {
+  const document = openAudio(app, [createChannel(1000, () => 1)]);
+  document.setSelection(400, 600);
+  await runWithDialog(app, 'edit.insertSilence', () => page.getByLabelText('Duration:').fill('0:00.500'));
+  expect([document.length, document.editRange()]).toEqual([25000, [400, 24400]]);
+});

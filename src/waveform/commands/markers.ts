@@ -18,13 +18,16 @@ export const markerCommands: Command[] = [
   audioCommand({
     id: 'marker.add',
     label: 'Add Cue Marker',
-    shortcut: 'M',
+    run: (_, { currentView }) => currentView?.addMarker?.({ range: false }),
+  }),
+  audioCommand({
+    id: 'marker.addPoint',
+    label: 'Add Point Marker',
     run: (_, { currentView }) => currentView?.addMarker?.({ range: false }),
   }),
   audioCommand({
     id: 'marker.addRange',
     label: 'Add Range Marker',
-    shortcut: 'Shift+M',
     enabled: hasSelection,
     run: (_, { currentView }) => currentView?.addMarker?.({ range: true }),
   }),
@@ -113,7 +116,6 @@ export const markerCommands: Command[] = [
   audioCommand({
     id: 'marker.previous',
     label: 'Move Playhead to Previous Marker',
-    shortcut: 'Alt+ArrowLeft',
     run({ state }, app) {
       const edges = markerEdges(state.markers).filter((frame) => frame < app.playhead - 1);
       seekTo(app, Math.max(0, ...edges));
@@ -122,7 +124,6 @@ export const markerCommands: Command[] = [
   audioCommand({
     id: 'marker.next',
     label: 'Move Playhead to Next Marker',
-    shortcut: 'Alt+ArrowRight',
     run({ state, length }, app) {
       const edges = markerEdges(state.markers).filter((frame) => frame > app.playhead + 1);
       seekTo(app, Math.min(length, ...edges));

@@ -12,7 +12,6 @@ import type { MixPasteChoice } from '../dialogs/mix-paste';
 export const mixPasteCommand: Command = audioCommand({
   id: 'edit.mixPaste',
   label: 'Mix Paste...',
-  shortcut: 'Mod+Shift+V',
   async run(document, app) {
     const { askMixPaste } = await import('../dialogs/mix-paste');
     const choice = await askMixPaste(app);

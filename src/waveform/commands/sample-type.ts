@@ -13,7 +13,6 @@ export const sampleTypeCommands: Command[] = [
   audioCommand({
     id: 'edit.convertSampleType',
     label: 'Convert Sample Type...',
-    shortcut: 'Shift+T',
     async run(document, app) {
       const { askSampleType } = await import('../dialogs/sample-type');
       const choice = await askSampleType(app, document);

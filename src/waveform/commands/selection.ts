@@ -8,14 +8,12 @@ export const selectionCommands: Command[] = [
   audioCommand({
     id: 'edit.selectAll',
     label: 'Select All',
-    shortcut: 'Mod+A',
     run: (document) =>
       document.setSelection(0, document.length, { channels: document.state.channels.map(() => true) }),
   }),
   audioCommand({
     id: 'edit.deselect',
     label: 'Deselect All',
-    shortcut: 'Mod+Shift+A',
     run: (document) => document.setSelection(document.cursor, document.cursor),
   }),
   audioCommand({
@@ -39,7 +37,7 @@ export const selectionCommands: Command[] = [
   zeroCommand('zero.leftToRight', 'Adjust Left Side to Right', 1, null),
   zeroCommand('zero.rightToLeft', 'Adjust Right Side to Left', null, -1),
   zeroCommand('zero.rightToRight', 'Adjust Right Side to Right', null, 1),
-  switchCommand('edit.snapping', 'Enable Snapping', 'snapping', 'S'),
+  switchCommand('edit.snapping', 'Enable Snapping', 'snapping'),
   snapCommand('markers', 'Snap to Markers'),
   snapCommand('ruler', 'Snap to Ruler (Coarse)'),
   snapCommand('rulerFine', 'Snap to Ruler (Fine)'),

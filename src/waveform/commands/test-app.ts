@@ -4,12 +4,16 @@ import { SampleChannel } from '../../audio/samples';
 import { App } from '../../core/app';
 import type { CommandArguments } from '../../core/command';
 import { Prefs } from '../../core/prefs';
+import { registerCore } from '../../core/registration';
 import { AudioEngine } from '../../engine/engine';
+import { registerTimeline } from '../../timeline/registration';
 import { registerEditor } from '../registration';
 
 /** A real App with the editor's commands, for the tests of what they do. */
 export function createEditorApp(): App {
   const app = new App(new AudioEngine(), new Prefs(null));
+  registerCore(app);
+  registerTimeline(app);
   registerEditor(app);
   return app;
 }

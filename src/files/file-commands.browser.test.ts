@@ -1,10 +1,11 @@
 import { beforeEach, expect, test } from 'vitest';
-import { page } from 'vitest/browser';
-import { AudioDocument } from '../../audio/audio-document';
-import type { App } from '../../core/app';
-import type { AppDocument } from '../../core/documents/document';
-import type { FileService } from '../../core/file-service';
-import { createChannel, createEditorApp, openAudio, runWithDialog } from './test-app';
+import { AudioDocument } from '../audio/audio-document';
+import type { App } from '../core/app';
+import type { AppDocument } from '../core/documents/document';
+import type { FileService } from '../core/file-service';
+import { createChannel, createEditorApp, openAudio } from '../waveform/commands/test-app';
+import { openCommands } from './open-commands';
+import { saveCommands } from './save-commands';
 
 let app: App;
 /** What the file room would open, by file name. */
@@ -13,6 +14,7 @@ let saved: string[];
 
 beforeEach(() => {
   app = createEditorApp();
+  app.commands.register([...openCommands, ...saveCommands]);
   stored = new Map();
   saved = [];
   app.files = {
@@ -59,23 +61,4 @@ test('Save All saves every changed file and returns to the one in use', async ()
   await app.commands.run('file.saveAll');
   expect([saved, app.active]).toEqual([['a', 'c'], documents[1]]);
   expect(app.commands.isEnabled('file.saveAll')).toBe(false);
-});
-
-test('a new file has the asked rate, channels and depth, and the next one starts with them', async () => {
-  await runWithDialog(app, 'file.newAudio', async () => {
-    await page.getByLabelText('File Name:').fill('  ');
-    await page.getByLabelText('Sample Rate:').selectOptions('96000 Hz');
-    await page.getByLabelText('Channels:').selectOptions('Mono');
-    await page.getByLabelText('Bit Depth:').selectOptions('24');
-  });
-  const { name, sampleRate, channelCount, info, dirty } = app.active as AudioDocument;
-  expect([name, sampleRate, channelCount, info.bitDepth, dirty]).toEqual(['Untitled', 96000, 1, 24, false]);
-  expect([app.prefs.get('defaultRate'), app.prefs.get('defaultChannels')]).toEqual([96000, 1]);
-});
-
-test('silence of a typed length goes in at the selection', async () => {
-  const document = openAudio(app, [createChannel(1000, () => 1)]);
-  document.setSelection(400, 600);
-  await runWithDialog(app, 'edit.insertSilence', () => page.getByLabelText('Duration:').fill('0:00.500'));
-  expect([document.length, document.editRange()]).toEqual([25000, [400, 24400]]);
 });

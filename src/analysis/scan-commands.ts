@@ -1,0 +1,25 @@
+import { audioCommand } from '../audio/audio-command';
+import type { Command } from '../core/command';
+import type { PanelInstance } from '../core/dock/panel';
+
+interface ScanningPanel extends PanelInstance {
+  /** Analyses the selection when there is one. */
+  scan(hasSelection?: boolean): void;
+}
+
+/** Each of these comes with its panel. */
+export const scanAmplitude = scanCommand('analysis.scanAmplitude', 'Scan Amplitude Statistics', 'amplitude');
+export const scanFrequency = scanCommand('analysis.scanFrequency', 'Scan Frequency Analysis', 'frequency');
+
+/** Opens a panel and puts it to work. */
+function scanCommand(id: string, label: string, panel: string): Command {
+  return audioCommand({
+    id,
+    label,
+    enabled: ({ length }) => length > 0,
+    run({ hasSelection }, { dock }) {
+      dock?.openPanel(panel, { focus: false });
+      (dock?.instance(panel) as ScanningPanel | null)?.scan(hasSelection);
+    },
+  });
+}

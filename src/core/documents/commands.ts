@@ -1,0 +1,128 @@
+import type { App } from '../app';
+import { type Command, hasDocument } from '../command';
+import { confirmDialog, promptText } from '../ui/dialog';
+import type { MenuItem } from '../ui/menu-items';
+import { announce } from '../ui/toast';
+import type { AppDocument } from './document';
+
+/** Commands on whatever is open, of any kind. */
+export const documentCommands: Command[] = [
+  {
+    id: 'edit.undo',
+    label: ({ active }) => `Undo ${active?.history?.undoLabel ?? ''}`.trim(),
+    enabled: ({ active }) => active?.history?.canUndo,
+    run: ({ active, commands }) => {
+      const label = commands.label('edit.undo');
+      if (active?.history?.undo()) announce(label);
+    },
+  },
+  {
+    id: 'edit.redo',
+    label: ({ active }) => `Redo ${active?.history?.redoLabel ?? ''}`.trim(),
+    enabled: ({ active }) => active?.history?.canRedo,
+    run: ({ active, commands }) => {
+      const label = commands.label('edit.redo');
+      if (active?.history?.redo()) announce(label);
+    },
+  },
+  {
+    id: 'edit.rename',
+    label: 'Rename...',
+    enabled: hasDocument,
+    async run({ active, commands }) {
+      if (active?.kind === 'session' && commands.isEnabled('clip.rename')) return commands.run('clip.rename');
+      const name = await promptText({
+        title: 'Rename',
+        label: 'Name:',
+        value: active?.name,
+        validate: (text) => (text.trim() ? null : 'Enter a name.'),
+      });
+      if (name && name.trim() !== active?.name) active?.rename(name.trim());
+    },
+  },
+  {
+    id: 'file.close',
+    label: 'Close',
+    enabled: hasDocument,
+    run: (app) => app.closeDocument(app.active),
+  },
+  {
+    id: 'file.closeAll',
+    label: 'Close All',
+    enabled: ({ documents }) => documents.length > 0,
+    async run(app) {
+      for (const document of app.documents) if (!(await app.closeDocument(document))) return;
+    },
+  },
+  {
+    id: 'file.revert',
+    label: 'Revert',
+    enabled: ({ active }) => active?.dirty && active.history,
+    async run({ active }) {
+      const confirmed = await confirmDialog({
+        title: 'Revert',
+        message: `Discard all changes to "${active!.name}" since it was last saved?`,
+        confirm: 'Revert',
+        danger: true,
+      });
+      if (confirmed) revert(active!);
+    },
+  },
+  {
+    id: 'file.properties',
+    label: 'File Info',
+    enabled: hasDocument,
+    run: (app) => app.dock?.openPanel('properties'),
+  },
+  neighbourCommand('file.nextDocument', 'Switch to Next File', 1),
+  neighbourCommand('file.previousDocument', 'Switch to Previous File', -1),
+  editorCommand('view.waveform', 'Waveform Editor', 'audio', 'file.newAudio'),
+  editorCommand('view.multitrack', 'Multitrack Editor', 'session', 'file.newSession'),
+];
+
+export function documentMenuItems(app: App): MenuItem[] {
+  return app.documents.map((document) => ({
+    type: 'cmd',
+    label: document.dirty ? `${document.name} *` : document.name,
+    checked: document === app.active,
+    run: () => app.activate(document),
+  }));
+}
+
+/** Back to the saved state: where it stands in the history, or else as a new step. */
+function revert(document: AppDocument): void {
+  const { history, savedState } = document;
+  const saved = history!.entries.findIndex(({ state }) => state === savedState);
+  if (saved < 0 && savedState) document.apply?.('Revert', savedState);
+  else history!.goTo(Math.max(0, saved));
+}
+
+/** All around the open documents. */
+function neighbourCommand(id: string, label: string, step: 1 | -1): Command {
+  return {
+    id,
+    label,
+    enabled: ({ documents }) => documents.length > 1,
+    run(app) {
+      const { documents, active } = app;
+      app.activate(documents.at((documents.indexOf(active!) + step) % documents.length)!);
+    },
+  };
+}
+
+/** Goes to the first open document of a kind, or makes one. */
+function editorCommand(id: string, label: string, kind: string, create: string): Command {
+  return {
+    id,
+    label,
+    enabled: ({ commands, documents }) =>
+      commands.get(create) || documents.some((open) => open.kind === kind),
+    checked: ({ active }) => active?.kind === kind,
+    run(app) {
+      if (app.active?.kind === kind) return;
+      const document = app.documents.find((open) => open.kind === kind);
+      if (document) app.activate(document);
+      else return app.commands.run(create);
+    },
+  };
+}

@@ -1,0 +1,24 @@
+import type { App } from './app';
+import { panelCommands } from './dock/panel-commands';
+import { documentCommands, documentMenuItems } from './documents/commands';
+import { repeatCommands } from './repeat-commands';
+import { followEditorControls, shellCommands } from './shell/commands';
+import { registerShuttle } from './shuttle';
+import { timeFormatCommands, timeFormatMenuItems } from './time-format-commands';
+import { transportCommands } from './transport-commands';
+
+/** Attaches the commands on open documents, playback, panels and the window, which every editor shares. */
+export function registerCore(app: App): void {
+  app.commands.register([
+    ...documentCommands,
+    ...repeatCommands,
+    ...transportCommands,
+    ...timeFormatCommands,
+    ...panelCommands,
+    ...shellCommands,
+  ]);
+  registerShuttle(app);
+  followEditorControls(app);
+  app.timeFormatMenuItems = () => timeFormatMenuItems(app);
+  app.documentMenuItems = () => documentMenuItems(app);
+}

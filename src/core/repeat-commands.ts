@@ -1,0 +1,25 @@
+import type { Command } from './command';
+
+/** Ways to run the last repeatable command again. */
+export const repeatCommands: Command[] = [
+  repeatCommand('edit.repeat', 'Repeat Previous Command', false),
+  repeatCommand('edit.repeatNoDialog', 'Repeat Previous Command Without Dialog', true),
+  {
+    id: 'fx.applyLast',
+    label: ({ commands, lastCommand }) =>
+      lastCommand ? `Repeat ${commands.label(lastCommand.id)}` : 'Repeat Last Effect',
+    enabled: (app) => app.lastCommand,
+    run: (app) => app.commands.run('edit.repeatNoDialog'),
+  },
+];
+
+/** `repeat` tells the command to skip its dialog. */
+function repeatCommand(id: string, label: string, repeat: boolean): Command {
+  return {
+    id,
+    label,
+    enabled: (app) => app.lastCommand,
+    run: ({ commands, lastCommand }) =>
+      lastCommand && commands.run(lastCommand.id, { ...lastCommand.args, repeat }),
+  };
+}

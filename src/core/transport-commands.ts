@@ -1,0 +1,53 @@
+import { type Command, hasDocument } from './command';
+import { spokenSwitch, switchCommand } from './setting-switch';
+
+export const transportCommands: Command[] = [
+  {
+    id: 'transport.play',
+    label: 'Play',
+    enabled: hasDocument,
+    run: (app) => (app.engine.playing ? undefined : app.play()),
+  },
+  {
+    id: 'transport.toggle',
+    label: 'Play/Stop',
+    enabled: hasDocument,
+    run: (app) => app.togglePlay(),
+  },
+  {
+    id: 'transport.stop',
+    label: 'Stop',
+    enabled: ({ engine, recorder, recording, canReturn }) =>
+      engine.playing || recorder?.active || recording || canReturn,
+    run(app) {
+      if (app.recorder?.active) return app.recorder.stop();
+      return app.recording ? app.commands.run('transport.record') : app.stop();
+    },
+  },
+  {
+    id: 'transport.pause',
+    label: 'Pause',
+    enabled: ({ engine }) => engine.playing,
+    run(app) {
+      const frame = app.engine.stop();
+      app.transport.playStart = null;
+      app.active?.setCursor(frame);
+      app.emit('transport', 'paused');
+    },
+  },
+  {
+    id: 'transport.loop',
+    label: 'Loop Playback',
+    checked: (app) => app.loop,
+    run(app) {
+      const { engine, prefs, transport } = app;
+      prefs.set('loop', !app.loop);
+      if (engine.playing) engine.setLoop(app.loop ? transport.loopRange() : null);
+      app.emit('transport', engine.state);
+    },
+  },
+  switchCommand('transport.skipSelection', 'Skip Selection', 'skipSelection'),
+  spokenSwitch('prefs.toggleReturnToStart', 'Return Playhead to Start on Stop', 'returnToStart'),
+  spokenSwitch('prefs.toggleStopAtSelectionEnd', 'Stop Playback at Selection End', 'stopAtSelectionEnd'),
+  spokenSwitch('prefs.toggleScrubAudio', 'Play Audio While Scrubbing', 'scrubAudio'),
+];

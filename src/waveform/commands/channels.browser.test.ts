@@ -1,0 +1,15 @@
+import { expect, test } from 'vitest';
+import { AudioDocument } from '../../audio/audio-document';
+import { createEditorApp } from './test-app';
+
+test('channels are switched one by one, never in a mono file', async () => {
+  const app = createEditorApp();
+  const file = app.addDocument(AudioDocument.blank());
+  await app.commands.run('channel.left');
+  expect(file.selection.channels).toEqual([false, true]);
+  expect(app.commands.isEnabled('channel.center')).toBe(false);
+  await app.commands.run('channel.all');
+  expect(file.selection.channels).toEqual([true, true]);
+  app.addDocument(AudioDocument.blank({ channels: 1 }));
+  expect(['channel.left', 'channel.all'].map((id) => app.commands.isEnabled(id))).toEqual([false, false]);
+});
