@@ -1,30 +1,30 @@
-import type { WaveformView } from '../waveform/view/waveform-view';
+import type { TimelineView } from './timeline-view';
 import { centreView, isInView } from './zoom';
 
 const stepPixels = 10;
 
-/** The keys that the lanes take themselves while they have the focus; all others are for the commands. */
-export function handleLaneKey(view: WaveformView, event: KeyboardEvent): void {
-  if (event.ctrlKey || event.metaKey) return;
+/** Moves the playhead or the selection by the keys that lanes take themselves. False for all other keys. */
+export function handleLaneKey(view: TimelineView, event: KeyboardEvent): boolean {
+  if (event.ctrlKey || event.metaKey) return false;
   const { doc } = view;
   const direction = { ArrowLeft: -1, ArrowRight: 1 }[event.key];
   const step = Math.max(1, Math.round(stepPixels * view.fpp));
   if (direction && event.shiftKey) extendSelection(view, direction * step);
   else if (direction) view.seek(view.playhead + direction * (event.altKey ? 1 : step));
   else if (event.key === 'Escape') doc.setSelection(doc.cursor, doc.cursor);
-  else return;
+  else return false;
   if (direction && !isInView(doc, doc.cursor)) centreView(doc, doc.cursor);
   event.preventDefault();
   event.stopPropagation();
-  view.announcePlace();
+  return true;
 }
 
 /** Moves the selection's edge at the cursor; without a selection one starts from there. */
-function extendSelection({ doc }: WaveformView, frames: number): void {
+function extendSelection({ doc }: TimelineView, frames: number): void {
   const { cursor, hasSelection } = doc;
   const { start, end } = hasSelection ? doc.selection : { start: cursor, end: cursor };
   const [held, moving] = cursor === end ? [start, end] : [end, start];
-  const edge = Math.min(doc.length, Math.max(0, moving + frames));
+  const edge = Math.min(doc.extent, Math.max(0, moving + frames));
   doc.setCursor(edge, { silent: true });
   doc.setSelection(held, edge);
 }

@@ -1,36 +1,39 @@
 import type { DocumentChange } from '../core/documents/document';
 import { buildElement, debounce } from '../core/ui/element';
 import { announce } from '../core/ui/toast';
-import type { WaveformView } from '../waveform/view/waveform-view';
+import type { TimelineView } from './timeline-view';
 
 const announceDelayMs = 250;
 
+/** How a screen reader introduces the lanes of one kind of editor. */
+export interface LaneTexts {
+  /** What the lanes are, such as "waveform editor". */
+  readonly role: string;
+  /** Stands before the document's name. */
+  readonly title: string;
+  readonly hint: string;
+}
+
 /** What a screen reader says of the lanes. */
 export class LaneSpeech {
-  readonly #view: WaveformView;
+  readonly #view: TimelineView;
+  readonly #title: string;
   readonly #announceSoon = debounce(() => {
     announce(this.#edit ?? this.#placeText());
     this.#edit = undefined;
   }, announceDelayMs);
   #edit?: string;
 
-  constructor(view: WaveformView) {
-    const { doc, el, surface } = view;
-    const hint = buildElement(
-      'div.visually-hidden',
-      { id: `lanes-hint-${doc.id}` },
-      'Arrow keys move the playhead. Shift with arrows extends the selection. Space plays.',
-    );
+  constructor(view: TimelineView, { role, title, hint }: LaneTexts) {
+    const { doc, surface } = view;
+    const hintEl = buildElement('div.visually-hidden', { id: `lanes-hint-${doc.id}` }, hint);
     this.#view = view;
-    el.append(hint);
+    this.#title = title;
+    surface.append(hintEl);
     surface.role = 'application';
-    surface.setAttribute('aria-roledescription', 'waveform editor');
-    surface.setAttribute('aria-describedby', hint.id);
-    this.nameLanes();
-  }
-
-  nameLanes(): void {
-    this.#view.surface.ariaLabel = `Waveform of ${this.#view.doc.name}`;
+    surface.setAttribute('aria-roledescription', role);
+    surface.setAttribute('aria-describedby', hintEl.id);
+    this.#nameLanes();
   }
 
   /** Says what is selected, or where the playhead stands, once the keys have come to rest. */
@@ -40,10 +43,15 @@ export class LaneSpeech {
 
   /** Says which edit was made, or where a command has gone. Sound that plays or is recorded speaks for itself. */
   follow({ kind, label }: DocumentChange): void {
+    if (kind === 'rename') this.#nameLanes();
     const { app, doc } = this.#view;
     if (app.active !== doc || app.engine.playing || app.recording) return;
     if (kind === 'edit') this.#edit = label;
     if (kind === 'edit' || kind === 'cursor' || kind === 'selection') this.#announceSoon();
+  }
+
+  #nameLanes(): void {
+    this.#view.surface.ariaLabel = `${this.#title} ${this.#view.doc.name}`;
   }
 
   #placeText(): string {

@@ -1,5 +1,7 @@
 import type { DocumentSelection, DocumentView } from '../core/documents/document';
 import type { Marker } from '../core/documents/markers';
+import type { TimelineView } from './timeline-view';
+import type { ViewMarkers } from './view-markers';
 
 export interface TimelineMarker extends Marker {
   readonly selected: boolean;
@@ -33,4 +35,44 @@ export interface RulerHost {
   overviewPeaks?(columns: number, frames: number): readonly Float32Array[];
   /** Changes whenever `overviewPeaks` would. */
   peaksKey?(): unknown;
+}
+
+/** Lets the time ruler and the overview bar show and move what an editor shows. */
+export function createRulerHost(
+  view: TimelineView,
+  markers: ViewMarkers,
+  overview: Pick<RulerHost, 'overviewPeaks' | 'peaksKey'>,
+): RulerHost {
+  const { app, doc } = view;
+  // One record for good: the playhead asks for it at every frame.
+  const timeline: Timeline = {
+    get rate() {
+      return doc.sampleRate;
+    },
+    get length() {
+      return doc.length;
+    },
+    get view() {
+      return doc.view;
+    },
+    get cursor() {
+      return view.playhead;
+    },
+    get selection() {
+      return doc.selection;
+    },
+    get markers() {
+      return markers.list().map((marker) => ({ ...marker, selected: markers.selected.has(marker.id) }));
+    },
+  };
+  return {
+    ...overview,
+    timeline: () => timeline,
+    seek: (frame) => view.seek(frame),
+    snap: (frame, options) => view.snap(frame, options),
+    setView: (start, end) => doc.setView(start, end),
+    moveMarker: (id, frame, { preview }) => markers.move(id, frame, preview),
+    renameMarker: (id) => app.commands.run('marker.rename', { id }),
+    selectMarker: (id) => markers.select([id]),
+  };
 }

@@ -1,14 +1,14 @@
 import type { AppDocument } from '../core/documents/document';
 import { createMarker, type Marker, nextMarkerName, sortMarkers } from '../core/documents/markers';
-import type { WaveformView } from '../waveform/view/waveform-view';
+import type { TimelineView } from './timeline-view';
 
 /** The markers as a view shows them: some of them selected, and one perhaps on its way to another place. */
 export class ViewMarkers {
   selected: ReadonlySet<string> = new Set();
-  readonly #view: WaveformView;
+  readonly #view: TimelineView;
   #dragged: { id: string; start: number } | null = null;
 
-  constructor(view: WaveformView) {
+  constructor(view: TimelineView) {
     this.#view = view;
   }
 
@@ -31,7 +31,7 @@ export class ViewMarkers {
     const { doc } = this.#view;
     const { markers } = doc.state;
     const { duration = 0 } = markers.find((marker) => marker.id === id) ?? {};
-    const start = Math.max(0, Math.min(doc.length - duration, Math.round(frame)));
+    const start = Math.max(0, Math.min(doc.extent - duration, Math.round(frame)));
     this.#dragged = preview ? { id, start } : null;
     this.#view.invalidate('ruler');
     this.#view.invalidate('overlay');

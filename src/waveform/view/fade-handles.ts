@@ -108,7 +108,6 @@ export class FadeHandles {
   }
 
   #drawFade(direction: Direction, press: PointerEvent): Drag | undefined {
-    press.stopPropagation();
     if (press.button !== 0) return;
     const { doc } = this.#view;
     const usualCurve = defaultFadeCurveValue(this.#view.app);

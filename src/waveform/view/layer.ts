@@ -1,13 +1,8 @@
+import type { TimelinePart } from '../../timeline/timeline-view';
 import type { WaveformView } from './waveform-view';
 
 /** What is out of date and must be drawn again at the next display frame. */
-export interface DirtyFlags {
-  wave: boolean;
-  overlay: boolean;
-  ruler: boolean;
-  overview: boolean;
-  amp: boolean;
-}
+export type DirtyFlags = Record<TimelinePart | 'wave' | 'amp', boolean>;
 
 /** A place within the lanes surface, in layout pixels. `dpr` is device pixels per layout pixel. */
 export interface LayerRect {
@@ -31,6 +26,8 @@ export interface ViewLayer {
   pointer?(event: PointerEvent, phase: 'down' | 'move' | 'up' | 'cancel'): unknown;
   /** The pointer's shape over the band. */
   cursor?(event: PointerEvent): string | undefined;
+  /** Another view is on the stage: the layer gives back what it holds of the GPU, and draws anew when it returns. */
+  hide?(): void;
   destroy?(): void;
 }
 

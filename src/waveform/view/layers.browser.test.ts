@@ -1,4 +1,5 @@
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
+import { buildElement } from '../../core/ui/element';
 import { createChannel } from '../commands/test-app';
 import type { LayerRect, ViewLayer } from './layer';
 import { createEditorOnPage, drag, showAudio } from './test-view';
@@ -35,4 +36,19 @@ test('a layer gets its band, the first chance at a press, and nothing while it i
   expect([view.waveHeight, places.length]).toEqual([200, 1]);
   await drag(view.surface, [400, 150], [500, 150]);
   expect(phases).toEqual(['down', 'move', 'up', 'down']);
+});
+
+test('what a layer puts on the lanes answers to its own presses, and a layer gives the GPU back with the view', async () => {
+  const app = await createEditorOnPage();
+  const { doc, view } = await showAudio(app, [createChannel(100_000, () => 0)]);
+  const divider = buildElement('div', {
+    style: { position: 'absolute', inset: '100px 0 auto', height: '8px' },
+  });
+  const hide = vi.fn();
+  view.surface.append(divider);
+  view.layers.push({ hide });
+  await drag(divider, [200, 4], [300, 4]);
+  expect([doc.hasSelection, hide.mock.calls.length]).toEqual([false, 0]);
+  await showAudio(app, [createChannel(100, () => 0)]);
+  expect(hide).toHaveBeenCalledOnce();
 });

@@ -62,7 +62,6 @@ export class LevelHud {
   readonly el = buildElement(
     'div.level-hud',
     {
-      onpointerdown: (event: Event) => event.stopPropagation(),
       oncontextmenu: (event: Event) => {
         event.preventDefault();
         event.stopPropagation();

@@ -1,13 +1,11 @@
 import type { DocumentSelection } from '../../core/documents/document';
-import type { Drag } from '../../core/ui/drag';
+import { type SurfaceDrag, scrollAtEdges } from '../../timeline/surface-pointer';
 import { channelsAt } from './lanes';
 import type { WaveformView } from './waveform-view';
 
 export const grabPixels = 6;
 const mouseThreshold = 3;
 const touchThreshold = 8;
-/** How much of the view passes at each move of a pointer that is outside the lanes. */
-const scrollShare = 0.02;
 
 /**
  * The end of the selection that stays where it is while a press at `frame` moves the other one, or the
@@ -30,8 +28,7 @@ function heldEdge(
 }
 
 /** A drag that selects. Let go before it has moved, it puts the playhead where it was pressed. */
-export class SelectingDrag implements Drag {
-  /** False while it may still become a click. */
+export class SelectingDrag implements SurfaceDrag {
   started: boolean;
   readonly #view: WaveformView;
   readonly #anchor: number;
@@ -62,7 +59,7 @@ export class SelectingDrag implements Drag {
     if (!this.started && Math.abs(x - this.#x) < this.#threshold) return;
     this.started = true;
     this.#selectTo(x);
-    this.#scrollBeyond(x);
+    scrollAtEdges(this.#view, x);
   }
 
   end(): void {
@@ -85,13 +82,5 @@ export class SelectingDrag implements Drag {
     const frame = this.#view.snap(Math.min(doc.length, Math.max(0, this.#view.frameAt(x))));
     if (!app.engine.playing) doc.setCursor(Math.min(this.#anchor, frame), { silent: true });
     doc.setSelection(this.#anchor, frame, { channels: this.#channels });
-  }
-
-  #scrollBeyond(x: number): void {
-    const { doc, width } = this.#view;
-    if (x >= 0 && x <= width) return;
-    const { start, end } = doc.view;
-    const step = (end - start) * (x < 0 ? -scrollShare : scrollShare);
-    doc.setView(start + step, end + step);
   }
 }

@@ -1,9 +1,9 @@
 import { type AudioState, stateLength } from '../../audio/state';
 import { findZeroCrossing } from '../../audio/zero-crossings';
-import { type Marker, markerEnd } from '../../core/documents/markers';
+import { type Marker, markerEdges } from '../../core/documents/markers';
 import type { SnapSettings } from '../../core/pref-defaults';
-import { pickBeatRulerStep } from '../../core/ui/ruler-steps';
 import type { TimeScale } from '../../timeline/ruler-ticks';
+import { nearestTarget, snapStep } from '../../timeline/snapping';
 
 /** What a place in an audio file can catch on. */
 export interface SnapTargets {
@@ -16,51 +16,29 @@ export interface SnapTargets {
   readonly videoFrame: number;
 }
 
-const catchPixels = 8;
-const rulerSteps = [0.001, 0.01, 0.1, 0.5, 1, 5, 10, 30, 60];
-
 /**
  * The nearest target within eight pixels of a frame, or the frame itself as a whole number. Of equally near
  * ones the first wins: markers, the file's ends, the ruler, video frames. Zero crossings come last.
  */
 export function snapFrame(frame: number, targets: SnapTargets): number {
   const { settings, framesPerPixel, state } = targets;
-  let best: number | undefined;
-  let distance = catchPixels * framesPerPixel;
-  for (const candidate of candidatesNear(frame, targets)) {
-    const away = Math.abs(candidate - frame);
-    if (away >= distance) continue;
-    best = candidate;
-    distance = away;
-  }
-  if (best === undefined && settings.zero) {
-    best = nearestZeroCrossing(state, frame, Math.max(8, Math.round(6 * framesPerPixel)));
-  }
-  return Math.round(best ?? frame);
+  const target = nearestTarget(frame, targetsNear(frame, targets), framesPerPixel);
+  const reach = Math.max(8, Math.round(6 * framesPerPixel));
+  const crossing =
+    settings.zero && target === undefined ? nearestZeroCrossing(state, frame, reach) : undefined;
+  return Math.round(target ?? crossing ?? frame);
 }
 
-function* candidatesNear(frame: number, targets: SnapTargets): Generator<number> {
-  const { settings, state, markers, videoFrame } = targets;
-  if (settings.markers) {
-    for (const marker of markers) {
-      yield marker.start;
-      if (marker.duration > 0) yield markerEnd(marker);
-    }
-  }
+function* targetsNear(frame: number, targets: SnapTargets): Generator<number> {
+  const { settings, framesPerPixel, state, markers, scale, videoFrame } = targets;
+  if (settings.markers) yield* markerEdges(markers);
   yield 0;
   yield stateLength(state);
   if (settings.ruler || settings.rulerFine) {
-    const step = rulerStep(targets);
+    const step = snapStep(framesPerPixel, scale, settings.rulerFine ? 3 : 12);
     yield Math.round(frame / step) * step;
   }
   if (settings.frames) yield Math.round(Math.round(frame / videoFrame) * videoFrame);
-}
-
-function rulerStep({ settings, framesPerPixel, scale }: SnapTargets): number {
-  const spacing = settings.rulerFine ? 3 : 12;
-  if (scale.format === 'bars') return pickBeatRulerStep(framesPerPixel, scale.rate, scale.options, spacing);
-  const needed = (spacing * framesPerPixel) / scale.rate;
-  return (rulerSteps.find((step) => step >= needed) ?? 60) * scale.rate;
 }
 
 /** Of the first channel, no further away than `reach`. */

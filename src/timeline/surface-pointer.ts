@@ -1,0 +1,162 @@
+import type { DocumentView } from '../core/documents/document';
+import type { Drag } from '../core/ui/drag';
+import { type FingerPair, fingerPair, pinchView } from './pinch';
+import type { TimelineView } from './timeline-view';
+
+const longPressMs = 550;
+const clickMs = 400;
+const clickPixels = 6;
+/** How much of the view passes at each move of a pointer that is outside the surface. */
+const scrollShare = 0.02;
+
+/** A drag on the lanes. */
+export interface SurfaceDrag extends Drag {
+  /** False while it may still become a click, and a finger that rests asks for the menu. */
+  readonly started?: boolean;
+}
+
+/** What an editor makes of the pointer on its lanes. */
+export interface SurfaceActions {
+  /** The main button or one finger is pressed. Nothing begins where the press has done all it does. */
+  press(event: PointerEvent): SurfaceDrag | undefined;
+  /** The pointer moves while nothing is pressed. */
+  hover(event: PointerEvent): void;
+  leave(): void;
+  openMenu(event: MouseEvent): void;
+}
+
+/**
+ * Tells drags, clicks, pinches and calls for the menu apart, for mouse, pen and fingers. What lies on the lanes, such
+ * as a handle, answers to its own presses.
+ */
+export class SurfacePointer {
+  readonly #view: TimelineView;
+  readonly #actions: SurfaceActions;
+  /** The last event of each finger or mouse that is down. */
+  readonly #down = new Map<number, PointerEvent>();
+  #drag: SurfaceDrag | undefined;
+  #pinch: { fingers: FingerPair; view: DocumentView } | null = null;
+  #longPress: ReturnType<typeof setTimeout> | undefined;
+  #clicks = { count: 0, time: Number.NEGATIVE_INFINITY, x: 0 };
+  #touched = false;
+  /** Whether the finger that is down has opened the menu. */
+  #held = false;
+
+  constructor(view: TimelineView, actions: SurfaceActions) {
+    this.#view = view;
+    this.#actions = actions;
+    const { surface } = view;
+    surface.addEventListener('pointerdown', (event) => {
+      if (event.target === surface) this.#press(event);
+    });
+    surface.addEventListener('pointermove', (event) => this.#move(event));
+    surface.addEventListener('pointerup', (event) => this.#release(event));
+    surface.addEventListener('pointercancel', (event) => this.#release(event));
+    surface.addEventListener('lostpointercapture', (event) => this.#release(event));
+    surface.addEventListener('pointerleave', () => actions.leave());
+    surface.addEventListener('contextmenu', (event) => this.#askForMenu(event));
+    surface.addEventListener('touchend', (event) => {
+      // Lifted, the finger would click on what now lies under it in the menu.
+      if (this.#held) event.preventDefault();
+    });
+  }
+
+  /** How many presses this one makes in a row, with hardly any time or way between them. */
+  countClicks({ timeStamp, clientX }: PointerEvent): number {
+    const { count, time, x } = this.#clicks;
+    const again = timeStamp - time <= clickMs && Math.abs(clientX - x) < clickPixels;
+    this.#clicks = { count: again ? count + 1 : 1, time: timeStamp, x: clientX };
+    return this.#clicks.count;
+  }
+
+  #press(event: PointerEvent): void {
+    this.#touched = event.pointerType === 'touch';
+    this.#held = false;
+    if (event.button !== 0) return;
+    this.#down.set(event.pointerId, event);
+    this.#view.surface.setPointerCapture(event.pointerId);
+    if (this.#down.size === 1) {
+      this.#drag = this.#actions.press(event);
+      if (this.#touched) this.#longPress = setTimeout(() => this.#holdForMenu(event), longPressMs);
+    } else if (this.#down.size === 2) {
+      this.#drop(event);
+      this.#pinch = { fingers: this.#fingers(), view: this.#view.doc.view };
+    }
+  }
+
+  #move(event: PointerEvent): void {
+    if (this.#down.has(event.pointerId)) this.#down.set(event.pointerId, event);
+    if (this.#pinch) {
+      const { doc, width } = this.#view;
+      const { start, end } = pinchView(this.#pinch.view, this.#pinch.fingers, this.#fingers(), width);
+      doc.setView(start, end);
+    } else if (this.#drag) {
+      this.#drag.move?.(event);
+      // A press that went elsewhere was no click.
+      if (Math.abs(event.clientX - this.#clicks.x) >= clickPixels) this.#clicks.count = 0;
+    } else {
+      this.#actions.hover(event);
+    }
+  }
+
+  #release(event: PointerEvent): void {
+    if (!this.#down.delete(event.pointerId)) return;
+    if (this.#pinch) {
+      this.#pinch = null;
+      return;
+    }
+    if (event.type === 'pointercancel') {
+      this.#drop(event);
+      return;
+    }
+    clearTimeout(this.#longPress);
+    const finished = this.#drag;
+    this.#drag = undefined;
+    finished?.end?.(event);
+  }
+
+  /** Ends what is going on and takes back what it did. */
+  #drop(event: PointerEvent): void {
+    clearTimeout(this.#longPress);
+    const dropped = this.#drag;
+    this.#drag = undefined;
+    dropped?.cancel?.(event);
+  }
+
+  #fingers(): FingerPair {
+    const [a, b] = [...this.#down.values()].map((event) => this.#view.pointIn(event).x);
+    return fingerPair(a, b);
+  }
+
+  /** A finger that stays where it is asks for the menu. Some phones say so themselves, some do not. */
+  #holdForMenu(press: PointerEvent): void {
+    if (this.#drag?.started !== false) return;
+    this.#drop(press);
+    this.#held = true;
+    this.#actions.openMenu(press);
+  }
+
+  #askForMenu(event: PointerEvent): void {
+    event.preventDefault();
+    if (event.pointerType === 'touch' || (this.#touched && this.#down.size > 0)) {
+      this.#holdForMenu(event);
+      return;
+    }
+    this.#drop(event);
+    const rightClickExtends = this.#view.app.prefs.get('rightClick') === 'extend';
+    // The menu key of the keyboard asks for the menu in any case.
+    if (rightClickExtends && event.button === 2 && !event.shiftKey) {
+      this.#view.extendSelectionTo(this.#view.frameAt(this.#view.pointIn(event).x));
+    } else {
+      this.#actions.openMenu(event);
+    }
+  }
+}
+
+/** Scrolls a little when a drag has left the surface at the side. Called at every move. */
+export function scrollAtEdges({ doc, width }: TimelineView, x: number): void {
+  if (x >= 0 && x <= width) return;
+  const { start, end } = doc.view;
+  const step = (end - start) * (x < 0 ? -scrollShare : scrollShare);
+  doc.setView(start + step, end + step);
+}

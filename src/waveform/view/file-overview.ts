@@ -1,0 +1,34 @@
+import type { AudioDocument } from '../../audio/audio-document';
+import type { PeakBudget } from '../../audio/peaks';
+import { OverviewPeaks } from '../../timeline/overview-peaks';
+
+/** The channels of a whole file, for the overview bar. */
+export class FileOverview {
+  readonly #doc: AudioDocument;
+  readonly #peaks: OverviewPeaks[] = [];
+
+  constructor(doc: AudioDocument) {
+    this.#doc = doc;
+  }
+
+  /** Lowest and highest values per column: one array a channel, or one for all of them when they are `joined`. */
+  read(columns: number, frames: number, joined: boolean, budget: PeakBudget): Float32Array[] {
+    if (this.#doc.length === 0) return [];
+    const lanes = this.#doc.state.channels.map((channel, c) => {
+      this.#peaks[c] ??= new OverviewPeaks();
+      return this.#peaks[c].read(channel, frames / columns, columns, budget);
+    });
+    return joined ? [joinLanes(lanes)] : lanes;
+  }
+}
+
+/** One lane that spans what any of them does. */
+function joinLanes([first, ...others]: Float32Array[]): Float32Array {
+  for (const lane of others) {
+    for (let i = 0; i < first.length; i += 2) {
+      first[i] = Math.min(first[i], lane[i]);
+      first[i + 1] = Math.max(first[i + 1], lane[i + 1]);
+    }
+  }
+  return first;
+}
