@@ -1,6 +1,6 @@
 import type { App } from './app';
 import type { AppDocument, DocumentFacts, EditorView } from './documents/document';
-import type { Marker } from './documents/markers';
+import type { TimelineState } from './documents/timeline-document';
 import { getBeatSeconds } from './ui/time-format';
 
 /** What the rooms before the multitrack editor know of its documents. */
@@ -25,11 +25,9 @@ export interface SessionSource {
   readonly docId?: string | null;
 }
 
-export interface SessionState {
-  readonly sampleRate: number;
+export interface SessionState extends TimelineState {
   readonly tempo: number;
   readonly beatsPerBar: number;
-  readonly markers: readonly Marker[];
   readonly tracks: readonly SessionTrack[];
   readonly master: SessionTrack;
   readonly clips: readonly SessionClip[];
@@ -88,8 +86,12 @@ export interface SessionView extends EditorView {
   setScroll(top: number): void;
 }
 
+export function isSession(document: AppDocument | null): document is SessionDocument {
+  return document?.kind === 'session';
+}
+
 export function activeSession({ active }: App): SessionDocument | null {
-  return active?.kind === 'session' ? (active as SessionDocument) : null;
+  return isSession(active) ? active : null;
 }
 
 export function selectedTrack({ state, selectedTrack }: SessionDocument): SessionTrack | undefined {

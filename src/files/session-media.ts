@@ -1,7 +1,7 @@
 import type { App } from '../core/app';
 import type { Command } from '../core/command';
 import type { AppDocument } from '../core/documents/document';
-import { activeSession, type SessionDocument } from '../core/session';
+import { activeSession, isSession, type SessionDocument } from '../core/session';
 
 /** Commands that close the audio files which sessions do, or do not, play. */
 export const sessionMediaCommands: Command[] = [
@@ -47,8 +47,4 @@ function playedDocuments(sessions: readonly SessionDocument[]): Set<string | nul
   return new Set(
     sessions.flatMap(({ state, pool }) => state.clips.map(({ sourceId }) => pool.get(sourceId)?.docId)),
   );
-}
-
-function isSession(document: AppDocument): document is SessionDocument {
-  return document.kind === 'session';
 }

@@ -30,7 +30,7 @@ export const documentCommands: Command[] = [
     label: 'Rename...',
     enabled: hasDocument,
     async run({ active, commands }) {
-      if (active?.kind === 'session' && commands.isEnabled('clip.rename')) return commands.run('clip.rename');
+      if (commands.isEnabled('clip.rename')) return commands.run('clip.rename');
       const name = await promptText({
         title: 'Rename',
         label: 'Name:',

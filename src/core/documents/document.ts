@@ -74,6 +74,8 @@ export interface AppDocument extends Emitter<DocumentEvents> {
   readonly facts: DocumentFacts;
   readonly dirty: boolean;
   readonly length: number;
+  /** How much a view of the whole document shows, with room behind its end where that helps. */
+  readonly fullSpan: number;
   /** The end that navigation may reach, where it lies behind `length`. */
   readonly extent?: number;
   readonly sampleRate: number;

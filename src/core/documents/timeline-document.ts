@@ -113,6 +113,10 @@ export abstract class TimelineDocument<State extends TimelineState>
     return this.length;
   }
 
+  get fullSpan(): number {
+    return Math.max(this.length, this.sampleRate);
+  }
+
   /** While another state than the saved one is current. Undoing back to it makes the document clean. */
   get dirty(): boolean {
     return this.state !== this.savedState;

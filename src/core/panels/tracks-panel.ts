@@ -1,6 +1,6 @@
 import type { App } from '../app';
 import type { PanelInstance } from '../dock/panel';
-import { activeSession, type SessionDocument, type SessionTrack } from '../session';
+import { activeSession, isSession, type SessionDocument, type SessionTrack } from '../session';
 import { buildElement } from '../ui/element';
 import { redrawWhileShown } from '../ui/frames';
 import { buildIconButton } from '../ui/icon-button';
@@ -131,7 +131,7 @@ export function createTracksPanel(app: App): PanelInstance {
 
 function createInvitation(app: App): HTMLElement {
   const open = () => {
-    const session = app.documents.some(({ kind }) => kind === 'session');
+    const session = app.documents.some(isSession);
     return app.commands.run(session ? 'view.multitrack' : 'file.newSession');
   };
   return buildElement('div.empty-state', [

@@ -25,7 +25,7 @@ export const viewCommands: Command[] = [
     label: 'Zoom Out Full (All Axes)',
     enabled: hasDocument,
     run({ active }) {
-      active!.setView(0, Math.max(active!.length, active!.sampleRate));
+      active!.setView(0, active!.fullSpan);
       active!.setAmp?.(1);
     },
   },
@@ -33,13 +33,7 @@ export const viewCommands: Command[] = [
     id: 'view.zoomResetTime',
     label: 'Zoom Reset (Time)',
     enabled: hasDocument,
-    run({ active }) {
-      const { kind, length, sampleRate } = active!;
-      active!.setView(
-        0,
-        kind === 'session' ? Math.max(length * 1.05, sampleRate * 30) : Math.max(length, sampleRate),
-      );
-    },
+    run: ({ active }) => active!.setView(0, active!.fullSpan),
   },
   {
     id: 'view.zoomResetAmp',
