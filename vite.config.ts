@@ -5,8 +5,8 @@ import { pageScripts } from './scripts/page-scripts.js';
 export default defineConfig({
   base: './',
   worker: { format: 'es' },
-  // Only a worker imports it, so the development server would find it late and load the page anew.
-  optimizeDeps: { include: ['wasm-media-encoders'] },
+  // Only workers import them, so the development server would find them late and load the page anew.
+  optimizeDeps: { include: ['mediabunny', 'wasm-media-encoders'] },
   plugins: [pageScripts(), keepAtHand()],
   build: {
     target: 'es2023',

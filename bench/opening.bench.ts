@@ -1,5 +1,5 @@
 import { SampleChannel } from '../src/audio/samples';
-import { decodeAudioFile } from '../src/files/formats/decode';
+import { decodeChunkFile, readChunkFile } from '../src/files/formats/chunk-file';
 import { buildWavHeader } from '../src/files/formats/wav-writer';
 import { type BenchEntry, bestOf, bestOfAsync } from './run';
 
@@ -13,11 +13,14 @@ export const openTenMinutes: BenchEntry = {
     const file = new Uint8Array(header.length + frames * 6);
     for (let i = header.length; i < file.length; i++) file[i] = i * 31;
     file.set(header);
+    const blob = new Blob([file]);
     const open = await bestOfAsync(3, async () => {
-      const audio = await decodeAudioFile(file.buffer, 'take.wav');
-      return audio.channels.map((samples) => SampleChannel.fromSamples(samples));
+      const parts = decodeChunkFile(blob, await readChunkFile(blob));
+      for (let next = await parts.next(); !next.done; next = await parts.next()) {
+        for (const samples of next.value.channels) SampleChannel.fromSamples(samples);
+      }
     });
-    const { channels } = await decodeAudioFile(file.buffer, 'take.wav');
+    const channels = [new Float32Array(frames), new Float32Array(frames)];
     const copy = bestOf(3, () => channels.map((samples) => samples.slice()));
     return `${open.toFixed(0)} ms (copying the samples takes ${copy.toFixed(0)} ms: ${(open / copy).toFixed(1)} times)`;
   },

@@ -1,8 +1,16 @@
-import type { FileFacts } from './formats/decode';
+import type { FileFacts, SoundPart } from './formats/decoded-audio';
 
-/** How a decoding thread answers. It is sent one WAV or AIFF file. */
-export type DecodeReply =
-  /** The next samples of every channel. */
-  | { readonly type: 'part'; readonly channels: Float32Array<ArrayBuffer>[] }
-  | { readonly type: 'done'; readonly facts: FileFacts }
-  | { readonly type: 'failed'; readonly message: string };
+/** What the browser's own decoder must know of a file that the thread has no decoder for. */
+export interface UndecodedFile extends Omit<FileFacts, 'markers' | 'frames' | 'flaw'> {
+  readonly undecoded: true;
+  /** Whether its samples are whole steps of its bit depth. */
+  readonly lossless: boolean;
+  /** 0 when the file doesn't tell. */
+  readonly sampleRate: number;
+}
+
+export interface DecodeProtocol {
+  request: { file: Blob; name: string };
+  part: SoundPart;
+  result: FileFacts | UndecodedFile;
+}

@@ -1,21 +1,42 @@
-import type { DecodeReply } from './decode-messages';
-import { openLongFile } from './formats/decode';
+import { serveJobs } from '../engine/threads/serve-jobs';
+import { transfer } from '../engine/threads/thread-protocol';
+import type { DecodeProtocol } from './decode-messages';
+import { decodeChunkFile, isChunkFile, readChunkFile } from './formats/chunk-file';
+import { openCompressedFile } from './formats/compressed-file';
+import type { SoundPart } from './formats/decoded-audio';
+import { findMp3InWav } from './formats/wav-reader';
 
-addEventListener('message', async ({ data: file }: MessageEvent<Blob>) => {
-  try {
-    const { facts, parts } = await openLongFile(file);
-    for await (const channels of parts) {
-      reply(
-        { type: 'part', channels },
-        channels.map(({ buffer }) => buffer),
-      );
-    }
-    reply({ type: 'done', facts });
-  } catch (error) {
-    reply({ type: 'failed', message: (error as Error).message });
-  }
+serveJobs<DecodeProtocol>(async ({ file, name }, job) => {
+  const tell = (part: SoundPart) => job.tell(transfer(part, part.channels));
+  const start = new Uint8Array(await file.slice(0, 12).arrayBuffer());
+  if (!isChunkFile(start)) return decodeCompressed(file, name, tell);
+  const chunkFile = await readChunkFile(file);
+  const mp3 = chunkFile.isWav ? findMp3InWav(chunkFile.chunks) : null;
+  if (!mp3) return drain(decodeChunkFile(file, chunkFile), tell);
+  const { markers, meta, start: from, size } = mp3;
+  const opened = await decodeCompressed(file.slice(from, from + size), name, tell);
+  return { ...opened, markers, meta, format: 'wav' };
 });
 
-function reply(message: DecodeReply, transfer: Transferable[] = []): void {
-  postMessage(message, { transfer });
+async function decodeCompressed(
+  file: Blob,
+  name: string,
+  tell: (part: SoundPart) => void,
+): Promise<DecodeProtocol['result']> {
+  const opened = await openCompressedFile(file, name);
+  if ('undecoded' in opened) return opened;
+  const { sound, ...facts } = opened;
+  return { ...facts, ...(await drain(sound, tell)), markers: [] };
+}
+
+/** Hands over all parts, and returns what follows them. */
+async function drain<Result>(
+  sound: AsyncGenerator<SoundPart, Result>,
+  tell: (part: SoundPart) => void,
+): Promise<Result> {
+  for (;;) {
+    const next = await sound.next();
+    if (next.done) return next.value;
+    tell(next.value);
+  }
 }

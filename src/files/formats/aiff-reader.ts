@@ -55,11 +55,15 @@ export function describeAiff(chunks: Iterable<Chunk>, form: string): PcmFile {
   if (channels < 1 || channels > mostChannels || !soundRate) throw damagedHeader();
   const { encoding, bitDepth, littleEndian = false } = readEncoding(compression, view.getInt16(6));
   const skipped = 8 + viewOf(sound.body).getUint32(0);
-  const frames = Math.min(view.getUint32(2), frameCount(sound.size - skipped, encoding, channels));
+  const present = frameCount(sound.size - skipped, encoding, channels);
+  // A recorder that lost its power has not written how many there are.
+  const stated = view.getUint32(2) || present;
+  const frames = Math.min(stated, present);
   return {
     sampleRate,
     bitDepth,
     float: encoding.startsWith('f'),
+    flaw: frames < stated ? 'incomplete' : undefined,
     markers: markers.filter(({ start }) => start <= frames).sort((a, b) => a.start - b.start),
     meta: cleanMetadata({ ...tags, ...cleanMetadata(texts) }),
     pcm: { encoding, littleEndian, channels, frames, offset: sound.start + skipped },

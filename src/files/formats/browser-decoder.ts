@@ -1,26 +1,28 @@
 import { probeAudioFile } from './header-probe';
-import { cutLongStream, type LongStream } from './long-stream';
-import { sniffSampleRate } from './sample-rate';
 
-type Samples = Float32Array<ArrayBuffer>[];
+export interface BrowserSound {
+  readonly sampleRate: number;
+  readonly channels: Float32Array<ArrayBuffer>[];
+}
 
 /** The most samples a channel that browsers decode in one go. Beyond it some end the whole page. */
 const mostSamples = 2 ** 28;
 
+/** From this size on, browsers read no file as a whole. */
+const mostBytes = 2 ** 31 - 1;
+
 /**
- * Has the browser decode a compressed file, at the rate it was made at. Long ones go through it in pieces; null
- * when one is too long for it and cannot be cut. The buffer may be empty afterwards.
+ * Has the browser decode a whole file at once, at that rate, for what its streaming decoder does not read. Null when
+ * the file is too long for that.
  */
-export async function decodeWithBrowser(
-  file: ArrayBuffer,
-): Promise<{ sampleRate: number; channels: Samples } | null> {
-  const bytes = new Uint8Array(file);
-  const decoder = openDecoder(sniffSampleRate(bytes));
-  const { sampleRate } = decoder;
-  const long = cutLongStream(bytes);
-  if (long) return { sampleRate, channels: await decodePieces(decoder, long) };
-  if ((await readDuration(bytes)) * sampleRate > mostSamples) return null;
-  return { sampleRate, channels: await decode(decoder, file) };
+export async function decodeWithBrowser(file: Blob, sampleRate: number): Promise<BrowserSound | null> {
+  const decoder = openDecoder(sampleRate);
+  if (file.size >= mostBytes || (await readDuration(file)) * decoder.sampleRate > mostSamples) return null;
+  const audio = await decoder.decodeAudioData(await file.arrayBuffer());
+  const channels = Array.from({ length: audio.numberOfChannels }, (_, channel) =>
+    audio.getChannelData(channel),
+  );
+  return { sampleRate: decoder.sampleRate, channels };
 }
 
 /** Decoding resamples to the rate of its context, so the context takes the file's own. */
@@ -33,27 +35,10 @@ function openDecoder(sampleRate: number): OfflineAudioContext {
   }
 }
 
-async function decode(decoder: OfflineAudioContext, file: ArrayBuffer): Promise<Samples> {
-  const audio = await decoder.decodeAudioData(file);
-  return Array.from({ length: audio.numberOfChannels }, (_, channel) => audio.getChannelData(channel));
-}
-
-async function decodePieces(decoder: OfflineAudioContext, { samples, pieces }: LongStream): Promise<Samples> {
-  let whole: Samples = [];
-  let length = 0;
-  for (const { file, skipped } of pieces) {
-    const piece = await decode(decoder, await file.arrayBuffer());
-    if (length === 0) whole = piece.map(() => new Float32Array(samples));
-    const end = Math.min(piece[0].length, skipped + samples - length);
-    whole.forEach((channel, i) => channel.set((piece[i] ?? piece[0]).subarray(skipped, end), length));
-    length += end - skipped;
-  }
-  return whole.map((channel) => channel.subarray(0, length));
-}
-
 /** In seconds; 0 when the file doesn't tell. */
-async function readDuration(bytes: Uint8Array): Promise<number> {
-  const read = async (start: number, end: number) => bytes.subarray(start, end);
-  const { duration = 0 } = await probeAudioFile(bytes.length, read).catch(() => ({ duration: 0 }));
+async function readDuration(file: Blob): Promise<number> {
+  const read = async (start: number, end: number) =>
+    new Uint8Array(await file.slice(start, end).arrayBuffer());
+  const { duration = 0 } = await probeAudioFile(file.size, read).catch(() => ({ duration: 0 }));
   return duration;
 }

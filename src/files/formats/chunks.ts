@@ -29,8 +29,9 @@ export function* readChunks(
     let announced = view.getUint32(at + 4, littleEndian);
     if (id === 'ds64' && at + 24 <= end) largeDataSize = getUint64(view, at + 16, littleEndian);
     // Streams have no sizes, and a recorder that lost its power has written none: all that follows is sound.
-    const isUnfinished = announced === 0 && view.getUint32(4, littleEndian) <= at;
-    if (id === 'data' && (isUnfinished || announced === 0xffffffff)) {
+    const isUnknown =
+      announced === 0xffffffff || (announced === 0 && !beginsChunk(bytes, at + 8, littleEndian));
+    if ((id === 'data' || id === 'SSND') && isUnknown) {
       announced = largeDataSize || Number.POSITIVE_INFINITY;
     }
     const start = at + 8;
@@ -38,6 +39,21 @@ export function* readChunks(
     yield { id, start, size, announced, body: bytes.subarray(start, start + size) };
     at = start + size + (size % 2);
   }
+}
+
+/** Whether a chunk of a plausible name and size begins at that byte, or nothing more comes. */
+function beginsChunk(bytes: Uint8Array, at: number, littleEndian: boolean): boolean {
+  if (at + 8 > bytes.length) return at >= bytes.length;
+  const size = viewOf(bytes).getUint32(at + 4, littleEndian);
+  return /^[\x20-\x7e]{4}$/.test(fourCc(bytes, at)) && at + 8 + size <= bytes.length;
+}
+
+/** Sizes that programs write when they do not know how much will follow. */
+const streamSizes = [0x7ffff000, 0x7fffffff, Number.POSITIVE_INFINITY];
+
+/** Whether the end of a chunk is missing. */
+export function isCutOff({ announced, size }: Chunk): boolean {
+  return size < announced && !streamSizes.includes(announced);
 }
 
 /** Read at a time. What describes the sound is rarely longer. */

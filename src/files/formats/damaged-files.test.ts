@@ -3,9 +3,9 @@ import { readAiff } from './aiff-reader';
 import { AiffWriter } from './aiff-writer';
 import type { MarkerData } from './decoded-audio';
 import { buildId3Tag } from './id3';
+import { editedDuration } from './movie';
 import { Mp4AudioFile } from './mp4-writer';
 import { OggOpusFile } from './opus-ogg';
-import { sniffSampleRate } from './sample-rate';
 import { readTags } from './tags';
 import { readWav } from './wav-reader';
 import { WavWriter } from './wav-writer';
@@ -44,7 +44,7 @@ async function samples() {
     { read: readTags, bytes: buildId3Tag(meta, 20)! },
     { read: readTags, bytes: await bytesOf(opus.finish()) },
     { read: readTags, bytes: await bytesOf(m4a.finish()) },
-    { read: sniffSampleRate, bytes: await bytesOf(m4a.finish()) },
+    { read: editedDuration, bytes: await bytesOf(m4a.finish()) },
   ];
 }
 

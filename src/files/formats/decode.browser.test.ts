@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { loadDsp } from '../../engine/dsp';
-import { decodeAudioFile } from './decode';
+import { decodeAudioFile } from '../decode-file';
 import { FlacWriter } from './flac-writer';
 import { Mp4AudioFile } from './mp4-writer';
 import { writeWav } from './wav-file';

@@ -4,6 +4,9 @@ import type { Marker } from '../../core/documents/markers';
 /** A marker as files hold it: its id comes with the document that takes it. */
 export type MarkerData = Omit<Marker, 'id'>;
 
+/** What is wrong with a file that opens all the same: some of it is silent, or its end is not there. */
+export type FileFlaw = 'damaged' | 'incomplete';
+
 /** What a file holds, at its own rate. */
 export interface DecodedAudio {
   readonly sampleRate: number;
@@ -13,4 +16,20 @@ export interface DecodedAudio {
   readonly float: boolean;
   readonly markers: readonly MarkerData[];
   readonly meta: MetadataRecord;
+  readonly flaw?: FileFlaw;
+}
+
+/** What a file says about its samples, which come separately. */
+export interface FileFacts extends Omit<DecodedAudio, 'channels'> {
+  /** An extension, as documents remember where they came from. */
+  readonly format: string;
+  /** A channel's samples. The parts may go on with what only fills a last packet. */
+  readonly frames: number;
+}
+
+/** The next samples of every channel. */
+export interface SoundPart {
+  readonly channels: Float32Array<ArrayBuffer>[];
+  /** How much of the file has been read, from 0 to 1. */
+  readonly fraction: number;
 }

@@ -3,7 +3,8 @@ import { readChunks } from './chunks';
 import { readExtended80 } from './extended80';
 import { readFlacInfo } from './flac-info';
 import { id3TagSize } from './id3';
-import { findFrame, type MpegFrame, parseMpegFrameHeader, sideInfoBytes } from './mpeg-frame';
+import { readInfoFrame } from './mp3-info-frame';
+import { findFrame, type MpegFrame, parseMpegFrameHeader } from './mpeg-frame';
 import { fourCc, latin1Text } from './text';
 
 /** What lists show beside a file. Only what its bytes told is set. */
@@ -107,7 +108,7 @@ async function probeOgg(head: Uint8Array, fileBytes: number, read: ReadBytes): P
 }
 
 /** The length that the last page of an Ogg file with an end of a packet states, 0 without one. */
-function lastGranule(tail: Uint8Array): number {
+export function lastGranule(tail: Uint8Array): number {
   const view = viewOf(tail);
   for (let at = tail.length - oggPageBytes; at >= 0; at--) {
     if (tail[at] !== 0x4f || fourCc(tail, at) !== 'OggS') continue;
@@ -168,9 +169,7 @@ async function probeMp3(head: Uint8Array, fileBytes: number, read: ReadBytes): P
 
 /** The frame count that many encoders put into a silent first frame, or 0. */
 function countedFrames(audio: Uint8Array, at: number, frame: MpegFrame): number {
-  const view = viewOf(audio);
-  const tagAt = at + 4 + sideInfoBytes(frame);
-  const tag = fourCc(audio, tagAt);
-  if ((tag === 'Xing' || tag === 'Info') && view.getUint32(tagAt + 4) & 1) return view.getUint32(tagAt + 8);
-  return fourCc(audio, at + 36) === 'VBRI' ? view.getUint32(at + 50) : 0;
+  const info = readInfoFrame(audio, at, frame);
+  if (info) return info.frames;
+  return fourCc(audio, at + 36) === 'VBRI' ? viewOf(audio).getUint32(at + 50) : 0;
 }

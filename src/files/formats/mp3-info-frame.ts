@@ -1,5 +1,6 @@
-import { ByteWriter } from './bytes';
-import { parseMpegFrameHeader, sideInfoBytes } from './mpeg-frame';
+import { ByteWriter, viewOf } from './bytes';
+import { type MpegFrame, parseMpegFrameHeader, sideInfoBytes } from './mpeg-frame';
+import { fourCc } from './text';
 
 /** Samples of silence that the encoder puts before the audio. */
 const encoderDelay = 576;
@@ -44,4 +45,30 @@ export function buildInfoFrame(
     .zeros(4)
     .u32(streamBytes + length);
   return frame.zeros(length - frame.length).finish();
+}
+
+/** What the silent first frame of an MP3 stream tells. */
+export interface Mp3Info {
+  /** Frames that follow it; 0 when it doesn't say. */
+  readonly frames: number;
+  /** Samples a channel that went into the stream; 0 when it doesn't say. */
+  readonly samples: number;
+}
+
+/** Encoders that say how much silence they have put around the sound. */
+const exactEncoders = ['LAME', 'Lavf', 'Lavc'];
+
+/** Null when the frame at that byte is not such a frame. */
+export function readInfoFrame(bytes: Uint8Array, at: number, frame: MpegFrame): Mp3Info | null {
+  const tagAt = at + 4 + sideInfoBytes(frame);
+  if (!['Xing', 'Info'].includes(fourCc(bytes, tagAt))) return null;
+  const view = viewOf(bytes);
+  const fields = view.getUint32(tagAt + 4);
+  const frames = fields & 1 ? view.getUint32(tagAt + 8) : 0;
+  const fieldBytes = [4, 4, 100, 4].reduce((sum, size, bit) => sum + (fields & (1 << bit) ? size : 0), 0);
+  const encoderAt = tagAt + 8 + fieldBytes;
+  if (!frames || !exactEncoders.includes(fourCc(bytes, encoderAt))) return { frames, samples: 0 };
+  // Twelve bits for the silence before the sound, and twelve for that after it.
+  const silence = view.getUint32(encoderAt + 20) & 0xffffff;
+  return { frames, samples: frames * frame.samples - (silence >> 12) - (silence & 0xfff) };
 }

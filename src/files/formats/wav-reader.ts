@@ -1,7 +1,7 @@
 import type { MetadataRecord } from '../../audio/state';
 import { readBext, readCart } from './broadcast-chunks';
 import { viewOf } from './bytes';
-import { type Chunk, readChunks } from './chunks';
+import { type Chunk, isCutOff, readChunks } from './chunks';
 import { readCueMarkers } from './cue-chunks';
 import type { DecodedAudio } from './decoded-audio';
 import { cleanMetadata } from './metadata';
@@ -31,6 +31,34 @@ export function readWavHeader(bytes: Uint8Array): PcmFile {
 
 /** What the chunks of a WAV file say about it. */
 export function describeWav(chunks: Iterable<Chunk>): PcmFile {
+  const { format, data, ...notes } = gatherChunks(chunks);
+  const { channels, encoding, ...kind } = readFormat(format);
+  return {
+    ...kind,
+    ...notes,
+    flaw: isCutOff(data) ? 'incomplete' : undefined,
+    pcm: {
+      encoding,
+      littleEndian: true,
+      channels,
+      offset: data.start,
+      frames: frameCount(data.size, encoding, channels),
+    },
+  };
+}
+
+const mp3Tag = 0x55;
+
+/** Where the stream lies in a WAV file that holds MP3, and what the file notes beside it. Null for any other. */
+export function findMp3InWav(
+  chunks: Iterable<Chunk>,
+): (Pick<DecodedAudio, 'markers' | 'meta'> & Pick<Chunk, 'start' | 'size'>) | null {
+  const { format, data, markers, meta } = gatherChunks(chunks);
+  const isMp3 = format.length >= 2 && viewOf(format).getUint16(0, true) === mp3Tag;
+  return isMp3 ? { markers, meta, start: data.start, size: data.size } : null;
+}
+
+function gatherChunks(chunks: Iterable<Chunk>) {
   let format: Uint8Array | undefined;
   let data: Chunk | undefined;
   let cue: Uint8Array = new Uint8Array();
@@ -49,18 +77,11 @@ export function describeWav(chunks: Iterable<Chunk>): PcmFile {
     else if (id === '_PMX') tags = { ...readXmp(utf8Text(body)), ...tags };
   }
   if (!format || !data) throw new Error('The WAV file has no audio data.');
-  const { channels, encoding, ...kind } = readFormat(format);
   return {
-    ...kind,
+    format,
+    data,
     markers: readCueMarkers(cue, labelLists),
     meta: cleanMetadata({ ...tags, ...info }),
-    pcm: {
-      encoding,
-      littleEndian: true,
-      channels,
-      offset: data.start,
-      frames: frameCount(data.size, encoding, channels),
-    },
   };
 }
 

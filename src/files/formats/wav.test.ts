@@ -2,8 +2,8 @@ import { expect, test } from 'vitest';
 import { SampleChannel } from '../../audio/samples';
 import type { WriterOptions } from './audio-writer';
 import { joinBytes } from './bytes';
+import { decodeChunkFile, readChunkFile } from './chunk-file';
 import { buildChunk, readChunks } from './chunks';
-import { openLongFile } from './decode';
 import type { DecodedAudio, MarkerData } from './decoded-audio';
 import { metadataFields } from './metadata';
 import { hasTools, runTool } from './test-tools';
@@ -141,13 +141,16 @@ test('a recording is all there though its recorder lost power before it wrote th
 test('a file longer than what is read at a time comes out whole, with what follows its samples', async () => {
   const frames = 6_000_001;
   const bytes = await exportRamps({ sampleRate: 8000, channels: 1, frames, bitDepth: 24, markers: [point] });
-  const { facts, parts } = await openLongFile(new Blob([bytes]));
+  const file = new Blob([bytes]);
+  const parts = decodeChunkFile(file, await readChunkFile(file));
   const { channels, ...expected } = readWav(bytes);
-  expect(facts).toEqual({ ...expected, format: 'wav' });
   let length = 0;
-  for await (const [part] of parts) {
+  let next = await parts.next();
+  for (; !next.done; next = await parts.next()) {
+    const [part] = next.value.channels;
     expect(largestDifference(part, channels[0].subarray(length, (length += part.length)))).toBe(0);
   }
+  expect(next.value).toEqual({ ...expected, frames, format: 'wav' });
   expect(length).toBe(frames);
 });
 

@@ -1,0 +1,202 @@
+import {
+  ADTS,
+  BlobSource,
+  type EncodedPacket,
+  EncodedPacketSink,
+  FLAC,
+  Input,
+  type InputAudioTrack,
+  MATROSKA,
+  MP3,
+  MP4,
+  OGG,
+  QTFF,
+  WEBM,
+} from 'mediabunny';
+import { fileExtension } from '../../core/file-names';
+import type { UndecodedFile } from '../decode-messages';
+import type { FileFacts, SoundPart } from './decoded-audio';
+import { readFileTags } from './file-tags';
+import { readFlacInfo } from './flac-info';
+import { opusPreSkip, opusRate } from './opus-head';
+import {
+  type DecodedRun,
+  durationOf,
+  PacketDecoder,
+  type PacketRun,
+  timingTolerance,
+} from './packet-decoder';
+import { describePcmCodec, openPcmDecoder } from './pcm-packets';
+import { SampleParts } from './sample-parts';
+import { readStatedLength, type StatedLength } from './sound-end';
+
+/** What is known once all is decoded. */
+type SoundFacts = Pick<FileFacts, 'sampleRate' | 'frames' | 'flaw'>;
+
+/** A file whose sound this browser decodes piece by piece. */
+interface CompressedFile extends Pick<FileFacts, 'bitDepth' | 'float' | 'meta' | 'format'> {
+  readonly sound: AsyncGenerator<SoundPart, SoundFacts>;
+}
+
+const formats = [MP4, QTFF, MATROSKA, WEBM, OGG, MP3, FLAC, ADTS];
+
+/**
+ * Opens the first sound track of a compressed file for the browser's streaming decoder. Where that cannot read it,
+ * gives what the browser's other decoder must know. For threads.
+ */
+export async function openCompressedFile(file: Blob, name: string): Promise<CompressedFile | UndecodedFile> {
+  const source = new BlobSource(file);
+  const input = new Input({ source, formats });
+  const track = await input.getPrimaryAudioTrack().catch(() => null);
+  const config = await track?.getDecoderConfig().catch(() => null);
+  const isFlac = track !== null && (await input.getFormat()) === FLAC;
+  const { lossless, ...kind } = describeSamples(config);
+  const facts = {
+    ...kind,
+    meta: await readFileTags(file),
+    format: isFlac ? 'flac' : fileExtension(name).replace(/^aif$/, 'aiff') || 'audio',
+  };
+  const decoder = config && (openPcmDecoder(config) ?? (await openPacketDecoder(config)));
+  if (!track || !decoder) return { ...facts, undecoded: true, lossless, sampleRate: config?.sampleRate ?? 0 };
+  let read = 0;
+  source.onread = (_, end) => {
+    read = end;
+  };
+  return { ...facts, sound: decodeTrack(file, track, config, decoder, () => read / file.size) };
+}
+
+interface RunDecoder {
+  /** `follows` tells that the run begins where the one before it ended. Null when none of it can be decoded. */
+  decode(packets: PacketRun, follows: boolean): Promise<DecodedRun | null>;
+}
+
+async function openPacketDecoder(config: AudioDecoderConfig): Promise<RunDecoder | null> {
+  if (typeof AudioDecoder === 'undefined') return null;
+  const { supported } = await AudioDecoder.isConfigSupported(config);
+  return supported ? new PacketDecoder(config) : null;
+}
+
+async function* decodeTrack(
+  file: Blob,
+  track: InputAudioTrack,
+  config: AudioDecoderConfig,
+  decoder: RunDecoder,
+  readFraction: () => number,
+): AsyncGenerator<SoundPart, SoundFacts> {
+  const parts = new SampleParts();
+  let sampleRate = 0;
+  /** Where the next run begins, in frames, and the seconds without sound before it. */
+  let at = 0;
+  let silence = await findStart(track, config);
+  let damaged = false;
+  let last: EncodedPacket | null = null;
+  for await (const { packets, gap, sound } of decodeAhead(readRuns(track), decoder)) {
+    last = packets[packets.length - 1];
+    damaged ||= !sound || sound.damaged;
+    silence += sound ? gap : gap + durationOf(packets);
+    if (!sound) continue;
+    sampleRate ||= sound.sampleRate;
+    at += Math.round(silence * sampleRate);
+    silence = 0;
+    for (const channels of parts.add(at, sound.channels)) yield { channels, fraction: readFraction() };
+    at += sound.channels[0].length;
+  }
+  if (!last || parts.frames === 0) throw new Error('The file has no sound.');
+  yield { channels: parts.finish(), fraction: 1 };
+  const { whole = 0, ...stated } = await readStatedLength(file, track, last);
+  const isCutOff = parts.frames < (whole - shortestLoss) * sampleRate;
+  return {
+    sampleRate,
+    frames: findEnd(parts.frames, sampleRate, stated),
+    flaw: damaged ? 'damaged' : isCutOff ? 'incomplete' : undefined,
+  };
+}
+
+/** In seconds: less than this many encoders miscount. */
+const shortestLoss = 0.2;
+
+function findEnd(frames: number, sampleRate: number, { end, padding = 0 }: StatedLength): number {
+  const stated = end === undefined ? frames - Math.round(padding * sampleRate) : Math.round(end * sampleRate);
+  return Math.min(frames, stated);
+}
+
+interface TimedRun {
+  readonly packets: PacketRun;
+  /** Seconds without any packet before it. */
+  readonly gap: number;
+}
+
+/** A run takes some of a second to decode, and little memory. */
+const longestRun = 20;
+
+/** Recorders stamp packets a little early or late. Only more than this is a gap, and more than the other a mistake. */
+const shortestGap = 0.1;
+const longestGap = 3600;
+
+async function* readRuns(track: InputAudioTrack): AsyncGenerator<TimedRun> {
+  let packets: EncodedPacket[] = [];
+  let gap = 0;
+  for await (const packet of new EncodedPacketSink(track).packets()) {
+    if (packets.length > 0) {
+      const last = packets[packets.length - 1];
+      const pause = packet.timestamp - last.timestamp - last.duration;
+      const isGap = pause > shortestGap && pause < longestGap;
+      if (isGap || durationOf(packets) >= longestRun) {
+        yield { packets, gap };
+        packets = [];
+        gap = isGap ? pause : 0;
+      }
+    }
+    packets.push(packet);
+  }
+  if (packets.length > 0) yield { packets, gap };
+}
+
+/** Decodes the next run while the one before is being used. */
+async function* decodeAhead(
+  runs: AsyncIterable<TimedRun>,
+  decoder: RunDecoder,
+): AsyncGenerator<TimedRun & { readonly sound: DecodedRun | null }> {
+  const decode = async (run: TimedRun) => ({
+    ...run,
+    sound: await decoder.decode(run.packets, run.gap === 0),
+  });
+  let ahead: ReturnType<typeof decode> | null = null;
+  for await (const run of runs) {
+    const decoding = decode(run);
+    if (ahead) yield await ahead;
+    ahead = decoding;
+  }
+  if (ahead) yield await ahead;
+}
+
+/**
+ * Where the first packet's sound belongs, in seconds; below 0 for what an encoder puts before the sound. Only beside
+ * a picture does a late start count: streams that were joined late go on with the sender's time.
+ */
+async function findStart(
+  track: InputAudioTrack,
+  { codec, description }: AudioDecoderConfig,
+): Promise<number> {
+  const first = await new EncodedPacketSink(track).getFirstPacket();
+  if (!first) return 0;
+  // Vorbis has no sound in its first packet.
+  const start = first.timestamp + (codec === 'vorbis' ? first.duration : 0);
+  if (start > 0) {
+    const picture = await track.input.getPrimaryVideoTrack();
+    return picture ? Math.max(0, start - (await picture.getFirstTimestamp())) : 0;
+  }
+  if (codec !== 'opus' || !description) return start;
+  // Some files round it to milliseconds.
+  const leadIn = -opusPreSkip(description as Uint8Array) / opusRate;
+  return Math.abs(start - leadIn) < timingTolerance ? leadIn : start;
+}
+
+/** Lossy sound has no bit depth of its own. */
+function describeSamples(config: AudioDecoderConfig | null | undefined) {
+  const pcm = config && describePcmCodec(config.codec);
+  const flac =
+    config?.codec === 'flac' && readFlacInfo((config.description ?? new Uint8Array()) as Uint8Array);
+  if (flac) return { bitDepth: flac.bitDepth, float: false, lossless: true };
+  return pcm ? { ...pcm, lossless: true } : { bitDepth: 16, float: false, lossless: false };
+}

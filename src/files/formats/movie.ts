@@ -1,0 +1,59 @@
+import { getUint64, joinBytes, viewOf } from './bytes';
+import { readBoxes } from './mp4-boxes';
+import { fourCc } from './text';
+
+/** Boxes beside the movie's own. A file made in pieces has thousands, but the movie comes before them. */
+const mostBoxes = 64;
+
+/** The parts of an MP4 file that describe it, without its sound and pictures. Null when it is none. */
+export async function readMovie(file: Blob): Promise<Uint8Array | null> {
+  const parts: Uint8Array[] = [];
+  for (let at = 0, passed = 0; at + 8 <= file.size && passed < mostBoxes; passed++) {
+    const header = await readBytes(file, at, at + 16);
+    const type = fourCc(header, 4);
+    if (at === 0 && type !== 'ftyp') return null;
+    const stated = viewOf(header).getUint32(0);
+    const size =
+      stated === 1 && header.length === 16 ? getUint64(viewOf(header), 8) : stated || file.size - at;
+    if (size < 8) break;
+    if (type === 'ftyp' || type === 'moov') parts.push(await readBytes(file, at, at + size));
+    if (type === 'moov') break;
+    at += size;
+  }
+  return joinBytes(parts);
+}
+
+async function readBytes(file: Blob, start: number, end: number): Promise<Uint8Array> {
+  return new Uint8Array(await file.slice(start, end).arrayBuffer());
+}
+
+/** The boxes that lead to what a track plays. */
+const pathToEdits = { moov: 0, trak: 0, edts: 0, mdia: 0 };
+
+/** How long the first sound track plays, in seconds, or null when it plays to its end. */
+export function editedDuration(movie: Uint8Array): number | null {
+  const view = viewOf(movie);
+  let timescale = 0;
+  let edits: DataView | null = null;
+  for (const { type, start, end } of readBoxes(movie, pathToEdits)) {
+    if (type === 'mvhd') timescale = view.getUint32(start + (movie[start] === 1 ? 20 : 12));
+    if (type === 'trak') edits = null;
+    if (type === 'elst') edits = viewOf(movie.subarray(start, end));
+    if (type === 'hdlr' && fourCc(movie, start + 8) === 'soun') break;
+  }
+  return edits && timescale > 0 ? sumEdits(edits) / timescale || null : null;
+}
+
+/** The pauses before the first stretch of the track that plays, and that stretch. */
+function sumEdits(edits: DataView): number {
+  const isLong = edits.getUint8(0) === 1;
+  const entryBytes = isLong ? 20 : 12;
+  let duration = 0;
+  for (let at = 8; at + entryBytes <= edits.byteLength; at += entryBytes) {
+    const length = isLong ? getUint64(edits, at) : edits.getUint32(at);
+    const mediaTime = isLong ? Number(edits.getBigInt64(at + 8)) : edits.getInt32(at + 4);
+    duration += length;
+    if (mediaTime >= 0) return length > 0 ? duration : 0;
+  }
+  return 0;
+}
