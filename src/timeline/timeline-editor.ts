@@ -181,7 +181,7 @@ export abstract class TimelineEditor<Doc extends DocumentOverTime, Part extends 
   frame(): void {
     if (this.width === 0) return;
     if (window.devicePixelRatio !== this.marks.dpr) this.layout();
-    if (this.#playing) followPlayhead(this.app, this.doc, this.app.prefs.get(this.scrollSetting));
+    if (this.#playing) this.followPlayhead();
     const dirty = this.#dirty;
     // What is found out of date while drawing is for the next frame.
     this.#dirty = this.#flagAll(false);
@@ -202,6 +202,11 @@ export abstract class TimelineEditor<Doc extends DocumentOverTime, Part extends 
   protected draw(dirty: Readonly<Record<TimelinePart | Part, boolean>>): void {
     if (dirty.ruler) this.ruler.draw();
     if (dirty.overview) this.overview.draw();
+  }
+
+  /** Keeps the playhead in sight while the document plays. */
+  protected followPlayhead(): void {
+    followPlayhead(this.app, this.doc, this.app.prefs.get(this.scrollSetting));
   }
 
   protected placePlayhead(): void {

@@ -2,6 +2,7 @@ import type { PeakBudget } from '../audio/peaks';
 import { parseCssColor } from '../core/ui/colors';
 import { fitCanvas } from '../core/ui/crisp-canvas';
 import { createGlProgram, type GlProgram } from './gl-program';
+import { GpuContent } from './gpu-content';
 import { readColumns, readSamples, trimStrip, type WaveRenderer, type WaveStrip } from './wave-strip';
 
 /**
@@ -98,8 +99,7 @@ const traceFragmentShader = `#version 300 es
 /** A column that draws nothing: its lowest sample lies above its highest. */
 const emptyColumn = [1, -1];
 
-/** What lives on the GPU, made anew after the context was lost. */
-interface Resources {
+interface Programs {
   columns: GlProgram;
   trace: GlProgram;
 }
@@ -108,33 +108,14 @@ interface Resources {
 export class WaveGlRenderer implements WaveRenderer {
   readonly #gl: WebGL2RenderingContext;
   readonly #canvas: HTMLCanvasElement;
-  readonly #listening = new AbortController();
-  #resources: Resources | null;
+  readonly #programs: GpuContent<Programs>;
   #pairs = new Float32Array(0);
   #dpr = 1;
 
   constructor(gl: WebGL2RenderingContext, onRestore: () => void) {
     this.#gl = gl;
     this.#canvas = gl.canvas as HTMLCanvasElement;
-    this.#resources = createResources(gl);
-    const { signal } = this.#listening;
-    this.#canvas.addEventListener(
-      'webglcontextlost',
-      (event) => {
-        // Without this the browser would not bring the context back.
-        event.preventDefault();
-        this.#resources = null;
-      },
-      { signal },
-    );
-    this.#canvas.addEventListener(
-      'webglcontextrestored',
-      () => {
-        this.#resources = createResources(gl);
-        onRestore();
-      },
-      { signal },
-    );
+    this.#programs = new GpuContent(gl, () => createPrograms(gl), onRestore);
   }
 
   resize(width: number, height: number, dpr: number): void {
@@ -150,18 +131,17 @@ export class WaveGlRenderer implements WaveRenderer {
 
   draw(wholeStrip: WaveStrip, budget?: PeakBudget): void {
     const strip = trimStrip(wholeStrip, this.#canvas.width);
-    if (!this.#resources || strip.right <= strip.left) return;
-    if (strip.framesPerPixel > 1) this.#drawColumns(this.#resources, strip, budget);
-    else this.#drawTrace(this.#resources, strip);
+    const programs = this.#programs.current;
+    if (!programs || strip.right <= strip.left) return;
+    if (strip.framesPerPixel > 1) this.#drawColumns(programs, strip, budget);
+    else this.#drawTrace(programs, strip);
   }
 
   dispose(): void {
-    this.#listening.abort();
-    this.#resources = null;
-    this.#gl.getExtension('WEBGL_lose_context')?.loseContext();
+    this.#programs.dispose();
   }
 
-  #drawColumns({ columns }: Resources, strip: WaveStrip, budget?: PeakBudget): void {
+  #drawColumns({ columns }: Programs, strip: WaveStrip, budget?: PeakBudget): void {
     const gl = this.#gl;
     const pairs = this.#pairs;
     let end = strip.right - strip.left;
@@ -179,7 +159,7 @@ export class WaveGlRenderer implements WaveRenderer {
     gl.drawArrays(gl.TRIANGLES, 0, (end - first) * 6);
   }
 
-  #drawTrace({ trace }: Resources, strip: WaveStrip): void {
+  #drawTrace({ trace }: Programs, strip: WaveStrip): void {
     const gl = this.#gl;
     const { first, count, samples } = readSamples(strip);
     if (count <= 0) return;
@@ -216,8 +196,7 @@ export class WaveGlRenderer implements WaveRenderer {
   }
 }
 
-function createResources(gl: WebGL2RenderingContext): Resources | null {
-  if (gl.isContextLost()) return null;
+function createPrograms(gl: WebGL2RenderingContext): Programs {
   gl.enable(gl.BLEND);
   gl.blendFunc(gl.ONE, gl.ONE_MINUS_SRC_ALPHA);
   gl.bindTexture(gl.TEXTURE_2D, gl.createTexture());

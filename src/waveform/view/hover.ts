@@ -1,5 +1,5 @@
 import { gainToDb } from '../../core/ui/decibels';
-import { channelLabel } from './lanes';
+import { channelLabel, laneAt } from './lanes';
 import { grabPixels } from './selecting';
 import type { WaveformView } from './waveform-view';
 
@@ -18,9 +18,7 @@ export function reportHover(view: WaveformView, event: PointerEvent): void {
 
 function levelAt(view: WaveformView, frame: number, y: number) {
   const { channels, sampleRate: rate } = view.doc.state;
-  const lane = view.layered
-    ? -1
-    : view.lanes().findIndex(({ top, bottom }) => y >= top - 1 && y <= bottom + 1);
+  const lane = view.layered ? -1 : laneAt(view.lanes(), y);
   const heard = lane < 0 ? channels : [channels[lane]];
   const peak = Math.max(...heard.map((channel) => Math.abs(channel.toArray(frame, frame + 1)[0])));
   const channel = lane < 0 ? undefined : channelLabel(lane, channels.length);

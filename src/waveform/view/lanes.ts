@@ -8,14 +8,19 @@ export interface Lane {
 
 const laneGap = 1;
 
-/** Lanes of equal height, one below the other, or all in one place when they are `layered`. */
-export function layOutLanes(count: number, height: number, layered: boolean): Lane[] {
-  if (layered) return Array.from({ length: count }, () => ({ top: 0, bottom: height }));
-  const laneHeight = (height - laneGap * (count - 1)) / count;
+/** Lanes of equal height within a band, one below the other, or all in one place when they are `layered`. */
+export function layOutLanes(count: number, band: Lane, layered = false): Lane[] {
+  if (layered) return Array.from({ length: count }, () => band);
+  const laneHeight = (band.bottom - band.top - laneGap * (count - 1)) / count;
   return Array.from({ length: count }, (_, i) => {
-    const top = i * (laneHeight + laneGap);
+    const top = band.top + i * (laneHeight + laneGap);
     return { top, bottom: top + laneHeight };
   });
+}
+
+/** The number of the lane at this height; -1 where there is none. The gaps belong to the lanes beside them. */
+export function laneAt(lanes: readonly Lane[], y: number): number {
+  return lanes.findIndex(({ top, bottom }) => y >= top - laneGap && y <= bottom + laneGap);
 }
 
 /** What a channel is called where there is room for a letter or two. */

@@ -2,9 +2,9 @@ import type { PeakBudget } from '../../audio/peaks';
 import { readCssVar } from '../../core/ui/colors';
 import { CrispCanvas } from '../../core/ui/crisp-canvas';
 import { buildElement } from '../../core/ui/element';
+import { GpuCanvas } from '../../timeline/gpu-canvas';
 import { multiplesBetween, pickRulerTicks, timeScaleOf } from '../../timeline/ruler-ticks';
 import { createWaveRenderer } from '../../timeline/wave-renderer';
-import type { WaveRenderer } from '../../timeline/wave-strip';
 import { levelMarks } from './amplitude-ruler';
 import type { Lane } from './lanes';
 import { SelectionLight } from './selection-light';
@@ -18,17 +18,15 @@ export function channelColor(channel: number): string {
   return readCssVar(palette[channel % palette.length]);
 }
 
-/**
- * The waveform over its grid, lit where it is selected. It holds a GPU context only from a drawing until
- * `release`: a browser keeps a few of them and takes the oldest away without a word.
- */
+/** The waveform over its grid, lit where it is selected. */
 export class WavePicture {
   readonly #grid = new CrispCanvas();
   readonly #light = new SelectionLight();
-  readonly el = buildElement('div.wave-picture', this.#grid.el, this.#light.el);
+  readonly #wave = new GpuCanvas('wave-canvas', (canvas) =>
+    createWaveRenderer(canvas, () => this.#view.invalidate()),
+  );
+  readonly el = buildElement('div.wave-picture', this.#grid.el, this.#wave.el, this.#light.el);
   readonly #view: WaveformView;
-  #renderer: WaveRenderer | null = null;
-  #canvas: HTMLCanvasElement | null = null;
 
   constructor(view: WaveformView) {
     this.#view = view;
@@ -36,13 +34,13 @@ export class WavePicture {
 
   resize(width: number, height: number, dpr: number): void {
     this.#grid.resize(width, height, dpr);
-    this.#renderer?.resize(width, height, dpr);
+    this.#wave.resize(width, height, dpr);
   }
 
   draw(budget: PeakBudget): void {
     this.#drawGrid();
-    this.#renderer ??= this.#createRenderer();
-    this.#renderer.clear();
+    const renderer = this.#wave.open();
+    renderer.clear();
     const { app, doc, fpp, layered } = this.#view;
     const { dpr } = this.#grid;
     const uniqueColors = Boolean(app.prefs.get('waveUniqueColors'));
@@ -50,7 +48,7 @@ export class WavePicture {
       const color = channelColor(uniqueColors ? i : 0);
       const top = Math.round(lane.top * dpr);
       const rows = Math.round(lane.bottom * dpr) - top;
-      this.#renderer.draw(
+      renderer.draw(
         {
           channel: doc.state.channels[i],
           start: doc.view.start,
@@ -76,18 +74,7 @@ export class WavePicture {
 
   /** Gives the GPU back. The next drawing takes it again. */
   release(): void {
-    this.#renderer?.dispose();
-    this.#renderer = null;
-    this.#canvas?.remove();
-  }
-
-  /** Always on a new canvas, since one whose context was given back never gets another. */
-  #createRenderer(): WaveRenderer {
-    this.#canvas = buildElement('canvas.wave-canvas', { 'aria-hidden': true });
-    this.#light.el.before(this.#canvas);
-    const renderer = createWaveRenderer(this.#canvas, () => this.#view.invalidate());
-    renderer.resize(this.#grid.width, this.#grid.height, this.#grid.dpr);
-    return renderer;
+    this.#wave.release();
   }
 
   /** Below the waveform, so that a line never hides quiet sound. */

@@ -101,7 +101,7 @@ export class WaveformView extends TimelineEditor<AudioDocument, 'wave' | 'amp'> 
   }
 
   lanes(): Lane[] {
-    return layOutLanes(this.doc.channelCount, this.waveHeight, this.layered);
+    return layOutLanes(this.doc.channelCount, { top: 0, bottom: this.waveHeight }, this.layered);
   }
 
   /** The lanes that a selection covers. */

@@ -1,0 +1,22 @@
+import { expect, test } from 'vitest';
+import { multiplesBetween, pickRulerTicks } from './ruler-ticks';
+
+test.each([
+  ['decimal', 48, 4800, 2400, '2.0'],
+  ['decimal', 44.1 * 48, 48_000 * 5, 48_000, '2.0'],
+  ['samples', 48, 4800, 2400, '96000'],
+  ['bars', 400, 96_000, 24_000, '2:1.00'],
+])(
+  'a ruler in %s at %d frames a pixel has ticks on round times',
+  (format, framesPerPixel, major, minor, label) => {
+    const ticks = pickRulerTicks(framesPerPixel, { rate: 48_000, format, options: {} });
+    expect(ticks).toMatchObject({ major, minor });
+    expect(ticks.label(96_000)).toBe(label);
+  },
+);
+
+test('ticks reach from edge to edge of the view, rounding errors aside', () => {
+  expect(multiplesBetween(0.1 * 3, 0.3, 0.9)).toHaveLength(3);
+  expect(multiplesBetween(10, 1, 9)).toEqual([]);
+  expect(multiplesBetween(10, -5, 10)).toEqual([0, 10]);
+});
