@@ -34,7 +34,8 @@ export interface ProposedEdit<State> {
 /**
  * Stands between the edits of a document and its history, such as a selection by frequency that every edit must
  * keep to. It answers with the state to record: `after`, another one, or null to refuse the edit. What it has to
- * say about a refusal it says in a notice. A filter that needs time answers with a promise.
+ * say about a refusal it says in a notice. A filter that needs time answers with a promise; to what does not concern
+ * it, such as a marker, it answers at once.
  */
 export type EditFilter<State> = (edit: ProposedEdit<State>) => State | null | Promise<State | null>;
 

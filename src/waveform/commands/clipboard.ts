@@ -21,7 +21,7 @@ export const clipboardCommands: Command[] = [
     enabled: hasSelection,
     run(document, app) {
       app.clipboard = copyToClipboard(app, document);
-      deleteSelection(app, document, 'Cut');
+      return deleteSelection(app, document, 'Cut');
     },
   }),
   audioCommand({
@@ -62,7 +62,7 @@ async function paste(app: App, document: AudioDocument, clipboard: AudioClipboar
   const { state, selection, cursor, channelMask } = document;
   const [start, end] = document.hasSelection ? [selection.start, selection.end] : [cursor, cursor];
   const pasted = replaceRange(state, start, end, clip, channelMask);
-  document.apply('Paste', channelMask ? pasted : pasteClipboardMarkers(app, pasted, clipboard, start), {
+  await document.apply('Paste', channelMask ? pasted : pasteClipboardMarkers(app, pasted, clipboard, start), {
     selection: { start, end: start + clip.channels[0].length },
     cursor: start,
   });

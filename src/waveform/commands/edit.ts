@@ -18,10 +18,10 @@ export const editCommands: Command[] = [
     id: 'edit.crop',
     label: 'Crop',
     enabled: hasSelection,
-    run(document) {
+    async run(document) {
       const { start, end } = document.selection;
       const whole = { start: 0, end: end - start };
-      document.apply('Crop', cropToRange(document.state, start, end), { selection: whole, cursor: 0 });
+      await document.apply('Crop', cropToRange(document.state, start, end), { selection: whole, cursor: 0 });
       document.setView(whole.start, whole.end);
     },
   }),
@@ -33,7 +33,7 @@ export const editCommands: Command[] = [
       const frames = seconds > 0 ? Math.round(seconds * document.sampleRate) : await askDuration(app);
       if (!frames) return;
       const start = document.hasSelection ? document.selection.start : document.cursor;
-      document.apply('Insert Silence', insertSilence(document.state, start, frames), {
+      return document.apply('Insert Silence', insertSilence(document.state, start, frames), {
         selection: { start, end: start + frames },
       });
     },
@@ -61,11 +61,15 @@ export const editCommands: Command[] = [
 ];
 
 /** Takes the selection out, or silences it where only some channels are on. */
-export function deleteSelection(app: App, document: AudioDocument, label: string): void {
+export function deleteSelection(
+  app: App,
+  document: AudioDocument,
+  label: string,
+): boolean | Promise<boolean> {
   const { state, selection, channelMask, sampleRate } = document;
   const { start, end } = selection;
   const smooth = deleteSmoothFrames(app, sampleRate);
-  document.apply(label, deleteRange(state, start, end, channelMask, { smooth }), {
+  return document.apply(label, deleteRange(state, start, end, channelMask, { smooth }), {
     selection: { start, end: start },
     cursor: start,
   });

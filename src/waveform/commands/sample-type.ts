@@ -27,7 +27,7 @@ export const sampleTypeCommands: Command[] = [
       const rate = await askInterpretedRate(app, document);
       const { state, view } = document;
       if (!rate || rate === state.sampleRate) return;
-      document.apply('Interpret Sample Rate', { ...state, sampleRate: rate });
+      await document.apply('Interpret Sample Rate', { ...state, sampleRate: rate });
       document.setView(view.start, view.end);
       app.setStatus(
         `Now interpreted at ${rate} Hz (${rate > state.sampleRate ? 'faster' : 'slower'} playback)`,
