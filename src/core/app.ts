@@ -185,7 +185,7 @@ export class App extends Emitter<AppEvents> {
   currentLayout(): LayoutNode {
     if (this.layoutMode !== 'desktop') return fixedLayouts[this.layoutMode]();
     const name = this.prefs.get('workspace');
-    for (const key of ['layouts', 'savedLayouts', 'customWorkspaces']) {
+    for (const key of ['layouts', 'savedLayouts', 'customWorkspaces'] as const) {
       const layout = readLayouts(this.prefs.get(key)).get(name);
       if (layout) return structuredClone(layout);
     }

@@ -15,7 +15,7 @@ const command = (id: string, shortcut?: string | string[], more: Partial<Command
 /** As much of the App as the registry asks for. */
 function createRegistry(shortcuts: Record<string, unknown> = {}) {
   const prefs = new Prefs(null);
-  prefs.set('shortcuts', shortcuts);
+  prefs.values = { shortcuts };
   const app = { prefs, notify: vi.fn(), active: null, documentKinds: new Map(), lastCommand: null };
   return { app, prefs, commands: new CommandRegistry(app as unknown as App) };
 }

@@ -1,7 +1,6 @@
 import type { App } from './app';
 import { type Command, type CommandArguments, isUserError } from './command';
 import { defaultShortcuts } from './keyboard-map';
-import { isRecord } from './prefs';
 import {
   formatShortcut,
   isReservedShortcut,
@@ -161,16 +160,6 @@ export class CommandRegistry {
   }
 
   #storedOverrides(): Map<string, string[]> {
-    return new Map(Object.entries(readShortcutOverrides(this.app.prefs.get('shortcuts'))));
+    return new Map(Object.entries(this.app.prefs.get('shortcuts')));
   }
-}
-
-/** The entries of stored shortcuts that really are lists of keys. */
-export function readShortcutOverrides(stored: unknown): Record<string, string[]> {
-  if (!isRecord(stored)) return {};
-  const isKeyList = (keys: unknown): keys is string[] =>
-    Array.isArray(keys) && keys.every((key) => typeof key === 'string' && key.length > 0);
-  return Object.fromEntries(
-    Object.entries(stored).filter((entry): entry is [string, string[]] => isKeyList(entry[1])),
-  );
 }

@@ -1,3 +1,5 @@
+import { anyRecord, like, listOf, type Reader, readAll, recordOf, Setting } from './setting-shape';
+
 /** What the playhead, selection edges and clips catch on while they are dragged. */
 export interface SnapSettings {
   ruler: boolean;
@@ -9,14 +11,33 @@ export interface SnapSettings {
   frames: boolean;
 }
 
-/**
- * The value of every setting that the user has not changed. What settings files may have filled with
- * anything is typed `unknown`, so that its readers check it.
- */
-export const prefDefaults = {
+/** How the last conversion of a file's sample rate was made. */
+interface SampleRateConversion {
+  quality: number;
+  filter: boolean;
+}
+
+const texts = (...byDefault: string[]) => new Setting(byDefault, listOf(like('')));
+const records = () => new Setting([], listOf(anyRecord));
+/** For what its own feature reads with more care. */
+const record = () => new Setting({}, anyRecord);
+const namedRecords = () => new Setting({}, recordOf(anyRecord));
+
+/** A list of keys with a broken one in it says nothing about what the user wanted; an empty one does. */
+const readKeys: Reader<string[]> = (stored) =>
+  readAll(stored, (key) => (typeof key === 'string' && key ? key : undefined));
+
+/** Every setting: its value until the user changes it and, where that says too little, how stored values are read. */
+const settings = {
   theme: 'system',
   workspace: 'Default',
-  layouts: {} as Record<string, unknown>,
+  workspaceOrder: texts(),
+  workspaceTabs: texts('Default', 'Film Editing', 'Radio'),
+  workspaceHidden: texts(),
+  customWorkspaces: namedRecords(),
+  savedLayouts: namedRecords(),
+  layouts: namedRecords(),
+  layoutVersion: 0,
   timeFormat: 'decimal',
   tempo: 120,
   beatsPerBar: 4,
@@ -36,32 +57,58 @@ export const prefDefaults = {
   waveUniqueColors: false,
   clipGainControls: true,
   editorControls: true,
+  hudPinned: false,
   statusBar: true,
+  statusFields: new Setting({}, recordOf(like(true))),
+  spectralDisplay: false,
+  spectralSettings: {
+    fft: 2048,
+    window: 3,
+    minDb: -120,
+    maxDb: 0,
+    map: 'ember',
+    share: 0.55,
+    brushSize: 24,
+    brushOpacity: 1,
+  },
   spectralLog: true,
   meterRange: 60,
   meterPeaks: 'dynamic',
   meterValleys: false,
   meterGradient: false,
   meterLed: false,
+  meterOrientation: 'auto',
   historyLimit: 200,
-  recent: [] as unknown[],
-  zoomPresets: {} as Record<string, unknown>,
+  recent: records(),
+  filesSort: null as unknown,
+  filesHiddenColumns: texts(),
+  filesPreviewBar: true,
+  filesAutoPlay: false,
+  propertiesCollapsed: texts(),
+  zoomPresets: new Setting({}, recordOf(like(0))),
   clipVolumeEnvelopes: true,
   clipPanEnvelopes: false,
   clipFadeHandles: true,
   favorites: null as unknown,
   defaultRate: 48000,
   defaultChannels: 2,
+  loop: false,
   returnToStart: true,
   skipSelection: false,
-  shortcuts: {} as Record<string, unknown>,
-  shortcutSets: {} as Record<string, unknown>,
+  shortcuts: new Setting({}, recordOf(readKeys)),
+  shortcutSets: new Setting({}, recordOf(recordOf(readKeys))),
   shortcutSet: '',
-  sessionTemplates: [] as unknown[],
+  sessionTemplates: records(),
   previewEditor: false,
   previewAuto: true,
   visibilityInMixer: true,
-  controlSurface: { enabled: false, input: '', output: '', protocol: 'mcu', mappings: {} },
+  controlSurface: {
+    enabled: false,
+    input: '',
+    output: '',
+    protocol: 'mcu',
+    mappings: {} as Record<string, unknown>,
+  },
   wheelZoomFactor: 1,
   wheelZoomAnchor: 'mouse',
   defaultFadeCurve: 'linear',
@@ -69,14 +116,15 @@ export const prefDefaults = {
   hudSelectionOnly: false,
   syncFiles: false,
   zoomStep: 50,
-  dismissedNotices: [] as unknown[],
+  dismissedNotices: texts(),
   accentColor: 'blue',
   waveColors: null as unknown,
-  waveColorPresets: [] as unknown[],
+  waveColorPresets: records(),
   uiBrightness: 0,
-  inputMap: [0, 1] as unknown[],
-  outputMap: [0, 1] as unknown[],
+  inputMap: [0, 1],
+  outputMap: [0, 1],
   latencyHint: 'interactive',
+  inputDevice: '',
   outputDevice: '',
   smoothDelete: false,
   smoothDeleteMs: 2,
@@ -84,6 +132,20 @@ export const prefDefaults = {
   smoothEditsMs: 5,
   srcQuality: 50,
   srcFilter: true,
+  convertSrc: new Setting<SampleRateConversion | null>(null, like({ quality: 50, filter: true })),
+  convertDither: 'triangular',
+  convertPresets: records(),
+  mixPasteSettings: {
+    type: 'overlap',
+    copied: 100,
+    existing: 100,
+    invert: false,
+    crossfade: false,
+    crossfadeMs: 50,
+    loop: false,
+    loops: 3,
+  },
+  importRaw: record(),
   autosave: true,
   autosaveInterval: 60,
   sessionBackup: true,
@@ -94,6 +156,10 @@ export const prefDefaults = {
   fxMenuSort: 'category',
   previewAutoMode: 'length',
   memoryWarnMb: 2048,
+  exportLocation: 'ombrix',
+  exportFolder: '',
+  exportPrefs: record(),
+  batchExport: record(),
   exportMarkers: true,
   markerUndo: true,
   markersWithClipboard: false,
@@ -142,4 +208,29 @@ export const prefDefaults = {
   prefsCategory: 'general',
 };
 
-export type PrefDefaults = typeof prefDefaults;
+type Settings = typeof settings;
+
+/** The type of every setting's value. */
+export type PrefDefaults = {
+  [Key in keyof Settings]: Settings[Key] extends Setting<infer Value> ? Value : Settings[Key];
+};
+
+export const prefDefaults = Object.fromEntries(
+  Object.entries(settings).map(([key, setting]) => [
+    key,
+    setting instanceof Setting ? setting.default : setting,
+  ]),
+) as PrefDefaults;
+
+const readers = new Map(
+  Object.entries(settings).map(([key, setting]): [string, Reader<unknown>] => [
+    key,
+    setting instanceof Setting ? setting.read : like(setting),
+  ]),
+);
+
+/** What a stored value of a setting says; undefined where it has the wrong shape. */
+export function readStoredPref(key: string, stored: unknown): unknown {
+  const read = readers.get(key);
+  return read ? read(stored) : stored;
+}

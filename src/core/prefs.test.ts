@@ -33,18 +33,38 @@ test('a default is a fresh copy at each read', () => {
   const prefs = new Prefs(null);
   prefs.get('snap').ruler = false;
   expect(prefs.get('snap').ruler).toBe(true);
-  expect(prefs.get('nothing')).toBeUndefined();
-  expect(prefs.get('constructor')).toBeUndefined();
+  expect(prefs.get('constructor' as never)).toBeUndefined();
 });
 
 test.each([
   ['snap', null],
-  ['snap', 'on'],
   ['recent', {}],
   ['tempo', '120'],
-])('a stored %s of the wrong kind (%j) counts as not set', (key, value) => {
+  ['favorites', 'all'],
+  ['inputMap', [1, null]],
+] as const)('a stored %s of the wrong shape (%j) counts as not set', (key, value) => {
   const prefs = openPrefs(createStorage({ [key]: value }));
   expect(prefs.get(key)).toEqual(new Prefs(null).get(key));
+});
+
+test('what is right in a stored record or list is kept beside what is wrong', () => {
+  const prefs = openPrefs(
+    createStorage({
+      mixPasteSettings: { type: 'insert', copied: '80', loops: 5 },
+      workspaceOrder: ['Radio', 7, 'Classic'],
+      zoomPresets: { 1: 30, 2: 'all' },
+      shortcuts: { a: ['Q', null], b: [] },
+    }),
+  );
+  expect(prefs.get('mixPasteSettings')).toMatchObject({
+    type: 'insert',
+    copied: 100,
+    existing: 100,
+    loops: 5,
+  });
+  expect(prefs.get('workspaceOrder')).toEqual(['Radio', 'Classic']);
+  expect(prefs.get('zoomPresets')).toEqual({ 1: 30 });
+  expect(prefs.get('shortcuts')).toEqual({ b: [] });
 });
 
 describe('what is announced', () => {

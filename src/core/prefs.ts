@@ -1,5 +1,8 @@
 import { Emitter } from './emitter';
-import { type PrefDefaults, prefDefaults } from './pref-defaults';
+import { type PrefDefaults, prefDefaults, readStoredPref } from './pref-defaults';
+import { isRecord } from './setting-shape';
+
+export { isRecord };
 
 type Values = Record<string, unknown>;
 
@@ -17,6 +20,11 @@ export const deviceOnlyPrefKeys: readonly string[] = [
   'inputDevice',
   'outputDevice',
 ];
+
+/** The settings that are on or off. */
+export type PrefSwitch = {
+  [Key in keyof PrefDefaults]: PrefDefaults[Key] extends boolean ? Key : never;
+}[keyof PrefDefaults];
 
 interface PrefsEvents {
   change: [key: string, value: unknown];
@@ -41,27 +49,21 @@ export class Prefs extends Emitter<PrefsEvents> {
     this.values = this.#read() ?? {};
   }
 
-  /**
-   * The setting's value, or a fresh copy of its default. A stored value of another kind than the
-   * default counts as not set; what stands inside lists and records is the reader's to check.
-   */
-  get<Key extends keyof PrefDefaults>(key: Key): PrefDefaults[Key];
-  get(key: string): unknown;
-  get(key: string): unknown {
-    const fallback = Object.hasOwn(prefDefaults, key) ? prefDefaults[key as keyof PrefDefaults] : undefined;
-    if (Object.hasOwn(this.values, key) && fits(this.values[key], fallback)) return this.values[key];
-    return typeof fallback === 'object' ? structuredClone(fallback) : fallback;
+  /** The setting's value. Where none is stored, or one of the wrong shape, a fresh copy of the default. */
+  get<Key extends keyof PrefDefaults>(key: Key): PrefDefaults[Key] {
+    const stored = Object.hasOwn(this.values, key) ? readStoredPref(key, this.values[key]) : undefined;
+    if (stored !== undefined) return stored as PrefDefaults[Key];
+    const fallback = Object.hasOwn(prefDefaults, key) ? prefDefaults[key] : undefined;
+    return (typeof fallback === 'object' ? structuredClone(fallback) : fallback) as PrefDefaults[Key];
   }
 
-  set<Key extends keyof PrefDefaults>(key: Key, value: PrefDefaults[Key]): void;
-  set(key: string, value: unknown): void;
-  set(key: string, value: unknown): void {
+  set<Key extends keyof PrefDefaults>(key: Key, value: PrefDefaults[Key]): void {
     this.values[key] = value;
     this.#save([key]);
     this.emit('change', key, value);
   }
 
-  toggle(key: string): void {
+  toggle(key: PrefSwitch): void {
     this.set(key, !this.get(key));
   }
 
@@ -71,7 +73,7 @@ export class Prefs extends Emitter<PrefsEvents> {
     if (removed.length === 0) return;
     for (const key of removed) delete this.values[key];
     this.#save(removed);
-    for (const key of removed) this.emit('change', key, this.get(key));
+    for (const key of removed) this.emit('change', key, this.get(key as keyof PrefDefaults));
   }
 
   /** Takes over a whole set of settings, as an import does. This device's own keys stay. */
@@ -87,7 +89,7 @@ export class Prefs extends Emitter<PrefsEvents> {
     // What other tabs have set meanwhile is replaced too, except for this device's own keys.
     const elsewhere = Object.keys(this.#read() ?? {}).filter((key) => !deviceOnlyPrefKeys.includes(key));
     this.#save([...changed, ...elsewhere].filter((key) => !Object.hasOwn(kept, key)));
-    for (const key of changed) this.emit('change', key, this.get(key));
+    for (const key of changed) this.emit('change', key, this.get(key as keyof PrefDefaults));
   }
 
   #read(): Values | null {
@@ -153,17 +155,6 @@ function renameAssistPanel(node: unknown): void {
   if (node.t !== 'group') return;
   if (Array.isArray(node.tabs)) node.tabs = node.tabs.map((tab) => (tab === 'assist' ? 'assistant' : tab));
   if (node.a === 'assist') node.a = 'assistant';
-}
-
-export function isRecord(value: unknown): value is Record<string, unknown> {
-  return typeof value === 'object' && value !== null && !Array.isArray(value);
-}
-
-function fits(value: unknown, fallback: unknown): boolean {
-  if (fallback === undefined || fallback === null) return true;
-  if (Array.isArray(fallback)) return Array.isArray(value);
-  if (typeof fallback === 'object') return isRecord(value);
-  return typeof value === typeof fallback;
 }
 
 function localStorageOrNull(): Storage | null {

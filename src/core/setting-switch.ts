@@ -1,12 +1,8 @@
 import type { Command } from './command';
-import type { PrefDefaults } from './pref-defaults';
-
-type SwitchKey = {
-  [Key in keyof PrefDefaults]: PrefDefaults[Key] extends boolean ? Key : never;
-}[keyof PrefDefaults];
+import type { PrefSwitch } from './prefs';
 
 /** A check item that turns a setting on and off. */
-export function switchCommand(id: string, label: string, key: SwitchKey): Command {
+export function switchCommand(id: string, label: string, key: PrefSwitch): Command {
   return {
     id,
     label,
@@ -16,7 +12,7 @@ export function switchCommand(id: string, label: string, key: SwitchKey): Comman
 }
 
 /** The same for a setting that is mostly switched by its key, and therefore says how it stands now. */
-export function spokenSwitch(id: string, label: string, key: SwitchKey): Command {
+export function spokenSwitch(id: string, label: string, key: PrefSwitch): Command {
   return {
     ...switchCommand(id, label, key),
     run(app) {

@@ -51,7 +51,7 @@ describe('what plays', () => {
     const play = vi.spyOn(app.engine, 'play').mockResolvedValue();
     if (selected) file.setSelection(second.start, second.end);
     file.setCursor(cursor);
-    for (const [key, value] of Object.entries(prefs)) app.prefs.set(key, value);
+    for (const [key, value] of Object.entries(prefs)) app.prefs.set(key as never, value as never);
     await app.play({ to });
     expect(play).toHaveBeenCalledWith(expect.objectContaining(expected));
   });
@@ -111,7 +111,7 @@ describe('where the cursor lands', () => {
     ['where it stopped', { returnToStart: false }, [1.5 * rate, 1.5 * rate]],
     ['at the start with the second press', { returnToStartOn: 'second' }, [1.5 * rate, rate]],
   ])('%s', async (_, prefs, [first, then]) => {
-    for (const [key, value] of Object.entries(prefs)) app.prefs.set(key, value);
+    for (const [key, value] of Object.entries(prefs)) app.prefs.set(key as never, value as never);
     file.setCursor(rate);
     await app.play();
     vi.spyOn(app.engine, 'position', 'get').mockReturnValue(1.5 * rate);

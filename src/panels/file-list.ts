@@ -86,9 +86,8 @@ export function readFileSort(prefs: Prefs): Sort<FileColumnId> | null {
   return column ? { col: column.id, dir: (stored as { dir?: unknown }).dir === -1 ? -1 : 1 } : null;
 }
 
-export function readHiddenFileColumns(prefs: Prefs): Set<unknown> {
-  const stored = prefs.get('filesHiddenColumns');
-  const hidden = new Set(Array.isArray(stored) ? stored : []);
+export function readHiddenFileColumns(prefs: Prefs): Set<string> {
+  const hidden = new Set(prefs.get('filesHiddenColumns'));
   hidden.delete('name');
   return hidden;
 }

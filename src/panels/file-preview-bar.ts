@@ -19,8 +19,8 @@ export function createPreviewBar(app: App) {
   return {
     el,
     update() {
-      el.hidden = prefs.get('filesPreviewBar') === false;
-      autoPlay.box.checked = prefs.get('filesAutoPlay') === true;
+      el.hidden = !prefs.get('filesPreviewBar');
+      autoPlay.box.checked = prefs.get('filesAutoPlay');
       play.disabled = !app.active;
       play.replaceChildren(createIcon(engine.playing ? 'square' : 'play'));
       refreshCommandButtons(app, [loop]);

@@ -9,8 +9,8 @@ export function filesMenu({ loop, prefs }: App): MenuEntry[] {
     if (!hidden.delete(id)) hidden.add(id);
     prefs.set('filesHiddenColumns', [...hidden]);
   };
-  const showsPreview = prefs.get('filesPreviewBar') !== false;
-  const playsAtOnce = prefs.get('filesAutoPlay') === true;
+  const showsPreview = prefs.get('filesPreviewBar');
+  const playsAtOnce = prefs.get('filesAutoPlay');
   return [
     'file.open',
     { id: 'file.import', label: 'Import File...' },

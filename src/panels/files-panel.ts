@@ -89,7 +89,7 @@ export function createFilesPanel(app: App): PanelInstance {
     const wasActive = document === app.active;
     app.activate(document);
     if (marker) goToMarker(document, marker);
-    else if (!wasActive && prefs.get('filesAutoPlay') === true) void app.play({ from: 0 });
+    else if (!wasActive && prefs.get('filesAutoPlay')) void app.play({ from: 0 });
   }
 
   function openEditor(document: AppDocument): void {

@@ -23,7 +23,7 @@ export const meterMenu: string[] = [
   ...['meter.orientAuto', 'meter.orientHorizontal', 'meter.orientVertical'],
 ];
 
-const settingKeys = { range: 'meterRange', peaks: 'meterPeaks', orientation: 'meterOrientation' };
+const settingKeys = { range: 'meterRange', peaks: 'meterPeaks', orientation: 'meterOrientation' } as const;
 
 /** One of several choices, of which one is always checked. */
 function choiceCommand(
@@ -31,7 +31,7 @@ function choiceCommand(
   label: string,
   choice: Partial<Pick<MeterSettings, keyof typeof settingKeys>>,
 ): Command {
-  const [[name, value]] = Object.entries(choice) as [keyof typeof settingKeys, unknown][];
+  const [[name, value]] = Object.entries(choice) as [keyof typeof settingKeys, never][];
   return {
     id,
     label,

@@ -14,8 +14,7 @@ import { buildPropertySection, makeSectionsCollapsible } from './property-sectio
 /** What there is to know of the active document, in sections that fold. */
 export function createPropertiesPanel(app: App): PanelInstance {
   const { prefs } = app;
-  const stored = prefs.get('propertiesCollapsed');
-  const collapsed = new Set<string>(Array.isArray(stored) ? stored : []);
+  const collapsed = new Set(prefs.get('propertiesCollapsed'));
   const file = createFileSection(app);
   const el = buildElement('div.properties-panel');
   const { redraw, show, hide } = redrawBetweenTyping(el, draw);

@@ -4,8 +4,7 @@ import { isDeviceMissing } from './input-errors';
 
 /** The id of the device chosen for recording. Undefined: the system's default. */
 export function chosenInput(prefs: Prefs): string | undefined {
-  const id = prefs.get('inputDevice');
-  return typeof id === 'string' && id ? id : undefined;
+  return prefs.get('inputDevice') || undefined;
 }
 
 /** Opens a device for a recording, or the default one where it is missing: the user wants to record now. */

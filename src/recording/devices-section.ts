@@ -77,7 +77,7 @@ function offerDevices(
   select: HTMLSelectElement,
   devices: readonly MediaDeviceInfo[],
   kind: string,
-  chosen: unknown,
+  chosen: string,
 ): void {
   const choices = devices.map(({ deviceId, label }, i) =>
     buildElement('option', { value: deviceId }, label || `${kind} ${i + 1}`),

@@ -1,6 +1,5 @@
 import type { App } from '../app';
 import type { Command } from '../command';
-import { isRecord } from '../prefs';
 import { promptText } from '../ui/dialog';
 import { buildMenuItems, type MenuEntry, type MenuItem } from '../ui/menu-items';
 import { checkWorkspaceName } from './workspace-edits';
@@ -73,9 +72,8 @@ async function saveNewWorkspace(app: App): Promise<void> {
   app.setStatus(`Saved workspace "${name}"`);
 }
 
-function storeLayout(app: App, key: string, name: string): void {
-  const stored = app.prefs.get(key);
-  app.prefs.set(key, { ...(isRecord(stored) ? stored : {}), [name]: app.dock?.layout });
+function storeLayout({ dock, prefs }: App, key: 'savedLayouts' | 'customWorkspaces', name: string): void {
+  if (dock) prefs.set(key, { ...prefs.get(key), [name]: dock.layout });
 }
 
 function workspaceMenuItems(app: App, { overflow = false } = {}): MenuItem[] {

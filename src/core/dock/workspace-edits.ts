@@ -1,5 +1,4 @@
 import type { App } from '../app';
-import { isRecord } from '../prefs';
 import type { WorkspacePlaces } from './workspace-places';
 
 /** A workspace got another name, or was deleted when `to` is null. */
@@ -29,9 +28,8 @@ export function saveWorkspaceEdits(
   const names = [...bar, ...overflow, ...hidden];
   const current = followEdits(prefs.get('workspace'), edits) ?? names[0];
   const before = app.workspaceNames();
-  for (const key of ['customWorkspaces', 'layouts', 'savedLayouts']) {
-    const stored = prefs.get(key);
-    const layouts = Object.entries(isRecord(stored) ? stored : {})
+  for (const key of ['customWorkspaces', 'layouts', 'savedLayouts'] as const) {
+    const layouts = Object.entries(prefs.get(key))
       .filter(([name]) => before.includes(name))
       .map(([name, layout]) => [followEdits(name, edits), layout])
       .filter(([name]) => name !== null);

@@ -21,7 +21,7 @@ export function orderedWorkspaceNames(app: App): string[] {
 
 /** The workspaces that have a tab on the toolbar. There is always one. */
 export function toolbarWorkspaceNames(app: App): string[] {
-  const names = storedNames(app, 'workspaceTabs', ['Default', 'Film Editing', 'Radio']);
+  const names = storedNames(app, 'workspaceTabs');
   return names.length > 0 ? names : app.workspaceNames().slice(0, 1);
 }
 
@@ -69,8 +69,7 @@ export function mapPlaces(
 }
 
 /** The names in a stored list that are workspaces still. */
-function storedNames(app: App, key: string, fallback: string[] = []): string[] {
-  const stored = app.prefs.get(key);
+function storedNames(app: App, key: 'workspaceOrder' | 'workspaceTabs' | 'workspaceHidden'): string[] {
   const names = app.workspaceNames();
-  return (Array.isArray(stored) ? stored : fallback).filter((name) => names.includes(name));
+  return app.prefs.get(key).filter((name) => names.includes(name));
 }

@@ -8,7 +8,7 @@ import { putWorkspace, stepWorkspace, toolbarWorkspaceNames, workspacePlaces } f
 
 function createApp(settings: Record<string, unknown> = {}): App {
   const prefs = new Prefs(null);
-  for (const [key, value] of Object.entries({ layoutVersion: 2, ...settings })) prefs.set(key, value);
+  Object.assign(prefs.values, { layoutVersion: 2, ...settings });
   return new App(new AudioEngine(), prefs);
 }
 

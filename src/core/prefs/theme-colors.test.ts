@@ -26,7 +26,7 @@ test.each<[string, ResolvedTheme, Record<string, unknown>, Record<string, string
   ['a short colour', 'dark', { waveColors: { wave: '#FA0' } }, { '--wave': '#fa0', '--wave-dim': '#764f03' }],
 ])('%s', (_name, theme, settings, expected) => {
   const prefs = new Prefs(null);
-  for (const [key, value] of Object.entries(settings)) prefs.set(key, value);
+  Object.assign(prefs.values, settings);
   const readBase = (token: string) => (token === '--bg-app' ? '#d4d4d4' : '');
   expect(buildThemeTokens(prefs, theme, readBase)).toEqual(expected);
 });

@@ -1,6 +1,5 @@
 import type { App } from '../app';
 import type { AppDocument } from '../documents/document';
-import { isRecord } from '../prefs';
 import { formatBytes } from '../ui/byte-size';
 import { oncePerFrame } from '../ui/frames';
 
@@ -118,9 +117,7 @@ export function formatFreeTime(seconds: number): string {
 
 function readShownFields(app: App): Record<StatusField, boolean> {
   const stored = app.prefs.get('statusFields');
-  const isShown = ({ id, shown }: (typeof statusFields)[number]) =>
-    isRecord(stored) && typeof stored[id] === 'boolean' ? stored[id] : shown;
-  return Object.fromEntries(statusFields.map((field) => [field.id, isShown(field)])) as Record<
+  return Object.fromEntries(statusFields.map(({ id, shown }) => [id, stored[id] ?? shown])) as Record<
     StatusField,
     boolean
   >;

@@ -29,8 +29,7 @@ export function buildLocationField(app: App, onlyDownload: boolean, onError: (me
   );
   select.options[0].disabled = !hasStorage;
   const path = buildElement('span');
-  const stored = app.prefs.get('exportFolder');
-  let folder = typeof stored === 'string' && stored ? stored : null;
+  let folder = app.prefs.get('exportFolder') || null;
   const update = () => {
     folderLine.hidden = select.value !== 'ombrix';
     path.textContent = path.title = folder ?? `~/${appFolderName}`;

@@ -1,7 +1,7 @@
 import { type AudioClipboard, isAudioClipboard } from '../../audio/clipboard';
 import { type MixPasteType, mixPasteTypes } from '../../audio/mix-paste';
 import type { App } from '../../core/app';
-import { isRecord } from '../../core/prefs';
+import type { PrefDefaults } from '../../core/pref-defaults';
 import { showDialog } from '../../core/ui/dialog';
 import { buildElement } from '../../core/ui/element';
 import {
@@ -16,18 +16,9 @@ import {
 import './mix-paste.css';
 
 /** What the dialog remembers. Volumes are in percent. */
-const defaults = {
-  type: 'overlap' as MixPasteType,
-  copied: 100,
-  existing: 100,
-  invert: false,
-  crossfade: false,
-  crossfadeMs: 50,
-  loop: false,
-  loops: 3,
-};
-
-export type MixPasteSettings = typeof defaults;
+export interface MixPasteSettings extends Omit<PrefDefaults['mixPasteSettings'], 'type'> {
+  type: MixPasteType;
+}
 
 export interface MixPasteChoice extends MixPasteSettings {
   source: AudioClipboard | File;
@@ -35,7 +26,8 @@ export interface MixPasteChoice extends MixPasteSettings {
 
 /** Asks what to paste and how to combine it. Resolves to null when cancelled. */
 export async function askMixPaste(app: App): Promise<MixPasteChoice | null> {
-  const last = readSettings(app.prefs.get('mixPasteSettings'));
+  const last = app.prefs.get('mixPasteSettings');
+  const lastType = mixPasteTypes.some(({ id }) => id === last.type) ? last.type : 'overlap';
   const copied = new SliderField('Copied Audio', last.copied, 200, 100);
   const existing = new SliderField('Existing Audio', last.existing, 200, 100);
   const invert = buildCheckBox('Invert Copied Audio', last.invert);
@@ -43,7 +35,7 @@ export async function askMixPaste(app: App): Promise<MixPasteChoice | null> {
   const crossfadeMs = buildNumber('Crossfade in milliseconds', last.crossfadeMs, 1, 5000);
   const loop = buildCheckBox('Loop Paste', last.loop);
   const loops = buildNumber('Times', last.loops, 2, 1000);
-  const types = mixPasteTypes.map(({ id, label }) => buildRadio('mix-paste-type', label, id === last.type));
+  const types = mixPasteTypes.map(({ id, label }) => buildRadio('mix-paste-type', label, id === lastType));
   const source = buildSourceGroup(app);
   const error = buildElement('div.dialog-error', { role: 'alert' });
 
@@ -53,9 +45,9 @@ export async function askMixPaste(app: App): Promise<MixPasteChoice | null> {
     existing: existing.value,
     invert: invert.box.checked,
     crossfade: crossfade.box.checked,
-    crossfadeMs: readNumber(crossfadeMs, defaults.crossfadeMs),
+    crossfadeMs: readNumber(crossfadeMs, last.crossfadeMs),
     loop: loop.box.checked,
-    loops: Math.round(readNumber(loops, defaults.loops)),
+    loops: Math.round(readNumber(loops, last.loops)),
   });
   const update = () => {
     existing.disabled = types[0].box.checked;
@@ -155,11 +147,4 @@ function buildNumber(label: string, value: number, min: number, max: number): HT
 function buildRadio(name: string, label: string, checked: boolean) {
   const box = buildElement('input', { type: 'radio', name, checked });
   return { el: buildElement('label.check', box, label), box };
-}
-
-/** The stored fields that have the kind of their defaults, over the defaults. */
-function readSettings(stored: unknown): MixPasteSettings {
-  if (!isRecord(stored)) return defaults;
-  const known = Object.entries(defaults).filter(([key, value]) => typeof stored[key] === typeof value);
-  return { ...defaults, ...Object.fromEntries(known.map(([key]) => [key, stored[key]])) };
 }

@@ -3,7 +3,6 @@ import { type Dither, ditherChoices } from '../../audio/quantizer';
 import { checkSampleRate } from '../../audio/sample-rates';
 import { type SampleType, type SampleTypeOptions, sampleTypeText } from '../../audio/sample-type';
 import type { App } from '../../core/app';
-import { isRecord } from '../../core/prefs';
 import { showDialog } from '../../core/ui/dialog';
 import { buildElement } from '../../core/ui/element';
 import {
@@ -22,6 +21,7 @@ import { buildPresetRow } from './preset-row';
 import { buildRateField } from './rate-field';
 
 export interface SampleTypeChoice extends SampleTypeOptions {
+  dither: Dither;
   /** Of the resampling, 0 to 100. */
   quality: number;
   /** Keeps what lies above the lower rate's band from folding back into it. */
@@ -86,11 +86,13 @@ export async function askSampleType(app: App, document: AudioDocument): Promise<
 }
 
 function buildRateSection({ prefs }: App, own: SampleType) {
-  const stored = prefs.get('convertSrc');
-  const last = isRecord(stored) ? stored : {};
+  const last = prefs.get('convertSrc') ?? {
+    quality: prefs.get('srcQuality'),
+    filter: prefs.get('srcFilter'),
+  };
   const [rate, suggestions] = buildRateField(own.rate);
-  const quality = new SliderField('Quality', Number(last.quality ?? prefs.get('srcQuality')), 100, 50);
-  const filter = buildCheckBox('Pre/Post Filter', Boolean(last.filter ?? prefs.get('srcFilter')));
+  const quality = new SliderField('Quality', last.quality, 100, 50);
+  const filter = buildCheckBox('Pre/Post Filter', last.filter);
   return {
     el: buildGroup(
       'Sample Rate Conversion',

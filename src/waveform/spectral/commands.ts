@@ -1,7 +1,6 @@
 import { activeAudioDocument } from '../../audio/audio-document';
 import type { App } from '../../core/app';
 import type { Command } from '../../core/command';
-import { isRecord } from '../../core/prefs';
 import { spokenSwitch } from '../../core/setting-switch';
 
 const fftSizes = [256, 512, 1024, 2048, 4096, 8192];
@@ -16,16 +15,12 @@ export const spectralCommands: Command[] = [
 ];
 
 function showsSpectrum(app: App): boolean {
-  return activeAudioDocument(app) !== null && app.prefs.get('spectralDisplay') === true;
+  return activeAudioDocument(app) !== null && app.prefs.get('spectralDisplay');
 }
 
 function resolutionCommand(id: string, label: string, step: 1 | -1): Command {
-  const settings = ({ prefs }: App) => {
-    const stored = prefs.get('spectralSettings');
-    return isRecord(stored) ? stored : {};
-  };
-  const next = (app: App) => {
-    const size = fftSizes.indexOf(Number(settings(app).fft));
+  const next = ({ prefs }: App) => {
+    const size = fftSizes.indexOf(prefs.get('spectralSettings').fft);
     return fftSizes[(size < 0 ? fftSizes.indexOf(2048) : size) + step];
   };
   return {
@@ -34,7 +29,7 @@ function resolutionCommand(id: string, label: string, step: 1 | -1): Command {
     enabled: (app) => showsSpectrum(app) && next(app),
     run(app) {
       const fft = next(app);
-      app.prefs.set('spectralSettings', { ...settings(app), fft });
+      app.prefs.set('spectralSettings', { ...app.prefs.get('spectralSettings'), fft });
       app.setStatus(`Spectral resolution: ${fft} bands`);
     },
   };
