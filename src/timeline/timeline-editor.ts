@@ -37,7 +37,7 @@ export abstract class TimelineEditor<Doc extends DocumentOverTime, Part extends 
 
   protected readonly ruler: TimeRuler;
   protected readonly overview: OverviewBar;
-  /** What lies over the lanes is drawn here. */
+  /** Lies over the lanes, for markers, selection and whatever else the editor draws there. */
   protected readonly marks = new CrispCanvas('overlay');
   readonly #markers = new ViewMarkers(this);
   readonly #speech: LaneSpeech;
@@ -172,8 +172,9 @@ export abstract class TimelineEditor<Doc extends DocumentOverTime, Part extends 
     this.width = Math.max(1, width);
     this.height = Math.max(1, height);
     this.marks.resize(this.width, this.height);
-    for (const strip of [this.ruler, this.overview])
+    for (const strip of [this.ruler, this.overview]) {
       strip.resize(strip.el.clientWidth, strip.el.clientHeight);
+    }
     this.arrange();
     this.invalidate();
   }
