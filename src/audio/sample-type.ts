@@ -12,20 +12,21 @@ export interface StereoMix {
   readonly right: number;
 }
 
-export interface SampleType {
+/** What audio is to become. */
+export interface ConversionTarget {
   rate: number;
   channels: number;
   /** 32 stands for floats. */
   bits: number;
 }
 
-export interface SampleTypeOptions extends SampleType {
+export interface ConversionOptions extends ConversionTarget {
   mix?: StereoMix;
   dither?: Dither;
 }
 
 /** "48000 Hz, Stereo, 32-bit Float" */
-export function sampleTypeText({ rate, channels, bits }: SampleType): string {
+export function sampleTypeText({ rate, channels, bits }: ConversionTarget): string {
   const layout = ['Mono', 'Stereo'][channels - 1] ?? `${channels} Channels`;
   return `${rate} Hz, ${layout}, ${bits === 32 ? '32-bit Float' : `${bits}-bit`}`;
 }
@@ -36,7 +37,7 @@ export function sampleTypeText({ rate, channels, bits }: SampleType): string {
  */
 export async function convertSampleType(
   state: AudioState,
-  { rate, channels: count, bits, mix, dither }: SampleTypeOptions,
+  { rate, channels: count, bits, mix, dither }: ConversionOptions,
   resample: (channels: readonly SampleChannel[]) => Promise<readonly SampleChannel[]>,
   checkpoint: Checkpoint = () => {},
 ): Promise<AudioState> {

@@ -26,13 +26,11 @@ const restAfterMs = 5000;
 
 export type EngineState = 'stopped' | 'playing';
 
-export type LoopRange = FrameRange;
-
 export interface PlayRange {
   from?: number;
   /** Where playback ends. None, or a loop: it goes on. */
   to?: number | null;
-  loop?: LoopRange | null;
+  loop?: FrameRange | null;
   /** Left out: playback that reaches it goes on at its end. */
   skip?: FrameRange | null;
 }
@@ -112,7 +110,7 @@ export class AudioEngine extends Emitter<EngineEvents> {
   }
 
   /** The range that playback goes round in. */
-  get loop(): LoopRange | null {
+  get loop(): FrameRange | null {
     return this.#playhead.path.loop;
   }
 
@@ -183,7 +181,7 @@ export class AudioEngine extends Emitter<EngineEvents> {
     this.#start(target, { type: 'seek', run, frame: target });
   }
 
-  setLoop(loop: LoopRange | null): void {
+  setLoop(loop: FrameRange | null): void {
     this.#turn({ ...this.#playhead.path, loop: wholeRange(loop) });
     this.#post({ type: 'loop', loop: wholeRange(loop) });
   }

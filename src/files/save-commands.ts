@@ -33,7 +33,7 @@ export const saveCommands: Command[] = [
     async run(document, app) {
       const { saveDocumentAs } = await import('./save');
       const { start, end } = document.selection;
-      return saveDocumentAs(app, document, { mode: 'selection', range: [start, end] });
+      return saveDocumentAs(app, document, { mode: 'selection', range: { start, end } });
     },
   }),
   audioCommand({

@@ -119,7 +119,7 @@ test('what is edited while a file is written stays unsaved', async () => {
 
 test('a selection becomes a file of its own', async () => {
   const document = openDocument({ name: 'Take 1.wav' });
-  const saving = saveDocumentAs(app, document, { mode: 'selection', range: [100, 300] });
+  const saving = saveDocumentAs(app, document, { mode: 'selection', range: { start: 100, end: 300 } });
   await expect
     .element(dialog('Save Selection As').getByLabelText('File Name:'))
     .toHaveValue('Take 1 Selection.wav');

@@ -3,6 +3,7 @@ import type { AudioState } from '../audio/state';
 import type { App } from '../core/app';
 import { fileExtension } from '../core/file-names';
 import { confirmDialog } from '../core/ui/dialog';
+import type { FrameRange } from '../engine/mix/play-path';
 import { texts } from '../host/texts';
 import { downloadBlob } from './download';
 import { documentExportOptions, rememberFileOptions } from './export/document-options';
@@ -16,9 +17,6 @@ import { runFileTask } from './file-task';
 import { videoExtensions } from './formats/file-types';
 import { addRecentFile } from './recent';
 import { appFolder, cloudPathExists, ensureSignedIn, joinPath, writeCloudFile } from './sdk';
-
-/** Frames of a document, from the first up to the last. */
-export type FrameRange = readonly [start: number, end: number];
 
 declare module '../core/services' {
   interface AppEvents {
@@ -111,7 +109,7 @@ async function askForTarget(
   app: App,
   document: AudioDocument,
   mode: ExportMode,
-  [start, end]: FrameRange = [0, document.length],
+  { start, end }: FrameRange = { start: 0, end: document.length },
 ): Promise<Target | null> {
   let previous: ExportChoice | null = null;
   for (;;) {
@@ -147,10 +145,10 @@ function encode(
   title: string,
   state: AudioState,
   options: ExportOptions,
-  [start, end]: Partial<FrameRange> = [],
+  range?: FrameRange,
 ): Promise<Blob | null> {
   return runFileTask(title, (onProgress, signal) =>
-    encodeAudio({ ...state, start, end }, options, { onProgress, signal }),
+    encodeAudio({ ...state, ...range }, options, { onProgress, signal }),
   );
 }
 

@@ -4,12 +4,8 @@ import type { AppDocument } from '../core/documents/document';
 import { buildElement } from '../core/ui/element';
 import { redrawWhileShown } from '../core/ui/frames';
 import { parseTimeText, timeFormatPrefKeys } from '../core/ui/time-format';
+import type { FrameRange } from '../engine/mix/play-path';
 import './selection-panel.css';
-
-interface Range {
-  start: number;
-  end: number;
-}
 
 interface TimeField {
   input: HTMLInputElement;
@@ -28,7 +24,11 @@ export function createSelectionPanel(app: App): PanelInstance {
   const fields: TimeField[] = [];
   const { redraw, show, hide } = redrawWhileShown(draw);
 
-  function createRow(name: string, rangeOf: (document: AppDocument) => Range, change: typeof changeView) {
+  function createRow(
+    name: string,
+    rangeOf: (document: AppDocument) => FrameRange,
+    change: typeof changeView,
+  ) {
     const inputs = parts.map((part) => {
       const input = buildElement('input', {
         type: 'text',
@@ -104,11 +104,11 @@ export function createSelectionPanel(app: App): PanelInstance {
 }
 
 /** Without a selection, the cursor as an empty one. */
-function selectedRange({ cursor, hasSelection, selection }: AppDocument): Range {
+function selectedRange({ cursor, hasSelection, selection }: AppDocument): FrameRange {
   return hasSelection ? selection : { start: cursor, end: cursor };
 }
 
-function partOf({ start, end }: Range, part: Part): number {
+function partOf({ start, end }: FrameRange, part: Part): number {
   return { start, end, duration: end - start }[part];
 }
 

@@ -1,9 +1,9 @@
 import type { Dither } from '../audio/quantizer';
-import type { SampleType } from '../audio/sample-type';
+import type { ConversionTarget } from '../audio/sample-type';
 import { isRecord } from '../core/prefs';
 
 /** A sample type by name. What it leaves open stays as the document has it. */
-export interface SampleTypePreset extends Partial<SampleType> {
+export interface SampleTypePreset extends Partial<ConversionTarget> {
   name: string;
   dither?: Dither;
   quality?: number;
@@ -33,8 +33,8 @@ export function readPresets(stored: unknown): SampleTypePreset[] {
 
 export function findPreset(
   presets: readonly SampleTypePreset[],
-  type: SampleType,
-  own: SampleType,
+  type: ConversionTarget,
+  own: ConversionTarget,
 ): SampleTypePreset | undefined {
   const keys = ['rate', 'channels', 'bits'] as const;
   return presets.find((preset) => keys.every((key) => (preset[key] ?? own[key]) === type[key]));

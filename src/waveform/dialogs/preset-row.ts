@@ -1,4 +1,4 @@
-import { type SampleType, sampleTypeText } from '../../audio/sample-type';
+import { type ConversionTarget, sampleTypeText } from '../../audio/sample-type';
 import type { App } from '../../core/app';
 import { promptText } from '../../core/ui/dialog';
 import { buildElement } from '../../core/ui/element';
@@ -17,7 +17,7 @@ import type { SampleTypeChoice } from './sample-type';
 /** The choice of presets with its buttons. `current` tells what is set now, `choose` shows a preset. */
 export function buildPresetRow(
   app: App,
-  own: SampleType,
+  own: ConversionTarget,
   current: () => SampleTypeChoice,
   choose: (preset: SampleTypePreset) => void,
 ) {

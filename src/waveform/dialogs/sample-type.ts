@@ -1,7 +1,7 @@
 import type { AudioDocument } from '../../audio/audio-document';
 import { type Dither, ditherChoices } from '../../audio/quantizer';
 import { checkSampleRate } from '../../audio/sample-rates';
-import { type SampleType, type SampleTypeOptions, sampleTypeText } from '../../audio/sample-type';
+import { type ConversionOptions, type ConversionTarget, sampleTypeText } from '../../audio/sample-type';
 import type { App } from '../../core/app';
 import { showDialog } from '../../core/ui/dialog';
 import { buildElement } from '../../core/ui/element';
@@ -20,7 +20,7 @@ import { bitDepthChoices, channelChoices } from './choices';
 import { buildPresetRow } from './preset-row';
 import { buildRateField } from './rate-field';
 
-export interface SampleTypeChoice extends SampleTypeOptions {
+export interface SampleTypeChoice extends ConversionOptions {
   dither: Dither;
   /** Of the resampling, 0 to 100. */
   quality: number;
@@ -31,7 +31,7 @@ export interface SampleTypeChoice extends SampleTypeOptions {
 /** Asks what the audio is to become. Resolves to null when cancelled. */
 export async function askSampleType(app: App, document: AudioDocument): Promise<SampleTypeChoice | null> {
   const { sampleRate, channelCount, info } = document;
-  const own: SampleType = {
+  const own: ConversionTarget = {
     rate: sampleRate,
     channels: channelCount,
     bits: bitDepthChoices.find(([bits]) => bits >= info.bitDepth)?.[0] ?? 32,
@@ -85,7 +85,7 @@ export async function askSampleType(app: App, document: AudioDocument): Promise<
   return chosen;
 }
 
-function buildRateSection({ prefs }: App, own: SampleType) {
+function buildRateSection({ prefs }: App, own: ConversionTarget) {
   const last = prefs.get('convertSrc') ?? {
     quality: prefs.get('srcQuality'),
     filter: prefs.get('srcFilter'),
@@ -116,7 +116,7 @@ function buildRateSection({ prefs }: App, own: SampleType) {
   };
 }
 
-function buildChannelSection(own: SampleType) {
+function buildChannelSection(own: ConversionTarget) {
   const surround = own.channels > 2;
   const choices = surround
     ? [...channelChoices, [own.channels, `${own.channels} Channels`] as const]
@@ -154,7 +154,7 @@ function buildChannelSection(own: SampleType) {
   };
 }
 
-function buildDepthSection({ prefs }: App, own: SampleType) {
+function buildDepthSection({ prefs }: App, own: ConversionTarget) {
   const select = buildSelect(bitDepthChoices, own.bits);
   const dithers = ditherChoices.map(({ id, label }) => [id, label] as const);
   const last = dithers.find(([id]) => id === prefs.get('convertDither'))?.[0] ?? 'triangular';
