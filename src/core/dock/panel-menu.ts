@@ -26,7 +26,7 @@ export function panelMenuItems(dock: Dock, group: LayoutGroup): MenuItem[] {
     '-',
     {
       label: dock.maximized === group ? 'Restore Frame Size' : 'Maximize Frame',
-      shortcut: '`',
+      shortcut: app.commands.shortcutLabel('window.maximize'),
       run: () => dock.toggleMaximize(group),
     },
   ]);
