@@ -24,7 +24,7 @@ test.each([
   const { doc, view } = await showAudio(app, [half]);
   const handle = view.el.querySelector(`.fade-handle[data-direction=${fade.handle}]`)!;
   await drag(handle, [6, 6], [fade.to, 6 - fade.up]);
-  expect(doc.history.entries.map(({ label }) => label)).toEqual(['Open', fade.label]);
+  await expect.poll(() => doc.history.entries.map(({ label }) => label)).toEqual(['Open', fade.label]);
   expect([sampleAt(doc, fade.silent), sampleAt(doc, fade.full)]).toEqual([0, 0.5]);
   expect(sampleAt(doc, Math.round((fade.silent + fade.full) / 2))).toBeCloseTo(fade.middle, 3);
 });
@@ -59,7 +59,7 @@ test('the knob is heard while it turns, and applied to the selection when it is 
   expect(doc.history.entries).toHaveLength(1);
   await release();
   expect(app.previewFx).toBeNull();
-  expect(doc.history.undoLabel).toBe('Amplify');
+  await expect.poll(() => doc.history.undoLabel).toBe('Amplify');
   expect(sampleAt(doc, 1500)).toBeCloseTo(0.5 * 10 ** 0.5);
   expect([sampleAt(doc, 999), sampleAt(doc, 2000)]).toEqual([0.5, 0.5]);
 });
@@ -73,6 +73,7 @@ test('the knob turns by keys, and Escape lets it go without a change', async () 
   await userEvent.keyboard('{Escape}');
   expect([knob.ariaValueNow, doc.history.canUndo]).toEqual(['0', false]);
   await userEvent.keyboard('{ArrowDown}{Enter}');
+  await expect.poll(() => doc.history.undoLabel).toBe('Amplify');
   expect(sampleAt(doc, 0)).toBeCloseTo(0.5 * 10 ** (-0.5 / 20));
 });
 
