@@ -1,9 +1,12 @@
+import { cancellation } from '../core/command';
 import { compileDspModule } from './dsp';
 import type { ChainEntry } from './mix/chain';
 import { effectsOf } from './mix/effect-data';
 import type { MixGraph } from './mix/graph';
 import { cutChunk, type SourceChannel, type SourceMap, sourceKey } from './mix/sources';
-import type { RenderCommand, RenderReport } from './threads/render-messages';
+import type { RenderProtocol } from './threads/render-messages';
+import { Thread } from './threads/thread';
+import { transfer } from './threads/thread-protocol';
 
 export interface RenderOptions {
   /** Timeline frames; the graph has no end of its own. */
@@ -26,21 +29,13 @@ export interface ChainOptions {
   signal?: AbortSignal;
 }
 
-interface Job {
-  sources: SourceMap;
-  take(at: number, channels: Float32Array<ArrayBuffer>[]): void;
-  onProgress?(fraction: number): void;
-  resolve(): void;
-  reject(error: unknown): void;
-}
-
-const jobs = new Map<number, Job>();
-let lastJob = 0;
-let worker: Worker | null = null;
+const renderer = new Thread<RenderProtocol>(
+  () => new Worker(new URL('./threads/render-worker.ts', import.meta.url), { type: 'module' }),
+);
 
 /**
  * Renders a graph faster than it plays, with the same mixing code and effects. Gives 2 channels, or 6 of a
- * surround graph; nothing when `onData` takes them. Fails where an effect cannot run, and with "Cancelled".
+ * surround graph; nothing when `onData` takes them. Fails where an effect cannot run.
  */
 export async function renderGraph(
   graph: MixGraph,
@@ -50,32 +45,30 @@ export async function renderGraph(
   const start = Math.round(range.start ?? 0);
   const end = Math.round(range.end);
   const module = effectsOf(graph).some((entry) => entry.enabled) ? await compileDspModule() : null;
-  if (signal?.aborted) throw new Error('Cancelled');
+  if (signal?.aborted) throw cancellation();
   const outputs = Array.from(
     { length: onData ? 0 : graph.surround ? 6 : 2 },
     () => new Float32Array(end - start),
   );
-  const id = ++lastJob;
-  const cancel = () => send({ type: 'cancel', id });
-  signal?.addEventListener('abort', cancel, { once: true });
-  try {
-    await new Promise<void>((resolve, reject) => {
-      const take =
-        onData ??
-        ((at: number, channels: Float32Array<ArrayBuffer>[]) => {
-          outputs.forEach((output, c) => output.set(channels[c], at));
-          send(
-            { type: 'reuse', id, channels },
-            channels.map((samples) => samples.buffer),
-          );
-        });
-      jobs.set(id, { sources, take, onProgress, resolve, reject });
-      send({ type: 'render', id, graph, start, end, module });
-    });
-  } finally {
-    jobs.delete(id);
-    signal?.removeEventListener('abort', cancel);
-  }
+  const take = (at: number, channels: Float32Array<ArrayBuffer>[]) => {
+    if (onData) return void onData(at, channels);
+    outputs.forEach((output, c) => output.set(channels[c], at));
+    return transfer(channels, channels);
+  };
+  const supply = (key: string, index: number, used?: Float32Array<ArrayBuffer>[]) => {
+    const { channels } = cutChunk(key, sources.get(key) ?? [], index, used);
+    return transfer(channels, channels);
+  };
+  const request = { graph, start, end, module };
+  await renderer.run(request, {
+    signal,
+    failure: 'Rendering failed',
+    onPart(part) {
+      if (part.type === 'need') return supply(part.key, part.index, part.used);
+      if (part.type === 'data') return take(part.at, part.channels);
+      onProgress?.(part.done / part.total);
+    },
+  });
   return outputs;
 }
 
@@ -118,52 +111,4 @@ async function applyToSignal(
   });
   const [left, right] = latency > 0 ? outputs.map((output) => output.slice(latency)) : outputs;
   return channels.length === 1 ? [left.map((sample, i) => (sample + right[i]) / 2)] : [left, right];
-}
-
-function send(command: RenderCommand, transfer: Transferable[] = []): void {
-  worker ??= startWorker();
-  worker.postMessage(command, transfer);
-}
-
-function startWorker(): Worker {
-  const started = new Worker(new URL('./threads/render-worker.ts', import.meta.url), { type: 'module' });
-  started.onmessage = ({ data }: MessageEvent<RenderReport>) => receive(data);
-  started.onerror = ({ message }) => {
-    started.terminate();
-    worker = null;
-    for (const job of jobs.values()) job.reject(new Error(message || 'Rendering failed'));
-    jobs.clear();
-  };
-  return started;
-}
-
-function receive(report: RenderReport): void {
-  const job = jobs.get(report.id);
-  if (!job) return;
-  switch (report.type) {
-    case 'need': {
-      const chunk = cutChunk(report.key, job.sources.get(report.key) ?? [], report.index, report.used);
-      send(
-        { type: 'chunk', id: report.id, ...chunk },
-        chunk.channels.map((samples) => samples.buffer),
-      );
-      break;
-    }
-    case 'data':
-      try {
-        job.take(report.at, report.channels);
-      } catch (error) {
-        send({ type: 'cancel', id: report.id });
-        job.reject(error);
-      }
-      break;
-    case 'progress':
-      job.onProgress?.(report.done / report.total);
-      break;
-    case 'done':
-      job.resolve();
-      break;
-    case 'error':
-      job.reject(new Error(report.message === 'cancelled' ? 'Cancelled' : report.message));
-  }
 }

@@ -1,27 +1,33 @@
 import { expect, it } from 'vitest';
 import { builtModule } from '../../../tests/built-dsp';
+import { cancellation } from '../../core/command';
+import { nextTask } from '../../core/pacing';
 import type { MixClip, MixGraph } from '../mix/graph';
 import { makeClip, makeTrack } from '../mix/test-graph';
 import { RenderJob } from './render-job';
-import type { RenderReport } from './render-messages';
+import type { RenderProtocol } from './render-messages';
 
 function oneTrack(clips: MixClip[], kind?: number): MixGraph {
   const fx = kind === undefined ? [] : [{ key: 'fx', kind, params: [], enabled: true }];
   return { rate: 48000, tracks: [makeTrack({ clips, fx })] };
 }
 
-/** Runs a job whose source is 0.5 throughout, and counts what it reports. */
+/** Runs a job whose source is 0.5 throughout, and counts what it tells. */
 async function run(graph: MixGraph, end: number, cancelAt = Number.POSITIVE_INFINITY) {
-  const counts = { need: 0, data: 0, progress: 0, done: 0, error: 0 };
-  const receive = (report: RenderReport) => {
-    counts[report.type]++;
-    if (counts.data >= cancelAt) job.cancel();
-    if (report.type !== 'need') return;
-    const { key, index } = report;
-    setTimeout(() => job.put({ key, index, channels: [new Float32Array(32768).fill(0.5)] }));
+  const counts = { need: 0, data: 0, progress: 0 };
+  const cancelling = new AbortController();
+  const tell = ({ type }: RenderProtocol['part']) => {
+    counts[type]++;
+    if (counts.data >= cancelAt) cancelling.abort(cancellation());
   };
-  const job = new RenderJob({ type: 'render', id: 1, graph, start: 0, end, module: builtModule }, receive);
-  const failure = await job.run().then(
+  const ask = async (part: RenderProtocol['part']) => {
+    tell(part);
+    if (part.type !== 'need') return undefined;
+    await nextTask();
+    return [new Float32Array(32768).fill(0.5)];
+  };
+  const request = { graph, start: 0, end, module: builtModule };
+  const failure = await new RenderJob(request, { signal: cancelling.signal, tell, ask }).run().then(
     () => undefined,
     (error: Error) => error.message,
   );
@@ -29,8 +35,8 @@ async function run(graph: MixGraph, end: number, cancelAt = Number.POSITIVE_INFI
 }
 
 it.each([
-  ['a million frames', 1_000_000, { need: 0, data: 123, progress: 41, done: 1 }],
-  ['a hundred frames', 100, { need: 0, data: 1, progress: 1, done: 1 }],
+  ['a million frames', 1_000_000, { need: 0, data: 123, progress: 41 }],
+  ['a hundred frames', 100, { need: 0, data: 1, progress: 1 }],
 ])('reports %s', async (_, end, expected) => {
   expect(await run(oneTrack([]), end)).toMatchObject(expected);
 });
@@ -38,14 +44,19 @@ it.each([
 it('asks for a loop of two seconds once, for ten minutes of it', async () => {
   const length = 96000;
   const loop = Array.from({ length: 300 }, (_, i) => makeClip({ start: i * length, length }));
-  expect(await run(oneTrack(loop), 300 * length)).toMatchObject({ need: 3, done: 1 });
+  expect(await run(oneTrack(loop), 300 * length)).toEqual({
+    need: 3,
+    data: 3516,
+    progress: 50,
+    failure: undefined,
+  });
 });
 
 it('stops when it is cancelled', async () => {
-  const { failure, done, data } = await run(oneTrack([makeClip({ length: 1e9 })]), 1e9, 3);
-  expect([failure, done, data]).toEqual(['cancelled', 0, 3]);
+  const cancelled = await run(oneTrack([makeClip({ length: 1e9 })]), 1e9, 3);
+  expect(cancelled).toMatchObject({ failure: 'Cancelled', data: 3 });
 });
 
 it('fails when an effect cannot run', async () => {
-  expect(await run(oneTrack([], 9999), 1000)).toMatchObject({ failure: 'Unknown effect kind 9999', done: 0 });
+  expect(await run(oneTrack([], 9999), 1000)).toMatchObject({ failure: 'Unknown effect kind 9999', data: 0 });
 });

@@ -2,8 +2,10 @@ import type { DspExports } from '../dsp-exports';
 import { EffectHost } from '../mix/effect-host';
 import { Mixer } from '../mix/mixer';
 import { SourceStore } from '../mix/source-store';
-import { type SourceChunk, sourceChunkFrames, visitChunks } from '../mix/sources';
-import type { RenderCommand, RenderReport } from './render-messages';
+import { sourceChunkFrames, visitChunks } from '../mix/sources';
+import type { RenderProtocol } from './render-messages';
+import type { ThreadJob } from './serve-jobs';
+import { transfer } from './thread-protocol';
 
 const blockFrames = 8192;
 /** Chunks kept beyond those of the block at hand, so that a short clip that comes again need not ask again. */
@@ -11,44 +13,26 @@ const spareChunks = 8;
 /** How long a job works before it lets a cancellation, or another job, have its turn. */
 const turnMs = 50;
 
-export type RenderRequest = Extract<RenderCommand, { type: 'render' }>;
-
 /** One offline render: asks for source audio as it needs it and delivers the mix block by block. */
 export class RenderJob {
-  readonly #request: RenderRequest;
-  readonly #post: (report: RenderReport, transfer?: Transferable[]) => void;
+  readonly #request: RenderProtocol['request'];
+  readonly #page: ThreadJob<RenderProtocol>;
   readonly #store = new SourceStore();
   /** The chunks asked for and not dropped, those used last at the end. */
   readonly #held = new Map<string, { key: string; index: number }>();
-  readonly #awaited = new Set<string>();
+  /** Those asked for that have not come yet. */
+  readonly #awaited = new Map<string, Promise<void>>();
   /** Arrays of blocks and of chunks that have served. Fresh memory costs more than mixing. */
   readonly #usedBlocks: Float32Array<ArrayBuffer>[][] = [];
   readonly #usedChunks: Float32Array<ArrayBuffer>[][] = [];
-  #supplied = () => {};
-  #cancelled = false;
 
-  constructor(request: RenderRequest, post: (report: RenderReport, transfer?: Transferable[]) => void) {
+  constructor(request: RenderProtocol['request'], page: ThreadJob<RenderProtocol>) {
     this.#request = request;
-    this.#post = post;
-  }
-
-  cancel(): void {
-    this.#cancelled = true;
-  }
-
-  put(chunk: SourceChunk): void {
-    this.#store.put(chunk);
-    this.#awaited.delete(nameOf(chunk.key, chunk.index));
-    this.#supplied();
-  }
-
-  /** Takes back the arrays of a block that has been copied. */
-  reuse(channels: Float32Array<ArrayBuffer>[]): void {
-    this.#usedBlocks.push(channels);
+    this.#page = page;
   }
 
   async run(): Promise<void> {
-    const { id, graph, start, end } = this.#request;
+    const { graph, start, end } = this.#request;
     const mixer = new Mixer(graph, this.#store, { makeChain: this.#startEffects()?.makeChain });
     const total = end - start;
     let reported = 0;
@@ -60,21 +44,22 @@ export class RenderJob {
         await new Promise((resolve) => setTimeout(resolve));
         turn = performance.now();
       }
-      if (this.#cancelled) throw new Error('cancelled');
+      this.#page.signal.throwIfAborted();
 
       const channels = this.#takeBlock(mixer.channels, frames);
       mixer.render(start + at, frames, channels);
-      this.#post(
-        { type: 'data', id, at, channels },
-        channels.map((samples) => samples.buffer),
-      );
+      void this.#deliver(at, channels);
 
       const done = at + frames;
       if (done - reported <= total / 50 && done < total) continue;
-      this.#post({ type: 'progress', id, done, total });
+      this.#page.tell({ type: 'progress', done, total });
       reported = done;
     }
-    this.#post({ type: 'done', id });
+  }
+
+  async #deliver(at: number, channels: Float32Array<ArrayBuffer>[]): Promise<void> {
+    const used = await this.#page.ask(transfer({ type: 'data', at, channels }, channels));
+    if (used) this.#usedBlocks.push(used);
   }
 
   #takeBlock(channels: number, frames: number): Float32Array<ArrayBuffer>[] {
@@ -100,8 +85,7 @@ export class RenderJob {
       if (chunk) this.#usedChunks.push(chunk);
       this.#store.drop(key, index);
     }
-    while ([...needed].some((name) => this.#awaited.has(name)))
-      await new Promise<void>((resolve) => (this.#supplied = resolve));
+    for (const name of needed) await this.#awaited.get(name);
   }
 
   /** Names the chunks that the graph plays between two frames, and asks for those that are not held. */
@@ -113,14 +97,16 @@ export class RenderJob {
       const held = this.#held.delete(name);
       this.#held.set(name, { key, index });
       if (held) return;
-      this.#awaited.add(name);
-      const used = this.#usedChunks.pop();
-      this.#post(
-        { type: 'need', id: this.#request.id, key, index, used },
-        used?.map((samples) => samples.buffer),
-      );
+      this.#awaited.set(name, this.#load(key, index));
     });
     return names;
+  }
+
+  async #load(key: string, index: number): Promise<void> {
+    const used = this.#usedChunks.pop();
+    const channels = await this.#page.ask(transfer({ type: 'need', key, index, used }, used ?? []));
+    this.#store.put({ key, index, channels: channels ?? [] });
+    this.#awaited.delete(nameOf(key, index));
   }
 }
 

@@ -1,4 +1,4 @@
-import { cancellation } from '../../core/command';
+import { cancellation, isCancellation } from '../../core/command';
 import { type ThreadCommand, type ThreadProtocol, type ThreadReport, transferred } from './thread-protocol';
 
 /** What a job in a worker knows of the page. */
@@ -37,12 +37,21 @@ export function serveJobs<Protocol extends ThreadProtocol>(
     else if (data.type === 'answer') jobs.get(data.id)?.takeAnswer(data.question, data.answer);
     else jobs.get(data.id)?.abort();
   });
+  // What an aborted job still waited for ends with it, and nobody need hear of that.
+  addEventListener('unhandledrejection', (event) => {
+    if (isCancellation(event.reason)) event.preventDefault();
+  });
+}
+
+interface Question<Answer> {
+  resolve(answer: Answer): void;
+  reject(reason: Error): void;
 }
 
 class ServedJob<Protocol extends ThreadProtocol> implements ThreadJob<Protocol> {
   readonly #id: number;
   readonly #aborting = new AbortController();
-  readonly #questions = new Map<number, (answer: Protocol['answer']) => void>();
+  readonly #questions = new Map<number, Question<Protocol['answer']>>();
   #lastQuestion = 0;
 
   constructor(id: number) {
@@ -61,23 +70,20 @@ class ServedJob<Protocol extends ThreadProtocol> implements ThreadJob<Protocol> 
     const question = ++this.#lastQuestion;
     return new Promise((resolve, reject) => {
       this.signal.throwIfAborted();
-      const abort = () => reject(this.signal.reason);
-      this.signal.addEventListener('abort', abort);
-      this.#questions.set(question, (answer) => {
-        this.signal.removeEventListener('abort', abort);
-        resolve(answer);
-      });
       post<Protocol>({ type: 'part', id: this.#id, part, question }, part);
+      this.#questions.set(question, { resolve, reject });
     });
   }
 
   takeAnswer(question: number, answer: Protocol['answer']): void {
-    this.#questions.get(question)?.(answer);
+    this.#questions.get(question)?.resolve(answer);
     this.#questions.delete(question);
   }
 
   abort(): void {
     this.#aborting.abort(cancellation());
+    for (const { reject } of this.#questions.values()) reject(cancellation());
+    this.#questions.clear();
   }
 }
 

@@ -4,7 +4,8 @@
  */
 export interface ThreadProtocol {
   request: unknown;
-  result: unknown;
+  /** Absent: the job only says that it is done. */
+  result?: unknown;
   /** What a job tells on its way, such as its progress or a piece of a long result, and what it asks for. */
   part?: unknown;
   /** What the page answers when a job asks. */
