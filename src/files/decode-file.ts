@@ -51,7 +51,9 @@ export async function decodeFile(
       },
     },
   );
-  return 'undecoded' in facts ? decodeAtOnce(file, name, title, facts) : sound.finish(facts);
+  if ('undecoded' in facts) return decodeAtOnce(file, name, title, facts);
+  if (facts.frames === 0 && !isPlain) throw new Error(undecodedMessage(title, fileExtension(name)));
+  return sound.finish(facts);
 }
 
 /** The same for callers that need plain arrays. */

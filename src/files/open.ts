@@ -1,9 +1,12 @@
 import { AudioDocument } from '../audio/audio-document';
 import type { App } from '../core/app';
+import { cancellation, isCancellation } from '../core/command';
 import type { AppDocument, DocumentSource } from '../core/documents/document';
 import { createMarker, sortMarkers } from '../core/documents/markers';
 import { fileExtension } from '../core/file-names';
-import { decodeFile } from './decode-file';
+import { decodeFile, type OpenedFile } from './decode-file';
+import { runFileTask } from './file-task';
+import type { FileFlaw } from './formats/decoded-audio';
 import { openDialogAccept, pickLocalFiles } from './pick-files';
 import { addRecentFile } from './recent';
 import {
@@ -54,8 +57,8 @@ export async function openFromPicker(app: App): Promise<AppDocument[]> {
 }
 
 /**
- * Opens one item after the other, files with openers of their own first, and says what failed. Returns the
- * documents that did open.
+ * Opens one item after the other, files with openers of their own first, and says what failed. Cancelling one leaves
+ * out those after it. Returns the documents that did open.
  */
 export async function openItems(
   app: App,
@@ -67,8 +70,13 @@ export async function openItems(
   const [withOpener, others] = [items.filter(hasOpener), items.filter((item) => !hasOpener(item))];
   for (const item of [...withOpener, ...others]) {
     if (context.consumed.has(item)) continue;
-    const document = await openItem(app, item, context, activate && opened.length === 0);
-    if (document) opened.push(document);
+    try {
+      const document = await openItem(app, item, context, activate && opened.length === 0);
+      if (document) opened.push(document);
+    } catch (error) {
+      if (isCancellation(error)) break;
+      throw error;
+    }
   }
   if (activate && opened.length > 0) app.activate(opened[0]);
   return opened;
@@ -80,7 +88,10 @@ export async function openAudioFile(
   name: string,
   source: DocumentSource = { type: 'local' },
 ): Promise<AudioDocument> {
-  const audio = await decodeFile(data, name);
+  return createDocument(await decodeFile(data, name), data, name, source);
+}
+
+function createDocument(audio: OpenedFile, data: Blob, name: string, source: DocumentSource): AudioDocument {
   const markers = audio.markers.map((marker, index) =>
     createMarker({ ...marker, name: marker.name || `Marker ${String(index + 1).padStart(2, '0')}` }),
   );
@@ -119,6 +130,10 @@ async function openItem(
     if (source.path) addRecentFile(app, { name, path: source.path });
     return document;
   } catch (error) {
+    if (isCancellation(error)) {
+      app.setStatus('Cancelled');
+      throw error;
+    }
     console.error(error);
     app.notify(describeFailure(error as Error, name), { error: true });
     app.setStatus(`Could not open ${name}`);
@@ -134,13 +149,28 @@ function describeFailure(error: Error, name: string): string {
   return error.message || `Could not open ${name}.`;
 }
 
+const flawTexts: Readonly<Record<FileFlaw, string>> = {
+  damaged: 'is damaged. What could not be read is silent.',
+  incomplete: 'is incomplete: its end is missing.',
+};
+
+/** In milliseconds. Songs open sooner, and would only make a dialog flash. */
+const progressDelay = 800;
+
 async function openAsAudio(
   app: App,
   data: Blob,
   name: string,
   source: DocumentSource,
 ): Promise<AudioDocument> {
-  const document = await openAudioFile(data, name, source);
+  const audio = await runFileTask(
+    `Opening ${name}`,
+    (onProgress, signal) => decodeFile(data, name, { onProgress, signal }),
+    { delay: progressDelay, detail: 'Reading the file...' },
+  );
+  if (!audio) throw cancellation();
+  if (audio.flaw) app.notify(`"${name}" ${flawTexts[audio.flaw]}`);
+  const document = createDocument(audio, data, name, source);
   for (const hook of postOpenHooks) await hook(app, document, data, name, source);
   return document;
 }

@@ -1,23 +1,9 @@
-import {
-  ADTS,
-  BlobSource,
-  type EncodedPacket,
-  EncodedPacketSink,
-  FLAC,
-  Input,
-  type InputAudioTrack,
-  MATROSKA,
-  MP3,
-  MP4,
-  OGG,
-  QTFF,
-  WEBM,
-} from 'mediabunny';
+import { type EncodedPacket, EncodedPacketSink, type InputAudioTrack } from 'mediabunny';
 import { fileExtension } from '../../core/file-names';
 import type { UndecodedFile } from '../decode-messages';
 import type { FileFacts, SoundPart } from './decoded-audio';
 import { readFileTags } from './file-tags';
-import { readFlacInfo } from './flac-info';
+import { isFlacFile, readFlacInfo } from './flac-info';
 import { opusPreSkip, opusRate } from './opus-head';
 import {
   type DecodedRun,
@@ -26,9 +12,11 @@ import {
   type PacketRun,
   timingTolerance,
 } from './packet-decoder';
+import { openTrack, readRuns, type TimedRun } from './packet-runs';
 import { describePcmCodec, openPcmDecoder } from './pcm-packets';
 import { SampleParts } from './sample-parts';
 import { readStatedLength, type StatedLength } from './sound-end';
+import { type NextStretch, openStretches } from './stretches';
 
 /** What is known once all is decoded. */
 type SoundFacts = Pick<FileFacts, 'sampleRate' | 'frames' | 'flaw'>;
@@ -38,31 +26,28 @@ interface CompressedFile extends Pick<FileFacts, 'bitDepth' | 'float' | 'meta' |
   readonly sound: AsyncGenerator<SoundPart, SoundFacts>;
 }
 
-const formats = [MP4, QTFF, MATROSKA, WEBM, OGG, MP3, FLAC, ADTS];
-
 /**
  * Opens the first sound track of a compressed file for the browser's streaming decoder. Where that cannot read it,
  * gives what the browser's other decoder must know. For threads.
  */
 export async function openCompressedFile(file: Blob, name: string): Promise<CompressedFile | UndecodedFile> {
-  const source = new BlobSource(file);
-  const input = new Input({ source, formats });
-  const track = await input.getPrimaryAudioTrack().catch(() => null);
+  const stream = await openStretches(file);
+  let read = 0;
+  const track = await openTrack(stream.file, (bytes) => {
+    read = bytes;
+  });
   const config = await track?.getDecoderConfig().catch(() => null);
-  const isFlac = track !== null && (await input.getFormat()) === FLAC;
   const { lossless, ...kind } = describeSamples(config);
+  const isFlac = isFlacFile(new Uint8Array(await file.slice(0, 4).arrayBuffer()));
   const facts = {
     ...kind,
-    meta: await readFileTags(file),
+    meta: await readFileTags(stream.file),
     format: isFlac ? 'flac' : fileExtension(name).replace(/^aif$/, 'aiff') || 'audio',
   };
   const decoder = config && (openPcmDecoder(config) ?? (await openPacketDecoder(config)));
   if (!track || !decoder) return { ...facts, undecoded: true, lossless, sampleRate: config?.sampleRate ?? 0 };
-  let read = 0;
-  source.onread = (_, end) => {
-    read = end;
-  };
-  return { ...facts, sound: decodeTrack(file, track, config, decoder, () => read / file.size) };
+  const sound = decodeTrack(stream, track, config, decoder, () => read / stream.file.size);
+  return { ...facts, sound };
 }
 
 interface RunDecoder {
@@ -77,7 +62,7 @@ async function openPacketDecoder(config: AudioDecoderConfig): Promise<RunDecoder
 }
 
 async function* decodeTrack(
-  file: Blob,
+  { file, next }: { file: Blob; next: NextStretch },
   track: InputAudioTrack,
   config: AudioDecoderConfig,
   decoder: RunDecoder,
@@ -90,9 +75,9 @@ async function* decodeTrack(
   let silence = await findStart(track, config);
   let damaged = false;
   let last: EncodedPacket | null = null;
-  for await (const { packets, gap, sound } of decodeAhead(readRuns(track), decoder)) {
+  for await (const { packets, gap, isResumed, sound } of decodeAhead(readRuns(track, next), decoder)) {
     last = packets[packets.length - 1];
-    damaged ||= !sound || sound.damaged;
+    damaged ||= isResumed || !sound || sound.damaged;
     silence += sound ? gap : gap + durationOf(packets);
     if (!sound) continue;
     sampleRate ||= sound.sampleRate;
@@ -101,7 +86,7 @@ async function* decodeTrack(
     for (const channels of parts.add(at, sound.channels)) yield { channels, fraction: readFraction() };
     at += sound.channels[0].length;
   }
-  if (!last || parts.frames === 0) throw new Error('The file has no sound.');
+  if (!last || parts.frames === 0) return { sampleRate: config.sampleRate, frames: 0 };
   yield { channels: parts.finish(), fraction: 1 };
   const { whole = 0, ...stated } = await readStatedLength(file, track, last);
   const isCutOff = parts.frames < (whole - shortestLoss) * sampleRate;
@@ -120,38 +105,6 @@ function findEnd(frames: number, sampleRate: number, { end, padding = 0 }: State
   return Math.min(frames, stated);
 }
 
-interface TimedRun {
-  readonly packets: PacketRun;
-  /** Seconds without any packet before it. */
-  readonly gap: number;
-}
-
-/** A run takes some of a second to decode, and little memory. */
-const longestRun = 20;
-
-/** Recorders stamp packets a little early or late. Only more than this is a gap, and more than the other a mistake. */
-const shortestGap = 0.1;
-const longestGap = 3600;
-
-async function* readRuns(track: InputAudioTrack): AsyncGenerator<TimedRun> {
-  let packets: EncodedPacket[] = [];
-  let gap = 0;
-  for await (const packet of new EncodedPacketSink(track).packets()) {
-    if (packets.length > 0) {
-      const last = packets[packets.length - 1];
-      const pause = packet.timestamp - last.timestamp - last.duration;
-      const isGap = pause > shortestGap && pause < longestGap;
-      if (isGap || durationOf(packets) >= longestRun) {
-        yield { packets, gap };
-        packets = [];
-        gap = isGap ? pause : 0;
-      }
-    }
-    packets.push(packet);
-  }
-  if (packets.length > 0) yield { packets, gap };
-}
-
 /** Decodes the next run while the one before is being used. */
 async function* decodeAhead(
   runs: AsyncIterable<TimedRun>,
@@ -159,7 +112,7 @@ async function* decodeAhead(
 ): AsyncGenerator<TimedRun & { readonly sound: DecodedRun | null }> {
   const decode = async (run: TimedRun) => ({
     ...run,
-    sound: await decoder.decode(run.packets, run.gap === 0),
+    sound: await decoder.decode(run.packets, run.gap === 0 && !run.isResumed),
   });
   let ahead: ReturnType<typeof decode> | null = null;
   for await (const run of runs) {
@@ -171,8 +124,8 @@ async function* decodeAhead(
 }
 
 /**
- * Where the first packet's sound belongs, in seconds; below 0 for what an encoder puts before the sound. Only beside
- * a picture does a late start count: streams that were joined late go on with the sender's time.
+ * Where the first packet belongs, in seconds; below 0 for what an encoder puts before the sound. Only beside a picture
+ * does a late start count: streams that were joined late go on with the sender's time.
  */
 async function findStart(
   track: InputAudioTrack,
@@ -181,12 +134,13 @@ async function findStart(
   const first = await new EncodedPacketSink(track).getFirstPacket();
   if (!first) return 0;
   // Vorbis has no sound in its first packet.
-  const start = first.timestamp + (codec === 'vorbis' ? first.duration : 0);
+  const silence = codec === 'vorbis' ? first.duration : 0;
+  const start = first.timestamp + silence;
   if (start > 0) {
     const picture = await track.input.getPrimaryVideoTrack();
-    return picture ? Math.max(0, start - (await picture.getFirstTimestamp())) : 0;
+    return (picture ? Math.max(0, start - (await picture.getFirstTimestamp())) : 0) - silence;
   }
-  if (codec !== 'opus' || !description) return start;
+  if (codec !== 'opus' || !description) return first.timestamp;
   // Some files round it to milliseconds.
   const leadIn = -opusPreSkip(description as Uint8Array) / opusRate;
   return Math.abs(start - leadIn) < timingTolerance ? leadIn : start;

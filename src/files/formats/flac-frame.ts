@@ -3,20 +3,18 @@ const blockSizeBytes: Readonly<Record<number, number>> = { 6: 1, 7: 2 };
 const sampleRateBytes: Readonly<Record<number, number>> = { 12: 1, 13: 2, 14: 2 };
 
 /**
- * Where a frame of a FLAC file begins, one of the first at or after `from`; the file's end without one. Only
- * frames of one size are found, as encoders write them. The next frame must follow: a single header may be chance.
+ * One of the first frames among these bytes of a FLAC file, and its number. Only frames of one size are found, as
+ * encoders write them. The next frame must follow: a single header may be chance.
  */
-export function findFlacFrame(bytes: Uint8Array, from: number): number {
-  let found = bytes.length;
-  let expected = -1;
-  for (let at = bytes.indexOf(0xff, from); at >= 0; at = bytes.indexOf(0xff, at + 1)) {
+export function findFlacFrame(bytes: Uint8Array): { at: number; number: number } | null {
+  let found = { at: -1, number: -2 };
+  for (let at = bytes.indexOf(0xff); at >= 0; at = bytes.indexOf(0xff, at + 1)) {
     const number = bytes[at + 1] === 0xf8 ? frameNumber(bytes, at) : -1;
     if (number < 0) continue;
-    if (number === expected) return found;
-    found = at;
-    expected = number + 1;
+    if (number === found.number + 1) return found;
+    found = { at, number };
   }
-  return bytes.length;
+  return null;
 }
 
 /** The number of the frame that begins at that byte, or -1 when none does. */

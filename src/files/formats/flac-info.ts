@@ -9,9 +9,13 @@ export interface FlacInfo {
   readonly frames: number;
 }
 
+export function isFlacFile(bytes: Uint8Array): boolean {
+  return fourCc(bytes, 0) === 'fLaC';
+}
+
 /** What a FLAC file says about itself in its first block, or null when it is none. */
 export function readFlacInfo(bytes: Uint8Array): FlacInfo | null {
-  if (bytes.length < 26 || fourCc(bytes, 0) !== 'fLaC') return null;
+  if (bytes.length < 26 || !isFlacFile(bytes)) return null;
   const view = viewOf(bytes);
   // 20 bits of rate, 3 of channels, 5 of bit depth, 36 of length.
   const packed = view.getUint32(18);

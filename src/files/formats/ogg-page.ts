@@ -57,7 +57,8 @@ const remainders = Uint32Array.from({ length: 256 }, (_, byte) => {
   return value;
 });
 
-function checksum(bytes: Uint8Array): number {
+/** Of a whole page whose own checksum is 0. */
+export function checksum(bytes: Uint8Array): number {
   let sum = 0;
   for (const byte of bytes) sum = (sum << 8) ^ remainders[(sum >>> 24) ^ byte];
   return sum >>> 0;

@@ -47,6 +47,8 @@ export class PacketDecoder {
     if (!first) return null;
     const { sampleRate } = first;
     const sounds = pieces.map(({ packets, sound }) => sound?.channels ?? silenceOf(packets, first));
+    // Vorbis has no sound in the first packet that its decoder hears.
+    if (this.#isVorbis && before.length === 0 && pieces[0].sound) sounds.unshift(silenceOf([run[0]], first));
     return {
       sampleRate,
       channels: first.channels.map((_, i) =>
@@ -96,10 +98,7 @@ interface DecodedPart {
   readonly sound: Sound | null;
 }
 
-/**
- * What the decoder gave for `packets`, or null where some of it is missing. Vorbis gives nothing for the first packet
- * that it hears.
- */
+/** What the decoder gave for `packets`, or null where some of it is missing. */
 function takeSound(
   outputs: readonly AudioData[],
   before: PacketRun,

@@ -1,1 +1,0 @@
-export { decodeAudioFile } from '../decode-file';

@@ -1,0 +1,103 @@
+import {
+  ADTS,
+  BlobSource,
+  type EncodedPacket,
+  EncodedPacketSink,
+  FLAC,
+  Input,
+  type InputAudioTrack,
+  MATROSKA,
+  MP3,
+  MP4,
+  OGG,
+  QTFF,
+  WEBM,
+} from 'mediabunny';
+import { durationOf, type PacketRun } from './packet-decoder';
+import type { NextStretch } from './stretches';
+
+const formats = [MP4, QTFF, MATROSKA, WEBM, OGG, MP3, FLAC, ADTS];
+
+/** The first sound track of a file, or null without one. `onRead` hears how many bytes have been read. */
+export async function openTrack(
+  file: Blob,
+  onRead: (bytes: number) => void = () => {},
+): Promise<InputAudioTrack | null> {
+  const source = new BlobSource(file);
+  source.onread = (_, end) => onRead(end);
+  return new Input({ source, formats }).getPrimaryAudioTrack().catch(() => null);
+}
+
+export interface TimedRun {
+  readonly packets: PacketRun;
+  /** Seconds without any packet before it. */
+  readonly gap: number;
+  /** Whether a damaged place lies before it. */
+  readonly isResumed: boolean;
+}
+
+/** In seconds. A run takes some of one to decode, and little memory. */
+const longestRun = 20;
+
+/** Recorders stamp packets a little early or late. Only more than this is a gap, and more than the other a mistake. */
+const shortestGap = 0.1;
+const longestGap = 3600;
+
+/** The packets of a track, and of what follows behind its damaged places. */
+export async function* readRuns(track: InputAudioTrack, next: NextStretch): AsyncGenerator<TimedRun> {
+  let packets: EncodedPacket[] = [];
+  let before = { gap: 0, isResumed: false };
+  for await (const { packet, isResumed } of readPackets(track, next)) {
+    if (packets.length > 0) {
+      const last = packets[packets.length - 1];
+      const pause = packet.timestamp - last.timestamp - last.duration;
+      const isGap = pause > (isResumed ? 0 : shortestGap) && pause < longestGap;
+      if (isGap || isResumed || durationOf(packets) >= longestRun) {
+        yield { packets, ...before };
+        packets = [];
+        before = { gap: isGap ? pause : 0, isResumed };
+      }
+    }
+    packets.push(packet);
+  }
+  if (packets.length > 0) yield { packets, ...before };
+}
+
+/** Matroska files tell only where packets begin, so that the last one before a gap seems to last through it. */
+async function* readTrack(track: InputAudioTrack): AsyncGenerator<EncodedPacket> {
+  const format = await track.input.getFormat();
+  const isStampedOnly =
+    (format === MATROSKA || format === WEBM) && !(await track.getCodec())?.startsWith('pcm');
+  let usual = Number.POSITIVE_INFINITY;
+  for await (const packet of new EncodedPacketSink(track).packets()) {
+    const seemsLong = isStampedOnly && packet.duration > usual + shortestGap;
+    if (!seemsLong) usual = packet.duration;
+    yield seemsLong ? packet.clone({ duration: usual }) : packet;
+  }
+}
+
+async function* readPackets(
+  first: InputAudioTrack,
+  next: NextStretch,
+): AsyncGenerator<{ packet: EncodedPacket; isResumed: boolean }> {
+  const fileStart = await first.getFirstTimestamp();
+  let track: InputAudioTrack | null = first;
+  let shift = 0;
+  for (let isResumed = false; ; isResumed = true) {
+    let passed = 0;
+    let lastBytes = 0;
+    for await (const packet of track ? readTrack(track) : []) {
+      yield {
+        packet: shift === 0 ? packet : packet.clone({ timestamp: packet.timestamp + shift }),
+        isResumed: isResumed && passed + lastBytes === 0,
+      };
+      passed += lastBytes;
+      lastBytes = packet.byteLength;
+    }
+    const stretch = await next(passed);
+    if (!stretch) return;
+    track = await openTrack(stretch.file);
+    shift =
+      stretch.start === null || !track ? 0 : fileStart + stretch.start - (await track.getFirstTimestamp());
+  }
+}
