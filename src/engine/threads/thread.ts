@@ -3,7 +3,7 @@ import { type ThreadCommand, type ThreadProtocol, type ThreadReport, transferred
 
 export interface JobOptions<Protocol extends ThreadProtocol> {
   /** Takes what the job tells on its way. What it returns is the answer when the job asks. */
-  onPart?(part: Protocol['part']): Protocol['answer'] | Promise<Protocol['answer']>;
+  onPart?(part: Protocol['part']): Protocol['answer'] | undefined | Promise<Protocol['answer'] | undefined>;
   /** Aborting rejects at once with a cancellation. */
   signal?: AbortSignal;
   /** What the error says when the worker fails without a word. */

@@ -1,13 +1,16 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { SampleChannel } from '../../audio/samples';
+import type { ThreadCommand, ThreadReport } from '../../engine/threads/thread-protocol';
 import { readWav } from '../formats/wav-reader';
 import { encodeAudio } from './encode-audio';
-import type { ExportCommand, ExportReport } from './export-messages';
+import type { ExportProtocol } from './export-messages';
 import { defaultExportOptions } from './export-options';
+
+type Message = ThreadCommand<ExportProtocol> | ThreadReport<ExportProtocol>;
 
 interface LoggedMessage {
   readonly at: number;
-  readonly data: ExportCommand | ExportReport;
+  readonly data: Message;
 }
 
 let log: LoggedMessage[];
@@ -23,7 +26,7 @@ beforeEach(() => {
         super(url, options);
         this.addEventListener('message', ({ data }) => log.push({ at: performance.now(), data }));
       }
-      override postMessage(data: ExportCommand, transfer: unknown) {
+      override postMessage(data: Message, transfer: unknown) {
         log.push({ at: performance.now(), data });
         super.postMessage(data, transfer as Transferable[]);
       }
@@ -53,12 +56,12 @@ test('a long export fetches little at a time, reports now and then, and holds ev
 
   let unanswered = 0;
   for (const { data } of log) {
-    if (data.type === 'need') {
-      expect(data.n).toBeLessThanOrEqual(65536);
+    if (data.type === 'part' && data.part.type === 'need') {
+      expect(data.part.n).toBeLessThanOrEqual(65536);
       expect(++unanswered).toBeLessThanOrEqual(2);
-    } else if (data.type === 'chunk') unanswered--;
+    } else if (data.type === 'answer') unanswered--;
   }
-  const reports = log.filter(({ data }) => data.type === 'progress');
+  const reports = log.filter(({ data }) => data.type === 'part' && data.part.type === 'progress');
   expect(reports.length).toBeLessThan((log.at(-1)!.at - log[0].at) / 100 + 2);
   expect(shown.filter((fraction) => fraction === 1)).toHaveLength(1);
   expect(ended).toBe(1);

@@ -1,10 +1,11 @@
 import type { SampleChannel } from '../../audio/samples';
 import type { MetadataRecord } from '../../audio/state';
-import { cancellation } from '../../core/command';
 import { compileDspModule, getResamplerSettings } from '../../engine/dsp';
+import { runInThread } from '../../engine/threads/thread';
+import { transfer } from '../../engine/threads/thread-protocol';
 import type { MarkerData } from '../formats/decoded-audio';
 import { noRoomFor } from '../no-room';
-import type { ExportCommand, ExportJob, ExportReport } from './export-messages';
+import type { ExportJob, ExportProtocol } from './export-messages';
 import { type ExportOptions, normalizeExportOptions } from './export-options';
 import ExportWorker from './export-worker?worker&inline';
 
@@ -45,45 +46,28 @@ export async function encodeAudio(
     resampler: getResamplerSettings(),
   };
   const module = await compileDspModule().catch(() => null);
-  if (signal?.aborted) throw cancellation();
-  const worker = new ExportWorker();
-  const send = (command: ExportCommand, transfer: Transferable[] = []) =>
-    worker.postMessage(command, transfer);
-  const supply = ({ at, n, used }: Extract<ExportReport, { type: 'need' }>) => {
+  const supply = ({ at, n, used }: Extract<ExportProtocol['part'], { type: 'need' }>) => {
     const block = channels.map((channel, index) => {
       const samples = used[index] ?? new Float32Array(n);
       channel.read(start + at, samples, 0, n);
       return samples;
     });
-    send(
-      { type: 'chunk', at, channels: block },
-      block.map((samples) => samples.buffer),
-    );
+    return transfer(block, block);
   };
-  let cancel = () => {};
-  try {
-    const file = await new Promise<Blob>((resolve, reject) => {
-      cancel = () => reject(cancellation());
-      signal?.addEventListener('abort', cancel);
-      worker.onerror = ({ message }) => reject(new Error(message || 'Export failed.'));
-      worker.onmessage = ({ data }: MessageEvent<ExportReport>) => {
-        try {
-          if (data.type === 'need') supply(data);
-          else if (data.type === 'progress') onProgress?.(data.fraction);
-          else if (data.type === 'done') resolve(data.blob);
-          else reject(new Error(data.message));
-        } catch (error) {
-          reject(error);
-        }
-      };
-      send({ type: 'start', module, job });
-    });
-    await checkReadable(file);
-    return file;
-  } finally {
-    signal?.removeEventListener('abort', cancel);
-    worker.terminate();
-  }
+  const file = await runInThread<ExportProtocol>(
+    () => new ExportWorker(),
+    { module, job },
+    {
+      signal,
+      failure: 'Export failed.',
+      onPart(part) {
+        if (part.type === 'need') return supply(part);
+        onProgress?.(part.fraction);
+      },
+    },
+  );
+  await checkReadable(file);
+  return file;
 }
 
 /** A browser that runs out of room for a file drops its bytes, and only tells those who read them. */

@@ -16,17 +16,15 @@ export interface ExportJob {
   readonly resampler: ResamplerSettings;
 }
 
-/** What the page tells an export worker, which serves one job. */
-export type ExportCommand =
+/** How the page has a file encoded. */
+export interface ExportProtocol {
   /** Without the DSP module, formats and rates that need it fail. */
-  | { type: 'start'; module: WebAssembly.Module | null; job: ExportJob }
-  /** The frames that the worker has asked for, every channel of the source. The last block fills its arrays in part. */
-  | { type: 'chunk'; at: number; channels: Float32Array<ArrayBuffer>[] };
-
-export type ExportReport =
-  /** Wants the `n` frames from `at` on, and hands back the arrays of an earlier block to fill. */
-  | { type: 'need'; at: number; n: number; used: Float32Array<ArrayBuffer>[] }
-  /** From 0 to 1. */
-  | { type: 'progress'; fraction: number }
-  | { type: 'done'; blob: Blob }
-  | { type: 'error'; message: string };
+  request: { module: WebAssembly.Module | null; job: ExportJob };
+  part: /** Asks for the `n` frames from `at` on, and hands back the arrays of an earlier block to fill. */
+    | { type: 'need'; at: number; n: number; used: Float32Array<ArrayBuffer>[] }
+    /** From 0 to 1. */
+    | { type: 'progress'; fraction: number };
+  /** Every channel of the source. The last block fills its arrays in part. */
+  answer: Float32Array<ArrayBuffer>[];
+  result: Blob;
+}
