@@ -1,10 +1,12 @@
 import { AudioDocument } from '../../audio/audio-document';
 import { blockFrames } from '../../audio/samples';
 import { markersInRange } from '../../core/documents/markers';
+import { Thread } from '../../engine/threads/thread';
+import { transfer } from '../../engine/threads/thread-protocol';
 import type { Recording } from '../../recording/recording';
 import { autosaveBytes, buildAutosaveRecord } from './record';
 import { usableStorage } from './storage-budget';
-import type { TakeCommand, TakeReply } from './take-messages';
+import type { TakeProtocol } from './take-messages';
 import TakeWorker from './take-worker?worker&inline';
 
 /** How much of a take a crash may cost. */
@@ -20,7 +22,7 @@ export class TakeCopy {
   readonly #tab: string;
   readonly #recording: Recording;
   readonly #document: AudioDocument;
-  #thread: Worker | null = null;
+  readonly #thread = new Thread<TakeProtocol>(() => new TakeWorker());
   readonly #budget = usableStorage();
   /** In frames, as all lengths here. */
   #written = 0;
@@ -51,9 +53,9 @@ export class TakeCopy {
     try {
       await this.#writing?.catch(() => {});
       await this.#catchUp();
-      if (this.#thread) await this.#ask({ type: 'close' });
+      if (this.#written > 0) await this.#thread.run({ type: 'close' });
     } finally {
-      this.#thread?.terminate();
+      this.#thread.end();
     }
   }
 
@@ -65,28 +67,9 @@ export class TakeCopy {
       if (autosaveBytes(file) > (await this.#budget)) throw new Error('The storage is nearly full.');
       const record = buildAutosaveRecord(file, this.key, this.#tab);
       const channels = file.state.channels.map((channel) => channel.toArray(this.#written));
-      await this.#ask(
-        { type: 'append', record, channels },
-        channels.map(({ buffer }) => buffer),
-      );
+      await this.#thread.run(transfer({ type: 'append', record, channels }, channels));
       this.#written = end;
     }
-  }
-
-  #ask(command: TakeCommand, transfer: Transferable[] = []): Promise<void> {
-    this.#thread ??= new TakeWorker();
-    const thread = this.#thread;
-    return new Promise((resolve, reject) => {
-      thread.onmessage = ({ data }: MessageEvent<TakeReply>) => {
-        if (data.type === 'done') resolve();
-        else reject(new Error(data.message));
-      };
-      thread.onerror = ({ message }) => {
-        this.#thread = null;
-        reject(new Error(message));
-      };
-      thread.postMessage(command, transfer);
-    });
   }
 
   /** The take up to a frame as a file of its own, with the markers that were set meanwhile. */

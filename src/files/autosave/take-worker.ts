@@ -1,22 +1,18 @@
+import { serveJobs } from '../../engine/threads/serve-jobs';
 import { packFloats } from '../formats/pcm-packer';
 import { floatWavHeader } from '../formats/wav-file';
 import type { AutosaveRecord } from './record';
 import { AutosaveStore, type GrowingFile } from './store';
-import type { TakeCommand, TakeReply } from './take-messages';
+import type { TakeProtocol } from './take-messages';
 
 /** Writes one take. Its file can be read at any moment, since header and record follow each piece. */
 
 const store = new AutosaveStore();
 let file: GrowingFile | undefined;
 
-addEventListener('message', async ({ data }: MessageEvent<TakeCommand>) => {
-  try {
-    if (data.type === 'append') await append(data.record, data.channels);
-    else file?.close();
-    reply({ type: 'done' });
-  } catch (error) {
-    reply({ type: 'failed', message: String(error) });
-  }
+serveJobs<TakeProtocol>(async (request) => {
+  if (request.type === 'append') await append(request.record, request.channels);
+  else file?.close();
 });
 
 async function append(record: AutosaveRecord, channels: readonly Float32Array[]): Promise<void> {
@@ -27,8 +23,4 @@ async function append(record: AutosaveRecord, channels: readonly Float32Array[])
   file.write(floatWavHeader(record.sampleRate, record.channels, record.frames), { at: 0 });
   file.flush();
   await store.writeRecord(record);
-}
-
-function reply(message: TakeReply): void {
-  postMessage(message);
 }
