@@ -1,4 +1,4 @@
-import type { Checkpoint } from '../core/ui/progress';
+import type { Checkpoint } from '../core/pacing';
 import { makeChannels } from './make-channels';
 import { SampleChannel } from './samples';
 

@@ -1,4 +1,5 @@
-import { type Checkpoint, runWithProgress } from '../core/ui/progress';
+import type { Checkpoint } from '../core/pacing';
+import { runInSlices } from '../core/ui/progress';
 import { getResamplerSettings, loadDsp } from '../engine/dsp';
 import type { ResamplerSettings } from '../engine/resampler-settings';
 import { StreamResampler } from '../engine/stream-resampler';
@@ -16,7 +17,7 @@ export async function conformRate(
   let conformed: AudioClip | null = clip;
   while (conformed && conformed.sampleRate !== document.sampleRate) {
     const { sampleRate } = document;
-    conformed = await runWithProgress('Resampling', async (checkpoint) => {
+    conformed = await runInSlices('Resampling', async (checkpoint) => {
       const channels = await resampleChannels(clip.channels, clip.sampleRate, sampleRate, checkpoint);
       return { sampleRate, channels };
     });

@@ -1,5 +1,6 @@
 import { changedMeanwhile, type EditPlacement } from '../core/documents/timeline-document';
-import { type Checkpoint, runWithProgress } from '../core/ui/progress';
+import type { Checkpoint } from '../core/pacing';
+import { runInSlices } from '../core/ui/progress';
 import type { AudioDocument } from './audio-document';
 import { crossfadeEditBoundaries, type Process, processRange } from './processing';
 import type { AudioState } from './state';
@@ -15,7 +16,7 @@ export async function applyLongEdit(
   placement?: EditPlacement,
 ): Promise<boolean> {
   const { state } = document;
-  const edited = await runWithProgress(label, (checkpoint) => edit(state, checkpoint));
+  const edited = await runInSlices(label, (checkpoint) => edit(state, checkpoint));
   if (!edited) return false;
   if (document.state !== state) throw changedMeanwhile(label);
   return document.apply(label, edited, placement);

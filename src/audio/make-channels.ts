@@ -1,4 +1,4 @@
-import type { Checkpoint } from '../core/ui/progress';
+import type { Checkpoint } from '../core/pacing';
 import { blockFrames, SampleChannel } from './samples';
 
 /**

@@ -1,6 +1,6 @@
 import { UserError } from '../core/command';
+import type { Checkpoint } from '../core/pacing';
 import { formatBytes } from '../core/ui/byte-size';
-import type { Checkpoint } from '../core/ui/progress';
 import { convertChannelCount } from './channels';
 import { type AudioClip, type ChannelMask, insertAt } from './edits';
 import { amplify, type Process, processRange } from './processing';

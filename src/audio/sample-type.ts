@@ -1,5 +1,5 @@
 import type { Marker } from '../core/documents/markers';
-import type { Checkpoint } from '../core/ui/progress';
+import type { Checkpoint } from '../core/pacing';
 import { mixToMono } from './channels';
 import { makeChannels } from './make-channels';
 import { type Dither, Quantizer } from './quantizer';

@@ -53,3 +53,13 @@ export function cancellation(): Error {
 export function isCancellation(error: unknown): boolean {
   return error instanceof Error && (error.name === 'AbortError' || error.message === 'Cancelled');
 }
+
+/** For callers that go on after a cancellation: they get null in place of a rejection. */
+export async function unlessCancelled<Result>(work: Promise<Result>): Promise<Result | null> {
+  try {
+    return await work;
+  } catch (error) {
+    if (isCancellation(error)) return null;
+    throw error;
+  }
+}

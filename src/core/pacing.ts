@@ -1,3 +1,5 @@
+import { cancellation } from './command';
+
 /** How long one stretch of work may hold up the page, in milliseconds: less than a display frame. */
 const longestHold = 8;
 
@@ -20,5 +22,18 @@ export function startPacing(): () => Promise<void> {
     if (performance.now() < pause) return;
     await nextTask();
     pause = performance.now() + longestHold;
+  };
+}
+
+/** What long work calls after each step, with the share that is done. Fails once the user has cancelled. */
+export type Checkpoint = (done: number) => void | Promise<void>;
+
+/** For work on the page that reports how far it is: between its steps the page draws and answers. */
+export function startCheckpoints(signal: AbortSignal, report: (fraction: number) => void): Checkpoint {
+  const pause = startPacing();
+  return async (done) => {
+    report(done);
+    await pause();
+    if (signal.aborted) throw cancellation();
   };
 }

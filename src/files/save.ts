@@ -170,6 +170,6 @@ async function store(title: string, path: string, fileName: string, data: Blob) 
 
 /** A write that has begun cannot be stopped: its own end counts, whatever becomes of the dialog. */
 async function showWriting<Result>(title: string, writing: Promise<Result>): Promise<Result> {
-  await runFileTask(title, () => writing, { delay: 600, detail: texts.writing });
+  await runFileTask(title, () => writing, { delay: 600, detail: texts.writing, indeterminate: true });
   return writing;
 }

@@ -1,4 +1,4 @@
-import { isCancellation } from '../core/command';
+import { unlessCancelled } from '../core/command';
 import type { CloudItem, CloudUser, OmbrixSdk, PickedItem, WriteOptions } from '../host/sdk';
 import { noRoomFor } from './no-room';
 
@@ -72,7 +72,7 @@ export async function pickCloudFiles({
 export async function saveWithCloudPicker(data: Blob, name: string): Promise<CloudItem | null> {
   const { ui } = ombrixSdk() ?? {};
   if (!ui?.showSaveFilePicker) throw new Error('The Ombrix save dialog is not available.');
-  return unlessCancelled(ui.showSaveFilePicker(data, name));
+  return (await unlessCancelled(ui.showSaveFilePicker(data, name))) ?? null;
 }
 
 /** Null when the user cancels. */
@@ -153,16 +153,7 @@ async function attempt<Value>(ask: () => Promise<Value> | undefined): Promise<Va
   }
 }
 
-async function unlessCancelled<Value>(picking: Promise<Value>): Promise<Value | null> {
-  try {
-    return (await picking) ?? null;
-  } catch (error) {
-    if (isCancellation(error)) return null;
-    throw error;
-  }
-}
-
-function toList<Item>(picked: Item | Item[] | null): Item[] {
-  if (picked === null) return [];
+function toList<Item>(picked: Item | Item[] | null | undefined): Item[] {
+  if (!picked) return [];
   return Array.isArray(picked) ? picked : [picked];
 }

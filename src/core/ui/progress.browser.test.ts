@@ -1,26 +1,65 @@
 import { expect, test } from 'vitest';
-import { userEvent } from 'vitest/browser';
-import { runWithProgress } from './progress';
+import { page, userEvent } from 'vitest/browser';
+import { runInSlices, runWithProgress } from './progress';
 
-const dialog = () => document.querySelector('.dialog');
+const dialog = page.getByRole('dialog');
+const cancelled = { name: 'AbortError', message: 'Cancelled' };
 
-test('long work lets the page answer, and ends quietly when the user cancels', async () => {
+test('quick work shows no dialog', async () => {
+  expect(await runWithProgress('Saving', async () => 'done')).toBe('done');
+  await expect.element(dialog).not.toBeInTheDocument();
+});
+
+test('slow work shows how far it has come already, and ends when it is cancelled', async () => {
+  const work = runWithProgress(
+    'Saving',
+    (signal, onProgress) => {
+      onProgress(0.42);
+      return new Promise((_, reject) => signal.addEventListener('abort', () => reject(signal.reason)));
+    },
+    { delay: 10 },
+  );
+  const outcome = expect(work).rejects.toMatchObject(cancelled);
+  await expect.element(dialog).toHaveTextContent('Saving 42%');
+  await dialog.getByRole('button', { name: 'Cancel' }).click();
+  await outcome;
+});
+
+test('work that ends well after Cancel is cancelled all the same, and its dialog goes at once', async () => {
+  let finish = (_: string) => {};
+  const task = () => new Promise<string>((resolve) => (finish = resolve));
+  const work = runWithProgress('Learning', task, { delay: 10, indeterminate: true });
+  await expect.element(dialog).toHaveTextContent('Working...');
+  await userEvent.keyboard('{Escape}');
+  await expect.element(dialog).not.toBeInTheDocument();
+  finish('done');
+  await expect(work).rejects.toMatchObject(cancelled);
+});
+
+test('work that fails closes its dialog and says why', async () => {
+  const task = async () => {
+    await expect.element(dialog).toBeVisible();
+    throw new Error('The disk is full');
+  };
+  await expect(runWithProgress('Saving', task, { delay: 10 })).rejects.toThrow('The disk is full');
+  await expect.element(dialog).not.toBeInTheDocument();
+});
+
+test('work on the page takes its input from the start, lets it answer, and ends quietly when cancelled', async () => {
+  const typed: string[] = [];
+  const listen = ({ key }: KeyboardEvent) => typed.push(key);
+  addEventListener('keydown', listen);
   let cleanedUp = false;
-  const work = runWithProgress('Counting', async (checkpoint) => {
+  const work = runInSlices('Counting', async (checkpoint) => {
     try {
       for (let done = 0; ; done++) await checkpoint(done / 1e9);
     } finally {
       cleanedUp = true;
     }
   });
-  await expect.poll(dialog).not.toBeNull();
+  await expect.poll(() => document.querySelector('.dialog')).not.toBeNull();
   await userEvent.keyboard('{Escape}');
   expect(await work).toBeNull();
-  expect([cleanedUp, dialog()]).toEqual([true, null]);
-});
-
-test('work that fails closes its dialog and says why', async () => {
-  const work = runWithProgress('Failing', () => Promise.reject(new Error('Out of memory')));
-  await expect(work).rejects.toThrow('Out of memory');
-  expect(dialog()).toBeNull();
+  expect([cleanedUp, document.querySelector('.dialog'), typed]).toEqual([true, null, []]);
+  removeEventListener('keydown', listen);
 });

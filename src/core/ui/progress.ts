@@ -1,67 +1,79 @@
-import { cancellation, isCancellation } from '../command';
-import { nextTask } from '../pacing';
+import { cancellation, unlessCancelled } from '../command';
+import { type Checkpoint, startCheckpoints } from '../pacing';
 import { showDialog } from './dialog';
 import { buildElement } from './element';
 import './progress.css';
+import { announce } from './toast';
+
+export interface ProgressOptions {
+  /** Milliseconds before the dialog shows, so that quick work shows none. */
+  delay?: number;
+  /** What stands before the percentage, in place of the title. */
+  detail?: string;
+  /** For work that cannot tell how far it is. */
+  indeterminate?: boolean;
+  /** Keeps the page from being used from the start, not only once the dialog shows. */
+  locksPage?: boolean;
+}
 
 /**
- * What long work calls between its slices, with the share that is done: it shows that, lets the page draw
- * and answer, and fails once the user has cancelled.
- */
-export type Checkpoint = (done: number) => void | Promise<void>;
-
-const sliceMs = 12;
-
-/**
- * Runs long work behind a dialog that shows how far it is. Resolves to null when the user cancels it. Work that
- * never has to pause is done without one.
+ * Runs long work and shows how far it is once it takes a while. When the user cancels, the signal is aborted, and this
+ * rejects with a cancellation however the work ends then. Work on the page itself runs with `runInSlices`.
  */
 export async function runWithProgress<Result>(
   title: string,
-  work: (checkpoint: Checkpoint) => Promise<Result>,
-): Promise<Result | null> {
-  let dialog: ProgressDialog | undefined;
-  let sliceStart = performance.now();
-  try {
-    return await work(async (done) => {
-      if (dialog?.cancelled) throw cancellation();
-      if (performance.now() - sliceStart < sliceMs) return;
-      dialog ??= new ProgressDialog(title);
-      dialog.bar.value = done;
-      await nextTask();
-      sliceStart = performance.now();
-    });
-  } catch (error) {
-    if (isCancellation(error)) return null;
-    throw error;
-  } finally {
-    await dialog?.close();
-  }
-}
-
-class ProgressDialog {
-  readonly bar: HTMLProgressElement;
-  cancelled = false;
-  readonly #closed: Promise<void>;
-  #finish!: (value: unknown) => void;
-
-  constructor(title: string) {
-    this.bar = buildElement('progress', { max: 1, value: 0, 'aria-label': title });
-    this.#closed = showDialog({
+  task: (signal: AbortSignal, onProgress: (fraction: number) => void) => Promise<Result>,
+  { delay = 250, detail = title, indeterminate = false, locksPage = false }: ProgressOptions = {},
+): Promise<Result> {
+  const cancelling = new AbortController();
+  const { signal } = cancelling;
+  const bar = buildElement('progress', { max: 100, 'aria-label': title });
+  const status = buildElement('span', indeterminate ? 'Working...' : '0%');
+  if (!indeterminate) bar.value = 0;
+  const report = (fraction: number) => {
+    const percent = Math.round(100 * Math.min(1, Math.max(0, fraction || 0)));
+    if (indeterminate || percent === bar.value) return;
+    bar.value = percent;
+    status.textContent = `${percent}%`;
+  };
+  let closeDialog = (_: unknown) => {};
+  const openDialog = async () => {
+    const answer = await showDialog({
       title,
-      body: (close) => {
-        this.#finish = close;
-        return this.bar;
+      body(close) {
+        closeDialog = close;
+        const text = buildElement('p', buildElement('span.detail', detail), ' ', status);
+        return buildElement('div.progress', { tabindex: -1 }, text, bar);
       },
       buttons: [{ label: 'Cancel', value: null }],
-      className: 'progress-dialog',
-    }).then((value) => {
-      this.cancelled = value === null;
+      className: locksPage ? 'unseen-at-first' : '',
+      initialFocus: '.progress',
     });
+    if (answer === null) cancelling.abort(cancellation());
+  };
+  const timer = setTimeout(openDialog, locksPage ? 0 : delay);
+  try {
+    const result = await task(signal, report);
+    if (!signal.aborted) return result;
+  } catch (error) {
+    if (!signal.aborted) throw error;
+  } finally {
+    clearTimeout(timer);
+    closeDialog(true);
   }
+  announce(`${title} cancelled`);
+  throw cancellation();
+}
 
-  close(): Promise<void> {
-    this.#finish(true);
-    return this.#closed;
-  }
+/**
+ * Runs long work on the page, which draws and answers between its steps. Nothing else reaches the document meanwhile.
+ * Resolves to null when the user cancels.
+ */
+export function runInSlices<Result>(
+  title: string,
+  work: (checkpoint: Checkpoint) => Promise<Result>,
+): Promise<Result | null> {
+  const task = (signal: AbortSignal, onProgress: (fraction: number) => void) =>
+    work(startCheckpoints(signal, onProgress));
+  return unlessCancelled(runWithProgress(title, task, { locksPage: true }));
 }
