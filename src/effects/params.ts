@@ -75,6 +75,7 @@ export interface TextParam<Id extends string = string> extends Param<Id, 'text',
 interface ValueRange {
   readonly min?: number;
   readonly max?: number;
+  readonly unit?: string;
 }
 
 export interface EnvelopeParam<Id extends string = string>
@@ -188,6 +189,47 @@ export function choiceParam<const Id extends string, Value extends number | stri
     typeof option === 'string' ? { value: index, label: option } : option,
   );
   return { id, label, type: 'choice', options: listed, default: value, ...extra };
+}
+
+/** Points given as pairs: a frequency in Hz and what holds there. */
+export function curve(...points: readonly (readonly [number, number])[]): CurvePoint[] {
+  return points.map(([f, g]) => ({ f, g }));
+}
+
+export function curveParam<const Id extends string>(
+  id: Id,
+  label: string,
+  min: number,
+  max: number,
+  value: readonly CurvePoint[],
+  unit: string,
+  extra: Extra<CurveParam> = {},
+): CurveParam<Id> {
+  return { id, label, type: 'curve', min, max, default: value, unit, ...extra };
+}
+
+/** Points given as pairs: the level that comes in and the level that goes out, in dB. */
+export function transfer(...points: readonly (readonly [number, number])[]): TransferPoint[] {
+  return points.map(([x, y]) => ({ x, y }));
+}
+
+/** Hidden: such a curve has an editor of its own. */
+export function transferParam<const Id extends string>(
+  id: Id,
+  label: string,
+  min: number,
+  value: readonly TransferPoint[],
+  extra: Extra<TransferParam> = {},
+): TransferParam<Id> {
+  return { id, label, type: 'transfer', min, max: 0, default: value, unit: 'dB', hidden: true, ...extra };
+}
+
+/** The parameters as they are, in one section. */
+export function inSection<const Params extends readonly EffectParam[]>(
+  section: string,
+  params: Params,
+): Params {
+  return params.map((param) => ({ ...param, section })) as unknown as Params;
 }
 
 type Prefixed<Prefix extends string, Each> = Each extends EffectParam
