@@ -98,7 +98,7 @@ export interface EffectDefinition<Values = EffectValues> {
   readonly name: string;
   readonly group: EffectGroup;
   /** Tells the user what the effect does and how its graph is used. */
-  readonly about: string;
+  readonly about?: string;
   /** The DSP module's number for the kernel; null for an effect that only works on whole ranges. */
   readonly kind: number | null;
   /** In the order in which the kernel counts them. */

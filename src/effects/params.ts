@@ -158,6 +158,28 @@ export function timeParam<const Id extends string>(
   return numberParam(id, label, min, max, value, 'ms', { step, scale, ...extra });
 }
 
+/** How strongly a compressor or an expander changes levels. */
+export function ratioParam<const Id extends string>(
+  id: Id,
+  label: string,
+  value: number,
+  extra: Extra<NumberParam> = {},
+): NumberParam<Id> {
+  return numberParam(id, label, 1, 30, value, ':1', { step: 0.1, ...extra });
+}
+
+/** How narrow a filter is. */
+export function qParam<const Id extends string>(
+  id: Id,
+  label: string,
+  min: number,
+  max: number,
+  value: number,
+  extra: Extra<NumberParam> = {},
+): NumberParam<Id> {
+  return numberParam(id, label, min, max, value, '', { step: 0.01, scale: 'log', ...extra });
+}
+
 export function percentParam<const Id extends string>(
   id: Id,
   label: string,
@@ -189,6 +211,18 @@ export function choiceParam<const Id extends string, Value extends number | stri
     typeof option === 'string' ? { value: index, label: option } : option,
   );
   return { id, label, type: 'choice', options: listed, default: value, ...extra };
+}
+
+/** The frames of a transform: the value is the size itself. */
+export function sizeParam<const Id extends string>(
+  id: Id,
+  label: string,
+  sizes: readonly number[],
+  value: number,
+  extra: Extra<ChoiceParam<string, number>> = {},
+): ChoiceParam<Id, number> {
+  const options = sizes.map((size) => ({ value: size, label: `${size}` }));
+  return choiceParam(id, label, options, value, extra);
 }
 
 /** Points given as pairs: a frequency in Hz and what holds there. */
