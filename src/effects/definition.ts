@@ -62,6 +62,15 @@ export type EffectResult =
 
 export type EffectTask<Values = EffectValues> = (job: EffectJob<Values>) => Promise<unknown>;
 
+/** Shows one value of the kernel's readout: an open gate, a reduction or a level in dB. */
+export interface EffectMeter {
+  readonly index: number;
+  readonly label: string;
+  readonly kind: 'gate' | 'gr' | 'level';
+  /** The lowest value shown. */
+  readonly min?: number;
+}
+
 /** Where the parameter form puts its controls. Sections are named as the parameters name them. */
 export interface EffectLayout {
   /** A grid with a column a section and a row a role: the cell holds the parameter whose id ends so. */
@@ -80,7 +89,7 @@ export interface EffectLayout {
   /** Columns of groups side by side, ahead of the other groups. */
   readonly columns?: readonly (readonly string[])[];
   /** Meters by section, or "main", fed by the kernel's readout. */
-  readonly meters?: Readonly<Record<string, unknown>>;
+  readonly meters?: Readonly<Record<string, readonly EffectMeter[]>>;
   readonly tabs?: readonly {
     readonly label: string;
     readonly sections?: readonly (string | null)[];

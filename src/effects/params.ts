@@ -199,18 +199,26 @@ export function boolParam<const Id extends string>(
   return { id, label, type: 'bool', default: value, ...extra };
 }
 
+type ChoiceValue<Option> = Option extends { readonly value: infer Value extends number | string }
+  ? Value
+  : number;
+
 /** An option given as a text has its place in the list for a value. */
-export function choiceParam<const Id extends string, Value extends number | string = number>(
+export function choiceParam<
+  const Id extends string,
+  const Options extends readonly (string | ParamOption)[],
+  Value extends number | string = ChoiceValue<Options[number]>,
+>(
   id: Id,
   label: string,
-  options: readonly (string | { readonly value: Value; readonly label: string })[],
-  value: Value = 0 as Value,
-  extra: Extra<ChoiceParam<string, Value>> = {},
+  options: Options,
+  value: NoInfer<Value> = 0 as Value,
+  extra: Extra<ChoiceParam> = {},
 ): ChoiceParam<Id, Value> {
   const listed = options.map((option, index) =>
     typeof option === 'string' ? { value: index, label: option } : option,
   );
-  return { id, label, type: 'choice', options: listed, default: value, ...extra };
+  return { id, label, type: 'choice', options: listed, ...extra, default: value };
 }
 
 /** The frames of a transform: the value is the size itself. */
@@ -219,7 +227,7 @@ export function sizeParam<const Id extends string>(
   label: string,
   sizes: readonly number[],
   value: number,
-  extra: Extra<ChoiceParam<string, number>> = {},
+  extra: Extra<ChoiceParam> = {},
 ): ChoiceParam<Id, number> {
   const options = sizes.map((size) => ({ value: size, label: `${size}` }));
   return choiceParam(id, label, options, value, extra);
