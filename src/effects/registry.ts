@@ -17,10 +17,6 @@ export function getEffect(id: string): EffectDefinition | null {
   return effectRegistry.get(id) ?? null;
 }
 
-export function effectDefaults(definition: EffectDefinition): EffectValues {
-  return Object.fromEntries(definition.params.map((param) => [param.id, param.default]));
-}
-
 /** Whether the effect can be heard live: previewed, put in a rack or on a track. */
 export function isRealtime({ kind }: EffectDefinition): boolean {
   return kind !== null;

@@ -7,6 +7,12 @@ export interface ChainData {
   values: Float32Array;
 }
 
+/** Which two channels an effect takes and writes: -1 in is silence, -1 out leaves the channel dry. */
+export interface ChannelRoute {
+  in: [first: number, second: number];
+  out: [first: number, second: number];
+}
+
 /** One effect in a chain. */
 export interface ChainEntry {
   /** Names the effect's slot, and so its running instance, across successive graphs. */
@@ -23,8 +29,7 @@ export interface ChainEntry {
   mix?: number;
   /** 6 for an instance that works on all channels of a 5.1 mix. */
   channels?: number;
-  /** Which two channels it takes and writes; -1 in is silence, -1 out leaves the channel dry. */
-  route?: { in: [number, number]; out: [number, number] };
+  route?: ChannelRoute;
   /** Reports live values, such as gain reduction. */
   readout?: boolean;
 }

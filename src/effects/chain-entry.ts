@@ -1,0 +1,51 @@
+import type { ChainEntry, ChannelRoute } from '../engine/mix/chain';
+import { sameRoute, straightRoute } from './channel-route';
+import type { EffectDefinition, EffectDocument } from './definition';
+import type { EffectValues } from './params';
+import { effectDefaults } from './values';
+
+export interface ChainEntryOptions {
+  /** Names the running instance across graphs. By default the effect's id. */
+  key?: string;
+  enabled?: boolean;
+  mix?: number;
+  /** What the effect takes its noise print and the like from. */
+  doc?: EffectDocument | null;
+  rate?: number;
+  route?: ChannelRoute | null;
+  /** 6 in a chain of six channels. Effects that cannot run on them stay at two. */
+  channels?: number;
+}
+
+/** An effect with its values as a chain of the engine plays it. */
+export function makeChainEntry(
+  definition: EffectDefinition,
+  values: EffectValues,
+  options: ChainEntryOptions = {},
+): ChainEntry {
+  const { key = definition.id, enabled = true, mix = 1, doc = null, route, channels } = options;
+  if (definition.kind === null) throw new Error(`${definition.name} cannot run in a chain.`);
+  const entry: ChainEntry = {
+    key,
+    kind: definition.kind,
+    params: effectParamVector(definition, values),
+    enabled,
+    mix,
+  };
+  if (channels === 6 && definition.surround) entry.channels = 6;
+  if (route && !sameRoute(route, straightRoute)) entry.route = structuredClone(route);
+  if (definition.readout) entry.readout = true;
+  if (definition.data) {
+    const rate = options.rate ?? doc?.sampleRate ?? 48000;
+    entry.data = definition.data({ ...effectDefaults(definition), ...values }, { doc, rate });
+  }
+  return entry;
+}
+
+/** One number a parameter, in the kernel's order. What is no number travels as data and leaves a 0 here. */
+export function effectParamVector({ params }: EffectDefinition, values: EffectValues): number[] {
+  return params.map((param) => {
+    const number = Number(values[param.id] ?? param.default);
+    return Number.isFinite(number) ? number : 0;
+  });
+}

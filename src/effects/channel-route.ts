@@ -1,0 +1,77 @@
+import { SampleChannel } from '../audio/samples';
+import type { ChannelRoute } from '../engine/mix/chain';
+
+/** Left in, left out; right in, right out. */
+export const straightRoute: Readonly<ChannelRoute> = { in: [0, 1], out: [0, 1] };
+
+/** Short names for the channels of a file. */
+export function channelLabels(count: number): string[] {
+  if (count <= 1) return ['M'];
+  return count === 2 ? ['L', 'R'] : Array.from({ length: count }, (_, i) => String(i + 1));
+}
+
+/** Straight through, and nothing into channels that are off. */
+export function defaultRoute(mask: readonly boolean[] | null = null): ChannelRoute {
+  const kept = (channel: number) => (mask?.[channel] === false ? -1 : channel);
+  return { in: [0, 1], out: [kept(0), kept(1)] };
+}
+
+export function sameRoute(a: ChannelRoute | null | undefined, b: ChannelRoute | null | undefined): boolean {
+  return Boolean(a && b) && [0, 1].every((i) => a!.in[i] === b!.in[i] && a!.out[i] === b!.out[i]);
+}
+
+/** The summary beside the routing control, such as "In: R, L | Out: L, R". */
+export function routeText(route: ChannelRoute | null = null, count = 2): string {
+  const { in: inputs, out } = route ?? straightRoute;
+  if (count < 2) return `In: M | Out: ${out[0] === -1 ? 'None' : 'M'}`;
+  const labels = channelLabels(count);
+  const written = labels.filter((_, channel) => channel < 2 && out[channel] !== -1);
+  const read = inputs.map((channel) => labels[channel] ?? '-');
+  return `In: ${read.join(', ')} | Out: ${written.join(', ') || 'None'}`;
+}
+
+/** The channels that an apply writes. Null stands for all of them. */
+export function routeChannelMask(
+  route: ChannelRoute | null,
+  count: number,
+  mask: readonly boolean[] | null,
+): readonly boolean[] | null {
+  if (!route || count < 2) return mask;
+  const written = Array.from({ length: count }, (_, c) =>
+    c < 2 ? route.out[c] !== -1 : mask?.[c] !== false,
+  );
+  return written.every(Boolean) ? null : written;
+}
+
+/** What the effect hears: its two inputs as the route names them, then the channels past the second. */
+export function routeInputs(channels: readonly SampleChannel[], route: ChannelRoute | null): SampleChannel[] {
+  if (!route || channels.length < 2) return [...channels];
+  const silence = () => SampleChannel.silence(channels[0].length);
+  return [...route.in.map((source) => channels[source] ?? silence()), ...channels.slice(2)];
+}
+
+/** What each channel becomes: the output that the route has for it, or its old audio where there is none. */
+export function routeOutputs(
+  processed: readonly SampleChannel[],
+  unprocessed: readonly SampleChannel[],
+  route: ChannelRoute | null,
+): SampleChannel[] {
+  if (!route || unprocessed.length < 2) return [...processed];
+  return unprocessed.map((old, channel) => {
+    const output = channel < 2 ? route.out[channel] : channel;
+    return output === -1 ? old : (processed[output] ?? processed.at(-1) ?? old);
+  });
+}
+
+/** For the rest of the run, by the effect's id. */
+const remembered = new Map<string, ChannelRoute>();
+
+/** Keeps the route for the next time that the effect's dialog opens. Null forgets it. */
+export function rememberRoute(effectId: string, route: ChannelRoute | null): void {
+  if (route) remembered.set(effectId, structuredClone(route));
+  else remembered.delete(effectId);
+}
+
+export function savedRoute(effectId: string): ChannelRoute | null {
+  return structuredClone(remembered.get(effectId) ?? null);
+}

@@ -1,0 +1,93 @@
+import type { EnvelopePoint } from './params';
+import { clamp } from './values';
+
+/** The values that points may take. */
+interface PointRange {
+  readonly min?: number;
+  readonly max?: number;
+}
+
+/** Points stay this far apart. */
+const leastGap = 0.001;
+
+/** An envelope over the whole range: its first point at 0 and its last at 1. */
+export function normalizeEnvelopeParam(
+  points: readonly EnvelopePoint[],
+  { min, max }: PointRange = {},
+): EnvelopePoint[] {
+  const inside = points
+    .map(({ t, v }) => ({ t: clamp(t, 0, 1), v: clamp(v, min, max) }))
+    .sort((a, b) => a.t - b.t);
+  const [first = { v: clamp(0, min, max) }] = inside;
+  if (inside.length < 2) {
+    return [
+      { t: 0, v: first.v },
+      { t: 1, v: first.v },
+    ];
+  }
+  return inside.map((point, i) =>
+    i === 0 ? { ...point, t: 0 } : i === inside.length - 1 ? { ...point, t: 1 } : point,
+  );
+}
+
+/** Adds a point, by default on the curve. Where another one is too near, nothing changes and the index is -1. */
+export function insertEnvelopeParamPoint(
+  points: readonly EnvelopePoint[],
+  t: number,
+  value?: number,
+): { points: readonly EnvelopePoint[]; index: number } {
+  const at = clamp(t, leastGap, 1 - leastGap);
+  const next = points.findIndex((point) => point.t > at);
+  const index = clamp(next < 0 ? points.length : next, 1, points.length - 1);
+  const tooNear = (other?: EnvelopePoint) => other !== undefined && Math.abs(other.t - at) < leastGap - 1e-12;
+  if (tooNear(points[index - 1]) || tooNear(points[index])) return { points, index: -1 };
+  return {
+    points: points.toSpliced(index, 0, { t: at, v: value ?? normalizedEnvelopeAt(points, at) }),
+    index,
+  };
+}
+
+/** The ends move up and down only, and other points not past their neighbours. */
+export function moveEnvelopeParamPoint(
+  points: readonly EnvelopePoint[],
+  index: number,
+  t: number,
+  value: number,
+  { min, max }: PointRange = {},
+): EnvelopePoint[] {
+  const last = points.length - 1;
+  const inner = () => clamp(t, points[index - 1].t + leastGap, points[index + 1].t - leastGap);
+  const at = index === 0 ? 0 : index === last ? 1 : inner();
+  return points.with(index, { t: at, v: clamp(value, min, max) });
+}
+
+/** The ends stay. */
+export function deleteEnvelopeParamPoint(
+  points: readonly EnvelopePoint[],
+  index: number,
+): readonly EnvelopePoint[] {
+  return index > 0 && index < points.length - 1 ? points.toSpliced(index, 1) : points;
+}
+
+/** The value at `t` of points in order. `smooth` eases from each point to the next. */
+export function normalizedEnvelopeAt(points: readonly EnvelopePoint[], t: number, smooth = false): number {
+  const last = points.at(-1);
+  if (!last || t >= last.t) return last?.v ?? 0;
+  const next = points.findIndex((point) => point.t >= t);
+  if (next <= 0) return points[0].v;
+  const from = points[next - 1];
+  const to = points[next];
+  const share = (t - from.t) / (to.t - from.t);
+  return from.v + (to.v - from.v) * (smooth ? 0.5 - 0.5 * Math.cos(Math.PI * share) : share);
+}
+
+/** The curve through the points at `count` places from 0 to 1. */
+export function resamplePoints(
+  points: readonly EnvelopePoint[],
+  count: number,
+  { smooth = false, map = (value: number) => value } = {},
+): Float32Array<ArrayBuffer> {
+  return Float32Array.from({ length: count }, (_, i) =>
+    map(normalizedEnvelopeAt(points, count === 1 ? 0 : i / (count - 1), smooth)),
+  );
+}

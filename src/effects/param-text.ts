@@ -1,0 +1,46 @@
+import type { EffectParam } from './params';
+import { roundTo, stepDecimals } from './values';
+
+/** A value as the user reads it, with its unit. */
+export function formatParam(param: EffectParam, value: unknown): string {
+  if (param.type === 'bool') return value ? 'On' : 'Off';
+  if (param.type === 'text') return String(value ?? '');
+  if (param.type === 'choice') {
+    return param.options.find((option) => option.value === value)?.label ?? String(value);
+  }
+  if (param.type !== 'number') return `${(value as readonly unknown[]).length} points`;
+
+  const number = Number(value);
+  if (!Number.isFinite(number)) return number === Number.NEGATIVE_INFINITY ? '-inf' : String(value);
+  const { unit, step } = param;
+  if (unit === 'Hz' && Math.abs(number) >= 1000) {
+    return `${roundTo(number / 1000, Math.abs(number) >= 10_000 ? 1 : 2)} kHz`;
+  }
+  if (unit === 'ms' && Math.abs(number) >= 1000) return `${(number / 1000).toFixed(2)} s`;
+  const decimals = stepDecimals(step);
+  const text = roundTo(number, decimals).toFixed(decimals);
+  return unit === ':1' || unit === '' ? text + unit : `${text} ${unit}`;
+}
+
+/** The same in two parts, for fields that show the unit apart: "-20.0" and "dB". */
+export function splitValueUnit(param: EffectParam, value: unknown): [number: string, unit: string] {
+  const text = formatParam(param, value);
+  const parts = param.type === 'number' && /^(-?(?:[\d.]+|inf))\s*(.*)$/.exec(text);
+  return parts ? [parts[1], parts[2]] : [text, ''];
+}
+
+/** The factors of units that people type in place of a parameter's own. */
+const typedUnits: Readonly<Record<string, Readonly<Record<string, number>>>> = {
+  Hz: { k: 1000, khz: 1000 },
+  ms: { s: 1000 },
+  s: { ms: 0.001 },
+};
+
+/** What someone typed as a number in the parameter's unit, NaN where there is none. The caller coerces it. */
+export function parseParam(param: EffectParam, text: string): number {
+  const typed = text.trim().toLowerCase().replace(',', '.');
+  const { min = Number.NEGATIVE_INFINITY, unit = '' } = param as { min?: number; unit?: string };
+  if (typed === '-inf' || typed === '-infinity') return min;
+  const parts = /^([+-]?(?:\d+\.?\d*|\.\d+)(?:e[+-]?\d+)?)\s*([a-z%:]*)/.exec(typed);
+  return parts ? Number(parts[1]) * (typedUnits[unit]?.[parts[2]] ?? 1) : Number.NaN;
+}

@@ -1,0 +1,122 @@
+import type { EffectDefinition } from './definition';
+import type {
+  CurveParam,
+  CurvePoint,
+  EffectParam,
+  EffectValues,
+  EnvelopeParam,
+  EnvelopePoint,
+  NumberParam,
+  TransferParam,
+  TransferPoint,
+} from './params';
+
+export function effectDefaults({ params }: EffectDefinition): EffectValues {
+  return Object.fromEntries(params.map((param) => [param.id, param.default]));
+}
+
+/** Complete, valid values for an effect, out of whatever a preset, a file or a setting holds. */
+export function normalizeValues(definition: EffectDefinition, values: EffectValues = {}): EffectValues {
+  return Object.fromEntries(
+    definition.params.map((param) => {
+      const given = Object.hasOwn(values, param.id) ? values[param.id] : undefined;
+      return [param.id, coerceParam(param, given === undefined ? param.default : given)];
+    }),
+  );
+}
+
+/** The valid value nearest to what was given. */
+export function coerceParam<Param extends EffectParam>(param: Param, raw: unknown): Param['default'];
+export function coerceParam(param: EffectParam, raw: unknown): EffectParam['default'] {
+  switch (param.type) {
+    case 'number':
+      return coerceNumber(param, raw);
+    case 'bool':
+      return typeof raw === 'string' ? raw === 'true' || raw === '1' : Boolean(raw);
+    case 'text':
+      return typeof raw === 'string' ? raw.slice(0, longestText) : param.default;
+    case 'choice':
+      return param.options.find(({ value }) => String(value) === String(raw))?.value ?? param.default;
+    case 'envelope':
+      return readPoints(raw, 2, envelopePoint(param), ({ t }) => t) ?? structuredClone(param.default);
+    case 'curve':
+      return readPoints(raw, 1, curvePoint(param), ({ f }) => f) ?? structuredClone(param.default);
+    case 'transfer':
+      return coerceTransfer(param, raw) ?? structuredClone(param.default);
+  }
+}
+
+/** Whether two sets of values are the same. Compare normalized ones, since coercion rounds. */
+export function valuesEqual(a: EffectValues, b: EffectValues): boolean {
+  return JSON.stringify(a) === JSON.stringify(b);
+}
+
+/** Texts of a parameter are cut here, and so are the names that they refer to. */
+export const longestText = 200;
+
+export function clamp(value: number, min = Number.NEGATIVE_INFINITY, max = Number.POSITIVE_INFINITY): number {
+  return Math.min(max, Math.max(min, value));
+}
+
+export function roundTo(value: number, decimals: number): number {
+  const scale = 10 ** decimals;
+  // Adding 0 turns a negative zero into the usual one.
+  return Math.round(value * scale) / scale + 0;
+}
+
+/** The decimals that values of this step need: 0.1 takes 1, 0.25 takes 1 and 0.001 takes 3. */
+export function stepDecimals(step: number): number {
+  return step >= 1 ? 0 : Math.min(6, -Math.floor(Math.log10(step) + 1e-9));
+}
+
+function coerceNumber({ min, max, step, default: standard }: NumberParam, raw: unknown): number {
+  const value = clamp(finiteOr(standard, raw), min, max);
+  // Whole steps stay whole, also where the range begins at 0.1.
+  return roundTo(min + Math.round((value - min) / step) * step, stepDecimals(step));
+}
+
+type RawPoint = Readonly<Record<string, unknown>>;
+
+const envelopePoint =
+  ({ min, max }: EnvelopeParam) =>
+  ({ t, v }: RawPoint): EnvelopePoint => ({
+    t: clamp(finiteOr(0, t), 0, 1),
+    v: clamp(finiteOr(0, v), min, max),
+  });
+
+const curvePoint =
+  ({ min, max }: CurveParam) =>
+  ({ f, g }: RawPoint): CurvePoint => ({
+    f: Math.max(1, finiteOr(1, f)),
+    g: clamp(finiteOr(0, g), min, max),
+  });
+
+/** The curve spans the whole range. Where the parameter asks for it, the level below the first point stays as it is. */
+function coerceTransfer(param: TransferParam, raw: unknown): TransferPoint[] | null {
+  const { min = -100, max = 0, extendEnds } = param;
+  const level = (value: unknown) => clamp(finiteOr(0, value), min, max);
+  const read = ({ x, y }: RawPoint): TransferPoint => ({ x: level(x), y: level(y) });
+  const points = readPoints(raw, 2, read, ({ x }) => x);
+  if (!points) return null;
+  const [{ x, y }] = points;
+  if (extendEnds && x > min) points.unshift({ x: min, y: Math.max(min, y + min - x) });
+  return points.map((point, i) =>
+    i === 0 ? { x: min, y: point.y } : i === points.length - 1 ? { x: max, y: point.y } : point,
+  );
+}
+
+/** Points in order of their place on the axis; null where the value is no list of so many. */
+function readPoints<Point>(
+  raw: unknown,
+  fewest: number,
+  read: (point: RawPoint) => Point,
+  place: (point: Point) => number,
+): Point[] | null {
+  if (!Array.isArray(raw) || raw.length < fewest) return null;
+  return raw.map((point) => read(point ?? {})).sort((a, b) => place(a) - place(b));
+}
+
+function finiteOr(fallback: number, value: unknown): number {
+  const number = Number(value);
+  return Number.isFinite(number) ? number : fallback;
+}
