@@ -1,0 +1,101 @@
+import { floatAt, pointerTo, setFloat } from './floats';
+import { History } from './history';
+import { Lowpass } from './lowpass';
+import { allocateFloats } from './memory';
+
+/** How well mirrored frequencies are kept out, in dB. */
+const attenuation: f64 = 80;
+
+/** Doubles a channel's sample rate. The new samples lie half way between the old ones. */
+export class Doubler {
+  private history: History;
+  private weights: usize;
+
+  /** Works each new sample out from `reach` old ones on either side, by which the result lags. */
+  constructor(
+    readonly reach: i32,
+    longest: i32,
+  ) {
+    this.history = new History(2 * reach, longest);
+    this.weights = halfBandWeights(reach);
+  }
+
+  clear(): void {
+    this.history.clear();
+  }
+
+  /** Writes `2 * count` samples, and may spoil the eight after them. */
+  process(samples: usize, target: usize, count: i32): void {
+    const latest = this.history.advance(count);
+    memory.copy(latest, samples, pointerTo(0, count));
+    const end = pointerTo(latest, count);
+    const middle = pointerTo(0, this.reach);
+    for (let newest = latest; newest < end; newest += 16, target += 32) {
+      const centre = newest - middle;
+      const between = weigh(centre, centre + 4, this.weights, this.reach);
+      const known = v128.load(centre);
+      v128.store(target, v128.shuffle<f32>(known, between, 0, 4, 1, 5));
+      v128.store(target, v128.shuffle<f32>(known, between, 2, 6, 3, 7), 16);
+    }
+  }
+}
+
+/** Halves a channel's sample rate after taking out what the lower one cannot hold. */
+export class Halver {
+  private evens: History;
+  private odds: History;
+  private weights: usize;
+
+  /** Lags by `reach - 1` of its own samples. */
+  constructor(
+    readonly reach: i32,
+    longest: i32,
+  ) {
+    this.evens = new History(2 * reach, longest);
+    this.odds = new History(2 * reach, longest);
+    this.weights = halfBandWeights(reach);
+  }
+
+  clear(): void {
+    this.evens.clear();
+    this.odds.clear();
+  }
+
+  /** Reads `2 * count` samples and writes `count`, and may spoil the four after them. */
+  process(samples: usize, target: usize, count: i32): void {
+    const half = f32x4.splat(0.5);
+    let even = this.evens.advance(count);
+    let odd = this.odds.advance(count);
+    for (let i = 0; i < count; i++, samples += 8) {
+      setFloat(even, i, load<f32>(samples));
+      setFloat(odd, i, load<f32>(samples, 4));
+    }
+    const end = pointerTo(odd, count);
+    const middle = pointerTo(0, this.reach - 1);
+    for (; odd < end; odd += 16, even += 16, target += 16) {
+      const centre = odd - middle;
+      const around = weigh(centre - 4, centre, this.weights, this.reach);
+      v128.store(target, f32x4.mul(half, f32x4.add(v128.load(even - middle), around)));
+    }
+  }
+}
+
+/** Four neighbouring sums of samples up to `before` and from `after` on, the nearest first. */
+function weigh(before: usize, after: usize, weights: usize, reach: i32): v128 {
+  let sum = f32x4.splat(0);
+  for (const end = pointerTo(weights, reach); weights < end; weights += 4, before -= 4, after += 4) {
+    const pair = f32x4.add(v128.load(before), v128.load(after));
+    sum = f32x4.add(sum, f32x4.mul(pair, v128.load32_splat(weights)));
+  }
+  return sum;
+}
+
+function halfBandWeights(reach: i32): usize {
+  const weights = allocateFloats(reach);
+  const half = (attenuation - 7.95) / (28.72 * 2 * reach);
+  const filter = new Lowpass(0.5 - half, 0.5 + half, attenuation);
+  let total: f64 = 0;
+  for (let i = 0; i < reach; i++) total += 2 * filter.at(i + 0.5);
+  for (let i = 0; i < reach; i++) setFloat(weights, i, <f32>(filter.at(i + 0.5) / total));
+  return weights;
+}
