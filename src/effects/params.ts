@@ -204,17 +204,13 @@ type ChoiceValue<Option> = Option extends { readonly value: infer Value extends 
   : number;
 
 /** An option given as a text has its place in the list for a value. */
-export function choiceParam<
-  const Id extends string,
-  const Options extends readonly (string | ParamOption)[],
-  Value extends number | string = ChoiceValue<Options[number]>,
->(
+export function choiceParam<const Id extends string, const Options extends readonly (string | ParamOption)[]>(
   id: Id,
   label: string,
   options: Options,
-  value: NoInfer<Value> = 0 as Value,
+  value = 0 as ChoiceValue<Options[number]>,
   extra: Extra<ChoiceParam> = {},
-): ChoiceParam<Id, Value> {
+): ChoiceParam<Id, ChoiceValue<Options[number]>> {
   const listed = options.map((option, index) =>
     typeof option === 'string' ? { value: index, label: option } : option,
   );
