@@ -9,6 +9,14 @@ const fifth = f32x4.splat(1.0 / 5);
 const seventh = f32x4.splat(1.0 / 7);
 const perLogarithm = f32x4.splat(<f32>(20 / Math.LN10));
 const perOctave = f32x4.splat(<f32>(10 * Math.log10(2)));
+const octavesPerDecibel = f32x4.splat(<f32>(Math.log2(10) / 20));
+const mostOctaves = f32x4.splat(100);
+const leastOctaves = f32x4.splat(-100);
+const exponentOfOne = i32x4.splat(127);
+const ln2 = f32x4.splat(<f32>Math.LN2);
+const half = f32x4.splat(0.5);
+const sixth = f32x4.splat(1.0 / 6);
+const fourth = f32x4.splat(0.25);
 
 /** The factor for a level in dB. */
 export function decibelsToGain(decibels: f32): f32 {
@@ -31,4 +39,20 @@ export function powersToDecibels(powers: v128): v128 {
     f32x4.mul(f32x4.mul(ratio, series), perLogarithm),
     f32x4.mul(f32x4.convert_i32x4_s(octave), perOctave),
   );
+}
+
+/** The factors for four levels in dB, within a millionth; factors beyond 2 ^ 100 either way stay there. */
+export function decibelsToGains(decibels: v128): v128 {
+  const octaves = f32x4.mul(decibels, octavesPerDecibel);
+  const bounded = f32x4.pmin(mostOctaves, f32x4.pmax(leastOctaves, octaves));
+  const whole = f32x4.nearest(bounded);
+  const power = i32x4.shl(i32x4.add(i32x4.trunc_sat_f32x4_s(whole), exponentOfOne), 23);
+  // What is left is at most half an octave, where the first terms of the exponential series are enough.
+  const rest = f32x4.mul(f32x4.sub(bounded, whole), ln2);
+  let series = f32x4.add(one, f32x4.mul(rest, sixth));
+  series = f32x4.add(one, f32x4.mul(f32x4.mul(rest, fifth), series));
+  series = f32x4.add(one, f32x4.mul(f32x4.mul(rest, fourth), series));
+  series = f32x4.add(one, f32x4.mul(f32x4.mul(rest, third), series));
+  series = f32x4.add(one, f32x4.mul(f32x4.mul(rest, half), series));
+  return f32x4.mul(power, f32x4.add(one, f32x4.mul(rest, series)));
 }

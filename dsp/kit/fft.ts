@@ -9,7 +9,8 @@ const oneHalf = f32x4.splat(0.5);
  * undoes `forward` exactly; neither allocates.
  *
  * The samples count as size / 2 complex numbers, which passes of radix 4 transform from one work area to the
- * other, each pass writing in the order that the next one reads.
+ * other, each pass writing in the order that the next one reads. Effects make transforms while sound plays, so the
+ * tables come from turning a pointer step by step, which is exact to far below the last bit of a float.
  */
 export class RealFft {
   readonly bins: i32;
@@ -34,10 +35,11 @@ export class RealFft {
     let row = this.twiddles;
     for (let points = length; points >= 4; points >>= 2) {
       const quarter = points >> 2;
+      const turnRe = Math.cos((2 * Math.PI) / points);
+      const turnIm = -Math.sin((2 * Math.PI) / points);
+      let re: f64 = 1;
+      let im: f64 = 0;
       for (let p = 0; p < quarter; p++) {
-        const angle = (2 * Math.PI * p) / points;
-        const re = Math.cos(angle);
-        const im = -Math.sin(angle);
         const re2 = re * re - im * im;
         const im2 = 2 * re * im;
         setFloat(row, p, <f32>re);
@@ -46,14 +48,23 @@ export class RealFft {
         setFloat(row, p + 3 * quarter, <f32>im2);
         setFloat(row, p + 4 * quarter, <f32>(re * re2 - im * im2));
         setFloat(row, p + 5 * quarter, <f32>(re * im2 + im * re2));
+        const next = re * turnRe - im * turnIm;
+        im = re * turnIm + im * turnRe;
+        re = next;
       }
       row = pointerTo(row, 6 * quarter);
     }
     const half = length >> 1;
+    const turnRe = Math.cos((2 * Math.PI) / size);
+    const turnIm = -Math.sin((2 * Math.PI) / size);
+    let re = turnRe;
+    let im = turnIm;
     for (let k = 0; k < half; k++) {
-      const angle = (2 * Math.PI * (k + 1)) / size;
-      setFloat(this.angles, k, <f32>Math.cos(angle));
-      setFloat(this.angles, k + half, <f32>-Math.sin(angle));
+      setFloat(this.angles, k, <f32>re);
+      setFloat(this.angles, k + half, <f32>im);
+      const next = re * turnRe - im * turnIm;
+      im = re * turnIm + im * turnRe;
+      re = next;
     }
   }
 

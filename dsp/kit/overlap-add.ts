@@ -1,0 +1,221 @@
+import { RealFft } from './fft';
+import { clearFloats, copyFloats, pointerTo } from './floats';
+import { allocateFloats } from './memory';
+
+/** What a kernel does to the spectra of overlapping frames. */
+export interface SpectralChange {
+  /**
+   * Changes the spectra of one frame in place, at `frames.re(channel)` and `frames.im(channel)`. The work comes in
+   * the parts that the frames were made with, so that no block of sound has to wait for all of it.
+   */
+  changeSpectra(frames: OverlapAdd, part: i32): void;
+}
+
+/** The parts of a frame's rows that loops may read and write past the last bin, four bins at a time. */
+const spareBins = 4;
+
+/**
+ * Takes sound apart into overlapping frames, lets a kernel change their spectra, and puts it together again: with
+ * nothing changed, it comes out as it went in, exactly `size` samples later.
+ *
+ * The window covers 15/16 of a frame. In the time that this leaves, the transforms are done one after the other:
+ * the cost spreads over the blocks of that time, and the sound doesn't depend on how long they are. The rest of the
+ * frame is silence, so that a short echo of a filter falls there and not on the frame's beginning.
+ */
+export class OverlapAdd {
+  /** Samples in a frame. */
+  size: i32 = 0;
+  /** The floats of a spectrum's rows, from 0 Hz to half the sample rate. */
+  bins: i32 = 0;
+  /** Samples from one frame to the next. */
+  hop: i32 = 0;
+  /** Samples under the window. */
+  span: i32 = 0;
+  /** Where a kernel that serves several sets of frames keeps what it remembers of channel 0. */
+  firstLane: i32 = 0;
+
+  private fft: RealFft;
+  private window: usize;
+  /** The latest sound, as long as the window. */
+  private inputs: usize;
+  /** The sum of frames so far; what is complete lies first. */
+  private outputs: usize;
+  private signals: usize;
+  private reals: usize;
+  private imaginaries: usize;
+  private stride: usize;
+  private scale: f32 = 0;
+
+  /** Samples since the last frame was complete, and until when nothing is to be done. */
+  private elapsed: i32 = 0;
+  private due: i32 = 0;
+  private stage: i32 = 0;
+  private sent: i32 = 0;
+
+  /** `transforms` has one for each size, in any order; frames may share them. */
+  constructor(
+    private transforms: StaticArray<RealFft>,
+    readonly channels: i32,
+    /** How many parts the kernel's work on a frame comes in. */
+    private parts: i32 = 1,
+  ) {
+    let largest = 0;
+    for (let i = 0; i < transforms.length; i++) largest = max(largest, transforms[i].size);
+    this.fft = transforms[0];
+    this.window = allocateFloats(largest);
+    this.stride = pointerTo(0, largest);
+    this.inputs = allocateFloats(channels * largest);
+    this.outputs = allocateFloats(channels * largest);
+    this.signals = allocateFloats(channels * largest);
+    const row = largest / 2 + spareBins;
+    this.reals = allocateFloats(channels * row);
+    this.imaginaries = allocateFloats(channels * row);
+  }
+
+  /** Starts over from silence, with `overlap` frames over each sample: 3, 4, 5, 6 or 8. */
+  restart(size: i32, overlap: i32 = 4): void {
+    for (let i = 0; i < this.transforms.length; i++) {
+      if (this.transforms[i].size == size) this.fft = this.transforms[i];
+    }
+    const span = (size / 16) * 15;
+    if (span != this.span) writeHann(this.window, span);
+    this.size = size;
+    this.bins = this.fft.bins;
+    this.span = span;
+    this.hop = span / overlap;
+    // The window is applied twice, and its square averages 3/8.
+    this.scale = <f32>(1 / (0.375 * <f64>overlap));
+    this.elapsed = 0;
+    this.due = this.hop;
+    this.stage = 0;
+    this.sent = 0;
+    for (let channel = 0; channel < this.channels; channel++) {
+      clearFloats(this.input(channel), span);
+      clearFloats(this.output(channel), span);
+      clearFloats(this.signal(channel) + pointerTo(0, span), size - span);
+    }
+  }
+
+  re(channel: i32): usize {
+    return this.reals + <usize>channel * ((this.stride >> 1) + 4 * spareBins);
+  }
+
+  im(channel: i32): usize {
+    return this.imaginaries + <usize>channel * ((this.stride >> 1) + 4 * spareBins);
+  }
+
+  /** What makes a bin's power 1 for a sine at full scale. */
+  get powerScale(): f32 {
+    return <f32>(16 / (<f64>this.span * <f64>this.span));
+  }
+
+  /** Processes `count` samples in place. Channel c starts at `samples + c * stride`. */
+  process(samples: usize, stride: usize, count: i32, change: SpectralChange): void {
+    while (count > 0) {
+      while (this.elapsed == this.due) this.advance(change);
+      const piece = min(count, this.due - this.elapsed);
+      const place = pointerTo(0, this.span - this.hop + this.elapsed);
+      const complete = pointerTo(0, this.sent);
+      for (let channel = 0; channel < this.channels; channel++) {
+        const sound = samples + <usize>channel * stride;
+        copyFloats(this.input(channel) + place, sound, piece);
+        copyFloats(sound, this.output(channel) + complete, piece);
+      }
+      this.elapsed += piece;
+      this.sent += piece;
+      samples = pointerTo(samples, piece);
+      count -= piece;
+    }
+  }
+
+  /** Does the next stage of a frame: window, a transform a channel, the change part by part, the way back, the sum. */
+  private advance(change: SpectralChange): void {
+    const channels = this.channels;
+    const backward = channels + this.parts;
+    const last = backward + channels + 1;
+    const stage = this.stage;
+    if (stage == 0) {
+      this.elapsed = 0;
+      this.takeFrame();
+    } else if (stage <= channels) {
+      const channel = stage - 1;
+      this.fft.forward(this.signal(channel), this.re(channel), this.im(channel));
+    } else if (stage <= backward) {
+      change.changeSpectra(this, stage - channels - 1);
+    } else if (stage < last) {
+      const channel = stage - backward - 1;
+      this.fft.inverse(this.re(channel), this.im(channel), this.signal(channel));
+    } else {
+      this.addFrame();
+      this.stage = 0;
+      this.due = this.hop;
+      return;
+    }
+    this.stage = stage + 1;
+    this.due = ((stage + 1) * (this.size - this.span)) / last;
+  }
+
+  private takeFrame(): void {
+    const kept = this.span - this.hop;
+    for (let channel = 0; channel < this.channels; channel++) {
+      const input = this.input(channel);
+      const signal = this.signal(channel);
+      const end = pointerTo(0, this.span);
+      for (let i: usize = 0; i < end; i += 16) {
+        v128.store(signal + i, f32x4.mul(v128.load(input + i), v128.load(this.window + i)));
+      }
+      clearFloats(signal + end, this.size - this.span);
+      copyFloats(input, pointerTo(input, this.hop), kept);
+    }
+  }
+
+  private addFrame(): void {
+    const kept = this.span - this.hop;
+    const scale = f32x4.splat(this.scale);
+    for (let channel = 0; channel < this.channels; channel++) {
+      const output = this.output(channel);
+      const signal = this.signal(channel);
+      copyFloats(output, pointerTo(output, this.hop), kept);
+      clearFloats(pointerTo(output, kept), this.hop);
+      const end = pointerTo(0, this.span);
+      for (let i: usize = 0; i < end; i += 16) {
+        const part = f32x4.mul(f32x4.mul(v128.load(signal + i), v128.load(this.window + i)), scale);
+        v128.store(output + i, f32x4.add(v128.load(output + i), part));
+      }
+    }
+    this.sent = 0;
+  }
+
+  private input(channel: i32): usize {
+    return this.inputs + <usize>channel * this.stride;
+  }
+
+  private output(channel: i32): usize {
+    return this.outputs + <usize>channel * this.stride;
+  }
+
+  private signal(channel: i32): usize {
+    return this.signals + <usize>channel * this.stride;
+  }
+}
+
+/** One transform for every power of two from `smallest` to `largest`. */
+export function makeTransforms(smallest: i32, largest: i32): StaticArray<RealFft> {
+  const transforms = new StaticArray<RealFft>(ctz(largest) - ctz(smallest) + 1);
+  for (let i = 0; i < transforms.length; i++) transforms[i] = new RealFft(smallest << i);
+  return transforms;
+}
+
+/** Writes a periodic Hann window by turning a pointer: sizes change while sound plays. */
+function writeHann(target: usize, length: i32): void {
+  const turnRe = Math.cos((2 * Math.PI) / length);
+  const turnIm = Math.sin((2 * Math.PI) / length);
+  let re: f64 = 1;
+  let im: f64 = 0;
+  for (let end = pointerTo(target, length); target < end; target += 4) {
+    store<f32>(target, <f32>(0.5 - 0.5 * re));
+    const next = re * turnRe - im * turnIm;
+    im = re * turnIm + im * turnRe;
+    re = next;
+  }
+}
