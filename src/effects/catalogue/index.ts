@@ -1,5 +1,73 @@
 import type { EffectDefinition } from '../definition';
+import { adaptiveNoiseReduction } from './adaptive-noise-reduction';
 import { amplify } from './amplify';
+import { analogDelay } from './analog-delay';
+import { autoClickRemover } from './auto-click-remover';
+import { autoPhaseCorrection } from './auto-phase-correction';
+import { automaticPitchCorrection } from './automatic-pitch-correction';
+import { centerChannelExtractor } from './center-channel-extractor';
+import { channelMixer } from './channel-mixer';
+import { chorus } from './chorus';
+import { chorusFlanger } from './chorus-flanger';
+import { deesser } from './deesser';
+import { dehummer } from './dehummer';
+import { delay } from './delay';
+import { denoise } from './denoise';
+import { dereverb } from './dereverb';
+import { distortion } from './distortion';
+import { dynamics } from './dynamics';
+import { echo } from './echo';
+import { flanger } from './flanger';
+import { graphicPhaseShifter } from './graphic-phase-shifter';
+import { guitarSuite } from './guitar-suite';
+import { hardLimiter } from './hard-limiter';
+import { loudnessMaximizer } from './loudness-maximizer';
+import { loudnessMeter } from './loudness-meter';
+import { multibandCompressor } from './multiband-compressor';
+import { phaser } from './phaser';
+import { pitchShifter } from './pitch-shifter';
+import { reverb } from './reverb';
+import { singleBandCompressor } from './single-band-compressor';
+import { speechVolumeLeveler } from './speech-volume-leveler';
+import { stereoExpander } from './stereo-expander';
+import { studioReverb } from './studio-reverb';
+import { tubeCompressor } from './tube-compressor';
+import { vocalEnhancer } from './vocal-enhancer';
 
 /** Every effect, in the order in which lists show them that have no order of their own. */
-export const catalogue: readonly EffectDefinition[] = [amplify];
+export const catalogue: readonly EffectDefinition[] = [
+  amplify,
+  hardLimiter,
+  singleBandCompressor,
+  dynamics,
+  multibandCompressor,
+  tubeCompressor,
+  deesser,
+  speechVolumeLeveler,
+  channelMixer,
+  loudnessMaximizer,
+  delay,
+  echo,
+  analogDelay,
+  chorus,
+  flanger,
+  phaser,
+  chorusFlanger,
+  studioReverb,
+  reverb,
+  distortion,
+  guitarSuite,
+  vocalEnhancer,
+  loudnessMeter,
+  stereoExpander,
+  centerChannelExtractor,
+  graphicPhaseShifter,
+  pitchShifter,
+  automaticPitchCorrection,
+  dehummer,
+  denoise,
+  dereverb,
+  adaptiveNoiseReduction,
+  autoClickRemover,
+  autoPhaseCorrection,
+];

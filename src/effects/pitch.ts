@@ -1,0 +1,13 @@
+/** The factor on the frequency. */
+export function pitchRatio(semitones = 0, cents = 0): number {
+  return 2 ** ((semitones + cents / 100) / 12);
+}
+
+/**
+ * The frames that the pitch kernels transform at once, and so their latency: about 21, 43 or 85 ms at a
+ * precision of 0, 1 or 2.
+ */
+export function pitchFftSize(precision: number, rate: number): number {
+  const exponent = 10 + precision + Math.round(Math.log2(rate / 48000));
+  return 2 ** Math.min(15, Math.max(8, exponent));
+}

@@ -1,0 +1,15 @@
+/**
+ * Frames until a delay with feedback has fallen by 60 dB, at most half a minute. `gain` is what one round
+ * through the loop leaves.
+ */
+export function feedbackTailFrames(delayFrames: number, gain: number, rate: number): number {
+  const most = 30 * rate;
+  if (gain >= 0.999) return most;
+  const repeats = gain > 0.001 ? Math.ceil(-3 / Math.log10(gain)) + 1 : 1;
+  return Math.round(Math.min(most, delayFrames * repeats));
+}
+
+/** Frames until a reverb has decayed, with a quarter of a second to spare. */
+export function reverbTailFrames(ms: number, rate: number): number {
+  return Math.round(((ms + 250) * rate) / 1000);
+}
