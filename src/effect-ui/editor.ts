@@ -1,0 +1,59 @@
+import type { AudioDocument } from '../audio/audio-document';
+import type { App } from '../core/app';
+import type { EffectDefinition } from '../effects/definition';
+import type { EffectValues } from '../effects/params';
+
+/**
+ * What an effect's editor and its controls know of the dialog that they stand in. Whoever edits an effect makes one:
+ * the effect dialog, a generator's dialog, the editor of favorites.
+ */
+export interface EffectDialogContext {
+  /** Complete and valid. Every change makes a new record. */
+  readonly values: EffectValues;
+  /** The only way to change a value. The dialog makes it valid and moves what is linked to it. */
+  set(id: string, value: unknown): void;
+  /** Calls the listener with the new values after every change, for as long as the dialog is open. */
+  subscribe(listener: (values: EffectValues) => void): void;
+  readonly def: EffectDefinition;
+  readonly app: App;
+  /** The audio file that the dialog works on. None in a session's rack. */
+  readonly doc: AudioDocument | null;
+  /** The frames to be edited, as they were when the dialog opened. */
+  readonly range: readonly [start: number, end: number] | null;
+  /** Of the slot in a rack that is edited. */
+  readonly slotId: string | null;
+  /** Runs the action once when the dialog closes. Editors stop their timers and listeners here. */
+  onClose(action: () => void): void;
+  /**
+   * Calls the listener with what the effect measures while it plays. It ends with the dialog, or earlier by the
+   * returned function.
+   */
+  onReadout(listener: ReadoutListener): () => void;
+}
+
+export type ReadoutListener = (readout: ArrayLike<number>) => void;
+
+/** What an effect has in its dialog above the parameter form, or in place of it. */
+export interface EffectEditorFactory {
+  (context: EffectDialogContext): HTMLElement | null;
+  /** The parameters that the form leaves to the editor: all of them, or those listed. */
+  readonly hides?: true | readonly string[];
+  /** Classes for the dialog. "fx-wide" makes it wide. */
+  readonly dialogClass?: string;
+}
+
+/** The editors by effect id. */
+export const effectEditors = new Map<string, EffectEditorFactory>();
+
+/** An editor that the effect had before gives way. */
+export function registerEffectEditor(effectId: string, factory: EffectEditorFactory): void {
+  effectEditors.set(effectId, factory);
+}
+
+/** Makes an editor that says what it needs of its dialog. */
+export function defineEffectEditor(
+  needs: Pick<EffectEditorFactory, 'hides' | 'dialogClass'>,
+  build: (context: EffectDialogContext) => HTMLElement | null,
+): EffectEditorFactory {
+  return Object.assign((context: EffectDialogContext) => build(context), needs);
+}
