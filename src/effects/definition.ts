@@ -1,4 +1,5 @@
 import type { AudioState } from '../audio/state';
+import type { MarkerType } from '../core/documents/markers';
 import type { DspModule } from '../engine/dsp';
 import type { ChainData } from '../engine/mix/chain';
 import type { EffectParam, EffectValues, ValuesOf } from './params';
@@ -35,16 +36,22 @@ export interface EffectDataContext {
   readonly rate: number;
 }
 
-/** Audio for an effect that works on a whole range at once, in a thread of its own. */
-export interface EffectJob<Values = EffectValues> {
-  readonly channels: Float32Array<ArrayBuffer>[];
-  readonly rate: number;
-  readonly values: Values;
-  /** What the definition's `context` took from the document. */
-  readonly extra: Readonly<Record<string, unknown>>;
-  readonly dsp: DspModule;
-  onProgress?(fraction: number): void;
-  readonly signal?: AbortSignal;
+/**
+ * One channel of a range that an effect works on. Audio comes and goes in pieces, so that an hour takes no more memory
+ * than a minute.
+ */
+export interface RangeChannel {
+  /** Whether its new audio is wanted. A process may leave the others alone. */
+  readonly selected: boolean;
+  /**
+   * A copy of the old audio from one frame up to another, silent outside the range. `used` is an array to fill again:
+   * fresh memory costs more than the copy.
+   */
+  read(from: number, to: number, used?: Float32Array<ArrayBuffer>): Promise<Float32Array<ArrayBuffer>>;
+  /** Adds to the new audio. The array is gone afterwards. */
+  write(samples: Float32Array<ArrayBuffer>): void;
+  /** Adds old audio as it is, which copies nothing. */
+  keep(from: number, to: number): void;
 }
 
 /** `start` counts frames from the start of the range. */
@@ -52,15 +59,26 @@ export interface EffectMarker {
   readonly start?: number;
   readonly duration?: number;
   readonly name?: string;
-  readonly type?: string;
+  readonly type?: MarkerType;
 }
 
-/** The new audio of the range. Its length may differ from that of the old. */
-export type EffectResult =
-  | Float32Array<ArrayBuffer>[]
-  | { readonly channels: Float32Array<ArrayBuffer>[]; readonly markers?: readonly EffectMarker[] };
+/** A range on its way through a thread. What its channels are given takes its place, and may be longer or shorter. */
+export interface RangeJob {
+  readonly channels: readonly RangeChannel[];
+  /** Frames of the range. */
+  readonly length: number;
+  readonly rate: number;
+  readonly dsp: DspModule;
+  /** Tells how far the work is, from 0 to 1. */
+  onProgress(fraction: number): void;
+  addMarker(marker: EffectMarker): void;
+}
 
-export type EffectTask<Values = EffectValues> = (job: EffectJob<Values>) => Promise<unknown>;
+export interface EffectJob<Values = EffectValues> extends RangeJob {
+  readonly values: Values;
+  /** What the definition's `context` took from the document. */
+  readonly extra: Readonly<Record<string, unknown>>;
+}
 
 /** Shows one value of the kernel's readout: an open gate, a reduction or a level in dB. */
 export interface EffectMeter {
@@ -133,10 +151,11 @@ export interface EffectDefinition<Values = EffectValues> {
   /** Tables that the kernel needs beside its parameters. */
   data?(values: Values, context: EffectDataContext): ChainData[];
   /** Computes the range in a thread of its own, in place of the kernel where there is one. */
-  run?(job: EffectJob<Values>): Promise<EffectResult>;
+  run?(job: EffectJob<Values>): Promise<void>;
   /** What `run` and the tasks need of the document. */
   context?(doc: EffectDocument | null): Record<string, unknown>;
-  readonly tasks?: Readonly<Record<string, EffectTask<Values>>>;
+  /** Other work on audio in a thread, by name, such as learning what to remove. */
+  readonly tasks?: Readonly<Record<string, (job: EffectJob<Values>) => Promise<unknown>>>;
 }
 
 type Definition<Params extends readonly EffectParam[]> = Omit<

@@ -1,0 +1,56 @@
+import { SampleChannel } from '../../src/audio/samples';
+import type { AudioState } from '../../src/audio/state';
+import { renderEffect } from '../../src/effects/apply/render-effect';
+import { getEffect } from '../../src/effects/registry';
+
+const sampleRate = 48000;
+const length = 3600 * sampleRate;
+
+export interface ApplySpeed {
+  /** Seconds by the effect's name. */
+  effects: Record<string, number>;
+  /** Seconds from the click on Cancel to the end of the work. */
+  cancelling: number;
+  /** Seconds that it takes to copy every sample out once. */
+  reading: number;
+}
+
+/** How long effects take on an hour of stereo. */
+export async function run(): Promise<ApplySpeed> {
+  const channels = [0, 1].map((c) =>
+    SampleChannel.silence(0).concat(
+      ...Array.from({ length: 3600 }, (_, second) =>
+        SampleChannel.fromSamples(
+          Float32Array.from({ length: sampleRate }, (_, i) =>
+            second % 4 === 3 ? 0 : Math.sin(i / (9 + c)) / 2,
+          ),
+        ),
+      ),
+    ),
+  );
+  const state: AudioState = { sampleRate, channels, markers: [], meta: {} };
+  const apply = (id: string, signal?: AbortSignal, onProgress?: () => void) =>
+    renderEffect({ def: getEffect(id)!, state, start: 0, end: length, signal, onProgress });
+
+  const effects: Record<string, number> = {};
+  for (const id of ['amplify', 'normalize', 'deleteSilence']) {
+    if (getEffect(id)) effects[getEffect(id)!.name] = await secondsOf(() => apply(id));
+  }
+  const cancelling = new AbortController();
+  let cancelled = 0;
+  await apply('amplify', cancelling.signal, () => {
+    cancelled ||= performance.now();
+    cancelling.abort();
+  }).catch(() => {});
+  return {
+    effects,
+    cancelling: (performance.now() - cancelled) / 1000,
+    reading: await secondsOf(async () => channels.map((channel) => channel.toArray())),
+  };
+}
+
+async function secondsOf(action: () => Promise<unknown>): Promise<number> {
+  const start = performance.now();
+  await action();
+  return (performance.now() - start) / 1000;
+}

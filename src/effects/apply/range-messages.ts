@@ -1,0 +1,42 @@
+import type { ChainEntry } from '../../engine/mix/chain';
+import type { EffectMarker } from '../definition';
+import type { EffectValues } from '../params';
+
+/** What a thread does with a range of audio. */
+export type RangeWork =
+  | {
+      readonly type: 'effect';
+      readonly id: string;
+      /** One of the effect's tasks, in place of the effect itself. */
+      readonly task?: string;
+      readonly values: EffectValues;
+      readonly extra: Readonly<Record<string, unknown>>;
+    }
+  | {
+      readonly type: 'chain';
+      readonly entries: readonly ChainEntry[];
+      readonly latency: number;
+      /** Frames to add to the range. */
+      readonly tail: number;
+    };
+
+/** How a thread works through a range: it asks for old audio and tells the new. */
+export interface RangeProtocol {
+  request: {
+    work: RangeWork;
+    length: number;
+    rate: number;
+    /** A flag a channel. */
+    selected: readonly boolean[];
+    module: WebAssembly.Module;
+  };
+  part:
+    | { type: 'read'; channel: number; from: number; to: number; used?: Float32Array<ArrayBuffer> }
+    | { type: 'write'; channel: number; samples: Float32Array<ArrayBuffer> }
+    | { type: 'keep'; channel: number; from: number; to: number }
+    | { type: 'marker'; marker: EffectMarker }
+    | { type: 'progress'; fraction: number };
+  answer: Float32Array<ArrayBuffer>;
+  /** Of a task. */
+  result: unknown;
+}

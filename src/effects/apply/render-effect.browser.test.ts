@@ -1,0 +1,70 @@
+import { expect, it } from 'vitest';
+import { SampleChannel } from '../../audio/samples';
+import type { AudioState } from '../../audio/state';
+import { amplify } from '../catalogue/amplify';
+import { defineEffect } from '../definition';
+import { renderEffect } from './render-effect';
+
+function makeState(levels: readonly number[], length = 100_000): AudioState {
+  const channels = levels.map((level) => SampleChannel.fromSamples(new Float32Array(length).fill(level)));
+  return { sampleRate: 48000, channels, markers: [], meta: {} };
+}
+
+it('changes the range in the channels that are on, and shares all other audio', async () => {
+  const state = makeState([0.1, 0.2, 0.3, 0.4, 0.5, 0.6], 300_000);
+  const progress: number[] = [];
+  const mask = [true, true, true, true, false, true];
+  const options = { def: amplify, state, start: 70_000, end: 80_000, mask };
+  const result = await renderEffect({
+    ...options,
+    values: { left: 6, right: 6 },
+    onProgress: (fraction) => progress.push(fraction),
+  });
+  expect(result.length).toBe(10_000);
+  for (const [c, channel] of result.state.channels.entries()) {
+    const [before, inside] = channel.toArray(69_999, 70_001);
+    expect([before, inside / before]).toEqual([
+      state.channels[c].toArray(0, 1)[0],
+      expect.closeTo(c === 4 ? 1 : 10 ** (6 / 20), 4),
+    ]);
+  }
+  expect(result.state.channels[4]).toBe(state.channels[4]);
+  expect(result.state.channels[0].pieces[0].block).toBe(state.channels[0].pieces[0].block);
+  expect(progress.at(-1)).toBe(1);
+});
+
+it('leads a stereo file through the effect as the route says', async () => {
+  const state = makeState([0.1, 0.2], 100);
+  const route = { in: [1, 0] as [number, number], out: [-1, 0] as [number, number] };
+  const options = { def: amplify, values: { left: 20 }, state, start: 0, end: 100, route };
+  const { channels } = (await renderEffect(options)).state;
+  expect(channels[0]).toBe(state.channels[0]);
+  expect(channels[1].toArray()[50]).toBeCloseTo(2);
+});
+
+it('stops at once when it is cancelled', async () => {
+  const cancelling = new AbortController();
+  const options = { def: amplify, state: makeState([0, 0], 5e6), start: 0, end: 5e6 };
+  const cancelled = renderEffect({
+    ...options,
+    signal: cancelling.signal,
+    onProgress: () => cancelling.abort(),
+  });
+  await expect(cancelled).rejects.toThrow('Cancelled');
+});
+
+it('says what cannot be applied', async () => {
+  const state = makeState([0], 10);
+  const nothing = defineEffect({
+    ...amplify,
+    id: 'nothing',
+    name: 'Nothing',
+    kind: null,
+    params: [],
+    presets: [],
+  });
+  await expect(renderEffect({ def: amplify, state, start: 5, end: 5 })).rejects.toThrow('There is no audio');
+  await expect(renderEffect({ def: nothing, state, start: 0, end: 5 })).rejects.toThrow(
+    'Nothing cannot be applied yet.',
+  );
+});

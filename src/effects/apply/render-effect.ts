@@ -1,0 +1,114 @@
+import type { ChannelMask } from '../../audio/edits';
+import type { SampleChannel } from '../../audio/samples';
+import type { AudioState } from '../../audio/state';
+import { UserError } from '../../core/command';
+import type { ChannelRoute } from '../../engine/mix/chain';
+import { makeChainEntry } from '../chain-entry';
+import { routeChannelMask, routeInputs, routeOutputs } from '../channel-route';
+import type { EffectDefinition, EffectDocument } from '../definition';
+import type { EffectValues } from '../params';
+import { effectLatency, effectTail, isRealtime } from '../registry';
+import { normalizeValues } from '../values';
+import { applyChain } from './apply-chain';
+import { type RangeOptions, type RangeResult, runOnRange } from './run-on-range';
+import { addEffectMarkers, spliceRendered } from './splice';
+
+export interface RenderEffectOptions extends Omit<RangeOptions, 'selected'> {
+  readonly def: EffectDefinition;
+  /** What is missing takes the defaults. */
+  readonly values?: EffectValues;
+  readonly state: AudioState;
+  readonly start: number;
+  readonly end: number;
+  readonly mask?: ChannelMask;
+  readonly route?: ChannelRoute | null;
+  /** For effects that need something which was learned about the document. */
+  readonly doc?: EffectDocument | null;
+}
+
+/**
+ * Applies an effect to a range: the one way in which effects change audio for good. Gives the new state and the new
+ * length of the range.
+ */
+export async function renderEffect(
+  options: RenderEffectOptions,
+): Promise<{ state: AudioState; length: number }> {
+  const { def, state, start, end, route = null } = options;
+  const values = normalizeValues(def, options.values);
+  const mask = routeChannelMask(route, state.channels.length, options.mask ?? null);
+  if (end <= start) throw new UserError('There is no audio to process.');
+  const work = { ...options, route, values, mask };
+  if (def.run) return renderProcess(work);
+  if (!isRealtime(def)) throw new UserError(`${def.name} cannot be applied yet.`);
+  return renderKernel(work);
+}
+
+type RenderWork = RenderEffectOptions & {
+  readonly values: EffectValues;
+  readonly mask: ChannelMask;
+  readonly route: ChannelRoute | null;
+};
+
+async function renderProcess({ def, values, state, start, end, mask, route, doc, ...options }: RenderWork) {
+  const range = state.channels.map((channel) => channel.slice(start, end));
+  const processed = await runProcess(def, routeInputs(range, route), state.sampleRate, {
+    ...options,
+    values,
+    doc,
+    selected: route ? null : mask,
+  });
+  const channels = routeOutputs(processed.channels, range, route);
+  const unchanged = channels.every((channel, c) => channel === range[c] || mask?.[c] === false);
+  const spliced = unchanged ? state : spliceRendered(state, start, end, channels, mask);
+  const length = channels[mask?.indexOf(true) ?? 0].length;
+  return { state: addEffectMarkers(spliced, start, processed.markers), length };
+}
+
+async function renderKernel({ def, values, state, start, end, mask, route, doc, ...options }: RenderWork) {
+  const { channels, sampleRate: rate } = state;
+  const tail = effectTail(def, values, rate);
+  const entry = makeChainEntry(def, values, {
+    key: 'apply',
+    doc,
+    rate,
+    route: channels.length === 2 ? route : null,
+    channels: channels.length,
+  });
+  const latency = effectLatency(def, values, rate);
+  const range = { start, end, tail, latency, selected: mask };
+  const rendered = await applyChain(channels, rate, [entry], { ...options, ...range });
+  return { state: spliceRendered(state, start, end, rendered, mask, { tail }), length: end - start };
+}
+
+export interface ProcessOptions extends RangeOptions {
+  readonly values?: EffectValues;
+  readonly doc?: EffectDocument | null;
+}
+
+/** Runs an effect that works on whole ranges over audio of any origin. */
+export function runProcess(
+  definition: EffectDefinition,
+  channels: readonly SampleChannel[],
+  rate: number,
+  { values, doc = null, ...options }: ProcessOptions = {},
+): Promise<RangeResult> {
+  return runOnRange(workOf(definition, values, doc), channels, rate, options);
+}
+
+/** Runs one of an effect's tasks, such as learning a sound, and gives what it answers. */
+export async function runEffectTask(
+  definition: EffectDefinition,
+  task: string,
+  channels: readonly SampleChannel[],
+  rate: number,
+  { values, doc = null, ...options }: ProcessOptions = {},
+): Promise<unknown> {
+  if (!definition.tasks?.[task]) throw new Error(`No task ${task} for ${definition.id}`);
+  const work = { ...workOf(definition, values, doc), task };
+  return (await runOnRange(work, channels, rate, options)).answer;
+}
+
+function workOf(definition: EffectDefinition, values: EffectValues | undefined, doc: EffectDocument | null) {
+  const extra = definition.context?.(doc) ?? {};
+  return { type: 'effect', id: definition.id, values: normalizeValues(definition, values), extra } as const;
+}

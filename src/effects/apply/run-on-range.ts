@@ -1,0 +1,83 @@
+import { SampleChannel } from '../../audio/samples';
+import { compileDspModule } from '../../engine/dsp';
+import { runInThread } from '../../engine/threads/thread';
+import { transfer } from '../../engine/threads/thread-protocol';
+import type { EffectMarker } from '../definition';
+import type { RangeProtocol, RangeWork } from './range-messages';
+
+export interface RangeOptions {
+  /** The channels whose new audio is wanted. Null stands for all of them. */
+  selected?: readonly boolean[] | null;
+  onProgress?(fraction: number): void;
+  signal?: AbortSignal;
+}
+
+export interface RangeResult {
+  /** Those that were not selected may be empty. */
+  readonly channels: SampleChannel[];
+  readonly markers: readonly EffectMarker[];
+  /** What a task answered with. */
+  readonly answer: unknown;
+}
+
+/**
+ * Has a thread of its own work through audio. Old and new samples cross in pieces, so beyond the result it holds only
+ * a few of them. Aborting ends the thread at once.
+ */
+export async function runOnRange(
+  work: RangeWork,
+  channels: readonly SampleChannel[],
+  rate: number,
+  { selected = null, onProgress, signal }: RangeOptions = {},
+): Promise<RangeResult> {
+  const made = channels.map((): SampleChannel[] => []);
+  const markers: EffectMarker[] = [];
+  const request = {
+    work,
+    length: channels[0]?.length ?? 0,
+    rate,
+    selected: channels.map((_, channel) => selected?.[channel] ?? true),
+    module: await compileDspModule(),
+  };
+  const startWorker = () => new Worker(new URL('./range-worker.ts', import.meta.url), { type: 'module' });
+  const answer = await runInThread<RangeProtocol>(startWorker, request, {
+    signal,
+    failure: 'Effect processing failed',
+    onPart(part) {
+      switch (part.type) {
+        case 'read': {
+          const samples = readAgain(channels[part.channel], part.from, part.to, part.used);
+          return transfer(samples, [samples]);
+        }
+        case 'write':
+          made[part.channel].push(SampleChannel.fromSamples(part.samples));
+          break;
+        case 'keep':
+          made[part.channel].push(channels[part.channel].slice(part.from, part.to));
+          break;
+        case 'marker':
+          markers.push(part.marker);
+          break;
+        case 'progress':
+          onProgress?.(part.fraction);
+      }
+    },
+  });
+  return { channels: made.map(join), markers, answer };
+}
+
+/** Fills the used array where it fits. */
+function readAgain(
+  channel: SampleChannel,
+  from: number,
+  to: number,
+  used?: Float32Array<ArrayBuffer>,
+): Float32Array<ArrayBuffer> {
+  const samples = used?.length === to - from ? used : new Float32Array(to - from);
+  channel.read(from, samples);
+  return samples;
+}
+
+function join(parts: readonly SampleChannel[]): SampleChannel {
+  return parts.length === 1 ? parts[0] : new SampleChannel(parts.flatMap(({ pieces }) => pieces));
+}

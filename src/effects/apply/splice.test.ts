@@ -1,0 +1,80 @@
+import { expect, it } from 'vitest';
+import { SampleChannel } from '../../audio/samples';
+import type { AudioState } from '../../audio/state';
+import { createMarker } from '../../core/documents/markers';
+import { addEffectMarkers, spliceRendered } from './splice';
+
+const channel = (...samples: number[]) => SampleChannel.fromSamples(Float32Array.from(samples));
+const marker = createMarker({ start: 4, name: 'Marker 01' });
+const state: AudioState = {
+  sampleRate: 48000,
+  channels: [channel(1, 1, 1, 1, 1, 1), channel(2, 2, 2, 2, 2, 2)],
+  markers: [marker],
+  meta: {},
+};
+const samplesOf = ({ channels }: AudioState) => channels.map((each) => [...each.toArray()]);
+
+it.each<[string, SampleChannel[], boolean[] | null, number, number[][]]>([
+  [
+    'mixes a tail into what follows, as far as the file goes',
+    [channel(5, 5, 3, 2, 1)],
+    null,
+    3,
+    [
+      [1, 1, 1, 5, 5, 4],
+      [2, 2, 2, 5, 5, 5],
+    ],
+  ],
+  [
+    'puts shorter audio in place of all channels',
+    [channel(5), channel(6)],
+    null,
+    0,
+    [
+      [1, 1, 1, 5, 1],
+      [2, 2, 2, 6, 2],
+    ],
+  ],
+  [
+    'fills up with silence where a channel is off',
+    [SampleChannel.empty(), channel(6)],
+    [false, true],
+    0,
+    [
+      [1, 1, 1, 1, 1, 1],
+      [2, 2, 2, 6, 0, 2],
+    ],
+  ],
+  [
+    'cuts longer audio where a channel is off',
+    [channel(7, 8, 9), SampleChannel.empty()],
+    [true, false],
+    0,
+    [
+      [1, 1, 1, 7, 8, 1],
+      [2, 2, 2, 2, 2, 2],
+    ],
+  ],
+])('%s', (_, rendered, mask, tail, expected) => {
+  expect(samplesOf(spliceRendered(state, 3, 5, rendered, mask, { tail }))).toEqual(expected);
+});
+
+it('leaves channels alone that were not processed', () => {
+  const six = { ...state, channels: [...state.channels, channel(3, 3, 3, 3, 3, 3)] };
+  const spliced = spliceRendered(six, 0, 6, state.channels.toReversed());
+  expect(samplesOf(spliced).map(([first]) => first)).toEqual([2, 1, 3]);
+});
+
+it('moves markers with what follows', () => {
+  const longer = channel(5, 5, 5, 5);
+  expect(spliceRendered(state, 0, 2, [longer, longer]).markers[0].start).toBe(6);
+});
+
+it('gives each nameless marker the next free name', () => {
+  const marked = addEffectMarkers(state, 2, [{ start: 1 }, {}]);
+  expect(marked.markers.map(({ name, start }) => [name, start])).toEqual([
+    ['Marker 03', 2],
+    ['Marker 02', 3],
+    ['Marker 01', 4],
+  ]);
+});

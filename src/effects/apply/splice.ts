@@ -1,0 +1,57 @@
+import { type ChannelMask, editChannels, isFullMask, replaceRange } from '../../audio/edits';
+import { SampleChannel } from '../../audio/samples';
+import type { AudioState } from '../../audio/state';
+import { createMarker, type Marker, nextMarkerName, sortMarkers } from '../../core/documents/markers';
+import type { EffectMarker } from '../definition';
+
+/**
+ * The state with processed audio in place of a range. A single processed channel goes into all that are on. The last
+ * `tail` frames are mixed into what follows the range, as far as there is any. Audio of another length moves what
+ * follows, but only when all channels are on; otherwise it is cut, or silence fills the range up.
+ */
+export function spliceRendered(
+  state: AudioState,
+  start: number,
+  end: number,
+  rendered: readonly SampleChannel[],
+  mask: ChannelMask = null,
+  { tail = 0 } = {},
+): AudioState {
+  const span = end - start;
+  const first = rendered[mask?.indexOf(true) ?? 0] ?? rendered[0];
+  const body = first.length - tail;
+  if (body !== span && isFullMask(mask)) {
+    return replaceRange(state, start, end, { channels: rendered.map((channel) => channel.slice(0, body)) });
+  }
+  return editChannels(state, mask, (old, index) => {
+    const processed = rendered[index] ?? (rendered.length === 1 ? rendered[0] : null);
+    if (!processed) return old;
+    const kept = processed.slice(0, Math.min(span, body));
+    const spliced = old.splice(start, end, kept.concat(SampleChannel.silence(span - kept.length)));
+    const ringing = Math.min(tail, old.length - end);
+    return ringing > 0 ? spliced.write(end, mix(old, end, processed, body, ringing)) : spliced;
+  });
+}
+
+/** Adds markers that an effect has found. Those without a name get the next ones that are free. */
+export function addEffectMarkers(
+  state: AudioState,
+  start: number,
+  found: readonly EffectMarker[],
+): AudioState {
+  if (found.length === 0) return state;
+  const markers: Marker[] = [...state.markers];
+  for (const marker of found) {
+    const name = marker.name || nextMarkerName(markers);
+    markers.push(createMarker({ ...marker, start: start + (marker.start ?? 0), name }));
+  }
+  return { ...state, markers: sortMarkers(markers) };
+}
+
+/** `count` frames of two channels, each from a frame of its own. */
+function mix(a: SampleChannel, fromA: number, b: SampleChannel, fromB: number, count: number): Float32Array {
+  const mixed = a.toArray(fromA, fromA + count);
+  const added = b.toArray(fromB, fromB + count);
+  for (let i = 0; i < count; i++) mixed[i] += added[i];
+  return mixed;
+}

@@ -1,0 +1,58 @@
+import { makeDsp } from '../../tests/built-dsp';
+import { SampleChannel } from '../audio/samples';
+import type { EffectDefinition, EffectMarker, RangeJob } from './definition';
+import type { EffectValues } from './params';
+import { normalizeValues } from './values';
+
+export const dsp = makeDsp();
+
+interface TestRange extends RangeJob {
+  /** The new audio so far. */
+  made(): Float32Array[];
+  readonly markers: EffectMarker[];
+  readonly progress: number[];
+}
+
+/** A range whose audio lies in memory, for work that would run in a thread. */
+export function makeRange(
+  channels: readonly Float32Array[],
+  { rate = 48000, selected = channels.map(() => true) } = {},
+): TestRange {
+  const old = channels.map((samples) => SampleChannel.fromSamples(samples));
+  const made = channels.map(() => SampleChannel.empty());
+  const markers: EffectMarker[] = [];
+  const progress: number[] = [];
+  return {
+    channels: old.map((channel, c) => ({
+      selected: selected[c],
+      read: async (from, to) => channel.toArray(from, to),
+      write: (samples) => {
+        const moved = structuredClone(samples, { transfer: [samples.buffer] });
+        made[c] = made[c].concat(SampleChannel.fromSamples(moved));
+      },
+      keep: (from, to) => {
+        made[c] = made[c].concat(channel.slice(from, to));
+      },
+    })),
+    length: channels[0].length,
+    rate,
+    dsp,
+    onProgress: (fraction) => progress.push(fraction),
+    addMarker: (marker) => markers.push(marker),
+    made: () => made.map((channel) => channel.toArray()),
+    markers,
+    progress,
+  };
+}
+
+/** Runs an effect over audio in memory. */
+export async function runOver(
+  definition: EffectDefinition,
+  channels: readonly Float32Array[],
+  values: EffectValues = {},
+  { extra = {}, ...options }: { extra?: Record<string, unknown>; rate?: number; selected?: boolean[] } = {},
+) {
+  const range = makeRange(channels, options);
+  await definition.run!({ ...range, values: normalizeValues(definition, values), extra });
+  return { channels: range.made(), markers: range.markers, progress: range.progress };
+}
