@@ -1,0 +1,89 @@
+import type { CurvePoint, TransferPoint } from '../params';
+
+/** The gain that a drawn curve has at a frequency, with straight lines over log or plain frequency. */
+export function curveGainAt(points: readonly CurvePoint[], frequency: number, logarithmic = true): number {
+  const sound = points.every(({ f, g }) => Number.isFinite(f) && Number.isFinite(g))
+    ? points
+    : points.filter(({ f, g }) => Number.isFinite(f) && Number.isFinite(g));
+  const sorted = inOrder(sound, ({ f }) => f);
+  if (sorted.length === 0) return 0;
+  const next = sorted.findIndex(({ f }) => f >= frequency);
+  if (next <= 0) return next === 0 ? sorted[0].g : sorted[sorted.length - 1].g;
+  const from = sorted[next - 1];
+  const to = sorted[next];
+  const share =
+    logarithmic && from.f > 0
+      ? Math.log(frequency / from.f) / Math.max(Math.log(to.f / from.f), 1e-9)
+      : (frequency - from.f) / Math.max(to.f - from.f, 1e-9);
+  return from.g + (to.g - from.g) * Math.min(1, Math.max(0, share));
+}
+
+/** What comes out for a level on a transfer curve of straight lines, which goes on beyond its ends. */
+export function linearTransferAt(points: readonly TransferPoint[], x: number): number {
+  const sorted = inOrder(points, (point) => point.x);
+  if (sorted.length === 0) return x;
+  const first = sorted[0];
+  if (sorted.length === 1 || x <= first.x) return x + first.y - first.x;
+  const found = sorted.findIndex((point, i) => i > 0 && point.x >= x);
+  const end = found < 0 ? sorted.length - 1 : found;
+  const from = sorted[end - 1];
+  const to = sorted[end];
+  if (to.x - from.x < 1e-6) return to.y;
+  return from.y + ((to.y - from.y) * (x - from.x)) / (to.x - from.x);
+}
+
+/**
+ * What comes out for a level on a smooth transfer curve, which never swings beyond its points: monotone cubic
+ * interpolation after Fritsch and Carlson.
+ */
+export function monotoneCurveAt(points: readonly TransferPoint[], x: number): number {
+  const sorted = inOrder(points, (point) => point.x);
+  const apart = sorted.filter((point, i) => i === 0 || point.x - sorted[i - 1].x > 1e-6);
+  const last = apart.length - 1;
+  if (last < 2 || x <= apart[0].x || x >= apart[last].x) return linearTransferAt(points, x);
+  const k = apart.findIndex((point) => point.x >= x) - 1;
+  const tangents = monotoneTangents(apart);
+  const width = apart[k + 1].x - apart[k].x;
+  const u = (x - apart[k].x) / width;
+  const u2 = u * u;
+  const u3 = u2 * u;
+  return (
+    (2 * u3 - 3 * u2 + 1) * apart[k].y +
+    (u3 - 2 * u2 + u) * width * tangents[k] +
+    (-2 * u3 + 3 * u2) * apart[k + 1].y +
+    (u3 - u2) * width * tangents[k + 1]
+  );
+}
+
+function monotoneTangents(points: readonly TransferPoint[]): number[] {
+  const last = points.length - 1;
+  const slopes = points.slice(1).map((point, k) => (point.y - points[k].y) / (point.x - points[k].x));
+  const tangents = points.map((_, k) => {
+    if (k === 0) return slopes[0];
+    if (k === last) return slopes[last - 1];
+    return slopes[k - 1] * slopes[k] <= 0 ? 0 : (slopes[k - 1] + slopes[k]) / 2;
+  });
+  slopes.forEach((slope, k) => {
+    if (slope === 0) {
+      tangents[k] = tangents[k + 1] = 0;
+      return;
+    }
+    const steepness = Math.hypot(tangents[k] / slope, tangents[k + 1] / slope);
+    if (steepness <= 3) return;
+    tangents[k] *= 3 / steepness;
+    tangents[k + 1] *= 3 / steepness;
+  });
+  return tangents;
+}
+
+/** The power of two nearest to `value`, as the ear counts, from `low` to `high`; 4096 for what is no size. */
+export function clampFftSize(value: unknown, low: number, high: number): number {
+  const exponent = Math.round(Math.log2(Math.max(1, Number(value) || 4096)));
+  return 2 ** Math.min(Math.log2(high), Math.max(Math.log2(low), exponent));
+}
+
+/** Graphs ask for hundreds of values of one curve, whose points are nearly always in order. */
+function inOrder<Point>(points: readonly Point[], place: (point: Point) => number): readonly Point[] {
+  const sorted = points.every((point, i) => i === 0 || place(points[i - 1]) <= place(point));
+  return sorted ? points : points.toSorted((a, b) => place(a) - place(b));
+}

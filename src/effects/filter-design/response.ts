@@ -1,0 +1,91 @@
+import type { Complex } from './complex';
+import type { BiquadCoefficients } from './sections';
+
+/** `count` frequencies from `low` to `high`, evenly spaced as the ear hears them. */
+export function logFrequencyGrid(count = 256, low = 20, high = 20000): Float64Array {
+  return Float64Array.from({ length: count }, (_, i) => low * (high / low) ** (i / (count - 1)));
+}
+
+/** The level of an amplitude in dB, -200 at least. */
+export function linearToDb(amplitude: number): number {
+  return 20 * Math.log10(Math.max(Math.abs(amplitude), 1e-10));
+}
+
+/** The factor by which a section changes the amplitude at one frequency. */
+export function biquadMagnitude(section: BiquadCoefficients, frequency: number, rate: number): number {
+  const [above, below] = fractionAt(section, frequency, rate);
+  return Math.sqrt(power(above) / Math.max(power(below), 1e-30));
+}
+
+export function biquadDbAt(section: BiquadCoefficients, frequency: number, rate: number): number {
+  const [above, below] = fractionAt(section, frequency, rate);
+  return 10 * Math.log10(Math.max(power(above) / (power(below) || 1e-30), 1e-12));
+}
+
+/** In radians, up to whole turns. */
+export function biquadPhase(section: BiquadCoefficients, frequency: number, rate: number): number {
+  const [above, below] = fractionAt(section, frequency, rate);
+  return Math.atan2(above[1], above[0]) - Math.atan2(below[1], below[0]);
+}
+
+/** What the sections together do to the level at each frequency, in dB. */
+export function cascadeResponseDb(
+  sections: readonly BiquadCoefficients[],
+  frequencies: ArrayLike<number>,
+  rate: number,
+  offset = 0,
+): Float32Array<ArrayBuffer> {
+  return Float32Array.from(frequencies, (frequency) =>
+    sections.reduce((sum, section) => sum + linearToDb(biquadMagnitude(section, frequency, rate)), offset),
+  );
+}
+
+/** From -180 to 180 degrees. */
+export function phaseResponseDeg(
+  sections: readonly BiquadCoefficients[],
+  frequencies: ArrayLike<number>,
+  rate: number,
+): Float32Array<ArrayBuffer> {
+  return Float32Array.from(frequencies, (frequency) => {
+    const phase = sections.reduce((sum, section) => sum + biquadPhase(section, frequency, rate), 0);
+    return (((((phase * 180) / Math.PI + 180) % 360) + 360) % 360) - 180;
+  });
+}
+
+/** By how much the sections delay the envelope of a tone at each frequency. */
+export function groupDelayMs(
+  sections: readonly BiquadCoefficients[],
+  frequencies: ArrayLike<number>,
+  rate: number,
+): Float32Array<ArrayBuffer> {
+  return Float32Array.from(frequencies, (frequency) => {
+    const delta = Math.max(0.01, frequency * 1e-4);
+    const turned = sections.reduce((sum, section) => {
+      const change =
+        biquadPhase(section, frequency + delta, rate) - biquadPhase(section, frequency - delta, rate);
+      return sum + change - 2 * Math.PI * Math.round(change / (2 * Math.PI));
+    }, 0);
+    return (-1000 * turned) / (2 * Math.PI * 2 * delta);
+  });
+}
+
+/** The section's numerator and denominator. */
+function fractionAt(
+  { b0, b1, b2, a1, a2 }: BiquadCoefficients,
+  frequency: number,
+  rate: number,
+): [above: Complex, below: Complex] {
+  const angle = (2 * Math.PI * frequency) / rate;
+  const re = Math.cos(angle);
+  const im = -Math.sin(angle);
+  const re2 = re * re - im * im;
+  const im2 = 2 * re * im;
+  return [
+    [b0 + b1 * re + b2 * re2, b1 * im + b2 * im2],
+    [1 + a1 * re + a2 * re2, a1 * im + a2 * im2],
+  ];
+}
+
+function power([re, im]: Complex): number {
+  return re * re + im * im;
+}
