@@ -144,6 +144,8 @@ export interface EffectDefinition<Values = EffectValues> {
   readonly needsSoundModel?: boolean;
   /** What the effect does to the level at each frequency, in dB. The kernel does what this says. */
   response?(values: Values, frequencies: ArrayLike<number>, rate: number): Float32Array;
+  /** The level that comes out for a steady level that goes in, in dB. */
+  transfer?(values: Values, level: number): number;
   /** Frames by which the kernel delays its output. */
   latency?(values: Values, rate: number): number;
   /** Frames that it goes on sounding after its input ends. */

@@ -62,11 +62,12 @@ export const distortion = defineEffect({
   presets: [
     { name: 'Default', values: {} },
     { name: 'Gentle Expander Knee', values: {
-      drive: 0, positive: 7, posCurve: transfer([-60, -60], [-24, -24], [-12, -9], [-6, -5], [0, -3]),
+      drive: 0, positive: 7,
+      posCurve: transfer([-120, -120], [-60, -60], [-24, -24], [-12, -9], [-6, -5], [0, -3]),
     } },
     { name: 'Gated Fuzz', values: {
       drive: 6, positive: 7, output: -2,
-      posCurve: transfer([-60, -60], [-36, -60], [-30, -12], [-12, -4], [0, -2]),
+      posCurve: transfer([-120, -120], [-60, -60], [-36, -60], [-30, -12], [-12, -4], [0, -2]),
     } },
     { name: 'Warm Saturation', values: { drive: 6, positive: 3, symmetric: false, curveSmoothing: 30 } },
     { name: 'Gritty Edge', values: { drive: 18, positive: 4, output: -4 } },

@@ -1,4 +1,5 @@
 import { defineEffect } from '../definition';
+import { compressionGainDb, expansionGainDb } from '../level-curve';
 import { boolParam, choiceParam, decibelParam, inSection, ratioParam, timeParam } from '../params';
 
 export const dynamics = defineEffect({
@@ -75,5 +76,13 @@ export const dynamics = defineEffect({
       Expander: [{ index: 2, label: 'Reduction', kind: 'gr', min: -36 }],
       Limiter: [{ index: 3, label: 'Limiting', kind: 'gr', min: -12 }],
     },
+  },
+  transfer: (values, level) => {
+    if (values.gateOn && level < values.gateThreshold) return Number.NEGATIVE_INFINITY;
+    const { compOn, threshold, ratio, knee, expOn, expThreshold, expRatio, limOn, limThreshold } = values;
+    const compressed = compOn ? compressionGainDb(level, threshold, ratio, knee) : 0;
+    const expanded = expOn ? expansionGainDb(level, expThreshold, expRatio, 3) : 0;
+    const result = level + compressed + expanded + values.makeup;
+    return limOn ? Math.min(result, limThreshold) : result;
   },
 });

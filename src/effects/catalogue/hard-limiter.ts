@@ -32,6 +32,7 @@ export const hardLimiter = defineEffect({
     { name: 'Loud and Tight +6 dB', values: { inputBoost: 6, lookahead: 4, release: 50 } },
     { name: 'Dialogue -2 dB Ceiling', values: { ceiling: -2, inputBoost: 4, release: 120 } },
   ],
+  transfer: ({ inputBoost, ceiling }, level) => Math.min(level + inputBoost, ceiling),
   latency: ({ lookahead, truePeak }, rate) =>
     lookaheadFrames(lookahead, rate) + (truePeak === 1 ? truePeakFrames : 0),
 });

@@ -16,17 +16,25 @@ import { denoise } from './denoise';
 import { dereverb } from './dereverb';
 import { distortion } from './distortion';
 import { dynamics } from './dynamics';
+import { dynamicsProcessing } from './dynamics-processing';
 import { echo } from './echo';
+import { fftFilter } from './fft-filter';
 import { flanger } from './flanger';
+import { fullReverb } from './full-reverb';
+import { graphicEq10, graphicEq20, graphicEq30 } from './graphic-eq';
 import { graphicPhaseShifter } from './graphic-phase-shifter';
 import { guitarSuite } from './guitar-suite';
 import { hardLimiter } from './hard-limiter';
 import { loudnessMaximizer } from './loudness-maximizer';
 import { loudnessMeter } from './loudness-meter';
+import { mastering } from './mastering';
 import { multibandCompressor } from './multiband-compressor';
+import { notchFilter } from './notch-filter';
+import { parametricEq } from './parametric-eq';
 import { phaser } from './phaser';
 import { pitchShifter } from './pitch-shifter';
 import { reverb } from './reverb';
+import { scientificFilter } from './scientific-filter';
 import { singleBandCompressor } from './single-band-compressor';
 import { speechVolumeLeveler } from './speech-volume-leveler';
 import { stereoExpander } from './stereo-expander';
@@ -37,9 +45,17 @@ import { vocalEnhancer } from './vocal-enhancer';
 /** Every effect, in the order in which lists show them that have no order of their own. */
 export const catalogue: readonly EffectDefinition[] = [
   amplify,
+  parametricEq,
+  graphicEq10,
+  graphicEq20,
+  graphicEq30,
+  notchFilter,
+  scientificFilter,
+  fftFilter,
   hardLimiter,
   singleBandCompressor,
   dynamics,
+  dynamicsProcessing,
   multibandCompressor,
   tubeCompressor,
   deesser,
@@ -55,9 +71,11 @@ export const catalogue: readonly EffectDefinition[] = [
   chorusFlanger,
   studioReverb,
   reverb,
+  fullReverb,
   distortion,
   guitarSuite,
   vocalEnhancer,
+  mastering,
   loudnessMeter,
   stereoExpander,
   centerChannelExtractor,

@@ -1,4 +1,5 @@
 import { defineEffect } from '../definition';
+import { compressionGainDb } from '../level-curve';
 import { boolParam, choiceParam, decibelParam, ratioParam, timeParam } from '../params';
 
 export const singleBandCompressor = defineEffect({
@@ -41,4 +42,6 @@ export const singleBandCompressor = defineEffect({
       values: { threshold: -35, ratio: 12, attack: 1, release: 60, outputGain: 12, knee: 2 },
     },
   ],
+  transfer: ({ threshold, ratio, knee, outputGain }, level) =>
+    level + compressionGainDb(level, threshold, ratio, knee) + outputGain,
 });

@@ -1,4 +1,5 @@
 import { defineEffect } from '../definition';
+import { compressionGainDb } from '../level-curve';
 import { decibelParam, percentParam, ratioParam, timeParam } from '../params';
 
 export const tubeCompressor = defineEffect({
@@ -41,4 +42,6 @@ export const tubeCompressor = defineEffect({
       ],
     },
   },
+  transfer: ({ threshold, ratio, outputGain }, level) =>
+    level + compressionGainDb(level, threshold, ratio, 10) + outputGain,
 });

@@ -1,0 +1,117 @@
+import { describe, expect, it } from 'vitest';
+import { makeDsp } from '../../tests/built-dsp';
+import { catalogue } from './catalogue';
+import { makeChainEntry } from './chain-entry';
+import type { EffectDefinition } from './definition';
+import { paramFromPosition } from './param-scale';
+import type { EffectValues } from './params';
+import { effectLatency, getEffect } from './registry';
+import { coerceParam, normalizeValues } from './values';
+
+const dsp = makeDsp();
+
+function hasKernel({ kind }: EffectDefinition): boolean {
+  const kernel = kind === null ? 0 : dsp.x.fx_new(kind, 48000, 2);
+  if (kernel) dsp.x.fx_free(kernel);
+  return kernel !== 0;
+}
+
+function kernelLatency(definition: EffectDefinition, values: EffectValues, rate: number): number {
+  const { kind, params } = makeChainEntry(definition, values, { rate });
+  const kernel = dsp.x.fx_new(kind, rate, 2);
+  params.forEach((value, index) => dsp.x.fx_set(kernel, index, value));
+  const latency = dsp.x.fx_latency(kernel);
+  dsp.x.fx_free(kernel);
+  return latency;
+}
+
+function presetValues(definition: EffectDefinition): { name: string; values: EffectValues }[] {
+  return [{ name: 'defaults', values: {} }, ...definition.presets].map(({ name, values }) => ({
+    name,
+    values: normalizeValues(definition, values),
+  }));
+}
+
+describe.each(catalogue)('$name', (definition) => {
+  it('has presets of valid values', () => {
+    for (const { name, values } of definition.presets) {
+      for (const [id, value] of Object.entries(values)) {
+        const param = definition.params.find((each) => each.id === id);
+        expect(param && coerceParam(param, value), `${id} of ${name}`).toEqual(value);
+      }
+    }
+  });
+
+  it.runIf(hasKernel(definition))('states the latency of its kernel', () => {
+    for (const rate of [44100, 48000, 96000]) {
+      for (const { name, values } of presetValues(definition)) {
+        const stated = effectLatency(definition, values, rate);
+        expect(stated, `${name} at ${rate} Hz`).toBe(kernelLatency(definition, values, rate));
+      }
+    }
+  });
+});
+
+// biome-ignore format: a response a line
+it.each<[what: string, id: string, values: EffectValues, levels: Readonly<Record<number, number>>]>([
+  ['a bell of constant Q', 'parametricEq', { band3Gain: 12 }, { 500: 7.45, 1000: 12, 2000: 7.42 }],
+  ['a bell of constant width', 'parametricEq', { band3Gain: 12, qMode: 1 }, { 500: 3.96, 1000: 12, 2000: 3.93 }],
+  ['a steep high pass', 'parametricEq', { hpOn: true, hpSlope: 8 }, { 30: -48.2, 60: -3 }],
+  ['a lone slider', 'graphicEq10', { band6: 12 }, { 500: 0.9, 1000: 10.5, 2000: 0.9 }],
+  ['a lone slider as it is', 'graphicEq10', { band6: 12, accuracy: 0 }, { 500: 5.7, 1000: 12, 2000: 5.7 }],
+  ['gains fixed to the first notch', 'notchFilter', { band3On: true, band3Gain: -60, fixGains: true }, { 180: -30 }],
+  ['a band whose edges are swapped', 'scientificFilter', { mode: 2, cutoff: 4000, highCutoff: 1000 }, { 1000: -3, 2000: 0, 4040: -3 }],
+  ['hum and its weaker harmonics', 'dehummer', {}, { 60: -40, 90: 0, 120: -30 }],
+  ['no hum', 'dehummer', { gain: 0, humOnly: true }, { 60: -120 }],
+])('shows %s', (_, id, values, levels) => {
+  const definition = getEffect(id)!;
+  const frequencies = Object.keys(levels).map(Number);
+  const response = definition.response!(normalizeValues(definition, values), frequencies, 48000);
+  Object.values(levels).forEach((level, i) => expect(Math.abs(response[i] - level)).toBeLessThan(0.1));
+});
+
+describe('filters do what their graphs show', () => {
+  const rate = 48000;
+  const frequencies = Array.from({ length: 24 }, (_, i) => 25 * 1.33 ** i);
+  /** What it does to a whole signal, in dB. */
+  const measure = (definition: EffectDefinition, values: EffectValues) => {
+    const { kind, params, data } = makeChainEntry(definition, values, { rate });
+    const impulse = new Float32Array(3 * rate);
+    impulse[rate] = 1;
+    const [output] = dsp.runEffect(kind, rate, [impulse, impulse], params, { data });
+    return frequencies.map((frequency) => {
+      const turn = (2 * Math.PI * frequency) / rate;
+      let re = 0;
+      let im = 0;
+      output.forEach((sample, i) => {
+        re += sample * Math.cos(turn * i);
+        im += sample * Math.sin(turn * i);
+      });
+      return 20 * Math.log10(Math.hypot(re, im));
+    });
+  };
+  /** Every switch on and no control at its default, so that none can stand for another. */
+  const busy = ({ params }: EffectDefinition) =>
+    Object.fromEntries(
+      params.map((param, i) => {
+        if (param.type === 'number') return [param.id, paramFromPosition(param, 0.4 + 0.05 * (i % 7))];
+        return [param.id, param.type === 'bool' ? true : param.default];
+      }),
+    );
+  const filters = catalogue.filter(({ id, group }) => group === 'Filter and EQ' || id === 'dehummer');
+
+  for (const definition of filters) {
+    it.runIf(hasKernel(definition))(definition.name, () => {
+      for (const { name, values } of [
+        ...presetValues(definition),
+        { name: 'every control', values: busy(definition) },
+      ]) {
+        const shown = definition.response!(values, frequencies, rate);
+        measure(definition, values).forEach((level, i) => {
+          if (Math.max(level, shown[i]) < -60) return;
+          expect(Math.abs(level - shown[i]), `${name} at ${frequencies[i]} Hz`).toBeLessThan(0.1);
+        });
+      }
+    });
+  }
+});

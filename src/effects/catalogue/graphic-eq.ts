@@ -1,0 +1,81 @@
+import { frequencyLabel, shortFrequencyLabel } from '../band-labels';
+import { defineEffect, type EffectDefinition } from '../definition';
+import {
+  cascadeResponseDb,
+  correctGraphicEqGains,
+  octaveSpacingQ,
+  proportionalPeakBiquad,
+} from '../filter-design';
+import { choiceParam, decibelParam } from '../params';
+import { roundTo } from '../values';
+
+/** Octaves from one frequency to another. */
+const octaves = (from: number, to: number) => Math.log2(to / from);
+
+/** The sliders' positions by the frequency of their band. */
+const presets: Readonly<Record<string, (frequency: number) => number>> = {
+  Flat: () => 0,
+  'Smile Curve': (f) => 5 * Math.min(1, (octaves(1000, f) / 4) ** 2),
+  'Low Volume Fullness': (f) => {
+    if (f < 200) return 6 * Math.min(1, octaves(f, 200) / 2.5);
+    return f > 6000 ? 3 * Math.min(1, octaves(6000, f) / 1.5) : 0;
+  },
+  'Speech Clarity': (f) => {
+    if (f < 250) return f < 100 ? -8 : -2;
+    return f >= 1800 && f <= 5000 ? 3 : 0;
+  },
+  'Bass Cut': (f) => (f <= 125 ? -12 * Math.min(1, octaves(f, 250) / 2) : 0),
+  'Treble Cut': (f) => (f >= 6000 ? -10 * Math.min(1, octaves(4000, f) / 2) : 0),
+};
+
+function graphicEq(kind: number, bands: readonly number[], spacing: number): EffectDefinition {
+  const count = bands.length;
+  const q = octaveSpacingQ(spacing);
+  const ends: Readonly<Record<number, string>> = { 0: '<', [count - 1]: '>' };
+  return defineEffect({
+    id: `graphicEq${count}`,
+    name: `Graphic Equalizer (${count} Bands)`,
+    group: 'Filter and EQ',
+    about: `Boosts or cuts ${count} fixed bands. High accuracy makes up for the overlap of neighbouring bands, so that the curve follows the sliders. Range sets how far the sliders reach.`,
+    kind,
+    params: [
+      decibelParam('gain', 'Master Gain', -50, 50, 0),
+      choiceParam('accuracy', 'Accuracy', ['Standard', 'High'], 1),
+      ...bands.map((frequency, i) =>
+        decibelParam(`band${i + 1}`, frequencyLabel(frequency), -24, 24, 0, {
+          section: 'Bands',
+          short: (ends[i] ?? '') + shortFrequencyLabel(frequency),
+        }),
+      ),
+      decibelParam('range', 'Range', 6, 48, 48, { step: 1 }),
+    ],
+    presets: Object.entries(presets).map(([name, gainAt]) => ({
+      name,
+      values: Object.fromEntries(
+        bands.map((frequency, i) => [`band${i + 1}`, roundTo(gainAt(frequency), 1)]),
+      ),
+    })),
+    layout: { wide: count > 10, vertical: ['Bands'], order: ['Bands', null] },
+    response: (values, frequencies, rate) => {
+      const sliders = bands.map((_, i) => values[`band${i + 1}`]);
+      const gains = values.accuracy === 1 ? correctGraphicEqGains(sliders, bands, q, rate) : sliders;
+      const sections = bands
+        .filter((frequency) => frequency <= 0.46 * rate)
+        .map((frequency, i) => proportionalPeakBiquad(rate, frequency, q, gains[i]));
+      return cascadeResponseDb(sections, frequencies, rate, values.gain);
+    },
+  });
+}
+
+export const graphicEq10 = graphicEq(11, [31.5, 63, 125, 250, 500, 1000, 2000, 4000, 8000, 16000], 1);
+
+// biome-ignore format: bands stand in octaves
+export const graphicEq20 = graphicEq(12, [
+  22.4, 31.5, 45, 63, 90, 125, 180, 250, 355, 500, 710, 1000, 1400, 2000, 2800, 4000, 5600, 8000, 11200, 16000,
+], 1 / 2);
+
+// biome-ignore format: bands stand in octaves
+export const graphicEq30 = graphicEq(13, [
+  25, 31.5, 40, 50, 63, 80, 100, 125, 160, 200, 250, 315, 400, 500, 630, 800, 1000, 1250, 1600, 2000, 2500,
+  3150, 4000, 5000, 6300, 8000, 10000, 12500, 16000, 20000,
+], 1 / 3);

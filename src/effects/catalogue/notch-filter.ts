@@ -1,0 +1,81 @@
+import { defineEffect } from '../definition';
+import { cascadeResponseDb, notchCutBiquad } from '../filter-design';
+import {
+  boolParam,
+  choiceParam,
+  decibelParam,
+  type EffectValues,
+  frequencyParam,
+  sectionParams,
+} from '../params';
+
+/** The Q of each width. */
+const widths = [60, 20, 8, 3];
+
+const notches = ['band1', 'band2', 'band3', 'band4', 'band5', 'band6'] as const;
+
+/** Gains of the others follow the first notch when they are fixed to it. */
+const hasOwnGain = ({ fixGains }: EffectValues) => !fixGains;
+
+const notch = (frequency: number, first = false) => [
+  boolParam('on', 'On', first),
+  frequencyParam('freq', 'Frequency', 10, 20000, frequency),
+  decibelParam('gain', 'Gain', -90, 0, -30, first ? {} : { enabledIf: hasOwnGain }),
+];
+
+function notchPreset(name: string, frequencies: readonly number[], gain: number, width: number) {
+  const values = notches.map((id, i) => ({
+    [`${id}On`]: i < frequencies.length,
+    [`${id}Freq`]: frequencies[i] ?? 1000,
+    [`${id}Gain`]: gain,
+  }));
+  return { name, values: Object.assign({ width }, ...values) };
+}
+
+export const notchFilter = defineEffect({
+  id: 'notchFilter',
+  name: 'Notch Filter',
+  group: 'Filter and EQ',
+  about:
+    'Removes up to six narrow bands, such as mains hum with its harmonics or a whistle. Fix Gains gives all of them the depth of the first notch.',
+  kind: 14,
+  params: [
+    decibelParam('gain', 'Master Gain', -24, 24, 0),
+    choiceParam('width', 'Notch Width', ['Super Narrow', 'Narrow', 'Medium', 'Wide'], 1),
+    boolParam('fixGains', 'Fix Gains to Notch 1'),
+    ...sectionParams('Notch 1', 'band1', notch(60, true)),
+    ...sectionParams('Notch 2', 'band2', notch(120)),
+    ...sectionParams('Notch 3', 'band3', notch(180)),
+    ...sectionParams('Notch 4', 'band4', notch(240)),
+    ...sectionParams('Notch 5', 'band5', notch(300)),
+    ...sectionParams('Notch 6', 'band6', notch(360)),
+    boolParam('ultraQuiet', 'Ultra-Quiet'),
+  ],
+  presets: [
+    notchPreset('Mains Hum 60 Hz', [60, 120, 180, 240, 300, 360], -30, 1),
+    notchPreset('Mains Hum 50 Hz', [50, 100, 150, 200, 250, 300], -30, 1),
+    notchPreset('Single 60 Hz Cut', [60], -40, 0),
+    notchPreset('Whistle at 1 kHz', [1000, 2000, 3000], -36, 0),
+    notchPreset('Broadcast Tone Removal', [19000, 15734], -60, 0),
+  ],
+  layout: {
+    table: {
+      label: 'Notches',
+      columns: notches.map((_, i) => ({ section: `Notch ${i + 1}`, label: `${i + 1}` })),
+      rows: [
+        { label: 'Frequency', suffix: ['Freq'] },
+        { label: 'Gain', suffix: ['Gain'] },
+        { label: 'Enable', suffix: ['On'] },
+      ],
+    },
+  },
+  response: (values, frequencies, rate) => {
+    const sections = notches
+      .filter((id) => values[`${id}On`])
+      .map((id) => {
+        const gain = values.fixGains ? values.band1Gain : values[`${id}Gain`];
+        return notchCutBiquad(rate, values[`${id}Freq`], widths[values.width], gain);
+      });
+    return cascadeResponseDb(sections, frequencies, rate, values.gain);
+  },
+});
