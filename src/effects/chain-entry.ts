@@ -2,7 +2,7 @@ import type { ChainEntry, ChannelRoute } from '../engine/mix/chain';
 import { sameRoute, straightRoute } from './channel-route';
 import type { EffectDefinition, EffectDocument } from './definition';
 import type { EffectValues } from './params';
-import { effectDefaults } from './values';
+import { normalizeValues } from './values';
 
 export interface ChainEntryOptions {
   /** Names the running instance across graphs. By default the effect's id. */
@@ -37,7 +37,7 @@ export function makeChainEntry(
   if (definition.readout) entry.readout = true;
   if (definition.data) {
     const rate = options.rate ?? doc?.sampleRate ?? 48000;
-    entry.data = definition.data({ ...effectDefaults(definition), ...values }, { doc, rate });
+    entry.data = definition.data(normalizeValues(definition, values), { doc, rate });
   }
   return entry;
 }

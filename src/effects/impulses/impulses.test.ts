@@ -1,0 +1,73 @@
+import { describe, expect, it } from 'vitest';
+import { listLoadedImpulses, storeLoadedImpulse } from './loaded-impulses';
+import { loadedImpulseIndex, reverbImpulseBlob, reverbImpulseLength } from './reverb-impulse';
+import { type ImpulseValues, impulseLength, xorshiftNoise } from './rooms';
+
+const rate = 48000;
+const hall: ImpulseValues = { impulse: 2, impulseName: '', roomSize: 100, dampLF: 0, dampHF: 30 };
+const channelsOf = (ir: Float32Array) => {
+  const length = (ir.length - 1) / ir[0];
+  return Array.from({ length: ir[0] }, (_, c) => ir.subarray(1 + c * length, 1 + (c + 1) * length));
+};
+const energyOf = (samples: Float32Array) => samples.reduce((sum, sample) => sum + sample * sample, 0);
+
+it('draws the same noise everywhere', () => {
+  const noise = xorshiftNoise(2654387309);
+  expect([noise(), noise(), noise()].map((x) => x.toFixed(8))).toEqual([
+    '-0.00890557',
+    '0.20508451',
+    '-0.97919769',
+  ]);
+});
+
+describe('rooms', () => {
+  it('fall silent at the pace that they state, and end at 0', () => {
+    const { id, ir } = reverbImpulseBlob(hall, rate);
+    expect([id, ir.length]).toEqual(['21:1ivai31', 291841]);
+    const channels = channelsOf(ir);
+    expect(channels.map((samples) => Math.abs(samples.at(-1)!))).toEqual([0, 0]);
+    expect(channels.reduce((sum, samples) => sum + energyOf(samples), 0)).toBeCloseTo(2, 3);
+    const level = (from: number) =>
+      10 * Math.log10(energyOf(channels[0].subarray(from * rate, (from + 0.2) * rate)));
+    // The lows go on for 1.2 times the 2.6 s in which the middle falls by 60 dB.
+    expect(level(0.5) - level(1.5)).toBeGreaterThan(60 / (2.6 * 1.2) - 1);
+    expect(level(0.5) - level(1.5)).toBeLessThan(60 / 2.6 + 3);
+  });
+
+  it('have their limits', () => {
+    expect(impulseLength({ ...hall, impulse: 4, roomSize: 200 }, rate)).toBe(6 * rate);
+    expect(impulseLength({ ...hall, impulse: 7, roomSize: 10 }, rate)).toBe(4056);
+  });
+});
+
+describe('files', () => {
+  const step = (length: number) => new Float32Array(length).fill(0.5);
+  const values = { ...hall, impulse: loadedImpulseIndex, dampHF: 0, impulseName: 'ir.wav' };
+
+  it('sound as the Large Hall until they are loaded', () => {
+    expect(reverbImpulseBlob(values, rate).id).toBe(reverbImpulseBlob({ ...hall, dampHF: 0 }, rate).id);
+    expect(reverbImpulseLength(values, rate)).toBe(impulseLength(hall, rate));
+  });
+
+  it('are read at their own rate, and stretched by the room size', () => {
+    storeLoadedImpulse('ir.wav', { rate: 96000, channels: [step(9601)] });
+    const { ir } = reverbImpulseBlob(values, rate);
+    expect([ir.length, ir[0], energyOf(ir.subarray(1)).toFixed(3)]).toEqual([4801, 1, '1.000']);
+    expect(reverbImpulseBlob({ ...values, roomSize: 200 }, rate).ir).toHaveLength(9601);
+  });
+
+  it('are told apart when they have the same name', () => {
+    const first = reverbImpulseBlob(values, rate);
+    storeLoadedImpulse('ir.wav', { rate, channels: [step(100)] });
+    const second = reverbImpulseBlob(values, rate);
+    expect(second.id).not.toBe(first.id);
+    expect(second.ir).toHaveLength(100);
+  });
+
+  it('are found by names longer than a parameter, the last four of them', () => {
+    const long = `${'x'.repeat(250)}.wav`;
+    for (const name of ['a', 'b', 'c', long]) storeLoadedImpulse(name, { rate, channels: [step(10)] });
+    expect(listLoadedImpulses()).toEqual([long.slice(0, 200), 'c', 'b', 'a']);
+    expect(reverbImpulseLength({ ...values, impulseName: long.slice(0, 200) }, rate)).toBe(10);
+  });
+});

@@ -1,0 +1,75 @@
+import { longestText } from '../values';
+import { decayPerFrame, type ImpulseValues, normalizeEnergy, onePole } from './rooms';
+
+/** An impulse response out of a file: one or two channels of at most eight seconds. */
+export interface LoadedImpulse {
+  readonly rate: number;
+  readonly channels: readonly Float32Array[];
+}
+
+export const longestImpulseSeconds = 8;
+const mostImpulses = 4;
+
+/** By file name, the latest last. */
+const loaded = new Map<string, LoadedImpulse & { readonly version: number }>();
+let versions = 0;
+
+/** Makes an impulse response available to reverbs under its file's name. The last four stay. */
+export function storeLoadedImpulse(name: string, impulse: LoadedImpulse): void {
+  loaded.delete(keyOf(name));
+  loaded.set(keyOf(name), { ...impulse, version: ++versions });
+  for (const oldest of [...loaded.keys()].slice(0, -mostImpulses)) loaded.delete(oldest);
+}
+
+/** `version` tells files of the same name apart. */
+export function getLoadedImpulse(name: string): (LoadedImpulse & { readonly version: number }) | null {
+  return loaded.get(keyOf(name)) ?? null;
+}
+
+/** The names, latest first. */
+export function listLoadedImpulses(): string[] {
+  return [...loaded.keys()].reverse();
+}
+
+/** Effects keep the name in a parameter, which has its limit. */
+function keyOf(name: string): string {
+  return name.slice(0, longestText);
+}
+
+/** A loaded impulse response as kernels read it, with the same settings as a room's. */
+export function prepareLoadedImpulse(
+  impulse: LoadedImpulse,
+  values: ImpulseValues,
+  rate: number,
+): Float32Array<ArrayBuffer> {
+  const { dampLF, dampHF, roomSize } = values;
+  const channels = impulse.channels.slice(0, 2);
+  // The room size stretches the file.
+  const step = (100 * impulse.rate) / (rate * roomSize);
+  const frames = Math.floor((channels[0].length - 1) / step);
+  const length = Math.max(1, Math.min(Math.round(longestImpulseSeconds * rate), frames));
+  const seconds = length / rate;
+  const lowDecay = dampLF > 0 ? decayPerFrame(Math.max(0.05, seconds * (1 - 0.009 * dampLF)), rate) : 1;
+  const highDecay = dampHF > 0 ? decayPerFrame(Math.max(0.03, seconds * (1 - 0.0095 * dampHF)), rate) : 1;
+  const low = onePole(250, rate);
+  const high = onePole(4000, rate);
+  const response = new Float32Array(1 + channels.length * length);
+  response[0] = channels.length;
+  channels.forEach((source, c) => {
+    let below250 = 0;
+    let below4k = 0;
+    let lowGain = 1;
+    let highGain = 1;
+    for (let i = 0; i < length; i++) {
+      const at = Math.floor(i * step);
+      const next = source[at + 1] ?? source[at];
+      const x = source[at] + (next - source[at]) * (i * step - at);
+      below250 = x + (below250 - x) * low;
+      below4k = x + (below4k - x) * high;
+      response[1 + c * length + i] = below250 * lowGain + (below4k - below250) + (x - below4k) * highGain;
+      lowGain *= lowDecay;
+      highGain *= highDecay;
+    }
+  });
+  return normalizeEnergy(response);
+}

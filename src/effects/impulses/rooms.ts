@@ -1,0 +1,149 @@
+/** The settings of a reverb that shape its impulse response. Percentages run from 0 to 100, the room size to 400. */
+export interface ImpulseValues {
+  /** A room by its place in `roomPresets`, or `loadedImpulseIndex`. */
+  readonly impulse: number;
+  readonly impulseName: string;
+  readonly roomSize: number;
+  /** How much sooner lows and highs die away than the middle. */
+  readonly dampLF: number;
+  readonly dampHF: number;
+}
+
+interface Room {
+  readonly label: string;
+  /** Until the middle frequencies have fallen by 60 dB. */
+  readonly seconds: number;
+  /** Single reflections before the diffuse sound, between two times in seconds. */
+  readonly early: { readonly from: number; readonly to: number; readonly taps: number } | null;
+  /** How fast the diffuse sound builds up, in seconds. */
+  readonly onset: number;
+  /** The decay of lows and highs as shares of that of the middle. */
+  readonly low: number;
+  readonly high: number;
+}
+
+/** The rooms that reverbs can make by themselves. */
+// biome-ignore format: a room a line
+export const roomPresets: readonly Room[] = [
+  { label: 'Small Room', seconds: 0.45, early: { from: 0.003, to: 0.03, taps: 10 }, onset: 0.004, low: 1, high: 0.55 },
+  { label: 'Medium Room', seconds: 0.8, early: { from: 0.005, to: 0.05, taps: 12 }, onset: 0.006, low: 1.05, high: 0.5 },
+  { label: 'Large Hall', seconds: 2.6, early: { from: 0.012, to: 0.09, taps: 14 }, onset: 0.018, low: 1.2, high: 0.45 },
+  { label: 'Concert Hall', seconds: 2.1, early: { from: 0.018, to: 0.075, taps: 16 }, onset: 0.02, low: 1.15, high: 0.55 },
+  { label: 'Cathedral', seconds: 4.6, early: { from: 0.025, to: 0.14, taps: 12 }, onset: 0.03, low: 1.3, high: 0.35 },
+  { label: 'Plate', seconds: 1.8, early: null, onset: 0.0015, low: 0.85, high: 0.8 },
+  { label: 'Chamber', seconds: 1.2, early: { from: 0.006, to: 0.045, taps: 14 }, onset: 0.008, low: 1.05, high: 0.6 },
+  { label: 'Ambience', seconds: 0.3, early: { from: 0.002, to: 0.02, taps: 8 }, onset: 0.002, low: 0.9, high: 0.7 },
+];
+
+const longestSeconds = 6;
+
+/** Frames of a room's impulse response. */
+export function impulseLength({ impulse, roomSize }: ImpulseValues, rate: number): number {
+  const seconds = (roomPresets[impulse].seconds * roomSize) / 100;
+  return Math.max(1, Math.round(Math.min(longestSeconds, seconds * 1.15 + 0.05) * rate));
+}
+
+/**
+ * The impulse response of a room: noise whose lows, middle and highs die away at their own pace, behind a few
+ * single reflections. As kernels read it: the number of channels, then one channel after the other.
+ */
+export function synthesizeImpulse(values: ImpulseValues, rate: number): Float32Array<ArrayBuffer> {
+  const length = impulseLength(values, rate);
+  const response = new Float32Array(1 + 2 * length);
+  response[0] = 2;
+  for (const channel of [0, 1]) {
+    const samples = response.subarray(1 + channel * length, 1 + (channel + 1) * length);
+    const seed = 2654435769 ^ ((values.impulse + 1) * 7919) ^ ((channel + 1) * 104729);
+    fillRoom(samples, xorshiftNoise(seed), values, rate);
+  }
+  return normalizeEnergy(response);
+}
+
+/** Scales an impulse response to a mean energy of 1 a channel, so that all of them sound equally loud. */
+export function normalizeEnergy(response: Float32Array<ArrayBuffer>): Float32Array<ArrayBuffer> {
+  let energy = 0;
+  for (let i = 1; i < response.length; i++) energy += response[i] * response[i];
+  const gain = 1 / Math.sqrt(Math.max(1e-12, energy / response[0]));
+  for (let i = 1; i < response.length; i++) response[i] *= gain;
+  return response;
+}
+
+/** The same numbers from -1 to 1 for the same seed. */
+export function xorshiftNoise(seed: number): () => number {
+  let state = seed | 0 || 1;
+  return () => {
+    state ^= state << 13;
+    state ^= state >>> 17;
+    state ^= state << 5;
+    return ((state >>> 0) / 2 ** 32) * 2 - 1;
+  };
+}
+
+/** What is left of a signal after one frame when it falls by 60 dB over so many seconds. */
+export function decayPerFrame(seconds: number, rate: number): number {
+  return 10 ** (-3 / (seconds * rate));
+}
+
+/** The share that a one-pole low pass keeps of its state. */
+export function onePole(frequency: number, rate: number): number {
+  return Math.exp((-2 * Math.PI * frequency) / rate);
+}
+
+function fillRoom(
+  samples: Float32Array,
+  noise: () => number,
+  { impulse, roomSize, dampLF, dampHF }: ImpulseValues,
+  rate: number,
+): void {
+  const room = roomPresets[impulse];
+  const size = roomSize / 100;
+  const seconds = room.seconds * size;
+  const lowDecay = decayPerFrame(Math.max(0.05, seconds * room.low * (1 - 0.006 * dampLF)), rate);
+  const midDecay = decayPerFrame(Math.max(0.05, seconds), rate);
+  const highDecay = decayPerFrame(Math.max(0.03, seconds * room.high * (1 - 0.008 * dampHF)), rate);
+  const low = onePole(250, rate);
+  const high = onePole(4000, rate);
+  const start = Math.round((room.early?.from ?? 0) * Math.sqrt(size) * rate);
+  const onset = Math.exp(-1 / Math.max(1, room.onset * size * rate));
+  let below250 = 0;
+  let below4k = 0;
+  let lowGain = 1;
+  let midGain = 1;
+  let highGain = 1;
+  let rest = 1;
+  for (let i = start; i < samples.length; i++) {
+    const x = noise();
+    below250 = x + (below250 - x) * low;
+    below4k = x + (below4k - x) * high;
+    const diffuse = below250 * lowGain + (below4k - below250) * midGain + (x - below4k) * highGain;
+    samples[i] = (1 - rest) * diffuse;
+    rest *= onset;
+    lowGain *= lowDecay;
+    midGain *= midDecay;
+    highGain *= highDecay;
+  }
+  const fade = Math.min(samples.length, Math.round(0.02 * rate));
+  for (let i = 0; i < fade; i++) samples[samples.length - 1 - i] *= i / fade;
+  if (room.early) addReflections(samples, noise, room.early, size, start, rate);
+}
+
+/** Reflections are as loud as the diffuse sound demands. They follow each other ever closer and ever softer. */
+function addReflections(
+  samples: Float32Array,
+  noise: () => number,
+  early: NonNullable<Room['early']>,
+  size: number,
+  start: number,
+  rate: number,
+): void {
+  const from = early.from * Math.sqrt(size);
+  const to = early.to * size;
+  const head = samples.subarray(start, start + Math.round(0.05 * rate));
+  const level = Math.sqrt(head.reduce((sum, sample) => sum + sample * sample, 0) / Math.max(1, head.length));
+  for (let tap = 0; tap < early.taps; tap++) {
+    const time = from + (to - from) * ((tap + 0.5 + 0.4 * noise()) / early.taps) ** 1.4;
+    const sign = noise() > -0.3 ? 1 : -1;
+    const frame = Math.min(samples.length - 1, Math.round(time * rate));
+    samples[frame] += sign * (6 * level + 0.05) * (1 - tap / (early.taps + 2));
+  }
+}
