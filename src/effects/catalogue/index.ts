@@ -9,6 +9,7 @@ import { centerChannelExtractor } from './center-channel-extractor';
 import { channelMixer } from './channel-mixer';
 import { chorus } from './chorus';
 import { chorusFlanger } from './chorus-flanger';
+import { convolutionReverb, surroundReverb } from './convolution-reverb';
 import { deesser } from './deesser';
 import { dehummer } from './dehummer';
 import { delay } from './delay';
@@ -72,6 +73,8 @@ export const catalogue: readonly EffectDefinition[] = [
   studioReverb,
   reverb,
   fullReverb,
+  convolutionReverb,
+  surroundReverb,
   distortion,
   guitarSuite,
   vocalEnhancer,
