@@ -1,6 +1,14 @@
 import { defineEffect } from '../definition';
 import { boolParam, choiceParam, decibelParam, percentParam } from '../params';
-import { focusOptions } from './processing-focus';
+
+/** The frequencies that the effect works on most. */
+export const processingFocus = choiceParam('focus', 'Processing Focus', [
+  'All frequencies',
+  'Low frequencies',
+  'Mid frequencies',
+  'High frequencies',
+  'Low and high frequencies',
+]);
 
 export const denoise = defineEffect({
   id: 'denoise',
@@ -9,7 +17,7 @@ export const denoise = defineEffect({
   kind: 132,
   params: [
     percentParam('amount', 'Amount', 40),
-    choiceParam('focus', 'Processing Focus', focusOptions),
+    processingFocus,
     decibelParam('gain', 'Gain', -20, 20, 0),
     boolParam('noiseOnly', 'Output Noise Only'),
   ],

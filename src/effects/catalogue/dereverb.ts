@@ -1,6 +1,6 @@
 import { defineEffect } from '../definition';
-import { boolParam, choiceParam, decibelParam, percentParam, timeParam } from '../params';
-import { focusOptions } from './processing-focus';
+import { boolParam, decibelParam, percentParam, timeParam } from '../params';
+import { processingFocus } from './denoise';
 
 export const dereverb = defineEffect({
   id: 'dereverb',
@@ -9,7 +9,7 @@ export const dereverb = defineEffect({
   kind: 133,
   params: [
     percentParam('amount', 'Amount', 50),
-    choiceParam('focus', 'Processing Focus', focusOptions),
+    processingFocus,
     decibelParam('gain', 'Gain', -20, 20, 0),
     timeParam('decay', 'Room Decay (RT60)', 100, 5000, 800, { step: 10 }),
     boolParam('autoGain', 'Auto Gain'),
