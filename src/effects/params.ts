@@ -229,6 +229,23 @@ export function sizeParam<const Id extends string>(
   return choiceParam(id, label, options, value, extra);
 }
 
+/** Points given as pairs: a place in the range from 0 to 1 and what holds there. */
+export function envelope(...points: readonly (readonly [number, number])[]): EnvelopePoint[] {
+  return points.map(([t, v]) => ({ t, v }));
+}
+
+export function envelopeParam<const Id extends string>(
+  id: Id,
+  label: string,
+  min: number,
+  max: number,
+  value: readonly EnvelopePoint[],
+  unit: string,
+  extra: Extra<EnvelopeParam> = {},
+): EnvelopeParam<Id> {
+  return { id, label, type: 'envelope', min, max, default: value, unit, ...extra };
+}
+
 /** Points given as pairs: a frequency in Hz and what holds there. */
 export function curve(...points: readonly (readonly [number, number])[]): CurvePoint[] {
   return points.map(([f, g]) => ({ f, g }));

@@ -10,6 +10,7 @@ import { channelMixer } from './channel-mixer';
 import { chorus } from './chorus';
 import { chorusFlanger } from './chorus-flanger';
 import { convolutionReverb, surroundReverb } from './convolution-reverb';
+import { dcOffset } from './dc-offset';
 import { deesser } from './deesser';
 import { dehummer } from './dehummer';
 import { delay } from './delay';
@@ -26,10 +27,12 @@ import { graphicEq10, graphicEq20, graphicEq30 } from './graphic-eq';
 import { graphicPhaseShifter } from './graphic-phase-shifter';
 import { guitarSuite } from './guitar-suite';
 import { hardLimiter } from './hard-limiter';
+import { fadeEnvelope, gainEnvelope } from './level-envelopes';
 import { loudnessMaximizer } from './loudness-maximizer';
 import { loudnessMeter } from './loudness-meter';
 import { mastering } from './mastering';
 import { multibandCompressor } from './multiband-compressor';
+import { normalize } from './normalize';
 import { notchFilter } from './notch-filter';
 import { parametricEq } from './parametric-eq';
 import { phaser } from './phaser';
@@ -63,6 +66,10 @@ export const catalogue: readonly EffectDefinition[] = [
   speechVolumeLeveler,
   channelMixer,
   loudnessMaximizer,
+  dcOffset,
+  normalize,
+  fadeEnvelope,
+  gainEnvelope,
   delay,
   echo,
   analogDelay,

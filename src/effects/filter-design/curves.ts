@@ -43,21 +43,35 @@ export function monotoneCurveAt(points: readonly TransferPoint[], x: number): nu
   if (last < 2 || x <= apart[0].x || x >= apart[last].x) return linearTransferAt(points, x);
   const k = apart.findIndex((point) => point.x >= x) - 1;
   const tangents = monotoneTangents(apart);
-  const width = apart[k + 1].x - apart[k].x;
-  const u = (x - apart[k].x) / width;
+  return cubicAt(apart[k], apart[k + 1], tangents[k], tangents[k + 1], x);
+}
+
+/** The value between two points of a smooth curve, given how steep it is in each. */
+export function cubicAt(
+  from: TransferPoint,
+  to: TransferPoint,
+  fromTangent: number,
+  toTangent: number,
+  x: number,
+): number {
+  const width = to.x - from.x;
+  const u = (x - from.x) / width;
   const u2 = u * u;
   const u3 = u2 * u;
   return (
-    (2 * u3 - 3 * u2 + 1) * apart[k].y +
-    (u3 - 2 * u2 + u) * width * tangents[k] +
-    (-2 * u3 + 3 * u2) * apart[k + 1].y +
-    (u3 - u2) * width * tangents[k + 1]
+    (2 * u3 - 3 * u2 + 1) * from.y +
+    (u3 - 2 * u2 + u) * width * fromTangent +
+    (-2 * u3 + 3 * u2) * to.y +
+    (u3 - u2) * width * toTangent
   );
 }
 
-function monotoneTangents(points: readonly TransferPoint[]): number[] {
+/** How steep a smooth curve is in each of its points, so that it never swings beyond them. */
+export function monotoneTangents(points: readonly TransferPoint[]): number[] {
   const last = points.length - 1;
-  const slopes = points.slice(1).map((point, k) => (point.y - points[k].y) / (point.x - points[k].x));
+  const slopes = points
+    .slice(1)
+    .map((point, k) => (point.y - points[k].y) / Math.max(1e-9, point.x - points[k].x));
   const tangents = points.map((_, k) => {
     if (k === 0) return slopes[0];
     if (k === last) return slopes[last - 1];

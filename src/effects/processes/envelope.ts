@@ -1,0 +1,50 @@
+import type { EffectJob } from '../definition';
+import { cubicAt, monotoneTangents } from '../filter-design';
+import type { EnvelopePoint } from '../params';
+import { readPieces } from '../pieces';
+
+/** Multiplies a range by a drawn curve. */
+export async function applyEnvelope(
+  job: EffectJob<{ readonly envelope: readonly EnvelopePoint[]; readonly curve: number }>,
+): Promise<void> {
+  const { channels, length, values, onProgress } = job;
+  const selected = channels.filter((channel) => channel.selected);
+  const gains = sampleEnvelope(values.envelope, length, values.curve === 1);
+  for await (const { from, to, samples } of readPieces(selected, length)) {
+    const gain = gains(from, to);
+    for (const [c, piece] of samples.entries()) {
+      for (let i = 0; i < piece.length; i++) piece[i] *= gain[i];
+      selected[c].write(piece);
+    }
+    onProgress(to / length);
+  }
+}
+
+/**
+ * An envelope over `length` frames: what this returns gives its values from one frame up to another. Where two points
+ * stand at one time the value jumps. A smooth curve never swings beyond its points.
+ */
+export function sampleEnvelope(
+  envelope: readonly EnvelopePoint[],
+  length: number,
+  smooth: boolean,
+): (from: number, to: number) => Float32Array {
+  const spanning = [...envelope];
+  if (spanning[0].t > 0) spanning.unshift({ ...spanning[0], t: 0 });
+  if (spanning[spanning.length - 1].t < 1) spanning.push({ ...spanning[spanning.length - 1], t: 1 });
+  const points = spanning.map(({ t, v }) => ({ x: t * Math.max(1, length - 1), y: v }));
+  const tangents = smooth && points.length > 2 ? monotoneTangents(points) : null;
+  return (from, to) => {
+    const values = new Float32Array(to - from);
+    let next = 1;
+    for (let i = from; i < to; i++) {
+      while (next < points.length - 1 && points[next].x < i) next++;
+      const left = points[next - 1];
+      const right = points[next];
+      if (right.x <= left.x) values[i - from] = right.y;
+      else if (tangents) values[i - from] = cubicAt(left, right, tangents[next - 1], tangents[next], i);
+      else values[i - from] = left.y + ((right.y - left.y) * (i - left.x)) / (right.x - left.x);
+    }
+    return values;
+  };
+}

@@ -1,0 +1,87 @@
+import type { EffectJob, RangeJob } from '../definition';
+import { readPieces } from '../pieces';
+
+export interface LevelValues {
+  readonly normalizeTo: boolean;
+  /** 0 for dB, 1 for percent. */
+  readonly unit: number;
+  readonly targetPercent: number;
+  readonly targetDb: number;
+  /** One gain for all channels. */
+  readonly equal: boolean;
+  readonly removeDc: boolean;
+  /** Percent of full scale. */
+  readonly dcAmount: number;
+}
+
+/** Brings the loudest peak to a level, and the mean of each channel to another. */
+export async function normalize(job: EffectJob<LevelValues>): Promise<void> {
+  const { normalizeTo, unit, targetPercent, targetDb, equal, removeDc, dcAmount } = job.values;
+  const target = unit === 0 ? 10 ** (targetDb / 20) : targetPercent / 100;
+  const offset = removeDc ? dcAmount / 100 : 0;
+  const measured = (await measure(job)).map(({ lowest, highest, mean }) => {
+    const bias = removeDc ? mean : 0;
+    return { bias, peak: Math.max(highest - bias, bias - lowest) };
+  });
+  const loudest = Math.max(0, ...measured.map(({ peak }) => peak));
+  const changes = measured.map(({ bias, peak }) => {
+    const reference = equal ? loudest : peak;
+    const gain = normalizeTo && reference > 0 ? target / reference : 1;
+    return { gain, offset: offset - bias * gain };
+  });
+  await scale(job, changes);
+}
+
+/** Moves the mean of each channel to 0. */
+export async function removeOffset(job: RangeJob): Promise<void> {
+  const extents = await measure(job);
+  await scale(
+    job,
+    extents.map(({ mean }) => ({ gain: 1, offset: -mean })),
+  );
+}
+
+interface Extent {
+  readonly lowest: number;
+  readonly highest: number;
+  readonly mean: number;
+}
+
+/** Of each channel that is selected. */
+async function measure({ channels, length, dsp, onProgress }: RangeJob): Promise<Extent[]> {
+  const selected = channels.filter((channel) => channel.selected);
+  const totals = selected.map(() => ({ lowest: Infinity, highest: -Infinity, sum: 0 }));
+  for await (const { to, samples } of readPieces(selected, length)) {
+    for (const [c, piece] of samples.entries()) {
+      const [lowest, highest, sum] = dsp.stats(piece);
+      const total = totals[c];
+      total.lowest = Math.min(total.lowest, lowest);
+      total.highest = Math.max(total.highest, highest);
+      total.sum += sum;
+    }
+    onProgress((0.5 * to) / length);
+  }
+  return totals.map(({ lowest, highest, sum }) => ({ lowest, highest, mean: sum / length }));
+}
+
+interface Change {
+  readonly gain: number;
+  readonly offset: number;
+}
+
+/** Multiplies each channel that is selected and then moves it. What would stay as it is stays shared. */
+async function scale({ channels, length, onProgress }: RangeJob, changes: readonly Change[]): Promise<void> {
+  const selected = channels.filter((channel) => channel.selected);
+  const stays = ({ gain, offset }: Change) => gain === 1 && offset === 0;
+  for (const [c, channel] of selected.entries()) if (stays(changes[c])) channel.keep(0, length);
+  const changing = selected.filter((_, c) => !stays(changes[c]));
+  const moves = changes.filter((change) => !stays(change));
+  for await (const { to, samples } of readPieces(changing, length)) {
+    for (const [c, piece] of samples.entries()) {
+      const { gain, offset } = moves[c];
+      for (let i = 0; i < piece.length; i++) piece[i] = piece[i] * gain + offset;
+      changing[c].write(piece);
+    }
+    onProgress(0.5 + (0.5 * to) / length);
+  }
+}
