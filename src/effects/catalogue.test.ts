@@ -1,5 +1,6 @@
 import { describe, expect, it } from 'vitest';
 import { makeDsp } from '../../tests/built-dsp';
+import { effectCategories } from '../core/effect-menu';
 import { catalogue } from './catalogue';
 import { makeChainEntry } from './chain-entry';
 import type { EffectDefinition } from './definition';
@@ -32,8 +33,12 @@ function presetValues(definition: EffectDefinition): { name: string; values: Eff
   }));
 }
 
+/** Repair DC Offset stands beside the categories. */
+const inMenu = ['dcOffset', ...effectCategories.flatMap(({ effects }) => effects)];
+
 describe.each(catalogue)('$name', (definition) => {
-  it('has presets of valid values', () => {
+  it('has its place in the menu, and presets of valid values', () => {
+    expect(inMenu).toContain(definition.id);
     for (const { name, values } of definition.presets) {
       for (const [id, value] of Object.entries(values)) {
         const param = definition.params.find((each) => each.id === id);
