@@ -72,9 +72,15 @@ export function freeInstance(handle: usize): void {
 
 /** A block filled with zeros, on a 16-byte boundary. */
 export function allocate(bytes: u32): usize {
+  const ptr = reserve(bytes);
+  memory.fill(ptr, 0, bytes);
+  return ptr;
+}
+
+/** A block that holds anything until it is written. Costs the same for any length, so audio threads can afford it. */
+export function reserve(bytes: u32): usize {
   const ptr = take(bytes);
   if (ptr == 0) unreachable();
-  memory.fill(ptr, 0, bytes);
   if (member) join(blockOf(ptr), blockOf(member));
   else member = ptr;
   return ptr;
