@@ -1,4 +1,5 @@
 import type { EncodedPacket } from 'mediabunny';
+import { DecoderOutputs } from './decoder-outputs';
 import { withoutPreSkip } from './opus-head';
 
 /** Packets of a stream in play order, each beginning where the one before ends. Never empty. */
@@ -77,17 +78,17 @@ export class PacketDecoder {
 
   /** Null when the decoder stumbles, or drops packets without a word. */
   async #decodeWhole(before: PacketRun, packets: PacketRun): Promise<Sound | null> {
-    const outputs: AudioData[] = [];
-    const decoder = new AudioDecoder({ output: (data) => outputs.push(data), error: () => {} });
+    const heard = [...before, ...packets];
+    const outputs = new DecoderOutputs(durationOf(heard));
+    const decoder = new AudioDecoder({ output: (data) => outputs.add(data), error: () => {} });
     try {
       decoder.configure(this.#config);
-      for (const packet of [...before, ...packets]) decoder.decode(packet.toEncodedAudioChunk());
+      for (const packet of heard) decoder.decode(packet.toEncodedAudioChunk());
       await decoder.flush();
-      return takeSound(outputs, before, packets, this.#isVorbis);
+      return takeSound(outputs, this.#isVorbis ? heard.slice(1) : heard, packets);
     } catch {
       return null;
     } finally {
-      for (const output of outputs) output.close();
       if (decoder.state !== 'closed') decoder.close();
     }
   }
@@ -98,31 +99,17 @@ interface DecodedPart {
   readonly sound: Sound | null;
 }
 
-/** What the decoder gave for `packets`, or null where some of it is missing. */
-function takeSound(
-  outputs: readonly AudioData[],
-  before: PacketRun,
-  packets: PacketRun,
-  isVorbis: boolean,
-): Sound | null {
-  if (outputs.length === 0) return null;
-  const { sampleRate, numberOfChannels } = outputs[0];
-  const heard = [...before, ...packets].slice(isVorbis ? 1 : 0);
-  const frames = countFrames(outputs);
-  const missing = heard.length > outputs.length ? durationOf(heard) - frames / sampleRate : 0;
+/** What the decoder gave for `packets`, the last of those that it heard. Null where some of it is missing. */
+function takeSound(outputs: DecoderOutputs, heard: PacketRun, packets: PacketRun): Sound | null {
+  const { sampleRate, lengths, frames } = outputs;
+  if (frames === 0) return null;
+  const missing = heard.length > lengths.length ? durationOf(heard) - frames / sampleRate : 0;
   if (missing > timingTolerance) return null;
   const skipped =
-    outputs.length === heard.length
-      ? countFrames(outputs.slice(0, Math.max(0, heard.length - packets.length)))
+    lengths.length === heard.length
+      ? lengths.slice(0, Math.max(0, heard.length - packets.length)).reduce((sum, length) => sum + length, 0)
       : Math.max(0, frames - Math.round(durationOf(packets) * sampleRate));
-  const channels = Array.from({ length: numberOfChannels }, (_, channel) =>
-    copySamples(outputs, channel, frames).subarray(skipped),
-  );
-  return { sampleRate, channels };
-}
-
-function countFrames(outputs: readonly AudioData[]): number {
-  return outputs.reduce((sum, output) => sum + output.numberOfFrames, 0);
+  return { sampleRate, channels: outputs.channels.map((samples) => samples.subarray(skipped, frames)) };
 }
 
 function joinSamples(parts: readonly Float32Array<ArrayBuffer>[]): Float32Array<ArrayBuffer> {
@@ -134,21 +121,6 @@ function joinSamples(parts: readonly Float32Array<ArrayBuffer>[]): Float32Array<
     at += part.length;
   }
   return joined;
-}
-
-function copySamples(
-  outputs: readonly AudioData[],
-  channel: number,
-  frames: number,
-): Float32Array<ArrayBuffer> {
-  const samples = new Float32Array(frames);
-  let at = 0;
-  for (const output of outputs) {
-    const planeIndex = Math.min(channel, output.numberOfChannels - 1);
-    output.copyTo(samples.subarray(at, at + output.numberOfFrames), { planeIndex, format: 'f32-planar' });
-    at += output.numberOfFrames;
-  }
-  return samples;
 }
 
 function silenceOf(packets: PacketRun, { sampleRate, channels }: Sound): Float32Array<ArrayBuffer>[] {
