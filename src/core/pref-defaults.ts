@@ -213,6 +213,9 @@ type Settings = typeof settings;
 /** The type of every setting's value. */
 export type PrefDefaults = {
   [Key in keyof Settings]: Settings[Key] extends Setting<infer Value> ? Value : Settings[Key];
+} & {
+  /** Whether a folded part of a dialog was left open. */
+  [Key in `fxDisclosure.${string}`]?: boolean;
 };
 
 export const prefDefaults = Object.fromEntries(

@@ -1,4 +1,16 @@
-import type { EffectDialogContext } from '../editor';
+import type { HotNumber } from '../../core/ui/controls/hot-number';
+import { buildElement } from '../../core/ui/element';
+import { buildCheckBox } from '../../core/ui/form';
+import type { EffectParam, EffectValues } from '../../effects/params';
+import type { EffectDialogContext, ReadoutListener } from '../editor';
+import { follow } from './conditions';
+import { buildParamForm, type ParamFormOptions } from './param-form';
+import { createParamNumber, type SetParam } from './param-number';
+import { createParamRadios, type ParamRadiosOptions } from './param-radios';
+import { createVerticalParamSlider } from './param-slider';
+
+export { enableWhen, follow, showWhen } from './conditions';
+export { fxGroup } from './fx-group';
 
 export interface ParamControlsOptions {
   className?: string;
@@ -10,8 +22,123 @@ export interface ParamControlsOptions {
 export function paramControls(
   context: EffectDialogContext,
   ids: readonly string[],
-  options: ParamControlsOptions = {},
+  { className = '', labels = {} }: ParamControlsOptions = {},
 ): HTMLElement {
-  void [context, ids, options];
-  throw new Error('Not there yet');
+  const params = ids.map((id) => {
+    const param = paramOf(context, id);
+    const label = labels[id] ?? param.label;
+    return { ...param, label, hidden: false, section: undefined, order: undefined };
+  });
+  const form = boundForm(context, { params, layout: {} });
+  if (className) form.classList.add(...className.split(' '));
+  return form;
+}
+
+/** The form of some of an effect's sections, laid out as the effect says. */
+export function paramSections(
+  context: EffectDialogContext,
+  sections: readonly (string | null)[],
+): HTMLElement {
+  const layout = { ...context.def.layout, columns: undefined, tabs: undefined };
+  return boundForm(context, { sections, layout });
+}
+
+function boundForm(context: EffectDialogContext, options: ParamFormOptions): HTMLElement {
+  const { def, doc, range } = context;
+  /** The parameter that this form is setting right now. */
+  let changing: string | null = null;
+  const set = (id: string, value: unknown) => {
+    changing = id;
+    context.set(id, value);
+    changing = null;
+  };
+  const onReadout = def.readout ? (listener: ReadoutListener) => context.onReadout(listener) : undefined;
+  const form = buildParamForm(def, () => context.values, set, { doc, range, onReadout, ...options });
+  context.subscribe((values) => form.refresh(values, changing));
+  return form.el;
+}
+
+/** A number alone. Every step is the same way to drag, also where the parameter's scale is logarithmic. */
+export function paramHotNumber(
+  context: EffectDialogContext,
+  id: string,
+  { label }: { label?: string } = {},
+): HotNumber {
+  const param = paramOf(context, id, 'number');
+  const hot = createParamNumber(param, () => context.values, setIn(context), { label, linear: true });
+  context.subscribe((values) => hot.setValue(Number(values[id])));
+  return hot;
+}
+
+/** An upright fader with its number below. An empty label draws none. */
+export function paramFader(
+  context: EffectDialogContext,
+  id: string,
+  { label }: { label?: string } = {},
+): HTMLElement {
+  const param = paramOf(context, id, 'number');
+  const fader = createVerticalParamSlider(param, () => context.values, setIn(context), { label });
+  context.subscribe(fader.show);
+  return fader.el;
+}
+
+/** All options of a choice, in a row with its label. With `label` null the options stand alone. */
+export function paramRadios(
+  context: EffectDialogContext,
+  id: string,
+  { label, ...options }: Omit<ParamRadiosOptions, 'label'> & { label?: string | null } = {},
+): HTMLElement {
+  const param = paramOf(context, id, 'choice');
+  const name = label || param.label;
+  const radios = createParamRadios(param, () => context.values, setIn(context), { label: name, ...options });
+  context.subscribe(radios.show);
+  if (label === null) return radios.el;
+  radios.el.classList.add('two-cells');
+  return buildElement(
+    'div.param-rows',
+    buildElement('span.label', { 'aria-hidden': 'true' }, `${name}:`),
+    radios.el,
+  );
+}
+
+export function paramCheckbox(
+  context: EffectDialogContext,
+  id: string,
+  { label }: { label?: string } = {},
+): HTMLElement {
+  const { el, box } = buildCheckBox(label ?? paramOf(context, id).label, false);
+  box.addEventListener('change', () => context.set(id, box.checked));
+  follow(context, (values) => {
+    box.checked = Boolean(values[id]);
+  });
+  return el;
+}
+
+/** A text that says what the values come to. */
+export function valueReadout(
+  context: EffectDialogContext,
+  format: (values: EffectValues) => string,
+  className = '',
+): HTMLElement {
+  const el = buildElement('span', { class: `value-readout ${className}` });
+  follow(context, (values) => {
+    el.textContent = format(values);
+  });
+  return el;
+}
+
+function setIn(context: EffectDialogContext): SetParam {
+  return (id, value) => context.set(id, value);
+}
+
+function paramOf(context: EffectDialogContext, id: string): EffectParam;
+function paramOf<Type extends EffectParam['type']>(
+  context: EffectDialogContext,
+  id: string,
+  type: Type,
+): Extract<EffectParam, { type: Type }>;
+function paramOf({ def }: EffectDialogContext, id: string, type?: string): EffectParam {
+  const param = def.params.find((each) => each.id === id);
+  if (!param || (type && param.type !== type)) throw new Error(`${def.name} has no such parameter: ${id}`);
+  return param;
 }

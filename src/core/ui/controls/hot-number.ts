@@ -1,10 +1,10 @@
-/** A number that can be dragged, typed over and changed by keys. */
-export interface HotNumberOptions {
+import { onDrag } from '../drag';
+import { buildElement } from '../element';
+import { type ControlRange, coerceToRange, moveInRange, stepInRange } from './control-range';
+import './hot-number.css';
+
+export interface HotNumberOptions extends ControlRange {
   value: number;
-  min?: number;
-  max?: number;
-  /** The grid of values, and how far a key or `pixelsPerStep` pixels of a drag move. Default 1. */
-  step?: number;
   format?(value: number): string;
   /** Shows number and unit apart, in place of `format`. */
   parts?(value: number): readonly [number: string, unit: string];
@@ -17,6 +17,8 @@ export interface HotNumberOptions {
   /** Called for a value that is to stay: typed, set by a key, or where a drag ended. */
   onChange?(value: number): void;
   label?: string;
+  title?: string;
+  /** How far a drag goes for a step. Default 2. */
   pixelsPerStep?: number;
   /** What a double-click brings back. */
   defaultValue?: number;
@@ -28,7 +30,174 @@ export interface HotNumber extends HTMLButtonElement {
   getValue(): number;
 }
 
+/** Below this a press is a click, however the hand trembled. */
+const clickSlop = 3;
+
+const unitAtEnd = /(?<=[\d\s])\s*(?:dB|%|Hz|ms|s)$/i;
+
+/**
+ * A number to drag sideways, to click and type over, or to change by keys. It stands where a text field would, and
+ * takes less room than a slider.
+ */
 export function createHotNumber(options: HotNumberOptions): HotNumber {
-  void options;
-  throw new Error('Not there yet');
+  const { min, max, format = String, parts, parse = Number, onInput, onChange, defaultValue } = options;
+  let { value } = options;
+  /** Whether the press that is going on, or ended last, moved the value. */
+  let dragged = false;
+
+  const number = buildElement('span.number');
+  const unit = buildElement('span.unit');
+  const field = buildElement(
+    'button.hot-number',
+    { type: 'button', role: 'spinbutton', 'aria-label': options.label, title: options.title },
+    number,
+    parts && unit,
+  );
+
+  const show = () => {
+    const [text, unitText] = parts ? parts(value) : [format(value), ''];
+    number.textContent = text;
+    unit.textContent = unitText;
+    field.setAttribute('aria-valuetext', unitText ? `${text} ${unitText}` : text);
+    if (Number.isFinite(value)) field.setAttribute('aria-valuenow', String(value));
+    else field.removeAttribute('aria-valuenow');
+  };
+  const input = (next: number) => {
+    if (!Number.isFinite(next) || next === value) return;
+    value = next;
+    show();
+    onInput?.(value);
+  };
+  const commit = (next: number) => {
+    if (!Number.isFinite(next)) return;
+    value = next;
+    show();
+    onChange?.(value);
+  };
+  const restoreDefault = () => commit(coerceToRange(options, defaultValue!));
+
+  const shownText = () => (parts ? parts(value).join(' ').trim() : format(value));
+  const edit = () => {
+    const text = options.editText?.(value) ?? shownText().replace(unitAtEnd, '');
+    openTextField(field, text, {
+      // Only what was typed counts: the text is rounded, and leaving it must not round the value.
+      accept: (typed) => typed.trim() && commit(coerceToRange(options, parse(typed))),
+      onDoubleClick: defaultValue === undefined ? undefined : restoreDefault,
+    });
+  };
+
+  onDrag(field, (press) => {
+    if (press.button !== 0 || field.disabled) return undefined;
+    const { pixelsPerStep = 2 } = options;
+    const from = value;
+    let x = press.clientX;
+    let steps = 0;
+    dragged = false;
+    field.focus({ preventScroll: true });
+    return {
+      move(event) {
+        if (!dragged && Math.abs(event.clientX - press.clientX) < clickSlop) return;
+        dragged = true;
+        const speed = event.shiftKey ? 10 : event.altKey || event.metaKey ? 0.1 : 1;
+        steps += ((event.clientX - x) / pixelsPerStep) * speed;
+        x = event.clientX;
+        input(moveInRange(options, from, steps));
+      },
+      end: () => dragged && commit(value),
+      cancel: () => dragged && commit(value),
+    };
+  });
+  // Screen readers and the space bar click without a press: their clicks count none.
+  field.addEventListener('click', ({ detail }) => {
+    if (!dragged || detail === 0) edit();
+  });
+  field.addEventListener('keydown', (event) => {
+    if (event.ctrlKey || event.metaKey || event.altKey) return;
+    const next = () => {
+      switch (event.key) {
+        case 'ArrowUp':
+        case 'ArrowRight':
+          return stepInRange(options, value, event.shiftKey ? 10 : 1);
+        case 'ArrowDown':
+        case 'ArrowLeft':
+          return stepInRange(options, value, event.shiftKey ? -10 : -1);
+        case 'PageUp':
+          return stepInRange(options, value, 10);
+        case 'PageDown':
+          return stepInRange(options, value, -10);
+        case 'Home':
+          return min;
+        case 'End':
+          return max;
+      }
+    };
+    if (event.key === 'Enter' || event.key === 'F2') edit();
+    else {
+      const target = next();
+      if (target === undefined || !Number.isFinite(target)) return;
+      commit(target);
+    }
+    event.preventDefault();
+    event.stopPropagation();
+  });
+
+  if (Number.isFinite(min)) field.setAttribute('aria-valuemin', String(min));
+  if (Number.isFinite(max)) field.setAttribute('aria-valuemax', String(max));
+  show();
+  return Object.assign(field, {
+    setValue(next: number) {
+      value = next;
+      show();
+    },
+    getValue: () => value,
+  });
+}
+
+interface TextFieldActions {
+  accept(text: string): void;
+  onDoubleClick?(): void;
+}
+
+/** Puts a text field in the place of a button until its text is accepted or given up. */
+function openTextField(field: HTMLElement, text: string, { accept, onDoubleClick }: TextFieldActions): void {
+  if (!field.isConnected) return;
+  const { width, height } = field.getBoundingClientRect();
+  const input = buildElement('input.hot-edit', {
+    type: 'text',
+    value: text,
+    autocomplete: 'off',
+    'aria-label': field.getAttribute('aria-label'),
+    style: { width: `${width}px`, height: `${height}px` },
+  });
+  let open = true;
+  const close = (accepted: boolean, focus: boolean) => {
+    if (!open) return;
+    open = false;
+    input.replaceWith(field);
+    if (focus) field.focus({ preventScroll: true });
+    if (accepted && input.value !== text) accept(input.value);
+  };
+  input.addEventListener('keydown', (event) => {
+    event.stopPropagation();
+    if (event.isComposing || (event.key !== 'Enter' && event.key !== 'Escape')) return;
+    event.preventDefault();
+    close(event.key === 'Enter', true);
+  });
+  // Whatever takes the focus keeps it, so that Tab goes on from here.
+  input.addEventListener('blur', ({ relatedTarget }) =>
+    close(true, relatedTarget === null && document.hasFocus()),
+  );
+  // The first click of a double-click opened this field, so the second one lands here.
+  input.addEventListener(
+    'click',
+    ({ detail }) => {
+      if (detail < 2 || !onDoubleClick) return;
+      close(false, true);
+      onDoubleClick();
+    },
+    { once: true },
+  );
+  field.replaceWith(input);
+  input.focus({ preventScroll: true });
+  input.select();
 }

@@ -1,11 +1,10 @@
-export interface KnobOptions {
+import { onDrag } from '../drag';
+import { buildElement } from '../element';
+import { type ControlRange, coerceToRange, moveInRange, placeInRange, stepInRange } from './control-range';
+import './knob.css';
+
+export interface KnobOptions extends ControlRange {
   value: number;
-  /** Default 0. */
-  min?: number;
-  /** Default 1. */
-  max?: number;
-  /** Default 0.01. */
-  step?: number;
   /** What a double-click brings back. By default the value at the start. */
   defaultValue?: number;
   format?(value: number): string;
@@ -26,7 +25,115 @@ export interface Knob extends HTMLButtonElement {
   getValue(): number;
 }
 
+/** How far a drag goes from one end to the other. */
+const dragPixels = 150;
+
+/** A knob turns from 135 degrees left of the top to 135 degrees right of it. */
+const farthestAngle = 135;
+const center = 12;
+const radius = 9;
+
+/** A knob from 0 to 1 unless told otherwise. Dragging up or right turns it up. */
 export function createKnob(options: KnobOptions): Knob {
-  void options;
-  throw new Error('Not there yet');
+  const range = { ...options, min: options.min ?? 0, max: options.max ?? 1, step: options.step ?? 0.01 };
+  const { min, max, step, scale, label = '', format = String, defaultValue = options.value } = range;
+  const { bipolar, size = 22, onInput, onChange } = range;
+  let { value } = range;
+
+  const arc = svgElement('path', { class: 'arc' });
+  const pointer = svgElement('line', { class: 'pointer' });
+  const drawing = svgElement('svg', { viewBox: '0 0 24 24', width: size, height: size, 'aria-hidden': true });
+  drawing.append(svgElement('circle', { class: 'ring', cx: center, cy: center, r: radius }), arc, pointer);
+  const knob = buildElement(
+    'button.knob',
+    { type: 'button', role: 'slider', 'aria-label': label, 'aria-valuemin': min, 'aria-valuemax': max },
+    drawing,
+  );
+
+  const angleOf = (at: number) => (2 * placeInRange(range, at) - 1) * farthestAngle;
+  const show = () => {
+    const angle = angleOf(value);
+    arc.setAttribute('d', arcPath(bipolar ? angleOf(0) : -farthestAngle, angle));
+    const [x1, y1] = pointAt(angle, 2.5);
+    const [x2, y2] = pointAt(angle, 7);
+    for (const [name, position] of Object.entries({ x1, y1, x2, y2 })) pointer.setAttribute(name, position);
+    const text = format(value);
+    knob.title = `${label}: ${text}`;
+    knob.setAttribute('aria-valuenow', String(value));
+    knob.setAttribute('aria-valuetext', text);
+  };
+  const input = (next: number) => {
+    if (!Number.isFinite(next) || next === value) return;
+    value = next;
+    show();
+    onInput?.(value);
+  };
+  const commit = (next: number) => {
+    if (!Number.isFinite(next)) return;
+    value = next;
+    show();
+    onChange?.(value);
+  };
+  const restoreDefault = () => commit(coerceToRange(range, defaultValue));
+
+  onDrag(knob, (press) => {
+    if (press.button !== 0 || knob.disabled) return undefined;
+    const from = value;
+    const stepsPerPixel = (scale ? 1 : max - min) / step / dragPixels;
+    let { clientX: x, clientY: y } = press;
+    let steps = 0;
+    knob.focus({ preventScroll: true });
+    return {
+      move(event) {
+        steps += (event.clientX - x - (event.clientY - y)) * stepsPerPixel * (event.shiftKey ? 0.2 : 1);
+        x = event.clientX;
+        y = event.clientY;
+        input(moveInRange(range, from, steps));
+      },
+      end: () => commit(value),
+      cancel: () => commit(value),
+    };
+  });
+  knob.addEventListener('dblclick', restoreDefault);
+  knob.addEventListener('keydown', (event) => {
+    if (event.ctrlKey || event.metaKey || event.altKey) return;
+    const steps = event.shiftKey ? 10 : 1;
+    if (event.key === 'ArrowUp' || event.key === 'ArrowRight') commit(stepInRange(range, value, steps));
+    else if (event.key === 'ArrowDown' || event.key === 'ArrowLeft')
+      commit(stepInRange(range, value, -steps));
+    else if (event.key === 'Home') commit(min);
+    else if (event.key === 'End') commit(max);
+    else if (event.key === 'Delete' || event.key === 'Backspace') restoreDefault();
+    else return;
+    event.preventDefault();
+    event.stopPropagation();
+  });
+
+  show();
+  return Object.assign(knob, {
+    setValue(next: number) {
+      value = next;
+      show();
+    },
+    getValue: () => value,
+  });
+}
+
+function arcPath(from: number, to: number): string {
+  const [start, end] = from < to ? [from, to] : [to, from];
+  if (end - start < 0.5) return '';
+  const far = end - start > 180 ? 1 : 0;
+  return `M ${pointAt(start, radius).join(' ')} A ${radius} ${radius} 0 ${far} 1 ${pointAt(end, radius).join(' ')}`;
+}
+
+/** Angles count clockwise from the top. */
+function pointAt(angle: number, distance: number): [x: string, y: string] {
+  const turn = (angle * Math.PI) / 180;
+  return [(center + distance * Math.sin(turn)).toFixed(2), (center - distance * Math.cos(turn)).toFixed(2)];
+}
+
+function svgElement(name: string, attributes: Record<string, unknown>): SVGElement {
+  const element = document.createElementNS('http://www.w3.org/2000/svg', name);
+  for (const [attribute, value] of Object.entries(attributes)) element.setAttribute(attribute, String(value));
+  return element;
 }

@@ -1,4 +1,8 @@
-import { canvasLabelFont } from '../element';
+import { readCssVar } from '../colors';
+import { fitCanvas } from '../crisp-canvas';
+import { buildElement, canvasLabelFont } from '../element';
+import { oncePerFrame } from '../frames';
+import './plot.css';
 
 /** Draws the whole plot, in layout pixels. */
 export type DrawPlot = (context: CanvasRenderingContext2D, width: number, height: number) => void;
@@ -13,7 +17,103 @@ export interface Plot {
   redraw(): void;
 }
 
+/** A graph that draws itself anew when its size or the theme changes. It fills the box that its class gives it. */
 export function createPlot(className: string, label: string, draw: DrawPlot): Plot {
-  void [className, label, draw, canvasLabelFont];
-  throw new Error('Not there yet');
+  const canvas = buildElement('canvas', { 'aria-hidden': 'true' });
+  const layer = buildElement('div.handles');
+  const el = buildElement(
+    'div',
+    { class: `plot ${className}`, role: 'group', 'aria-label': label },
+    canvas,
+    layer,
+  );
+  const context = canvas.getContext('2d')!;
+
+  const redraw = oncePerFrame(() => {
+    const { clientWidth: width, clientHeight: height } = el;
+    if (width === 0 || height === 0) return;
+    const ratio = window.devicePixelRatio;
+    fitCanvas(canvas, width, height, ratio);
+    context.setTransform(ratio, 0, 0, ratio, 0, 0);
+    context.clearRect(0, 0, width, height);
+    context.font = canvasLabelFont;
+    draw(context, width, height);
+  });
+
+  new ResizeObserver(redraw).observe(el);
+  redrawWithTheme(el, redraw);
+  return { el, canvas, layer, redraw };
+}
+
+/** Plots live as long as their dialog, and nobody tells them that it closed. */
+function redrawWithTheme(el: HTMLElement, redraw: () => void): void {
+  const plot = new WeakRef(el);
+  const onThemeChange = () => {
+    if (plot.deref()) redraw();
+    else removeEventListener('themechange', onThemeChange);
+  };
+  addEventListener('themechange', onThemeChange);
+}
+
+/** Thin lines across the whole plot. They fall on whole device pixels, so that all are equally sharp. */
+export function drawPlotGrid(
+  context: CanvasRenderingContext2D,
+  width: number,
+  height: number,
+  xs: Iterable<number>,
+  ys: Iterable<number>,
+  color = readCssVar('--grid'),
+): void {
+  const ratio = context.getTransform().a || 1;
+  const hairline = Math.max(1, Math.floor(ratio)) / ratio;
+  const snap = (position: number) => Math.floor(position * ratio) / ratio;
+  context.fillStyle = color;
+  for (const x of xs) context.fillRect(snap(x), 0, hairline, height);
+  for (const y of ys) context.fillRect(0, snap(y), width, hairline);
+}
+
+/** A faint text whose top is at `y`. */
+export function drawPlotLabel(
+  context: CanvasRenderingContext2D,
+  text: string,
+  x: number,
+  y: number,
+  align: CanvasTextAlign = 'left',
+): void {
+  context.font = canvasLabelFont;
+  context.fillStyle = readCssVar('--text-faint');
+  context.textAlign = align;
+  context.textBaseline = 'top';
+  context.fillText(text, x, y);
+}
+
+export interface LineStyle {
+  /** Default: the colour of waveforms. */
+  color?: string;
+  /** Default 2. */
+  width?: number;
+  /** The lengths of dashes and gaps. */
+  dash?: readonly number[];
+}
+
+/** A line through points. A place that is no number breaks it. */
+export function drawPlotLine(
+  context: CanvasRenderingContext2D,
+  points: Iterable<readonly [x: number, y: number]>,
+  { color = readCssVar('--wave'), width = 2, dash = [] }: LineStyle = {},
+): void {
+  context.beginPath();
+  let drawing = false;
+  for (const [x, y] of points) {
+    const sound = Number.isFinite(y);
+    if (sound && drawing) context.lineTo(x, y);
+    else if (sound) context.moveTo(x, y);
+    drawing = sound;
+  }
+  context.strokeStyle = color;
+  context.lineWidth = width;
+  context.lineJoin = 'round';
+  context.setLineDash([...dash]);
+  context.stroke();
+  context.setLineDash([]);
 }

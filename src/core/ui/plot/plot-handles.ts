@@ -1,0 +1,102 @@
+import { buildElement } from '../element';
+import type { Plot } from './plot';
+import { placeInside, trackPointer } from './track-pointer';
+
+/** How a handle stands on its plot and reads in a screen reader. */
+export interface PlotHandle {
+  readonly label: string;
+  /** Where its middle is, as style lengths from the left and the top. */
+  readonly left: string;
+  readonly top: string;
+  /** Its place or value as a number. */
+  readonly value?: number;
+  readonly valueText: string;
+  readonly title?: string;
+  /** A letter or two in the handle. */
+  readonly text?: string;
+  /** Shown as switched off. */
+  readonly off?: boolean;
+  readonly hidden?: boolean;
+}
+
+/** What people do with handles. `index` counts them in the order in which they are shown. */
+export interface PlotHandleActions {
+  /** Places are fractions of the plot, `y` downwards. */
+  drag?(index: number, x: number, y: number, event: PointerEvent): void;
+  dragEnd?(index: number): void;
+  /** False leaves the key to the dialog. */
+  key?(index: number, event: KeyboardEvent): boolean;
+  /** Turned up or down. False lets the page scroll. */
+  wheel?(index: number, up: boolean): boolean;
+  doubleClick?(index: number): void;
+}
+
+export interface PlotHandles {
+  /** Moves the handles, and makes them anew only when their number changes. */
+  show(handles: readonly PlotHandle[]): void;
+  focus(index: number): void;
+  /** The handle with the focus, -1 if none has it. */
+  focused(): number;
+}
+
+/** The points of a graph that can be dragged, each a slider for the keyboard and for screen readers. */
+export function createPlotHandles({ el, layer }: Plot, actions: PlotHandleActions): PlotHandles {
+  let buttons: HTMLButtonElement[] = [];
+
+  const build = (index: number) => {
+    const button = buildElement('button.plot-handle', { type: 'button', role: 'slider' });
+    // The handle stays under the pointer where it was gripped, and does not jump to it.
+    let grip = { x: 0, y: 0 };
+    button.addEventListener('pointerdown', ({ clientX, clientY }) => {
+      const { left, top, width, height } = button.getBoundingClientRect();
+      grip = { x: clientX - left - width / 2, y: clientY - top - height / 2 };
+    });
+    const drag = (_x: number, _y: number, event: PointerEvent) => {
+      const middle = { clientX: event.clientX - grip.x, clientY: event.clientY - grip.y };
+      actions.drag?.(index, ...placeInside(el, middle), event);
+    };
+    trackPointer(button, el, drag, () => actions.dragEnd?.(index));
+    button.addEventListener('keydown', (event) => {
+      if (event.ctrlKey || event.metaKey || !actions.key?.(index, event)) return;
+      event.preventDefault();
+      event.stopPropagation();
+    });
+    button.addEventListener(
+      'wheel',
+      (event) => {
+        if (event.deltaY !== 0 && actions.wheel?.(index, event.deltaY < 0)) event.preventDefault();
+      },
+      { passive: false },
+    );
+    button.addEventListener('dblclick', (event) => {
+      event.stopPropagation();
+      actions.doubleClick?.(index);
+    });
+    return button;
+  };
+
+  return {
+    show(handles) {
+      if (handles.length !== buttons.length) {
+        buttons = handles.map((_, index) => build(index));
+        layer.replaceChildren(...buttons);
+      }
+      handles.forEach((handle, index) => place(buttons[index], handle));
+    },
+    focus: (index) => buttons[index]?.focus({ preventScroll: true }),
+    focused: () => buttons.indexOf(document.activeElement as HTMLButtonElement),
+  };
+}
+
+function place(button: HTMLButtonElement, handle: PlotHandle): void {
+  const { label, left, top, value, valueText, title = `${label}: ${valueText}`, text = '' } = handle;
+  button.style.left = left;
+  button.style.top = top;
+  button.hidden = handle.hidden ?? false;
+  button.classList.toggle('off', handle.off ?? false);
+  if (button.textContent !== text) button.textContent = text;
+  button.title = title;
+  button.ariaLabel = label;
+  button.ariaValueText = valueText;
+  if (value !== undefined) button.ariaValueNow = String(value);
+}

@@ -1,0 +1,34 @@
+import { onDrag } from '../drag';
+
+/** A place inside an element's box as fractions of its size, from the upper left corner. Never outside it. */
+export function placeInside(
+  element: Element,
+  { clientX, clientY }: { clientX: number; clientY: number },
+): [x: number, y: number] {
+  const { left, top, width, height } = element.getBoundingClientRect();
+  const fraction = (distance: number, size: number) => Math.min(1, Math.max(0, distance / size || 0));
+  return [fraction(clientX - left, width), fraction(clientY - top, height)];
+}
+
+/**
+ * Follows the pointer from a press on the handle until it is let go, and tells its place inside the reference element's
+ * box.
+ */
+export function trackPointer(
+  handle: HTMLElement,
+  reference: HTMLElement,
+  onMove: (x: number, y: number, event: PointerEvent) => void,
+  onEnd?: (event: PointerEvent) => void,
+): void {
+  onDrag(handle, (press) => {
+    if (press.button !== 0) return undefined;
+    press.preventDefault();
+    press.stopPropagation();
+    handle.focus({ preventScroll: true });
+    return {
+      move: (event) => onMove(...placeInside(reference, event), event),
+      end: onEnd,
+      cancel: onEnd,
+    };
+  });
+}

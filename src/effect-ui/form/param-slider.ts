@@ -1,0 +1,96 @@
+import { blockControl } from '../../core/ui/controls/blocking';
+import type { HotNumber } from '../../core/ui/controls/hot-number';
+import { buildElement } from '../../core/ui/element';
+import { isLogScale, paramTicks } from '../../effects/param-scale';
+import { formatParam } from '../../effects/param-text';
+import type { EffectValues, NumberParam } from '../../effects/params';
+import { type BoundControl, createParamNumber, type SetParam, scaleOf } from './param-number';
+import './param-slider.css';
+
+export interface ParamSlider {
+  /** Holds the slider and its ruler. */
+  readonly wrap: HTMLElement;
+  readonly slider: HTMLInputElement;
+  readonly hot: HotNumber;
+  show(values: EffectValues): void;
+  setDisabled(disabled: boolean): void;
+}
+
+/** On logarithmic scales the slider itself counts places, not values. */
+const places = 1000;
+
+/** A slider over a ruler, and the number that goes with it. */
+export function createParamSlider(
+  param: NumberParam,
+  getValues: () => EffectValues,
+  set: SetParam,
+  { vertical = false }: { vertical?: boolean } = {},
+): ParamSlider {
+  const { id, min, max, step, label, ends } = param;
+  const scale = scaleOf(param);
+  const byPlace = isLogScale(param);
+  const limits = byPlace ? { min: 0, max: places, step: 1 } : { min, max, step };
+  const slider = buildElement('input', { type: 'range', ...limits, 'aria-label': label });
+  const sliderValue = () => (byPlace ? scale.valueAt(slider.valueAsNumber / places) : slider.valueAsNumber);
+  slider.addEventListener('input', () => set(id, sliderValue()));
+  slider.addEventListener('dblclick', () => set(id, param.default));
+
+  const hot = createParamNumber(param, getValues, set);
+  const wrap = buildElement(
+    'div',
+    { class: `param-slider ${vertical ? 'vertical' : ''}` },
+    createParamRuler(param, { vertical }),
+    slider,
+    ends &&
+      buildElement(
+        'div.ends',
+        { 'aria-hidden': 'true' },
+        ends.map((end) => buildElement('span', end)),
+      ),
+  );
+  const reason = {};
+  const control: ParamSlider = {
+    wrap,
+    slider,
+    hot,
+    show(values) {
+      const value = Number(values[id]);
+      // Values are rounder than places: the thumb stays where the hand holds it.
+      if (!byPlace) slider.valueAsNumber = value;
+      else if (sliderValue() !== value) slider.valueAsNumber = Math.round(scale.placeOf(value) * places);
+      slider.setAttribute('aria-valuetext', formatParam(param, value));
+      hot.setValue(value);
+    },
+    setDisabled(disabled) {
+      blockControl(slider, reason, disabled);
+      blockControl(hot, reason, disabled);
+    },
+  };
+  control.show(getValues());
+  return control;
+}
+
+/** The marks along a slider. Upright ones have no labels. */
+export function createParamRuler(param: NumberParam, { vertical = false } = {}): HTMLElement {
+  const { major, minor } = paramTicks(param, { maxLabels: vertical ? 5 : 7 });
+  const tick = (place: number, name: string, label?: string) =>
+    buildElement('i', { class: name, style: { '--place': String(place) } }, label);
+  return buildElement(
+    'div.param-ruler',
+    { 'aria-hidden': 'true' },
+    minor.map((place) => tick(place, 'minor')),
+    major.map(({ x, label }) => tick(x, 'major', vertical ? undefined : label)),
+  );
+}
+
+/** An upright slider with its name above and its number below, to stand in a row with others. */
+export function createVerticalParamSlider(
+  param: NumberParam,
+  getValues: () => EffectValues,
+  set: SetParam,
+  { label = param.short ?? param.label }: { label?: string } = {},
+): BoundControl {
+  const { wrap, hot, show, setDisabled } = createParamSlider(param, getValues, set, { vertical: true });
+  const name = label && buildElement('span.param-name', { 'aria-hidden': 'true' }, label);
+  return { el: buildElement('div.upright-param', name, wrap, hot), show, setDisabled };
+}

@@ -1,0 +1,110 @@
+import { blockControl } from '../../core/ui/controls/blocking';
+import { createSelect } from '../../core/ui/controls/select';
+import { buildElement } from '../../core/ui/element';
+import type { EffectLayout } from '../../effects/definition';
+import type { EffectParam, EffectValues } from '../../effects/params';
+import { createParamNumber, type SetParam } from './param-number';
+import type { ParamSection } from './param-sections';
+import './param-table.css';
+
+type TableLayout = NonNullable<EffectLayout['table']>;
+
+/** The control in a cell and what it is for. */
+export interface TableControl {
+  readonly param: EffectParam;
+  show(values: EffectValues): void;
+  setDisabled(disabled: boolean): void;
+}
+
+/** Sections that are alike, side by side: a column for each and a row for each kind of parameter. Null without any. */
+export function buildParamTable(
+  { label = 'Bands', columns, rows }: TableLayout,
+  sections: readonly ParamSection[],
+  getValues: () => EffectValues,
+  set: SetParam,
+): { el: HTMLElement; controls: TableControl[] } | null {
+  const shown = columns.flatMap((column) => {
+    const section = sections.find(({ name }) => name === column.section);
+    return section ? [{ ...column, params: section.params }] : [];
+  });
+  if (shown.length === 0) return null;
+  const controls: TableControl[] = [];
+  const cellOf = (
+    { section, label: column, params }: (typeof shown)[number],
+    suffixes: readonly string[],
+  ) => {
+    const param = params.find(({ id }) => suffixes.some((suffix) => id.endsWith(suffix)));
+    const cell = param && createCell(param, section, column, getValues, set);
+    if (!cell) return buildElement('td');
+    controls.push({ param, ...cell });
+    return buildElement('td', cell.el);
+  };
+  const table = buildElement(
+    'table',
+    { 'aria-label': label },
+    buildElement(
+      'thead',
+      buildElement(
+        'tr',
+        buildElement('td'),
+        shown.map((column) => buildElement('th', { scope: 'col', title: column.section }, column.label)),
+      ),
+    ),
+    buildElement(
+      'tbody',
+      rows.map((row) =>
+        buildElement(
+          'tr',
+          buildElement('th', { scope: 'row' }, row.label),
+          shown.map((column) => cellOf(column, row.suffix)),
+        ),
+      ),
+    ),
+  );
+  return { el: buildElement('div.param-table', table), controls };
+}
+
+function createCell(
+  param: EffectParam,
+  section: string,
+  column: string,
+  getValues: () => EffectValues,
+  set: SetParam,
+): (Omit<TableControl, 'param'> & { el: HTMLElement }) | null {
+  const { id } = param;
+  const label = `${section} ${param.label}`;
+  const reason = {};
+  const blockable = (el: HTMLElement) => ({
+    el,
+    setDisabled: (disabled: boolean) => blockControl(el, reason, disabled),
+  });
+  if (param.type === 'bool') {
+    const button = buildElement(
+      'button.table-switch',
+      {
+        type: 'button',
+        'aria-label': `${section} on`,
+        onclick: () => set(id, !getValues()[id]),
+      },
+      column,
+    );
+    const show = (values: EffectValues) => {
+      const on = Boolean(values[id]);
+      button.ariaPressed = String(on);
+      button.title = `Turn ${section} ${on ? 'off' : 'on'}`;
+    };
+    return { ...blockable(button), show };
+  }
+  if (param.type === 'choice') {
+    const onChange = (text: string) =>
+      set(id, param.options.find(({ value }) => String(value) === text)?.value);
+    const select = createSelect({ options: param.options, onChange, label });
+    const show = (values: EffectValues) => {
+      select.value = String(values[id]);
+    };
+    return { ...blockable(select), show };
+  }
+  if (param.type !== 'number') return null;
+  const hot = createParamNumber(param, getValues, set, { label });
+  return { ...blockable(hot), show: (values) => hot.setValue(Number(values[id])) };
+}

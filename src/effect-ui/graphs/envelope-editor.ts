@@ -1,0 +1,273 @@
+import type { AudioDocument } from '../../audio/audio-document';
+import { readCssVar } from '../../core/ui/colors';
+import { snapToStep } from '../../core/ui/controls/control-range';
+import { onDrag } from '../../core/ui/drag';
+import { createPlot, drawPlotGrid, drawPlotLabel, drawPlotLine } from '../../core/ui/plot/plot';
+import { createPlotHandles } from '../../core/ui/plot/plot-handles';
+import { placeInside } from '../../core/ui/plot/track-pointer';
+import {
+  deleteEnvelopeParamPoint,
+  insertEnvelopeParamPoint,
+  moveEnvelopeParamPoint,
+  normalizedEnvelopeAt,
+  normalizeEnvelopeParam,
+  resamplePoints,
+} from '../../effects/envelope-points';
+import { formatParam } from '../../effects/param-text';
+import { type EnvelopePoint, numberParam } from '../../effects/params';
+import { clamp } from '../../effects/values';
+
+/** What the curve's height stands for. Envelope and curve parameters are such axes. */
+export interface ValueAxis {
+  readonly label: string;
+  /** Default 0. */
+  readonly min?: number;
+  /** Default 100. */
+  readonly max?: number;
+  /** The grid of values, if they keep to one. */
+  readonly step?: number;
+  readonly unit?: string;
+}
+
+export interface EnvelopeEditorOptions {
+  param: ValueAxis;
+  value: readonly EnvelopePoint[];
+  onChange(points: readonly EnvelopePoint[]): void;
+  /** Whether the curve bends smoothly through its points. */
+  smooth?(): boolean;
+  /** The audio that is drawn behind the curve. */
+  doc?: AudioDocument | null;
+  range?: readonly [start: number, end: number] | null;
+  /** How a place from 0 to 1 reads. Default: in percent. */
+  xLabel?(t: number): string;
+  xTicks?: readonly number[];
+  xTickLabels?: readonly string[];
+  /** Default: the quarters of the range. */
+  yTicks?: readonly number[];
+  /** Draws on top. `yOf` gives the place of a value. */
+  overlay?(
+    context: CanvasRenderingContext2D,
+    width: number,
+    height: number,
+    yOf: (value: number) => number,
+  ): void;
+  className?: string;
+  /** How a point reads. Default: its place and its value. */
+  pointText?(point: EnvelopePoint): string;
+  /** The values of the curve at `count` places. Default: lines through the points. */
+  render?(points: readonly EnvelopePoint[], count: number): ArrayLike<number>;
+}
+
+export interface PointsEditor<Point> extends HTMLElement {
+  /** Shows other points and tells nobody. */
+  setPoints(points: readonly Point[]): void;
+  redraw(): void;
+}
+
+/** Room above and below the curve, so that points at the ends can be seen whole. */
+const margin = 6;
+
+/** A level drawn by points, from the start of a range to its end. */
+export function createEnvelopeEditor(options: EnvelopeEditorOptions): PointsEditor<EnvelopePoint> {
+  const { param, onChange, smooth = () => false, overlay, pointText, render } = options;
+  const { xLabel = (t) => `${Math.round(t * 100)}%`, xTicks = [0.25, 0.5, 0.75], xTickLabels = [] } = options;
+  const { min = 0, max = 100, step } = param;
+  const span = max - min;
+  const yTicks = options.yTicks ?? [0, 0.25, 0.5, 0.75, 1].map((quarter) => min + quarter * span);
+  const background = envelopeBackgroundPeaks(options.doc, options.range);
+  const text = (value: number) => formatEnvelopeValue(param, value);
+  const snap = (value: number) => clamp(snapToStep(value, step), min, max);
+  let points: readonly EnvelopePoint[] = normalizeEnvelopeParam(options.value, { min, max });
+  /** The point that a press on the empty plot has just made. A second press would remove it again. */
+  let fresh = { index: -1, until: 0 };
+
+  const plot = createPlot(
+    `envelope-editor ${options.className ?? ''}`,
+    param.label,
+    (drawing, width, height) => {
+      const yOf = (value: number) => height - margin - ((value - min) / span) * (height - 2 * margin);
+      drawBackground(drawing, width, height, background);
+      drawPlotGrid(
+        drawing,
+        width,
+        height,
+        xTicks.map((t) => t * width),
+        yTicks.map(yOf),
+      );
+      if (options.yTicks) {
+        for (const tick of yTicks) {
+          if (tick > min && tick < max)
+            drawPlotLabel(drawing, text(tick).replace('.0 ', ' '), 3, yOf(tick) + 2);
+        }
+      }
+      drawPlotLabel(drawing, text(max), 3, 2);
+      drawPlotLabel(drawing, text(min), 3, height - 16);
+      xTickLabels.forEach((label, i) => drawPlotLabel(drawing, label, xTicks[i] * width + 3, height - 14));
+
+      const count = Math.max(2, Math.round(width));
+      const curve = render?.(points, count) ?? resamplePoints(points, count, { smooth: smooth() });
+      drawPlotLine(
+        drawing,
+        Array.from({ length: count }, (_, i) => [(i / (count - 1)) * width, yOf(curve[i])] as const),
+        { color: readCssVar('--envelope-vol') },
+      );
+      overlay?.(drawing, width, height, yOf);
+    },
+  );
+  plot.el.title =
+    'Click to add a point. Drag points to move them; double-click or press Delete to remove one.';
+
+  const valueAt = (y: number) => {
+    const height = Math.max(2 * margin + 1, plot.el.clientHeight);
+    return snap(min + ((height - margin - y * height) / (height - 2 * margin)) * span);
+  };
+  const show = () => {
+    handles.show(
+      points.map((point, index) => {
+        const share = (point.v - min) / span;
+        const words = pointText?.(point);
+        return {
+          label: `Point ${index + 1} of ${points.length}`,
+          left: `${point.t * 100}%`,
+          top: `calc(${(1 - share) * 100}% + ${2 * margin * share - margin}px)`,
+          value: point.v,
+          valueText: words ?? `${xLabel(point.t)}, ${text(point.v)}`,
+          title: words ?? `${xLabel(point.t)}: ${text(point.v)}`,
+        };
+      }),
+    );
+    plot.redraw();
+  };
+  const change = (changed: readonly EnvelopePoint[]) => {
+    if (changed === points) return;
+    points = changed;
+    show();
+    onChange(points);
+  };
+  const move = (index: number, t: number, value: number) =>
+    change(moveEnvelopeParamPoint(points, index, t, snap(value), { min, max }));
+  /** Where another point is too near, nothing happens. */
+  const insert = (t: number, value: number) => {
+    const inserted = insertEnvelopeParamPoint(points, t, snap(value));
+    if (inserted.index < 0) return -1;
+    change(inserted.points);
+    handles.focus(inserted.index);
+    return inserted.index;
+  };
+  const remove = (index: number, focus: number) => {
+    const left = deleteEnvelopeParamPoint(points, index);
+    if (left === points) return;
+    change(left);
+    handles.focus(clamp(focus, 0, left.length - 1));
+  };
+
+  const handles = createPlotHandles(plot, {
+    drag: (index, x, y) => move(index, x, valueAt(y)),
+    doubleClick(index) {
+      if (index !== fresh.index || performance.now() > fresh.until) remove(index, index);
+    },
+    key(index, event) {
+      const { t, v } = points[index];
+      const steps = event.shiftKey ? 10 : 1;
+      const rise = (step ?? span / 100) * steps;
+      if (event.key === 'ArrowLeft') move(index, t - 0.01 * steps, v);
+      else if (event.key === 'ArrowRight') move(index, t + 0.01 * steps, v);
+      else if (event.key === 'ArrowUp') move(index, t, v + rise);
+      else if (event.key === 'ArrowDown') move(index, t, v - rise);
+      else if (event.key === 'Delete' || event.key === 'Backspace') remove(index, index - 1);
+      else if (event.key === 'Insert' || event.key === '+') {
+        const between = (t + (points[index + 1]?.t ?? t)) / 2;
+        insert(between, normalizedEnvelopeAt(points, between, smooth()));
+      } else return false;
+      return true;
+    },
+  });
+
+  addPointsOnPress(plot.el, {
+    add(x, y) {
+      const index = insert(x, valueAt(y));
+      fresh = { index, until: performance.now() + 600 };
+      return index;
+    },
+    move: (index, x, y) => move(index, x, valueAt(y)),
+  });
+
+  show();
+  return Object.assign(plot.el, {
+    setPoints(next: readonly EnvelopePoint[]) {
+      points = normalizeEnvelopeParam(next, { min, max });
+      show();
+    },
+    redraw: plot.redraw,
+  });
+}
+
+/** A value as the axis shows it. Factors up to 10 are shown in percent. */
+export function formatEnvelopeValue(
+  { label, min = 0, max = 100, step, unit = '' }: ValueAxis,
+  value: number,
+): string {
+  if (unit === '%' && max <= 10) return `${Math.round(value * 100)} %`;
+  const param = numberParam('value', label, min, max, min, unit, { step: step ?? (max - min) / 100 });
+  return formatParam(param, value);
+}
+
+interface PressActions {
+  /** Answers with the new point's index, -1 where there is no room for one. */
+  add(x: number, y: number): number;
+  move(index: number, x: number, y: number): void;
+}
+
+/** A press on the empty plot makes a point and drags it on. A finger may only want to scroll: it makes one when it lifts. */
+function addPointsOnPress(plot: HTMLElement, { add, move }: PressActions): void {
+  // The press would take the focus away from the new point.
+  plot.addEventListener('mousedown', (event) => event.preventDefault());
+  onDrag(plot, (press) => {
+    if (press.button !== 0 || (press.target as Element).closest('button')) return undefined;
+    const finger = press.pointerType === 'touch';
+    const index = finger ? -1 : add(...placeInside(plot, press));
+    return {
+      move: (event) => index >= 0 && move(index, ...placeInside(plot, event)),
+      end: (event) => finger && add(...placeInside(plot, event)),
+    };
+  });
+}
+
+const backgroundColumns = 400;
+const framesPerColumn = 256;
+
+/** The loudness of the range in columns, from the first frames of each. */
+export function envelopeBackgroundPeaks(
+  doc: AudioDocument | null | undefined,
+  range: readonly [start: number, end: number] | null | undefined,
+): Float32Array {
+  const channel = doc?.state.channels[0];
+  if (!channel || !range || range[1] <= range[0]) return new Float32Array(0);
+  const [start, end] = range;
+  const width = (end - start) / backgroundColumns;
+  return Float32Array.from({ length: backgroundColumns }, (_, column) => {
+    const from = Math.floor(start + column * width);
+    let peak = 0;
+    channel.forEachRun(from, from + Math.ceil(Math.min(framesPerColumn, width)), (samples) => {
+      for (const sample of samples) peak = Math.max(peak, Math.abs(sample) || 0);
+    });
+    return Math.min(1, peak);
+  });
+}
+
+function drawBackground(
+  drawing: CanvasRenderingContext2D,
+  width: number,
+  height: number,
+  peaks: Float32Array,
+): void {
+  drawing.fillStyle = readCssVar('--wave-dim');
+  const middle = height / 2;
+  const column = width / peaks.length;
+  drawing.beginPath();
+  peaks.forEach((peak, i) => {
+    const half = peak * (middle - 4);
+    drawing.rect(i * column, middle - half, column, 2 * half);
+  });
+  drawing.fill();
+}

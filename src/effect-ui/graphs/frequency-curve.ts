@@ -1,0 +1,45 @@
+import type { CurvePoint, EnvelopePoint } from '../../effects/params';
+import { roundTo } from '../../effects/values';
+import { createEnvelopeEditor, type PointsEditor, type ValueAxis } from './envelope-editor';
+import { frequencyScale } from './frequency-scale';
+
+export interface FrequencyCurveOptions {
+  /** Default: from -60 to 24. */
+  param: ValueAxis;
+  value: readonly CurvePoint[];
+  onChange(points: readonly CurvePoint[]): void;
+  smooth?(): boolean;
+}
+
+const scale = frequencyScale();
+const ticks = [100, 1000, 10_000];
+
+/** A level drawn by points over frequency, from 20 Hz to 20 kHz. */
+export function createFrequencyCurveEditor(options: FrequencyCurveOptions): PointsEditor<CurvePoint> {
+  const { param, value, onChange, smooth } = options;
+  const editor = createEnvelopeEditor({
+    param: { ...param, min: param.min ?? -60, max: param.max ?? 24 },
+    value: value.map(toEnvelope),
+    onChange: (points) =>
+      onChange(points.map(({ t, v }) => ({ f: roundTo(scale.valueAt(t), 1), g: roundTo(v, 1) }))),
+    smooth,
+    className: 'frequency-curve',
+    xLabel: (t) => frequencyText(scale.valueAt(t)),
+    xTicks: ticks.map(scale.placeOf),
+    xTickLabels: ['100', '1k', '10k'],
+  });
+  const { setPoints } = editor;
+  return Object.assign(editor as HTMLElement, {
+    setPoints: (points: readonly CurvePoint[]) => setPoints(points.map(toEnvelope)),
+    redraw: editor.redraw,
+  });
+}
+
+function toEnvelope({ f, g }: CurvePoint): EnvelopePoint {
+  return { t: scale.placeOf(f), v: g };
+}
+
+function frequencyText(frequency: number): string {
+  if (frequency < 1000) return `${Math.round(frequency)} Hz`;
+  return `${(frequency / 1000).toFixed(frequency < 10_000 ? 2 : 1)} kHz`;
+}

@@ -1,0 +1,149 @@
+import { readCssVar } from '../../core/ui/colors';
+import { createPlot, drawPlotGrid, drawPlotLabel, drawPlotLine, type Plot } from '../../core/ui/plot/plot';
+import { createPlotHandles } from '../../core/ui/plot/plot-handles';
+import { logFrequencyGrid } from '../../effects/filter-design';
+import type { EffectValues } from '../../effects/params';
+import type { EffectDialogContext } from '../editor';
+import { frequencyScale, lowestFrequency, topFrequency, transpose } from './frequency-scale';
+
+/** A point of the curve that can be taken hold of, and the parameters that it moves. */
+export interface ResponseHandle {
+  readonly label: string;
+  /** A letter or two in the handle. */
+  readonly text?: string;
+  readonly freq: number;
+  readonly gain: number;
+  readonly enabled?: boolean;
+  /** Whatever has no parameter stays as it is. */
+  readonly ids: { readonly freq?: string; readonly gain?: string; readonly q?: string };
+  readonly valueText: string;
+  readonly title?: string;
+}
+
+/** Lines for levels and frequencies. Those with a label say so. */
+export interface GraphLine {
+  readonly at: number;
+  readonly label?: string;
+}
+
+export interface ResponseGraphOptions {
+  readonly label: string;
+  readonly className?: string;
+  /** The levels at the bottom and the top, in dB. */
+  span(values: EffectValues): readonly [bottom: number, top: number];
+  /** Room above and below, in pixels, so that handles at the ends can be seen whole. */
+  readonly margin: number;
+  /** In Hz. Those beyond the top are left out. */
+  readonly frequencies: readonly GraphLine[];
+  /** In dB. */
+  levels(span: readonly [bottom: number, top: number]): readonly GraphLine[];
+  /** The level at each frequency, in dB. */
+  response(values: EffectValues, frequencies: Float64Array, rate: number): ArrayLike<number>;
+  handles?(values: EffectValues): readonly ResponseHandle[];
+}
+
+/** How many frequencies the curve is computed at. */
+const curvePoints = 320;
+
+/**
+ * What an effect does to the level at each frequency, with handles for its bands. They move with the pointer and the
+ * arrow keys; the wheel, and Alt with the arrow keys, change their Q.
+ */
+export function createResponseGraph(context: EffectDialogContext, options: ResponseGraphOptions): Plot {
+  const { margin, handles: handlesOf = () => [] } = options;
+  const rate = context.doc?.sampleRate ?? 48_000;
+  const top = topFrequency(rate);
+  const scale = frequencyScale(top);
+  const grid = logFrequencyGrid(curvePoints, lowestFrequency, top);
+
+  const plot = createPlot(
+    `response-graph ${options.className ?? ''}`,
+    options.label,
+    (drawing, width, height) => {
+      const { values } = context;
+      const span = options.span(values);
+      const yOf = (level: number) =>
+        margin + ((span[1] - level) / (span[1] - span[0])) * (height - 2 * margin);
+      const xOf = (frequency: number) => scale.placeOf(frequency) * width;
+      const frequencies = options.frequencies.filter(({ at }) => at < top);
+      const levels = options.levels(span);
+      drawPlotGrid(
+        drawing,
+        width,
+        height,
+        frequencies.map(({ at }) => xOf(at)),
+        levels.map(({ at }) => yOf(at)),
+      );
+      if (span[0] < 0 && span[1] >= 0) {
+        drawPlotGrid(drawing, width, height, [], [yOf(0)], readCssVar('--grid-strong'));
+      }
+      for (const { at, label } of frequencies) {
+        if (label) drawPlotLabel(drawing, label, xOf(at) + 3, height - 14);
+      }
+      for (const { at, label } of levels) if (label) drawPlotLabel(drawing, label, 3, yOf(at) + 2);
+
+      const response = options.response(values, grid, rate);
+      const onPlot = (y: number) => Math.min(height + 2, Math.max(-2, y));
+      drawPlotLine(
+        drawing,
+        Array.from(grid, (_, i) => [(i / (curvePoints - 1)) * width, onPlot(yOf(response[i]))] as const),
+      );
+    },
+  );
+
+  const current = (index: number) => handlesOf(context.values)[index];
+  const multiply = (id: string | undefined, value: unknown, factor: number) => {
+    if (id === undefined) return false;
+    context.set(id, Number(value) * factor);
+    return true;
+  };
+  const changeQ = (index: number, factor: number) => {
+    const { q } = current(index).ids;
+    return multiply(q, q && context.values[q], factor);
+  };
+
+  const handles = createPlotHandles(plot, {
+    drag(index, x, y) {
+      const { ids } = current(index);
+      const [bottom, high] = options.span(context.values);
+      const height = Math.max(1, plot.el.clientHeight);
+      if (ids.freq) context.set(ids.freq, scale.valueAt(x));
+      if (ids.gain) {
+        context.set(ids.gain, high - ((y * height - margin) / (height - 2 * margin)) * (high - bottom));
+      }
+    },
+    key(index, event) {
+      const { ids, freq } = current(index);
+      const steps = event.shiftKey ? 4 : 1;
+      if (event.key === 'ArrowRight') return multiply(ids.freq, freq, transpose(1, steps));
+      if (event.key === 'ArrowLeft') return multiply(ids.freq, freq, transpose(1, -steps));
+      const up = { ArrowUp: steps, ArrowDown: -steps }[event.key];
+      if (!up) return false;
+      if (event.altKey && ids.q) return changeQ(index, 1.15 ** up);
+      if (!ids.gain) return false;
+      context.set(ids.gain, Number(context.values[ids.gain]) + 0.5 * up);
+      return true;
+    },
+    wheel: (index, up) => changeQ(index, up ? 1.1 : 1 / 1.1),
+  });
+
+  const show = () => {
+    const [bottom, high] = options.span(context.values);
+    handles.show(
+      handlesOf(context.values).map(({ freq, gain, enabled = true, ...handle }) => {
+        const down = (high - Math.min(high, Math.max(bottom, gain))) / (high - bottom);
+        return {
+          ...handle,
+          left: `${scale.placeOf(freq) * 100}%`,
+          top: `calc(${down * 100}% + ${margin - 2 * margin * down}px)`,
+          value: Math.round(freq),
+          off: !enabled,
+        };
+      }),
+    );
+    plot.redraw();
+  };
+  context.subscribe(show);
+  show();
+  return plot;
+}
