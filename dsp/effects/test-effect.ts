@@ -17,6 +17,13 @@ export interface TestKind {
 export const testKinds: readonly TestKind[] = [
   { name: 'Amplify', kind: 1, from: [6, -6, 0], to: [-20, 3, 0], neutral: [0, 0, 1] },
   {
+    name: 'Parametric Equalizer',
+    kind: 10,
+    from: [-3, 0, 0, 60, 2, 1, 100, 6, 0.7, 1, 120, -9, 1, 1, 400, 12, 5],
+    to: [3, 1, 1, 900, 2, 0, 100, 6, 0.7, 1, 500, 9, 1, 1, 4000, -12, 5],
+    neutral: [0, 0, 0, 60, 2, 0, 100, 0, 0.7071, 1, 120, 0, 1, 1, 400, 0, 1, 1, 1000, 0, 1, 1, 3000, 0, 1],
+  },
+  {
     name: 'Hard Limiter',
     kind: 30,
     from: [-6, 0, 5, 80, 1, 0],

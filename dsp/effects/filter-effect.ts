@@ -1,0 +1,34 @@
+import { FilterDesign } from '../kit/filter-design';
+import { Gain } from '../kit/gain';
+import { Sections } from '../kit/sections';
+import { Effect } from './effect';
+
+/** What equalizers and filters share: sections one after the other, and a gain. Kernels tune them. */
+export abstract class FilterEffect extends Effect {
+  protected design: FilterDesign;
+  protected sections: Sections;
+  private leftGain: Gain = new Gain();
+  private rightGain: Gain = new Gain();
+
+  constructor(rate: f32, channels: i32, sections: i32) {
+    super(rate, channels);
+    this.design = new FilterDesign(rate);
+    this.sections = new Sections(sections);
+  }
+
+  clear(): void {
+    this.sections.clear();
+  }
+
+  protected slideGain(decibels: f32, frames: i32): void {
+    this.leftGain.slideToDecibels(decibels, frames);
+    this.rightGain.slideToDecibels(decibels, frames);
+  }
+
+  render(samples: usize, stride: usize, frames: i32): void {
+    const other = this.channels > 1 ? samples + stride : samples;
+    this.sections.process(samples, other, frames);
+    this.leftGain.apply(samples, frames);
+    if (this.channels > 1) this.rightGain.apply(other, frames);
+  }
+}

@@ -1,0 +1,57 @@
+import { FilterEffect } from './filter-effect';
+
+const masterGain = 0;
+const constantWidth = 1;
+const highPass = 2;
+const lowShelf = 5;
+const firstBell = 9;
+const highShelf = 29;
+const lowPass = 33;
+
+/** Every band begins with its switch and its frequency. */
+const frequency = 1;
+const slope = 2;
+const gain = 2;
+const q = 3;
+
+const bells = 5;
+/** An order of 8 takes four sections. */
+const slopeSections = 4;
+
+/** Kind 10: a high-pass, a low shelf, five bells, a high shelf, a low-pass and a gain. */
+export class ParametricEq extends FilterEffect {
+  constructor(rate: f32, channels: i32) {
+    super(rate, channels, 2 * slopeSections + 2 + bells);
+  }
+
+  tune(step: i32): void {
+    this.slideGain(this.value(masterGain, -80, 40), step);
+    const frames = this.slideFrames;
+    this.tuneSlope(0, highPass, true, frames);
+    this.tuneSlope(slopeSections, lowPass, false, frames);
+    let section = 2 * slopeSections;
+    this.tuneBand(section++, lowShelf, frames);
+    this.tuneBand(section++, highShelf, frames);
+    for (let i = 0; i < bells; i++) this.tuneBand(section++, firstBell + 4 * i, frames);
+  }
+
+  private tuneSlope(first: i32, band: i32, high: bool, frames: i32): void {
+    const edge = this.setting(band + frequency, 10, 20000);
+    const order = this.isOn(band) ? <i32>this.setting(band + slope, 1, 8) : 0;
+    this.design.butterworth(this.sections, first, edge, order, high, frames);
+    for (let i = (order + 1) >> 1; i < slopeSections; i++) {
+      this.sections.at(first + i).glideToRest(frames);
+    }
+  }
+
+  private tuneBand(index: i32, band: i32, frames: i32): void {
+    const section = this.sections.at(index);
+    const center = this.setting(band + frequency, 10, 20000);
+    const level = this.isOn(band) ? this.setting(band + gain, -48, 48) : 0;
+    const sharpness = this.setting(band + q, 0.1, 100);
+    if (band == lowShelf) this.design.lowShelf(section, center, sharpness, level, frames);
+    else if (band == highShelf) this.design.highShelf(section, center, sharpness, level, frames);
+    else if (this.isOn(constantWidth)) this.design.bell(section, center, sharpness, level, frames);
+    else this.design.proportionalBell(section, center, sharpness, level, frames);
+  }
+}

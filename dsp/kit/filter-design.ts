@@ -1,0 +1,89 @@
+import { Section, Sections } from './sections';
+
+/**
+ * What sections can be, by the formulas that effects draw their responses from. Frequencies are in Hz and gains in
+ * dB. A section becomes the filter within `frames` frames, or at once when that is 0; every filter can follow every
+ * other.
+ */
+export class FilterDesign {
+  constructor(private rate: f64) {}
+
+  lowpass(section: Section, frequency: f64, q: f64, frames: i32): void {
+    section.glideTo(this.edge(frequency), damping(q), 0, 0, 1, frames);
+  }
+
+  highpass(section: Section, frequency: f64, q: f64, frames: i32): void {
+    section.glideTo(this.edge(frequency), damping(q), 1, -damping(q), -1, frames);
+  }
+
+  /** 0 dB at its centre. */
+  bandpass(section: Section, frequency: f64, q: f64, frames: i32): void {
+    section.glideTo(this.edge(frequency), damping(q), 0, damping(q), 0, frames);
+  }
+
+  /** 6 dB an octave. */
+  onePoleLowpass(section: Section, frequency: f64, frames: i32): void {
+    section.glideTo(this.edge(frequency), 2, 0, 1, 1, frames);
+  }
+
+  onePoleHighpass(section: Section, frequency: f64, frames: i32): void {
+    section.glideTo(this.edge(frequency), 2, 1, -1, -1, frames);
+  }
+
+  /** A bell as wide for a large gain as for a small one. */
+  bell(section: Section, frequency: f64, q: f64, gain: f64, frames: i32): void {
+    const size = Math.pow(10, gain / 40);
+    this.ring(section, frequency, damping(q) / size, size * size, frames);
+  }
+
+  /** A bell that narrows as its gain grows. A cut undoes the boost of the same size. */
+  proportionalBell(section: Section, frequency: f64, q: f64, gain: f64, frames: i32): void {
+    const size = Math.pow(10, gain / 20);
+    this.ring(section, frequency, damping(q) / min(size, 1), size, frames);
+  }
+
+  /** A dip that is `gain` dB deep, and as wide for any depth. */
+  notch(section: Section, frequency: f64, q: f64, gain: f64, frames: i32): void {
+    this.ring(section, frequency, damping(q), Math.pow(10, min(gain, 0) / 20), frames);
+  }
+
+  lowShelf(section: Section, frequency: f64, q: f64, gain: f64, frames: i32): void {
+    const size = Math.pow(10, gain / 40);
+    const edge = this.edge(frequency) / Math.sqrt(size);
+    section.glideTo(edge, damping(q), 1, damping(q) * (size - 1), size * size - 1, frames);
+  }
+
+  highShelf(section: Section, frequency: f64, q: f64, gain: f64, frames: i32): void {
+    const size = Math.pow(10, gain / 40);
+    const edge = this.edge(frequency) * Math.sqrt(size);
+    const power = size * size;
+    section.glideTo(edge, damping(q), power, damping(q) * size * (1 - size), 1 - power, frames);
+  }
+
+  /** Makes sections from `first` on a high-pass or low-pass that falls by 6 dB an octave for each of its orders. */
+  butterworth(sections: Sections, first: i32, frequency: f64, order: i32, high: bool, frames: i32): void {
+    const pairs = order >> 1;
+    for (let k = 0; k < pairs; k++) {
+      const angle = order & 1 ? (Math.PI * (k + 1)) / order : (Math.PI * (2 * k + 1)) / (2 * order);
+      const q = 1 / (2 * Math.cos(angle));
+      if (high) this.highpass(sections.at(first + k), frequency, q, frames);
+      else this.lowpass(sections.at(first + k), frequency, q, frames);
+    }
+    if (!(order & 1)) return;
+    if (high) this.onePoleHighpass(sections.at(first + pairs), frequency, frames);
+    else this.onePoleLowpass(sections.at(first + pairs), frequency, frames);
+  }
+
+  /** Multiplies the level at the centre by `gain`. */
+  private ring(section: Section, frequency: f64, damping: f64, gain: f64, frames: i32): void {
+    section.glideTo(this.edge(frequency), damping, 1, damping * (gain - 1), 0, frames);
+  }
+
+  private edge(frequency: f64): f64 {
+    return Math.tan((Math.PI * min(0.4999 * this.rate, max(1, frequency))) / this.rate);
+  }
+}
+
+function damping(q: f64): f64 {
+  return 1 / max(q, 0.01);
+}

@@ -1,0 +1,201 @@
+import { pointerTo } from './floats';
+import { allocate } from './memory';
+
+const silence = f64x2.splat(0);
+/** A state ends here, far below what the 32 bits of a sample hold: the smallest numbers are slow to compute with. */
+const inaudible = f64x2.splat(1e-60);
+
+/** Frames that a section works on at a time, each 16 bytes long. */
+const piece = 256;
+
+const innerFromInner: usize = 0;
+const innerFromOuter: usize = 8;
+const outerFromOuter: usize = 16;
+const outputFromInput: usize = 24;
+const outputFromInner: usize = 32;
+const outputFromOuter: usize = 40;
+const factorBytes: u32 = 48;
+
+/**
+ * A filter with two poles and two zeros, for two channels side by side, in 64 bits. `filter-design.ts` tunes it.
+ *
+ * It is a state-variable filter by the trapezoidal rule, as A. Simper and V. Zavalishin describe it. The state is
+ * what its two integrators hold, and its energy never grows without input, whatever the factors are at the moment:
+ * they may glide from any filter to any other.
+ */
+export class Section {
+  private inner: v128 = silence;
+  private outer: v128 = silence;
+  /** What the next state and the output take of the state and the input, and what that grows by each frame. */
+  private factors: usize = allocate(factorBytes);
+  private slopes: usize = allocate(factorBytes);
+  private gliding: bool = false;
+  private returning: bool = false;
+  /** A section that passes all does nothing. It comes back as if its input had stood still until then. */
+  resting: bool = true;
+
+  constructor() {
+    this.glideTo(1, 1, 1, 0, 0, 0);
+  }
+
+  clear(): void {
+    this.inner = silence;
+    this.outer = silence;
+    this.returning = false;
+  }
+
+  /**
+   * Becomes another filter within `frames` frames, or at once when that is 0. The analog filter behind it has its
+   * edge at tan(pi frequency / rate) = `edge`. With s counted from there, its response is
+   * high + (band s + low) / (s^2 + damping s + 1).
+   */
+  glideTo(edge: f64, damping: f64, high: f64, band: f64, low: f64, frames: i32): void {
+    const share = 1 / (1 + edge * (edge + damping));
+    const turn = edge * share;
+    const lift = edge * turn;
+    // While nothing is heard of the state, its factors need no time.
+    const stateFrames = this.resting ? 0 : frames;
+    this.aim(innerFromInner, 2 * share - 1, stateFrames);
+    this.aim(innerFromOuter, 2 * turn, stateFrames);
+    this.aim(outerFromOuter, 2 * lift, stateFrames);
+    const direct = band * turn + low * lift;
+    this.mixTo(high + direct, band * share + low * turn, low - direct, frames);
+  }
+
+  /** Passes all within `frames` frames, or at once when that is 0. */
+  glideToRest(frames: i32): void {
+    memory.fill(this.slopes, 0, factorBytes);
+    this.mixTo(1, 0, 0, frames);
+  }
+
+  private mixTo(input: f64, inner: f64, outer: f64, frames: i32): void {
+    const passesAll = input == 1 && inner == 0 && outer == 0;
+    const atOnce = frames == 0 || (this.resting && passesAll);
+    if (this.resting && !atOnce) this.returning = true;
+    this.resting = passesAll && atOnce;
+    this.gliding = !atOnce;
+    this.aim(outputFromInput, input, frames);
+    this.aim(outputFromInner, inner, frames);
+    this.aim(outputFromOuter, outer, frames);
+  }
+
+  private aim(factor: usize, target: f64, frames: i32): void {
+    const place = this.factors + factor;
+    store<f64>(this.slopes + factor, frames > 0 ? (target - load<f64>(place)) / frames : 0);
+    if (frames == 0) store<f64>(place, target);
+  }
+
+  /** Filters a row of frames with both channels beside each other in 64 bits, in place. */
+  filter(row: usize, frames: i32): void {
+    if (this.returning) {
+      this.returning = false;
+      this.inner = silence;
+      this.outer = v128.load(row);
+    }
+    if (this.gliding) this.filterGliding(row, frames);
+    else this.filterSteadily(row, frames);
+    this.inner = v128.and(this.inner, f64x2.ge(f64x2.abs(this.inner), inaudible));
+    this.outer = v128.and(this.outer, f64x2.ge(f64x2.abs(this.outer), inaudible));
+  }
+
+  private filterSteadily(row: usize, frames: i32): void {
+    const factors = this.factors;
+    const keep = v128.load64_splat(factors, innerFromInner);
+    const turn = v128.load64_splat(factors, innerFromOuter);
+    const lift = v128.load64_splat(factors, outerFromOuter);
+    const fromInput = v128.load64_splat(factors, outputFromInput);
+    const fromInner = v128.load64_splat(factors, outputFromInner);
+    const fromOuter = v128.load64_splat(factors, outputFromOuter);
+    let inner = this.inner;
+    let outer = this.outer;
+    for (const end = row + 16 * <usize>frames; row < end; row += 16) {
+      const input = v128.load(row);
+      const rest = f64x2.sub(input, outer);
+      const state = f64x2.add(f64x2.mul(fromInner, inner), f64x2.mul(fromOuter, outer));
+      v128.store(row, f64x2.add(f64x2.mul(fromInput, input), state));
+      outer = f64x2.add(f64x2.add(outer, f64x2.mul(turn, inner)), f64x2.mul(lift, rest));
+      inner = f64x2.add(f64x2.mul(keep, inner), f64x2.mul(turn, rest));
+    }
+    this.inner = inner;
+    this.outer = outer;
+  }
+
+  private filterGliding(row: usize, frames: i32): void {
+    const factors = this.factors;
+    const slopes = this.slopes;
+    let inner = this.inner;
+    let outer = this.outer;
+    for (const end = row + 16 * <usize>frames; row < end; row += 16) {
+      for (let i: usize = 0; i < factorBytes; i += 16) {
+        v128.store(factors + i, f64x2.add(v128.load(factors + i), v128.load(slopes + i)));
+      }
+      const turn = v128.load64_splat(factors, innerFromOuter);
+      const input = v128.load(row);
+      const rest = f64x2.sub(input, outer);
+      const state = f64x2.add(
+        f64x2.mul(v128.load64_splat(factors, outputFromInner), inner),
+        f64x2.mul(v128.load64_splat(factors, outputFromOuter), outer),
+      );
+      v128.store(row, f64x2.add(f64x2.mul(v128.load64_splat(factors, outputFromInput), input), state));
+      const raised = f64x2.add(outer, f64x2.mul(turn, inner));
+      outer = f64x2.add(raised, f64x2.mul(v128.load64_splat(factors, outerFromOuter), rest));
+      inner = f64x2.add(f64x2.mul(v128.load64_splat(factors, innerFromInner), inner), f64x2.mul(turn, rest));
+    }
+    this.inner = inner;
+    this.outer = outer;
+  }
+}
+
+/** Sections one after the other. Between them, samples keep their 64 bits. */
+export class Sections {
+  private list: StaticArray<Section>;
+  private row: usize = allocate(16 * piece);
+
+  constructor(count: i32) {
+    this.list = new StaticArray<Section>(count);
+    for (let i = 0; i < count; i++) this.list[i] = new Section();
+  }
+
+  at(index: i32): Section {
+    return this.list[index];
+  }
+
+  clear(): void {
+    for (let i = 0; i < this.list.length; i++) this.list[i].clear();
+  }
+
+  /** Filters two channels in place. A single channel is given twice. */
+  process(left: usize, right: usize, frames: i32): void {
+    const row = this.row;
+    while (frames > 0) {
+      const count = min(frames, piece);
+      let filled = false;
+      for (let i = 0; i < this.list.length; i++) {
+        const section = this.list[i];
+        if (section.resting) continue;
+        if (!filled) widen(left, right, row, count);
+        filled = true;
+        section.filter(row, count);
+      }
+      if (filled) narrow(row, left, right, count);
+      left = pointerTo(left, count);
+      right = pointerTo(right, count);
+      frames -= count;
+    }
+  }
+}
+
+/** Puts two channels beside each other in 64 bits. */
+export function widen(left: usize, right: usize, row: usize, frames: i32): void {
+  for (const end = pointerTo(left, frames); left < end; left += 4, right += 4, row += 16) {
+    v128.store(row, f64x2.promote_low_f32x4(v128.load32_lane(right, v128.load32_zero(left), 1)));
+  }
+}
+
+export function narrow(row: usize, left: usize, right: usize, frames: i32): void {
+  for (const end = pointerTo(left, frames); left < end; left += 4, right += 4, row += 16) {
+    const frame = f32x4.demote_f64x2_zero(v128.load(row));
+    v128.store32_lane(left, frame, 0);
+    v128.store32_lane(right, frame, 1);
+  }
+}
