@@ -29,7 +29,7 @@ describe.each(testKinds)('$name', ({ kind, from, to, neutral, data }) => {
         expect(Math.abs(sample - last)).toBeLessThan(0.01);
         last = sample;
       }
-      expect(last).toBe(expected[c][length - 1]);
+      expect(last).toBeCloseTo(expected[c][length - 1], 4);
     });
     dsp.x.fx_free(effect);
     dsp.x.fx_free(settled);

@@ -1,7 +1,11 @@
+import { AdaptiveNoiseReduction } from './adaptive-noise-reduction';
 import { Amplify } from './amplify';
 import { ChannelMixer } from './channel-mixer';
+import { DeNoise } from './denoise';
 import { Effect } from './effect';
 import { HardLimiter } from './hard-limiter';
+import { HissReduction } from './hiss-reduction';
+import { NoiseReduction } from './noise-reduction';
 import { ParametricEq } from './parametric-eq';
 import { StereoExpander } from './stereo-expander';
 
@@ -18,6 +22,14 @@ export function createEffect(kind: i32, rate: f32, channels: i32): Effect | null
       return new ChannelMixer(rate, channels);
     case 110:
       return new StereoExpander(rate, channels);
+    case 131:
+      return new HissReduction(rate, channels);
+    case 132:
+      return new DeNoise(rate, channels);
+    case 134:
+      return new AdaptiveNoiseReduction(rate, channels);
+    case 135:
+      return new NoiseReduction(rate, channels);
     default:
       return null;
   }

@@ -38,6 +38,30 @@ export const testKinds: readonly TestKind[] = [
     neutral: [100, 0, 0, 0, 100, 0],
   },
   { name: 'Stereo Expander', kind: 110, from: [0, 100, 0], to: [-70, 240, -6], neutral: [0, 100, 0] },
+  {
+    name: 'Hiss Reduction',
+    kind: 131,
+    from: [0, 18, 60, 7, 6, 1024, 0],
+    to: [4, 30, 70, 9, 8, 2048, 0],
+    neutral: [0, 0, 60, 7, 6, 2048, 0],
+    data: [{ slot: 0, values: [1, -60, 1000, -70, 24000, -80] }],
+  },
+  { name: 'DeNoise', kind: 132, from: [40, 0, 0, 0], to: [85, 2, 2, 0], neutral: [0, 0, 0, 0] },
+  {
+    name: 'Adaptive Noise Reduction',
+    kind: 134,
+    from: [12, 20, 0, 3, 150, 100, 1024, 0],
+    to: [24, 40, 2, 2, 250, 150, 512, 1],
+    neutral: [0, 20, 0, 3, 150, 100, 1024, 0],
+  },
+  {
+    name: 'Noise Reduction',
+    kind: 135,
+    from: [60, 20, 65, 1, 7, 8, 1024, 0],
+    to: [100, 48, 60, 2, 11, 6, 2048, 0],
+    neutral: [60, 0, 65, 1, 7, 8, 4096, 0],
+    data: [{ slot: 0, values: [256, 1, 48000, 129, ...new Array<number>(129).fill(1e-6)] }],
+  },
 ];
 
 export function makeEffect(

@@ -1,0 +1,53 @@
+import { OverlapAdd } from '../kit/overlap-add';
+import { SpectralGate } from '../noise/spectral-gate';
+import { NoiseEffect } from './noise-effect';
+import { frameSizeFrom } from './spectral-effect';
+
+const reduceBy = 0;
+const noisiness = 1;
+const noiseFloor = 2;
+const threshold = 3;
+const decay = 4;
+const broadband = 5;
+const fftSize = 6;
+const highQuality = 7;
+
+const smallest = 256;
+const largest = 8192;
+const transition: f32 = 6;
+
+/**
+ * Kind 134: learns the noise while sound plays and turns down what stays near it.
+ *
+ * Noisiness is the share of the time in which noise is heard alone: the more, the higher the floor is looked for.
+ * Broadband Preservation keeps what lies within so many Hz of a component that is kept. High quality takes twice as
+ * many frames and evens their reduction out.
+ */
+export class AdaptiveNoiseReduction extends NoiseEffect {
+  constructor(rate: f32, channels: i32) {
+    super(rate, channels, smallest, largest);
+  }
+
+  protected frameSize(): i32 {
+    return frameSizeFrom(this.setting(fftSize), smallest, largest);
+  }
+
+  protected overlap(): i32 {
+    return this.isOn(highQuality) ? 8 : 4;
+  }
+
+  protected findNoise(frames: OverlapAdd, channel: i32): void {
+    // Where noise is alone, it lies under its own median for half of the time.
+    const share = min<f32>(0.5, max<f32>(0.02, this.value(noisiness) / 200));
+    this.trackNoise(frames, channel, share, this.value(noiseFloor));
+  }
+
+  protected setGate(gate: SpectralGate, frames: OverlapAdd): void {
+    gate.depth = this.value(reduceBy);
+    gate.transition = transition;
+    gate.threshold = this.value(threshold) - transition / 2;
+    gate.closing = this.closingStep(frames, this.value(decay) / 1000);
+    gate.skirt = (this.value(broadband) * <f32>frames.size) / this.rate;
+    gate.smoothing = this.isOn(highQuality) ? 1 : 0;
+  }
+}

@@ -1,0 +1,40 @@
+import { pointerTo } from '../kit/floats';
+import { allocateFloats } from '../kit/memory';
+import { OverlapAdd } from '../kit/overlap-add';
+import { NoiseEffect } from './noise-effect';
+
+/** An effect that turns down noise measured beforehand. It reads the measurement once for each size of its frames. */
+export abstract class CapturedNoiseEffect extends NoiseEffect {
+  /** The power of the captured noise at each bin, a row for every lane, and which rows are up to date. */
+  private rows: usize;
+  private rowLength: i32;
+  private known: StaticArray<bool>;
+
+  constructor(rate: f32, channels: i32, smallest: i32, largest: i32) {
+    super(rate, channels, smallest, largest);
+    const rowLength = largest / 2 + 4;
+    this.rowLength = rowLength;
+    this.rows = allocateFloats(2 * channels * rowLength);
+    this.known = new StaticArray<bool>(2 * channels);
+  }
+
+  /** Writes the power that the captured noise of a channel has in each bin of `frames`. */
+  protected abstract readNoise(out: usize, frames: OverlapAdd, channel: i32): void;
+
+  protected capturedNoise(frames: OverlapAdd, channel: i32): usize {
+    const lane = frames.firstLane + channel;
+    const row = pointerTo(this.rows, lane * this.rowLength);
+    if (!this.known[lane]) this.readNoise(row, frames, channel);
+    this.known[lane] = true;
+    return row;
+  }
+
+  protected accept(_slot: i32): void {
+    this.known.fill(false);
+  }
+
+  protected restartFrames(frames: OverlapAdd): void {
+    super.restartFrames(frames);
+    this.known.fill(false, frames.firstLane, frames.firstLane + this.channels);
+  }
+}

@@ -1,0 +1,53 @@
+import { Gain } from '../kit/gain';
+import { allocateFloats } from '../kit/memory';
+import { OverlapAdd } from '../kit/overlap-add';
+import { SpectralGate } from '../noise/spectral-gate';
+import { NoiseEffect } from './noise-effect';
+
+const amount = 0;
+const focus = 1;
+const gain = 2;
+const noiseOnly = 3;
+
+const size = 2048;
+const fullDepth: f32 = 40;
+/** Noise is alone for about a third of a recording; half of that time a bin lies under its median. */
+const quietShare: f32 = 0.15;
+
+/** Kind 132: finds the noise under the sound by itself and turns it down, by 40 dB at the full amount. */
+export class DeNoise extends NoiseEffect {
+  private output: Gain = new Gain();
+
+  constructor(rate: f32, channels: i32) {
+    super(rate, channels, size, size);
+  }
+
+  protected frameSize(): i32 {
+    return size;
+  }
+
+  tune(frames: i32): void {
+    this.output.slideToDecibels(this.value(gain), frames);
+  }
+
+  protected findNoise(frames: OverlapAdd, channel: i32): void {
+    this.trackNoise(frames, channel, quietShare, 0);
+  }
+
+  protected setGate(gate: SpectralGate, frames: OverlapAdd): void {
+    gate.depth = (this.value(amount) / 100) * fullDepth;
+    gate.closing = this.closingStep(frames, 0.3);
+    gate.keepTo(<i32>this.setting(focus), this.rate / <f32>size);
+  }
+
+  protected removedShare(): f32 {
+    return this.value(noiseOnly);
+  }
+
+  render(samples: usize, stride: usize, frames: i32): void {
+    super.render(samples, stride, frames);
+    for (let channel = 0; channel < this.channels; channel++) {
+      this.output.apply(samples + <usize>channel * stride, frames);
+    }
+  }
+}

@@ -1,0 +1,72 @@
+import { writeCurve } from '../kit/curve';
+import { decibelsToGains } from '../kit/decibels';
+import { pointerTo } from '../kit/floats';
+import { OverlapAdd } from '../kit/overlap-add';
+import { SpectralGate } from '../noise/spectral-gate';
+import { CapturedNoiseEffect } from './captured-noise-effect';
+import { decaySeconds, overlapFor } from './noise-effect';
+import { frameSizeFrom } from './spectral-effect';
+
+const noiseFloor = 0;
+const reduceBy = 1;
+const decay = 2;
+const precision = 3;
+const transition = 4;
+const fftSize = 5;
+const hissOnly = 6;
+
+const smallest = 256;
+const largest = 16384;
+
+/** Captured floors hold the levels of frames of this size. */
+const capturedSize: f32 = 4096;
+/** Sound counts as such around this level above the floor, where the dialog draws its line. */
+const margin: f32 = 4;
+const quietShare: f32 = 0.15;
+
+/** Kind 131: turns hiss down under the floor captured for each channel, or under the one it finds by itself. */
+export class HissReduction extends CapturedNoiseEffect {
+  constructor(rate: f32, channels: i32) {
+    super(rate, channels, smallest, largest);
+  }
+
+  protected frameSize(): i32 {
+    return frameSizeFrom(this.setting(fftSize), smallest, largest);
+  }
+
+  protected overlap(): i32 {
+    return overlapFor(this.setting(precision));
+  }
+
+  protected findNoise(frames: OverlapAdd, channel: i32): void {
+    const offset = this.value(noiseFloor);
+    if (this.tableLength(min(channel, 1)) < 2) return this.trackNoise(frames, channel, quietShare, offset);
+    const raise = decibelsToGains(f32x4.splat(2 * offset));
+    const captured = this.capturedNoise(frames, channel);
+    for (let at: usize = 0, end = pointerTo(0, frames.bins); at < end; at += 16) {
+      v128.store(this.noise + at, f32x4.mul(v128.load(captured + at), raise));
+    }
+  }
+
+  protected readNoise(out: usize, frames: OverlapAdd, channel: i32): void {
+    const slot = min(channel, 1);
+    const points = this.table(slot);
+    writeCurve(out, frames.bins, this.rate / <f32>frames.size, points, this.tableLength(slot) / 2, true);
+    // Longer windows divide the same noise among more bins.
+    const density = f32x4.splat(<f32>(10 * Math.log10(capturedSize / <f32>frames.span)));
+    const two = f32x4.splat(2);
+    for (let at = out, end = pointerTo(out, frames.bins); at < end; at += 16) {
+      v128.store(at, decibelsToGains(f32x4.mul(two, f32x4.add(v128.load(at), density))));
+    }
+  }
+
+  protected setGate(gate: SpectralGate, frames: OverlapAdd): void {
+    gate.depth = this.value(reduceBy);
+    gate.closing = this.closingStep(frames, decaySeconds(this.value(decay)));
+    this.openAround(gate, margin, this.value(transition));
+  }
+
+  protected removedShare(): f32 {
+    return this.value(hissOnly);
+  }
+}

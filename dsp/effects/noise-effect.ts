@@ -1,0 +1,116 @@
+import { powersToDecibels } from '../kit/decibels';
+import { pointerTo } from '../kit/floats';
+import { allocateFloats } from '../kit/memory';
+import { OverlapAdd } from '../kit/overlap-add';
+import { NoiseFloor } from '../noise/noise-floor';
+import { SpectralGate } from '../noise/spectral-gate';
+import { SpectralEffect } from './spectral-effect';
+
+const leastPower = f32x4.splat(1e-20);
+const mostPower = f32x4.splat(1e12);
+
+/** An effect that turns noise down, bin by bin. What the noise is and how much of it goes, each kernel says itself. */
+export abstract class NoiseEffect extends SpectralEffect {
+  /** The present frame of one channel; a sine at full scale has the power 1. */
+  protected powers: usize;
+  /** The same in dB. */
+  protected levels: usize;
+  /** The power of the noise in it. */
+  protected noise: usize;
+  private gates: StaticArray<SpectralGate>;
+  private floors: StaticArray<NoiseFloor>;
+
+  constructor(rate: f32, channels: i32, smallest: i32, largest: i32) {
+    super(rate, channels, smallest, largest, channels);
+    const bins = largest / 2 + 1;
+    this.powers = allocateFloats(bins + 3);
+    this.levels = allocateFloats(bins + 3);
+    this.noise = allocateFloats(bins + 3);
+    this.gates = new StaticArray<SpectralGate>(2 * channels);
+    this.floors = new StaticArray<NoiseFloor>(2 * channels);
+    for (let lane = 0; lane < 2 * channels; lane++) {
+      this.gates[lane] = new SpectralGate(bins);
+      this.floors[lane] = new NoiseFloor(bins);
+    }
+  }
+
+  /** Writes the power of the noise in each bin of a channel. */
+  protected abstract findNoise(frames: OverlapAdd, channel: i32): void;
+
+  /** Says how a channel's bins open and close. */
+  protected abstract setGate(gate: SpectralGate, frames: OverlapAdd): void;
+
+  /** From 0, when the cleaned sound is heard, to 1, when only what is taken from it is. */
+  protected removedShare(): f32 {
+    return 0;
+  }
+
+  protected restartFrames(frames: OverlapAdd): void {
+    for (let channel = 0; channel < this.channels; channel++) {
+      this.gates[frames.firstLane + channel].restart();
+      this.floors[frames.firstLane + channel].restart();
+    }
+  }
+
+  /** Finds the noise under the sound that plays, as `NoiseFloor` does, and raises it by `offset` dB. */
+  protected trackNoise(frames: OverlapAdd, channel: i32, share: f32, offset: f32): void {
+    const floor = this.floors[frames.firstLane + channel];
+    const seconds = <f32>frames.hop / this.rate;
+    floor.follow(this.levels, frames.bins, seconds, frames.span / frames.hop, share);
+    floor.write(this.noise, frames.bins, share, offset);
+  }
+
+  /** Lets bins open around a level above that of the noise, but never for the noise itself. */
+  protected openAround(gate: SpectralGate, level: f32, transition: f32): void {
+    gate.threshold = max<f32>(0, level - transition / 2);
+    gate.transition = transition;
+  }
+
+  /** How far a bin can close from one frame to the next, in dB, when it falls by 60 dB in `seconds`. */
+  protected closingStep(frames: OverlapAdd, seconds: f32): f32 {
+    return (60 * <f32>frames.hop) / (this.rate * max<f32>(seconds, 0.0001));
+  }
+
+  changeSpectra(frames: OverlapAdd, channel: i32): void {
+    const re = frames.re(channel);
+    const im = frames.im(channel);
+    const size = pointerTo(0, frames.bins);
+    const scale = f32x4.splat(frames.powerScale);
+    for (let at: usize = 0; at < size; at += 16) {
+      const x = v128.load(re + at);
+      const y = v128.load(im + at);
+      const power = f32x4.mul(f32x4.add(f32x4.mul(x, x), f32x4.mul(y, y)), scale);
+      v128.store(this.powers + at, f32x4.pmin(mostPower, power));
+      v128.store(this.levels + at, powersToDecibels(power));
+    }
+    this.findNoise(frames, channel);
+    for (let at: usize = 0; at < size; at += 16) {
+      v128.store(this.noise + at, f32x4.pmax(leastPower, v128.load(this.noise + at)));
+    }
+
+    const gate = this.gates[frames.firstLane + channel];
+    this.setGate(gate, frames);
+    gate.follow(this.powers, this.noise, frames.bins);
+    const removed = this.removedShare();
+    const offset = f32x4.splat(removed);
+    const share = f32x4.splat(1 - 2 * removed);
+    for (let at: usize = 0; at < size; at += 16) {
+      const gain = f32x4.add(offset, f32x4.mul(share, v128.load(gate.gains + at)));
+      v128.store(re + at, f32x4.mul(v128.load(re + at), gain));
+      v128.store(im + at, f32x4.mul(v128.load(im + at), gain));
+    }
+  }
+}
+
+/** How many frames lie over each sample for a Precision Factor from 1 to 20. */
+export function overlapFor(precision: f32): i32 {
+  if (precision < 4) return 3;
+  if (precision < 8) return 4;
+  if (precision < 11) return 5;
+  return precision < 15 ? 6 : 8;
+}
+
+/** The seconds in which a bin falls by 60 dB for a Spectral Decay Rate in percent: up to one, and most are short. */
+export function decaySeconds(percent: f32): f32 {
+  return (percent / 100) * (percent / 100);
+}

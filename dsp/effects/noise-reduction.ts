@@ -1,0 +1,64 @@
+import { clearFloats, copyFloats } from '../kit/floats';
+import { OverlapAdd } from '../kit/overlap-add';
+import { isNoisePrint, NoisePrintReader } from '../noise/noise-print';
+import { SpectralGate } from '../noise/spectral-gate';
+import { CapturedNoiseEffect } from './captured-noise-effect';
+import { decaySeconds, overlapFor } from './noise-effect';
+import { frameSizeFrom } from './spectral-effect';
+
+const reduction = 0;
+const reduceBy = 1;
+const decay = 2;
+const smoothing = 3;
+const precision = 4;
+const transition = 5;
+const fftSize = 6;
+const noiseOnly = 7;
+
+const smallest = 256;
+const largest = 16384;
+
+/**
+ * Kind 135: turns down the noise that a print describes. Noise Reduction is the share of Reduce By that the noise is
+ * given, and raises the level from which sound counts as such; without a print, sound passes.
+ */
+export class NoiseReduction extends CapturedNoiseEffect {
+  private reader: NoisePrintReader = new NoisePrintReader();
+
+  constructor(rate: f32, channels: i32) {
+    super(rate, channels, smallest, largest);
+  }
+
+  protected frameSize(): i32 {
+    return frameSizeFrom(this.setting(fftSize), smallest, largest);
+  }
+
+  protected overlap(): i32 {
+    return overlapFor(this.setting(precision));
+  }
+
+  protected findNoise(frames: OverlapAdd, channel: i32): void {
+    if (this.hasPrint()) copyFloats(this.noise, this.capturedNoise(frames, channel), frames.bins);
+    else clearFloats(this.noise, frames.bins);
+  }
+
+  protected readNoise(out: usize, frames: OverlapAdd, channel: i32): void {
+    this.reader.write(out, frames, this.rate, this.table(0), channel);
+  }
+
+  protected setGate(gate: SpectralGate, frames: OverlapAdd): void {
+    const share = this.value(reduction) / 100;
+    gate.depth = this.hasPrint() ? share * this.value(reduceBy) : 0;
+    gate.smoothing = <i32>this.setting(smoothing);
+    gate.closing = this.closingStep(frames, decaySeconds(this.value(decay)));
+    this.openAround(gate, 6 * share, this.value(transition));
+  }
+
+  protected removedShare(): f32 {
+    return this.value(noiseOnly);
+  }
+
+  private hasPrint(): bool {
+    return isNoisePrint(this.table(0), this.tableLength(0));
+  }
+}
