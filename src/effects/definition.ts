@@ -44,12 +44,12 @@ export interface RangeChannel {
   /** Whether its new audio is wanted. A process may leave the others alone. */
   readonly selected: boolean;
   /**
-   * A copy of the old audio from one frame up to another, silent outside the range. `used` is an array to fill again:
-   * fresh memory costs more than the copy.
+   * A copy of the old audio from one frame up to another, silent outside the range. `used` is an array that may be
+   * filled again: fresh memory costs more than the copy.
    */
   read(from: number, to: number, used?: Float32Array<ArrayBuffer>): Promise<Float32Array<ArrayBuffer>>;
-  /** Adds to the new audio. The array is gone afterwards. */
-  write(samples: Float32Array<ArrayBuffer>): void;
+  /** Adds a copy of samples to the new audio. */
+  write(samples: Float32Array): void;
   /** Adds old audio as it is, which copies nothing. */
   keep(from: number, to: number): void;
 }

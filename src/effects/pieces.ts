@@ -3,12 +3,11 @@ import type { RangeChannel } from './definition';
 /** Frames that processes read at a time: enough that the way to the page and back costs nothing beside the work. */
 export const pieceFrames = 524288;
 
-/** The same frames of several channels. */
+/** The same frames of several channels, an array a channel. The arrays serve again for later pieces. */
 export interface RangePiece {
   readonly from: number;
   readonly to: number;
-  /** An array a channel. What is neither written nor kept is filled again with a later piece. */
-  readonly samples: Float32Array<ArrayBuffer>[];
+  readonly samples: readonly Float32Array<ArrayBuffer>[];
 }
 
 /**
@@ -20,13 +19,9 @@ export async function* readPieces(
   length: number,
   size = pieceFrames,
 ): AsyncGenerator<RangePiece> {
-  const read = (from: number, used: Float32Array<ArrayBuffer>[] = []) =>
-    Promise.all(
-      channels.map((channel, c) =>
-        channel.read(from, Math.min(from + size, length), used[c]?.length ? used[c] : undefined),
-      ),
-    );
-  let used: Float32Array<ArrayBuffer>[] | undefined;
+  const read = (from: number, used?: RangePiece['samples']) =>
+    Promise.all(channels.map((channel, c) => channel.read(from, Math.min(from + size, length), used?.[c])));
+  let used: RangePiece['samples'] | undefined;
   let next = read(0);
   for (let from = 0; from < length; from += size) {
     const samples = await next;

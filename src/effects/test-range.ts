@@ -27,8 +27,7 @@ export function makeRange(
       selected: selected[c],
       read: async (from, to) => channel.toArray(from, to),
       write: (samples) => {
-        const moved = structuredClone(samples, { transfer: [samples.buffer] });
-        made[c] = made[c].concat(SampleChannel.fromSamples(moved));
+        made[c] = made[c].concat(SampleChannel.fromSamples(samples.slice()));
       },
       keep: (from, to) => {
         made[c] = made[c].concat(channel.slice(from, to));

@@ -36,7 +36,10 @@ function openChannel(page: ThreadJob<RangeProtocol>, channel: number, selected: 
     selected,
     read: (from, to, used) =>
       page.ask(transfer({ type: 'read', channel, from, to, used }, used ? [used] : [])),
-    write: (samples) => page.tell(transfer({ type: 'write', channel, samples }, [samples])),
+    write: (samples) => {
+      const copy = samples.slice();
+      page.tell(transfer({ type: 'write', channel, samples: copy }, [copy]));
+    },
     keep: (from, to) => page.tell({ type: 'keep', channel, from, to }),
   };
 }

@@ -42,7 +42,7 @@ export async function renderChain(job: RangeJob, { entries, latency, tail }: Cha
       }
       const late = Math.max(0, latency - from);
       samples.forEach((output, c) => {
-        if (late < output.length) signal[c].write(late > 0 ? output.slice(late) : output);
+        if (late < output.length) signal[c].write(output.subarray(late));
       });
       job.onProgress((index * length + to) / total);
     }
