@@ -23,6 +23,15 @@ export function clearFloats(target: usize, count: i32): void {
   memory.fill(target, 0, pointerTo(0, count));
 }
 
+/** Adds `source` to `target`. */
+export function addFloats(target: usize, source: usize, count: i32): void {
+  const end = pointerTo(target, count);
+  for (; target + 16 <= end; target += 16, source += 16) {
+    v128.store(target, f32x4.add(v128.load(target), v128.load(source)));
+  }
+  for (; target < end; target += 4, source += 4) store<f32>(target, load<f32>(target) + load<f32>(source));
+}
+
 /** Makes samples 0 that are not finite, or so small that computing with them would be slow. */
 export function admitSamples(samples: usize, count: i32): void {
   const end = pointerTo(samples, count);

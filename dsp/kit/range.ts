@@ -1,0 +1,4 @@
+/** A value brought between two others. */
+export function within(value: f32, least: f32, most: f32): f32 {
+  return min(most, max(least, value));
+}
