@@ -11,16 +11,39 @@ const finestSteps: f32 = 8388608;
  * clipped and how many are not numbers. The latter count as 0.
  */
 export function stats_block(samples: usize, length: i32, out: usize): void {
-  let lowest: f32 = length > 0 ? Infinity : 0;
-  let highest: f32 = length > 0 ? -Infinity : 0;
-  let sum: f64 = 0;
-  let squares: f64 = 0;
-  let clipped = 0;
-  let unsound = 0;
-  for (let i = 0; i < length; i++) {
+  const groups = length & ~3;
+  const end = pointerTo(samples, groups);
+  const full = f32x4.splat(fullScale);
+  let low = f32x4.splat(length > 0 ? Infinity : 0);
+  let high = f32x4.splat(length > 0 ? -Infinity : 0);
+  let sums = f64x2.splat(0);
+  let powers = f64x2.splat(0);
+  let full4 = i32x4.splat(0);
+  let sound4 = i32x4.splat(0);
+  for (let at = samples; at < end; at += 16) {
+    const loaded = v128.load(at);
+    const sound = areSound(loaded);
+    const values = v128.and(loaded, sound);
+    low = f32x4.pmin(low, values);
+    high = f32x4.pmax(high, values);
+    const first = f64x2.promote_low_f32x4(values);
+    const second = f64x2.promote_low_f32x4(v128.shuffle<i64>(values, values, 1, 1));
+    sums = f64x2.add(sums, f64x2.add(first, second));
+    powers = f64x2.add(powers, f64x2.add(f64x2.mul(first, first), f64x2.mul(second, second)));
+    // A true comparison is -1 in whole numbers.
+    full4 = i32x4.sub(full4, f32x4.ge(f32x4.abs(values), full));
+    sound4 = i32x4.sub(sound4, sound);
+  }
+  let lowest = lowestOf(low);
+  let highest = highestOf(high);
+  let sum = f64x2.extract_lane(sums, 0) + f64x2.extract_lane(sums, 1);
+  let squares = f64x2.extract_lane(powers, 0) + f64x2.extract_lane(powers, 1);
+  let clipped = total(full4);
+  let unsound = groups - total(sound4);
+  for (let i = groups; i < length; i++) {
     const sample = soundAt(samples, i);
-    if (sample < lowest) lowest = sample;
-    if (sample > highest) highest = sample;
+    lowest = min(lowest, sample);
+    highest = max(highest, sample);
     if (abs(sample) >= fullScale) clipped++;
     if (!isFinite(floatAt(samples, i))) unsound++;
     sum += sample;
@@ -66,8 +89,15 @@ export function stats_rms(samples: usize, length: i32, window: i32, out: usize):
 /** Writes the largest absolute sample of each window. The last one may be shorter than the others. */
 export function special_peaks(samples: usize, length: i32, window: i32, out: usize): void {
   for (let start = 0, i = 0; start < length; start += window, i++) {
-    let peak: f32 = 0;
-    for (let j = start; j < min(length, start + window); j++) peak = max(peak, abs(soundAt(samples, j)));
+    const end = min(length, start + window);
+    let peaks = f32x4.splat(0);
+    let j = start;
+    for (; j + 4 <= end; j += 4) {
+      const values = v128.load(pointerTo(samples, j));
+      peaks = f32x4.pmax(peaks, f32x4.abs(v128.and(values, areSound(values))));
+    }
+    let peak = highestOf(peaks);
+    for (; j < end; j++) peak = max(peak, abs(soundAt(samples, j)));
     setFloat(out, i, peak);
   }
 }
@@ -85,4 +115,24 @@ function rootMeanSquare(samples: usize, length: i32): f64 {
 function soundAt(samples: usize, index: i32): f32 {
   const sample = floatAt(samples, index);
   return isFinite(sample) ? sample : 0;
+}
+
+/** All bits set where a sample is a number. */
+function areSound(samples: v128): v128 {
+  return f32x4.lt(f32x4.abs(samples), f32x4.splat(Infinity));
+}
+
+function lowestOf(values: v128): f32 {
+  const pairs = f32x4.pmin(values, v128.shuffle<i64>(values, values, 1, 0));
+  return min(f32x4.extract_lane(pairs, 0), f32x4.extract_lane(pairs, 1));
+}
+
+function highestOf(values: v128): f32 {
+  const pairs = f32x4.pmax(values, v128.shuffle<i64>(values, values, 1, 0));
+  return max(f32x4.extract_lane(pairs, 0), f32x4.extract_lane(pairs, 1));
+}
+
+function total(counts: v128): i32 {
+  const pairs = i32x4.add(counts, v128.shuffle<i64>(counts, counts, 1, 0));
+  return i32x4.extract_lane(pairs, 0) + i32x4.extract_lane(pairs, 1);
 }
