@@ -46,8 +46,6 @@ export class DeNoise extends NoiseEffect {
 
   render(samples: usize, stride: usize, frames: i32): void {
     super.render(samples, stride, frames);
-    for (let channel = 0; channel < this.channels; channel++) {
-      this.output.apply(samples + <usize>channel * stride, frames);
-    }
+    this.output.applyToAll(samples, stride, this.channels, frames);
   }
 }

@@ -6,7 +6,7 @@ const length = 9000;
 const left = Float32Array.from({ length }, (_, i) => Math.sin(i * 0.05) * 0.5);
 const right = Float32Array.from({ length }, (_, i) => Math.cos(i * 0.03) * 0.3);
 
-describe.each(testKinds)('$name', ({ kind, from, to, neutral, data }) => {
+describe.each(testKinds)('$name', ({ kind, from, to, neutral, data, neutralData }) => {
   it('sounds the same in blocks of any size, after every reset', () => {
     const effect = makeEffect(kind, from, { data });
     const first = process(effect, [left, right], [8192]);
@@ -48,7 +48,7 @@ describe.each(testKinds)('$name', ({ kind, from, to, neutral, data }) => {
 
   it.runIf(neutral)('changes nothing but the time at its neutral settings', () => {
     for (const rate of [44100, 48000, 96000]) {
-      const effect = makeEffect(kind, neutral!, { rate, data });
+      const effect = makeEffect(kind, neutral!, { rate, data: neutralData ?? data });
       const latency = dsp.x.fx_latency(effect);
       const input = [pinkNoise(rate), pinkNoise(rate, 7)];
       const output = process(effect, input, [128]);

@@ -5,7 +5,7 @@ import { OverlapAdd } from '../kit/overlap-add';
 import { SpectralGate } from '../noise/spectral-gate';
 import { CapturedNoiseEffect } from './captured-noise-effect';
 import { decaySeconds, overlapFor } from './noise-effect';
-import { frameSizeFrom } from './spectral-effect';
+import { frameSizeFrom } from './sized-effect';
 
 const noiseFloor = 0;
 const reduceBy = 1;

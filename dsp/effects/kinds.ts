@@ -3,10 +3,12 @@ import { Amplify } from './amplify';
 import { ChannelMixer } from './channel-mixer';
 import { DeNoise } from './denoise';
 import { Effect } from './effect';
+import { FftFilter } from './fft-filter';
 import { HardLimiter } from './hard-limiter';
 import { HissReduction } from './hiss-reduction';
 import { NoiseReduction } from './noise-reduction';
 import { ParametricEq } from './parametric-eq';
+import { PhaseShifter } from './phase-shifter';
 import { StereoExpander } from './stereo-expander';
 
 /** A new effect by the number that its definition carries; null for one that does not exist. */
@@ -16,12 +18,16 @@ export function createEffect(kind: i32, rate: f32, channels: i32): Effect | null
       return new Amplify(rate, channels);
     case 10:
       return new ParametricEq(rate, channels);
+    case 16:
+      return new FftFilter(rate, channels);
     case 30:
       return new HardLimiter(rate, channels);
     case 37:
       return new ChannelMixer(rate, channels);
     case 110:
       return new StereoExpander(rate, channels);
+    case 112:
+      return new PhaseShifter(rate, channels);
     case 131:
       return new HissReduction(rate, channels);
     case 132:

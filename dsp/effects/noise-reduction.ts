@@ -4,7 +4,7 @@ import { isNoisePrint, NoisePrintReader } from '../noise/noise-print';
 import { SpectralGate } from '../noise/spectral-gate';
 import { CapturedNoiseEffect } from './captured-noise-effect';
 import { decaySeconds, overlapFor } from './noise-effect';
-import { frameSizeFrom } from './spectral-effect';
+import { frameSizeFrom } from './sized-effect';
 
 const reduction = 0;
 const reduceBy = 1;

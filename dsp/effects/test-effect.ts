@@ -12,6 +12,8 @@ export interface TestKind {
   /** Settings at which it changes nothing but the time. */
   neutral?: readonly number[];
   data?: readonly { slot: number; values: readonly number[] }[];
+  /** Tables for the neutral settings, where those above do something. */
+  neutralData?: TestKind['data'];
 }
 
 export const testKinds: readonly TestKind[] = [
@@ -22,6 +24,15 @@ export const testKinds: readonly TestKind[] = [
     from: [-3, 0, 0, 60, 2, 1, 100, 6, 0.7, 1, 120, -9, 1, 1, 400, 12, 5],
     to: [3, 1, 1, 900, 2, 0, 100, 6, 0.7, 1, 500, 9, 1, 1, 4000, -12, 5],
     neutral: [0, 0, 0, 60, 2, 0, 100, 0, 0.7071, 1, 120, 0, 1, 1, 400, 0, 1, 1, 1000, 0, 1, 1, 3000, 0, 1],
+  },
+  {
+    name: 'FFT Filter',
+    kind: 16,
+    from: [1024, 0, 3, 0, 0],
+    to: [2048, 1, -3, 0, 0],
+    neutral: [4096, 0, 0, 0, 0],
+    data: [{ slot: 0, values: [20, 0, 5000, 0, 6000, -60, 20000, -60] }],
+    neutralData: [{ slot: 0, values: [20, 0, 20000, 0] }],
   },
   {
     name: 'Hard Limiter',
@@ -38,6 +49,15 @@ export const testKinds: readonly TestKind[] = [
     neutral: [100, 0, 0, 0, 100, 0],
   },
   { name: 'Stereo Expander', kind: 110, from: [0, 100, 0], to: [-70, 240, -6], neutral: [0, 100, 0] },
+  {
+    name: 'Graphic Phase Shifter',
+    kind: 112,
+    from: [0, 1024, 0, 0, 180, 0],
+    to: [2, 512, 1, 0, 180, 0],
+    neutral: [0, 2048, 0, 0, 180, 0],
+    data: [{ slot: 0, values: [20, 0, 500, 60, 2000, -60, 8000, 60, 20000, 0] }],
+    neutralData: [{ slot: 0, values: [20, 0, 20000, 0] }],
+  },
   {
     name: 'Hiss Reduction',
     kind: 131,

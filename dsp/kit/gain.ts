@@ -21,6 +21,15 @@ export class Gain {
     this.slideTo(decibelsToGain(decibels), frames);
   }
 
+  /** Multiplies all channels in place, of which channel c starts at `samples + c * stride`. */
+  applyToAll(samples: usize, stride: usize, channels: i32, frames: i32): void {
+    const value = this.value;
+    for (let channel = 0; channel < channels; channel++) {
+      this.value = value;
+      this.apply(samples + <usize>channel * stride, frames);
+    }
+  }
+
   /** Multiplies one channel in place. */
   apply(samples: usize, frames: i32): void {
     const end = pointerTo(samples, frames);

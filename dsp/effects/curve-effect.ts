@@ -1,0 +1,61 @@
+import { makeTransforms } from '../kit/overlap-add';
+import { ResponseSource, SpectralFilter } from '../kit/spectral-filter';
+import { frameSizeFrom, SizedEffect } from './sized-effect';
+
+/** An effect that does to each frequency what a drawn curve says, the same all the time. */
+export abstract class CurveEffect extends SizedEffect implements ResponseSource {
+  private sets: StaticArray<SpectralFilter> = new StaticArray<SpectralFilter>(2);
+  private lastVariant: i32 = -1;
+
+  constructor(
+    rate: f32,
+    channels: i32,
+    private sizeIndex: i32,
+    private smallest: i32,
+    private largest: i32,
+    flatness: f32,
+  ) {
+    super(rate, channels);
+    const transforms = makeTransforms(2 * smallest, 2 * largest);
+    for (let set = 0; set < 2; set++) {
+      this.sets[set] = new SpectralFilter(transforms, rate, channels, flatness);
+    }
+  }
+
+  /** Another number for each way in which the choices among the parameters read the curve. */
+  protected abstract variant(): i32;
+
+  abstract writeResponse(re: usize, im: usize, bins: i32, hertzPerBin: f32): void;
+
+  abstract filters(channel: i32): bool;
+
+  tune(_frames: i32): void {
+    if (this.variant() == this.lastVariant) return;
+    this.lastVariant = this.variant();
+    this.renew();
+  }
+
+  protected accept(_slot: i32): void {
+    this.renew();
+  }
+
+  protected frameSize(): i32 {
+    return frameSizeFrom(this.setting(this.sizeIndex), this.smallest, this.largest);
+  }
+
+  protected isSetUp(set: i32): bool {
+    return this.sets[set].size == this.frameSize();
+  }
+
+  protected restart(set: i32): void {
+    this.sets[set].restart(this.frameSize(), this);
+  }
+
+  protected run(set: i32, samples: usize, stride: usize, frames: i32): void {
+    this.sets[set].process(samples, stride, frames, this);
+  }
+
+  private renew(): void {
+    for (let set = 0; set < 2; set++) this.sets[set].renew();
+  }
+}

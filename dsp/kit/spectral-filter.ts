@@ -1,0 +1,255 @@
+import { RealFft } from './fft';
+import { clearFloats, copyFloats, floatAt, pointerTo, setFloat } from './floats';
+import { allocateFloats } from './memory';
+
+const fadeSeconds: f32 = 0.02;
+const channelStages = 3;
+const designStages = 3;
+
+/** What a filter is to do to each frequency. */
+export interface ResponseSource {
+  /** Writes a factor for each bin in real and imaginary parts; 1 is a plain delay. */
+  writeResponse(re: usize, im: usize, bins: i32, hertzPerBin: f32): void;
+  /** Whether a channel is filtered, not only delayed. */
+  filters(channel: i32): bool;
+}
+
+/**
+ * A linear filter that follows any response, exactly `size` samples late at every frequency. Its impulse response is
+ * as long as `size`, centred: the longer, the finer the details of the response that it can follow.
+ *
+ * A block of a quarter of the size is convolved at a time, by transforms of twice the size. The work on one block is
+ * spread over the time in which the next one arrives, and so is that on a new response, which then fades in.
+ */
+export class SpectralFilter {
+  size: i32 = 0;
+
+  private fft: RealFft;
+  /** The latest sound of each channel, as long as a transform, and behind it the block that arrives. */
+  private inputs: usize;
+  private inputStride: usize;
+  /** For each channel the block that is heard and then the one in the making. */
+  private outputs: usize;
+  private outputStride: usize;
+  private re: usize;
+  private im: usize;
+  private productRe: usize;
+  private productIm: usize;
+  private signal: usize;
+
+  private heard: Response;
+  private fading: Response;
+  private next: Response;
+  /** From 0 to 1 while the sound fades over to the response that is heard. */
+  private share: f32 = 1;
+  private isStale: bool = true;
+  private design: i32 = 0;
+
+  private elapsed: i32 = 0;
+  private due: i32 = 0;
+  private stage: i32 = 0;
+
+  constructor(
+    /** One of twice each size that the filter can have. */
+    private transforms: StaticArray<RealFft>,
+    private rate: f32,
+    private channels: i32,
+    /** The share of the impulse response that stays as it is; the rest is tapered. */
+    private flatness: f32,
+  ) {
+    let largest = 0;
+    for (let i = 0; i < transforms.length; i++) largest = max(largest, transforms[i].size);
+    this.fft = transforms[0];
+    this.inputStride = pointerTo(0, (largest / 8) * 9);
+    this.inputs = allocateFloats(channels * (largest / 8) * 9);
+    this.outputStride = pointerTo(0, largest / 4);
+    this.outputs = allocateFloats(channels * (largest / 4));
+    const row = largest / 2 + 4;
+    this.re = allocateFloats(row);
+    this.im = allocateFloats(row);
+    this.productRe = allocateFloats(row);
+    this.productIm = allocateFloats(row);
+    this.signal = allocateFloats(largest);
+    this.heard = new Response(row, channels);
+    this.fading = new Response(row, channels);
+    this.next = new Response(row, channels);
+  }
+
+  /** The source has another response now. */
+  renew(): void {
+    this.isStale = true;
+  }
+
+  /** Starts over from silence, with the response that the source has now. */
+  restart(size: i32, source: ResponseSource): void {
+    if (size != this.size || this.isStale || this.design > 0) {
+      for (let i = 0; i < this.transforms.length; i++) {
+        if (this.transforms[i].size == 2 * size) this.fft = this.transforms[i];
+      }
+      this.size = size;
+      this.isStale = false;
+      for (let stage = 0; stage < designStages; stage++) this.shape(this.heard, stage, source);
+    }
+    this.share = 1;
+    this.design = 0;
+    this.elapsed = 0;
+    this.stage = 0;
+    this.due = this.block;
+    for (let channel = 0; channel < this.channels; channel++) {
+      clearFloats(this.input(channel), 2 * size);
+      clearFloats(this.output(channel), 2 * this.block);
+    }
+  }
+
+  /** Processes `count` samples in place. Channel c starts at `samples + c * stride`. */
+  process(samples: usize, stride: usize, count: i32, source: ResponseSource): void {
+    while (count > 0) {
+      while (this.elapsed == this.due) this.advance(source);
+      const piece = min(count, this.due - this.elapsed);
+      for (let channel = 0; channel < this.channels; channel++) {
+        const sound = samples + <usize>channel * stride;
+        copyFloats(pointerTo(this.input(channel), 2 * this.size + this.elapsed), sound, piece);
+        copyFloats(sound, pointerTo(this.output(channel), this.elapsed), piece);
+      }
+      this.elapsed += piece;
+      samples = pointerTo(samples, piece);
+      count -= piece;
+    }
+  }
+
+  private get block(): i32 {
+    return this.size / 4;
+  }
+
+  private advance(source: ResponseSource): void {
+    const stages = this.channels * channelStages + designStages;
+    if (this.elapsed == this.block) {
+      this.turnBlock();
+      this.elapsed = 0;
+      this.stage = 0;
+    }
+    if (this.stage < this.channels * channelStages) {
+      this.filter(this.stage / channelStages, this.stage % channelStages);
+    } else {
+      this.renewResponse(this.stage - this.channels * channelStages, source);
+    }
+    this.stage++;
+    this.due = (this.stage * this.block) / stages;
+  }
+
+  /** The block in the making is heard from here on, and the one that has arrived is next. */
+  private turnBlock(): void {
+    const block = this.block;
+    for (let channel = 0; channel < this.channels; channel++) {
+      const input = this.input(channel);
+      copyFloats(input, pointerTo(input, block), 2 * this.size);
+      const output = this.output(channel);
+      copyFloats(output, pointerTo(output, block), block);
+    }
+    this.share = min<f32>(1, this.share + <f32>block / (this.rate * fadeSeconds));
+    if (this.design < designStages || this.share < 1) return;
+    const fading = this.fading;
+    this.fading = this.heard;
+    this.heard = this.next;
+    this.next = fading;
+    this.share = 0;
+    this.design = 0;
+  }
+
+  private filter(channel: i32, stage: i32): void {
+    const made = pointerTo(this.output(channel), this.block);
+    if (stage == 0) {
+      if (!this.heard.isFor[channel] && !this.fading.isFor[channel]) return;
+      this.fft.forward(this.input(channel), this.re, this.im);
+    } else if (stage == 1) {
+      copyFloats(made, this.respond(this.heard, channel), this.block);
+    } else if (this.share < 1) {
+      const before = this.respond(this.fading, channel);
+      const slope: f32 = 1 / (this.rate * fadeSeconds);
+      for (let i = 0; i < this.block; i++) {
+        const share = min<f32>(1, this.share + <f32>i * slope);
+        setFloat(made, i, floatAt(before, i) + share * (floatAt(made, i) - floatAt(before, i)));
+      }
+    }
+  }
+
+  /** The block of a channel that is due after the next one, as a response leaves it. */
+  private respond(response: Response, channel: i32): usize {
+    // The impulse response reaches half its length into the future.
+    const first = 2 * this.size - this.size / 2 - this.block;
+    if (!response.isFor[channel]) return pointerTo(this.input(channel), first);
+    for (let at: usize = 0, end = pointerTo(0, this.fft.bins); at < end; at += 16) {
+      const re = v128.load(this.re + at);
+      const im = v128.load(this.im + at);
+      const factorRe = v128.load(response.re + at);
+      const factorIm = v128.load(response.im + at);
+      v128.store(this.productRe + at, f32x4.sub(f32x4.mul(re, factorRe), f32x4.mul(im, factorIm)));
+      v128.store(this.productIm + at, f32x4.add(f32x4.mul(re, factorIm), f32x4.mul(im, factorRe)));
+    }
+    this.fft.inverse(this.productRe, this.productIm, this.signal);
+    return pointerTo(this.signal, first);
+  }
+
+  private renewResponse(stage: i32, source: ResponseSource): void {
+    if (stage == 0 && this.isStale && this.design == 0) this.isStale = false;
+    else if (stage == 0 || this.design != stage) return;
+    this.shape(this.next, stage, source);
+    this.design++;
+  }
+
+  /** Makes a response whose impulse response is short enough, in three stages. */
+  private shape(response: Response, stage: i32, source: ResponseSource): void {
+    const bins = this.fft.bins;
+    if (stage == 0) {
+      source.writeResponse(response.re, response.im, bins, this.rate / <f32>this.fft.size);
+      for (let channel = 0; channel < this.channels; channel++)
+        response.isFor[channel] = source.filters(channel);
+    } else if (stage == 1) {
+      this.fft.inverse(response.re, response.im, this.signal);
+    } else {
+      this.taper();
+      this.fft.forward(this.signal, response.re, response.im);
+    }
+  }
+
+  /** Lets the impulse response end at half the size before and after its centre, which is the first sample. */
+  private taper(): void {
+    const reach = this.size / 2;
+    const flat = <i32>(this.flatness * <f32>reach);
+    const turnRe = Math.cos(Math.PI / (reach - flat));
+    const turnIm = Math.sin(Math.PI / (reach - flat));
+    let re: f64 = 1;
+    let im: f64 = 0;
+    for (let i = flat; i < reach; i++) {
+      const factor = <f32>(0.5 + 0.5 * re);
+      const before = this.fft.size - i;
+      setFloat(this.signal, i, floatAt(this.signal, i) * factor);
+      if (i > 0) setFloat(this.signal, before, floatAt(this.signal, before) * factor);
+      const next = re * turnRe - im * turnIm;
+      im = re * turnIm + im * turnRe;
+      re = next;
+    }
+    clearFloats(pointerTo(this.signal, reach), this.fft.size - 2 * reach + 1);
+  }
+
+  private input(channel: i32): usize {
+    return this.inputs + <usize>channel * this.inputStride;
+  }
+
+  private output(channel: i32): usize {
+    return this.outputs + <usize>channel * this.outputStride;
+  }
+}
+
+/** A factor for each bin, and the channels that it is for. */
+class Response {
+  readonly re: usize;
+  readonly im: usize;
+  readonly isFor: StaticArray<bool>;
+
+  constructor(row: i32, channels: i32) {
+    this.re = allocateFloats(row);
+    this.im = allocateFloats(row);
+    this.isFor = new StaticArray<bool>(channels);
+  }
+}
