@@ -75,13 +75,23 @@ export function createParamRuler(param: NumberParam, { vertical = false } = {}):
   const { major, minor } = paramTicks(param, { maxLabels: vertical ? 5 : 7 });
   const tick = (place: number, name: string, label?: string) =>
     buildElement('i', { class: name, style: { '--place': String(place) } }, label);
+  let taken = Number.NEGATIVE_INFINITY;
+  const labelled = major.map(({ x, label }) => {
+    const half = (label.length * 6 + 4) / 2 / narrowRuler;
+    const crowded = x - half < taken;
+    if (!crowded) taken = x + half;
+    return tick(x, crowded ? 'major crowded' : 'major', vertical ? undefined : label);
+  });
   return buildElement(
     'div.param-ruler',
     { 'aria-hidden': 'true' },
     minor.map((place) => tick(place, 'minor')),
-    major.map(({ x, label }) => tick(x, 'major', vertical ? undefined : label)),
+    labelled,
   );
 }
+
+/** Labels that would touch in a ruler of so many pixels show only in longer ones. */
+const narrowRuler = 130;
 
 /** An upright slider with its name above and its number below, to stand in a row with others. */
 export function createVerticalParamSlider(

@@ -29,6 +29,13 @@ export interface ValueAxis {
   readonly unit?: string;
 }
 
+export type DrawOnEnvelope = (
+  context: CanvasRenderingContext2D,
+  width: number,
+  height: number,
+  yOf: (value: number) => number,
+) => void;
+
 export interface EnvelopeEditorOptions {
   param: ValueAxis;
   value: readonly EnvelopePoint[];
@@ -44,13 +51,10 @@ export interface EnvelopeEditorOptions {
   xTickLabels?: readonly string[];
   /** Default: the quarters of the range. */
   yTicks?: readonly number[];
-  /** Draws on top. `yOf` gives the place of a value. */
-  overlay?(
-    context: CanvasRenderingContext2D,
-    width: number,
-    height: number,
-    yOf: (value: number) => number,
-  ): void;
+  /** Draws below the curve. `yOf` gives the place of a value. */
+  underlay?: DrawOnEnvelope;
+  /** Draws on top of it. */
+  overlay?: DrawOnEnvelope;
   className?: string;
   /** How a point reads. Default: its place and its value. */
   pointText?(point: EnvelopePoint): string;
@@ -69,7 +73,7 @@ const margin = 6;
 
 /** A level drawn by points, from the start of a range to its end. */
 export function createEnvelopeEditor(options: EnvelopeEditorOptions): PointsEditor<EnvelopePoint> {
-  const { param, onChange, smooth = () => false, overlay, pointText, render } = options;
+  const { param, onChange, smooth = () => false, underlay, overlay, pointText, render } = options;
   const { xLabel = (t) => `${Math.round(t * 100)}%`, xTicks = [0.25, 0.5, 0.75], xTickLabels = [] } = options;
   const { min = 0, max = 100, step } = param;
   const span = max - min;
@@ -104,6 +108,7 @@ export function createEnvelopeEditor(options: EnvelopeEditorOptions): PointsEdit
       drawPlotLabel(drawing, text(min), 3, height - 16);
       xTickLabels.forEach((label, i) => drawPlotLabel(drawing, label, xTicks[i] * width + 3, height - 14));
 
+      underlay?.(drawing, width, height, yOf);
       const count = Math.max(2, Math.round(width));
       const curve = render?.(points, count) ?? resamplePoints(points, count, { smooth: smooth() });
       drawPlotLine(

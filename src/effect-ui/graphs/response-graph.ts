@@ -5,6 +5,7 @@ import { logFrequencyGrid } from '../../effects/filter-design';
 import type { EffectValues } from '../../effects/params';
 import type { EffectDialogContext } from '../editor';
 import { frequencyScale, lowestFrequency, topFrequency, transpose } from './frequency-scale';
+import './graphs.css';
 
 /** A point of the curve that can be taken hold of, and the parameters that it moves. */
 export interface ResponseHandle {

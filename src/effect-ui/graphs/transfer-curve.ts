@@ -6,6 +6,7 @@ import type { EnvelopePoint, TransferPoint } from '../../effects/params';
 import { roundTo } from '../../effects/values';
 import type { EffectEditorFactory } from '../editor';
 import { createEnvelopeEditor } from './envelope-editor';
+import './graphs.css';
 
 export interface TransferCurveOptions {
   /** The parameter that holds the points. Default "curve". */
@@ -61,12 +62,14 @@ export function transferCurveEditor({
             spline.at(transfer, low + (span * i) / (count - 1)),
           );
         }),
-      overlay(drawing, width, _height, yOf) {
+      underlay(drawing, width, _height, yOf) {
         const unity = [
           [0, yOf(low)],
           [width, yOf(high)],
         ] as const;
         drawPlotLine(drawing, unity, { color: readCssVar('--grid-strong'), width: 1, dash: [3, 3] });
+      },
+      overlay(drawing, width, _height, yOf) {
         if (!heard) return;
         const out = Math.min(high, Math.max(low, heard.level + heard.gain));
         drawing.beginPath();

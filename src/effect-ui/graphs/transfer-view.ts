@@ -5,6 +5,7 @@ import { formatParam } from '../../effects/param-text';
 import type { EffectValues } from '../../effects/params';
 import type { EffectEditorFactory } from '../editor';
 import { type DynamicsParamIds, dynamicsTransferLevel, findDynamicsParams } from './dynamics-params';
+import './graphs.css';
 
 /** How many inputs the curve is computed at. */
 const curvePoints = 121;

@@ -8,7 +8,7 @@ export interface ControlScale {
 export interface ControlRange {
   readonly min?: number;
   readonly max?: number;
-  /** The grid that values keep to while the control moves. With a scale it is a distance of places. */
+  /** The grid that values keep to, 1 unless given. With a scale it is a distance of places. */
   readonly step?: number;
   readonly scale?: ControlScale;
   /** The valid value nearest to a typed one. Default: the nearest on the grid. */
@@ -23,7 +23,7 @@ export function snapToStep(value: number, step = 0): number {
 
 /** What a typed value or a default becomes. */
 export function coerceToRange(range: ControlRange, value: number): number {
-  const { min = -Infinity, max = Infinity, step, scale, coerce } = range;
+  const { min = -Infinity, max = Infinity, step = 1, scale, coerce } = range;
   if (coerce) return Number.isFinite(value) ? coerce(value) : value;
   return Math.min(max, Math.max(min, scale ? value : snapToStep(value, step)));
 }

@@ -183,9 +183,9 @@ function openTextField(field: HTMLElement, text: string, { accept, onDoubleClick
     event.preventDefault();
     close(event.key === 'Enter', true);
   });
-  // Whatever takes the focus keeps it, so that Tab goes on from here.
+  // Another control that takes the focus keeps it, so that Tab goes on from here.
   input.addEventListener('blur', ({ relatedTarget }) =>
-    close(true, relatedTarget === null && document.hasFocus()),
+    close(true, !(relatedTarget instanceof HTMLElement && relatedTarget.tabIndex >= 0)),
   );
   // The first click of a double-click opened this field, so the second one lands here.
   input.addEventListener(

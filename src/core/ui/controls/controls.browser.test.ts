@@ -1,0 +1,74 @@
+import { expect, test, vi } from 'vitest';
+import { page, userEvent } from 'vitest/browser';
+import '../../../styles/base.css';
+import { Prefs } from '../../prefs';
+import { drag } from '../test-pointer';
+import { createDisclosure } from './disclosure';
+import { createKnob } from './knob';
+import { createLevelMeter, createMeterStrip } from './level-meter';
+import { createTabs } from './tabs';
+
+test('a knob turns up and right, over its whole range in 150 pixels', async () => {
+  const onInput = vi.fn();
+  const onChange = vi.fn();
+  const knob = createKnob({ value: 0.5, label: 'Pan', size: 40, onInput, onChange });
+  document.body.replaceChildren(knob);
+  await drag(knob, [20, 20], [10, 10]);
+  expect(onInput).not.toHaveBeenCalled();
+  await drag(knob, [20, 20], [20, 5]);
+  expect(onChange).toHaveBeenLastCalledWith(0.6);
+  await drag(knob, [20, 20], [95, 20], { shift: true });
+  expect(onChange).toHaveBeenLastCalledWith(0.7);
+
+  knob.focus();
+  await userEvent.keyboard('{ArrowDown}{Home}{Delete}');
+  expect(onChange.mock.calls.slice(-3)).toEqual([[0.69], [0], [0.5]]);
+  expect(knob.title).toBe('Pan: 0.5');
+});
+
+test('a reduction shows at once and goes back in steps that can be read', () => {
+  const clock = vi.spyOn(performance, 'now').mockReturnValue(0);
+  const { el, set } = createLevelMeter({ kind: 'gr', label: 'Reduction' });
+  const shown = [-6, -2, -2, -2].map((value, index) => {
+    clock.mockReturnValue(index * 200);
+    set(value);
+    return el.querySelector('.value')!.textContent;
+  });
+  expect(shown).toEqual(['-6.0', '-6.0', '-4.4', '-4.4']);
+  clock.mockRestore();
+});
+
+test('a strip feeds each meter from its place, and leaves out what is not measured', () => {
+  const strip = createMeterStrip([
+    { index: 1, label: 'In' },
+    { index: 3, label: 'Open', kind: 'gate' },
+  ]);
+  document.body.replaceChildren(strip.el);
+  strip.feed([0, -12.34, 0]);
+  const meters = page.getByRole('meter').elements();
+  expect(meters.map((meter) => meter.ariaValueNow)).toEqual(['-12.3', '1']);
+  strip.clear();
+  expect(meters[0].textContent).toBe('In-inf');
+});
+
+test('tabs begin at the last page when asked for one beyond, and wrap around', async () => {
+  const pages = ['Levels', 'Curve', 'Output'].map((label) => ({ label, content: new Text(`${label} page`) }));
+  const onSelect = vi.fn();
+  const tabs = createTabs(pages, { selected: 5, onSelect });
+  document.body.replaceChildren(tabs);
+  await expect.element(page.getByRole('tabpanel')).toHaveTextContent('Output page');
+  tabs.select(2, true);
+  await userEvent.keyboard('{ArrowRight}');
+  await expect.element(page.getByRole('tab', { name: 'Levels' })).toHaveFocus();
+  await expect.element(page.getByRole('tabpanel', { name: 'Levels' })).toBeVisible();
+  expect(onSelect.mock.calls).toEqual([[2], [2], [0]]);
+});
+
+test('what was unfolded once is open the next time', async () => {
+  const prefs = new Prefs(null);
+  const options = { prefs, key: 'test' };
+  document.body.replaceChildren(createDisclosure('Advanced', new Text('Seldom'), options));
+  await page.getByText('Advanced').click();
+  await expect.poll(() => prefs.get('fxDisclosure.test')).toBe(true);
+  expect(createDisclosure('Advanced', new Text('Seldom'), options).open).toBe(true);
+});
