@@ -18,8 +18,8 @@ export function stats_block(samples: usize, length: i32, out: usize): void {
   let high = f32x4.splat(length > 0 ? -Infinity : 0);
   let sums = f64x2.splat(0);
   let powers = f64x2.splat(0);
-  let full4 = i32x4.splat(0);
-  let sound4 = i32x4.splat(0);
+  let fullCounts = i32x4.splat(0);
+  let soundCounts = i32x4.splat(0);
   for (let at = samples; at < end; at += 16) {
     const loaded = v128.load(at);
     const sound = areSound(loaded);
@@ -31,15 +31,15 @@ export function stats_block(samples: usize, length: i32, out: usize): void {
     sums = f64x2.add(sums, f64x2.add(first, second));
     powers = f64x2.add(powers, f64x2.add(f64x2.mul(first, first), f64x2.mul(second, second)));
     // A true comparison is -1 in whole numbers.
-    full4 = i32x4.sub(full4, f32x4.ge(f32x4.abs(values), full));
-    sound4 = i32x4.sub(sound4, sound);
+    fullCounts = i32x4.sub(fullCounts, f32x4.ge(f32x4.abs(values), full));
+    soundCounts = i32x4.sub(soundCounts, sound);
   }
   let lowest = lowestOf(low);
   let highest = highestOf(high);
   let sum = f64x2.extract_lane(sums, 0) + f64x2.extract_lane(sums, 1);
   let squares = f64x2.extract_lane(powers, 0) + f64x2.extract_lane(powers, 1);
-  let clipped = total(full4);
-  let unsound = groups - total(sound4);
+  let clipped = total(fullCounts);
+  let unsound = groups - total(soundCounts);
   for (let i = groups; i < length; i++) {
     const sample = soundAt(samples, i);
     lowest = min(lowest, sample);

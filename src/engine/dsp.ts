@@ -160,6 +160,16 @@ export class DspModule {
     });
   }
 
+  /** The largest absolute sample of each block of so many. The last block may be shorter. */
+  peaks(samples: Float32Array, block: number): Float32Array<ArrayBuffer> {
+    return this.borrow((keep) => {
+      const source = keep(this.copyIn(samples));
+      const out = keep(this.floats(Math.ceil(samples.length / block)));
+      this.x.special_peaks(source.ptr, samples.length, block, out.ptr);
+      return out.view().slice();
+    });
+  }
+
   private renderInTime(
     effect: number,
     channels: readonly Float32Array[],

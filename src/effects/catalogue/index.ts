@@ -39,6 +39,7 @@ import { phaser } from './phaser';
 import { pitchShifter } from './pitch-shifter';
 import { reverb } from './reverb';
 import { scientificFilter } from './scientific-filter';
+import { deleteSilence, markAudio } from './silence';
 import { singleBandCompressor } from './single-band-compressor';
 import { speechVolumeLeveler } from './speech-volume-leveler';
 import { stereoExpander } from './stereo-expander';
@@ -87,6 +88,8 @@ export const catalogue: readonly EffectDefinition[] = [
   vocalEnhancer,
   mastering,
   loudnessMeter,
+  deleteSilence,
+  markAudio,
   stereoExpander,
   centerChannelExtractor,
   graphicPhaseShifter,

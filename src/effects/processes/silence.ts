@@ -1,0 +1,55 @@
+import type { EffectJob } from '../definition';
+import { pieceFrames, readPieces } from '../pieces';
+import {
+  audioRegionMarkers,
+  blockPeaksDb,
+  cutSilences,
+  type FrameRange,
+  findSilences,
+  type SilenceValues,
+  silenceBlockSize,
+} from '../silence';
+
+/** Shortens silences. All that stays is shared with the old audio. */
+export async function deleteSilence(
+  job: EffectJob<SilenceValues & { readonly keep: number }>,
+): Promise<void> {
+  const silences = await detectSilences(job);
+  const kept = cutSilences(silences, job.length, Math.round((job.values.keep * job.rate) / 1000));
+  for (const channel of job.channels) for (const [from, to] of kept) channel.keep(from, to);
+}
+
+/** Leaves the audio as it is, and marks it between the silences. */
+export async function markAudio(job: EffectJob<SilenceValues & { readonly padding: number }>): Promise<void> {
+  const silences = await detectSilences(job);
+  const padding = Math.round((job.values.padding * job.rate) / 1000);
+  for (const marker of audioRegionMarkers(silences, job.length, padding)) job.addMarker(marker);
+  for (const channel of job.channels) channel.keep(0, job.length);
+}
+
+async function detectSilences({
+  channels,
+  length,
+  rate,
+  values,
+  dsp,
+  onProgress,
+}: EffectJob<SilenceValues>): Promise<FrameRange[]> {
+  const block = silenceBlockSize(rate);
+  const peaks = new Float32Array(Math.ceil(length / block));
+  const selected = channels.filter((channel) => channel.selected);
+  for await (const { from, to, samples } of readPieces(
+    selected,
+    length,
+    pieceFrames - (pieceFrames % block),
+  )) {
+    for (const piece of samples) {
+      dsp.peaks(piece, block).forEach((peak, i) => {
+        const at = from / block + i;
+        peaks[at] = Math.max(peaks[at], peak);
+      });
+    }
+    onProgress(to / length);
+  }
+  return findSilences(blockPeaksDb(peaks), block, rate, length, values);
+}

@@ -1,0 +1,75 @@
+import { describe, expect, it } from 'vitest';
+import { deleteSilence, markAudio } from './catalogue/silence';
+import { audioRegionMarkers, cutSilences, findSilences } from './silence';
+import { runOver } from './test-range';
+
+const rate = 48000;
+
+/** Sounds at so many seconds, each as long as it says, in silence. */
+function sounding(seconds: number, sounds: readonly (readonly [at: number, long: number])[]): Float32Array {
+  const samples = new Float32Array(seconds * rate);
+  for (const [at, long] of sounds) samples.fill(0.25, at * rate, (at + long) * rate);
+  return samples;
+}
+
+const twoTones = sounding(4, [
+  [0, 1],
+  [3, 1],
+]);
+
+it('shortens the pause between two sounds, and marks both', async () => {
+  const cut = await runOver(deleteSilence, [twoTones, new Float32Array(4 * rate)]);
+  expect(cut.channels.map((channel) => channel.length)).toEqual([106560, 106560]);
+  const { markers, channels } = await runOver(markAudio, [twoTones]);
+  expect(channels[0]).toEqual(twoTones);
+  expect(markers).toEqual([
+    { start: 0, duration: 50880, name: 'Audio 01', type: 'cue' },
+    { start: 141120, duration: 50880, name: 'Audio 02', type: 'cue' },
+  ]);
+});
+
+it('takes silence away whole, and leaves steady sound', async () => {
+  const steady = sounding(1, [[0, 1]]);
+  expect((await runOver(deleteSilence, [steady])).channels[0]).toEqual(steady);
+  expect((await runOver(deleteSilence, [sounding(1, [])])).channels[0]).toHaveLength(0);
+  expect((await runOver(markAudio, [sounding(1, [])])).markers).toEqual([]);
+});
+
+it.each([
+  [20, 2],
+  [50, 1],
+])('hears a click of 10 ms as audio when that takes %i ms, between %i silences', async (audioMin, count) => {
+  const click = sounding(2, [[1, 0.01]]);
+  const { markers } = await runOver(markAudio, [click], { audioMin, padding: 0 });
+  expect(markers.length + 1).toBe(count);
+});
+
+describe('blocks', () => {
+  const values = { silenceThreshold: -40, silenceMin: 15, audioThreshold: -30, audioMin: 10 };
+
+  it('between the thresholds break up a sound', () => {
+    const silent = [-60, -60, -60];
+    const levels = (...sound: number[]) => Float32Array.of(...silent, ...sound, ...silent);
+    expect(findSilences(levels(-20, -35, -20), 240, rate, 2100, values)).toEqual([[0, 2100]]);
+    expect(findSilences(levels(-35, -20, -20), 240, rate, 2100, values)).toEqual([
+      [0, 720],
+      [1440, 2100],
+    ]);
+  });
+});
+
+it('keeps what was asked for around each cut', () => {
+  const silences = [
+    [0, 100],
+    [200, 300],
+    [400, 404],
+    [900, 1000],
+  ] as const;
+  expect(cutSilences(silences, 1000, 5)).toEqual([
+    [97, 202],
+    [297, 902],
+  ]);
+  expect(audioRegionMarkers(silences, 1000, 50).map(({ start, duration }) => [start, duration])).toEqual([
+    [50, 900],
+  ]);
+});

@@ -1,0 +1,97 @@
+import type { EffectMarker } from './definition';
+
+/** When audio counts as silence, and when a sound counts as one. Levels in dB, times in ms. */
+export interface SilenceValues {
+  readonly silenceThreshold: number;
+  readonly silenceMin: number;
+  readonly audioThreshold: number;
+  readonly audioMin: number;
+}
+
+/** Frames from `start` up to `end`. */
+export type FrameRange = readonly [start: number, end: number];
+
+/** Levels are taken over this many frames: 5 ms. */
+export function silenceBlockSize(rate: number): number {
+  return Math.max(1, Math.round(rate / 200));
+}
+
+/** The level of each block in dB, out of the peaks of blocks. A sound reaches two blocks to each side. */
+export function blockPeaksDb(peaks: ArrayLike<number>): Float32Array {
+  return Float32Array.from({ length: peaks.length }, (_, block) => {
+    let peak = 1e-10;
+    const last = Math.min(peaks.length - 1, block + 2);
+    for (let near = Math.max(0, block - 2); near <= last; near++) peak = Math.max(peak, peaks[near]);
+    return 20 * Math.log10(peak);
+  });
+}
+
+/** The stretches of `frames` frames that are silent for long enough, with the levels of blocks of `block` frames. */
+export function findSilences(
+  levels: Float32Array,
+  block: number,
+  rate: number,
+  frames: number,
+  { silenceThreshold, silenceMin, audioThreshold, audioMin }: SilenceValues,
+): FrameRange[] {
+  const blocksIn = (ms: number) => Math.max(1, Math.round((ms * rate) / 1000 / block));
+  const sounds = runsOf(levels.length, (i) => levels[i] >= silenceThreshold).filter(([start, end]) => {
+    const stretches = runsOf(end - start, (i) => levels[start + i] >= audioThreshold);
+    return stretches.some(([from, to]) => to - from >= blocksIn(audioMin));
+  });
+  return gapsBetween(sounds, levels.length)
+    .filter(([start, end]) => end - start >= blocksIn(silenceMin))
+    .map(([start, end]) => [start * block, Math.min(frames, end * block)]);
+}
+
+/** What stays when silences are shortened to `keep` frames, half of them at each side. */
+export function cutSilences(silences: readonly FrameRange[], frames: number, keep: number): FrameRange[] {
+  const before = Math.floor(keep / 2);
+  const cuts = silences.map(([start, end]): FrameRange => {
+    return [start === 0 ? 0 : start + before, end === frames ? frames : end - (keep - before)];
+  });
+  return gapsBetween(
+    cuts.filter(([start, end]) => end > start),
+    frames,
+  );
+}
+
+/** A marker over each stretch of audio between silences, wider by `padding` frames at each side. */
+export function audioRegionMarkers(
+  silences: readonly FrameRange[],
+  frames: number,
+  padding: number,
+): EffectMarker[] {
+  const regions: [start: number, end: number][] = [];
+  for (const [start, end] of gapsBetween(silences, frames)) {
+    const wide: [number, number] = [Math.max(0, start - padding), Math.min(frames, end + padding)];
+    const last = regions.at(-1);
+    if (last && wide[0] <= last[1]) last[1] = Math.max(last[1], wide[1]);
+    else regions.push(wide);
+  }
+  return regions.map(([start, end], index) => ({
+    start,
+    duration: end - start,
+    name: `Audio ${String(index + 1).padStart(2, '0')}`,
+    type: 'cue',
+  }));
+}
+
+/** The longest runs of places from 0 up to `count` that all pass. */
+function runsOf(count: number, passes: (index: number) => boolean): FrameRange[] {
+  const runs: FrameRange[] = [];
+  for (let start = 0; start < count; start++) {
+    if (!passes(start)) continue;
+    let end = start + 1;
+    while (end < count && passes(end)) end++;
+    runs.push([start, end]);
+    start = end;
+  }
+  return runs;
+}
+
+function gapsBetween(ranges: readonly FrameRange[], length: number): FrameRange[] {
+  const starts = [0, ...ranges.map(([, end]) => end)];
+  const ends = [...ranges.map(([start]) => start), length];
+  return starts.map((start, i): FrameRange => [start, ends[i]]).filter(([start, end]) => end > start);
+}
