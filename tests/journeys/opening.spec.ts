@@ -19,6 +19,17 @@ test('compressed files open at the rate they were made at', async ({ page }) => 
   await expect(facts).toContainText('0:02.000');
 });
 
+test('a damaged M4A file keeps its length, and a notice tells', async ({ page }) => {
+  test.skip(!hasTools('ffmpeg'), 'needs ffmpeg');
+  const noise = ['-f', 'lavfi', '-i', 'anoisesrc=r=48000:d=30'];
+  const file = runTool('ffmpeg', [...noise, '-c:a', 'aac', '-f', 'ipod', 'OUT']);
+  file.fill(255, file.length / 2, file.length / 2 + 2000);
+  await page.goto('/');
+  await openFile(page, 'take.m4a', file);
+  await expect(page.getByText('"take.m4a" is damaged. What could not be read is silent.')).toBeVisible();
+  await expect(page.getByRole('contentinfo')).toContainText('0:30.000');
+});
+
 test('an opened file is at hand again after a reload, whatever its name says', async ({ page }) => {
   const requests: string[] = [];
   page.on('request', (request) => requests.push(request.url()));

@@ -46,6 +46,19 @@ test('an AIFF export keeps samples, texts and marker places', async () => {
   expect(() => new AiffWriter(tooLong)).toThrow('AIFF files are limited to 4 GB.');
 });
 
+test('an AIFF recording is all there without its sizes, and one that was cut off says so', async () => {
+  const bytes = await exportSine({ sampleRate: 44100, channels: 1, frames: 100, bitDepth: 16 });
+  const soundAt = [...readChunks(bytes, false)].find(({ id }) => id === 'SSND')!.start;
+  expect(readAiff(bytes.slice(0, soundAt + 108))).toMatchObject({
+    flaw: 'incomplete',
+    channels: [{ length: 50 }],
+  });
+  const unfinished = bytes.slice();
+  // The file's size, the number of frames and the size of the sound.
+  for (const at of [4, 22, soundAt - 4]) unfinished.fill(0, at, at + 4);
+  expect(readAiff(unfinished)).toEqual({ ...readAiff(bytes), flaw: undefined });
+});
+
 test('a float export is AIFC', async () => {
   const bytes = await exportSine({ sampleRate: 96000, channels: 2, frames: 10, bitDepth: 32 });
   expect(Array.from(readChunks(bytes, false), ({ id, size }) => [id, size])).toEqual([

@@ -16,7 +16,7 @@ import { openTrack, readRuns, type TimedRun } from './packet-runs';
 import { describePcmCodec, openPcmDecoder } from './pcm-packets';
 import { SampleParts } from './sample-parts';
 import { readStatedLength, type StatedLength } from './sound-end';
-import { type NextStretch, openStretches } from './stretches';
+import { openStretches, type StretchedFile } from './stretches';
 
 /** What is known once all is decoded. */
 type SoundFacts = Pick<FileFacts, 'sampleRate' | 'frames' | 'flaw'>;
@@ -33,7 +33,7 @@ interface CompressedFile extends Pick<FileFacts, 'bitDepth' | 'float' | 'meta' |
 export async function openCompressedFile(file: Blob, name: string): Promise<CompressedFile | UndecodedFile> {
   const stream = await openStretches(file);
   let read = 0;
-  const track = await openTrack(stream.file, (bytes) => {
+  const track = await openTrack(stream.first, (bytes) => {
     read = bytes;
   });
   const config = await track?.getDecoderConfig().catch(() => null);
@@ -41,12 +41,12 @@ export async function openCompressedFile(file: Blob, name: string): Promise<Comp
   const isFlac = isFlacFile(new Uint8Array(await file.slice(0, 4).arrayBuffer()));
   const facts = {
     ...kind,
-    meta: await readFileTags(stream.file),
+    meta: await readFileTags(stream.whole),
     format: isFlac ? 'flac' : fileExtension(name).replace(/^aif$/, 'aiff') || 'audio',
   };
   const decoder = config && (openPcmDecoder(config) ?? (await openPacketDecoder(config)));
   if (!track || !decoder) return { ...facts, undecoded: true, lossless, sampleRate: config?.sampleRate ?? 0 };
-  const sound = decodeTrack(stream, track, config, decoder, () => read / stream.file.size);
+  const sound = decodeTrack(stream, track, config, decoder, () => read / stream.whole.size);
   return { ...facts, sound };
 }
 
@@ -62,7 +62,7 @@ async function openPacketDecoder(config: AudioDecoderConfig): Promise<RunDecoder
 }
 
 async function* decodeTrack(
-  { file, next }: { file: Blob; next: NextStretch },
+  { whole: file, next }: StretchedFile,
   track: InputAudioTrack,
   config: AudioDecoderConfig,
   decoder: RunDecoder,
@@ -93,7 +93,7 @@ async function* decodeTrack(
   return {
     sampleRate,
     frames: findEnd(parts.frames, sampleRate, stated),
-    flaw: damaged ? 'damaged' : isCutOff ? 'incomplete' : undefined,
+    flaw: isCutOff ? 'incomplete' : damaged ? 'damaged' : undefined,
   };
 }
 

@@ -1,6 +1,9 @@
 import { expect, test } from 'vitest';
+import { SampleChannel } from '../../audio/samples';
 import { loadDsp } from '../../engine/dsp';
 import { decodeAudioFile } from '../decode-file';
+import { encodeAudio } from '../export/encode-audio';
+import { normalizeExportOptions } from '../export/export-options';
 import { FlacWriter } from './flac-writer';
 import { Mp4AudioFile } from './mp4-writer';
 import { writeWav } from './wav-file';
@@ -34,6 +37,37 @@ test('a 16-bit FLAC file opens with every sample that it was made of', async () 
   const { channels } = await decodeAudioFile(await flac.finish().arrayBuffer(), 'take.flac');
   expect(channels[0].findIndex((sample, i) => sample !== samples[i])).toBe(-1);
 });
+
+/** Twenty-five seconds, more than is decoded in one go, in which no place sounds like another. */
+async function encodeSweep(format: 'mp3' | 'flac' | 'opus'): Promise<Uint8Array<ArrayBuffer>> {
+  const samples = Float32Array.from({ length: 1_200_000 }, (_, i) => Math.sin(i * (0.02 + i * 1e-7)) / 2);
+  const channels = [SampleChannel.fromSamples(samples)];
+  const { options } = normalizeExportOptions(format, { sampleRate: 48000, channels: 1 });
+  const file = await encodeAudio({ sampleRate: 48000, channels }, options);
+  return new Uint8Array(await file.arrayBuffer());
+}
+
+test.each(['mp3', 'flac', 'opus'] as const)(
+  'a damaged place in a file of kind %s is its own loss, and a missing end is noticed',
+  async (format) => {
+    const bytes = await encodeSweep(format);
+    const whole = await decodeAudioFile(bytes.slice().buffer, `a.${format}`);
+    expect([whole.flaw, whole.channels[0].length]).toEqual([undefined, 1_200_000]);
+
+    const damaged = bytes.slice().fill(0, bytes.length / 2, bytes.length / 2 + 5000);
+    const { flaw, channels } = await decodeAudioFile(damaged.buffer, `a.${format}`);
+    const differs = (sample: number, i: number) => Math.abs(sample - whole.channels[0][i]) > 1e-4;
+    const first = channels[0].findIndex(differs);
+    const last = channels[0].findLastIndex(differs);
+    expect([flaw, channels[0].length, first > 0]).toEqual(['damaged', 1_200_000, true]);
+    expect(last - first).toBeLessThan(3 * 48000);
+
+    const cutOff = await decodeAudioFile(bytes.slice(0, bytes.length / 2).buffer, `a.${format}`);
+    expect(cutOff.channels[0].length).toBeLessThan(800_000);
+    // Ogg files do not say how long they are.
+    expect(cutOff.flaw).toBe(format === 'opus' ? undefined : 'incomplete');
+  },
+);
 
 test('a WAV file opens whatever it is called', async () => {
   const samples = Float32Array.from({ length: 1000 }, (_, i) => i / 1000);

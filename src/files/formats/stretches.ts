@@ -1,3 +1,4 @@
+import { isFlacFile } from './flac-info';
 import { followFlac } from './flac-stretches';
 import { id3TagSize } from './id3';
 import { findMpegStretches } from './mpeg-stretches';
@@ -14,22 +15,28 @@ export interface Stretch {
 /** Gives the next stretch once one has been read, of which `passedBytes` lay before the last packet that was found. */
 export type NextStretch = (passedBytes: number) => Promise<Stretch | null>;
 
-/** Opens a compressed file for a reader that would stop at the first damaged place, or pass it without a word. */
-export async function openStretches(file: Blob): Promise<{ file: Blob; next: NextStretch }> {
+/** A compressed file as its reader is to see it. */
+export interface StretchedFile {
+  /** All of it, damage and all. */
+  readonly whole: Blob;
+  readonly first: Blob;
+  readonly next: NextStretch;
+}
+
+/** Opens a file for a reader that would stop at the first damaged place, or pass it without a word. */
+export async function openStretches(file: Blob): Promise<StretchedFile> {
   const start = new Uint8Array(await file.slice(0, 12).arrayBuffer());
-  const stream = fourCc(start, 0) === 'OggS' ? ((await unwrapOggFlac(file)) ?? file) : file;
-  if (await isFlac(stream)) return { file: stream, next: await followFlac(stream) };
-  if (fourCc(start, 0) === 'OggS') return listStretches(await findOggStretches(file));
+  const isOgg = fourCc(start, 0) === 'OggS';
+  const whole = (isOgg && (await unwrapOggFlac(file))) || file;
+  if (await isFlac(whole)) return { whole, first: whole, next: await followFlac(whole) };
   // These have tables or time stamps for every packet.
   const isIndexed = fourCc(start, 4) === 'ftyp' || fourCc(start, 0) === '\x1a\x45\xdf\xa3';
-  return listStretches(isIndexed ? [{ file, start: null }] : await findMpegStretches(file));
+  if (isIndexed) return { whole, first: whole, next: async () => null };
+  const [first, ...others] = await (isOgg ? findOggStretches(file) : findMpegStretches(file));
+  return { whole, first: first.file, next: async () => others.shift() ?? null };
 }
 
 async function isFlac(file: Blob): Promise<boolean> {
   const at = id3TagSize(new Uint8Array(await file.slice(0, 10).arrayBuffer()));
-  return fourCc(new Uint8Array(await file.slice(at, at + 4).arrayBuffer()), 0) === 'fLaC';
-}
-
-function listStretches([first, ...others]: Stretch[]): { file: Blob; next: NextStretch } {
-  return { file: first.file, next: async () => others.shift() ?? null };
+  return isFlacFile(new Uint8Array(await file.slice(at, at + 4).arrayBuffer()));
 }

@@ -129,10 +129,12 @@ test('the in-memory writer takes sample channels of any length and pads odd data
 test('a recording is all there though its recorder lost power before it wrote the sizes', async () => {
   const bytes = await exportRamps({ sampleRate: 8000, channels: 1, frames: 4 });
   const view = new DataView(bytes.buffer);
-  for (const riffSize of [0, 36]) {
+  // A right size, or one that was written before the sound.
+  for (const riffSize of [bytes.length - 8, 0, 36]) {
     view.setUint32(4, riffSize, true);
     view.setUint32(40, 0, true);
-    expect(readWav(bytes).channels[0].length).toBe(4);
+    const { channels, flaw } = readWav(bytes);
+    expect([channels[0].length, flaw]).toEqual([4, undefined]);
   }
   const empty = await exportRamps({ sampleRate: 8000, channels: 1, frames: 0, markers: [point] });
   expect(readWav(empty)).toMatchObject({ channels: [new Float32Array()], markers: [{ name: 'A' }] });
@@ -173,7 +175,8 @@ test('damaged and unknown files say what is wrong', async () => {
   expect(patched(22, 2, 128)).toThrow('The WAV file header is damaged.');
   expect(patched(20, 17)).toThrow('This WAV encoding is not supported.');
   expect(patched(34, 12)).toThrow('12-bit WAV files are not supported.');
-  expect(patched(40, 255, 255, 255, 255)().channels[0].length).toBe(4);
+  expect(patched(40, 255, 255, 255, 255)()).toMatchObject({ flaw: undefined, channels: [{ length: 4 }] });
+  expect(patched(40, 255)()).toMatchObject({ flaw: 'incomplete', channels: [{ length: 4 }] });
 });
 
 test.runIf(hasTools('sox'))(
