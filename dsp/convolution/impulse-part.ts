@@ -1,4 +1,4 @@
-import { admitSamples, clearFloats, copyFloats, pointerTo } from '../kit/floats';
+import { addFloats, admitSamples, clearFloats, copyFloats, pointerTo } from '../kit/floats';
 import { PartitionSize, stepFrames } from './partition-size';
 
 /** The partitions of one size that an impulse falls into, and their share of the echo. */
@@ -88,10 +88,7 @@ export class ImpulsePart {
   /** Adds what is heard of a channel in the step that begins `offset` frames into the block. */
   hear(channel: i32, offset: i32, target: usize): void {
     if (this.begun < 2 || this.count == 0) return;
-    let source = pointerTo(this.heard, channel * this.size.frames + offset);
-    for (const end = pointerTo(target, stepFrames); target < end; target += 16, source += 16) {
-      v128.store(target, f32x4.add(v128.load(target), v128.load(source)));
-    }
+    addFloats(target, pointerTo(this.heard, channel * this.size.frames + offset), stepFrames);
   }
 
   private partitions(length: i32): i32 {

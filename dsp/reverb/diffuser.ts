@@ -1,3 +1,4 @@
+import { audible } from '../kit/audible';
 import { clearFloats, floatAt, pointerTo, setFloat } from '../kit/floats';
 import { allocateFloats } from '../kit/memory';
 import { pieceBytes, roomPiece } from './line-bank';
@@ -57,7 +58,7 @@ export class Diffuser {
     const strength = f32x4.splat(this.strength);
     for (let i: usize = 0; i < pieceBytes; i += 16) {
       const old = v128.load(delayed + i);
-      const kept = f32x4.add(v128.load(samples + i), f32x4.mul(strength, old));
+      const kept = audible(f32x4.add(v128.load(samples + i), f32x4.mul(strength, old)));
       v128.store(target + i, kept);
       v128.store(samples + i, f32x4.sub(old, f32x4.mul(strength, kept)));
     }

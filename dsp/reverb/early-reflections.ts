@@ -1,10 +1,12 @@
+import { audible } from '../kit/audible';
 import { floatAt, setFloat } from '../kit/floats';
 import { allocateFloats } from '../kit/memory';
 import { onePoleShare } from '../kit/one-pole';
 import { pieceBytes, roomPiece } from './line-bank';
 import { TapBank } from './tap-bank';
 
-const speedOfSound: f32 = 343;
+/** In metres a second. */
+export const speedOfSound: f32 = 343;
 
 /** The latest reflections that count as early, in seconds. */
 const latest: f32 = 0.25;
@@ -85,7 +87,7 @@ export class EarlyReflections {
       store<f32>(target, f32x4.extract_lane(states, 2), 2 * pieceBytes);
       store<f32>(target, f32x4.extract_lane(states, 3), 3 * pieceBytes);
     }
-    v128.store(this.states, states);
+    v128.store(this.states, audible(states));
   }
 
   private build(): void {

@@ -1,14 +1,16 @@
+import { audible } from '../kit/audible';
 import { clearFloats, pointerTo, setFloat } from '../kit/floats';
 import { allocateFloats } from '../kit/memory';
 import { onePoleShare } from '../kit/one-pole';
+import { within } from '../kit/range';
 import { LineBank, lines, pieceBytes, roomPiece } from './line-bank';
 
 /** The longest mean time between two walls, in seconds. */
-export const longestPath: f32 = 0.07;
+export const longestPath: f32 = 0.085;
 
 /** The shortest and the longest line, as parts of that time. */
-const shortestLine: f32 = 0.6;
-const longestLine: f32 = 1.55;
+const shortestLine: f32 = 0.33;
+const longestLine: f32 = 1.75;
 
 /** The decay times of low and high frequencies hold below and above these, in Hz. */
 const lowCrossover: f32 = 220;
@@ -81,7 +83,7 @@ export class LateReverb {
       // Neighbours in length feed different groups. No two lengths share a simple ratio.
       const place = (<f32>((line * 7) % lines) + <f32>0.37 * Mathf.sin(<f32>line * 2.4)) / <f32>(lines - 1);
       const length = this.path * this.rate * shortestLine * Mathf.pow(spread, place);
-      setFloat(this.lengths, line, min<f32>(<f32>this.bank.longest, max<f32>(64, length)));
+      setFloat(this.lengths, line, within(length, this.bank.shortest, this.bank.longest));
     }
     this.bank.setLengths(this.lengths);
     this.weighLines();
@@ -111,11 +113,14 @@ export class LateReverb {
   private decay(left: usize, right: usize): void {
     const drive = f32x4.splat((this.drive * Mathf.SQRT1_2) / 2);
     for (let i: usize = 0; i < pieceBytes; i += 16) {
-      v128.store(this.input + i, f32x4.mul(v128.load(left + i), drive));
-      v128.store(this.input + pieceBytes + i, f32x4.mul(v128.load(right + i), drive));
+      const fromLeft = f32x4.mul(v128.load(left + i), drive);
+      const fromRight = f32x4.mul(v128.load(right + i), drive);
+      v128.store(this.input + i, fromLeft);
+      v128.store(this.input + pieceBytes + i, fromRight);
+      // Until the shortest line answers, the room sounds of what goes into it.
+      v128.store(left + i, f32x4.add(fromLeft, fromLeft));
+      v128.store(right + i, f32x4.add(fromRight, fromRight));
     }
-    memory.fill(left, 0, pieceBytes);
-    memory.fill(right, 0, pieceBytes);
     const lowShare = f32x4.splat(this.lowShare);
     const lowRest = f32x4.splat(1 - this.lowShare);
     const highShare = f32x4.splat(this.highShare);
@@ -179,8 +184,8 @@ export class LateReverb {
         v128.store(row, f32x4.sub(sum, sum2), 2 * pieceBytes);
         v128.store(row, f32x4.sub(difference, difference2), 3 * pieceBytes);
       }
-      v128.store(states, under);
-      v128.store(states, deep, 16);
+      v128.store(states, audible(under));
+      v128.store(states, audible(deep), 16);
     }
   }
 
@@ -203,10 +208,10 @@ export class LateReverb {
         const difference = f32x4.sub(a, b);
         const sum2 = f32x4.add(c, d);
         const difference2 = f32x4.sub(c, d);
-        v128.store(place + i, f32x4.add(f32x4.add(sum, sum2), fresh));
-        v128.store(place1 + i, f32x4.sub(f32x4.add(difference, difference2), fresh));
-        v128.store(place2 + i, f32x4.add(f32x4.sub(sum, sum2), fresh));
-        v128.store(place3 + i, f32x4.add(f32x4.sub(difference, difference2), fresh));
+        v128.store(place + i, audible(f32x4.add(f32x4.add(sum, sum2), fresh)));
+        v128.store(place1 + i, audible(f32x4.sub(f32x4.add(difference, difference2), fresh)));
+        v128.store(place2 + i, audible(f32x4.add(f32x4.sub(sum, sum2), fresh)));
+        v128.store(place3 + i, audible(f32x4.add(f32x4.sub(difference, difference2), fresh)));
       }
     }
   }

@@ -13,9 +13,9 @@ export const lines: i32 = 16;
 const fadePieces: i32 = 64;
 
 /** How far reading points wander, in seconds, and how often a second. */
-const wanderDepth: f32 = 0.0002;
-const slowestWander: f32 = 0.31;
-const fastestWander: f32 = 0.97;
+const wanderDepth: f32 = 0.0008;
+const slowestWander: f32 = 0.08;
+const fastestWander: f32 = 0.25;
 
 const laneSteps = f32x4(0, 1, 2, 3);
 
@@ -24,8 +24,9 @@ const laneSteps = f32x4(0, 1, 2, 3);
  * ringing. New lengths fade over.
  */
 export class LineBank {
-  /** The longest delay, in frames. */
-  readonly longest: i32;
+  /** The shortest and the longest delay, in frames. */
+  readonly shortest: f32;
+  readonly longest: f32;
   /** One row a line. Its first samples stand a second time after its last, so that readers never wrap. */
   private rows: usize;
   private rowBytes: usize;
@@ -46,8 +47,9 @@ export class LineBank {
     longestSeconds: f32,
   ) {
     this.depth = wanderDepth * rate;
-    this.longest = <i32>(longestSeconds * rate);
-    this.capacity = ((this.longest + <i32>this.depth) / roomPiece + 3) * roomPiece;
+    this.shortest = <f32>roomPiece + 2 + this.depth;
+    this.longest = longestSeconds * rate;
+    this.capacity = (<i32>(this.longest + this.depth) / roomPiece + 3) * roomPiece;
     // Rows that start a power of two apart would share few places in the processor's cache.
     const rowLength = this.capacity + 2 * roomPiece + 16 * (1 + ((this.capacity >> 4) & 1));
     this.rowBytes = pointerTo(0, rowLength);
@@ -75,7 +77,7 @@ export class LineBank {
     return floatAt(this.lengths, line);
   }
 
-  /** Lines get the lengths at `lengths`, in frames from 64 up. */
+  /** Lines get the lengths at `lengths`, in frames. */
   setLengths(lengths: usize): void {
     memory.copy(this.oldLengths, this.lengths, 4 * lines);
     memory.copy(this.lengths, lengths, 4 * lines);

@@ -1,0 +1,85 @@
+import { FilterDesign } from '../kit/filter-design';
+import { within } from '../kit/range';
+import { Sections } from '../kit/sections';
+import { RoomEffect } from './room-effect';
+
+const decay = 0;
+const preDelay = 1;
+const diffusion = 2;
+const perception = 3;
+const roomSize = 4;
+const dimension = 5;
+const highPass = 6;
+const lowShelfFrequency = 7;
+const lowShelfGain = 8;
+const midFrequency = 9;
+const midGain = 10;
+const midQ = 11;
+const highShelfFrequency = 12;
+const highShelfGain = 13;
+const dry = 14;
+const reverberation = 15;
+const early = 16;
+const location = 17;
+const includeDirect = 18;
+const sumInputs = 19;
+
+/**
+ * Kind 82: a room by its volume and proportions, with the sound placed between its left and its right wall.
+ * `perception` is the room's hardness, from absorbent to reflective. With `includeDirect`, the dry sound moves to the
+ * place that its reflections tell.
+ */
+export class FullReverb extends RoomEffect {
+  tune(frames: i32): void {
+    const room = this.room;
+    const glide = this.slideFrames;
+    const seconds = this.seconds(decay, 0.05, 30);
+    const place = within(this.value(location) / 100, -1, 1);
+    room.setSize(
+      within(this.setting(roomSize), 5, 50000),
+      within(this.setting(dimension), 0.1, 10),
+      within(this.setting(location) / 100, -1, 1),
+      within(this.setting(perception) / 100, 0, 1),
+      this.setting(decay) / 1000,
+    );
+    room.late.setDecay(seconds, seconds, seconds * (0.4 + 0.5 * this.part(perception)));
+    room.onset.set(within(this.setting(preDelay) / 1000, 0, 0.5), 0);
+    room.diffusion = this.part(diffusion);
+    room.cutBelow(within(this.setting(highPass), 10, 20000), glide);
+    room.design.lowShelf(
+      room.colours.at(0),
+      this.setting(lowShelfFrequency),
+      Math.SQRT1_2,
+      this.setting(lowShelfGain),
+      glide,
+    );
+    room.design.bell(
+      room.colours.at(1),
+      this.setting(midFrequency),
+      this.setting(midQ),
+      this.setting(midGain),
+      glide,
+    );
+    room.design.highShelf(
+      room.colours.at(2),
+      this.setting(highShelfFrequency),
+      Math.SQRT1_2,
+      this.setting(highShelfGain),
+      glide,
+    );
+    room.lateLevel = this.part(reverberation, 5);
+    room.earlyLevel = this.part(early, 2);
+    this.sum(this.value(sumInputs), frames);
+    this.hear(1, 1, frames);
+    this.placeDry(this.part(dry, 2), place * this.value(includeDirect), frames);
+  }
+
+  /** Turns both channels towards one side; what leaves the other one is heard there too. */
+  private placeDry(level: f32, place: f32, frames: i32): void {
+    const angle = (Mathf.PI / 2) * <f32>0.9 * abs(place);
+    const kept = level * Mathf.cos(angle);
+    const moved = level * Mathf.sin(angle);
+    if (place > 0) this.dry.slideTo(kept, 0, moved, level, frames);
+    else this.dry.slideTo(level, moved, 0, kept, frames);
+  }
+}

@@ -1,0 +1,33 @@
+import { within } from '../kit/range';
+import { RoomEffect } from './room-effect';
+
+const roomSize = 0;
+const decay = 1;
+const early = 2;
+const width = 3;
+const highCut = 4;
+const lowCut = 5;
+const damping = 6;
+const diffusion = 7;
+const dry = 8;
+const wet = 9;
+
+/** Kind 80: a room by its size, decay and damping. */
+export class StudioReverb extends RoomEffect {
+  tune(frames: i32): void {
+    const room = this.room;
+    // From a cupboard to a cathedral, in m³.
+    const volume = Mathf.pow(1500, within(this.setting(roomSize) / 100, 0, 1)) * 8;
+    room.setSize(volume, 1.3, 0, 0.5, this.setting(decay) / 1000);
+    const seconds = this.seconds(decay, 0.05, 30);
+    room.late.setDecay(seconds, seconds, seconds * Mathf.exp(-1.8 * this.part(damping)));
+    room.cutBelow(within(this.setting(lowCut), 20, 4000), this.slideFrames);
+    room.cutAbove(within(this.setting(highCut), 20, 20000), this.slideFrames);
+    room.diffusion = this.part(diffusion);
+    room.earlyLevel = this.part(early);
+    this.sum(0, frames);
+    this.hear(this.part(wet), this.part(width), frames);
+    const kept = this.part(dry);
+    this.dry.slideTo(kept, 0, 0, kept, frames);
+  }
+}
