@@ -43,6 +43,15 @@ export interface RunEffectOptions {
   block?: number;
 }
 
+/** An effect at work. */
+export interface StartedEffect {
+  /** Frames by which its output lags behind its input. */
+  readonly latency: number;
+  /** Changes the next samples of its channels in place. */
+  process(channels: readonly Float32Array[], options?: Pick<RunEffectOptions, 'block' | 'onProgress'>): void;
+  free(): void;
+}
+
 /** One instance of the DSP module, for use on one thread. */
 export class DspModule {
   /** The module's functions as they are. */
@@ -133,21 +142,49 @@ export class DspModule {
     rate: number,
     channels: readonly Float32Array[],
     params: readonly number[],
-    { data = [], tail = 0, onProgress, block = 8192 }: RunEffectOptions = {},
+    { data, tail = 0, onProgress, block }: RunEffectOptions = {},
   ): Float32Array<ArrayBuffer>[] {
+    const effect = this.startEffect(kind, rate, channels.length, params, data);
+    try {
+      const rendered = channels.map((channel) => {
+        const samples = new Float32Array(channel.length + tail + effect.latency);
+        samples.set(channel);
+        return samples;
+      });
+      effect.process(rendered, { onProgress, block });
+      return rendered.map((samples) => samples.slice(effect.latency));
+    } finally {
+      effect.free();
+    }
+  }
+
+  /** Starts an effect for audio that comes in pieces. */
+  startEffect(
+    kind: number,
+    rate: number,
+    channels: number,
+    params: readonly number[],
+    data: readonly EffectTable[] = [],
+  ): StartedEffect {
     const { x } = this;
-    const effect = x.fx_new(kind, rate, channels.length);
+    const effect = x.fx_new(kind, rate, channels);
     if (!effect) throw new Error(`Unknown effect kind ${kind}`);
+    const free = () => x.fx_free(effect);
     try {
       for (const { slot, values } of data) {
         this.borrow((keep) => x.fx_data(effect, slot, keep(this.copyIn(values)).ptr, values.length));
       }
-      params.forEach((value, index) => x.fx_set(effect, index, value));
-      x.fx_reset(effect);
-      return this.renderInTime(effect, channels, tail, block, onProgress);
-    } finally {
-      x.fx_free(effect);
+    } catch (error) {
+      free();
+      throw error;
     }
+    params.forEach((value, index) => x.fx_set(effect, index, value));
+    x.fx_reset(effect);
+    return {
+      latency: x.fx_latency(effect),
+      process: (samples, options) => this.processInPlace(effect, samples, options),
+      free,
+    };
   }
 
   /** Minimum, maximum, sum, sum of squares, possibly clipped and unsound samples of one channel. */
@@ -170,33 +207,23 @@ export class DspModule {
     });
   }
 
-  private renderInTime(
+  private processInPlace(
     effect: number,
     channels: readonly Float32Array[],
-    tail: number,
-    block: number,
-    onProgress?: (fraction: number) => void,
-  ): Float32Array<ArrayBuffer>[] {
-    const latency = this.x.fx_latency(effect);
-    const length = channels[0].length + tail;
-    const rendered = channels.map(() => new Float32Array(length));
-    return this.borrow((keep) => {
+    { block = 8192, onProgress }: Pick<RunEffectOptions, 'block' | 'onProgress'> = {},
+  ): void {
+    const { length } = channels[0];
+    this.borrow((keep) => {
       const scratch = keep(this.floats(channels.length * block));
-      for (let start = 0; start < length + latency; start += block) {
-        const frames = Math.min(block, length + latency - start);
-        const input = scratch.view().fill(0);
+      for (let start = 0; start < length; start += block) {
+        const frames = Math.min(block, length - start);
+        const input = scratch.view();
         channels.forEach((channel, c) => input.set(channel.subarray(start, start + frames), c * frames));
         this.x.fx_process(effect, scratch.ptr, frames);
         const output = scratch.view();
-        const late = Math.max(0, latency - start);
-        if (late < frames) {
-          rendered.forEach((channel, c) =>
-            channel.set(output.subarray(c * frames + late, (c + 1) * frames), start + late - latency),
-          );
-        }
-        onProgress?.((start + frames) / (length + latency));
+        channels.forEach((channel, c) => channel.set(output.subarray(c * frames, (c + 1) * frames), start));
+        onProgress?.((start + frames) / length);
       }
-      return rendered;
     });
   }
 
