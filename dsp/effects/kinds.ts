@@ -4,12 +4,15 @@ import { ChannelMixer } from './channel-mixer';
 import { DeNoise } from './denoise';
 import { Effect } from './effect';
 import { FftFilter } from './fft-filter';
+import { FullReverb } from './full-reverb';
 import { HardLimiter } from './hard-limiter';
 import { HissReduction } from './hiss-reduction';
 import { NoiseReduction } from './noise-reduction';
 import { ParametricEq } from './parametric-eq';
 import { PhaseShifter } from './phase-shifter';
+import { Reverb } from './reverb';
 import { StereoExpander } from './stereo-expander';
+import { StudioReverb } from './studio-reverb';
 
 /** A new effect by the number that its definition carries; null for one that does not exist. */
 export function createEffect(kind: i32, rate: f32, channels: i32): Effect | null {
@@ -24,6 +27,12 @@ export function createEffect(kind: i32, rate: f32, channels: i32): Effect | null
       return new HardLimiter(rate, channels);
     case 37:
       return new ChannelMixer(rate, channels);
+    case 80:
+      return new StudioReverb(rate, channels);
+    case 81:
+      return new Reverb(rate, channels);
+    case 82:
+      return new FullReverb(rate, channels);
     case 110:
       return new StereoExpander(rate, channels);
     case 112:
