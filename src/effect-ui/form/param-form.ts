@@ -5,7 +5,7 @@ import { buildCheckBox } from '../../core/ui/form';
 import type { EffectDefinition, EffectLayout } from '../../effects/definition';
 import type { EffectParam, EffectValues, NumberParam } from '../../effects/params';
 import type { ReadoutListener } from '../editor';
-import { fxGroup } from './fx-group';
+import { fxColumns, fxGroup } from './layout';
 import { createParamControl, type ParamControlOptions } from './param-control';
 import './param-form.css';
 import { createParamKnob } from './param-knob';
@@ -136,11 +136,7 @@ export function buildParamForm(
   const el = buildElement(
     'div.param-form',
     bands?.el,
-    sideBySide.length > 0 &&
-      buildElement(
-        'div.fx-columns',
-        sideBySide.map((column) => buildElement('div.fx-column', column)),
-      ),
+    sideBySide.length > 0 && fxColumns(...sideBySide),
     others.flatMap(take),
   );
 
