@@ -1,5 +1,6 @@
 import { AdaptiveNoiseReduction } from './adaptive-noise-reduction';
 import { Amplify } from './amplify';
+import { CenterExtractor } from './center-extractor';
 import { ChannelMixer } from './channel-mixer';
 import { DeNoise } from './denoise';
 import { Effect } from './effect';
@@ -35,6 +36,8 @@ export function createEffect(kind: i32, rate: f32, channels: i32): Effect | null
       return new FullReverb(rate, channels);
     case 110:
       return new StereoExpander(rate, channels);
+    case 111:
+      return new CenterExtractor(rate, channels);
     case 112:
       return new PhaseShifter(rate, channels);
     case 131:

@@ -71,6 +71,13 @@ export const testKinds: readonly TestKind[] = [
   },
   { name: 'Stereo Expander', kind: 110, from: [0, 100, 0], to: [-70, 240, -6], neutral: [0, 100, 0] },
   {
+    name: 'Center Channel Extractor',
+    kind: 111,
+    from: [0, 0, 100, 8000, -12, 0, 20, 10, 3, 70, 1024, 0, 0, 0],
+    to: [4, 4, 200, 4000, 3, -20, 40, 20, 5, 50, 2048, 90, 50, 1],
+    neutral: [0, 0, 100, 8000, 0, 0, 20, 10, 3, 70, 4096, 0, 0, 0],
+  },
+  {
     name: 'Graphic Phase Shifter',
     kind: 112,
     from: [0, 1024, 0, 0, 180, 0],
