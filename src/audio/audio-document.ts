@@ -2,6 +2,8 @@ import type { App } from '../core/app';
 import type { DocumentFacts, DocumentSelection, DocumentSource } from '../core/documents/document';
 import type { Marker } from '../core/documents/markers';
 import { type EditPlacement, type Quietly, TimelineDocument } from '../core/documents/timeline-document';
+import type { NoisePrint } from '../effects/noise-print';
+import type { SoundModel } from '../effects/sound-model';
 import { SampleChannel } from './samples';
 import { type AudioState, type MetadataRecord, stateLength } from './state';
 
@@ -45,8 +47,8 @@ export class AudioDocument extends TimelineDocument<AudioState> {
   readonly origin: AudioOrigin | null;
   declare selection: AudioSelection;
   /** What the restoration effects have learned about this file. */
-  noisePrint: unknown = null;
-  soundModel: unknown = null;
+  noisePrint: NoisePrint | null = null;
+  soundModel: SoundModel | null = null;
   /** The bit depth from before the first conversion. */
   baseBitDepth?: number;
 

@@ -2,7 +2,9 @@ import type { AudioState } from '../audio/state';
 import type { MarkerType } from '../core/documents/markers';
 import type { DspModule } from '../engine/dsp';
 import type { ChainData } from '../engine/mix/chain';
+import type { NoisePrint } from './noise-print';
 import type { EffectParam, EffectValues, ValuesOf } from './params';
+import type { SoundModel } from './sound-model';
 
 /** Wherever effects are listed, they stand under one of these. */
 export type EffectGroup =
@@ -27,8 +29,8 @@ export interface EffectPreset<Values = EffectValues> {
 export interface EffectDocument {
   readonly sampleRate: number;
   readonly state?: AudioState;
-  readonly noisePrint?: unknown;
-  readonly soundModel?: unknown;
+  readonly noisePrint?: NoisePrint | null;
+  readonly soundModel?: SoundModel | null;
 }
 
 export interface EffectDataContext {
@@ -74,10 +76,12 @@ export interface RangeJob {
   addMarker(marker: EffectMarker): void;
 }
 
-export interface EffectJob<Values = EffectValues> extends RangeJob {
+export interface EffectJob<Values = EffectValues, Extra = unknown> extends RangeJob {
   readonly values: Values;
+  /** The same values as kernels take them. */
+  readonly params: readonly number[];
   /** What the definition's `context` took from the document. */
-  readonly extra: Readonly<Record<string, unknown>>;
+  readonly extra: Extra;
 }
 
 /** Shows one value of the kernel's readout: an open gate, a reduction or a level in dB. */
@@ -120,7 +124,7 @@ export interface EffectLayout {
  * All that the program knows of an effect: menus, dialogs, racks, presets, favorites and batches read it, and
  * threads import it too. Plain data and pure functions.
  */
-export interface EffectDefinition<Values = EffectValues> {
+export interface EffectDefinition<Values = EffectValues, Extra = unknown> {
   readonly id: string;
   readonly name: string;
   readonly group: EffectGroup;
@@ -152,16 +156,16 @@ export interface EffectDefinition<Values = EffectValues> {
   tail?(values: Values, rate: number): number;
   /** Tables that the kernel needs beside its parameters. */
   data?(values: Values, context: EffectDataContext): ChainData[];
+  /** Takes what `run` needs from the document. Fails where that has not been learned yet. */
+  context?(doc: EffectDocument | null): Extra;
   /** Computes the range in a thread of its own, in place of the kernel where there is one. */
-  run?(job: EffectJob<Values>): Promise<void>;
-  /** What `run` and the tasks need of the document. */
-  context?(doc: EffectDocument | null): Record<string, unknown>;
+  run?(job: EffectJob<Values, Extra>): Promise<void>;
   /** Other work on audio in a thread, by name, such as learning what to remove. */
   readonly tasks?: Readonly<Record<string, (job: EffectJob<Values>) => Promise<unknown>>>;
 }
 
-type Definition<Params extends readonly EffectParam[]> = Omit<
-  EffectDefinition<ValuesOf<Params>>,
+type Definition<Params extends readonly EffectParam[], Extra> = Omit<
+  EffectDefinition<ValuesOf<Params>, Extra>,
   'params' | 'presets'
 > & {
   readonly params: Params;
@@ -169,8 +173,8 @@ type Definition<Params extends readonly EffectParam[]> = Omit<
 };
 
 /** Presets and functions know the parameters: a misspelt one does not compile. */
-export function defineEffect<const Params extends readonly EffectParam[]>(
-  definition: Definition<Params>,
+export function defineEffect<const Params extends readonly EffectParam[], Extra = unknown>(
+  definition: Definition<Params, Extra>,
 ): EffectDefinition {
   return { presets: [], ...definition } as EffectDefinition;
 }

@@ -1,6 +1,7 @@
 import { makeDsp } from '../../tests/built-dsp';
 import { SampleChannel } from '../audio/samples';
-import type { EffectDefinition, EffectMarker, RangeJob } from './definition';
+import { effectParamVector } from './chain-entry';
+import type { EffectDefinition, EffectDocument, EffectMarker, RangeJob } from './definition';
 import type { EffectValues } from './params';
 import { normalizeValues } from './values';
 
@@ -49,9 +50,15 @@ export async function runOver(
   definition: EffectDefinition,
   channels: readonly Float32Array[],
   values: EffectValues = {},
-  { extra = {}, ...options }: { extra?: Record<string, unknown>; rate?: number; selected?: boolean[] } = {},
+  { doc = null, ...options }: { doc?: EffectDocument | null; rate?: number; selected?: boolean[] } = {},
 ) {
   const range = makeRange(channels, options);
-  await definition.run!({ ...range, values: normalizeValues(definition, values), extra });
+  const complete = normalizeValues(definition, values);
+  await definition.run!({
+    ...range,
+    values: complete,
+    params: effectParamVector(definition, complete),
+    extra: definition.context?.(doc),
+  });
   return { channels: range.made(), markers: range.markers, progress: range.progress };
 }

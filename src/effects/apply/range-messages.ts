@@ -10,7 +10,7 @@ export type RangeWork =
       /** One of the effect's tasks, in place of the effect itself. */
       readonly task?: string;
       readonly values: EffectValues;
-      readonly extra: Readonly<Record<string, unknown>>;
+      readonly extra: unknown;
     }
   | {
       readonly type: 'chain';

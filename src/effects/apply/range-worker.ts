@@ -1,6 +1,7 @@
 import { DspModule } from '../../engine/dsp';
 import { reportNowAndThen, serveJobs, type ThreadJob } from '../../engine/threads/serve-jobs';
 import { transfer } from '../../engine/threads/thread-protocol';
+import { effectParamVector } from '../chain-entry';
 import type { RangeChannel, RangeJob } from '../definition';
 import { getEffect } from '../registry';
 import type { RangeProtocol } from './range-messages';
@@ -13,8 +14,8 @@ serveJobs<RangeProtocol>((request, page) => {
   const { id, task, values, extra } = work;
   const definition = getEffect(id);
   const run = task === undefined ? definition?.run : definition?.tasks?.[task];
-  if (!run) throw new Error(`No offline process for ${id}`);
-  return run({ ...job, values, extra });
+  if (!definition || !run) throw new Error(`No offline process for ${id}`);
+  return run({ ...job, values, params: effectParamVector(definition, values), extra });
 });
 
 function openRange(

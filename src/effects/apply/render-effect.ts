@@ -86,29 +86,32 @@ export interface ProcessOptions extends RangeOptions {
 }
 
 /** Runs an effect that works on whole ranges over audio of any origin. */
-export function runProcess(
-  definition: EffectDefinition,
+export async function runProcess(
+  def: EffectDefinition,
   channels: readonly SampleChannel[],
   rate: number,
   { values, doc = null, ...options }: ProcessOptions = {},
 ): Promise<RangeResult> {
-  return runOnRange(workOf(definition, values, doc), channels, rate, options);
+  const extra = def.context?.(doc);
+  const work = { type: 'effect', id: def.id, values: normalizeValues(def, values), extra } as const;
+  return runOnRange(work, channels, rate, options);
 }
 
 /** Runs one of an effect's tasks, such as learning a sound, and gives what it answers. */
 export async function runEffectTask(
-  definition: EffectDefinition,
+  def: EffectDefinition,
   task: string,
   channels: readonly SampleChannel[],
   rate: number,
-  { values, doc = null, ...options }: ProcessOptions = {},
+  { values, ...options }: Omit<ProcessOptions, 'doc'> = {},
 ): Promise<unknown> {
-  if (!definition.tasks?.[task]) throw new Error(`No task ${task} for ${definition.id}`);
-  const work = { ...workOf(definition, values, doc), task };
+  if (!def.tasks?.[task]) throw new Error(`No task ${task} for ${def.id}`);
+  const work = {
+    type: 'effect',
+    id: def.id,
+    task,
+    values: normalizeValues(def, values),
+    extra: null,
+  } as const;
   return (await runOnRange(work, channels, rate, options)).answer;
-}
-
-function workOf(definition: EffectDefinition, values: EffectValues | undefined, doc: EffectDocument | null) {
-  const extra = definition.context?.(doc) ?? {};
-  return { type: 'effect', id: definition.id, values: normalizeValues(definition, values), extra } as const;
 }

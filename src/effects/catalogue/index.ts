@@ -27,11 +27,13 @@ import { graphicEq10, graphicEq20, graphicEq30 } from './graphic-eq';
 import { graphicPhaseShifter } from './graphic-phase-shifter';
 import { guitarSuite } from './guitar-suite';
 import { hardLimiter } from './hard-limiter';
+import { hissReduction } from './hiss-reduction';
 import { fadeEnvelope, gainEnvelope } from './level-envelopes';
 import { loudnessMaximizer } from './loudness-maximizer';
 import { loudnessMeter } from './loudness-meter';
 import { mastering } from './mastering';
 import { multibandCompressor } from './multiband-compressor';
+import { noiseReduction } from './noise-reduction';
 import { normalize } from './normalize';
 import { notchFilter } from './notch-filter';
 import { parametricEq } from './parametric-eq';
@@ -96,9 +98,11 @@ export const catalogue: readonly EffectDefinition[] = [
   pitchShifter,
   automaticPitchCorrection,
   dehummer,
+  hissReduction,
   denoise,
   dereverb,
   adaptiveNoiseReduction,
+  noiseReduction,
   autoClickRemover,
   autoPhaseCorrection,
 ];

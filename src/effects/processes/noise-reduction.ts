@@ -1,0 +1,26 @@
+import type { EffectJob } from '../definition';
+import { type NoisePrint, noisePrintBlob } from '../noise-print';
+import type { CurvePoint } from '../params';
+import { readPieces } from '../pieces';
+
+/** The kernel that is heard live. */
+const kind = 135;
+
+/** Runs all channels through the kernel at once, since each has its own print. */
+export async function reduceNoise(
+  job: EffectJob<{ readonly curve: readonly CurvePoint[] }, { readonly noisePrint: NoisePrint }>,
+): Promise<void> {
+  const { channels, length, rate, values, params, extra, dsp, onProgress } = job;
+  const data = [{ slot: 0, values: noisePrintBlob(extra.noisePrint, values.curve) }];
+  const effect = dsp.startEffect(kind, rate, channels.length, params, data);
+  const { latency } = effect;
+  for await (const { from, to, samples } of readPieces(channels, length + latency)) {
+    effect.process(samples);
+    const late = Math.max(0, latency - from);
+    for (const [c, channel] of channels.entries()) {
+      if (channel.selected && late < to - from) channel.write(samples[c].subarray(late));
+    }
+    onProgress(to / (length + latency));
+  }
+  effect.free();
+}
