@@ -43,6 +43,7 @@ import { reverb } from './reverb';
 import { scientificFilter } from './scientific-filter';
 import { deleteSilence, markAudio } from './silence';
 import { singleBandCompressor } from './single-band-compressor';
+import { soundRemover } from './sound-remover';
 import { speechVolumeLeveler } from './speech-volume-leveler';
 import { stereoExpander } from './stereo-expander';
 import { studioReverb } from './studio-reverb';
@@ -105,4 +106,5 @@ export const catalogue: readonly EffectDefinition[] = [
   noiseReduction,
   autoClickRemover,
   autoPhaseCorrection,
+  soundRemover,
 ];
