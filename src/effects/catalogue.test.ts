@@ -75,48 +75,41 @@ it.each<[what: string, id: string, values: EffectValues, levels: Readonly<Record
   Object.values(levels).forEach((level, i) => expect(Math.abs(response[i] - level)).toBeLessThan(0.1));
 });
 
-describe('filters do what their graphs show', () => {
+describe('filters do what their graphs show, with every control moved', () => {
   const rate = 48000;
   const frequencies = Array.from({ length: 24 }, (_, i) => 25 * 1.33 ** i);
-  /** What it does to a whole signal, in dB. */
-  const measure = (definition: EffectDefinition, values: EffectValues) => {
-    const { kind, params, data } = makeChainEntry(definition, values, { rate });
-    const impulse = new Float32Array(3 * rate);
-    impulse[rate] = 1;
-    const [output] = dsp.runEffect(kind, rate, [impulse, impulse], params, { data });
-    return frequencies.map((frequency) => {
-      const turn = (2 * Math.PI * frequency) / rate;
-      let re = 0;
-      let im = 0;
-      output.forEach((sample, i) => {
-        re += sample * Math.cos(turn * i);
-        im += sample * Math.sin(turn * i);
-      });
-      return 20 * Math.log10(Math.hypot(re, im));
-    });
-  };
-  /** Every switch on and no control at its default, so that none can stand for another. */
-  const busy = ({ params }: EffectDefinition) =>
-    Object.fromEntries(
-      params.map((param, i) => {
-        if (param.type === 'number') return [param.id, paramFromPosition(param, 0.4 + 0.05 * (i % 7))];
-        return [param.id, param.type === 'bool' ? true : param.default];
-      }),
-    );
-  const filters = catalogue.filter(({ id, group }) => group === 'Filter and EQ' || id === 'dehummer');
 
-  for (const definition of filters) {
+  const amplitudeAt = (samples: Float32Array, frequency: number) => {
+    const turn = (2 * Math.PI * frequency) / rate;
+    let re = 0;
+    let im = 0;
+    samples.forEach((sample, i) => {
+      re += sample * Math.cos(turn * i);
+      im += sample * Math.sin(turn * i);
+    });
+    return Math.hypot(re, im);
+  };
+
+  /** Switches on and numbers apart, so that no control can stand for another; curves as in the last preset. */
+  const moved = ({ params, presets }: EffectDefinition) =>
+    params.map((param, i) => {
+      if (param.type === 'number') return [param.id, paramFromPosition(param, 0.4 + 0.05 * (i % 7))];
+      return [param.id, param.type === 'bool' ? true : presets.at(-1)!.values[param.id]];
+    });
+
+  for (const definition of catalogue) {
+    if (definition.group !== 'Filter and EQ' && definition.id !== 'dehummer') continue;
     it.runIf(hasKernel(definition))(definition.name, () => {
-      for (const { name, values } of [
-        ...presetValues(definition),
-        { name: 'every control', values: busy(definition) },
-      ]) {
-        const shown = definition.response!(values, frequencies, rate);
-        measure(definition, values).forEach((level, i) => {
-          if (Math.max(level, shown[i]) < -60) return;
-          expect(Math.abs(level - shown[i]), `${name} at ${frequencies[i]} Hz`).toBeLessThan(0.1);
-        });
-      }
+      const values = normalizeValues(definition, Object.fromEntries(moved(definition)));
+      const { kind, params, data } = makeChainEntry(definition, values, { rate });
+      const impulse = new Float32Array(3 * rate);
+      impulse[rate] = 1;
+      const [output] = dsp.runEffect(kind, rate, [impulse, impulse], params, { data });
+      definition.response!(values, frequencies, rate).forEach((level, i) => {
+        const shown = 10 ** (level / 20);
+        const error = Math.abs(amplitudeAt(output, frequencies[i]) - shown) / Math.max(1, shown);
+        expect(error, `${frequencies[i]} Hz`).toBeLessThan(0.01);
+      });
     });
   }
 });

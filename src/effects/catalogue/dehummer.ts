@@ -1,4 +1,5 @@
 import { defineEffect } from '../definition';
+import { type BiquadCoefficients, biquadMagnitude, biquadPhase } from '../filter-design';
 import { boolParam, decibelParam, frequencyParam, numberParam, percentParam, qParam } from '../params';
 
 export const dehummer = defineEffect({
@@ -24,31 +25,23 @@ export const dehummer = defineEffect({
     { name: 'Light Touch 50 Hz', values: { frequency: 50, q: 60, gain: -24, harmonics: 3, slope: 60 } },
   ],
   response: ({ frequency, q, gain, harmonics, slope, humOnly }, frequencies, rate) => {
-    const notches = Array.from({ length: harmonics }, (_, harmonic) => ({
-      frequency: frequency * (harmonic + 1),
-      gain: gain * (slope / 100) ** harmonic,
-    })).filter((notch) => notch.frequency < 0.45 * rate);
+    const notches = Array.from({ length: harmonics }, (_, harmonic) => harmonic)
+      .filter((harmonic) => frequency * (harmonic + 1) < 0.45 * rate)
+      .map((harmonic) => humNotch(frequency * (harmonic + 1), q, gain * (slope / 100) ** harmonic, rate));
     return Float32Array.from(frequencies, (f) => {
-      const rest = notches.reduce(
-        (product, notch) => product * humNotchMagnitude(f, notch.frequency, q, notch.gain, rate),
-        1,
-      );
-      return 20 * Math.log10(Math.max(1e-6, humOnly ? Math.abs(1 - rest) : rest));
+      const rest = notches.reduce((product, notch) => product * biquadMagnitude(notch, f, rate), 1);
+      if (!humOnly) return 20 * Math.log10(Math.max(1e-6, rest));
+      // What is taken away is the difference of two waves, not of their levels.
+      const turn = notches.reduce((sum, notch) => sum + biquadPhase(notch, f, rate), 0);
+      return 20 * Math.log10(Math.max(1e-6, Math.hypot(1 - rest * Math.cos(turn), rest * Math.sin(turn))));
     });
   },
 });
 
-/** What is left at a frequency under a notch whose zeros lie a little further out than its poles. */
-function humNotchMagnitude(frequency: number, center: number, q: number, gain: number, rate: number): number {
-  const pole = Math.exp((-Math.PI * center) / q / rate);
+/** Poles and zeros at one angle: the poles' distance from the circle makes the width, that of the zeros the depth. */
+function humNotch(frequency: number, q: number, gain: number, rate: number): BiquadCoefficients {
+  const pole = Math.exp((-Math.PI * frequency) / (q * rate));
   const zero = 1 - 10 ** (gain / 20) * (1 - pole);
-  const cos = Math.cos((2 * Math.PI * center) / rate);
-  const angle = (2 * Math.PI * frequency) / rate;
-  /** |1 - 2 r cos z^-1 + r^2 z^-2| on the unit circle. */
-  const distance = (radius: number) =>
-    Math.hypot(
-      1 - 2 * radius * cos * Math.cos(angle) + radius * radius * Math.cos(2 * angle),
-      2 * radius * cos * Math.sin(angle) - radius * radius * Math.sin(2 * angle),
-    );
-  return distance(zero) / distance(pole);
+  const cos = Math.cos((2 * Math.PI * frequency) / rate);
+  return { b0: 1, b1: -2 * zero * cos, b2: zero * zero, a1: -2 * pole * cos, a2: pole * pole };
 }
