@@ -1,4 +1,3 @@
-import { roomPiece } from './line-bank';
 import { TapBank } from './tap-bank';
 
 /** Over how many echoes a slow onset spreads. */
@@ -12,11 +11,12 @@ export class Onset {
   private wantedDelay: i32 = 0;
   private wantedRise: i32 = 0;
 
-  /** Both times in seconds. */
+  /** Both times in seconds. What follows may itself be `lag` frames late: no onset comes earlier. */
   constructor(
     private rate: f32,
     longestDelay: f32,
     longestRise: f32,
+    private lag: i32 = 0,
   ) {
     this.taps = new TapBank(2, <i32>((longestDelay + longestRise) * rate), echoes);
   }
@@ -28,8 +28,7 @@ export class Onset {
 
   /** In seconds: how late the reverberation begins, and how long it grows. */
   set(delay: f32, rise: f32): void {
-    // What comes out of a room is already a piece late.
-    this.wantedDelay = max(0, <i32>(delay * this.rate + 0.5) - roomPiece);
+    this.wantedDelay = max(0, <i32>(delay * this.rate + 0.5) - this.lag);
     this.wantedRise = <i32>(rise * this.rate);
   }
 

@@ -34,7 +34,7 @@ export class Room {
   private echoes: usize = allocateFloats(2 * roomPiece);
 
   constructor(rate: f32) {
-    this.onset = new Onset(rate, longestOnset, longestRise);
+    this.onset = new Onset(rate, longestOnset, longestRise, roomPiece);
     this.early = new EarlyReflections(rate);
     this.late = new LateReverb(rate);
     this.diffuser = new Diffuser(rate);
