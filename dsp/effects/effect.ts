@@ -56,18 +56,14 @@ export abstract class Effect {
   /** A table has arrived in `slot`. For kernels that work on tables ahead, as a convolution does. */
   protected accept(_slot: i32): void {}
 
-  /** Parameter `index` on its way to where it was set, within its range: for levels, times and frequencies. */
-  protected value(index: i32, lowest: f32 = f32.MIN_SAFE_INTEGER, highest: f32 = f32.MAX_SAFE_INTEGER): f32 {
-    return min(highest, max(lowest, floatAt(this.values, index)));
+  /** Parameter `index` on its way to where it was set: for levels, times and frequencies. */
+  protected value(index: i32): f32 {
+    return floatAt(this.values, index);
   }
 
   /** Parameter `index` as it was set: for choices, sizes and what the latency depends on. */
-  protected setting(
-    index: i32,
-    lowest: f32 = f32.MIN_SAFE_INTEGER,
-    highest: f32 = f32.MAX_SAFE_INTEGER,
-  ): f32 {
-    return min(highest, max(lowest, floatAt(this.settings, index)));
+  protected setting(index: i32): f32 {
+    return floatAt(this.settings, index);
   }
 
   /**

@@ -1,5 +1,6 @@
 import { FilterDesign } from '../kit/filter-design';
 import { Gain } from '../kit/gain';
+import { Hush } from '../kit/hush';
 import { Sections } from '../kit/sections';
 import { Effect } from './effect';
 
@@ -7,6 +8,8 @@ import { Effect } from './effect';
 export abstract class FilterEffect extends Effect {
   protected design: FilterDesign;
   protected sections: Sections;
+  /** What Ultra-Quiet does: a boost lifts the noise of pauses too. */
+  protected hush: Hush;
   private leftGain: Gain = new Gain();
   private rightGain: Gain = new Gain();
 
@@ -14,10 +17,12 @@ export abstract class FilterEffect extends Effect {
     super(rate, channels);
     this.design = new FilterDesign(rate);
     this.sections = new Sections(sections);
+    this.hush = new Hush(rate);
   }
 
   clear(): void {
     this.sections.clear();
+    this.hush.clear();
   }
 
   protected slideGain(decibels: f32, frames: i32): void {
@@ -30,5 +35,6 @@ export abstract class FilterEffect extends Effect {
     this.sections.process(samples, other, frames);
     this.leftGain.apply(samples, frames);
     if (this.channels > 1) this.rightGain.apply(other, frames);
+    this.hush.apply(samples, other, frames);
   }
 }

@@ -1,3 +1,4 @@
+import { within } from '../kit/range';
 import { FilterEffect } from './filter-effect';
 
 const masterGain = 0;
@@ -7,6 +8,7 @@ const lowShelf = 5;
 const firstBell = 9;
 const highShelf = 29;
 const lowPass = 33;
+const ultraQuiet = 36;
 
 /** Every band begins with its switch and its frequency. */
 const frequency = 1;
@@ -25,7 +27,8 @@ export class ParametricEq extends FilterEffect {
   }
 
   tune(step: i32): void {
-    this.slideGain(this.value(masterGain, -80, 40), step);
+    this.slideGain(within(this.value(masterGain), -80, 40), step);
+    this.hush.slideTo(this.value(ultraQuiet), step);
     const frames = this.slideFrames;
     this.tuneSlope(0, highPass, true, frames);
     this.tuneSlope(slopeSections, lowPass, false, frames);
@@ -36,8 +39,8 @@ export class ParametricEq extends FilterEffect {
   }
 
   private tuneSlope(first: i32, band: i32, high: bool, frames: i32): void {
-    const edge = this.setting(band + frequency, 10, 20000);
-    const order = this.isOn(band) ? <i32>this.setting(band + slope, 1, 8) : 0;
+    const edge = within(this.setting(band + frequency), 10, 20000);
+    const order = this.isOn(band) ? <i32>within(this.setting(band + slope), 1, 8) : 0;
     this.design.butterworth(this.sections, first, edge, order, high, frames);
     for (let i = (order + 1) >> 1; i < slopeSections; i++) {
       this.sections.at(first + i).glideToRest(frames);
@@ -46,9 +49,9 @@ export class ParametricEq extends FilterEffect {
 
   private tuneBand(index: i32, band: i32, frames: i32): void {
     const section = this.sections.at(index);
-    const center = this.setting(band + frequency, 10, 20000);
-    const level = this.isOn(band) ? this.setting(band + gain, -48, 48) : 0;
-    const sharpness = this.setting(band + q, 0.1, 100);
+    const center = within(this.setting(band + frequency), 10, 20000);
+    const level = this.isOn(band) ? within(this.setting(band + gain), -48, 48) : 0;
+    const sharpness = within(this.setting(band + q), 0.1, 100);
     if (band == lowShelf) this.design.lowShelf(section, center, sharpness, level, frames);
     else if (band == highShelf) this.design.highShelf(section, center, sharpness, level, frames);
     else if (this.isOn(constantWidth)) this.design.bell(section, center, sharpness, level, frames);

@@ -99,6 +99,11 @@ describe('Scientific Filter', () => {
     { name: 'band pass', values: { mode: 2, order: 3 }, levels: { 1000: -3.01, 1984.87: 0, 4000: -3.01 } },
     { name: 'band stop', values: { mode: 3, order: 4 }, levels: { 0: 0, 1000: -3.01, 4000: -3.01 } },
     {
+      name: 'steep band at low frequencies',
+      values: { mode: 2, order: 7, cutoff: 22, highCutoff: 102 },
+      levels: { 22: -3.01, 544: -116.15 },
+    },
+    {
       name: 'crossed band edges',
       values: { mode: 2, cutoff: 4000, highCutoff: 1000 },
       levels: { 1000: -3.01, 4040: -3.01 },

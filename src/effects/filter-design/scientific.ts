@@ -78,9 +78,9 @@ export function designScientificFilter(
   const reference = referenceFrequency(mode, Math.sqrt(low * high), rate);
   const found = sections.reduce((product, each) => product * biquadMagnitude(each, reference, rate), 1);
   if (found <= 1e-20) return sections;
-  const [{ b0, b1, b2, a1, a2 }, ...rest] = sections;
-  const gain = target / found;
-  return [{ b0: b0 * gain, b1: b1 * gain, b2: b2 * gain, a1, a2 }, ...rest];
+  // Each section takes its part, so that none of them is far from the level of the whole.
+  const gain = (target / found) ** (1 / sections.length);
+  return sections.map(({ b0, b1, b2, a1, a2 }) => ({ b0: b0 * gain, b1: b1 * gain, b2: b2 * gain, a1, a2 }));
 }
 
 function prototypeOf(type: number, order: number, ripple: number): AnalogPrototype {

@@ -1,0 +1,47 @@
+import { within } from '../kit/range';
+import { FilterEffect } from './filter-effect';
+
+const masterGain = 0;
+const width = 1;
+const fixGains = 2;
+const firstNotch = 3;
+const ultraQuiet = 21;
+
+/** Every notch begins with its switch. */
+const frequency = 1;
+const gain = 2;
+
+const notches = 6;
+
+/** Kind 14: up to six narrow dips. */
+export class NotchFilter extends FilterEffect {
+  constructor(rate: f32, channels: i32) {
+    super(rate, channels, notches);
+  }
+
+  tune(step: i32): void {
+    this.slideGain(within(this.value(masterGain), -24, 24), step);
+    this.hush.slideTo(this.value(ultraQuiet), step);
+    for (let i = 0; i < notches; i++) {
+      const notch = firstNotch + 3 * i;
+      const section = this.sections.at(i);
+      const depth = this.setting(gain + (this.isOn(fixGains) ? firstNotch : notch));
+      const center = within(this.setting(notch + frequency), 10, 20000);
+      if (!this.isOn(notch)) section.glideToRest(this.slideFrames);
+      else this.design.notch(section, center, this.q(), within(depth, -90, 0), this.slideFrames);
+    }
+  }
+
+  private q(): f64 {
+    switch (<i32>this.setting(width)) {
+      case 0:
+        return 60;
+      case 2:
+        return 8;
+      case 3:
+        return 3;
+      default:
+        return 20;
+    }
+  }
+}

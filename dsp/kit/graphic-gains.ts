@@ -1,0 +1,119 @@
+import { powersToDecibels } from './decibels';
+import { clearFloats, copyFloats, floatAt, pointerTo, setFloat } from './floats';
+import { allocateFloats } from './memory';
+
+/** Keeps the gains of neighbours from growing against each other. */
+const restraint: f32 = 0.005;
+const mostSweeps = 60;
+/** dB. The gains have arrived when none moves further in a sweep. */
+const stillMoving: f32 = 0.001;
+
+/**
+ * The gains that the bells of a graphic equalizer need for their sum to follow the sliders, since every bell lifts
+ * its neighbours too. The graph of the effect finds them in the same way.
+ */
+export class GraphicGains {
+  /** How many bands lie far enough from the end of the spectrum to have a bell. */
+  readonly usable: i32;
+  /** The gains in dB. */
+  readonly corrected: usize;
+  private sliders: usize;
+  /** What the bells don't bring yet at each centre, in dB. */
+  private lacking: usize;
+  /** How far every centre lies from each bell: 1 where half of a large gain's power is left. */
+  private distances: usize;
+  /** What each bell brings at every centre, in dB. */
+  private levels: usize;
+  private rowLength: i32;
+
+  constructor(rate: f64, centers: usize, bands: i32, q: f64) {
+    let usable = 0;
+    while (usable < bands && <f64>floatAt(centers, usable) <= 0.46 * rate) usable++;
+    this.usable = usable;
+    const rowLength = (usable + 3) & ~3;
+    this.rowLength = rowLength;
+    this.corrected = allocateFloats(bands);
+    this.sliders = allocateFloats(bands);
+    this.lacking = allocateFloats(rowLength);
+    this.levels = allocateFloats(usable * rowLength);
+    this.distances = allocateFloats(usable * rowLength);
+    for (let bell = 0; bell < usable; bell++) {
+      const angle = (2 * Math.PI * floatAt(centers, bell)) / rate;
+      const width = Math.sin(angle) / (2 * q);
+      for (let i = 0; i < rowLength; i++) {
+        const other = (2 * Math.PI * floatAt(centers, min(i, usable - 1))) / rate;
+        const distance = (Math.cos(other) - Math.cos(angle)) / (width * Math.sin(other));
+        setFloat(this.distances, bell * rowLength + i, i < usable ? <f32>(distance * distance) : 1e30);
+      }
+    }
+  }
+
+  /** Finds the gains anew if the sliders have moved. */
+  follow(sliders: usize): void {
+    let moved = false;
+    let low: f32 = 0;
+    let high: f32 = 0;
+    for (let i = 0; i < this.usable; i++) {
+      const slider = floatAt(sliders, i);
+      moved = moved || slider != floatAt(this.sliders, i);
+      low = min(low, slider);
+      high = max(high, slider);
+    }
+    if (!moved) return;
+    copyFloats(this.sliders, sliders, this.usable);
+    copyFloats(this.lacking, sliders, this.usable);
+    clearFloats(this.corrected, this.usable);
+    clearFloats(this.levels, this.usable * this.rowLength);
+    low = max<f32>(-36, low - 6);
+    high = min<f32>(36, high + 6);
+    for (let sweep = 0; sweep < mostSweeps; sweep++) {
+      let furthest: f32 = 0;
+      for (let bell = 0; bell < this.usable; bell++) {
+        const gain = floatAt(this.corrected, bell);
+        const better = min(high, max(low, gain + this.lackOf(bell, gain)));
+        furthest = max(furthest, abs(better - gain));
+        this.change(bell, better);
+      }
+      if (furthest <= stillMoving) return;
+    }
+  }
+
+  /** How many dB more a bell should have, seen from all centres that it reaches. */
+  private lackOf(bell: i32, gain: f32): f32 {
+    const power = f32x4.splat(Mathf.pow(10, abs(gain) / 10));
+    const distances = pointerTo(this.distances, bell * this.rowLength);
+    let pulls = f32x4.splat(0);
+    let weights = pulls;
+    for (let i: usize = 0; i < pointerTo(0, this.rowLength); i += 16) {
+      // What a dB more of the gain adds there.
+      const slope = f32x4.div(power, f32x4.add(v128.load(distances + i), power));
+      pulls = f32x4.add(pulls, f32x4.mul(slope, v128.load(this.lacking + i)));
+      weights = f32x4.add(weights, f32x4.mul(slope, slope));
+    }
+    return (sum(pulls) - restraint * gain) / (sum(weights) + restraint);
+  }
+
+  private change(bell: i32, gain: f32): void {
+    const power = f32x4.splat(Mathf.pow(10, abs(gain) / 10));
+    const sign = f32x4.splat(gain < 0 ? -1 : 1);
+    const distances = pointerTo(this.distances, bell * this.rowLength);
+    const levels = pointerTo(this.levels, bell * this.rowLength);
+    for (let i: usize = 0; i < pointerTo(0, this.rowLength); i += 16) {
+      const distance = v128.load(distances + i);
+      const share = f32x4.div(f32x4.add(distance, power), f32x4.add(distance, f32x4.splat(1)));
+      const level = f32x4.mul(sign, powersToDecibels(share));
+      const lacking = f32x4.add(v128.load(this.lacking + i), v128.load(levels + i));
+      v128.store(this.lacking + i, f32x4.sub(lacking, level));
+      v128.store(levels + i, level);
+    }
+    setFloat(this.corrected, bell, gain);
+  }
+}
+
+function sum(values: v128): f32 {
+  return (
+    f32x4.extract_lane(values, 0) +
+    f32x4.extract_lane(values, 1) +
+    (f32x4.extract_lane(values, 2) + f32x4.extract_lane(values, 3))
+  );
+}

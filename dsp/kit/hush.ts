@@ -1,0 +1,46 @@
+import { pointerTo } from './floats';
+
+/** -70 dB. */
+const floor: f32 = 0.000316;
+const releaseSeconds: f32 = 0.3;
+
+/**
+ * Lets pauses fall silent: what stays under -70 dB goes down by another dB for every dB that it lies lower. It opens
+ * the moment a sample is louder, so that no attack loses anything.
+ */
+export class Hush {
+  /** How much of this is done, from 0 to 1. */
+  private amount: f32 = 0;
+  private slope: f32 = 0;
+  private level: f32 = floor;
+  private release: f32;
+
+  constructor(rate: f32) {
+    this.release = Mathf.exp(-1 / (releaseSeconds * rate));
+  }
+
+  clear(): void {
+    this.level = floor;
+  }
+
+  /** Moves to another amount in `frames` frames, or at once when that is 0. */
+  slideTo(amount: f32, frames: i32): void {
+    this.slope = frames > 0 ? (amount - this.amount) / <f32>frames : 0;
+    if (frames == 0) this.amount = amount;
+  }
+
+  /** Works on two channels in place. A single channel is given twice. */
+  apply(left: usize, right: usize, frames: i32): void {
+    if (this.amount == 0 && this.slope == 0) return;
+    for (const end = pointerTo(left, frames); left < end; left += 4, right += 4) {
+      const l = load<f32>(left);
+      const r = load<f32>(right);
+      this.amount += this.slope;
+      this.level = max(max(abs(l), abs(r)), this.level * this.release);
+      if (this.level >= floor) continue;
+      const gain: f32 = 1 - this.amount * (1 - this.level / floor);
+      store<f32>(left, l * gain);
+      store<f32>(right, r * gain);
+    }
+  }
+}
