@@ -2,20 +2,17 @@ import { AdaptiveNoiseReduction } from './adaptive-noise-reduction';
 import { Amplify } from './amplify';
 import { CenterExtractor } from './center-extractor';
 import { ChannelMixer } from './channel-mixer';
-import { DeHummer } from './dehummer';
+import { ConvolutionReverb } from './convolution-reverb';
 import { DeNoise } from './denoise';
 import { Effect } from './effect';
 import { FftFilter } from './fft-filter';
 import { FullReverb } from './full-reverb';
-import { GraphicEq } from './graphic-eq';
 import { HardLimiter } from './hard-limiter';
 import { HissReduction } from './hiss-reduction';
 import { NoiseReduction } from './noise-reduction';
-import { NotchFilter } from './notch-filter';
 import { ParametricEq } from './parametric-eq';
 import { PhaseShifter } from './phase-shifter';
 import { Reverb } from './reverb';
-import { ScientificFilter } from './scientific-filter';
 import { StereoExpander } from './stereo-expander';
 import { StudioReverb } from './studio-reverb';
 
@@ -26,16 +23,6 @@ export function createEffect(kind: i32, rate: f32, channels: i32): Effect | null
       return new Amplify(rate, channels);
     case 10:
       return new ParametricEq(rate, channels);
-    case 11:
-      return new GraphicEq(rate, channels, 10);
-    case 12:
-      return new GraphicEq(rate, channels, 20);
-    case 13:
-      return new GraphicEq(rate, channels, 30);
-    case 14:
-      return new NotchFilter(rate, channels);
-    case 15:
-      return new ScientificFilter(rate, channels);
     case 16:
       return new FftFilter(rate, channels);
     case 30:
@@ -48,6 +35,8 @@ export function createEffect(kind: i32, rate: f32, channels: i32): Effect | null
       return new Reverb(rate, channels);
     case 82:
       return new FullReverb(rate, channels);
+    case 83:
+      return new ConvolutionReverb(rate, channels);
     case 110:
       return new StereoExpander(rate, channels);
     case 111:
@@ -62,8 +51,6 @@ export function createEffect(kind: i32, rate: f32, channels: i32): Effect | null
       return new AdaptiveNoiseReduction(rate, channels);
     case 135:
       return new NoiseReduction(rate, channels);
-    case 130:
-      return new DeHummer(rate, channels);
     default:
       return null;
   }

@@ -64,6 +64,14 @@ export const testKinds: readonly TestKind[] = [
     neutral: [0, 0, 100, 8000, 0, 0, 20, 10, 3, 70, 4096, 0, 0, 0],
   },
   {
+    name: 'Convolution Reverb',
+    kind: 83,
+    from: [2, 50, 100, 0, 30, 3, 100, 0, 100, 50, 0, 0],
+    to: [2, 80, 100, 0, 30, 0, 200, -6, 50, 80, 30, 0],
+    neutral: [2, 0, 100, 0, 30, 0, 100, 0, 100, 50, 0, 0],
+    data: [{ slot: 0, values: [2, ...Array.from({ length: 800 }, (_, i) => Math.sin(i * i) / (i + 9))] }],
+  },
+  {
     name: 'DeHummer',
     kind: 130,
     from: [60, 30, -40, 6, 75, 0],
