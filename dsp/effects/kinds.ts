@@ -4,6 +4,7 @@ import { CenterExtractor } from './center-extractor';
 import { ChannelMixer } from './channel-mixer';
 import { ConvolutionReverb } from './convolution-reverb';
 import { DeNoise } from './denoise';
+import { DeReverb } from './dereverb';
 import { Effect } from './effect';
 import { FftFilter } from './fft-filter';
 import { FullReverb } from './full-reverb';
@@ -47,6 +48,8 @@ export function createEffect(kind: i32, rate: f32, channels: i32): Effect | null
       return new HissReduction(rate, channels);
     case 132:
       return new DeNoise(rate, channels);
+    case 133:
+      return new DeReverb(rate, channels);
     case 134:
       return new AdaptiveNoiseReduction(rate, channels);
     case 135:

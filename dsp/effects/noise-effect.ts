@@ -45,6 +45,11 @@ export abstract class NoiseEffect extends SpectralEffect {
     return 0;
   }
 
+  /** A factor for the frame of one channel, whose gains are known now. */
+  protected makeUp(_gate: SpectralGate, _frames: OverlapAdd, _channel: i32): f32 {
+    return 1;
+  }
+
   protected restartFrames(frames: OverlapAdd): void {
     for (let channel = 0; channel < this.channels; channel++) {
       this.gates[frames.firstLane + channel].restart();
@@ -92,8 +97,9 @@ export abstract class NoiseEffect extends SpectralEffect {
     this.setGate(gate, frames);
     gate.follow(this.powers, this.noise, frames.bins);
     const removed = this.removedShare();
-    const offset = f32x4.splat(removed);
-    const share = f32x4.splat(1 - 2 * removed);
+    const factor = this.makeUp(gate, frames, channel);
+    const offset = f32x4.splat(factor * removed);
+    const share = f32x4.splat(factor * (1 - 2 * removed));
     for (let at: usize = 0; at < size; at += 16) {
       const gain = f32x4.add(offset, f32x4.mul(share, v128.load(gate.gains + at)));
       v128.store(re + at, f32x4.mul(v128.load(re + at), gain));

@@ -133,6 +133,13 @@ export const testKinds: readonly TestKind[] = [
   },
   { name: 'DeNoise', kind: 132, from: [40, 0, 0, 0], to: [85, 2, 2, 0], neutral: [0, 0, 0, 0] },
   {
+    name: 'DeReverb',
+    kind: 133,
+    from: [50, 0, 0, 800, 0],
+    to: [85, 2, 2, 400, 0],
+    neutral: [0, 0, 0, 800, 0],
+  },
+  {
     name: 'Adaptive Noise Reduction',
     kind: 134,
     from: [12, 20, 0, 3, 150, 100, 1024, 0],

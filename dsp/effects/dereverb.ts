@@ -1,0 +1,89 @@
+import { floatAt } from '../kit/floats';
+import { Gain } from '../kit/gain';
+import { OverlapAdd } from '../kit/overlap-add';
+import { ReverbTail } from '../noise/reverb-tail';
+import { SpectralGate } from '../noise/spectral-gate';
+import { NoiseEffect } from './noise-effect';
+
+const amount = 0;
+const focus = 1;
+const gain = 2;
+const decay = 3;
+const autoGain = 4;
+
+const size = 2048;
+const fullDepth: f32 = 30;
+
+/** Auto Gain goes by the last seconds, passes over what is quieter than this power, and adds 12 dB at most. */
+const levelSeconds: f32 = 2;
+const quietPower: f64 = 1e-5;
+const mostGain: f64 = 4;
+
+/**
+ * Kind 133: turns down what rings on in the room, by 30 dB at the full amount. Auto Gain gives back the level that the
+ * sound loses by it.
+ */
+export class DeReverb extends NoiseEffect {
+  private tails: StaticArray<ReverbTail>;
+  private output: Gain = new Gain();
+  /** The power of the last seconds before and after the tail was turned down. */
+  private before: f64 = quietPower;
+  private after: f64 = quietPower;
+  private lift: f32 = 1;
+
+  constructor(rate: f32, channels: i32) {
+    super(rate, channels, size, size);
+    this.tails = new StaticArray<ReverbTail>(2 * channels);
+    for (let lane = 0; lane < 2 * channels; lane++) this.tails[lane] = new ReverbTail(size / 2 + 1);
+  }
+
+  protected frameSize(): i32 {
+    return size;
+  }
+
+  protected restartFrames(frames: OverlapAdd): void {
+    super.restartFrames(frames);
+    for (let channel = 0; channel < this.channels; channel++)
+      this.tails[frames.firstLane + channel].restart();
+    this.before = quietPower;
+    this.after = quietPower;
+  }
+
+  tune(frames: i32): void {
+    this.output.slideToDecibels((1 - this.value(autoGain)) * this.value(gain), frames);
+  }
+
+  protected findNoise(frames: OverlapAdd, channel: i32): void {
+    const seconds = <f32>frames.hop / this.rate;
+    const tail = this.tails[frames.firstLane + channel];
+    tail.follow(this.powers, frames.bins, seconds, this.value(decay) / 1000, this.noise);
+  }
+
+  protected setGate(gate: SpectralGate, frames: OverlapAdd): void {
+    gate.depth = (this.value(amount) / 100) * fullDepth;
+    gate.closing = this.closingStep(frames, 0.3);
+    gate.keepTo(<i32>this.setting(focus), this.rate / <f32>size);
+  }
+
+  protected makeUp(gate: SpectralGate, frames: OverlapAdd, channel: i32): f32 {
+    if (!this.isOn(autoGain)) return 1;
+    if (channel == 0) {
+      this.lift = <f32>Math.sqrt(min(mostGain * mostGain, this.before / this.after));
+      const kept = Math.exp(-(<f64>frames.hop) / (levelSeconds * this.rate));
+      this.before = quietPower + kept * (this.before - quietPower);
+      this.after = quietPower + kept * (this.after - quietPower);
+    }
+    for (let bin = 0; bin < frames.bins; bin++) {
+      const power = floatAt(this.powers, bin);
+      const factor = floatAt(gate.gains, bin);
+      this.before += power;
+      this.after += power * factor * factor;
+    }
+    return this.lift;
+  }
+
+  render(samples: usize, stride: usize, frames: i32): void {
+    super.render(samples, stride, frames);
+    this.output.applyToAll(samples, stride, this.channels, frames);
+  }
+}
