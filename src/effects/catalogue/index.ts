@@ -9,8 +9,10 @@ import { centerChannelExtractor } from './center-channel-extractor';
 import { channelMixer } from './channel-mixer';
 import { chorus } from './chorus';
 import { chorusFlanger } from './chorus-flanger';
+import { clickPopEliminator, declicker } from './click-repair';
 import { convolutionReverb, surroundReverb } from './convolution-reverb';
 import { dcOffset } from './dc-offset';
+import { declipper } from './declipper';
 import { deesser } from './deesser';
 import { dehummer } from './dehummer';
 import { delay } from './delay';
@@ -107,4 +109,7 @@ export const catalogue: readonly EffectDefinition[] = [
   autoClickRemover,
   autoPhaseCorrection,
   soundRemover,
+  declicker,
+  clickPopEliminator,
+  declipper,
 ];

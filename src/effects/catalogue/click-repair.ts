@@ -1,0 +1,103 @@
+import { clickThresholds } from '../clicks';
+import { defineEffect } from '../definition';
+import { boolParam, decibelParam, inSection, numberParam, percentParam } from '../params';
+
+const runSize = numberParam('runSize', 'Maximum Run Size', 2, 250, 32, 'samples', { step: 1 });
+const oversample = percentParam('oversample', 'Pop Oversamples', 50, { max: 300 });
+const passes = numberParam('passes', 'Passes', 1, 5, 2, '', { step: 1 });
+
+export const declicker = defineEffect({
+  id: 'declicker',
+  name: 'DeClicker',
+  group: 'Diagnostics',
+  about: 'Finds clicks and pops and rebuilds the audio under them from what lies around.',
+  kind: null,
+  params: [
+    numberParam('sensitivity', 'Detection Sensitivity', 1, 100, 60, '', { step: 1 }),
+    numberParam('discrimination', 'Discrimination', 0, 100, 30, '', { step: 1 }),
+    runSize,
+    oversample,
+    passes,
+    boolParam('bigPops', 'Repair Big Pops'),
+  ],
+  // biome-ignore format: a preset stays on as few lines as it fills
+  presets: [
+    { name: 'Light Crackle', values: { sensitivity: 70, discrimination: 20, runSize: 16, oversample: 30 } },
+    { name: 'Old Record', values: { runSize: 48, oversample: 60, passes: 3, bigPops: true } },
+    { name: 'Isolated Pops Only', values: {
+      sensitivity: 40, discrimination: 70, runSize: 64, passes: 1, bigPops: true,
+    } },
+    { name: 'Digital Clicks', values: {
+      sensitivity: 55, discrimination: 40, runSize: 8, oversample: 25, passes: 1,
+    } },
+  ],
+  run: async (job) => (await import('../processes/repair')).declick(job),
+});
+
+const levelParam = <const Id extends string>(id: Id, label: string, value: number) =>
+  decibelParam(id, label, -80, 0, value);
+
+const strengthParam = <const Id extends string>(id: Id, label: string, value: number) =>
+  numberParam(id, label, 0, 150, value, '', { step: 1 });
+
+/** A preset's curves follow from its sensitivity and discrimination. */
+const found = (sensitivity: number, discrimination: number) => ({
+  sensitivity,
+  discrimination,
+  ...clickThresholds({ sensitivity, discrimination }),
+});
+
+const usual = found(60, 30);
+
+export const clickPopEliminator = defineEffect({
+  id: 'clickPopEliminator',
+  name: 'Click/Pop Eliminator (process)',
+  group: 'Noise Reduction / Restoration',
+  about:
+    'Finds clicks and pops and repairs those that stand out enough for the level around them, as the Detect and Reject curves say.',
+  kind: null,
+  params: [
+    numberParam('sensitivity', 'Sensitivity', 1, 100, usual.sensitivity, '', {
+      step: 1,
+      ends: ['Find Less', 'Find More'],
+    }),
+    numberParam('discrimination', 'Discrimination', 0, 400, usual.discrimination, '', {
+      step: 1,
+      ends: ['Fix More', 'Fix Less'],
+    }),
+    ...inSection('Thresholds', [
+      levelParam('levelMax', 'Maximum', -12),
+      levelParam('levelAvg', 'Average', -24),
+      levelParam('levelMin', 'Minimum', -50),
+      strengthParam('detectMax', 'Detect (maximum)', usual.detectMax),
+      strengthParam('rejectMax', 'Reject (maximum)', usual.rejectMax),
+      strengthParam('detectAvg', 'Detect (average)', usual.detectAvg),
+      strengthParam('rejectAvg', 'Reject (average)', usual.rejectAvg),
+      strengthParam('detectMin', 'Detect (minimum)', usual.detectMin),
+      strengthParam('rejectMin', 'Reject (minimum)', usual.rejectMin),
+    ]),
+    boolParam('verify', 'Second Level Verification (Reject Clicks)', true),
+    ...inSection('Correction', [
+      { ...runSize, label: 'Run Size', ends: ['Sparse', 'Dense'] },
+      { ...oversample, label: 'Pop Oversamples Width' },
+    ]),
+    ...inSection('Advanced', [
+      passes,
+      boolParam('bigPops', 'Detect Big Pops'),
+      boolParam('crackle', 'Ignore Light Crackle'),
+    ]),
+  ],
+  // biome-ignore format: a preset stays on as few lines as it fills
+  presets: [
+    { name: 'Default', values: {} },
+    { name: 'Light Crackle', values: { ...found(70, 20), runSize: 16, oversample: 30 } },
+    { name: 'Vinyl Clicks and Pops', values: {
+      ...found(60, 30), runSize: 48, oversample: 60, passes: 3, bigPops: true,
+    } },
+    { name: 'Isolated Pops Only', values: {
+      ...found(40, 70), runSize: 64, passes: 1, bigPops: true, crackle: true,
+    } },
+    { name: 'Digital Clicks', values: { ...found(55, 40), runSize: 8, oversample: 25, passes: 1 } },
+  ],
+  run: async (job) => (await import('../processes/repair')).eliminateClicks(job),
+});

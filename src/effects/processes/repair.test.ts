@@ -1,0 +1,45 @@
+import { describe, expect, it } from 'vitest';
+import { sine } from '../../../dsp/effects/test-effect';
+import { clickPopEliminator, declicker } from '../catalogue/click-repair';
+import { declipper } from '../catalogue/declipper';
+import { dsp, runOver } from '../test-range';
+
+/** Longer than what is repaired at once. */
+const length = 600_000;
+const tone = sine(440, -12, length);
+const places = [1000, 524_287, 524_300, 599_000];
+const clicked = tone.slice();
+for (const at of places) clicked.fill(0.9, at, at + 3);
+
+const largestError = (a: Float32Array, b: Float32Array) =>
+  a.reduce((most, sample, i) => Math.max(most, Math.abs(sample - b[i])), 0);
+
+const copy = dsp.copyIn(clicked);
+const hasDetector = dsp.x.rs_declick(copy.ptr, copy.n, 8, 8, 32, 0.5, 1) > 0;
+copy.free();
+
+describe.each([declicker, clickPopEliminator])('$name', (effect) => {
+  it('leaves clean audio as it is', async () => {
+    const { channels, progress } = await runOver(effect, [tone, tone]);
+    expect(channels.map((samples) => largestError(samples, tone))).toEqual([0, 0]);
+    expect(progress.at(-1)).toBe(1);
+  });
+
+  it.runIf(hasDetector)('repairs clicks, also where two pieces meet', async () => {
+    const { channels } = await runOver(effect, [clicked]);
+    expect(largestError(channels[0], tone)).toBeLessThan(0.01);
+  });
+});
+
+it('lowers what it declips, and leaves silence', async () => {
+  const { channels } = await runOver(declipper, [tone.subarray(0, 9999), new Float32Array(9999)], {
+    gain: -6,
+  });
+  expect(
+    largestError(
+      channels[0],
+      tone.subarray(0, 9999).map((sample) => sample * 10 ** -0.3),
+    ),
+  ).toBeLessThan(0.01);
+  expect((await runOver(declipper, [new Float32Array(5)])).channels[0]).toEqual(new Float32Array(5));
+});

@@ -1,0 +1,120 @@
+import type { DspBuffer } from '../../engine/dsp';
+import {
+  type ClickCurves,
+  classifyClick,
+  clickContextSamples,
+  clickCoreWidth,
+  clickDetectLevel,
+  clickMaxRun,
+  clickStrength,
+  windowPowerDb,
+} from '../clicks';
+import type { EffectJob, RangeJob } from '../definition';
+import { pieceFrames, readPieces } from '../pieces';
+
+interface ClickSizes {
+  readonly runSize: number;
+  readonly bigPops: boolean;
+  /** Percent of a click that is repaired beyond it, at each side. */
+  readonly oversample: number;
+  readonly passes: number;
+}
+
+/** Leaves all to the detector of the DSP module. */
+export async function declick(
+  job: EffectJob<ClickSizes & { readonly sensitivity: number; readonly discrimination: number }>,
+): Promise<void> {
+  const { sensitivity, discrimination, oversample, passes } = job.values;
+  const detection = 2 + 0.15 * (100 - sensitivity);
+  const rejection = detection * (1 + discrimination / 100);
+  const longest = clickMaxRun(job.values);
+  await repairPieces(job, ({ ptr, n }) => {
+    job.dsp.x.rs_declick(ptr, n, detection, rejection, longest, oversample / 100, passes);
+  });
+}
+
+const mostClicks = 32768;
+
+/** Has all clicks found, and repairs those that the curves choose. Each pass finds what the one before laid bare. */
+export async function eliminateClicks(job: EffectJob<ClickSizes & ClickCurves>): Promise<void> {
+  const { values, dsp } = job;
+  const ratio = clickDetectLevel(values);
+  const longest = clickMaxRun(values);
+  const oversample = values.oversample / 100;
+  const found = dsp.floats(3 * mostClicks);
+
+  const isToRepair = (samples: Float32Array, start: number, run: number, strength: number) => {
+    const end = start + run;
+    const db = windowPowerDb(samples, start - clickContextSamples, start, end, end + clickContextSamples);
+    return classifyClick({ strength, db, core: clickCoreWidth(run, oversample) }, values) === 2;
+  };
+  const repair = ({ ptr, n, view }: DspBuffer<Float32Array>) => {
+    const count = dsp.x.rs_click_detect(ptr, n, ratio, ratio, longest, oversample, found.ptr, mostClicks);
+    const clicks = found.view().slice(0, 3 * Math.min(count, mostClicks));
+    let repaired = 0;
+    for (let i = 0; i < clicks.length; i += 3) {
+      const [start, run, strength] = [clicks[i], clicks[i + 1], clickStrength(clicks[i + 2])];
+      // The level is that of the samples as they are by now, with the clicks before this one gone.
+      if (isToRepair(view(), start, run, strength)) repaired += dsp.x.rs_fill_gap(ptr, n, start, run);
+    }
+    return repaired;
+  };
+  await repairPieces(job, (samples) => {
+    for (let pass = 0; pass < values.passes; pass++) if (repair(samples) === 0) break;
+  });
+}
+
+/** Rebuilds what was cut off near the loudest sample, and makes room for it. */
+export async function declip(
+  job: EffectJob<{
+    readonly gain: number;
+    readonly tolerance: number;
+    readonly minRun: number;
+    readonly method: number;
+  }>,
+): Promise<void> {
+  const { gain, tolerance, minRun, method } = job.values;
+  const factor = 10 ** (gain / 20);
+  const peak = await findPeak(job);
+  if (peak === 0) {
+    for (const channel of job.channels) channel.keep(0, job.length);
+    return;
+  }
+  const level = peak * (1 - tolerance / 100) * 0.99999;
+  await repairPieces(job, ({ ptr, n, view }) => {
+    job.dsp.x.rs_declip(ptr, n, level, minRun, method);
+    const samples = view();
+    for (let i = 0; i < n; i++) samples[i] *= factor;
+  });
+}
+
+async function findPeak({ channels, length, dsp }: RangeJob): Promise<number> {
+  const selected = channels.filter((channel) => channel.selected);
+  let peak = 0;
+  for await (const { samples } of readPieces(selected, length)) {
+    for (const piece of samples) peak = Math.max(peak, dsp.peaks(piece, piece.length)[0]);
+  }
+  return peak;
+}
+
+/** What repairs see of the audio on each side of their piece. */
+const context = 4096;
+
+/** Has each channel repaired in place, piece by piece. */
+async function repairPieces(
+  { channels, length, dsp, onProgress }: RangeJob,
+  repair: (samples: DspBuffer<Float32Array>) => void,
+): Promise<void> {
+  const selected = channels.filter((channel) => channel.selected);
+  for (let from = 0; from < length; from += pieceFrames) {
+    const to = Math.min(length, from + pieceFrames);
+    const start = Math.max(0, from - context);
+    for (const [c, channel] of selected.entries()) {
+      const samples = dsp.copyIn(await channel.read(start, Math.min(length, to + context)));
+      repair(samples);
+      channel.write(samples.view().subarray(from - start, to - start));
+      samples.free();
+      onProgress((from + ((c + 1) * (to - from)) / selected.length) / length);
+    }
+  }
+}
