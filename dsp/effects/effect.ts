@@ -53,7 +53,10 @@ export abstract class Effect {
     return 0;
   }
 
-  /** A table has arrived in `slot`. For kernels that work on tables ahead, as a convolution does. */
+  /**
+   * A table has arrived in `slot`. For kernels that work on tables ahead. `tune` follows step by step, as for a
+   * parameter, so that what the table says can fade in.
+   */
   protected accept(_slot: i32): void {}
 
   /** Parameter `index` on its way to where it was set: for levels, times and frequencies. */
@@ -90,7 +93,11 @@ export abstract class Effect {
   set(index: i32, value: f32): void {
     if (index < 0 || index >= mostParameters || !isFinite(value) || this.setting(index) == value) return;
     setFloat(this.settings, index, value);
-    if (!this.started) return;
+    if (this.started) this.slide();
+  }
+
+  /** From here on the values move to the settings. */
+  private slide(): void {
     const steps = <i32>ceil((this.rate * slideSeconds) / <f32>stepFrames);
     for (let i = 0; i < mostParameters; i++) {
       const slope = (this.setting(i) - this.value(i)) / <f32>steps;
@@ -111,7 +118,7 @@ export abstract class Effect {
     store<i32>(pointerTo(this.tableLengths, slot), count);
     this.accept(slot);
     closeInstance(this);
-    this.sliding = this.started;
+    if (this.started) this.slide();
   }
 
   reset(): void {
