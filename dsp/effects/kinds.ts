@@ -3,17 +3,21 @@ import { Amplify } from './amplify';
 import { CenterExtractor } from './center-extractor';
 import { ChannelMixer } from './channel-mixer';
 import { ConvolutionReverb } from './convolution-reverb';
+import { DeHummer } from './dehummer';
 import { DeNoise } from './denoise';
 import { DeReverb } from './dereverb';
 import { Effect } from './effect';
 import { FftFilter } from './fft-filter';
 import { FullReverb } from './full-reverb';
+import { GraphicEq } from './graphic-eq';
 import { HardLimiter } from './hard-limiter';
 import { HissReduction } from './hiss-reduction';
 import { NoiseReduction } from './noise-reduction';
+import { NotchFilter } from './notch-filter';
 import { ParametricEq } from './parametric-eq';
 import { PhaseShifter } from './phase-shifter';
 import { Reverb } from './reverb';
+import { ScientificFilter } from './scientific-filter';
 import { StereoExpander } from './stereo-expander';
 import { StudioReverb } from './studio-reverb';
 
@@ -24,6 +28,16 @@ export function createEffect(kind: i32, rate: f32, channels: i32): Effect | null
       return new Amplify(rate, channels);
     case 10:
       return new ParametricEq(rate, channels);
+    case 11:
+      return new GraphicEq(rate, channels, 10);
+    case 12:
+      return new GraphicEq(rate, channels, 20);
+    case 13:
+      return new GraphicEq(rate, channels, 30);
+    case 14:
+      return new NotchFilter(rate, channels);
+    case 15:
+      return new ScientificFilter(rate, channels);
     case 16:
       return new FftFilter(rate, channels);
     case 30:
@@ -54,6 +68,8 @@ export function createEffect(kind: i32, rate: f32, channels: i32): Effect | null
       return new AdaptiveNoiseReduction(rate, channels);
     case 135:
       return new NoiseReduction(rate, channels);
+    case 130:
+      return new DeHummer(rate, channels);
     default:
       return null;
   }
