@@ -11,3 +11,18 @@ export function pitchFftSize(precision: number, rate: number): number {
   const exponent = 10 + precision + Math.round(Math.log2(rate / 48000));
   return 2 ** Math.min(15, Math.max(8, exponent));
 }
+
+/** How far Pitch Bender bends, in semitones: its range, or the change to a faster tempo. */
+export function pitchBendRange({
+  range,
+  rangeMode,
+  bpmRange,
+  tempo,
+}: {
+  range: number;
+  rangeMode: number;
+  bpmRange: number;
+  tempo: number;
+}): number {
+  return rangeMode === 1 ? Math.min(48, 12 * Math.log2((tempo + bpmRange) / tempo)) : range;
+}

@@ -3,6 +3,7 @@ import { EffectHost } from '../../engine/mix/effect-host';
 import { automationFrames } from '../../engine/mix/fader';
 import type { RangeJob } from '../definition';
 import { readPieces } from '../pieces';
+import { signalsOf } from '../signals';
 
 interface ChainSettings {
   readonly entries: readonly ChainEntry[];
@@ -15,7 +16,7 @@ interface ChainSettings {
 export async function renderChain(job: RangeJob, { entries, latency, tail }: ChainSettings): Promise<void> {
   const host = new EffectHost(job.dsp.x, job.rate, { strict: true });
   const onSix = job.channels.length === 6 && entries.some(({ channels }) => channels === 6);
-  const signals = (onSix ? [job.channels] : apart(job.channels)).filter((signal) =>
+  const signals = (onSix ? [job.channels] : signalsOf(job.channels)).filter((signal) =>
     signal.some(({ selected }) => selected),
   );
   const length = job.length + tail + latency;
@@ -47,9 +48,4 @@ export async function renderChain(job: RangeJob, { entries, latency, tail }: Cha
       job.onProgress((index * length + to) / total);
     }
   }
-}
-
-/** The first two channels are the sides of one signal. Every other one, such as a centre, is heard by itself. */
-function apart<Channel>(channels: readonly Channel[]): (readonly Channel[])[] {
-  return [channels.slice(0, 2), ...channels.slice(2).map((channel) => [channel])];
 }

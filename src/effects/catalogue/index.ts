@@ -19,6 +19,7 @@ import { delay } from './delay';
 import { denoise } from './denoise';
 import { dereverb } from './dereverb';
 import { distortion } from './distortion';
+import { dopplerShifter } from './doppler-shifter';
 import { dynamics } from './dynamics';
 import { dynamicsProcessing } from './dynamics-processing';
 import { echo } from './echo';
@@ -33,6 +34,7 @@ import { hissReduction } from './hiss-reduction';
 import { fadeEnvelope, gainEnvelope } from './level-envelopes';
 import { loudnessMaximizer } from './loudness-maximizer';
 import { loudnessMeter } from './loudness-meter';
+import { manualPitchCorrection } from './manual-pitch-correction';
 import { mastering } from './mastering';
 import { multibandCompressor } from './multiband-compressor';
 import { noiseReduction } from './noise-reduction';
@@ -40,6 +42,7 @@ import { normalize } from './normalize';
 import { notchFilter } from './notch-filter';
 import { parametricEq } from './parametric-eq';
 import { phaser } from './phaser';
+import { pitchBender } from './pitch-bender';
 import { pitchShifter } from './pitch-shifter';
 import { reverb } from './reverb';
 import { scientificFilter } from './scientific-filter';
@@ -48,6 +51,7 @@ import { singleBandCompressor } from './single-band-compressor';
 import { soundRemover } from './sound-remover';
 import { speechVolumeLeveler } from './speech-volume-leveler';
 import { stereoExpander } from './stereo-expander';
+import { stretchPitch } from './stretch-pitch';
 import { studioReverb } from './studio-reverb';
 import { tubeCompressor } from './tube-compressor';
 import { vocalEnhancer } from './vocal-enhancer';
@@ -93,6 +97,7 @@ export const catalogue: readonly EffectDefinition[] = [
   vocalEnhancer,
   mastering,
   loudnessMeter,
+  dopplerShifter,
   deleteSilence,
   markAudio,
   stereoExpander,
@@ -100,6 +105,9 @@ export const catalogue: readonly EffectDefinition[] = [
   graphicPhaseShifter,
   pitchShifter,
   automaticPitchCorrection,
+  stretchPitch,
+  pitchBender,
+  manualPitchCorrection,
   dehummer,
   hissReduction,
   denoise,

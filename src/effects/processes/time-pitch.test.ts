@@ -1,0 +1,68 @@
+import { describe, expect, it } from 'vitest';
+import { levelAt, sine } from '../../../dsp/effects/test-effect';
+import { manualPitchCorrection } from '../catalogue/manual-pitch-correction';
+import { pitchBender } from '../catalogue/pitch-bender';
+import { stretchPitch } from '../catalogue/stretch-pitch';
+import type { EffectDefinition } from '../definition';
+import { envelope } from '../params';
+import { pitchBendRange } from '../pitch';
+import { dsp, runOver } from '../test-range';
+import { envelopeCurve } from './time-pitch';
+
+const rate = 44100;
+const length = 10 * rate;
+const tone = sine(440, -12, length, rate);
+
+const engine = dsp.x.tp_new(2, 1, rate, 1, 1, 1, 0);
+const input = dsp.floats(65536);
+input.view().fill(0);
+dsp.x.tp_push(engine, input.ptr, input.n);
+const hasEngine = dsp.x.tp_available(engine) > 0;
+dsp.x.tp_free(engine);
+input.free();
+
+describe.runIf(hasEngine)('time and pitch', () => {
+  it.each<[string, EffectDefinition, Record<string, unknown>, number, number]>([
+    ['stretches music', stretchPitch, { stretch: 150 }, 661_500, 440],
+    ['stretches speech', stretchPitch, { algorithm: 1, stretch: 80 }, 352_800, 440],
+    ['slows a tape down', stretchPitch, { algorithm: 2, stretch: 200, semitones: 5 }, 882_000, 220],
+    ['raises the pitch', stretchPitch, { semitones: 12 }, length, 880],
+    ['bends a tape', pitchBender, { envelope: envelope([0, 12], [1, 12]), range: 12 }, 220_500, 880],
+    [
+      'keeps the bend in its range',
+      pitchBender,
+      { envelope: envelope([0, -9], [1, -9]), range: 12, rangeMode: 1, tempo: 40 },
+      2 * length,
+      220,
+    ],
+    [
+      'corrects the pitch alone',
+      manualPitchCorrection,
+      { envelope: envelope([0, 1200], [1, 1200]) },
+      length,
+      880,
+    ],
+  ])('%s', async (_, definition, values, expected, frequency) => {
+    const { channels } = await runOver(definition, [tone, tone], values, { rate });
+    expect(channels.map((samples) => samples.length)).toEqual([expected, expected]);
+    const middle = channels[0].subarray(expected / 2, expected / 2 + 32_768);
+    expect(levelAt(middle, frequency, rate)).toBeGreaterThan(-13.5);
+  });
+
+  it('stretches every channel of 5.1', async () => {
+    const six = Array.from({ length: 6 }, (_, c) => sine(300 + 100 * c, -12, rate, rate));
+    const { channels } = await runOver(stretchPitch, six, { stretch: 200 }, { rate });
+    for (const [c, samples] of channels.entries()) {
+      expect(samples).toHaveLength(2 * rate);
+      expect(levelAt(samples.subarray(30_000, 62_768), 300 + 100 * c, rate)).toBeGreaterThan(-13.5);
+    }
+  });
+});
+
+it('draws bends as the engine reads them', () => {
+  const line = envelope([0, 0], [1, 12]);
+  expect([...envelopeCurve(line, 1000, (v) => v, false)]).toEqual([0, 0, 1000, 12]);
+  const smooth = envelopeCurve(line, 960, (v) => v, true);
+  expect([smooth.length, smooth[96], smooth[97]]).toEqual([194, 480, 6]);
+  expect(pitchBendRange({ range: 2, rangeMode: 1, bpmRange: 40, tempo: 90 })).toBeCloseTo(6.37, 2);
+});

@@ -1,0 +1,136 @@
+import type { EffectJob, RangeJob } from '../definition';
+import { resamplePoints } from '../envelope-points';
+import type { EnvelopePoint } from '../params';
+import { readPieces } from '../pieces';
+import { pitchBendRange, pitchRatio } from '../pitch';
+import { signalsOf } from '../signals';
+import { clamp } from '../values';
+
+/** How the time and pitch engine of the DSP module works. */
+export interface TimePitchSettings {
+  /** 0 for music, 1 for speech, 2 for a tape whose speed changes both. */
+  readonly mode: number;
+  /** 0 to 2; for the tape 2 to 32. */
+  readonly precision?: number;
+  /** New duration over old. */
+  readonly stretch?: number;
+  /** New frequency over old. */
+  readonly pitch?: number;
+  /** 1 keeps the sides of a signal together, 2 keeps formants. */
+  readonly flags?: number;
+  /** Pairs of an input frame and the pitch ratio from there on its way to the next pair. */
+  readonly curve?: Float32Array;
+}
+
+/** Frames that the engine takes at a time. */
+const pushFrames = 65536;
+
+/** Streams a range through the engine. All channels come out equally long. */
+export async function runTimePitch(job: RangeJob, settings: TimePitchSettings): Promise<void> {
+  const { channels, length, rate, dsp, onProgress } = job;
+  const { mode, precision = 1, stretch = 1, pitch = 1, flags = 0, curve } = settings;
+  const signals = signalsOf(channels).filter((signal) => signal.some(({ selected }) => selected));
+  for (const [index, signal] of signals.entries()) {
+    const engine = dsp.x.tp_new(mode, signal.length, rate, precision, stretch, pitch, flags);
+    if (!engine) throw new Error('Out of DSP memory');
+    if (curve) {
+      const points = dsp.copyIn(curve);
+      dsp.x.tp_curve(engine, points.ptr, points.n);
+      points.free();
+    }
+    const take = () => {
+      const ready = dsp.x.tp_available(engine);
+      if (ready === 0) return;
+      const output = dsp.floats(signal.length * ready);
+      const frames = dsp.x.tp_pull(engine, output.ptr, ready);
+      signal.forEach((channel, c) => channel.write(output.view().subarray(c * ready, c * ready + frames)));
+      output.free();
+    };
+    const input = dsp.floats(signal.length * pushFrames);
+    for await (const { from, to, samples } of readPieces(signal, length, pushFrames)) {
+      const frames = to - from;
+      samples.forEach((piece, c) => input.view().set(piece, c * frames));
+      dsp.x.tp_push(engine, input.ptr, frames);
+      take();
+      onProgress((index + (0.98 * to) / length) / signals.length);
+    }
+    input.free();
+    dsp.x.tp_finish(engine);
+    take();
+    dsp.x.tp_free(engine);
+    onProgress((index + 1) / signals.length);
+  }
+}
+
+interface KeepValues {
+  readonly precision: number;
+  readonly lockChannels: boolean;
+  readonly formants: boolean;
+}
+
+export function stretchAndPitch(
+  job: EffectJob<
+    KeepValues & {
+      readonly algorithm: number;
+      readonly stretch: number;
+      readonly semitones: number;
+      readonly cents: number;
+    }
+  >,
+): Promise<void> {
+  const { algorithm, semitones, cents, precision } = job.values;
+  const stretch = job.values.stretch / 100;
+  if (algorithm === 2) return runTimePitch(job, { mode: 2, pitch: 1 / stretch });
+  const pitch = pitchRatio(semitones, cents);
+  return runTimePitch(job, { mode: algorithm, precision, stretch, pitch, flags: flagsOf(job.values) });
+}
+
+/** What the tape's engine is given for each quality. */
+const tapePrecisions = [2, 4, 8, 12, 16, 32];
+
+export function bendPitch(
+  job: EffectJob<
+    Parameters<typeof pitchBendRange>[0] & {
+      readonly envelope: readonly EnvelopePoint[];
+      readonly spline: boolean;
+      readonly quality: number;
+    }
+  >,
+): Promise<void> {
+  const { envelope, spline, quality } = job.values;
+  const range = pitchBendRange(job.values);
+  const toRatio = (semitones: number) => pitchRatio(clamp(semitones, -range, range));
+  const curve = envelopeCurve(envelope, job.length, toRatio, spline);
+  return runTimePitch(job, { mode: 2, precision: tapePrecisions[quality], curve });
+}
+
+export function correctPitch(
+  job: EffectJob<KeepValues & { readonly envelope: readonly EnvelopePoint[]; readonly spline: boolean }>,
+): Promise<void> {
+  const { envelope, spline, precision } = job.values;
+  const curve = envelopeCurve(envelope, job.length, (cents) => pitchRatio(0, cents), spline);
+  return runTimePitch(job, { mode: 0, precision, flags: flagsOf(job.values), curve });
+}
+
+/** Points that a smooth envelope is sent with. */
+const smoothPoints = 97;
+
+/** A drawn envelope as the engine reads it. */
+export function envelopeCurve(
+  envelope: readonly EnvelopePoint[],
+  frames: number,
+  toRatio: (value: number) => number,
+  spline: boolean,
+): Float32Array<ArrayBuffer> {
+  const smooth = () =>
+    Array.from(resamplePoints(envelope, smoothPoints, { smooth: true }), (v, i) => ({
+      t: i / (smoothPoints - 1),
+      v,
+    }));
+  const points = spline ? smooth() : envelope;
+  return Float32Array.from(points.flatMap(({ t, v }) => [t * frames, toRatio(v)]));
+}
+
+function flagsOf({ lockChannels, formants }: KeepValues): number {
+  return (lockChannels ? 1 : 0) + (formants ? 2 : 0);
+}
