@@ -1,5 +1,6 @@
 import type { MixTrack, PanLaw } from '../../src/engine/mix/graph';
 import { Mixer } from '../../src/engine/mix/mixer';
+import { packGraph } from '../../src/engine/mix/packed-graph';
 import { SourceStore } from '../../src/engine/mix/source-store';
 import { sourceChunkFrames } from '../../src/engine/mix/sources';
 import { makeClip, makeTrack } from '../../src/engine/mix/test-graph';
@@ -18,7 +19,8 @@ function timeOfBlock(panLaw?: PanLaw): number {
   const store = new SourceStore();
   const tracks = Array.from({ length: 64 }, (_, i) => automatedTrack(`${i}`));
   for (const { id } of tracks) store.put({ key: id, index: 0, channels: [makeNoise(), makeNoise()] });
-  const mixer = new Mixer({ tracks, panLaw }, store, { meters: new Map() });
+  const mixer = new Mixer(store, { metered: true });
+  mixer.set(packGraph({ tracks, panLaw }));
   const outputs = [new Float32Array(blockFrames), new Float32Array(blockFrames)];
   let frame = 0;
   const time = bestOf(1000, () => {

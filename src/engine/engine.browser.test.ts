@@ -53,8 +53,11 @@ it('supplies the mixer around the playhead and takes back the rest', async () =>
   expect(indices('drop', sent)).toEqual([0, 1, 2, 3, 4, 5]);
   engine.setLoop({ start: 0, end: rate });
   expect(indices('chunk', commands())).toEqual([0, 1, 2, 3, 4, 5]);
+  commands();
+  // What has played until now is heard a moment longer, since it fades.
   engine.setGraph({ rate, tracks: [] }, new Map());
-  expect(commands().map(({ type }) => type)).toEqual(['graph', 'drop']);
+  expect(commands().map(({ type }) => type)).toEqual(['graph']);
+  await expect.poll(() => indices('drop', commands()).length).toBeGreaterThan(0);
 });
 
 it('goes on being supplied where a hidden page holds its timers back', async () => {

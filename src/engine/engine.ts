@@ -4,8 +4,9 @@ import { type ChannelMap, readChannelMap } from './channel-map';
 import { compileDspModule } from './dsp';
 import type { AudioInput } from './input';
 import { InputPort } from './input-port';
-import { GraphPacker } from './mix/effect-data';
 import type { MixGraph } from './mix/graph';
+import { GraphSender } from './mix/graph-changes';
+import { packGraph } from './mix/packed-graph';
 import { type FrameRange, filledRange, frameOnPath, type PlayPath } from './mix/play-path';
 import type { SourceMap } from './mix/sources';
 import { latencyHints, Output } from './output';
@@ -16,11 +17,17 @@ import type { MixerCommand, MixerReport } from './threads/mixer-messages';
 
 export type { AudioInput } from './input';
 
-/** Source audio that the mixer holds around the playhead, in seconds. */
+/** Source audio that the mixer holds around the playhead, in seconds: less of each where there are many tracks. */
 const secondsBehind = 1;
-const secondsAhead = 4;
+const mostSecondsAhead = 4;
+const leastSecondsAhead = 2;
+const trackSecondsAhead = 64;
 /** What it gets before it is told to play. */
 const secondsAtOnce = 0.5;
+/** For so long after another graph, the mixer keeps the audio of the one before: it fades over. */
+const fadeMs = 100;
+/** How often the output is asked whether sound was missing. */
+const checkMs = 1000;
 /** The device is let go when nothing has played or been recorded for so long; it is back within milliseconds. */
 const restAfterMs = 5000;
 
@@ -55,8 +62,10 @@ export interface EngineEvents {
   ended: [frame: number];
   tap: [tap: OutputTap];
   'fx-readout': [values: Map<string, Float32Array>, frame: number];
-  /** `frame` is in the source, `at` on the timeline. */
+  /** Audio did not reach the mixer in time. `frame` is in the source, `at` on the timeline. */
   underrun: [dropout: { key: string; frame: number; at: number }];
+  /** The mixer did not reach the device in time. */
+  late: [dropout: { seconds: number; at: number }];
   'engine-error': [message: string];
   /** Something that the user should know, in words for the user. */
   notice: [message: string];
@@ -90,9 +99,15 @@ export class AudioEngine extends Emitter<EngineEvents> {
   #output: Output | null = null;
   #opening: Promise<void> | null = null;
   #feed = new SourceFeed((command, transfer) => this.#post(command, transfer));
-  #packer = new GraphPacker();
+  #graphs = new GraphSender();
   #graph: MixGraph = { rate: this.rate, tracks: [] };
   #sources: SourceMap = new Map();
+  #changed = 0;
+  /** By how many frames effects delay the mix. */
+  #mixLatency = 0;
+  /** Seconds of sound that the device had missed when it was last asked, and when that was. */
+  #lost: number | null = null;
+  #checked = 0;
   /** Counts plays and stops, so that a play knows whether it was overtaken while the output opened. */
   #starts = 0;
   #tapUsers = 0;
@@ -122,24 +137,24 @@ export class AudioEngine extends Emitter<EngineEvents> {
   /** The frame that is heard now; between two reports it is a fraction. */
   get position(): number {
     if (!this.#output || !this.playing) return this.lastPos.frame;
-    return Math.max(0, this.#playhead.at(this.#now - this.#output.latency, this.rate));
+    const latency = this.#output.latency + this.#mixLatency / this.rate;
+    return Math.max(0, this.#playhead.at(this.#now - latency, this.rate));
   }
 
-  /** Frames between a sample leaving the mixer and being heard. */
+  /** Frames between a sample entering the mix and being heard. */
   get outputLatencyFrames(): number {
     const { outputLatency = 0, baseLatency = 0 } = this.#output?.context ?? {};
-    return Math.round((outputLatency + baseLatency) * this.rate);
+    return Math.round((outputLatency + baseLatency) * this.rate) + this.#mixLatency;
   }
 
   /** Replaces what plays. While playing, the new graph goes on at the same frame. */
   setGraph(graph: MixGraph, sources: SourceMap): void {
     this.#graph = graph;
     this.#sources = sources;
+    this.#changed = performance.now();
     if (this.playing) this.#sendSoon(this.position);
-    this.#post({ type: 'graph', graph: this.#packer.pack(graph) });
-    this.#feed.keepOnly(sources);
-    if (this.playing) this.#stream();
-    else this.#prepareOutput();
+    this.#sendGraph();
+    if (!this.playing) this.#prepareOutput();
   }
 
   /** Starts, or starts anew from another place. A `stop` or `play` before the output is open overtakes it. */
@@ -150,6 +165,8 @@ export class AudioEngine extends Emitter<EngineEvents> {
     this.#protectRecording(rate);
     if (!this.playing && !this.input && this.#output?.latencyHint !== this.#latencyHint) this.#closeOutput();
     const start = ++this.#starts;
+    this.#lost = null;
+    this.#checked = 0;
     this.#playhead.put({ frame: first, time: this.#now });
     this.#playhead.path = path;
     this.#setState('playing');
@@ -302,8 +319,10 @@ export class AudioEngine extends Emitter<EngineEvents> {
     output.route(this.#outputMap);
     if (this.#deviceId) void this.setSink(this.#deviceId);
     this.#post({ type: 'init', module });
-    this.#packer = new GraphPacker();
-    this.#post({ type: 'graph', graph: this.#packer.pack(this.#graph) });
+    this.#graphs = new GraphSender();
+    this.#mixLatency = 0;
+    this.#lost = null;
+    this.#sendGraph();
     this.#post({ type: 'tap', on: this.#tapUsers > 0 });
     if (this.rate !== rate) {
       this.emit('notice', `This device plays at ${this.rate} Hz, not ${rate} Hz: speed and pitch are wrong.`);
@@ -321,6 +340,10 @@ export class AudioEngine extends Emitter<EngineEvents> {
 
   #post(command: MixerCommand, transfer: Transferable[] = []): void {
     this.#output?.mixer.port.postMessage(command, transfer);
+  }
+
+  #sendGraph(): void {
+    if (this.#output) this.#post({ type: 'graph', change: this.#graphs.follow(this.#graph) });
   }
 
   #setState(state: EngineState): void {
@@ -349,19 +372,37 @@ export class AudioEngine extends Emitter<EngineEvents> {
   #sendSoon(frame: number): void {
     if (!this.#output) return;
     const end = frame + secondsAtOnce * this.rate;
-    this.#feed.send(this.#graph, this.#sources, { start: frame, end });
+    this.#feed.send(packGraph(this.#graph).tracks, this.#sources, { start: frame, end });
   }
 
   #stream(frame = this.position): void {
     if (!this.#output) return;
+    const { tracks } = packGraph(this.#graph);
     const rate = this.#graph.rate ?? this.rate;
-    const ahead = secondsAhead * rate;
+    const seconds = Math.min(
+      mostSecondsAhead,
+      Math.max(leastSecondsAhead, trackSecondsAhead / tracks.length),
+    );
+    const ahead = seconds * rate;
     const { loop, skip } = this.#playhead.path;
     const jumps = [filledRange(loop)?.start, filledRange(skip)?.end];
-    this.#feed.supply(this.#graph, this.#sources, [
+    const windows = [
       { start: frame - secondsBehind * rate, end: frame + ahead },
       ...jumps.filter((to) => to !== undefined).map((to) => ({ start: to, end: to + ahead })),
-    ]);
+    ];
+    if (performance.now() - this.#changed > fadeMs) this.#feed.takeBack(tracks, windows);
+    this.#feed.supply(tracks, this.#sources, windows);
+  }
+
+  /** Tells when the device had to do without sound, as far as the browser knows. */
+  #checkOutput(): void {
+    const now = performance.now();
+    if (now - this.#checked < checkMs) return;
+    this.#checked = now;
+    const lost = this.#output?.lostSeconds ?? 0;
+    const seconds = lost - (this.#lost ?? lost);
+    this.#lost = lost;
+    if (seconds > 0) this.emit('late', { seconds, at: this.position });
   }
 
   #receive(report: MixerReport): void {
@@ -379,6 +420,7 @@ export class AudioEngine extends Emitter<EngineEvents> {
         this.meters = { master: report.master, tracks: new Map(tracks) };
         // These reports also keep time for the supply: in a hidden tab, timers may come once a minute.
         this.#stream();
+        this.#checkOutput();
         this.emit('meters', this.meters);
         break;
       }
@@ -388,10 +430,16 @@ export class AudioEngine extends Emitter<EngineEvents> {
         this.emit('ended', report.frame);
         break;
       case 'readouts':
-        this.emit('fx-readout', new Map(report.list), report.frame);
+        this.emit('fx-readout', new Map(report.list), Math.max(0, report.frame - this.#mixLatency));
         break;
       case 'tap':
-        this.emit('tap', report);
+        this.emit('tap', { ...report, frame: Math.max(0, report.frame - this.#mixLatency) });
+        break;
+      case 'latency':
+        this.#mixLatency = report.frames;
+        break;
+      case 'used':
+        this.#feed.reuse(report.channels);
         break;
       case 'underrun':
         this.#stream();

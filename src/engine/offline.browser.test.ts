@@ -14,6 +14,14 @@ function onePlaying(length: number): [MixGraph, SourceMap] {
   return [graph, new Map([['a', [constant(0.5, length)]]])];
 }
 
+it('is in time, however late its effects are', async () => {
+  const step = makeChannel(20_000, (frame) => (frame < 9000 ? 0 : 0.5));
+  const limiter = { key: 'a', kind: 30, params: [0, 0, 5, 80, 1, 0], enabled: true };
+  const graph = { rate, tracks: [makeTrack({ clips: [makeClip({ length: 20_000 })], fx: [limiter] })] };
+  const [samples] = await renderGraph(graph, new Map([['a', [step]]]), { start: 100, end: 20_100 });
+  expect([samples[8899], samples[8900], samples[19_899], samples[19_900]]).toEqual([0, 0.5, 0.5, 0]);
+});
+
 it('fails where an effect cannot run, and renders on', async () => {
   const [graph, sources] = onePlaying(1000);
   const unknown: ChainEntry = { key: 'a', kind: 9999, params: [], enabled: true };

@@ -1,10 +1,11 @@
 import { cancellation } from '../core/command';
 import { compileDspModule } from './dsp';
-import { effectsOf } from './mix/effect-data';
 import type { MixGraph } from './mix/graph';
+import { effectsOf, packGraph } from './mix/packed-graph';
 import { cutChunk, type SourceMap } from './mix/sources';
 import type { RenderProtocol } from './threads/render-messages';
-import { Thread } from './threads/thread';
+import RenderWorker from './threads/render-worker?worker&inline';
+import { ThreadPool } from './threads/thread-pool';
 import { transfer } from './threads/thread-protocol';
 
 export interface RenderOptions {
@@ -17,13 +18,11 @@ export interface RenderOptions {
   onData?(at: number, channels: Float32Array<ArrayBuffer>[]): void;
 }
 
-const renderer = new Thread<RenderProtocol>(
-  () => new Worker(new URL('./threads/render-worker.ts', import.meta.url), { type: 'module' }),
-);
+const renderers = new ThreadPool<RenderProtocol>(() => new RenderWorker());
 
 /**
- * Renders a graph faster than it plays, with the same mixing code and effects. Gives 2 channels, or 6 of a
- * surround graph; nothing when `onData` takes them. Fails where an effect cannot run.
+ * Renders a graph faster than it plays, with the same mixing code and effects. Gives 2 channels, or 6 of a surround
+ * graph; nothing when `onData` takes them. However late effects are, the mix is in time. Fails where one cannot run.
  */
 export async function renderGraph(
   graph: MixGraph,
@@ -32,7 +31,8 @@ export async function renderGraph(
 ): Promise<Float32Array<ArrayBuffer>[]> {
   const start = Math.round(range.start ?? 0);
   const end = Math.round(range.end);
-  const module = effectsOf(graph).some((entry) => entry.enabled) ? await compileDspModule() : null;
+  const packed = packGraph(graph);
+  const module = effectsOf(packed).some((entry) => entry.enabled) ? await compileDspModule() : null;
   if (signal?.aborted) throw cancellation();
   const outputs = Array.from(
     { length: onData ? 0 : graph.surround ? 6 : 2 },
@@ -41,21 +41,25 @@ export async function renderGraph(
   const take = (at: number, channels: Float32Array<ArrayBuffer>[]) => {
     if (onData) return void onData(at, channels);
     outputs.forEach((output, c) => output.set(channels[c], at));
-    return transfer(channels, channels);
+    return transfer([channels], channels);
   };
-  const supply = (key: string, index: number, used?: Float32Array<ArrayBuffer>[]) => {
-    const { channels } = cutChunk(key, sources.get(key) ?? [], index, used);
-    return transfer(channels, channels);
+  const supply = ({ chunks, used }: Extract<RenderProtocol['part'], { type: 'need' }>) => {
+    const cut = chunks.map(
+      ({ key, index }, i) => cutChunk(key, sources.get(key) ?? [], index, used[i]).channels,
+    );
+    return transfer(cut, cut.flat());
   };
-  const request = { graph, start, end, module };
-  await renderer.run(request, {
-    signal,
-    failure: 'Rendering failed',
-    onPart(part) {
-      if (part.type === 'need') return supply(part.key, part.index, part.used);
-      if (part.type === 'data') return take(part.at, part.channels);
-      onProgress?.(part.done / part.total);
+  await renderers.run(
+    { graph: packed, start, end, module },
+    {
+      signal,
+      failure: 'Rendering failed',
+      onPart(part) {
+        if (part.type === 'need') return supply(part);
+        if (part.type === 'data') return take(part.at, part.channels);
+        onProgress?.(part.done / part.total);
+      },
     },
-  });
+  );
   return outputs;
 }

@@ -43,6 +43,12 @@ export class Output {
     return this.context.outputLatency || this.context.baseLatency || 0;
   }
 
+  /** Seconds of sound that the device had to do without; 0 in browsers that do not tell. */
+  get lostSeconds(): number {
+    const { playbackStats } = this.context as AudioContext & { playbackStats?: { underrunDuration: number } };
+    return playbackStats?.underrunDuration ?? 0;
+  }
+
   /** Sends each side of the mix to its device channel. */
   route(map: ChannelMap): void {
     const { context, mixer } = this;

@@ -1,56 +1,73 @@
-import type { MixGraph } from './mix/graph';
+import type { PackedTrack } from './mix/packed-graph';
 import type { FrameRange } from './mix/play-path';
-import { cutChunk, type SourceMap, visitChunks } from './mix/sources';
+import { cutChunk, type SourceChunk, type SourceMap, sourceChunkFrames, visitChunks } from './mix/sources';
 import type { MixerCommand } from './threads/mixer-messages';
+
+/** What `supply` sends at a time. Many tracks need their next chunks in the same moment, but not at once. */
+const chunksAtOnce = 16;
+/** Arrays of so many chunks are kept to be filled again. */
+const mostSpare = 128;
 
 /** Keeps the mixer supplied with the source audio it is about to play, and no more than that. */
 export class SourceFeed {
   readonly #post: (command: MixerCommand, transfer?: Transferable[]) => void;
   /** The chunks that the mixer holds, by source. */
   readonly #held = new Map<string, Set<number>>();
+  /** What came back from the mixer. Fresh memory costs more than the copy, and holds up page and sound. */
+  readonly #spare: SourceChunk['channels'][] = [];
 
   constructor(post: (command: MixerCommand, transfer?: Transferable[]) => void) {
     this.#post = post;
   }
 
-  /** Sends what the graph plays within a window and is not there yet. */
-  send(graph: MixGraph, sources: SourceMap, { start, end }: FrameRange): void {
-    visitChunks(graph, start, end, (key, index) => this.#sendChunk(key, index, sources));
+  /** Sends all that tracks play within a window and that is not there yet. */
+  send(tracks: readonly PackedTrack[], sources: SourceMap, { start, end }: FrameRange): void {
+    visitChunks(tracks, start, end, (key, index) => {
+      if (!this.#held.get(key)?.has(index)) this.#sendChunk(key, index, sources);
+    });
   }
 
-  /** Sends what the graph plays within the windows, and takes back all else. */
-  supply(graph: MixGraph, sources: SourceMap, windows: readonly FrameRange[]): void {
-    const wanted = new Map<string, Set<number>>();
+  /** Sends some of what tracks play within the windows and that is not there yet, the earliest first. */
+  supply(tracks: readonly PackedTrack[], sources: SourceMap, windows: readonly FrameRange[]): void {
+    const missing = new Map<string, { key: string; index: number; wait: number }>();
     for (const { start, end } of windows) {
-      visitChunks(graph, start, end, (key, index) => {
-        this.#sendChunk(key, index, sources);
-        let indices = wanted.get(key);
-        if (!indices) wanted.set(key, (indices = new Set()));
-        indices.add(index);
+      visitChunks(tracks, start, end, (key, index, frame) => {
+        if (this.#held.get(key)?.has(index)) return;
+        const name = `${key}#${index}`;
+        const wait = Math.min(frame - start, missing.get(name)?.wait ?? Number.POSITIVE_INFINITY);
+        missing.set(name, { key, index, wait });
       });
+    }
+    const inOrder = [...missing.values()].sort((a, b) => a.wait - b.wait);
+    for (const { key, index } of inOrder.slice(0, chunksAtOnce)) this.#sendChunk(key, index, sources);
+  }
+
+  /** Takes back all that tracks do not play within the windows. */
+  takeBack(tracks: readonly PackedTrack[], windows: readonly FrameRange[]): void {
+    const wanted = new Map([...this.#held.keys()].map((key) => [key, new Set<number>()]));
+    for (const { start, end } of windows) {
+      visitChunks(tracks, start, end, (key, index) => wanted.get(key)?.add(index));
     }
     for (const [key, held] of this.#held) {
       for (const index of held) {
-        if (wanted.get(key)?.has(index)) continue;
+        if (wanted.get(key)!.has(index)) continue;
         held.delete(index);
         this.#post({ type: 'drop', key, index });
       }
+      if (held.size === 0) this.#held.delete(key);
     }
   }
 
-  /** Takes back the audio of sources that are no longer there. */
-  keepOnly(sources: SourceMap): void {
-    for (const key of this.#held.keys()) {
-      if (sources.has(key)) continue;
-      this.#held.delete(key);
-      this.#post({ type: 'drop', key });
-    }
+  /** Takes the arrays of chunks that have served. */
+  reuse(channels: SourceChunk['channels']): void {
+    const whole = channels.length > 0 && channels.every(({ length }) => length === sourceChunkFrames);
+    if (whole && this.#spare.length < mostSpare) this.#spare.push(channels);
   }
 
   #sendChunk(key: string, index: number, sources: SourceMap): void {
     const source = sources.get(key);
-    if (!source || this.#held.get(key)?.has(index)) return;
-    const chunk = cutChunk(key, source, index);
+    if (!source) return;
+    const chunk = cutChunk(key, source, index, this.#spare.pop());
     this.#post(
       { type: 'chunk', ...chunk },
       chunk.channels.map((samples) => samples.buffer),

@@ -1,79 +1,198 @@
-import type { DspExports } from '../dsp-exports';
 import type { ChainEntry } from './chain';
-import { automationFrames } from './fader';
-import type { Processor } from './processor';
+import { DryPath } from './dry-path';
+import type { EffectHost } from './effect-host';
+import { EffectSlot } from './effect-slot';
+import { Glide } from './glide';
+import type { ChainHost } from './graph';
 
-export const mostChannels = 6;
+/**
+ * Effects in a row, on 2 or 6 channels. Where the host asks for it, the first of them are blended with their own input,
+ * and the others follow the blend. What changes fades in and out while the rest plays on.
+ */
+export class EffectChain {
+  readonly #host: EffectHost;
+  readonly #channels: number;
+  #entries: readonly ChainEntry[] = [];
+  #slots: EffectSlot[] = [];
+  /** How many entries are blended with their input, and the ways that meet there. */
+  #inBlend = 0;
+  readonly #wetGain = new Glide(1);
+  readonly #dryGain = new Glide(0);
+  readonly #dry: DryPath;
+  #keepsDry = true;
+  #glide = 0;
+  /** Whether effects are still to start or to change places. */
+  #unsettled = false;
+  /** Entries that the module has no effect for. */
+  readonly #refused = new WeakSet<ChainEntry>();
 
-const room = mostChannels * automationFrames;
-const dry = new Float32Array(room);
-const wet = new Float32Array(room);
-
-export interface RunningEffect {
-  entry: ChainEntry;
-  handle: number;
-}
-
-/** Effects of the DSP module in a row. Audio crosses into the module's memory once for all of them. */
-export class EffectChain implements Processor {
-  readonly #dsp: DspExports;
-  readonly #block: number;
-  readonly #effects: readonly RunningEffect[];
-  #samples = new Float32Array(0);
-
-  /** `block` has room for `mostChannels` times `automationFrames` samples in the module's memory. */
-  constructor(dsp: DspExports, block: number, effects: readonly RunningEffect[]) {
-    this.#dsp = dsp;
-    this.#block = block;
-    this.#effects = effects;
+  constructor(host: EffectHost, channels: number) {
+    this.#host = host;
+    this.#channels = channels;
+    this.#dry = new DryPath(channels);
   }
 
-  process(channels: readonly Float64Array[], frames: number): void {
-    const input = this.#view();
-    for (let c = 0; c < channels.length; c++) {
-      for (let i = 0; i < frames; i++) input[c * frames + i] = channels[c][i];
+  /** Whether there is nothing in it. */
+  get empty(): boolean {
+    return this.#slots.length === 0 && !this.#unsettled;
+  }
+
+  /** Frames by which the output lags behind the input, whatever is bypassed. */
+  get latency(): number {
+    return this.#latencyOf(() => true);
+  }
+
+  /** Changes over to other effects or settings in so many frames, or at once for none. */
+  set({ fx = [], fxMix = 1, fxWet = 0, fxDry = 1 }: ChainHost, glide = 0): void {
+    const fits = ({ channels }: ChainEntry) => (channels === 6 ? 6 : 2) === this.#channels;
+    const blends = fxMix < 1 && fxWet > 0;
+    const wetGain = blends ? Math.max(0, fxMix) : 1;
+    this.#entries = fx.filter(fits);
+    this.#inBlend = blends ? fx.slice(0, fxWet).filter(fits).length : this.#entries.length;
+    this.#glide = glide;
+    if (glide > 0) this.#rearrange();
+    else this.#arrange();
+    this.#dry.delay(
+      this.#latencyOf(({ inBlend }) => inBlend),
+      glide,
+    );
+    const wait = this.#keepsDry ? 0 : this.latency;
+    if (!this.#keepsDry && blends) this.#dry.clear();
+    this.#wetGain.set(wetGain, glide, wait);
+    this.#dryGain.set((1 - wetGain) * fxDry, glide, wait);
+    this.#keepsDry ||= blends;
+  }
+
+  /** Starts over from silence, with everything where it was set. */
+  restart(): void {
+    this.#glide = 0;
+    this.#arrange();
+    for (const slot of this.#slots) slot.restart();
+    this.#wetGain.arrive();
+    this.#dryGain.arrive();
+    this.#dry.clear();
+    this.#keepsDry = true;
+  }
+
+  /** Goes on with changes that take their time. Answers whether there are more to come. */
+  settle(): boolean {
+    if (!this.#unsettled) return false;
+    for (const slot of this.#slots) if (slot.gone) this.#host.stop(slot.effect);
+    this.#slots = this.#slots.filter((slot) => !slot.gone);
+    this.#rearrange();
+    return this.#unsettled;
+  }
+
+  free(): void {
+    for (const { effect } of this.#slots) this.#host.stop(effect);
+    this.#slots = [];
+  }
+
+  /** Changes a signal in place, at most `automationFrames` frames at a time. */
+  process(signal: readonly Float64Array[], frames: number): void {
+    if (this.#slots.length === 0) return;
+    const input = this.#host.samples;
+    for (let c = 0; c < signal.length; c++) {
+      for (let i = 0; i < frames; i++) input[c * frames + i] = signal[c][i];
     }
-    for (const { entry, handle } of this.#effects) {
-      const { enabled, mix = 1, route } = entry;
-      if (enabled && mix >= 1 && !route) this.#dsp.fx_process(handle, this.#block, frames);
-      else this.#blend(handle, entry, channels.length, frames);
+    this.#wetGain.move(frames);
+    this.#dryGain.move(frames);
+    this.#keepsDry = !this.#wetGain.restsAt(1) || !this.#dryGain.restsAt(0);
+    if (this.#keepsDry) this.#dry.take(input, frames);
+    let blended = !this.#keepsDry;
+    for (const slot of this.#slots) {
+      if (!blended && !slot.inBlend) {
+        this.#blend(frames);
+        blended = true;
+      }
+      slot.process(this.#host, frames);
     }
-    const output = this.#view();
-    for (let c = 0; c < channels.length; c++) {
-      for (let i = 0; i < frames; i++) channels[c][i] = output[c * frames + i];
+    if (!blended) this.#blend(frames);
+    const output = this.#host.samples;
+    for (let c = 0; c < signal.length; c++) {
+      for (let i = 0; i < frames; i++) signal[c][i] = output[c * frames + i];
     }
   }
 
-  /** Runs an effect that leaves some of its input: by its mix, by its route, or all while it is bypassed. */
-  #blend(handle: number, { enabled, mix = 1, route }: ChainEntry, channels: number, frames: number): void {
-    const input = this.#view();
-    for (let i = 0; i < channels * frames; i++) dry[i] = input[i];
-    if (route) copyRouted(route.in, dry, input, frames);
-    this.#dsp.fx_process(handle, this.#block, frames);
-    const output = this.#view();
-    for (let i = 0; i < channels * frames; i++) wet[i] = output[i];
-    const share = enabled ? Math.min(1, Math.max(0, mix)) : 0;
-    for (let c = 0; c < channels; c++) {
-      const from = route ? route.out[c] : c;
-      const heard = from >= 0 && from < channels ? share : 0;
-      for (let i = c * frames, w = from * frames; i < (c + 1) * frames; i++, w++) {
-        output[i] = heard === 0 ? dry[i] : dry[i] * (1 - heard) + wet[w] * heard;
+  #blend(frames: number): void {
+    const { samples } = this.#host;
+    const { late } = this.#dry;
+    const wet = this.#wetGain;
+    const dry = this.#dryGain;
+    for (let c = 0; c < this.#channels; c++) {
+      for (let i = 0, at = c * frames; i < frames; i++, at++) {
+        samples[at] = samples[at] * (wet.level + wet.step * i) + late[at] * (dry.level + dry.step * i);
       }
     }
   }
 
-  /** The block in the module's memory. When that grows, views made before it are empty. */
-  #view(): Float32Array {
-    const { buffer } = this.#dsp.memory;
-    if (this.#samples.buffer !== buffer) this.#samples = new Float32Array(buffer, this.#block, room);
-    return this.#samples;
+  /** Has one slot for each entry, in their order, at once. */
+  #arrange(): void {
+    const before = new Map(this.#slots.map((slot) => [slot.effect.key, slot]));
+    this.#slots = this.#entries.flatMap((entry, index) => {
+      const known = before.get(entry.key);
+      const slot = known?.effect.kind === entry.kind ? known : this.#start(entry);
+      if (!slot) return [];
+      if (slot === known) before.delete(entry.key);
+      slot.set(entry, 0);
+      slot.inBlend = index < this.#inBlend;
+      return [slot];
+    });
+    for (const { effect } of before.values()) this.#host.stop(effect);
+    this.#unsettled = false;
   }
-}
 
-/** The effect's two inputs from the channels named by `route`; silence where it names none. */
-function copyRouted(route: readonly number[], from: Float32Array, to: Float32Array, frames: number): void {
-  for (let c = 0; c < 2; c++) {
-    const heard = route[c] === 0 || route[c] === 1;
-    for (let i = 0; i < frames; i++) to[c * frames + i] = heard ? from[route[c] * frames + i] : 0;
+  /**
+   * Has effects fade out that are not wanted, and new ones in. One that changes places leaves first. They start one at
+   * a time, since that can take a good part of a block.
+   */
+  #rearrange(): void {
+    let place = 0;
+    let mayStart = true;
+    this.#unsettled = false;
+    const wanted = new Set<EffectSlot>();
+    for (const [index, entry] of this.#entries.entries()) {
+      const at = this.#slots.findIndex(
+        ({ effect }) => effect.key === entry.key && effect.kind === entry.kind,
+      );
+      if (at >= 0 && at < place) {
+        this.#unsettled = true;
+        continue;
+      }
+      let slot = at >= 0 ? this.#slots[at] : null;
+      if (slot) {
+        slot.set(entry, this.#glide);
+        place = at;
+      } else {
+        if (!mayStart) this.#unsettled = true;
+        slot = mayStart ? this.#start(entry) : null;
+        if (!slot) continue;
+        mayStart = false;
+        slot.enter(this.#glide);
+        this.#slots.splice(place, 0, slot);
+      }
+      slot.inBlend = index < this.#inBlend;
+      wanted.add(slot);
+      place++;
+    }
+    for (const slot of this.#slots) {
+      if (wanted.has(slot)) continue;
+      slot.leave(this.#glide);
+      this.#unsettled = true;
+    }
+  }
+
+  #start(entry: ChainEntry): EffectSlot | null {
+    if (this.#refused.has(entry)) return null;
+    const effect = this.#host.start(entry, this.#channels);
+    if (effect) return new EffectSlot(effect, entry, this.#channels);
+    this.#refused.add(entry);
+    return null;
+  }
+
+  #latencyOf(counts: (slot: EffectSlot) => boolean): number {
+    let latency = 0;
+    for (const slot of this.#slots) if (!slot.leaving && counts(slot)) latency += slot.latency;
+    return latency;
   }
 }

@@ -1,21 +1,33 @@
 import type { MixEnvelopePoint } from './graph';
 
+/** Envelope points as threads get them, each a frame and a value, sorted by frame. */
+export type Envelope = Float64Array;
+
+export function packEnvelope(points: readonly MixEnvelopePoint[]): Envelope {
+  return Float64Array.from(points.flatMap(({ t, v }) => [t, v]));
+}
+
 /**
- * An envelope's value at `t`: straight lines between its points, its end values beyond them, and `initial`
- * where it has none. At a step the later point counts.
+ * The value at a frame: straight lines between the points, the end values beyond them, and `initial` where there are
+ * none. At a step the later point counts. `start` and `end` choose the points of one envelope among those of several.
  */
-export function envelopeAt(points: readonly MixEnvelopePoint[] | undefined, t: number, initial = 1): number {
-  if (!points?.length) return initial;
-  let low = 0;
-  let high = points.length - 1;
-  if (t <= points[low].t) return points[low].v;
-  if (t >= points[high].t) return points[high].v;
-  while (high - low > 1) {
-    const middle = (low + high) >> 1;
-    if (points[middle].t <= t) low = middle;
+export function envelopeAt(
+  points: Envelope | undefined,
+  frame: number,
+  initial = 1,
+  start = 0,
+  end = points?.length ?? 0,
+): number {
+  if (!points || end <= start) return initial;
+  let low = start;
+  let high = end - 2;
+  if (frame <= points[low]) return points[low + 1];
+  if (frame >= points[high]) return points[high + 1];
+  while (high - low > 2) {
+    const middle = low + (((high - low) >> 2) << 1);
+    if (points[middle] <= frame) low = middle;
     else high = middle;
   }
-  const from = points[low];
-  const to = points[high];
-  return from.v + ((to.v - from.v) * (t - from.t)) / (to.t - from.t || 1);
+  const span = points[high] - points[low] || 1;
+  return points[low + 1] + ((points[high + 1] - points[low + 1]) * (frame - points[low])) / span;
 }

@@ -1,6 +1,7 @@
-import { envelopeAt } from './envelope';
-import type { MixEnvelopePoint } from './graph';
+import { type Envelope, envelopeAt } from './envelope';
+import { Glide } from './glide';
 import { panGain } from './pan';
+import type { Trail } from './trail';
 
 /**
  * Automation is read at every 128th frame of the timeline and ramps in between, so that it sounds the same
@@ -11,10 +12,8 @@ export const automationFrames = 128;
 export interface FaderSettings {
   gain: number;
   pan?: number;
-  volumeEnv?: readonly MixEnvelopePoint[];
-  panEnv?: readonly MixEnvelopePoint[];
-  /** The timeline frame at which the envelopes' own time begins. */
-  origin?: number;
+  volumeEnv?: Envelope;
+  panEnv?: Envelope;
   /** From `panExponent`. Absent: pan plays no part. */
   panLaw?: number;
 }
@@ -27,16 +26,17 @@ export interface Gains {
   rightStep: number;
 }
 
-/** Volume and pan with their automation: gains that hold from `moveTo` to the next multiple of `automationFrames`. */
+/** Volume and pan with their automation. Gains hold for the piece that `moveTo` is told. */
 export class Fader implements Gains {
   left = 0;
   right = 0;
   leftStep = 0;
   rightStep = 0;
+  /** By how many frames the signal is late that it fades. Its automation belongs to what is heard. */
+  late = 0;
 
-  readonly #settings: FaderSettings;
-  /** Where the fader stood before somebody moved it. */
-  #before: Fader | null;
+  readonly #trail: Trail;
+  #settings: FaderSettings = { gain: 1 };
   /** The ramp at hand: its frames and its gains at both ends. */
   #from = 0;
   #until = -1;
@@ -44,49 +44,83 @@ export class Fader implements Gains {
   #rightStart = 0;
   #leftEnd = 0;
   #rightEnd = 0;
+  /** Where the fader stood when somebody moved it, and how far it has come from there. */
+  #leftBefore = 0;
+  #rightBefore = 0;
+  readonly #arrival = new Glide(1);
+  /** Length of the piece at hand. */
+  #frames = 0;
 
-  /** With the fader that played until now, the new one glides from its place: a jump would click. */
-  constructor(settings: FaderSettings, before: Fader | null = null) {
-    this.#settings = settings;
-    this.#before = before;
+  constructor(trail: Trail) {
+    this.#trail = trail;
   }
 
-  moveTo(frame: number): void {
+  /** Moves to other settings in so many frames, or at once for none. */
+  set(settings: FaderSettings, glide = 0): void {
+    this.#settings = settings;
+    this.#until = -1;
+    this.#leftBefore = this.left + this.leftStep * this.#frames;
+    this.#rightBefore = this.right + this.rightStep * this.#frames;
+    this.#arrival.set(0);
+    this.#arrival.set(1, glide);
+  }
+
+  arrive(): void {
+    this.#until = -1;
+    this.#arrival.arrive();
+  }
+
+  /** The piece must not reach beyond a multiple of `automationFrames`. */
+  moveTo(frame: number, frames: number): void {
+    this.#frames = frames;
     if (frame < this.#from || frame >= this.#until) this.#ramp(frame);
+    const length = this.#until - this.#from;
+    this.leftStep = (this.#leftEnd - this.#leftStart) / length;
+    this.rightStep = (this.#rightEnd - this.#rightStart) / length;
     this.left = this.#leftStart + this.leftStep * (frame - this.#from);
     this.right = this.#rightStart + this.rightStep * (frame - this.#from);
+    if (this.#arrival.restsAt(1)) return;
+    this.#glide(frames);
+  }
+
+  #glide(frames: number): void {
+    const arrival = this.#arrival;
+    arrival.move(frames);
+    const start = arrival.level;
+    const end = start + arrival.step * frames;
+    const leftEnd = mix(this.#leftBefore, this.left + this.leftStep * frames, end);
+    const rightEnd = mix(this.#rightBefore, this.right + this.rightStep * frames, end);
+    this.left = mix(this.#leftBefore, this.left, start);
+    this.right = mix(this.#rightBefore, this.right, start);
+    this.leftStep = (leftEnd - this.left) / frames;
+    this.rightStep = (rightEnd - this.right) / frames;
   }
 
   #ramp(frame: number): void {
     const { volumeEnv, panEnv } = this.#settings;
     const start = frame - (frame % automationFrames);
-    const end = start + automationFrames;
     if (start !== this.#until) this.#readEnd(start);
-    this.#from = start;
     this.#leftStart = this.#leftEnd;
     this.#rightStart = this.#rightEnd;
-    this.#until = volumeEnv?.length || panEnv?.length ? end : Number.POSITIVE_INFINITY;
-    if (this.#before) {
-      this.#before.moveTo(frame);
-      this.#from = frame;
-      this.#leftStart = this.#before.left;
-      this.#rightStart = this.#before.right;
-      this.#until = end;
-      this.#before = null;
-    }
-    this.#readEnd(end);
-    this.leftStep = (this.#leftEnd - this.#leftStart) / (end - this.#from);
-    this.rightStep = (this.#rightEnd - this.#rightStart) / (end - this.#from);
+    this.#from = start;
+    this.#until = start + automationFrames;
+    if (volumeEnv || panEnv) this.#readEnd(this.#until);
+    else this.#until = Number.POSITIVE_INFINITY;
   }
 
   #readEnd(frame: number): void {
-    const { gain, pan = 0, volumeEnv, panEnv, origin = 0, panLaw } = this.#settings;
-    const volume = gain * envelopeAt(volumeEnv, frame - origin);
+    const { gain, pan = 0, volumeEnv, panEnv, panLaw } = this.#settings;
+    const heard = volumeEnv || panEnv ? this.#trail.before(frame, this.late) : 0;
+    const volume = gain * envelopeAt(volumeEnv, heard);
     this.#leftEnd = volume;
     this.#rightEnd = volume;
     if (panLaw === undefined) return;
-    const panned = pan + envelopeAt(panEnv, frame - origin, 0);
+    const panned = pan + envelopeAt(panEnv, heard, 0);
     this.#leftEnd *= panGain(panned, panLaw);
     this.#rightEnd *= panGain(-panned, panLaw);
   }
+}
+
+function mix(before: number, now: number, share: number): number {
+  return before + (now - before) * share;
 }

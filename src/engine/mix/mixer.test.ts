@@ -1,7 +1,10 @@
 import { describe, expect, it } from 'vitest';
+import { makeDsp } from '../../../tests/built-dsp';
+import { EffectHost } from './effect-host';
 import { cosineCurve } from './fade';
 import type { MixClip, MixGraph, MixTrack } from './graph';
 import { Mixer, type MixerOptions } from './mixer';
+import { packGraph } from './packed-graph';
 import { SourceStore } from './source-store';
 import { sourceChunkFrames } from './sources';
 import { makeClip, makeTrack } from './test-graph';
@@ -29,7 +32,8 @@ function render(
       });
     }
   }
-  const mixer = new Mixer(graph, store, options);
+  const mixer = new Mixer(store, options);
+  mixer.set(packGraph(graph));
   const outputs = Array.from({ length: mixer.channels }, () => new Float32Array(frames));
   const { from = 0, block = frames } = options;
   for (let at = 0; at < frames; at += block) {
@@ -210,11 +214,12 @@ describe('routing', () => {
       index: 0,
       channels: [new Float32Array(128).fill(-0.5), new Float32Array(128)],
     });
-    const mixer = new Mixer({ tracks }, store, { meters: new Map() });
+    const mixer = new Mixer(store, { metered: true });
+    mixer.set(packGraph({ tracks }));
     const outputs = [new Float32Array(128)];
     mixer.render(0, 128, outputs);
-    expect(mixer.meters.get('a')).toEqual({ left: 0.25, right: 0 });
-    expect(mixer.meters.get('bus')).toEqual({ left: 0, right: 0 });
+    expect(mixer.tracks.get('a')?.meter).toMatchObject({ left: 0.25, right: 0 });
+    expect(mixer.tracks.get('bus')?.meter).toMatchObject({ left: 0, right: 0 });
     expect(outputs[0][0]).toBe(0);
   });
 });
@@ -225,9 +230,8 @@ describe('sources', () => {
     const store = new SourceStore();
     store.put({ key: 'a', index: 1, channels: [new Float32Array(30).fill(1)] });
     const gap = clip('a', { start: 1000, offset: sourceChunkFrames - 10, length: 100 });
-    const mixer = new Mixer({ tracks: [track('t', { clips: [gap] })] }, store, {
-      missing: (...args) => missing.push(args),
-    });
+    const mixer = new Mixer(store, { missing: (...args) => missing.push(args) });
+    mixer.set(packGraph({ tracks: [track('t', { clips: [gap] })] }));
     const outputs = [new Float32Array(200)];
     mixer.render(1000, 20, outputs);
     mixer.render(1020, 180, outputs, 20);
@@ -247,27 +251,16 @@ describe('sources', () => {
 });
 
 describe('effects', () => {
-  /** A chain that adds the kind of its entry to every sample, so that it sounds also on silence. */
-  const makeChain: MixerOptions['makeChain'] = (entries) => ({
-    process(channels, frames) {
-      for (const { kind } of entries)
-        for (const channel of channels) for (let i = 0; i < frames; i++) channel[i] += kind;
-    },
-  });
-  const adding = (kind: number) => ({ key: `${kind}`, kind, params: [], enabled: true });
-
-  it('run once over all pieces of a clip, and ring on behind its end', () => {
-    const piece = clip('0.5', { length: 100, full: 200, fxTail: 50, fx: [adding(1)] });
-    const clips = [piece, { ...piece, start: 100, base: 100 }];
-    const [left] = render({ tracks: [track('a', { clips })] }, 300, { makeChain });
-    expect([...new Set(left)]).toEqual([1.5, 1, 0]);
-    expect([left.indexOf(1), left.indexOf(0)]).toEqual([200, 250]);
-  });
+  const louder = (key: string, gain: number) => {
+    const decibels = 20 * Math.log10(gain);
+    return { key, kind: 1, params: [decibels, decibels, 1], enabled: true };
+  };
+  const withEffects = () => ({ effects: new EffectHost(makeDsp().x, 48000) });
 
   it('blend the wet part of a chain with its input, then run the rest', () => {
-    const fields = { fx: [adding(1), adding(10)], fxWet: 1, fxMix: 0.25, fxDry: 0.5 };
+    const fields = { fx: [louder('a', 2), louder('b', 3)], fxWet: 1, fxMix: 0.25, fxDry: 0.5 };
     const graph = { tracks: [track('a', { ...fields, clips: [clip('0.5')] })] };
-    expect(levels(graph, { makeChain })).toEqual([10.5625, 10.5625]);
+    expect(levels(graph, withEffects())).toEqual([1.3125, 1.3125]);
     expect(levels(graph)).toEqual([0.5, 0.5]);
   });
 });

@@ -1,4 +1,5 @@
-import type { MixClip, MixTrack } from './graph';
+import type { MixClip } from './graph';
+import type { PackedTrack } from './packed-graph';
 import { panGain } from './pan';
 import { surroundMatrix } from './surround';
 
@@ -30,7 +31,10 @@ export const foldToStereo: Patch = [
 ];
 
 /** A clip's source channels into the 2 or 6 channels of its track. */
-export function clipPatch({ channels, mono }: MixClip, trackChannels: number): Patch {
+export function clipPatch(
+  { channels, mono }: Pick<MixClip, 'channels' | 'mono'>,
+  trackChannels: number,
+): Patch {
   if (trackChannels === 6) {
     if (channels === 1) return [{ from: 0, to: 2, gain: 1 }];
     return straightPatch(channels >= 6 ? 6 : 2);
@@ -41,7 +45,7 @@ export function clipPatch({ channels, mono }: MixClip, trackChannels: number): P
 }
 
 /** A track into the bus or master it feeds. In a 5.1 one, `surround` places the sound of a stereo track. */
-export function outputPatch(track: MixTrack, channels: number, targetChannels: number): Patch {
+export function outputPatch(track: PackedTrack, channels: number, targetChannels: number): Patch {
   if (channels === targetChannels) return straightPatch(channels);
   if (channels === 6) return foldToStereo;
   if (!track.monoIn) return crossPatch(surroundMatrix(track.surround ?? {}, 2));

@@ -1,42 +1,59 @@
-import type { MixGraph, MixTrack } from './graph';
+import type { PackedTrack } from './packed-graph';
 
-/** Which track feeds which, in what order they are mixed, and which of them are heard. */
+/** Which track feeds which, in what order they are mixed, and which of them are heard, by their ids. */
 export interface Routing {
   /** Plain tracks as the graph lists them, then the buses, each before the buses that it feeds. */
-  order: readonly MixTrack[];
-  /** The bus a track's output goes to, or null for the master. */
-  outputOf(track: MixTrack): MixTrack | null;
-  isAudible(track: MixTrack): boolean;
+  readonly order: readonly string[];
+  /** The bus that each track's output goes to. The others go to the master. */
+  readonly outputs: ReadonlyMap<string, string>;
+  readonly audible: ReadonlySet<string>;
 }
 
-export function routeGraph({ tracks }: MixGraph): Routing {
-  const buses = new Map(tracks.filter((track) => track.bus).map((bus) => [bus.id, bus]));
-  const busFor = (track: MixTrack, id?: string) =>
-    id === undefined || id === track.id ? null : (buses.get(id) ?? null);
-  const outputOf = (track: MixTrack) => busFor(track, track.output);
-  const fedBy = new Map(
-    tracks.map((track) => {
-      const targets = [outputOf(track), ...(track.sends ?? []).map((send) => busFor(track, send.target))];
-      return [track, new Set(targets.filter((bus) => bus !== null))];
-    }),
-  );
+type Tracks = readonly PackedTrack[];
+/** The buses that each track feeds, by its output and its sends. */
+type Feeding = ReadonlyMap<string, ReadonlySet<string>>;
 
-  const audible = audibleTracks(tracks, fedBy);
+export function routeTracks(tracks: Tracks): Routing {
+  const buses = new Set(tracks.filter((track) => track.bus).map(({ id }) => id));
+  const isFed = (track: PackedTrack, id = track.id) => id !== track.id && buses.has(id);
+  const outputs = new Map(
+    tracks.filter((track) => isFed(track, track.output)).map((track) => [track.id, track.output!]),
+  );
+  const feeding = new Map(
+    tracks.map((track) => {
+      const targets = [track.output, ...(track.sends ?? []).map(({ target }) => target)];
+      return [track.id, new Set(targets.filter((id) => id !== undefined && isFed(track, id)))] as const;
+    }),
+  ) as Feeding;
+  const plain = tracks.filter((track) => !track.bus).map(({ id }) => id);
   return {
-    order: [...tracks.filter((track) => !track.bus), ...inFeedingOrder([...buses.values()], fedBy)],
-    outputOf,
-    isAudible: (track) => audible.has(track),
+    order: [...plain, ...inFeedingOrder([...buses], feeding)],
+    outputs,
+    audible: audibleTracks(tracks, feeding),
   };
 }
 
+/** Whether two lists of tracks have the same routing, however else the tracks differ. */
+export function isRoutedAlike(tracks: Tracks, others: Tracks): boolean {
+  return (
+    tracks.length === others.length &&
+    tracks.every((track, i) => track === others[i] || routingFacts(track) === routingFacts(others[i]))
+  );
+}
+
+function routingFacts({ id, bus, output, mute, solo, soloSafe, sends = [] }: PackedTrack): string {
+  const targets = sends.map(({ target }) => target);
+  return JSON.stringify([id, Boolean(bus), output, Boolean(mute), Boolean(solo), Boolean(soloSafe), targets]);
+}
+
 /** Buses that feed others come first. In a ring of buses, the one listed first does. */
-function inFeedingOrder(buses: readonly MixTrack[], fedBy: Map<MixTrack, Set<MixTrack>>): MixTrack[] {
-  const depths = new Map<MixTrack, number>();
-  const depthOf = (bus: MixTrack): number => {
+function inFeedingOrder(buses: readonly string[], feeding: Feeding): string[] {
+  const depths = new Map<string, number>();
+  const depthOf = (bus: string): number => {
     const known = depths.get(bus);
     if (known !== undefined) return known;
     depths.set(bus, 0);
-    const depth = Math.max(0, ...[...fedBy.get(bus)!].map((next) => 1 + depthOf(next)));
+    const depth = Math.max(0, ...[...feeding.get(bus)!].map((next) => 1 + depthOf(next)));
     depths.set(bus, depth);
     return depth;
   };
@@ -44,28 +61,26 @@ function inFeedingOrder(buses: readonly MixTrack[], fedBy: Map<MixTrack, Set<Mix
 }
 
 /** Mute silences a track; once one is soloed, so does having no soloed track before or behind it. */
-function audibleTracks(
-  tracks: readonly MixTrack[],
-  fedBy: Map<MixTrack, Set<MixTrack>>,
-): ReadonlySet<MixTrack> {
+function audibleTracks(tracks: Tracks, feeding: Feeding): ReadonlySet<string> {
   const soloing = tracks.some((track) => track.solo && !track.soloSafe);
-  const heard = new Set(soloing ? [] : tracks);
-  for (const track of tracks) {
-    const reached = reachedFrom(track, fedBy);
-    if (track.solo || track.soloSafe) heard.add(track);
-    if (track.solo) for (const bus of reached) heard.add(bus);
-    if ([...reached].some((bus) => bus.solo)) heard.add(track);
+  const soloed = new Set(tracks.filter((track) => track.solo).map(({ id }) => id));
+  const heard = new Set(soloing ? [] : tracks.map(({ id }) => id));
+  for (const { id, solo, soloSafe } of tracks) {
+    const reached = reachedFrom(id, feeding);
+    if (solo || soloSafe) heard.add(id);
+    if (solo) for (const bus of reached) heard.add(bus);
+    if ([...reached].some((bus) => soloed.has(bus))) heard.add(id);
   }
-  for (const track of tracks) if (track.mute) heard.delete(track);
+  for (const { id, mute } of tracks) if (mute) heard.delete(id);
   return heard;
 }
 
 /** The buses that a track's sound passes through. */
-function reachedFrom(track: MixTrack, fedBy: Map<MixTrack, Set<MixTrack>>): Set<MixTrack> {
-  const reached = new Set<MixTrack>();
+function reachedFrom(track: string, feeding: Feeding): Set<string> {
+  const reached = new Set<string>();
   const pending = [track];
   for (const at of pending) {
-    for (const bus of fedBy.get(at)!) {
+    for (const bus of feeding.get(at)!) {
       if (reached.has(bus)) continue;
       reached.add(bus);
       pending.push(bus);

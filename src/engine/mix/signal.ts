@@ -26,27 +26,6 @@ export function addRamped(
   }
 }
 
-/**
- * Adds `from` to `to` and returns the largest level that it added, or `peak` where none was higher. A meter of its
- * own would cost a pass, and one that begins at 0 would keep the processor guessing.
- */
-export function addMetered(
-  to: Samples,
-  from: Samples,
-  frames: number,
-  gain: number,
-  step: number,
-  peak: number,
-): number {
-  for (let i = 0; i < frames; i++) {
-    const value = from[i] * (gain + step * i);
-    to[i] += value;
-    const level = Math.abs(value);
-    if (level > peak) peak = level;
-  }
-  return peak;
-}
-
 /** As `addRamped`, also multiplied by `shape`, beginning at `shapeAt`. */
 export function addShaped(
   to: Samples,
@@ -63,10 +42,28 @@ export function addShaped(
 }
 
 export function scaleRamped(samples: Samples, frames: number, gain: number, step: number): void {
+  if (gain === 1 && step === 0) return;
   for (let i = 0; i < frames; i++) samples[i] *= gain + step * i;
 }
 
-/** Replaces both sides by their average. */
-export function foldToMono(left: Samples, right: Samples, frames: number): void {
-  for (let i = 0; i < frames; i++) left[i] = right[i] = (left[i] + right[i]) / 2;
+/** The largest level that a signal has behind its gain. */
+export function peakRamped(samples: Samples, frames: number, gain: number, step: number): number {
+  let peak = 0;
+  if (step === 0) {
+    for (let i = 0; i < frames; i++) peak = Math.max(peak, Math.abs(samples[i]));
+    return peak * Math.abs(gain);
+  }
+  for (let i = 0; i < frames; i++) peak = Math.max(peak, Math.abs(samples[i] * (gain + step * i)));
+  return peak;
+}
+
+/** Moves both sides towards their average, all the way at a share of 1. */
+export function foldRamped(left: Samples, right: Samples, frames: number, share: number, step: number): void {
+  if (share === 0 && step === 0) return;
+  for (let i = 0; i < frames; i++) {
+    const average = (left[i] + right[i]) / 2;
+    const now = share + step * i;
+    left[i] += (average - left[i]) * now;
+    right[i] += (average - right[i]) * now;
+  }
 }

@@ -14,10 +14,12 @@ export class SourceStore {
     chunks.set(index, channels);
   }
 
-  /** Forgets one chunk, or the whole source. */
-  drop(key: string, index?: number): void {
+  /** Forgets one chunk, or the whole source. Returns the channels of each. */
+  drop(key: string, index?: number): SourceChunk['channels'][] {
     const chunks = this.#sources.get(key);
+    const dropped = index === undefined ? [...(chunks?.values() ?? [])] : [chunks?.get(index) ?? []];
     if (index !== undefined) chunks?.delete(index);
     if (index === undefined || chunks?.size === 0) this.#sources.delete(key);
+    return dropped;
   }
 }

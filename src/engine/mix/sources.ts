@@ -1,4 +1,5 @@
-import type { MixGraph } from './graph';
+import { ClipReader } from './clip-table';
+import type { PackedTrack } from './packed-graph';
 
 /** One channel of source audio, as the engine reads it. */
 export interface SourceChannel {
@@ -54,26 +55,34 @@ export function cutChunk(
   return { key, index, channels: cut };
 }
 
-/** Visits every chunk that the graph's clips read between two frames of the timeline; some more than once. */
+/**
+ * Visits every chunk that clips read between two frames of the timeline, with the frame at which it is first needed
+ * there; some more than once.
+ */
 export function visitChunks(
-  { tracks }: MixGraph,
+  tracks: readonly PackedTrack[],
   from: number,
   to: number,
-  visit: (key: string, index: number) => void,
+  visit: (key: string, index: number, frame: number) => void,
 ): void {
-  for (const { clips } of tracks) {
-    for (const { mute, source, start, offset, length } of clips) {
-      const first = Math.max(from, start);
-      const last = Math.min(to, start + length);
-      if (mute || first >= last) continue;
-      const lastIndex = Math.floor((offset + last - start - 1) / sourceChunkFrames);
-      for (
-        let index = Math.floor((offset + first - start) / sourceChunkFrames);
-        index <= lastIndex;
-        index++
-      ) {
-        visit(source, index);
+  for (const { clips: groups } of tracks) {
+    for (const { clips: table } of groups) {
+      const clip = new ClipReader(table);
+      for (let row = clip.rowFrom(to) - 1; row >= 0; row--) {
+        clip.moveTo(row);
+        const { start, end, offset, source, reach } = clip;
+        if (reach <= from) break;
+        const first = offset + Math.max(from, start) - start;
+        const last = offset + Math.min(to, end) - start - 1;
+        if (last < first) continue;
+        for (let index = chunkAt(first); index <= chunkAt(last); index++) {
+          visit(source, index, Math.max(from, start, start - offset + index * sourceChunkFrames));
+        }
       }
     }
   }
+}
+
+function chunkAt(frame: number): number {
+  return Math.floor(frame / sourceChunkFrames);
 }

@@ -1,4 +1,4 @@
-import type { MixGraph } from '../mix/graph';
+import type { GraphChange } from '../mix/graph-changes';
 import type { FrameRange, PlayPath } from '../mix/play-path';
 import type { SourceChunk } from '../mix/sources';
 
@@ -7,7 +7,7 @@ export const mixerName = 'quavelle-mixer';
 /** What the engine tells the mixer. `run` numbers the commands that move the playhead. */
 export type MixerCommand =
   | { type: 'init'; module: WebAssembly.Module | null }
-  | { type: 'graph'; graph: MixGraph }
+  | { type: 'graph'; change: GraphChange }
   | ({ type: 'chunk' } & SourceChunk)
   /** Without an index: all of the source. */
   | { type: 'drop'; key: string; index?: number }
@@ -34,6 +34,10 @@ export type MixerReport =
       tracks: [id: string, left: number, right: number][];
     }
   | { type: 'ended'; run?: number; frame: number }
+  /** What is heard is so many frames behind the mixer, since effects delay it. */
+  | { type: 'latency'; frames: number }
+  /** Arrays of chunks that have served, to be filled again. */
+  | { type: 'used'; channels: Float32Array<ArrayBuffer>[] }
   | { type: 'readouts'; frame: number; list: [key: string, values: Float32Array][] }
   /** The last samples played, oldest first. */
   | { type: 'tap'; frame: number; rate: number; L: Float32Array; R: Float32Array }

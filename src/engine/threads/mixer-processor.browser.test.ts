@@ -1,6 +1,7 @@
 import { expect, it } from 'vitest';
 import { compileDspModule } from '../dsp';
 import type { MixGraph } from '../mix/graph';
+import { GraphSender } from '../mix/graph-changes';
 import { cutChunk } from '../mix/sources';
 import { makeChannel, makeClip, makeTrack } from '../mix/test-graph';
 import { renderGraph } from '../offline';
@@ -42,7 +43,7 @@ function load(graph: MixGraph, module: WebAssembly.Module | null = null): MixerC
   const chunks = [0, 1, 2, 3].map(
     (index): MixerCommand => ({ type: 'chunk', ...cutChunk('a', source, index) }),
   );
-  return [{ type: 'init', module }, { type: 'graph', graph }, ...chunks];
+  return [{ type: 'init', module }, { type: 'graph', change: new GraphSender().follow(graph) }, ...chunks];
 }
 
 it('loops to the sample on the audio thread', async () => {

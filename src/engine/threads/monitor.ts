@@ -72,10 +72,9 @@ export class Monitor {
   /** The peaks since the last reading, which begin again. */
   #readMeters(mixer: Mixer, moment: Moment): MeterReport {
     const tracks: MeterReport['tracks'] = [];
-    for (const [id, meter] of mixer.meters) {
+    for (const [id, { meter }] of mixer.tracks) {
       tracks.push([id, meter.left, meter.right]);
-      meter.left = 0;
-      meter.right = 0;
+      meter.clear();
     }
     const master: MeterReport['master'] = [this.#left, this.#right];
     this.#left = 0;

@@ -3,33 +3,25 @@ import { builtModule } from '../../../tests/built-dsp';
 import type { MixGraph } from '../mix/graph';
 import { makeClip, makeTrack } from '../mix/test-graph';
 import type { MixerReport } from './mixer-messages';
-import { Player } from './player';
+import { rate, TestPlayer } from './test-player';
 
-const rate = 48000;
 const graph: MixGraph = { tracks: [makeTrack({ id: 'track', clips: [makeClip({ length: 8192 })] })] };
 
 /** A player over a source whose samples are their own frame numbers, and what it reports. */
 function makePlayer({ supplied = true } = {}) {
-  const reports: MixerReport[] = [];
-  let blocks = 0;
-  const player = new Player({
-    rate,
-    time: () => (blocks * 128) / rate,
-    post: (report) => reports.push(report),
-  });
-  player.receive({ type: 'graph', graph });
+  const test = new TestPlayer();
+  const { player, reports } = test;
+  test.set(graph);
   const channels = [Float32Array.from({ length: 8192 }, (_, i) => i)];
   if (supplied) player.receive({ type: 'chunk', key: 'a', index: 0, channels });
   const block = () => {
-    const outputs = [new Float32Array(128), new Float32Array(128)];
-    player.render(outputs);
-    blocks++;
-    expect(outputs[1]).toEqual(outputs[0]);
-    return [...outputs[0]];
+    const [left, right] = test.play(128);
+    expect(right).toEqual(left);
+    return [...left];
   };
   const reported = <Type extends MixerReport['type']>(type: Type) =>
     reports.filter((report): report is Extract<MixerReport, { type: Type }> => report.type === type);
-  return { player, block, reported };
+  return { player, setGraph: (next: MixGraph) => test.set(next), block, reported };
 }
 
 const count = (from: number, to: number) => Array.from({ length: to - from }, (_, i) => from + i);
@@ -70,9 +62,9 @@ describe('Player', () => {
   });
 
   it('reports missing audio once a play, with its place in the source and on the timeline', () => {
-    const { player, block, reported } = makePlayer({ supplied: false });
+    const { player, setGraph, block, reported } = makePlayer({ supplied: false });
     const moved = { ...graph.tracks[0], clips: [{ ...graph.tracks[0].clips[0], start: 1000, offset: 10 }] };
-    player.receive({ type: 'graph', graph: { tracks: [moved] } });
+    setGraph({ tracks: [moved] });
     for (let play = 1; play <= 2; play++) {
       player.receive({ type: 'play', from: 960, to: null, loop: null });
       expect([...block(), ...block()]).toEqual(silence(256));
@@ -103,7 +95,7 @@ describe('Player', () => {
 
   it('runs the effects of its graph as soon as it has the module', () => {
     const amplify = 1;
-    const { player, block } = makePlayer();
+    const { player, setGraph, block } = makePlayer();
     const amplified = (decibels: number): MixGraph => ({
       tracks: [
         {
@@ -112,7 +104,7 @@ describe('Player', () => {
         },
       ],
     });
-    player.receive({ type: 'graph', graph: amplified(20) });
+    setGraph(amplified(20));
     player.receive({ type: 'play', from: 0, to: null, loop: null });
     expect(block()[100]).toBe(100);
     player.receive({ type: 'init', module: builtModule });
@@ -121,16 +113,16 @@ describe('Player', () => {
   });
 
   it('glides to where a fader was moved', () => {
-    const { player, block } = makePlayer();
+    const { player, setGraph, block } = makePlayer();
     const moved = (gain: number): MixGraph => ({ tracks: [{ ...graph.tracks[0], gain }] });
     player.receive({ type: 'chunk', key: 'a', index: 0, channels: [new Float32Array(8192).fill(1)] });
     player.receive({ type: 'play', from: 64, to: null, loop: null });
     expect([...block()]).toEqual(new Array(128).fill(1));
-    player.receive({ type: 'graph', graph: moved(0.5) });
-    const gliding = block();
-    expect([gliding[0], gliding[32], gliding[64], gliding[127]]).toEqual([1, 0.75, 0.5, 0.5]);
+    setGraph(moved(0.5));
+    const glided = [block(), block(), block(), block(), block()].flat();
+    expect([glided[0], glided[240], glided[512]]).toEqual([1, expect.closeTo(0.75, 5), 0.5]);
     player.receive({ type: 'stop' });
-    player.receive({ type: 'graph', graph: moved(0.25) });
+    setGraph(moved(0.25));
     player.receive({ type: 'play', from: 0, to: null, loop: null });
     expect(block()).toEqual(new Array(128).fill(0.25));
   });

@@ -1,15 +1,18 @@
 import type { DspExports } from '../dsp-exports';
-import { GraphUnpacker } from '../mix/effect-data';
 import { EffectHost } from '../mix/effect-host';
-import type { MixGraph } from '../mix/graph';
+import { GraphReceiver } from '../mix/graph-changes';
 import { Mixer } from '../mix/mixer';
+import type { PackedGraph } from '../mix/packed-graph';
 import { foldToStereo } from '../mix/patch';
-import { frameOnPath, framesInRow, type PlayPath } from '../mix/play-path';
+import { filledRange, frameOnPath, framesInRow, type PlayPath } from '../mix/play-path';
 import { addRamped } from '../mix/signal';
 import { SourceStore } from '../mix/source-store';
 import { makeBuffers } from '../mix/sum';
 import type { MixerCommand, MixerReport } from './mixer-messages';
 import { type Moment, Monitor } from './monitor';
+
+/** In which time changes are faded over: too short to be noticed, and long enough not to click. */
+const glideSeconds = 0.01;
 
 /** What the player needs of the thread it runs on. */
 export interface PlayerHost {
@@ -30,10 +33,12 @@ export class Player {
   readonly #monitor: Monitor;
   /** Sources found missing since the last play; each is reported once. */
   readonly #missing = new Set<string>();
-  readonly #unpacker = new GraphUnpacker();
+  readonly #graphs = new GraphReceiver();
   #effects: EffectHost | null = null;
-  #graph: MixGraph = { tracks: [] };
-  #mixer = new Mixer(this.#graph, this.#store);
+  #graph: PackedGraph = { tracks: [], master: {} };
+  #mixer = this.#makeMixer();
+  /** By how many frames the mix was last told to be behind. */
+  #latency = 0;
   readonly #surround = makeBuffers(6);
   readonly #now: Moment = { run: undefined, frame: 0, time: 0 };
   #path: PlayPath = { to: null, loop: null };
@@ -51,14 +56,18 @@ export class Player {
         this.#startEffects(command.module);
         break;
       case 'graph':
-        this.#unpacker.unpack(command.graph);
-        this.#setGraph(command.graph);
+        this.#graph = this.#graphs.follow(command.change);
+        this.#mixer.set(this.#graph, this.#playing ? Math.round(this.#host.rate * glideSeconds) : 0);
+        this.#tellLatency();
         break;
       case 'chunk':
         this.#store.put(command);
         break;
       case 'drop':
-        this.#store.drop(command.key, command.index);
+        for (const channels of this.#store.drop(command.key, command.index)) {
+          const moving = channels.map(({ buffer }) => buffer);
+          this.#host.post({ type: 'used', channels }, moving);
+        }
         break;
       case 'play':
         this.#path = command;
@@ -90,6 +99,7 @@ export class Player {
     if (!this.#playing) return;
     try {
       this.#play(outputs);
+      this.#tellLatency();
       this.#now.time = this.#host.time() + outputs[0].length / this.#host.rate;
       this.#monitor.watch(outputs, this.#mixer, this.#effects, this.#now);
     } catch (error) {
@@ -105,7 +115,7 @@ export class Player {
     let done = 0;
     while (done < frames) {
       const frame = frameOnPath(this.#path, this.#now.frame);
-      const run = Math.min(frames - done, framesInRow(this.#path, frame));
+      const run = Math.min(frames - done, this.#framesInRow(frame));
       if (run <= 0) break;
       if (frame !== this.#now.frame) jumpedAt = done;
       this.#mix(frame, run, outputs, done);
@@ -118,10 +128,18 @@ export class Player {
       this.#reportPosition(this.#now.frame - (done - jumpedAt), time, true);
     }
     const next = frameOnPath(this.#path, this.#now.frame);
-    if (framesInRow(this.#path, next) > 0) return;
+    if (this.#framesInRow(next) > 0) return;
     this.#playing = false;
-    this.#now.frame = next;
-    this.#host.post({ type: 'ended', run: this.#now.run, frame: next });
+    this.#now.frame = Math.min(next, this.#path.to ?? next);
+    this.#host.post({ type: 'ended', run: this.#now.run, frame: this.#now.frame });
+  }
+
+  /** The last frame of the path is heard when the mixer is past it. */
+  #framesInRow(frame: number): number {
+    const { to, loop } = this.#path;
+    const frames = framesInRow(this.#path, frame);
+    const reachesEnd = !filledRange(loop) && frame + frames === to;
+    return reachesEnd ? frames + this.#latency : frames;
   }
 
   #mix(frame: number, frames: number, outputs: readonly Float32Array[], at: number): void {
@@ -138,7 +156,8 @@ export class Player {
   #moveTo(frame: number, run: number | undefined): void {
     this.#now.frame = frame;
     this.#now.run = run;
-    this.#effects?.reset();
+    this.#mixer.restart();
+    this.#tellLatency();
     this.#reportPosition(frame, this.#host.time());
   }
 
@@ -147,25 +166,30 @@ export class Player {
     try {
       const { exports } = new WebAssembly.Instance(module, {});
       this.#effects = new EffectHost(exports as unknown as DspExports, this.#host.rate);
-      this.#setGraph(this.#graph);
+      this.#mixer = this.#makeMixer();
+      this.#mixer.set(this.#graph);
+      this.#tellLatency();
     } catch (error) {
       this.#fail(error);
     }
   }
 
-  #setGraph(graph: MixGraph): void {
-    this.#graph = graph;
-    this.#mixer = new Mixer(graph, this.#store, {
-      makeChain: this.#effects?.makeChain,
-      meters: this.#mixer.meters,
-      faders: this.#playing ? this.#mixer.faders : undefined,
+  #makeMixer(): Mixer {
+    return new Mixer(this.#store, {
+      effects: this.#effects,
+      metered: true,
       missing: (key, frame, at) => {
         if (this.#missing.has(key)) return;
         this.#missing.add(key);
         this.#host.post({ type: 'underrun', key, frame, at });
       },
     });
-    this.#effects?.prune();
+  }
+
+  #tellLatency(): void {
+    if (this.#mixer.latency === this.#latency) return;
+    this.#latency = this.#mixer.latency;
+    this.#host.post({ type: 'latency', frames: this.#latency });
   }
 
   #reportPosition(frame: number, time: number, jumped = false): void {

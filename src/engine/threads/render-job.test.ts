@@ -3,6 +3,7 @@ import { builtModule } from '../../../tests/built-dsp';
 import { cancellation } from '../../core/command';
 import { nextTask } from '../../core/pacing';
 import type { MixClip, MixGraph } from '../mix/graph';
+import { packGraph } from '../mix/packed-graph';
 import { makeClip, makeTrack } from '../mix/test-graph';
 import { RenderJob } from './render-job';
 import type { RenderProtocol } from './render-messages';
@@ -14,7 +15,7 @@ function oneTrack(clips: MixClip[], kind?: number): MixGraph {
 
 /** Runs a job whose source is 0.5 throughout, and counts what it tells. */
 async function run(graph: MixGraph, end: number, cancelAt = Number.POSITIVE_INFINITY) {
-  const counts = { need: 0, data: 0, progress: 0 };
+  const counts = { need: 0, chunks: 0, data: 0, progress: 0 };
   const cancelling = new AbortController();
   const tell = ({ type }: RenderProtocol['part']) => {
     counts[type]++;
@@ -24,9 +25,10 @@ async function run(graph: MixGraph, end: number, cancelAt = Number.POSITIVE_INFI
     tell(part);
     if (part.type !== 'need') return undefined;
     await nextTask();
-    return [new Float32Array(32768).fill(0.5)];
+    counts.chunks += part.chunks.length;
+    return part.chunks.map(() => [new Float32Array(32768).fill(0.5)]);
   };
-  const request = { graph, start: 0, end, module: builtModule };
+  const request = { graph: packGraph(graph), start: 0, end, module: builtModule };
   const failure = await new RenderJob(request, { signal: cancelling.signal, tell, ask }).run().then(
     () => undefined,
     (error: Error) => error.message,
@@ -45,7 +47,8 @@ it('asks for a loop of two seconds once, for ten minutes of it', async () => {
   const length = 96000;
   const loop = Array.from({ length: 300 }, (_, i) => makeClip({ start: i * length, length }));
   expect(await run(oneTrack(loop), 300 * length)).toEqual({
-    need: 3,
+    need: expect.any(Number),
+    chunks: 3,
     data: 3516,
     progress: 50,
     failure: undefined,

@@ -2,29 +2,40 @@ import type { DspExports } from '../dsp-exports';
 import { EffectHost } from '../mix/effect-host';
 import { Mixer } from '../mix/mixer';
 import { SourceStore } from '../mix/source-store';
-import { sourceChunkFrames, visitChunks } from '../mix/sources';
+import { type SourceChunk, sourceChunkFrames, visitChunks } from '../mix/sources';
 import type { RenderProtocol } from './render-messages';
 import type { ThreadJob } from './serve-jobs';
 import { transfer } from './thread-protocol';
 
 const blockFrames = 8192;
-/** Chunks kept beyond those of the block at hand, so that a short clip that comes again need not ask again. */
+/**
+ * How many chunks are asked for at a time, about: a busy page answers once in a while, and then there must be work until
+ * it answers again.
+ */
+const chunksAtOnce = 32;
+/** Chunks kept beyond those at hand, so that a short clip that comes again need not ask again. */
 const spareChunks = 8;
-/** How long a job works before it lets a cancellation, or another job, have its turn. */
+/** How long a job works before it hears of a cancellation. */
 const turnMs = 50;
 
-/** One offline render: asks for source audio as it needs it and delivers the mix block by block. */
+type Chunk = Pick<SourceChunk, 'key' | 'index'>;
+
+/** One offline render: asks for source audio ahead of its need and delivers the mix block by block. */
 export class RenderJob {
   readonly #request: RenderProtocol['request'];
   readonly #page: ThreadJob<RenderProtocol>;
   readonly #store = new SourceStore();
   /** The chunks asked for and not dropped, those used last at the end. */
-  readonly #held = new Map<string, { key: string; index: number }>();
+  readonly #held = new Map<string, Chunk>();
   /** Those asked for that have not come yet. */
   readonly #awaited = new Map<string, Promise<void>>();
   /** Arrays of blocks and of chunks that have served. Fresh memory costs more than mixing. */
   readonly #usedBlocks: Float32Array<ArrayBuffer>[][] = [];
-  readonly #usedChunks: Float32Array<ArrayBuffer>[][] = [];
+  #usedChunks: SourceChunk['channels'][] = [];
+  /** Where on the timeline the chunks end that were asked for, how far ahead that reaches, and how many they are. */
+  #asked = Number.NEGATIVE_INFINITY;
+  #reach = sourceChunkFrames;
+  #ahead = 0;
 
   constructor(request: RenderProtocol['request'], page: ThreadJob<RenderProtocol>) {
     this.#request = request;
@@ -33,13 +44,17 @@ export class RenderJob {
 
   async run(): Promise<void> {
     const { graph, start, end } = this.#request;
-    const mixer = new Mixer(graph, this.#store, { makeChain: this.#startEffects()?.makeChain });
+    const mixer = new Mixer(this.#store, { effects: this.#startEffects() });
+    mixer.set(graph);
+    const { latency } = mixer;
     const total = end - start;
     let reported = 0;
     let turn = performance.now();
-    for (let at = 0; at < total; at += blockFrames) {
-      const frames = Math.min(blockFrames, total - at);
-      await this.#fetch(start + at, start + at + frames);
+    // The mix comes late where effects delay it. What comes before is left out.
+    for (let at = -latency, frames = 0; at < total; at += frames) {
+      frames = Math.min(blockFrames, at < 0 ? -at : total - at);
+      const frame = start + at + latency;
+      await this.#fetch(frame - latency, frame + frames, end + latency);
       if (performance.now() - turn > turnMs) {
         await new Promise((resolve) => setTimeout(resolve));
         turn = performance.now();
@@ -47,7 +62,8 @@ export class RenderJob {
       this.#page.signal.throwIfAborted();
 
       const channels = this.#takeBlock(mixer.channels, frames);
-      mixer.render(start + at, frames, channels);
+      mixer.render(frame, frames, channels);
+      if (at < 0) continue;
       void this.#deliver(at, channels);
 
       const done = at + frames;
@@ -59,7 +75,7 @@ export class RenderJob {
 
   async #deliver(at: number, channels: Float32Array<ArrayBuffer>[]): Promise<void> {
     const used = await this.#page.ask(transfer({ type: 'data', at, channels }, channels));
-    if (used) this.#usedBlocks.push(used);
+    if (used) this.#usedBlocks.push(...used);
   }
 
   #takeBlock(channels: number, frames: number): Float32Array<ArrayBuffer>[] {
@@ -74,16 +90,21 @@ export class RenderJob {
     return new EffectHost(exports as unknown as DspExports, graph.rate ?? 48000, { strict: true });
   }
 
-  /** Waits for the audio between two frames, and asks for what follows so that it is there in time. */
-  async #fetch(from: number, to: number): Promise<void> {
+  /** Waits for the audio between two frames. Asks for what follows in time, up to `end`. */
+  async #fetch(from: number, to: number, end: number): Promise<void> {
+    if (this.#asked < Math.min(end, to + this.#reach / 2)) {
+      const until = Math.min(end, to + this.#reach);
+      this.#ahead = this.#ask(Math.max(from, this.#asked), until).size;
+      this.#asked = until;
+      if (this.#ahead < chunksAtOnce / 2)
+        this.#reach = Math.min(2 * this.#reach, chunksAtOnce * sourceChunkFrames);
+      else if (this.#ahead > 2 * chunksAtOnce) this.#reach = Math.max(this.#reach / 2, sourceChunkFrames);
+    }
     const needed = this.#ask(from, to);
-    const next = this.#ask(to, Math.min(to + sourceChunkFrames, this.#request.end));
     for (const [name, { key, index }] of this.#held) {
-      if (this.#held.size <= needed.size + next.size + spareChunks) break;
+      if (this.#held.size <= needed.size + this.#ahead + spareChunks) break;
       this.#held.delete(name);
-      const chunk = this.#store.get(key, index);
-      if (chunk) this.#usedChunks.push(chunk);
-      this.#store.drop(key, index);
+      this.#usedChunks.push(...this.#store.drop(key, index));
     }
     for (const name of needed) await this.#awaited.get(name);
   }
@@ -91,25 +112,24 @@ export class RenderJob {
   /** Names the chunks that the graph plays between two frames, and asks for those that are not held. */
   #ask(from: number, to: number): Set<string> {
     const names = new Set<string>();
-    visitChunks(this.#request.graph, from, to, (key, index) => {
-      const name = nameOf(key, index);
+    const missing = new Map<string, Chunk>();
+    visitChunks(this.#request.graph.tracks, from, to, (key, index) => {
+      const name = `${key}#${index}`;
       names.add(name);
-      const held = this.#held.delete(name);
+      if (!this.#held.delete(name)) missing.set(name, { key, index });
       this.#held.set(name, { key, index });
-      if (held) return;
-      this.#awaited.set(name, this.#load(key, index));
     });
+    if (missing.size > 0) {
+      const loading = this.#load([...missing.values()]);
+      for (const name of missing.keys()) this.#awaited.set(name, loading);
+    }
     return names;
   }
 
-  async #load(key: string, index: number): Promise<void> {
-    const used = this.#usedChunks.pop();
-    const channels = await this.#page.ask(transfer({ type: 'need', key, index, used }, used ?? []));
-    this.#store.put({ key, index, channels: channels ?? [] });
-    this.#awaited.delete(nameOf(key, index));
+  async #load(chunks: Chunk[]): Promise<void> {
+    const used = this.#usedChunks;
+    this.#usedChunks = [];
+    const loaded = await this.#page.ask(transfer({ type: 'need', chunks, used }, used.flat()));
+    chunks.forEach(({ key, index }, i) => this.#store.put({ key, index, channels: loaded?.[i] ?? [] }));
   }
-}
-
-function nameOf(key: string, index: number): string {
-  return `${key}#${index}`;
 }

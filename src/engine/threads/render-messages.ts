@@ -1,23 +1,24 @@
-import type { MixGraph } from '../mix/graph';
+import type { PackedGraph } from '../mix/packed-graph';
 import type { SourceChunk } from '../mix/sources';
 
 /** How the page has a graph rendered. */
 export interface RenderProtocol {
   request: {
-    graph: MixGraph;
+    graph: PackedGraph;
     /** Timeline frames. */
     start: number;
     end: number;
     /** For graphs with effects. */
     module: WebAssembly.Module | null;
   };
-  part: /** Asks for a chunk of a source. `used` are the arrays of an earlier one, to be filled again. */
-    | { type: 'need'; key: string; index: number; used?: SourceChunk['channels'] }
-    /**
-     * Rendered frames, `at` frames after the start: 2 channels, or 6 of a surround graph. The page answers with the
-     * arrays once it has copied them, for a later block, or with nothing when it keeps them.
-     */
+  part: /** Asks for chunks of sources. `used` are the arrays of earlier ones, to be filled again. */
+    | { type: 'need'; chunks: Pick<SourceChunk, 'key' | 'index'>[]; used: SourceChunk['channels'][] }
+    /** Rendered frames, `at` frames after the start: 2 channels, or 6 of a surround graph. */
     | { type: 'data'; at: number; channels: Float32Array<ArrayBuffer>[] }
     | { type: 'progress'; done: number; total: number };
-  answer: Float32Array<ArrayBuffer>[] | undefined;
+  /**
+   * The channels of each chunk that was asked for; or those of rendered frames once the page has copied them, for a later
+   * block.
+   */
+  answer: Float32Array<ArrayBuffer>[][] | undefined;
 }

@@ -1,0 +1,89 @@
+import { DelayLine } from './delay-line';
+import type { Gains } from './fader';
+import { Glide } from './glide';
+import type { Patch } from './patch';
+import { addRamped } from './signal';
+import { makeBuffers, type Sum } from './sum';
+
+interface Wire {
+  from: number;
+  to: number;
+  gain: Glide;
+}
+
+/** Carries a track's signal to a bus or the master as a patch says. Another patch, or none, is faded over to. */
+export class Cable {
+  readonly to: Sum;
+  #wires: Wire[] = [];
+  /** For a signal that must wait for others, one for each channel that it feeds. */
+  #delays: DelayLine[] = [];
+  #delayed: readonly Float64Array[] = [];
+
+  constructor(to: Sum) {
+    this.to = to;
+  }
+
+  /** Whether nothing passes any more. */
+  get idle(): boolean {
+    return this.#wires.length === 0;
+  }
+
+  /** Moves to the patch's gains in so many frames, or at once for none. */
+  set(patch: Patch, glide = 0): void {
+    for (const { from, to, gain } of this.#wires) {
+      if (!patch.some((wanted) => wanted.from === from && wanted.to === to)) gain.set(0, glide);
+    }
+    for (const { from, to, gain } of patch) {
+      let wire = this.#wires.find((known) => known.from === from && known.to === to);
+      if (!wire) this.#wires.push((wire = { from, to, gain: new Glide(0) }));
+      wire.gain.set(gain, glide);
+    }
+  }
+
+  delay(frames: number, glide = 0): void {
+    if (frames > 0 && this.#delays.length === 0) {
+      this.#delays = this.to.channels.map(() => new DelayLine());
+      this.#delayed = makeBuffers(this.to.channels.length);
+    }
+    for (const line of this.#delays) line.set(frames, glide);
+  }
+
+  /** Starts over: what was on its way is forgotten, and gains are where they were set. */
+  restart(): void {
+    for (const line of this.#delays) line.clear();
+    for (const { gain } of this.#wires) gain.arrive();
+  }
+
+  /** Takes out the wires that have faded. Answers whether others are on their way there. */
+  settle(): boolean {
+    const isFading = ({ gain }: Wire) => gain.target === 0;
+    if (!this.#wires.some(isFading)) return false;
+    this.#wires = this.#wires.filter((wire) => !isFading(wire) || !wire.gain.restsAt(0));
+    return this.#wires.some(isFading);
+  }
+
+  /** A signal that is silent matters only to what is still on its way. */
+  add(signal: readonly Float64Array[], frames: number, gains: Gains, sounding: boolean): void {
+    const waits = this.#delays.length > 0;
+    if (!waits && (!sounding || this.#wires.length === 0)) {
+      for (const { gain } of this.#wires) gain.move(frames);
+      return;
+    }
+    const channels = waits ? this.#delayed : this.to.channels;
+    this.to.fed = true;
+    if (waits) for (const channel of channels) channel.fill(0);
+    for (const { from, to, gain } of this.#wires) {
+      gain.move(frames);
+      const level = from === 1 ? gains.right : gains.left;
+      const step = from === 1 ? gains.rightStep : gains.leftStep;
+      // Two lines multiply to a curve. The line between its ends is as good over so few samples.
+      const slope = gain.level * step + gain.step * (level + step * frames);
+      const start = gain.level * level;
+      if (start !== 0 || slope !== 0) addRamped(channels[to], 0, signal[from], 0, frames, start, slope);
+    }
+    for (let c = 0; c < this.#delays.length; c++) {
+      this.#delays[c].process(channels[c], 0, frames);
+      addRamped(this.to.channels[c], 0, channels[c], 0, frames, 1, 0);
+    }
+  }
+}

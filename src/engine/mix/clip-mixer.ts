@@ -1,0 +1,134 @@
+import { ClipReader, type ClipTable } from './clip-table';
+import { envelopeAt } from './envelope';
+import { fadeCurve } from './fade';
+import { automationFrames, type Gains } from './fader';
+import { panGain } from './pan';
+import { clipPatch, type Patch } from './patch';
+import { addRamped, addShaped } from './signal';
+import type { SourceStore } from './source-store';
+import { sourceChunkFrames } from './sources';
+import type { Trail } from './trail';
+
+/** Where clips find their audio, and how they are placed between the sides. */
+export interface ClipSetting {
+  readonly store: SourceStore;
+  /** Told when a clip's audio is not in the store: the source, the frame in it, the frame on the timeline. */
+  readonly missing?: (source: string, sourceFrame: number, frame: number) => void;
+  /** From `panExponent`. */
+  readonly panLaw: number;
+  readonly trail: Trail;
+}
+
+const fades = new Float64Array(automationFrames);
+const gains: Gains = { left: 0, right: 0, leftStep: 0, rightStep: 0 };
+
+/** Adds the sound of a table's clips to a signal of 2 or 6 channels. */
+export class ClipMixer {
+  readonly table: ClipTable;
+  readonly #clip: ClipReader;
+  readonly #channels: number;
+  readonly #setting: ClipSetting;
+  /** By the channels of the clips that they are for. */
+  readonly #patches: Patch[] = [];
+
+  constructor(table: ClipTable, channels: number, setting: ClipSetting) {
+    this.table = table;
+    this.#clip = new ClipReader(table);
+    this.#channels = channels;
+    this.#setting = setting;
+  }
+
+  /** Mixes the timeline from `frame` on into `signal` at `at`. */
+  add(signal: readonly Float64Array[], at: number, frame: number, frames: number): void {
+    const inCell = automationFrames - (frame % automationFrames);
+    if (frames > inCell && this.table.envelopes.length > 0) {
+      this.add(signal, at, frame, inCell);
+      this.add(signal, at + inCell, frame + inCell, frames - inCell);
+      return;
+    }
+    const clip = this.#clip;
+    for (let row = clip.rowFrom(frame + frames) - 1; row >= 0; row--) {
+      clip.moveTo(row);
+      if (clip.reach <= frame) break;
+      if (clip.end > frame) this.#addClip(signal, at, frame, frames);
+    }
+  }
+
+  #addClip(signal: readonly Float64Array[], at: number, frame: number, frames: number): void {
+    const clip = this.#clip;
+    const { store, missing } = this.#setting;
+    const { start, offset, source } = clip;
+    const first = Math.max(frame, start);
+    const last = Math.min(frame + frames, clip.end);
+    const code = 2 * clip.channels + (clip.mono ? 1 : 0);
+    const patch = (this.#patches[code] ??= clipPatch(clip, this.#channels));
+    const fading = this.#shapeFades(first, last - first);
+    this.#readGains(first);
+    for (let now = first; now < last; ) {
+      const sourceFrame = offset + now - start;
+      const index = Math.floor(sourceFrame / sourceChunkFrames);
+      const place = sourceFrame - index * sourceChunkFrames;
+      const run = Math.min(last - now, sourceChunkFrames - place);
+      const chunk = store.get(source, index);
+      if (!chunk) missing?.(source, sourceFrame, now);
+      for (let p = 0; chunk && p < patch.length; p++) {
+        const { from, to, gain } = patch[p];
+        const samples = chunk[from];
+        if (!samples) continue;
+        const there = Math.max(0, Math.min(run, samples.length - place));
+        const step = gain * (to === 1 ? gains.rightStep : gains.leftStep);
+        const level = gain * (to === 1 ? gains.right : gains.left) + step * (now - first);
+        const target = at + now - frame;
+        if (fading) addShaped(signal[to], target, samples, place, there, level, step, fades, now - first);
+        else addRamped(signal[to], target, samples, place, there, level, step);
+      }
+      now += run;
+    }
+  }
+
+  /** Works out the gains at a frame and how they go on to the next multiple of `automationFrames`. */
+  #readGains(frame: number): void {
+    const { gain, start, base, volumeFrom, volumeTo, panFrom, panTo } = this.#clip;
+    gains.left = gain;
+    gains.right = gain;
+    gains.leftStep = 0;
+    gains.rightStep = 0;
+    if (volumeTo === volumeFrom && panTo === panFrom) return;
+    const cell = frame - (frame % automationFrames);
+    const position = cell - start + base;
+    const passed = frame - cell;
+    const left = this.#gainAt(position, 1);
+    const right = this.#gainAt(position, -1);
+    gains.leftStep = (this.#gainAt(position + automationFrames, 1) - left) / automationFrames;
+    gains.rightStep = (this.#gainAt(position + automationFrames, -1) - right) / automationFrames;
+    gains.left = left + gains.leftStep * passed;
+    gains.right = right + gains.rightStep * passed;
+  }
+
+  /** One side's gain at a position in the whole clip: 1 is the left one, -1 the right one. */
+  #gainAt(position: number, side: number): number {
+    const { gain, volumeFrom, volumeTo, panFrom, panTo } = this.#clip;
+    const { envelopes } = this.table;
+    const level = gain * envelopeAt(envelopes, position, 1, volumeFrom, volumeTo);
+    if (this.#channels !== 2 || panTo === panFrom) return level;
+    const { panLaw } = this.#setting;
+    const pan = envelopeAt(envelopes, position, 0, panFrom, panTo);
+    // A clip panned to the centre plays at its own level, whatever the law gives the centre.
+    return (level * panGain(side * pan, panLaw)) / panGain(0, panLaw);
+  }
+
+  /** Works out the fades over a stretch of the clip. False when it lies outside of both. */
+  #shapeFades(first: number, frames: number): boolean {
+    const { start, base, fadeIn, fadeOut, full } = this.#clip;
+    const position = first - start + base;
+    if (position >= fadeIn && full - (position + frames - 1) >= fadeOut) return false;
+    const { fadeInCurve, fadeOutCurve } = this.#clip;
+    for (let i = 0; i < frames; i++) {
+      const passed = position + i;
+      const left = full - passed;
+      const risen = passed < fadeIn ? fadeCurve(passed / fadeIn, fadeInCurve) : 1;
+      fades[i] = left < fadeOut ? risen * fadeCurve(left / fadeOut, fadeOutCurve) : risen;
+    }
+    return true;
+  }
+}

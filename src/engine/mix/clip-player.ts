@@ -1,0 +1,138 @@
+import { ClipMixer, type ClipSetting } from './clip-mixer';
+import { emptyTable } from './clip-table';
+import type { EffectChain } from './effect-chain';
+import type { ClipGroup } from './packed-graph';
+import { addRamped } from './signal';
+import { Succession } from './succession';
+import { makeBuffers } from './sum';
+
+/** Clips, and by how many frames they play after others so that all are heard in time. */
+interface Playing {
+  readonly group: ClipGroup;
+  readonly mixer: ClipMixer;
+  readonly late: number;
+}
+
+/** Room for what is heard and for what follows it, by the number of channels. */
+const rooms = new Map([2, 6].map((channels) => [channels, [makeBuffers(channels), makeBuffers(channels)]]));
+
+const nobody: ClipGroup = {
+  id: null,
+  clips: emptyTable,
+  start: Number.POSITIVE_INFINITY,
+  end: Number.NEGATIVE_INFINITY,
+  tail: 0,
+};
+
+/** Plays a group of clips through its effects. Other clips, and another delay, are faded over to. */
+export class ClipPlayer {
+  readonly effects: EffectChain | null;
+  readonly #channels: number;
+  readonly #setting: ClipSetting;
+  readonly #room: (readonly Float64Array[])[];
+  readonly #playing: Succession<Playing>;
+  /** For how many frames the effects still ring. */
+  #ringing = 0;
+
+  constructor(channels: number, setting: ClipSetting, effects: EffectChain | null) {
+    this.effects = effects;
+    this.#channels = channels;
+    this.#setting = setting;
+    this.#room = rooms.get(channels)!;
+    this.#playing = new Succession(this.#makePlaying(nobody, 0));
+  }
+
+  /** By how many frames its sound would lag behind the timeline without a delay. */
+  get latency(): number {
+    return this.effects?.latency ?? 0;
+  }
+
+  /** Whether its clips are gone and its effects have rung out. */
+  get silent(): boolean {
+    const { heard, next, wanted } = this.#playing;
+    return next === null && heard === wanted && wanted.group === nobody && this.#ringing === 0;
+  }
+
+  set(group: ClipGroup, glide = 0): void {
+    const { wanted } = this.#playing;
+    if (group === wanted.group) return;
+    this.#playing.set(this.#makePlaying(group, wanted.late), glide);
+    this.effects?.set(group, glide);
+  }
+
+  /** Fades its clips out. The effects ring on. */
+  leave(glide = 0): void {
+    const { wanted } = this.#playing;
+    if (wanted.group !== nobody) this.#playing.set(this.#makePlaying(nobody, wanted.late), glide);
+  }
+
+  /** Has the sound come so many frames late, effects included. */
+  delay(frames: number, glide = 0): void {
+    const late = Math.max(0, frames - this.latency);
+    const { wanted } = this.#playing;
+    if (late !== wanted.late) this.#playing.set({ ...wanted, late }, glide);
+  }
+
+  /** Goes on with changes that take their time. Answers whether there are more to come. */
+  settle(): boolean {
+    const changing = this.effects?.settle() ?? false;
+    return changing || this.#playing.wanted.group === nobody;
+  }
+
+  restart(): void {
+    this.#playing.arrive();
+    this.effects?.restart();
+    this.#ringing = 0;
+  }
+
+  /** Adds the latest frames of the trail. Answers whether there is any sound. */
+  add(signal: readonly Float64Array[], frames: number): boolean {
+    const playing = this.#playing;
+    playing.move(frames);
+    const { heard, next, share } = playing;
+    if (!next && !this.effects) return this.#read(heard, signal, frames) > 0;
+    const [sum, other] = this.#room;
+    for (const channel of sum) channel.fill(0);
+    let end = this.#read(heard, sum, frames);
+    if (next) {
+      for (const channel of other) channel.fill(0);
+      end = Math.max(end, this.#read(next, other, frames));
+      for (let c = 0; c < sum.length; c++) {
+        addRamped(sum[c], 0, sum[c], 0, frames, -share.level, -share.step);
+        addRamped(sum[c], 0, other[c], 0, frames, share.level, share.step);
+      }
+    }
+    const sounding = this.effects ? this.#ring(this.effects, sum, end, frames) : end > 0 ? frames : 0;
+    for (let c = 0; c < sum.length; c++) addRamped(signal[c], 0, sum[c], 0, sounding, 1, 0);
+    return sounding > 0;
+  }
+
+  /** Runs the effects, and on behind the clips' end. Answers for how many frames there is sound. */
+  #ring(effects: EffectChain, signal: readonly Float64Array[], end: number, frames: number): number {
+    if (end > 0) this.#ringing = this.#playing.wanted.group.tail + effects.latency;
+    const sounding = Math.min(frames, end + this.#ringing);
+    this.#ringing -= sounding - end;
+    if (sounding > 0) effects.process(signal, sounding);
+    return sounding;
+  }
+
+  /** Answers where the clips end within the frames; 0 when there is none. */
+  #read({ group, mixer, late }: Playing, signal: readonly Float64Array[], frames: number): number {
+    let end = 0;
+    for (let at = 0; at < frames; ) {
+      const heard = this.#setting.trail.look(late + frames - at);
+      const run = Math.min(frames - at, this.#setting.trail.run);
+      const { frame } = this.#setting.trail;
+      if (heard && frame < group.end && frame + run > group.start) {
+        mixer.add(signal, at, frame, run);
+        end = at + Math.min(run, group.end - frame);
+      }
+      at += run;
+    }
+    return end;
+  }
+
+  #makePlaying(group: ClipGroup, late: number): Playing {
+    return { group, late, mixer: new ClipMixer(group.clips, this.#channels, this.#setting) };
+  }
+}

@@ -1,0 +1,30 @@
+import { DelayLine } from './delay-line';
+import { automationFrames } from './fader';
+
+/** Keeps a signal as it was before an effect, and hands it on as late as the effect is. */
+export class DryPath {
+  /** The signal of the piece at hand, channel after channel: as it came in, and late. */
+  readonly early: Float32Array;
+  readonly late: Float32Array;
+  readonly #lines: DelayLine[];
+
+  constructor(channels: number) {
+    this.early = new Float32Array(channels * automationFrames);
+    this.late = new Float32Array(channels * automationFrames);
+    this.#lines = Array.from({ length: channels }, () => new DelayLine());
+  }
+
+  delay(frames: number, glide = 0): void {
+    for (const line of this.#lines) line.set(frames, glide);
+  }
+
+  clear(): void {
+    for (const line of this.#lines) line.clear();
+  }
+
+  /** Takes in channels that follow each other in `samples`. */
+  take(samples: Float32Array, frames: number): void {
+    for (let i = 0; i < this.#lines.length * frames; i++) this.early[i] = this.late[i] = samples[i];
+    for (let c = 0; c < this.#lines.length; c++) this.#lines[c].process(this.late, c * frames, frames);
+  }
+}

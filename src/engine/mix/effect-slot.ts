@@ -1,0 +1,158 @@
+import type { ChainEntry, ChannelRoute } from './chain';
+import { DryPath } from './dry-path';
+import type { EffectHost } from './effect-host';
+import { automationFrames } from './fader';
+import { Glide } from './glide';
+import type { RunningEffect } from './running-effect';
+
+const wet = new Float32Array(6 * automationFrames);
+
+/**
+ * An effect's place in a chain. All that changes about it glides: its mix, being on or off, its route, and its coming
+ * and going. What it leaves of its input is as late as what it makes.
+ */
+export class EffectSlot {
+  readonly effect: RunningEffect;
+  /** Frames by which the output lags behind the input, whether the effect is on or off. */
+  latency = 0;
+  /** Whether the chain blends it with its own input. */
+  inBlend = false;
+  #entry: ChainEntry;
+  #route: ChannelRoute | undefined;
+  readonly #channels: number;
+  readonly #dry: DryPath;
+  /** Whether the dry path has been kept, and the effect run, since they last began. */
+  #keepsDry = true;
+  #runs = true;
+  /** How much of the output is the effect's. */
+  readonly #share = new Glide(0);
+  /** How much of the slot is there: the rest is its input as it comes. */
+  readonly #presence = new Glide(0);
+  #glide = 0;
+
+  constructor(effect: RunningEffect, entry: ChainEntry, channels: number) {
+    this.effect = effect;
+    this.#entry = entry;
+    this.#route = entry.route;
+    this.#channels = channels;
+    this.#dry = new DryPath(channels);
+  }
+
+  get leaving(): boolean {
+    return this.#presence.target === 0;
+  }
+
+  /** Whether it has left. */
+  get gone(): boolean {
+    return this.#presence.target === 0 && this.#presence.restsAt(0);
+  }
+
+  /** Comes in over so many frames, once its output is complete, or at once for none. */
+  enter(glide: number): void {
+    this.#presence.set(1, glide, this.effect.latency);
+    this.set(this.#entry, glide);
+    this.#share.arrive();
+  }
+
+  leave(glide: number): void {
+    this.#presence.set(0, glide);
+  }
+
+  set(entry: ChainEntry, glide: number): void {
+    this.#entry = entry;
+    this.#glide = glide;
+    this.effect.tell(entry);
+    this.latency = this.effect.latency;
+    this.#dry.delay(this.latency, glide);
+    this.#presence.set(1, glide);
+    if (glide === 0) this.#route = entry.route;
+    this.#aim();
+  }
+
+  /** Starts over from silence, with everything where it was set. */
+  restart(): void {
+    this.effect.reset();
+    this.#dry.clear();
+    this.#keepsDry = true;
+    this.#runs = true;
+    this.#route = this.#entry.route;
+    this.#glide = 0;
+    this.#aim();
+    this.#share.arrive();
+    this.#presence.arrive();
+  }
+
+  /** Changes the sound in the effects' block: channels that follow each other. */
+  process(host: EffectHost, frames: number): void {
+    const share = this.#share;
+    const presence = this.#presence;
+    share.move(frames);
+    presence.move(frames);
+    if (share.restsAt(1) && presence.restsAt(1) && !this.#route) {
+      this.#keepsDry = false;
+      this.effect.process(frames);
+      return;
+    }
+    if (share.restsAt(0) && !sameRoute(this.#entry.route, this.#route)) {
+      this.#route = this.#entry.route;
+      // The effect still has sound that came in by the old one.
+      this.#aim(this.latency);
+    }
+    if (!this.#runs && this.latency === 0 && share.restsAt(0)) return;
+    this.#dry.take(host.samples, frames);
+    this.#runs = Boolean(this.#entry.shadow) || !share.restsAt(0);
+    if (this.#runs) {
+      if (this.#route) copyRouted(this.#route.in, this.#dry.early, host.samples, frames);
+      this.effect.process(frames);
+    }
+    this.#blend(host.samples, frames);
+  }
+
+  #blend(samples: Float32Array, frames: number): void {
+    const { early, late } = this.#dry;
+    const share = this.#share;
+    const presence = this.#presence;
+    for (let i = 0; i < this.#channels * frames; i++) wet[i] = samples[i];
+    for (let c = 0; c < this.#channels; c++) {
+      const from = this.#route ? this.#route.out[c] : c;
+      const heard = from >= 0 && from < this.#channels;
+      for (let i = 0, at = c * frames; i < frames; i++, at++) {
+        let sample = late[at];
+        if (heard) sample += (wet[from * frames + i] - sample) * (share.level + share.step * i);
+        samples[at] = early[at] + (sample - early[at]) * (presence.level + presence.step * i);
+      }
+    }
+  }
+
+  /** Sets out for the mix that the entry asks for. An effect changes its route only while it is not heard. */
+  #aim(wait = 0): void {
+    const { enabled, mix = 1, route } = this.#entry;
+    const target = enabled && sameRoute(route, this.#route) ? Math.min(1, Math.max(0, mix)) : 0;
+    if (target !== this.#share.target) {
+      this.#share.set(target, this.#glide, Math.max(wait, this.#complete()));
+    }
+  }
+
+  /** Sees to it that both the effect and its dry path run. Returns in how many frames their output is complete. */
+  #complete(): number {
+    const complete = this.#runs && this.#keepsDry;
+    if (!this.#runs) this.effect.reset();
+    if (!this.#keepsDry) this.#dry.clear();
+    this.#runs = true;
+    this.#keepsDry = true;
+    return complete ? 0 : this.latency;
+  }
+}
+
+/** The effect's two inputs from the channels named by `route`; silence where it names none. */
+function copyRouted(route: readonly number[], from: Float32Array, to: Float32Array, frames: number): void {
+  for (let c = 0; c < 2; c++) {
+    const heard = route[c] === 0 || route[c] === 1;
+    for (let i = 0; i < frames; i++) to[c * frames + i] = heard ? from[route[c] * frames + i] : 0;
+  }
+}
+
+function sameRoute(a: ChannelRoute | undefined, b: ChannelRoute | undefined): boolean {
+  if (!a || !b) return a === b;
+  return a.in[0] === b.in[0] && a.in[1] === b.in[1] && a.out[0] === b.out[0] && a.out[1] === b.out[1];
+}

@@ -1,0 +1,40 @@
+import { expect, it } from 'vitest';
+import type { MixGraph } from './graph';
+import { GraphReceiver, GraphSender } from './graph-changes';
+import { packGraph } from './packed-graph';
+import { makeClip, makeTrack } from './test-graph';
+
+/** Sends graphs one after the other. Answers with what crossed of each. */
+function send(graphs: readonly MixGraph[]) {
+  const sender = new GraphSender();
+  const receiver = new GraphReceiver();
+  return graphs.map((graph) => {
+    const crossed = structuredClone(sender.follow(graph));
+    expect(receiver.follow(structuredClone(crossed))).toEqual(packGraph(graph));
+    return crossed;
+  });
+}
+
+it('sends of a track that has changed no clips, and of all others no more than their ids', () => {
+  const clips = Array.from({ length: 1000 }, (_, i) => makeClip({ start: i * 100, length: 100 }));
+  const first = { tracks: [makeTrack({ clips }), makeTrack({ id: 'b', clips })] };
+  const [track, other] = first.tracks;
+  const [, moved] = send([first, { tracks: [{ ...track, gain: 0.5 }, other] }]);
+  expect(moved.tracks).toEqual([{ id: 'a', gain: 0.5, pan: 0 }, 'b']);
+});
+
+it('sends the tables of effects once, and again when they have changed or were gone', () => {
+  const graph = (id: string): MixGraph => {
+    const data = [{ slot: 0, id, values: Float32Array.of(1, 2, 3) }];
+    const fx = [{ key: 'reverb', kind: 1, params: [], enabled: true, data }];
+    return { tracks: [makeTrack({ clips: [makeClip({ fx })] })], master: { fx } };
+  };
+  const crossed = send([graph('one'), graph('one'), graph('two'), { tracks: [] }, graph('two')]);
+  expect(crossed.map(({ master }) => master.fx?.[0].data?.[0].values.length)).toEqual([
+    3,
+    0,
+    3,
+    undefined,
+    3,
+  ]);
+});

@@ -1,0 +1,64 @@
+import { EffectChain } from './effect-chain';
+import { Fader } from './fader';
+import { Glide } from './glide';
+import type { PackedMaster } from './packed-graph';
+import { foldRamped, scaleRamped } from './signal';
+import { Sum } from './sum';
+import type { MixSetting } from './track-mixer';
+
+/** What the whole mix goes through: the master's effects, its fader and, where asked for, the fold to mono. */
+export class MasterMixer {
+  readonly input: Sum;
+  readonly #effects: EffectChain | null;
+  readonly #fader: Fader;
+  readonly #mono = new Glide(0);
+
+  constructor(channels: number, { effects, trail }: MixSetting) {
+    this.input = new Sum(channels);
+    this.input.place = Number.POSITIVE_INFINITY;
+    this.#effects = effects && new EffectChain(effects, channels);
+    this.#fader = new Fader(trail);
+  }
+
+  set(master: PackedMaster, glide: number): void {
+    const { gain = 1, invert, volumeEnv, mono } = master;
+    this.#effects?.set(master, glide);
+    this.#fader.set({ gain: invert ? -gain : gain, volumeEnv }, glide);
+    this.#mono.set(mono && this.input.channels.length === 2 ? 1 : 0, glide);
+  }
+
+  free(): void {
+    this.#effects?.free();
+  }
+
+  restart(): void {
+    this.#effects?.restart();
+    this.#fader.arrive();
+    this.#mono.arrive();
+  }
+
+  /** Goes on with changes that take their time. Answers whether there are more to come. */
+  settle(): boolean {
+    return this.#effects?.settle() ?? false;
+  }
+
+  /** Takes its signals as late as the latest of them is. Returns how late the whole mix is. */
+  alignSignals(): number {
+    this.input.late = this.input.earliest;
+    this.#fader.late = this.input.late + (this.#effects?.latency ?? 0);
+    return this.#fader.late;
+  }
+
+  /** Finishes the mix that has come together in `input`. */
+  render(frame: number, frames: number): void {
+    const { channels } = this.input;
+    this.input.fed = true;
+    this.#effects?.process(channels, frames);
+    this.#fader.moveTo(frame, frames);
+    for (const channel of channels) scaleRamped(channel, frames, this.#fader.left, this.#fader.leftStep);
+    this.#mono.move(frames);
+    if (channels.length === 2) {
+      foldRamped(channels[0], channels[1], frames, this.#mono.level, this.#mono.step);
+    }
+  }
+}

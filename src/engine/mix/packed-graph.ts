@@ -1,0 +1,99 @@
+import type { ChainEntry } from './chain';
+import { type ClipTable, packClips } from './clip-table';
+import { type Envelope, packEnvelope } from './envelope';
+import type { MixClip, MixGraph, MixMaster, MixTrack } from './graph';
+
+/** Clips that sound together: those without effects, or the pieces of one clip, through its one chain. */
+export interface ClipGroup {
+  /** The clip's id; null for those without effects. */
+  readonly id: string | null;
+  readonly clips: ClipTable;
+  readonly fx?: ChainEntry[];
+  /** From the first clip's start to the end of the whole clip. */
+  readonly start: number;
+  readonly end: number;
+  /** Frames for which the effects ring on. */
+  readonly tail: number;
+}
+
+/** A track as the mixer takes it: however many clips and envelope points it has, they are a few rows of numbers. */
+export interface PackedTrack extends Omit<MixTrack, 'clips' | 'volumeEnv' | 'panEnv'> {
+  readonly clips: readonly ClipGroup[];
+  readonly volumeEnv?: Envelope;
+  readonly panEnv?: Envelope;
+}
+
+export interface PackedMaster extends Omit<MixMaster, 'volumeEnv'> {
+  readonly volumeEnv?: Envelope;
+}
+
+export interface PackedGraph extends Omit<MixGraph, 'tracks' | 'master'> {
+  readonly tracks: readonly PackedTrack[];
+  readonly master: PackedMaster;
+}
+
+// Graphs never change once they were handed over, so what is the same object says the same.
+const packedGraphs = new WeakMap<MixGraph, PackedGraph>();
+const packedTracks = new WeakMap<MixTrack, PackedTrack>();
+const packedClips = new WeakMap<readonly MixClip[], readonly ClipGroup[]>();
+
+/** What has not changed since an earlier graph is packed already, and comes as the same object. */
+export function packGraph(graph: MixGraph): PackedGraph {
+  return remember(packedGraphs, graph, ({ tracks, master = {}, ...rest }) => ({
+    ...rest,
+    tracks: tracks.map((track) => remember(packedTracks, track, packTrack)),
+    master: { ...master, volumeEnv: master.volumeEnv && packEnvelope(master.volumeEnv) },
+  }));
+}
+
+/** Every effect of a graph: of its master, tracks and clips. */
+export function effectsOf({ master, tracks }: PackedGraph): ChainEntry[] {
+  const effects = [...(master.fx ?? [])];
+  for (const { fx, clips } of tracks) {
+    if (fx) effects.push(...fx);
+    for (const group of clips) if (group.fx) effects.push(...group.fx);
+  }
+  return effects;
+}
+
+function packTrack(track: MixTrack): PackedTrack {
+  return {
+    ...track,
+    clips: remember(packedClips, track.clips, groupClips),
+    volumeEnv: track.volumeEnv && packEnvelope(track.volumeEnv),
+    panEnv: track.panEnv && packEnvelope(track.panEnv),
+  };
+}
+
+/** One group for the clips without effects, and one for each clip that has them, whatever its pieces. */
+function groupClips(clips: readonly MixClip[]): ClipGroup[] {
+  const groups = new Map<string | null, MixClip[]>();
+  for (const clip of clips) {
+    const id = clip.fx?.length ? clip.id : null;
+    const members = groups.get(id);
+    if (members) members.push(clip);
+    else groups.set(id, [clip]);
+  }
+  return [...groups].map(([id, members]) => ({
+    id,
+    clips: packClips(members),
+    fx: id === null ? undefined : members[0].fx,
+    start: members.reduce((first, { start }) => Math.min(first, start), Number.POSITIVE_INFINITY),
+    end: members.reduce((last, clip) => Math.max(last, wholeEnd(clip)), Number.NEGATIVE_INFINITY),
+    tail: members.reduce((longest, { fxTail = 0 }) => Math.max(longest, fxTail), 0),
+  }));
+}
+
+function wholeEnd({ start, base = 0, length, full = length }: MixClip): number {
+  return Math.max(start + length, start - base + full);
+}
+
+function remember<Key extends object, Value>(
+  known: WeakMap<Key, Value>,
+  key: Key,
+  make: (key: Key) => Value,
+): Value {
+  let value = known.get(key);
+  if (!value) known.set(key, (value = make(key)));
+  return value;
+}

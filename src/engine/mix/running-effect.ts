@@ -1,0 +1,64 @@
+import type { DspExports } from '../dsp-exports';
+import type { ChainData, ChainEntry } from './chain';
+
+/** What a running effect needs of its host. */
+export interface EffectMemory {
+  readonly dsp: DspExports;
+  /** The block in which effects find their sound and leave it. */
+  readonly block: number;
+  /** Lends the values a place in the module's memory. */
+  lend(values: Float32Array, use: (address: number) => void): void;
+}
+
+/** An effect in the DSP module. It is told only what has changed. */
+export class RunningEffect {
+  readonly key: string;
+  readonly kind: number;
+  reporting = false;
+  readonly handle: number;
+  readonly #memory: EffectMemory;
+  readonly #params: number[] = [];
+  /** The id of the values in each data slot. */
+  readonly #data = new Map<number, string>();
+
+  constructor(memory: EffectMemory, handle: number, { key, kind }: ChainEntry) {
+    this.#memory = memory;
+    this.handle = handle;
+    this.key = key;
+    this.kind = kind;
+  }
+
+  /** Frames by which its output lags with the parameters that it was last told. */
+  get latency(): number {
+    return this.#memory.dsp.fx_latency(this.handle);
+  }
+
+  tell({ params, data = [], readout }: ChainEntry): void {
+    const { dsp } = this.#memory;
+    for (const values of data) this.#upload(values);
+    for (let index = 0; index < params.length; index++) {
+      if (this.#params[index] === params[index]) continue;
+      dsp.fx_set(this.handle, index, params[index]);
+      this.#params[index] = params[index];
+    }
+    this.reporting = Boolean(readout);
+  }
+
+  /** Starts over from silence. */
+  reset(): void {
+    this.#memory.dsp.fx_reset(this.handle);
+  }
+
+  process(frames: number): void {
+    const { dsp, block } = this.#memory;
+    dsp.fx_process(this.handle, block, frames);
+  }
+
+  #upload({ slot, id, values }: ChainData): void {
+    if (this.#data.get(slot) === id) return;
+    this.#data.set(slot, id);
+    this.#memory.lend(values, (address) =>
+      this.#memory.dsp.fx_data(this.handle, slot, address, values.length),
+    );
+  }
+}

@@ -1,0 +1,213 @@
+import { Cable } from './cable';
+import type { ClipSetting } from './clip-mixer';
+import { ClipPlayer } from './clip-player';
+import { EffectChain } from './effect-chain';
+import type { EffectHost } from './effect-host';
+import { Fader, type Gains } from './fader';
+import { Glide } from './glide';
+import { Meter } from './meter';
+import type { PackedTrack } from './packed-graph';
+import type { Patch } from './patch';
+import { foldRamped, scaleRamped } from './signal';
+import { makeBuffers, Sum } from './sum';
+import type { Trail } from './trail';
+
+/** What all tracks of a mix share. */
+export interface MixSetting extends ClipSetting {
+  readonly trail: Trail;
+  /** Null: the mix is heard without its effects. */
+  readonly effects: EffectHost | null;
+}
+
+/** Where a track's signal goes: to its output or, from before or behind its fader, to a bus. */
+export interface Connection {
+  readonly to: Sum;
+  readonly patch: Patch;
+  readonly beforeFader?: boolean;
+}
+
+interface Plug {
+  readonly cable: Cable;
+  readonly beforeFader: boolean;
+  /** False: it fades out. */
+  wanted: boolean;
+}
+
+const unity: Gains = { left: 1, right: 1, leftStep: 0, rightStep: 0 };
+const stereo = makeBuffers(2);
+const six = makeBuffers(6);
+
+/**
+ * Mixes one track for as long as it is in the graph, and a moment longer. Its signal runs from its clips with their
+ * effects through mono, polarity, the track's effects, the sends before the fader and the fader to its meter, the other
+ * sends and its output.
+ */
+export class TrackMixer {
+  readonly channels: number;
+  readonly isBus: boolean;
+  /** What other tracks feed a bus. */
+  readonly input: Sum;
+  readonly meter = new Meter();
+  /** As it was last taken over. */
+  track: PackedTrack | null = null;
+  readonly #setting: MixSetting;
+  readonly #fader: Fader;
+  readonly #effects: EffectChain | null;
+  readonly #players = new Map<string | null, ClipPlayer>();
+  readonly #mono = new Glide(0);
+  readonly #polarity = new Glide(1);
+  #plugs: Plug[] = [];
+
+  constructor({ bus }: PackedTrack, channels: number, setting: MixSetting) {
+    this.channels = channels;
+    this.isBus = Boolean(bus);
+    this.input = new Sum(channels);
+    this.#setting = setting;
+    this.#fader = new Fader(setting.trail);
+    this.#effects = setting.effects && new EffectChain(setting.effects, channels);
+  }
+
+  /** Takes over what has changed of the track, in so many frames, or at once for none. */
+  set(track: PackedTrack, glide: number): void {
+    this.#mono.set(track.mono && this.channels === 2 ? 1 : 0, glide);
+    this.#polarity.set(track.invert ? -1 : 1, glide);
+    this.#effects?.set(track, glide);
+    if (track.clips !== this.track?.clips) this.#setClips(track, glide);
+    this.track = track;
+  }
+
+  /** Plugs the cables as they are listed, the output first. Those that are not fade out. */
+  connect(connections: readonly Connection[], glide: number): void {
+    // A 5.1 destination places the sound itself; there the pan rests.
+    const panned = this.channels === 2 && connections[0]?.to.channels.length === 2;
+    if (this.track && connections.length > 0) {
+      this.#fader.set({ ...this.track, panLaw: panned ? this.#setting.panLaw : undefined }, glide);
+    }
+    const before = new Set(this.#plugs);
+    for (const { to, patch, beforeFader = false } of connections) {
+      let plug = [...before].find(
+        ({ cable, ...kept }) => cable.to === to && kept.beforeFader === beforeFader,
+      );
+      if (plug) before.delete(plug);
+      else this.#plugs.push((plug = { cable: new Cable(to), beforeFader, wanted: true }));
+      plug.wanted = true;
+      plug.cable.set(patch, glide);
+    }
+    for (const plug of before) {
+      plug.wanted = false;
+      plug.cable.set([], glide);
+    }
+  }
+
+  /** Whether it was cut off and has faded. */
+  get gone(): boolean {
+    return this.#plugs.length === 0;
+  }
+
+  free(): void {
+    this.#effects?.free();
+    for (const { effects } of this.#players.values()) effects?.free();
+  }
+
+  /** Starts over from silence, with everything where it was set. */
+  restart(): void {
+    this.#effects?.restart();
+    for (const player of this.#players.values()) player.restart();
+    for (const { cable } of this.#plugs) cable.restart();
+    this.#mono.arrive();
+    this.#polarity.arrive();
+    this.#fader.arrive();
+    this.settle();
+  }
+
+  /** Goes on with changes that take their time. Answers whether there are more to come. */
+  settle(): boolean {
+    let unsettled = this.#effects?.settle() ?? false;
+    for (const [id, player] of this.#players) {
+      if (player.settle()) unsettled = true;
+      if (!player.silent) continue;
+      player.effects?.free();
+      this.#players.delete(id);
+    }
+    for (const { cable } of this.#plugs) if (cable.settle()) unsettled = true;
+    const isUsed = ({ wanted, cable }: Plug) => wanted || !cable.idle;
+    if (!this.#plugs.every(isUsed)) this.#plugs = this.#plugs.filter(isUsed);
+    return unsettled;
+  }
+
+  /** Tells those that it feeds how late its signal comes at least. */
+  announceLatency(): void {
+    let { earliest } = this.input;
+    for (const { latency } of this.#players.values()) earliest = Math.max(earliest, latency);
+    earliest += this.#effects?.latency ?? 0;
+    for (const plug of this.#plugs) {
+      if (this.#counts(plug)) plug.cable.to.earliest = Math.max(plug.cable.to.earliest, earliest);
+    }
+  }
+
+  /** Delays what is early, so that all arrives together where signals meet. */
+  alignSignals(glide: number): void {
+    let late = Number.POSITIVE_INFINITY;
+    for (const plug of this.#plugs) if (this.#counts(plug)) late = Math.min(late, plug.cable.to.late);
+    if (late === Number.POSITIVE_INFINITY) return;
+    for (const plug of this.#plugs) {
+      if (this.#counts(plug)) plug.cable.delay(plug.cable.to.late - late, glide);
+    }
+    this.#fader.late = late;
+    this.input.late = late - (this.#effects?.latency ?? 0);
+    for (const player of this.#players.values()) player.delay(this.input.late, glide);
+  }
+
+  /** Mixes the latest frames of the trail, which begin at `frame`. */
+  render(frame: number, frames: number, metered: boolean): void {
+    const signal = this.channels === 6 ? six : stereo;
+    let sounding = this.#start(signal);
+    for (const player of this.#players.values()) if (player.add(signal, frames)) sounding = true;
+    this.#mono.move(frames);
+    this.#polarity.move(frames);
+    if (sounding) {
+      if (signal.length === 2) foldRamped(signal[0], signal[1], frames, this.#mono.level, this.#mono.step);
+      for (const channel of signal) scaleRamped(channel, frames, this.#polarity.level, this.#polarity.step);
+    }
+    if (this.#effects && !this.#effects.empty) {
+      this.#effects.process(signal, frames);
+      sounding = true;
+    }
+    this.#fader.moveTo(frame, frames);
+    if (metered && sounding) this.meter.take(signal, frames, this.#fader);
+    for (const { cable, beforeFader } of this.#plugs) {
+      cable.add(signal, frames, beforeFader ? unity : this.#fader, sounding);
+    }
+  }
+
+  /** Begins with what feeds the track when it is a bus, else with silence. */
+  #start(signal: readonly Float64Array[]): boolean {
+    const { fed, channels } = this.input;
+    for (let c = 0; c < signal.length; c++) {
+      if (fed) signal[c].set(channels[c]);
+      else signal[c].fill(0);
+    }
+    return fed;
+  }
+
+  #setClips({ clips }: PackedTrack, glide: number): void {
+    const before = new Map(this.#players);
+    for (const group of clips) {
+      let player = before.get(group.id);
+      before.delete(group.id);
+      if (!player) {
+        const { effects } = this.#setting;
+        const chain = group.fx && effects && this.channels === 2 ? new EffectChain(effects, 2) : null;
+        player = new ClipPlayer(this.channels, this.#setting, chain);
+        this.#players.set(group.id, player);
+      }
+      player.set(group, glide);
+    }
+    for (const player of before.values()) player.leave(glide);
+  }
+
+  /** Whether signals must be in time where a plug leads. What comes back to a bus is heard no more. */
+  #counts({ wanted, cable }: Plug): boolean {
+    return wanted && cable.to.place > this.input.place;
+  }
+}

@@ -1,0 +1,157 @@
+import { describe, expect, it } from 'vitest';
+import { builtModule } from '../../../tests/built-dsp';
+import type { ChainEntry } from '../mix/chain';
+import type { MixGraph, MixTrack } from '../mix/graph';
+import { makeChannel, makeClip, makeTrack } from '../mix/test-graph';
+import { TestPlayer } from './test-player';
+
+const length = 90_000;
+const sources = new Map([
+  ['half', [makeChannel(length, () => 0.5)]],
+  ['quarter', [makeChannel(length, () => 0.25)]],
+]);
+
+const decibels = (gain: number) => 20 * Math.log10(gain);
+const amplify = (gain: number, fields: Partial<ChainEntry> = {}): ChainEntry => ({
+  key: `by ${gain}`,
+  kind: 1,
+  params: [decibels(gain), decibels(gain), 1],
+  enabled: true,
+  ...fields,
+});
+/** Passes what is below its ceiling, 239 frames later. */
+const limiter: ChainEntry = { key: 'limiter', kind: 30, params: [0, 0, 5, 80, 1, 0], enabled: true };
+
+const clip = makeClip({ source: 'half', length });
+const track = (fields: Partial<MixTrack> = {}) => makeTrack({ clips: [clip], ...fields });
+const bus = (fields: Partial<MixTrack> = {}) => makeTrack({ id: 'bus', bus: true, ...fields });
+const one = (fields: Partial<MixTrack>): MixGraph => ({ tracks: [track(fields)] });
+
+describe('a steady level has no step when', () => {
+  const toBus = (gain: number) => track({ sends: [{ target: 'bus', gain, pan: 0 }] });
+  it.each<[string, MixGraph, MixGraph, number]>([
+    ['a fader moves', one({}), one({ gain: 0.1 }), 0.05],
+    ['a track is muted', one({}), one({ mute: true }), 0],
+    ['a track is heard again', one({ mute: true }), one({}), 0.5],
+    [
+      'another track is soloed',
+      { tracks: [track(), track({ id: 'b', gain: 0.5 })] },
+      { tracks: [track(), track({ id: 'b', gain: 0.5, solo: true })] },
+      0.25,
+    ],
+    ['a send moves', { tracks: [toBus(0), bus()] }, { tracks: [toBus(0.6), bus()] }, 0.8],
+    [
+      'a track goes to another bus',
+      { tracks: [track(), bus()] },
+      { tracks: [track({ output: 'bus' }), bus()] },
+      0.5,
+    ],
+    ['a clip gets louder', one({}), one({ clips: [{ ...clip, gain: 1.5 }] }), 0.75],
+    ['a clip is replaced', one({}), one({ clips: [{ ...clip, source: 'quarter' }] }), 0.25],
+    ['the polarity changes', one({}), one({ invert: true }), -0.5],
+    ['an effect comes', one({}), one({ fx: [amplify(0.2)] }), 0.1],
+    ['an effect with latency comes', one({}), one({ fx: [limiter, amplify(0.2)] }), 0.1],
+    ['effects leave', one({ fx: [limiter, amplify(0.2)] }), one({}), 0.5],
+    [
+      'an effect is switched off',
+      one({ fx: [amplify(0.2)] }),
+      one({ fx: [amplify(0.2, { enabled: false })] }),
+      0.5,
+    ],
+    ['an effect is switched on', one({ fx: [{ ...limiter, enabled: false }] }), one({ fx: [limiter] }), 0.5],
+    [
+      'the mix of an effect moves',
+      one({ fx: [amplify(0.2)] }),
+      one({ fx: [amplify(0.2, { mix: 0.5 })] }),
+      0.3,
+    ],
+    [
+      'an effect takes another route',
+      one({ fx: [amplify(0.2)] }),
+      one({ fx: [amplify(0.2, { route: { in: [0, 1], out: [0, -1] } })] }),
+      0.1,
+    ],
+    [
+      'effects change places',
+      one({ fx: [amplify(0.2), limiter] }),
+      one({ fx: [limiter, amplify(0.2)] }),
+      0.1,
+    ],
+    [
+      'the mix of a rack moves',
+      one({ fx: [limiter, amplify(0.2)] }),
+      one({ fx: [limiter, amplify(0.2)], fxMix: 0.5, fxWet: 2 }),
+      0.3,
+    ],
+    ['a clip gets an effect', one({}), one({ clips: [{ ...clip, fx: [limiter, amplify(0.2)] }] }), 0.1],
+    [
+      'a neighbour gets latency',
+      { tracks: [track(), track({ id: 'b', gain: 0.5 })] },
+      { tracks: [track(), track({ id: 'b', gain: 0.5, fx: [limiter] })] },
+      0.75,
+    ],
+    [
+      'a track comes beside one with latency',
+      one({ fx: [limiter] }),
+      { tracks: [track({ fx: [limiter] }), track({ id: 'b', gain: 0.5 })] },
+      0.75,
+    ],
+    ['a track goes', { tracks: [track(), track({ id: 'b', gain: 0.5 })] }, one({}), 0.5],
+  ])('%s', (_, before, after, level) => {
+    const player = new TestPlayer();
+    player.player.receive({ type: 'init', module: builtModule });
+    player.set(before, sources);
+    player.player.receive({ type: 'play', from: 1000, to: null, loop: null });
+    const [start] = player.play(2048);
+    player.set(after, sources);
+    const [end] = player.play(8192);
+    const all = [...start.subarray(1024), ...end];
+    const steps = all.slice(1).map((sample, i) => Math.abs(sample - all[i]));
+    expect(Math.max(...steps)).toBeLessThan(0.01);
+    expect(end.at(-1)).toBeCloseTo(level, 4);
+  });
+});
+
+describe('a click through a limiter is one click, at its own frame', () => {
+  const at = 5000;
+  const clicks = new Map([
+    ['click', [0, 1].map(() => makeChannel(length, (frame) => (frame === at ? 0.5 : 0)))],
+  ]);
+  const click = makeClip({ source: 'click', channels: 2, length });
+  const limited = (fields: Partial<ChainEntry> = {}): ChainEntry => ({ ...limiter, ...fields });
+  it.each<[string, Partial<MixTrack>[], number]>([
+    ['with half of the effect', [{ fx: [limited({ mix: 0.5 })] }], 0.5],
+    ['with half of the rack', [{ fx: [limited()], fxMix: 0.5, fxWet: 1 }], 0.5],
+    ['with one side past it', [{ fx: [limited({ route: { in: [0, 1], out: [0, -1] } })] }], 0.5],
+    ['on one of two tracks', [{ fx: [limited()] }, { id: 'b' }], 1],
+    ['bypassed on one of two tracks', [{ fx: [limited({ enabled: false })] }, { id: 'b' }], 1],
+    [
+      'on a clip beside another',
+      [
+        {
+          clips: [
+            { ...click, fx: [limited()] },
+            { ...click, id: 'other' },
+          ],
+        },
+      ],
+      1,
+    ],
+    [
+      'on a bus beside the direct way',
+      [{ sends: [{ target: 'bus', gain: 1, pan: 0 }] }, { id: 'bus', bus: true, clips: [], fx: [limited()] }],
+      1,
+    ],
+  ])('%s', (_, tracks, level) => {
+    const player = new TestPlayer();
+    player.player.receive({ type: 'init', module: builtModule });
+    player.set({ tracks: tracks.map((fields) => makeTrack({ clips: [click], ...fields })) }, clicks);
+    player.player.receive({ type: 'play', from: 4000, to: null, loop: null });
+    const latency = player.reports.find((report) => report.type === 'latency')?.frames ?? 0;
+    expect(latency).toBe(239);
+    for (const side of player.play(4096)) {
+      const heard = [...side.entries()].filter(([, sample]) => Math.abs(sample) > 1e-4);
+      expect(heard).toEqual([[at - 4000 + latency, expect.closeTo(level, 3)]]);
+    }
+  });
+});
