@@ -28,6 +28,7 @@ export function createPlot(className: string, label: string, draw: DrawPlot): Pl
     layer,
   );
   const context = canvas.getContext('2d')!;
+  let drawn = { width: 0, height: 0 };
 
   const redraw = oncePerFrame(() => {
     const { clientWidth: width, clientHeight: height } = el;
@@ -37,10 +38,14 @@ export function createPlot(className: string, label: string, draw: DrawPlot): Pl
     context.setTransform(ratio, 0, 0, ratio, 0, 0);
     context.clearRect(0, 0, width, height);
     context.font = canvasLabelFont;
+    drawn = { width, height };
     draw(context, width, height);
   });
 
-  new ResizeObserver(redraw).observe(el);
+  // It also reports the size that a new plot has been drawn in.
+  new ResizeObserver(() => {
+    if (el.clientWidth !== drawn.width || el.clientHeight !== drawn.height) redraw();
+  }).observe(el);
   redrawWithTheme(el, redraw);
   return { el, canvas, layer, redraw };
 }
