@@ -3,21 +3,22 @@ import { History } from './history';
 import { Lowpass } from './lowpass';
 import { allocateFloats } from './memory';
 
-/** How well mirrored frequencies are kept out, in dB. */
-const attenuation: f64 = 80;
-
 /** Doubles a channel's sample rate. The new samples lie half way between the old ones. */
 export class Doubler {
   private history: History;
   private weights: usize;
 
-  /** Works each new sample out from `reach` old ones on either side, by which the result lags. */
+  /**
+   * Works each new sample out from `reach` old ones on either side, by which the result lags. Mirrored frequencies are
+   * weakened by `attenuation` dB; the more, the farther they must lie from those that are kept.
+   */
   constructor(
     readonly reach: i32,
+    attenuation: f64,
     longest: i32,
   ) {
     this.history = new History(2 * reach, longest);
-    this.weights = halfBandWeights(reach);
+    this.weights = halfBandWeights(reach, attenuation);
   }
 
   clear(): void {
@@ -49,11 +50,12 @@ export class Halver {
   /** Lags by `reach - 1` of its own samples. */
   constructor(
     readonly reach: i32,
+    attenuation: f64,
     longest: i32,
   ) {
     this.evens = new History(2 * reach, longest);
     this.odds = new History(2 * reach, longest);
-    this.weights = halfBandWeights(reach);
+    this.weights = halfBandWeights(reach, attenuation);
   }
 
   clear(): void {
@@ -90,7 +92,7 @@ function weigh(before: usize, after: usize, weights: usize, reach: i32): v128 {
   return sum;
 }
 
-function halfBandWeights(reach: i32): usize {
+function halfBandWeights(reach: i32, attenuation: f64): usize {
   const weights = allocateFloats(reach);
   const half = (attenuation - 7.95) / (28.72 * 2 * reach);
   const filter = new Lowpass(0.5 - half, 0.5 + half, attenuation);
