@@ -6,6 +6,7 @@ import { ConvolutionReverb } from './convolution-reverb';
 import { DeHummer } from './dehummer';
 import { DeNoise } from './denoise';
 import { DeReverb } from './dereverb';
+import { Distortion } from './distortion';
 import { Effect } from './effect';
 import { FftFilter } from './fft-filter';
 import { FullReverb } from './full-reverb';
@@ -52,6 +53,8 @@ export function createEffect(kind: i32, rate: f32, channels: i32): Effect | null
       return new FullReverb(rate, channels);
     case 83:
       return new ConvolutionReverb(rate, channels);
+    case 90:
+      return new Distortion(rate, channels);
     case 110:
       return new StereoExpander(rate, channels);
     case 111:

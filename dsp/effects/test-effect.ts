@@ -154,6 +154,14 @@ export const testKinds: readonly TestKind[] = [
     neutral: [60, 0, 65, 1, 7, 8, 4096, 0],
     data: [{ slot: 0, values: [256, 1, 48000, 129, ...new Array<number>(129).fill(1e-6)] }],
   },
+  {
+    name: 'Distortion',
+    kind: 90,
+    from: [12, 1, 2, 1, 0, 0, 0, 0, 8000, 0.7, 80, -6],
+    to: [20, 7, 3, 0, 30, 50, 1, 0, 4000, 0.9, 60, -12],
+    neutral: [0, 0, 0, 1, 0, 0, 0, 0, 8000, 0.7, 100, 0],
+    data: [0, 1].map((slot) => ({ slot, values: Array.from({ length: 2561 }, (_, i) => i / 2560) })),
+  },
 ];
 
 export function makeEffect(
