@@ -79,8 +79,7 @@ function numberOptions({ min, max, step }: NumberParam): ParamOption[] {
 
 function sliderControl(param: NumberParam, getValues: () => EffectValues, set: SetParam): ParamControl {
   const { wrap, hot, show, setDisabled } = createParamSlider(param, getValues, set);
-  const label = rowLabel(param);
-  label.addEventListener('click', () => hot.focus());
+  const label = rowLabel(param, hot);
   return {
     kind: 'row',
     cells: [label, wrap, hot],
@@ -94,7 +93,7 @@ function sliderControl(param: NumberParam, getValues: () => EffectValues, set: S
 
 function radioControl(param: ChoiceParam, getValues: () => EffectValues, set: SetParam): ParamControl {
   const { el, show, setDisabled } = createParamRadios(param, getValues, set);
-  const label = rowLabel(param);
+  const label = rowLabel(param, el);
   return {
     kind: 'row',
     cells: [label, el],
@@ -119,7 +118,7 @@ function selectControl(
     onChange: (text) => set(id, options.find(({ value }) => String(value) === text)?.value),
     label,
   });
-  const name = rowLabel(param);
+  const name = rowLabel(param, select);
   const reason = {};
   return {
     kind: 'row',
@@ -135,11 +134,12 @@ function selectControl(
 }
 
 function checkBoxControl(
-  { id, label }: BoolParam,
+  { id, label, description = '' }: BoolParam,
   getValues: () => EffectValues,
   set: SetParam,
 ): ParamControl {
   const { el, box } = buildCheckBox(label, Boolean(getValues()[id]));
+  el.title = description;
   box.addEventListener('change', () => set(id, box.checked));
   const reason = {};
   return {
@@ -201,6 +201,11 @@ function curveControl(
   };
 }
 
-function rowLabel({ label }: EffectParam): HTMLElement {
-  return buildElement('span.label', { 'aria-hidden': 'true' }, `${label}:`);
+/** Screen readers have the control's own name. A click leads to the control. */
+function rowLabel({ label, description }: EffectParam, control: HTMLElement): HTMLElement {
+  return buildElement(
+    'span.label',
+    { 'aria-hidden': 'true', title: description, onclick: () => control.focus() },
+    `${label}:`,
+  );
 }

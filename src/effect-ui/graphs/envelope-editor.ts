@@ -136,6 +136,8 @@ export function createEnvelopeEditor(options: EnvelopeEditorOptions): PointsEdit
           left: `${point.t * 100}%`,
           top: `calc(${(1 - share) * 100}% + ${2 * margin * share - margin}px)`,
           value: point.v,
+          min,
+          max,
           valueText: words ?? `${xLabel(point.t)}, ${text(point.v)}`,
           title: words ?? `${xLabel(point.t)}: ${text(point.v)}`,
         };

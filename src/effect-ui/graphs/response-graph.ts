@@ -138,6 +138,8 @@ export function createResponseGraph(context: EffectDialogContext, options: Respo
           left: `${scale.placeOf(freq) * 100}%`,
           top: `calc(${down * 100}% + ${margin - 2 * margin * down}px)`,
           value: Math.round(freq),
+          min: lowestFrequency,
+          max: top,
           off: !enabled,
         };
       }),

@@ -80,6 +80,8 @@ export function transferViewEditor({
           left: `${placeOf(input) * 100}%`,
           top: `${(1 - placeOf(outputOf(values, input))) * 100}%`,
           value: level,
+          min: floor,
+          max: 0,
           valueText: param ? formatParam(param, level) : `${level} dB`,
         },
       ]);

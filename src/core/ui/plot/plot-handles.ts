@@ -8,8 +8,10 @@ export interface PlotHandle {
   /** Where its middle is, as style lengths from the left and the top. */
   readonly left: string;
   readonly top: string;
-  /** Its place or value as a number. */
-  readonly value?: number;
+  /** Its place or value as a number, and the lowest and highest that it could be. */
+  readonly value: number;
+  readonly min: number;
+  readonly max: number;
   readonly valueText: string;
   readonly title?: string;
   /** A letter or two in the handle. */
@@ -89,7 +91,7 @@ export function createPlotHandles({ el, layer }: Plot, actions: PlotHandleAction
 }
 
 function place(button: HTMLButtonElement, handle: PlotHandle): void {
-  const { label, left, top, value, valueText, title = `${label}: ${valueText}`, text = '' } = handle;
+  const { label, left, top, valueText, title = `${label}: ${valueText}`, text = '' } = handle;
   button.style.left = left;
   button.style.top = top;
   button.hidden = handle.hidden ?? false;
@@ -98,5 +100,7 @@ function place(button: HTMLButtonElement, handle: PlotHandle): void {
   button.title = title;
   button.ariaLabel = label;
   button.ariaValueText = valueText;
-  if (value !== undefined) button.ariaValueNow = String(value);
+  button.ariaValueMin = String(handle.min);
+  button.ariaValueMax = String(handle.max);
+  button.ariaValueNow = String(handle.value);
 }
