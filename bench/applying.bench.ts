@@ -4,11 +4,11 @@ import type { BenchEntry } from './run';
 
 export const applyToAnHour: BenchEntry = {
   name: 'Apply effects to an hour of stereo',
-  goal: 'Normalize and Delete Silence in the time of reading it twice, and cancelled within a second',
+  goal: 'Normalize and Delete Silence in the time of copying it twice, and cancelled within a second',
   async run() {
-    const { effects, cancelling, reading } = await runInBrowser<ApplySpeed>('apply');
+    const { effects, cancelling, copying } = await runInBrowser<ApplySpeed>('apply');
     const times = Object.entries(effects).map(([name, seconds]) => `${name} ${seconds.toFixed(2)} s`);
-    const reference = `reading it once takes ${reading.toFixed(2)} s`;
+    const reference = `copying it once takes ${copying.toFixed(2)} s`;
     return `${times.join(', ')}, cancelled after ${(1000 * cancelling).toFixed(0)} ms (${reference})`;
   },
 };

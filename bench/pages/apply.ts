@@ -11,30 +11,25 @@ export interface ApplySpeed {
   effects: Record<string, number>;
   /** Seconds from the click on Cancel to the end of the work. */
   cancelling: number;
-  /** Seconds that it takes to copy every sample out once. */
-  reading: number;
+  /** Seconds that it takes to copy every sample into fresh memory, which a result needs too. */
+  copying: number;
 }
 
 /** How long effects take on an hour of stereo. */
 export async function run(): Promise<ApplySpeed> {
-  const channels = [0, 1].map((c) =>
-    SampleChannel.silence(0).concat(
-      ...Array.from({ length: 3600 }, (_, second) =>
-        SampleChannel.fromSamples(
-          Float32Array.from({ length: sampleRate }, (_, i) =>
-            second % 4 === 3 ? 0 : Math.sin(i / (9 + c)) / 2,
-          ),
-        ),
-      ),
-    ),
-  );
+  const tone = Float32Array.from({ length: sampleRate }, (_, i) => Math.sin(i / 9) / 2);
+  const second = (index: number) => (index % 4 === 3 ? new Float32Array(sampleRate) : tone.slice());
+  const channels = [0, 1].map(() => {
+    const seconds = Array.from({ length: 3600 }, (_, index) => SampleChannel.fromSamples(second(index)));
+    return SampleChannel.empty().concat(...seconds);
+  });
   const state: AudioState = { sampleRate, channels, markers: [], meta: {} };
   const apply = (id: string, signal?: AbortSignal, onProgress?: () => void) =>
     renderEffect({ def: getEffect(id)!, state, start: 0, end: length, signal, onProgress });
 
   const effects: Record<string, number> = {};
   for (const id of ['amplify', 'normalize', 'deleteSilence']) {
-    if (getEffect(id)) effects[getEffect(id)!.name] = await secondsOf(() => apply(id));
+    effects[getEffect(id)!.name] = await secondsOf(() => apply(id));
   }
   const cancelling = new AbortController();
   let cancelled = 0;
@@ -45,7 +40,7 @@ export async function run(): Promise<ApplySpeed> {
   return {
     effects,
     cancelling: (performance.now() - cancelled) / 1000,
-    reading: await secondsOf(async () => channels.map((channel) => channel.toArray())),
+    copying: await secondsOf(async () => channels.map((channel) => channel.toArray())),
   };
 }
 
