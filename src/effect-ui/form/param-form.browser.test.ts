@@ -51,6 +51,31 @@ test('a number typed on a logarithmic scale is the number set, and a double-clic
   expect(context.values.freq).toBe(440);
 });
 
+test('the wheel turns the slider in use, and leaves the page to scroll over the others', () => {
+  const context = createTestContext(
+    effect([
+      numberParam('mix', 'Mix', 0, 100, 50, '%', { step: 1 }),
+      numberParam('room', 'Room', 0, 3, 1, '', { step: 1 }),
+    ]),
+  );
+  showForm(context);
+  const turn = (name: string, deltaY: number) => {
+    const wheel = new WheelEvent('wheel', { deltaY, cancelable: true });
+    page.getByRole('slider', { name }).element().dispatchEvent(wheel);
+    return wheel.defaultPrevented;
+  };
+  expect(turn('Mix', -100)).toBe(false);
+  const slider = page.getByRole('slider', { name: 'Mix' }).element() as HTMLElement;
+  slider.focus();
+  expect(turn('Mix', -100)).toBe(true);
+  // Two fingers move in many small turns.
+  for (let i = 0; i < 10; i++) turn('Mix', 10);
+  expect(context.values.mix).toBe(49);
+  (page.getByRole('slider', { name: 'Room' }).element() as HTMLElement).focus();
+  turn('Room', 100);
+  expect(context.values).toEqual({ mix: 49, room: 0 });
+});
+
 test('a choice of few short words shows them all, a longer one is a list', () => {
   const four = ['1', '2', '3', '4'];
   const params = [

@@ -1,6 +1,8 @@
 import { blockControl } from '../../core/ui/controls/blocking';
+import { stepInRange } from '../../core/ui/controls/control-range';
 import type { HotNumber } from '../../core/ui/controls/hot-number';
 import { buildElement } from '../../core/ui/element';
+import { onWheelSteps } from '../../core/ui/wheel-steps';
 import { isLogScale, paramTicks } from '../../effects/param-scale';
 import { formatParam } from '../../effects/param-text';
 import type { EffectValues, NumberParam } from '../../effects/params';
@@ -34,6 +36,12 @@ export function createParamSlider(
   const sliderValue = () => (byPlace ? scale.valueAt(slider.valueAsNumber / places) : slider.valueAsNumber);
   slider.addEventListener('input', () => set(id, sliderValue()));
   slider.addEventListener('dblclick', () => set(id, param.default));
+  // The wheel turns the slider that is in use, and scrolls past all others.
+  onWheelSteps(slider, (up) => {
+    if (document.activeElement !== slider) return false;
+    set(id, stepInRange({ step: 0.01, scale }, Number(getValues()[id]), up ? 1 : -1));
+    return true;
+  });
 
   const hot = createParamNumber(param, getValues, set);
   const wrap = buildElement(

@@ -1,4 +1,5 @@
 import { buildElement } from '../element';
+import { onWheelSteps } from '../wheel-steps';
 import type { Plot } from './plot';
 import { placeInside, trackPointer } from './track-pointer';
 
@@ -63,13 +64,7 @@ export function createPlotHandles({ el, layer }: Plot, actions: PlotHandleAction
       event.preventDefault();
       event.stopPropagation();
     });
-    button.addEventListener(
-      'wheel',
-      (event) => {
-        if (event.deltaY !== 0 && actions.wheel?.(index, event.deltaY < 0)) event.preventDefault();
-      },
-      { passive: false },
-    );
+    onWheelSteps(button, (up) => actions.wheel?.(index, up) ?? false);
     button.addEventListener('dblclick', (event) => {
       event.stopPropagation();
       actions.doubleClick?.(index);
