@@ -1,12 +1,15 @@
 import { AdaptiveNoiseReduction } from './adaptive-noise-reduction';
 import { Amplify } from './amplify';
+import { AnalogDelay } from './analog-delay';
 import { CenterExtractor } from './center-extractor';
 import { ChannelMixer } from './channel-mixer';
 import { ConvolutionReverb } from './convolution-reverb';
 import { DeHummer } from './dehummer';
+import { Delay } from './delay';
 import { DeNoise } from './denoise';
 import { DeReverb } from './dereverb';
 import { Distortion } from './distortion';
+import { Echo } from './echo';
 import { Effect } from './effect';
 import { FftFilter } from './fft-filter';
 import { FullReverb } from './full-reverb';
@@ -45,6 +48,12 @@ export function createEffect(kind: i32, rate: f32, channels: i32): Effect | null
       return new HardLimiter(rate, channels);
     case 37:
       return new ChannelMixer(rate, channels);
+    case 60:
+      return new Delay(rate, channels);
+    case 61:
+      return new Echo(rate, channels);
+    case 62:
+      return new AnalogDelay(rate, channels);
     case 80:
       return new StudioReverb(rate, channels);
     case 81:

@@ -60,6 +60,23 @@ export class FilterDesign {
     section.glideTo(edge, damping(q), power, damping(q) * size * (1 - size), 1 - power, frames);
   }
 
+  /** A low shelf that takes its time: 6 dB an octave at most. */
+  gentleLowShelf(section: Section, frequency: f64, gain: f64, frames: i32): void {
+    const size = Math.pow(10, gain / 20);
+    section.glideTo(this.edge(frequency) / min(size, 1), 2, 1, size - 1, size - 1, frames);
+  }
+
+  gentleHighShelf(section: Section, frequency: f64, gain: f64, frames: i32): void {
+    const size = Math.pow(10, gain / 20);
+    section.glideTo(this.edge(frequency) * min(size, 1), 2, size, 1 - size, 1 - size, frames);
+  }
+
+  /** Gives back the highs that a mean of two neighbours costs, up to three quarters of the spectrum. */
+  restoreHighs(section: Section): void {
+    const size = 7 / 3.0;
+    section.glideTo(size, 2, size, 1 - size, 1 - size, 0);
+  }
+
   /** Makes sections from `first` on a high-pass or low-pass that falls by 6 dB an octave for each of its orders. */
   butterworth(sections: Sections, first: i32, frequency: f64, order: i32, high: bool, frames: i32): void {
     const pairs = order >> 1;

@@ -26,7 +26,8 @@ export class GraphicGains {
   private levels: usize;
   private rowLength: i32;
 
-  constructor(rate: f64, centers: usize, bands: i32, q: f64) {
+  /** When the equalizer is `open`, its first and last band are shelves, which begin half-way to their neighbours. */
+  constructor(rate: f64, centers: usize, bands: i32, q: f64, open: bool = false) {
     let usable = 0;
     while (usable < bands && <f64>floatAt(centers, usable) <= 0.46 * rate) usable++;
     this.usable = usable;
@@ -42,7 +43,10 @@ export class GraphicGains {
       const width = Math.sin(angle) / (2 * q);
       for (let i = 0; i < rowLength; i++) {
         const other = (2 * Math.PI * floatAt(centers, min(i, usable - 1))) / rate;
-        const distance = (Math.cos(other) - Math.cos(angle)) / (width * Math.sin(other));
+        let distance = (Math.cos(other) - Math.cos(angle)) / (width * Math.sin(other));
+        if (open && bell == 0) distance = Math.tan(other / 2) / Math.tan(angle * Math.SQRT1_2);
+        else if (open && bell == usable - 1)
+          distance = Math.tan((angle * Math.SQRT1_2) / 2) / Math.tan(other / 2);
         setFloat(this.distances, bell * rowLength + i, i < usable ? <f32>(distance * distance) : 1e30);
       }
     }

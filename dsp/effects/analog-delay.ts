@@ -1,0 +1,181 @@
+import { DelayLine } from '../kit/delay-line';
+import { FilterDesign } from '../kit/filter-design';
+import { addFloats, copyFloats, floatAt, setFloat } from '../kit/floats';
+import { Gain } from '../kit/gain';
+import { Glide } from '../kit/glide';
+import { allocateFloats } from '../kit/memory';
+import { MovingTap } from '../kit/moving-tap';
+import { within } from '../kit/range';
+import { Saturation } from '../kit/saturation';
+import { Sections } from '../kit/sections';
+import { Sweep, sweepFrames } from '../kit/sweep';
+import { SweptEffect } from './swept-effect';
+
+const mode = 0;
+const dryLevel = 1;
+const wetLevel = 2;
+const time = 3;
+const feedback = 4;
+const trash = 5;
+const spread = 6;
+const lowCut = 7;
+const highCut = 8;
+
+const analog = 2;
+
+const longestTime: f32 = 8;
+/** How much later the right channel is at a spread of 100 %. */
+const spreadShare: f32 = 0.08;
+
+/** The speed of a tape wavers: slowly with its reels, faster with its capstan. */
+const reelSpeed = 0.6;
+const capstanSpeed = 5.3;
+const capstanShare: f32 = 0.2;
+const mostWaver: f32 = 0.003;
+const longestWaver: f32 = 0.0004;
+
+/** A new delay is reached as a tape head is moved, which bends the pitch on the way. */
+const moveSeconds: f32 = 0.08;
+
+/** How much each medium overloads by itself, and how much more at full Trash. */
+const tapeDrive: f32 = 0.6;
+const analogDrive: f32 = 0.9;
+const trashDrive: f32 = 8;
+const tubeBias: f32 = 0.4;
+
+/**
+ * Kind 62: echoes off a tape or out of a chain of capacitors. Every repeat is pressed together and loses lows and
+ * highs. Tape wavers; with a tube behind it, both half-waves differ; the capacitors hold the pitch, filter more
+ * steeply and overload sooner.
+ */
+export class AnalogDelay extends SweptEffect {
+  private left: Loop = new Loop(this.rate);
+  private right: Loop = new Loop(this.rate);
+  private design: FilterDesign = new FilterDesign(this.rate);
+  private filters: Sections = new Sections(4);
+  private reel: Sweep = new Sweep(this.rate);
+  private capstan: Sweep = new Sweep(this.rate);
+  private reelRow: usize = allocateFloats(sweepFrames);
+  private capstanRow: usize = allocateFloats(sweepFrames);
+  /** In frames. */
+  private delay: Glide = new Glide();
+  private waver: Glide = new Glide();
+  /** The right channel's delay as a multiple of the left one's. */
+  private ratio: Glide = new Glide();
+  private drive: f32 = 0;
+  private bias: f32 = 0;
+
+  clear(): void {
+    super.clear();
+    this.left.clear();
+    this.right.clear();
+    this.filters.clear();
+    this.reel.restart(0.25);
+    this.capstan.restart(0.25);
+  }
+
+  tune(step: i32): void {
+    const frames = this.slideFrames;
+    const isAnalog = <i32>this.setting(mode) == analog;
+    this.design.onePoleHighpass(this.filters.at(0), within(this.setting(lowCut), 10, 2000), frames);
+    const edge = within(this.setting(highCut), 500, 20000);
+    this.design.butterworth(this.filters, 1, edge, isAnalog ? 4 : 2, false, frames);
+    if (!isAnalog) this.filters.at(2).glideToRest(frames);
+    this.design.restoreHighs(this.filters.at(3));
+
+    const grit = within(this.value(trash) / 100, 0, 1);
+    const medium = within(this.value(mode), 0, <f32>analog);
+    this.drive = tapeDrive + max<f32>(0, medium - 1) * (analogDrive - tapeDrive) + trashDrive * grit * grit;
+    this.bias = (tubeBias * (1 - abs(medium - 1))) / this.drive;
+    // Pressed together, the echoes would sink.
+    const lift = Mathf.sqrt(1 + 0.06 * this.drive * this.drive);
+    const back = within(this.value(feedback) / 100, 0, 2);
+    const dry = within(this.value(dryLevel) / 100, 0, 2);
+    const wet = within(this.value(wetLevel) / 100, 0, 2) * lift;
+    this.left.slide(dry, wet, back, step);
+    this.right.slide(dry, wet, back, step);
+  }
+
+  protected plan(): void {
+    const wanted = (within(this.setting(time), 10, 8000) / 1000) * this.rate;
+    const share: f32 = this.fresh ? 1 : 1 - Mathf.exp(-(<f32>sweepFrames) / (moveSeconds * this.rate));
+    const delay = this.delay.to + share * (wanted - this.delay.to);
+    const wavers: f32 = 1 - max<f32>(0, this.value(mode) - 1);
+    this.delay.moveTo(delay, this.fresh);
+    this.waver.moveTo(wavers * min(mostWaver * delay, longestWaver * this.rate), this.fresh);
+    this.ratio.moveTo(1 + spreadShare * within(this.value(spread) / 100, 0, 2), this.fresh);
+    this.reel.setSpeed(reelSpeed);
+    this.capstan.setSpeed(capstanSpeed);
+    this.reel.writeSine(this.reelRow, 0);
+    this.capstan.writeSine(this.capstanRow, 0);
+    this.reel.advance();
+    this.capstan.advance();
+    for (let i = 0; i < sweepFrames; i++) {
+      const reel: f32 = 2 * floatAt(this.reelRow, i) - 1;
+      const capstan: f32 = 2 * floatAt(this.capstanRow, i) - 1;
+      const waver = reel + capstanShare * (capstan - reel);
+      const left = this.delay.at(i) + this.waver.at(i) * waver;
+      setFloat(this.left.delays, i, left);
+      setFloat(this.right.delays, i, left * this.ratio.at(i));
+    }
+  }
+
+  protected renderPlanned(left: usize, right: usize, from: i32, count: i32): void {
+    this.left.hear(from, count, this.drive, this.bias);
+    this.right.hear(from, count, this.drive, this.bias);
+    this.filters.process(this.left.echo, this.right.echo, count);
+    this.left.finish(left, count);
+    this.right.finish(right, count);
+  }
+}
+
+/** The way of one channel's repeats. */
+class Loop {
+  /** Frames by which each of the 32 planned samples lies back. */
+  delays: usize = allocateFloats(sweepFrames);
+  echo: usize = allocateFloats(sweepFrames);
+  private sent: usize = allocateFloats(sweepFrames);
+  private line: DelayLine;
+  private tap: MovingTap = new MovingTap();
+  private saturation: Saturation = new Saturation();
+  private dry: Gain = new Gain();
+  private wet: Gain = new Gain();
+  private back: Gain = new Gain();
+
+  constructor(rate: f32) {
+    const furthest = longestTime * (1 + 2 * spreadShare) * (1 + mostWaver);
+    this.line = new DelayLine(<i32>(furthest * rate) + sweepFrames);
+  }
+
+  clear(): void {
+    this.line.clear();
+    this.saturation.clear();
+  }
+
+  slide(dry: f32, wet: f32, back: f32, frames: i32): void {
+    this.dry.slideTo(dry, frames);
+    this.wet.slideTo(wet, frames);
+    this.back.slideTo(back, frames);
+  }
+
+  /** Fills `echo` with what comes back next. */
+  hear(from: i32, count: i32, drive: f32, bias: f32): void {
+    for (let i = 0; i < count; i++) {
+      // The saturation takes half a sample.
+      this.tap.aim(floatAt(this.delays, from + i) - <f32>i - 0.5);
+      setFloat(this.echo, i, this.tap.read(this.line));
+    }
+    this.saturation.apply(this.echo, count, drive, bias);
+  }
+
+  /** Sends the sound and its echo on their way, and mixes them. */
+  finish(samples: usize, count: i32): void {
+    copyFloats(this.sent, this.echo, count);
+    this.back.apply(this.sent, count);
+    addFloats(this.sent, samples, count);
+    this.line.write(this.sent, count);
+    this.dry.apply(samples, count);
+    this.wet.apply(this.echo, count);
+    addFloats(samples, this.echo, count);
+  }
+}

@@ -1,0 +1,93 @@
+import { DelayLine } from '../kit/delay-line';
+import { FadingTap, tapPiece } from '../kit/fading-tap';
+import { addFloats, pointerTo } from '../kit/floats';
+import { Gain } from '../kit/gain';
+import { framesIn } from '../kit/lookahead';
+import { allocateFloats } from '../kit/memory';
+import { within } from '../kit/range';
+import { Effect } from './effect';
+
+/** Both channels have a time, a mix and a switch for the polarity. */
+const time = 0;
+const mix = 1;
+const invert = 2;
+const channelParameters = 3;
+
+const longestLead: f32 = 500;
+const longestTime: f32 = 2000;
+
+/** Kind 60: mixes each channel with a copy that comes later or, with a negative time, earlier. */
+export class Delay extends Effect {
+  private left: DelayedChannel = new DelayedChannel(this.rate);
+  private right: DelayedChannel = new DelayedChannel(this.rate);
+
+  /** All that isn't early waits for what is. */
+  latency(): i32 {
+    return max(0, -min(this.frames(0), this.frames(1)));
+  }
+
+  private frames(channel: i32): i32 {
+    const milliseconds = within(this.setting(channelParameters * channel + time), -longestLead, longestTime);
+    return milliseconds < 0 ? -framesIn(-milliseconds, this.rate) : framesIn(milliseconds, this.rate);
+  }
+
+  clear(): void {
+    this.left.clear();
+    this.right.clear();
+  }
+
+  tune(step: i32): void {
+    this.tuneChannel(this.left, 0, step);
+    this.tuneChannel(this.right, 1, step);
+  }
+
+  private tuneChannel(channel: DelayedChannel, index: i32, step: i32): void {
+    const latency = this.latency();
+    const first = channelParameters * index;
+    const share = within(this.value(first + mix) / 100, 0, 1);
+    channel.dryTap.moveTo(latency);
+    channel.wetTap.moveTo(latency + this.frames(index));
+    channel.dry.slideTo(1 - share, step);
+    channel.wet.slideTo(share * (1 - 2 * this.value(first + invert)), step);
+  }
+
+  render(samples: usize, stride: usize, frames: i32): void {
+    this.left.process(samples, frames);
+    if (this.channels > 1) this.right.process(samples + stride, frames);
+  }
+}
+
+class DelayedChannel {
+  line: DelayLine;
+  dryTap: FadingTap;
+  wetTap: FadingTap;
+  dry: Gain = new Gain();
+  wet: Gain = new Gain();
+  private copy: usize = allocateFloats(tapPiece);
+
+  constructor(rate: f32) {
+    this.line = new DelayLine(framesIn(longestLead + longestTime, rate) + tapPiece);
+    this.dryTap = new FadingTap(rate);
+    this.wetTap = new FadingTap(rate);
+  }
+
+  clear(): void {
+    this.line.clear();
+    this.dryTap.clear();
+    this.wetTap.clear();
+  }
+
+  process(samples: usize, frames: i32): void {
+    while (frames > 0) {
+      const count = min(frames, tapPiece);
+      this.line.write(samples, count);
+      this.dryTap.read(this.line, count, samples, count);
+      this.wetTap.read(this.line, count, this.copy, count);
+      this.dry.apply(samples, count);
+      this.wet.apply(this.copy, count);
+      addFloats(samples, this.copy, count);
+      samples = pointerTo(samples, count);
+      frames -= count;
+    }
+  }
+}

@@ -1,0 +1,140 @@
+import { DelayLine } from '../kit/delay-line';
+import { FadingTap } from '../kit/fading-tap';
+import { FilterDesign } from '../kit/filter-design';
+import { addFloats, copyFloats, floatAt, pointerTo, setFloat } from '../kit/floats';
+import { GraphicGains } from '../kit/graphic-gains';
+import { framesIn } from '../kit/lookahead';
+import { allocateFloats } from '../kit/memory';
+import { within } from '../kit/range';
+import { Sections } from '../kit/sections';
+import { boundSamples } from '../kit/soft-bound';
+import { StereoMatrix } from '../kit/stereo-matrix';
+import { StereoEffect, stereoPiece } from './stereo-effect';
+
+/** Both channels have a time, a feedback and a level. */
+const time = 0;
+const feedback = 1;
+const level = 2;
+const right = 3;
+const lock = 6;
+const bounce = 7;
+const firstBand = 8;
+const dryLevel = 16;
+
+const longestTime: f32 = 5000;
+
+const bands = 8;
+const centers = memory.data<f32>([100, 200, 400, 800, 1600, 3200, 6400, 12800]);
+const octaveQ = Math.SQRT2;
+
+/** Kind 61: echoes that an equalizer shapes again at every repeat. */
+export class Echo extends StereoEffect {
+  private leftLine: DelayLine = new DelayLine(framesIn(longestTime, this.rate));
+  private rightLine: DelayLine = new DelayLine(framesIn(longestTime, this.rate));
+  private leftTap: FadingTap = new FadingTap(this.rate);
+  private rightTap: FadingTap = new FadingTap(this.rate);
+  private design: FilterDesign = new FilterDesign(this.rate);
+  private equalizer: Sections = new Sections(bands);
+  private gains: GraphicGains = new GraphicGains(this.rate, centers, bands, octaveQ, true);
+  private sliders: usize = allocateFloats(bands);
+  /** How the input and the echoes go into the lines, and how both are heard. */
+  private send: StereoMatrix = new StereoMatrix();
+  private circle: StereoMatrix = new StereoMatrix();
+  private dry: StereoMatrix = new StereoMatrix();
+  private wet: StereoMatrix = new StereoMatrix();
+  private leftEcho: usize = allocateFloats(stereoPiece);
+  private rightEcho: usize = allocateFloats(stereoPiece);
+  private leftBack: usize = allocateFloats(stereoPiece);
+  private rightBack: usize = allocateFloats(stereoPiece);
+  private leftSent: usize = allocateFloats(stereoPiece);
+  private rightSent: usize = allocateFloats(stereoPiece);
+
+  clear(): void {
+    this.leftLine.clear();
+    this.rightLine.clear();
+    this.leftTap.clear();
+    this.rightTap.clear();
+    this.equalizer.clear();
+  }
+
+  tune(_step: i32): void {
+    const frames = this.slideFrames;
+    this.leftTap.moveTo(this.delay(0));
+    this.rightTap.moveTo(this.delay(right));
+    const leftFeedback = this.share(feedback);
+    const rightFeedback = this.share(right + feedback);
+    if (this.isOn(bounce)) {
+      // Both channels set out from the left, so that what they share goes from side to side as well.
+      this.send.slideTo(0.5, 0.5, 0, 0, frames);
+      this.circle.slideTo(0, rightFeedback, leftFeedback, 0, frames);
+    } else {
+      this.send.slideTo(1, 0, 0, 1, frames);
+      this.circle.slideTo(leftFeedback, 0, 0, rightFeedback, frames);
+    }
+    const dry = within(this.setting(dryLevel) / 100, 0, 1);
+    this.dry.slideTo(dry, 0, 0, dry, frames);
+    this.wet.slideTo(this.share(level), 0, 0, this.share(right + level), frames);
+    this.tuneEqualizer(frames);
+  }
+
+  /** The left channel's value counts for both while they are locked. */
+  private chosen(index: i32): f32 {
+    return this.setting(index >= right && this.isOn(lock) ? index - right : index);
+  }
+
+  private share(index: i32): f32 {
+    return within(this.chosen(index) / 100, 0, 1);
+  }
+
+  private delay(channel: i32): i32 {
+    return max(1, framesIn(within(this.chosen(channel + time), 1, longestTime), this.rate));
+  }
+
+  private tuneEqualizer(frames: i32): void {
+    for (let i = 0; i < bands; i++) setFloat(this.sliders, i, within(this.setting(firstBand + i), -24, 15));
+    this.gains.follow(this.sliders);
+    const last = this.gains.usable - 1;
+    for (let i = 0; i <= last; i++) {
+      const section = this.equalizer.at(i);
+      const center = floatAt(centers, i);
+      const gain = floatAt(this.gains.corrected, i);
+      if (i == 0) this.design.gentleLowShelf(section, center * Math.SQRT2, gain, frames);
+      else if (i == last) this.design.gentleHighShelf(section, center * Math.SQRT1_2, gain, frames);
+      else this.design.proportionalBell(section, center, octaveQ, gain, frames);
+    }
+  }
+
+  protected renderStereo(left: usize, right: usize, frames: i32): void {
+    while (frames > 0) {
+      // No echo sets out before it is heard.
+      const count = min(frames, min(this.leftTap.shortest, this.rightTap.shortest));
+      this.leftTap.read(this.leftLine, 0, this.leftEcho, count);
+      this.rightTap.read(this.rightLine, 0, this.rightEcho, count);
+      this.equalizer.process(this.leftEcho, this.rightEcho, count);
+      boundSamples(this.leftEcho, count);
+      boundSamples(this.rightEcho, count);
+      this.feed(left, right, count);
+      this.dry.apply(left, right, count);
+      this.wet.apply(this.leftEcho, this.rightEcho, count);
+      addFloats(left, this.leftEcho, count);
+      addFloats(right, this.rightEcho, count);
+      left = pointerTo(left, count);
+      right = pointerTo(right, count);
+      frames -= count;
+    }
+  }
+
+  /** Sends the input and the echoes on their way. */
+  private feed(left: usize, right: usize, count: i32): void {
+    copyFloats(this.leftSent, left, count);
+    copyFloats(this.rightSent, right, count);
+    copyFloats(this.leftBack, this.leftEcho, count);
+    copyFloats(this.rightBack, this.rightEcho, count);
+    this.send.apply(this.leftSent, this.rightSent, count);
+    this.circle.apply(this.leftBack, this.rightBack, count);
+    addFloats(this.leftSent, this.leftBack, count);
+    addFloats(this.rightSent, this.rightBack, count);
+    this.leftLine.write(this.leftSent, count);
+    this.rightLine.write(this.rightSent, count);
+  }
+}

@@ -1,0 +1,71 @@
+import { DelayLine } from './delay-line';
+import { floatAt, pointerTo, setFloat } from './floats';
+import { allocateFloats } from './memory';
+
+/** The longest piece that a tap reads at a time. */
+export const tapPiece: i32 = 256;
+
+const fadeSeconds: f32 = 0.03;
+
+/** Reads a delay line at a delay of whole samples. A new delay fades in, so that the pitch stays as it is. */
+export class FadingTap {
+  private delay: i32 = 0;
+  private next: i32 = 0;
+  private wanted: i32 = 0;
+  /** Frames since the next delay began to fade in; -1 while there is none. */
+  private elapsed: i32 = -1;
+  private fadeFrames: i32;
+  private fresh: bool = true;
+  private copy: usize = allocateFloats(tapPiece);
+
+  constructor(rate: f32) {
+    this.fadeFrames = <i32>max<f32>(1, rate * fadeSeconds);
+  }
+
+  /** Takes the next delay at once. */
+  clear(): void {
+    this.fresh = true;
+    this.elapsed = -1;
+  }
+
+  moveTo(delay: i32): void {
+    this.wanted = delay;
+    if (this.fresh) this.delay = delay;
+    this.fresh = false;
+  }
+
+  /** The shortest of the delays that are heard. */
+  get shortest(): i32 {
+    return min(this.delay, this.elapsed < 0 ? this.wanted : min(this.next, this.wanted));
+  }
+
+  /** Reads `count` samples, the first of which comes `ahead` samples before the line's next one. */
+  read(line: DelayLine, ahead: i32, target: usize, count: i32): void {
+    while (count > 0) {
+      if (this.elapsed < 0 && this.wanted != this.delay) {
+        this.next = this.wanted;
+        this.elapsed = 0;
+      }
+      const fades = this.elapsed >= 0;
+      const part = fades ? min(count, this.fadeFrames - this.elapsed) : count;
+      line.read(target, this.delay + ahead, part);
+      if (fades) this.fade(line, ahead, target, part);
+      target = pointerTo(target, part);
+      ahead -= part;
+      count -= part;
+    }
+  }
+
+  private fade(line: DelayLine, ahead: i32, target: usize, count: i32): void {
+    line.read(this.copy, this.next + ahead, count);
+    for (let i = 0; i < count; i++) {
+      const share = <f32>(this.elapsed + i + 1) / <f32>this.fadeFrames;
+      const old = floatAt(target, i);
+      setFloat(target, i, old + share * (floatAt(this.copy, i) - old));
+    }
+    this.elapsed += count;
+    if (this.elapsed < this.fadeFrames) return;
+    this.delay = this.next;
+    this.elapsed = -1;
+  }
+}

@@ -1,0 +1,65 @@
+import { DelayLine, tapReach } from './delay-line';
+import { allocate } from './memory';
+
+const offsets0 = f32x4(8, 7, 6, 5);
+const offsets1 = f32x4(4, 3, 2, 1);
+const offsets2 = f32x4(0, -1, -2, -3);
+const offsets3 = f32x4(-4, -5, -6, -7);
+const one = f32x4.splat(1);
+const none = f32x4.splat(0);
+const signs = f32x4(1, -1, 1, -1);
+
+/**
+ * Reads delay lines between their samples, at a place that may move with every sample. Sixteen samples make one,
+ * within -60 dB of the truth up to 15 kHz at 48 kHz. Fewer do where the line has no more yet, and where less will do.
+ */
+export class MovingTap {
+  private weights: usize = allocate(64);
+  private scale: f32 = 1;
+  private oldest: i32 = 0;
+
+  /** `reach` is how many samples to either side count, 8 at most. The shortest delay is 1. */
+  aim(delay: f32, reach: i32 = tapReach): void {
+    const whole = <i32>delay;
+    // A place on a sample is the sample, as near as makes no difference.
+    const part = f32x4.splat(max<f32>(delay - <f32>whole, 1e-7));
+    const narrowing = f32x4.splat(1 / <f32>min(reach, whole));
+    const weights0 = weigh(f32x4.sub(offsets0, part), narrowing);
+    const weights1 = weigh(f32x4.sub(offsets1, part), narrowing);
+    const weights2 = weigh(f32x4.sub(offsets2, part), narrowing);
+    const weights3 = weigh(f32x4.sub(offsets3, part), narrowing);
+    v128.store(this.weights, weights0);
+    v128.store(this.weights, weights1, 16);
+    v128.store(this.weights, weights2, 32);
+    v128.store(this.weights, weights3, 48);
+    this.scale = 1 / sum(f32x4.add(f32x4.add(weights0, weights1), f32x4.add(weights2, weights3)));
+    this.oldest = whole + tapReach;
+  }
+
+  read(line: DelayLine): f32 {
+    const row = line.row(this.oldest);
+    const weights = this.weights;
+    const older = f32x4.add(
+      f32x4.mul(v128.load(row), v128.load(weights)),
+      f32x4.mul(v128.load(row, 16), v128.load(weights, 16)),
+    );
+    const newer = f32x4.add(
+      f32x4.mul(v128.load(row, 32), v128.load(weights, 32)),
+      f32x4.mul(v128.load(row, 48), v128.load(weights, 48)),
+    );
+    return sum(f32x4.add(older, newer)) * this.scale;
+  }
+}
+
+/** The ideal response of a delay, 1 / distance with changing signs, under a window that ends at the reach. */
+function weigh(distances: v128, narrowing: v128): v128 {
+  const place = f32x4.mul(distances, narrowing);
+  const window = f32x4.max(none, f32x4.sub(one, f32x4.mul(place, place)));
+  const cube = f32x4.mul(f32x4.mul(window, window), window);
+  return f32x4.div(f32x4.mul(cube, signs), distances);
+}
+
+function sum(values: v128): f32 {
+  const left = f32x4.extract_lane(values, 0) + f32x4.extract_lane(values, 1);
+  return left + f32x4.extract_lane(values, 2) + f32x4.extract_lane(values, 3);
+}

@@ -1,0 +1,77 @@
+import { pointerTo } from './floats';
+
+/** Frames that a sweep is written for at a time. */
+export const sweepFrames: i32 = 32;
+
+const laneSteps = f32x4(0, 1, 2, 3);
+
+/** Goes from 0 to 1 and back, over and over, for what sweeps: delays, filters, levels. */
+export class Sweep {
+  /** Where it is on its way, in rounds. */
+  private place: f64 = 0;
+  private pace: f64 = 0;
+
+  constructor(private rate: f32) {}
+
+  restart(place: f64): void {
+    this.place = place;
+  }
+
+  /** Rounds in a second. */
+  setSpeed(hertz: f64): void {
+    this.pace = hertz / this.rate;
+  }
+
+  /** Where it will be `ahead` rounds on from here, along a sine. */
+  at(ahead: f64): f32 {
+    return <f32>(0.5 - 0.5 * Math.cos(2 * Math.PI * (this.place + ahead)));
+  }
+
+  /** Writes the next 32 frames along a sine, from `ahead` rounds on. */
+  writeSine(row: usize, ahead: f64): void {
+    const angle = 2 * Math.PI * (this.place + ahead);
+    const step = 2 * Math.PI * this.pace;
+    let re = f32x4(
+      <f32>Math.cos(angle),
+      <f32>Math.cos(angle + step),
+      <f32>Math.cos(angle + 2 * step),
+      <f32>Math.cos(angle + 3 * step),
+    );
+    let im = f32x4(
+      <f32>Math.sin(angle),
+      <f32>Math.sin(angle + step),
+      <f32>Math.sin(angle + 2 * step),
+      <f32>Math.sin(angle + 3 * step),
+    );
+    const turnRe = f32x4.splat(<f32>Math.cos(4 * step));
+    const turnIm = f32x4.splat(<f32>Math.sin(4 * step));
+    const half = f32x4.splat(0.5);
+    for (const end = pointerTo(row, sweepFrames); row < end; row += 16) {
+      v128.store(row, f32x4.sub(half, f32x4.mul(half, re)));
+      const next = f32x4.sub(f32x4.mul(re, turnRe), f32x4.mul(im, turnIm));
+      im = f32x4.add(f32x4.mul(re, turnIm), f32x4.mul(im, turnRe));
+      re = next;
+    }
+  }
+
+  /** The same along straight lines. */
+  writeTriangle(row: usize, ahead: f64): void {
+    let place = this.place + ahead;
+    place -= Math.floor(place);
+    const pace = f32x4.splat(<f32>this.pace);
+    let places = f32x4.add(f32x4.splat(<f32>place), f32x4.mul(pace, laneSteps));
+    const four = f32x4.mul(pace, f32x4.splat(4));
+    const one = f32x4.splat(1);
+    for (const end = pointerTo(row, sweepFrames); row < end; row += 16) {
+      const part = f32x4.sub(places, f32x4.floor(places));
+      v128.store(row, f32x4.sub(one, f32x4.abs(f32x4.sub(f32x4.add(part, part), one))));
+      places = f32x4.add(places, four);
+    }
+  }
+
+  /** Moves on by the 32 frames that were written. */
+  advance(): void {
+    this.place += this.pace * sweepFrames;
+    this.place -= Math.floor(this.place);
+  }
+}
