@@ -1,5 +1,5 @@
-import { floatAt, pointerTo, setFloat } from '../kit/floats';
-import { allocate, allocateFloats } from '../kit/memory';
+import { floatAt } from '../kit/floats';
+import { allocate } from '../kit/memory';
 
 /** Each octave of the input is cut into so many equal steps, as the tables of drawn curves are. */
 const stepsPerOctave: i32 = 128;
@@ -23,26 +23,33 @@ export function levelInput(level: i32): f32 {
   return reinterpret<f32>((lowestLevel + level) << finerBits);
 }
 
-/** How one half-wave comes out, by its amplitude. New curves fade in. */
+/** How one half-wave comes out, by its amplitude. */
 export class TransferCurve {
   private levels: usize = allocate(<u32>allLevels * <u32>levelBytes);
-  private outputs: usize = allocateFloats(allLevels);
-  /** The output amplitudes to go to, in floats. Whoever writes them calls `approach` after it. */
-  readonly targets: usize = allocateFloats(allLevels);
 
-  /** Goes a part of the way to the new outputs, or all of it with 1. */
-  approach(share: f32): void {
-    for (let i = 0; i < allLevels; i++) {
-      const output = floatAt(this.outputs, i);
-      setFloat(this.outputs, i, output + share * (floatAt(this.targets, i) - output));
+  /** Takes a row with the output amplitude for every level, and joins them by straight lines. */
+  draw(outputs: usize): void {
+    let level = this.levels;
+    let input = levelInput(0);
+    let output = floatAt(outputs, 0);
+    let area = 0.5 * <f64>input * <f64>output;
+    for (let i = 0; i < allLevels; i++, level += levelBytes) {
+      const nextInput = levelInput(i + 1);
+      const nextOutput = i < allLevels - 1 ? floatAt(outputs, i + 1) : output;
+      const width = nextInput - input;
+      store<f64>(level, area);
+      store<f32>(level, output, 8);
+      store<f32>(level, (nextOutput - output) / width, 12);
+      area += 0.5 * <f64>width * (<f64>output + <f64>nextOutput);
+      input = nextInput;
+      output = nextOutput;
     }
-    this.measure();
   }
 
   /** The output for an amplitude. */
   at(input: f32): f32 {
     const bits = reinterpret<u32>(input) >> finerBits;
-    if (bits < lowestLevel) return (input * floatAt(this.outputs, 0)) / levelInput(0);
+    if (bits < lowestLevel) return (input * load<f32>(this.levels, 8)) / levelInput(0);
     const level = this.levels + <usize>min(bits - lowestLevel, allLevels - 1) * levelBytes;
     return load<f32>(level, 8) + load<f32>(level, 12) * (input - reinterpret<f32>(bits << finerBits));
   }
@@ -54,23 +61,5 @@ export class TransferCurve {
     const level = this.levels + <usize>min(bits - lowestLevel, allLevels - 1) * levelBytes;
     const rest = <f64>(input - reinterpret<f32>(bits << finerBits));
     return load<f64>(level) + rest * (<f64>load<f32>(level, 8) + 0.5 * rest * <f64>load<f32>(level, 12));
-  }
-
-  private measure(): void {
-    let level = this.levels;
-    let input = levelInput(0);
-    let output = floatAt(this.outputs, 0);
-    let area = 0.5 * <f64>input * <f64>output;
-    for (let i = 0; i < allLevels; i++, level += levelBytes) {
-      const nextInput = levelInput(i + 1);
-      const nextOutput = i < allLevels - 1 ? floatAt(this.outputs, i + 1) : output;
-      const width = nextInput - input;
-      store<f64>(level, area);
-      store<f32>(level, output, 8);
-      store<f32>(level, (nextOutput - output) / width, 12);
-      area += 0.5 * <f64>width * (<f64>output + <f64>nextOutput);
-      input = nextInput;
-      output = nextOutput;
-    }
   }
 }

@@ -4,13 +4,14 @@ import { History } from '../kit/history';
 import { allocateFloats } from '../kit/memory';
 import { Effect } from './effect';
 
-const piece: i32 = 128;
+/** Frames that are changed at a time. */
+export const blendPiece: i32 = 128;
 
 /** An effect that mixes the sound with a changed copy, both equally late. */
 export abstract class BlendEffect extends Effect {
   private delays: StaticArray<History>;
-  private dry: StaticArray<Gain>;
-  private wet: StaticArray<Gain>;
+  private dry: Gain = new Gain();
+  private wet: Gain = new Gain();
   private copies: usize;
 
   constructor(
@@ -20,14 +21,8 @@ export abstract class BlendEffect extends Effect {
   ) {
     super(rate, channels);
     this.delays = new StaticArray<History>(channels);
-    this.dry = new StaticArray<Gain>(channels);
-    this.wet = new StaticArray<Gain>(channels);
-    for (let channel = 0; channel < channels; channel++) {
-      this.delays[channel] = new History(lag, piece);
-      this.dry[channel] = new Gain();
-      this.wet[channel] = new Gain();
-    }
-    this.copies = allocateFloats(channels * piece);
+    for (let channel = 0; channel < channels; channel++) this.delays[channel] = new History(lag, blendPiece);
+    this.copies = allocateFloats(channels * blendPiece);
   }
 
   /** Changes up to 128 frames in place, and lets them lag by as much as the constructor was told. */
@@ -43,16 +38,14 @@ export abstract class BlendEffect extends Effect {
 
   /** Sets which part of the sound is the changed copy, and how loud both are. */
   protected blend(share: f32, level: f32, frames: i32): void {
-    for (let channel = 0; channel < this.channels; channel++) {
-      this.dry[channel].slideTo((1 - share) * level, frames);
-      this.wet[channel].slideTo(share * level, frames);
-    }
+    this.dry.slideTo((1 - share) * level, frames);
+    this.wet.slideTo(share * level, frames);
   }
 
   render(samples: usize, stride: usize, frames: i32): void {
-    const copyStride = pointerTo(0, piece);
+    const copyStride = pointerTo(0, blendPiece);
     while (frames > 0) {
-      const count = min(frames, piece);
+      const count = min(frames, blendPiece);
       for (let channel = 0; channel < this.channels; channel++) {
         const own = samples + <usize>channel * stride;
         const latest = this.delays[channel].advance(count);
@@ -61,12 +54,10 @@ export abstract class BlendEffect extends Effect {
         copyFloats(own, latest - pointerTo(0, this.lag), count);
       }
       this.change(this.copies, copyStride, count);
-      for (let channel = 0; channel < this.channels; channel++) {
-        const own = samples + <usize>channel * stride;
-        const copy = this.copies + <usize>channel * copyStride;
-        this.dry[channel].apply(own, count);
-        this.wet[channel].apply(copy, count);
-        addFloats(own, copy, count);
+      this.dry.applyToAll(samples, stride, this.channels, count);
+      this.wet.applyToAll(this.copies, copyStride, this.channels, count);
+      for (let channel: usize = 0; channel < <usize>this.channels; channel++) {
+        addFloats(samples + channel * stride, this.copies + channel * copyStride, count);
       }
       samples = pointerTo(samples, count);
       frames -= count;

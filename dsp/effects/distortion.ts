@@ -1,6 +1,5 @@
-import { Shaper } from '../distortion/shaper';
+import { LiveWaveshaper } from '../distortion/live-waveshaper';
 import { drawnCurve, writeShape } from '../distortion/shapes';
-import { TransferCurve } from '../distortion/transfer-curve';
 import { decibelsToGain } from '../kit/decibels';
 import { FilterDesign } from '../kit/filter-design';
 import { within } from '../kit/range';
@@ -22,78 +21,65 @@ const output = 11;
 
 const latency: i32 = 27;
 
-/** Kind 90: bends each half-wave by a curve of its own, built in or drawn. */
+/**
+ * Kind 90: bends each half-wave by a curve of its own, built in or drawn. `curveSmoothing` rounds the curves towards a
+ * soft saturation; with `timeSmoothing`, they bend less of every wave and more of the level over time.
+ */
 export class Distortion extends BlendEffect {
-  private upper: TransferCurve = new TransferCurve();
-  private lower: TransferCurve = new TransferCurve();
-  private shapers: StaticArray<Shaper>;
+  private shaper: LiveWaveshaper;
   private filter: Sections = new Sections(1);
   private design: FilterDesign;
-  /** What the curves were made for: the choices and how much they are smoothed. */
-  private made: i32 = -1;
-  private fading: bool = false;
+  /** The choices that the curves were drawn for. */
+  private drawn: i32 = -1;
 
   constructor(rate: f32, channels: i32) {
     super(rate, channels, latency);
     this.design = new FilterDesign(rate);
-    this.shapers = new StaticArray<Shaper>(channels);
-    for (let channel = 0; channel < channels; channel++) {
-      this.shapers[channel] = new Shaper(latency, rate, this.upper, this.lower);
-    }
+    this.shaper = new LiveWaveshaper(rate, channels, latency);
   }
 
   clear(): void {
     super.clear();
     this.filter.clear();
-    for (let channel = 0; channel < this.channels; channel++) this.shapers[channel].clear();
+    this.shaper.restart();
   }
 
   protected accept(_slot: i32): void {
-    this.made = -1;
+    this.drawn = -1;
   }
 
   tune(frames: i32): void {
-    this.tuneCurves(frames);
+    this.draw();
     const gain = decibelsToGain(within(this.value(drive), 0, 48));
-    for (let channel = 0; channel < this.channels; channel++) {
-      this.shapers[channel].slideTo(gain, frames);
-      this.shapers[channel].smoothing = within(this.value(timeSmoothing) / 100, 0, 1);
-    }
+    const smoothing = within(this.value(timeSmoothing) / 100, 0, 1);
+    this.shaper.tune(gain, smoothing, frames);
     this.tuneFilter(this.slideFrames);
-    this.blend(
-      within(this.value(mix) / 100, 0, 1),
-      decibelsToGain(within(this.value(output), -24, 12)),
-      frames,
-    );
+    const level = decibelsToGain(within(this.value(output), -24, 12));
+    this.blend(within(this.value(mix) / 100, 0, 1), level, frames);
   }
 
   protected change(samples: usize, stride: usize, frames: i32): void {
-    for (let channel = 0; channel < this.channels; channel++) {
-      this.shapers[channel].process(samples + <usize>channel * stride, frames);
-    }
+    this.shaper.process(samples, stride, frames);
     this.filter.process(samples, this.channels > 1 ? samples + stride : samples, frames);
   }
 
-  /** Draws the curves anew when a choice has changed, and lets them fade in. */
-  private tuneCurves(frames: i32): void {
+  /** Draws the curves anew when a choice has changed. */
+  private draw(): void {
+    const own = this.isOn(symmetric) ? 0 : 1;
     const smoothing = <i32>within(this.setting(curveSmoothing), 0, 100);
-    const upper = <i32>within(this.setting(positive), 0, <f32>drawnCurve);
-    const lower = this.isOn(symmetric) ? upper : <i32>within(this.setting(negative), 0, <f32>drawnCurve);
-    const drawn = this.isOn(symmetric) ? 0 : 1;
-    const wanted = (smoothing << 8) + (upper << 4) + lower + (drawn << 16);
-    if (this.made != wanted) {
-      this.made = wanted;
-      this.fading = true;
-      const share = <f64>smoothing / 100;
-      writeShape(this.upper.targets, upper, share, this.table(0), this.tableLength(0));
-      writeShape(this.lower.targets, lower, share, this.table(drawn), this.tableLength(drawn));
-    }
-    if (!this.fading) return;
-    const rest = this.slideFrames;
-    this.fading = rest > frames;
-    const step: f32 = this.fading ? <f32>frames / <f32>rest : 1;
-    this.upper.approach(step);
-    this.lower.approach(step);
+    const upper = this.shapeAt(positive);
+    const lower = this.shapeAt(own ? negative : positive);
+    const choices = (smoothing << 16) + (own << 8) + (upper << 4) + lower;
+    if (choices == this.drawn) return;
+    this.drawn = choices;
+    const share = <f64>smoothing / 100;
+    writeShape(this.shaper.upper, upper, share, this.table(0), this.tableLength(0));
+    writeShape(this.shaper.lower, lower, share, this.table(own), this.tableLength(own));
+    this.shaper.redraw();
+  }
+
+  private shapeAt(choice: i32): i32 {
+    return <i32>within(this.setting(choice), 0, <f32>drawnCurve);
   }
 
   private tuneFilter(frames: i32): void {

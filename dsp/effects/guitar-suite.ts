@@ -1,0 +1,126 @@
+import { LiveWaveshaper } from '../distortion/live-waveshaper';
+import { cabinetSections, lastCabinet, tuneCabinet } from '../guitar/cabinets';
+import { lastPedal, noPedal, pedalDrive, pedalSections, tunePedal, writePedal } from '../guitar/pedals';
+import { Sustainer } from '../guitar/sustainer';
+import { decibelsToGain } from '../kit/decibels';
+import { FilterDesign } from '../kit/filter-design';
+import { addFloats, copyFloats, pointerTo } from '../kit/floats';
+import { Gain } from '../kit/gain';
+import { allocateFloats } from '../kit/memory';
+import { within } from '../kit/range';
+import { Sections } from '../kit/sections';
+import { BlendEffect, blendPiece } from './blend-effect';
+
+const compression = 0;
+const pedalType = 1;
+const distortion = 2;
+const cabinetType = 3;
+const cabinetAmount = 4;
+const filterType = 5;
+const filterFrequency = 6;
+const resonance = 7;
+const mix = 8;
+const output = 9;
+const compressorBypass = 10;
+const pedalBypass = 11;
+const cabinetBypass = 12;
+const filterBypass = 13;
+
+const latency: i32 = 27;
+
+/** Kind 91: what stands between a guitar and its microphone: compressor, pedal, cabinet and a resonant filter. */
+export class GuitarSuite extends BlendEffect {
+  private design: FilterDesign;
+  private sustainer: Sustainer;
+  private tone: Sections = new Sections(pedalSections);
+  private pedal: LiveWaveshaper;
+  private drawnPedal: i32 = -2;
+  private cabinet: Sections = new Sections(cabinetSections);
+  private cabinetLevel: Gain = new Gain();
+  /** What goes past the cabinet. */
+  private direct: usize;
+  private directLevel: Gain = new Gain();
+  private filter: Sections = new Sections(1);
+
+  constructor(rate: f32, channels: i32) {
+    super(rate, channels, latency);
+    this.design = new FilterDesign(rate);
+    this.sustainer = new Sustainer(rate);
+    this.pedal = new LiveWaveshaper(rate, channels, latency);
+    this.direct = allocateFloats(channels * blendPiece);
+  }
+
+  clear(): void {
+    super.clear();
+    this.sustainer.clear();
+    this.tone.clear();
+    this.pedal.restart();
+    this.cabinet.clear();
+    this.filter.clear();
+  }
+
+  tune(frames: i32): void {
+    const rest = this.slideFrames;
+    this.sustainer.amount = this.part(compression) * (1 - this.value(compressorBypass));
+    this.tunePedal(rest);
+    this.tuneCabinet(frames, rest);
+    this.tuneFilter(rest);
+    this.blend(this.part(mix), decibelsToGain(within(this.value(output), -24, 12)), frames);
+  }
+
+  protected change(samples: usize, stride: usize, frames: i32): void {
+    const other = this.channels > 1 ? samples + stride : samples;
+    this.sustainer.process(samples, other, frames);
+    this.tone.process(samples, other, frames);
+    this.pedal.process(samples, stride, frames);
+    const directStride = pointerTo(0, blendPiece);
+    for (let channel: usize = 0; channel < <usize>this.channels; channel++) {
+      copyFloats(this.direct + channel * directStride, samples + channel * stride, frames);
+    }
+    this.cabinet.process(samples, other, frames);
+    this.cabinetLevel.applyToAll(samples, stride, this.channels, frames);
+    this.directLevel.applyToAll(this.direct, directStride, this.channels, frames);
+    for (let channel: usize = 0; channel < <usize>this.channels; channel++) {
+      addFloats(samples + channel * stride, this.direct + channel * directStride, frames);
+    }
+    this.filter.process(samples, other, frames);
+  }
+
+  private tunePedal(rest: i32): void {
+    const chosen = <i32>within(this.setting(pedalType), 0, <f32>lastPedal);
+    const type = this.isOn(pedalBypass) ? noPedal : chosen;
+    if (type != this.drawnPedal) {
+      this.drawnPedal = type;
+      writePedal(this.pedal.upper, type, 0);
+      writePedal(this.pedal.lower, type, 1);
+      this.pedal.redraw();
+    }
+    tunePedal(this.tone, this.design, type, rest);
+    const drive = pedalDrive(type, within(this.setting(distortion) / 100, 0, 1));
+    this.pedal.tune(decibelsToGain(drive), 0, rest);
+  }
+
+  private tuneCabinet(frames: i32, rest: i32): void {
+    const type = this.isOn(cabinetBypass) ? 0 : <i32>within(this.setting(cabinetType), 0, <f32>lastCabinet);
+    tuneCabinet(this.cabinet, this.design, type, rest);
+    const share = this.part(cabinetAmount);
+    this.cabinetLevel.slideTo(share, frames);
+    this.directLevel.slideTo(1 - share, frames);
+  }
+
+  private tuneFilter(rest: i32): void {
+    const section = this.filter.at(0);
+    const type = this.isOn(filterBypass) ? 0 : <i32>this.setting(filterType);
+    const frequency = within(this.setting(filterFrequency), 20, 20000);
+    // Up to a peak of 24 dB.
+    const q = 0.707 * Mathf.pow(22, within(this.setting(resonance) / 100, 0, 1));
+    if (type == 1) this.design.lowpass(section, frequency, q, rest);
+    else if (type == 2) this.design.highpass(section, frequency, q, rest);
+    else if (type == 3) this.design.bandpass(section, frequency, q, rest);
+    else section.glideToRest(rest);
+  }
+
+  private part(index: i32): f32 {
+    return within(this.value(index) / 100, 0, 1);
+  }
+}
