@@ -93,12 +93,12 @@ export function paramRadios(
   const radios = createParamRadios(param, () => context.values, setIn(context), { label: name, ...options });
   context.subscribe(radios.show);
   if (label === null) return radios.el;
-  radios.el.classList.add('two-cells');
-  return buildElement(
-    'div.param-rows',
+  const row = buildElement(
+    'div.param-row.row',
     buildElement('span.label', { 'aria-hidden': 'true' }, `${name}:`),
     radios.el,
   );
+  return buildElement('div.param-rows', row);
 }
 
 export function paramCheckbox(

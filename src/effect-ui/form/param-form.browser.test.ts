@@ -31,7 +31,7 @@ function showForm(context: TestContext): void {
   document.body.replaceChildren(form.el);
 }
 
-const labels = () => [...document.querySelectorAll('.param-rows > .label')].map((label) => label.textContent);
+const labels = () => [...document.querySelectorAll('.param-row > .label')].map((label) => label.textContent);
 
 test('a number typed on a logarithmic scale is the number set, and a double-click finds the default', async () => {
   const context = createTestContext(effect([frequencyParam('freq', 'Frequency', 20, 20_000, 440)]));

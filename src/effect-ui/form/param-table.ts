@@ -3,18 +3,12 @@ import { createSelect } from '../../core/ui/controls/select';
 import { buildElement } from '../../core/ui/element';
 import type { EffectLayout } from '../../effects/definition';
 import type { EffectParam, EffectValues } from '../../effects/params';
+import type { FormControl } from './param-groups';
 import { createParamNumber, type SetParam } from './param-number';
 import type { ParamSection } from './param-sections';
 import './param-table.css';
 
 type TableLayout = NonNullable<EffectLayout['table']>;
-
-/** The control in a cell and what it is for. */
-export interface TableControl {
-  readonly param: EffectParam;
-  show(values: EffectValues): void;
-  setDisabled(disabled: boolean): void;
-}
 
 /** Sections that are alike, side by side: a column for each and a row for each kind of parameter. Null without any. */
 export function buildParamTable(
@@ -22,13 +16,13 @@ export function buildParamTable(
   sections: readonly ParamSection[],
   getValues: () => EffectValues,
   set: SetParam,
-): { el: HTMLElement; controls: TableControl[] } | null {
+): { el: HTMLElement; controls: FormControl[] } | null {
   const shown = columns.flatMap((column) => {
     const section = sections.find(({ name }) => name === column.section);
     return section ? [{ ...column, params: section.params }] : [];
   });
   if (shown.length === 0) return null;
-  const controls: TableControl[] = [];
+  const controls: FormControl[] = [];
   const cellOf = (
     { section, label: column, params }: (typeof shown)[number],
     suffixes: readonly string[],
@@ -70,7 +64,7 @@ function createCell(
   column: string,
   getValues: () => EffectValues,
   set: SetParam,
-): (Omit<TableControl, 'param'> & { el: HTMLElement }) | null {
+): (Omit<FormControl, 'param'> & { el: HTMLElement }) | null {
   const { id } = param;
   const label = `${section} ${param.label}`;
   const reason = {};
