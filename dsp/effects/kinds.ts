@@ -14,6 +14,7 @@ import { Effect } from './effect';
 import { FftFilter } from './fft-filter';
 import { FullReverb } from './full-reverb';
 import { GraphicEq } from './graphic-eq';
+import { GuitarSuite } from './guitar-suite';
 import { HardLimiter } from './hard-limiter';
 import { HissReduction } from './hiss-reduction';
 import { NoiseReduction } from './noise-reduction';
@@ -64,6 +65,8 @@ export function createEffect(kind: i32, rate: f32, channels: i32): Effect | null
       return new ConvolutionReverb(rate, channels);
     case 90:
       return new Distortion(rate, channels);
+    case 91:
+      return new GuitarSuite(rate, channels);
     case 110:
       return new StereoExpander(rate, channels);
     case 111:

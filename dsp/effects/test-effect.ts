@@ -183,6 +183,13 @@ export const testKinds: readonly TestKind[] = [
     neutral: [0, 0, 0, 1, 0, 0, 0, 0, 8000, 0.7, 100, 0],
     data: [0, 1].map((slot) => ({ slot, values: Array.from({ length: 2561 }, (_, i) => i / 2560) })),
   },
+  {
+    name: 'Guitar Suite',
+    kind: 91,
+    from: [20, 1, 40, 1, 100, 0, 1500, 20, 80, -6],
+    to: [50, 3, 70, 3, 60, 1, 4000, 40, 60, -12, 0, 0, 0, 0],
+    neutral: [20, 1, 40, 1, 100, 0, 1500, 20, 0, 0],
+  },
 ];
 
 export function makeEffect(
