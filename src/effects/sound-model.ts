@@ -1,6 +1,6 @@
 import type { SampleChannel } from '../audio/samples';
 import { UserError } from '../core/command';
-import { runEffectTask } from './apply/render-effect';
+import { runEffectTask } from './apply/run-process';
 import type { EffectValues } from './params';
 import { getEffect } from './registry';
 import { normalizeValues } from './values';

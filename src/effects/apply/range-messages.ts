@@ -1,4 +1,4 @@
-import type { ChainEntry } from '../../engine/mix/chain';
+import type { ChainHost } from '../../engine/mix/graph';
 import type { EffectMarker } from '../definition';
 import type { EffectValues } from '../params';
 
@@ -14,8 +14,7 @@ export type RangeWork =
     }
   | {
       readonly type: 'chain';
-      readonly entries: readonly ChainEntry[];
-      readonly latency: number;
+      readonly chain: ChainHost;
       /** Frames to add to the range. */
       readonly tail: number;
     };

@@ -1,5 +1,4 @@
 import type { ChannelMask } from '../../audio/edits';
-import type { SampleChannel } from '../../audio/samples';
 import type { AudioState } from '../../audio/state';
 import { UserError } from '../../core/command';
 import type { ChannelRoute } from '../../engine/mix/chain';
@@ -7,10 +6,11 @@ import { makeChainEntry } from '../chain-entry';
 import { routeChannelMask, routeInputs, routeOutputs } from '../channel-route';
 import type { EffectDefinition, EffectDocument } from '../definition';
 import type { EffectValues } from '../params';
-import { effectLatency, effectTail, isRealtime } from '../registry';
+import { effectTail, isRealtime } from '../registry';
 import { normalizeValues } from '../values';
 import { applyChain } from './apply-chain';
-import { type RangeOptions, type RangeResult, runOnRange } from './run-on-range';
+import type { RangeOptions } from './run-on-range';
+import { runProcess } from './run-process';
 import { addEffectMarkers, spliceRendered } from './splice';
 
 export interface RenderEffectOptions extends Omit<RangeOptions, 'selected'> {
@@ -74,44 +74,7 @@ async function renderKernel({ def, values, state, start, end, mask, route, doc, 
     route: channels.length === 2 ? route : null,
     channels: channels.length,
   });
-  const latency = effectLatency(def, values, rate);
-  const range = { start, end, tail, latency, selected: mask };
-  const rendered = await applyChain(channels, rate, [entry], { ...options, ...range });
+  const range = { start, end, tail, selected: mask };
+  const rendered = await applyChain(channels, rate, { fx: [entry] }, { ...options, ...range });
   return { state: spliceRendered(state, start, end, rendered, mask, { tail }), length: end - start };
-}
-
-export interface ProcessOptions extends RangeOptions {
-  readonly values?: EffectValues;
-  readonly doc?: EffectDocument | null;
-}
-
-/** Runs an effect that works on whole ranges over audio of any origin. */
-export async function runProcess(
-  def: EffectDefinition,
-  channels: readonly SampleChannel[],
-  rate: number,
-  { values, doc = null, ...options }: ProcessOptions = {},
-): Promise<RangeResult> {
-  const extra = def.context?.(doc);
-  const work = { type: 'effect', id: def.id, values: normalizeValues(def, values), extra } as const;
-  return runOnRange(work, channels, rate, options);
-}
-
-/** Runs one of an effect's tasks, such as learning a sound, and gives what it answers. */
-export async function runEffectTask(
-  def: EffectDefinition,
-  task: string,
-  channels: readonly SampleChannel[],
-  rate: number,
-  { values, ...options }: Omit<ProcessOptions, 'doc'> = {},
-): Promise<unknown> {
-  if (!def.tasks?.[task]) throw new Error(`No task ${task} for ${def.id}`);
-  const work = {
-    type: 'effect',
-    id: def.id,
-    task,
-    values: normalizeValues(def, values),
-    extra: null,
-  } as const;
-  return (await runOnRange(work, channels, rate, options)).answer;
 }

@@ -95,10 +95,19 @@ export class EffectChain {
     for (let c = 0; c < signal.length; c++) {
       for (let i = 0; i < frames; i++) input[c * frames + i] = signal[c][i];
     }
+    this.processSamples(frames);
+    const output = this.#host.samples;
+    for (let c = 0; c < signal.length; c++) {
+      for (let i = 0; i < frames; i++) signal[c][i] = output[c * frames + i];
+    }
+  }
+
+  /** The same for what already lies in the host's `samples`, channel after channel. */
+  processSamples(frames: number): void {
     this.#wetGain.move(frames);
     this.#dryGain.move(frames);
     this.#keepsDry = !this.#wetGain.restsAt(1) || !this.#dryGain.restsAt(0);
-    if (this.#keepsDry) this.#dry.take(input, frames);
+    if (this.#keepsDry) this.#dry.take(this.#host.samples, frames);
     let blended = !this.#keepsDry;
     for (const slot of this.#slots) {
       if (!blended && !slot.inBlend) {
@@ -108,10 +117,6 @@ export class EffectChain {
       slot.process(this.#host, frames);
     }
     if (!blended) this.#blend(frames);
-    const output = this.#host.samples;
-    for (let c = 0; c < signal.length; c++) {
-      for (let i = 0; i < frames; i++) signal[c][i] = output[c * frames + i];
-    }
   }
 
   #blend(frames: number): void {

@@ -1,0 +1,41 @@
+import type { SampleChannel } from '../../audio/samples';
+import type { EffectDefinition, EffectDocument } from '../definition';
+import type { EffectValues } from '../params';
+import { normalizeValues } from '../values';
+import { type RangeOptions, type RangeResult, runOnRange } from './run-on-range';
+
+export interface ProcessOptions extends RangeOptions {
+  readonly values?: EffectValues;
+  readonly doc?: EffectDocument | null;
+}
+
+/** Runs an effect that works on whole ranges over audio of any origin. */
+export async function runProcess(
+  def: EffectDefinition,
+  channels: readonly SampleChannel[],
+  rate: number,
+  { values, doc = null, ...options }: ProcessOptions = {},
+): Promise<RangeResult> {
+  const extra = def.context?.(doc);
+  const work = { type: 'effect', id: def.id, values: normalizeValues(def, values), extra } as const;
+  return runOnRange(work, channels, rate, options);
+}
+
+/** Runs one of an effect's tasks, such as learning a sound, and gives what it answers. */
+export async function runEffectTask(
+  def: EffectDefinition,
+  task: string,
+  channels: readonly SampleChannel[],
+  rate: number,
+  { values, ...options }: Omit<ProcessOptions, 'doc'> = {},
+): Promise<unknown> {
+  if (!def.tasks?.[task]) throw new Error(`No task ${task} for ${def.id}`);
+  const work = {
+    type: 'effect',
+    id: def.id,
+    task,
+    values: normalizeValues(def, values),
+    extra: null,
+  } as const;
+  return (await runOnRange(work, channels, rate, options)).answer;
+}
