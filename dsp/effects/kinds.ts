@@ -20,6 +20,7 @@ import { HissReduction } from './hiss-reduction';
 import { NoiseReduction } from './noise-reduction';
 import { NotchFilter } from './notch-filter';
 import { ParametricEq } from './parametric-eq';
+import { PhaseCorrection } from './phase-correction';
 import { PhaseShifter } from './phase-shifter';
 import { Reverb } from './reverb';
 import { ScientificFilter } from './scientific-filter';
@@ -85,6 +86,8 @@ export function createEffect(kind: i32, rate: f32, channels: i32): Effect | null
       return new NoiseReduction(rate, channels);
     case 130:
       return new DeHummer(rate, channels);
+    case 137:
+      return new PhaseCorrection(rate, channels);
     default:
       return null;
   }

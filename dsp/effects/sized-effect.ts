@@ -11,7 +11,7 @@ export abstract class SizedEffect extends Effect {
   private handover: Handover = new Handover(this.channels, this.rate);
   private restarted: bool = true;
 
-  /** Samples in a frame, which is how far the output lags behind. */
+  /** Samples in a frame, which is how far the output lags behind where a kernel says nothing else. */
   protected abstract frameSize(): i32;
 
   /** Whether a set runs as the parameters ask. */
@@ -27,6 +27,11 @@ export abstract class SizedEffect extends Effect {
     return this.frameSize();
   }
 
+  /** After how many samples a set that starts from silence sounds as it should. */
+  protected fillingTime(): i32 {
+    return this.latency();
+  }
+
   clear(): void {
     this.restarted = true;
   }
@@ -40,7 +45,7 @@ export abstract class SizedEffect extends Effect {
     while (frames > 0) {
       if (!this.handover.underway && !this.isSetUp(this.heard)) {
         this.restart(1 - this.heard);
-        this.handover.begin(this.frameSize());
+        this.handover.begin(this.fillingTime());
       }
       const count = this.handover.underway ? min(frames, handoverPiece) : frames;
       if (this.handover.underway) this.handOver(samples, stride, count);

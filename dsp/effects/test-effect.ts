@@ -190,6 +190,13 @@ export const testKinds: readonly TestKind[] = [
     to: [50, 3, 70, 3, 60, 1, 4000, 40, 60, -12, 0, 0, 0, 0],
     neutral: [20, 1, 40, 1, 100, 0, 1500, 20, 0, 0],
   },
+  {
+    name: 'Automatic Phase Correction',
+    kind: 137,
+    from: [1, 0, 2, 300, 1024, 0, 0, 0],
+    to: [0, 1, 0, 100, 2048, 500, -300, 1],
+    neutral: [0, 0, 2, 300, 2048, 0, 0, 0],
+  },
 ];
 
 export function makeEffect(

@@ -34,7 +34,9 @@ export class OverlapAdd {
   /** Where a kernel that serves several sets of frames keeps what it remembers of channel 0. */
   firstLane: i32 = 0;
 
-  private fft: RealFft;
+  /** The transform of a frame, for kernels that need more of them. */
+  fft: RealFft;
+
   private window: usize;
   /** The latest sound, as long as the window. */
   private inputs: usize;

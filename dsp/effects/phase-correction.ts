@@ -1,0 +1,189 @@
+import { LagFinder } from '../alignment/lag-finder';
+import { floatAt, pointerTo, setFloat } from '../kit/floats';
+import { allocateFloats } from '../kit/memory';
+import { OverlapAdd } from '../kit/overlap-add';
+import { ShiftWeights, shiftReach, TimeShift } from '../kit/time-shift';
+import { frameSizeFrom } from './sized-effect';
+import { SpectralEffect } from './spectral-effect';
+
+const globalShift = 0;
+const alignBands = 1;
+const adjust = 2;
+const resolution = 3;
+const analysisSize = 4;
+const leftShift = 5;
+const rightShift = 6;
+const centerPan = 7;
+
+const smallest = 512;
+const largest = 8192;
+const leftChannel = 0;
+const rightChannel = 1;
+
+/** Shifts take over what was found every so many samples, whatever the length of blocks. */
+const pace = 64;
+
+/** Auto Center Panning goes by the last seconds, passes over what is quieter than this, and adds 12 dB at most. */
+const levelSeconds: f32 = 3;
+const quietPower: f64 = 1e-6;
+const mostGain: f64 = 4;
+
+/**
+ * Kind 137: brings two channels together in time.
+ *
+ * Half of the latency is a frame, in which the channels are compared and their bands turned into phase. The other half
+ * is the room in which the channels then move, so that the first sound is heard in its place already.
+ */
+export class PhaseCorrection extends SpectralEffect {
+  private finders: StaticArray<LagFinder> = new StaticArray<LagFinder>(2);
+  private shifts: StaticArray<TimeShift>;
+  /** The size of each set's frames, and how many samples it has let through since its shifts last looked. */
+  private sizes: StaticArray<i32> = new StaticArray<i32>(2);
+  private counts: StaticArray<i32> = new StaticArray<i32>(2);
+  private levels: StaticArray<f64> = new StaticArray<f64>(2);
+  /** The turn that each bin asks for. */
+  private turnRe: usize;
+  private turnIm: usize;
+
+  constructor(rate: f32, channels: i32) {
+    super(rate, channels, smallest / 2, largest / 2, 2);
+    this.turnRe = allocateFloats(largest / 4 + 4);
+    this.turnIm = allocateFloats(largest / 4 + 4);
+    this.shifts = new StaticArray<TimeShift>(2 * channels);
+    const weights = new ShiftWeights();
+    for (let set = 0; set < 2; set++) this.finders[set] = new LagFinder(largest / 2);
+    for (let lane = 0; lane < 2 * channels; lane++) {
+      this.shifts[lane] = new TimeShift(rate, weights, largest, pace);
+    }
+  }
+
+  latency(): i32 {
+    return frameSizeFrom(this.setting(analysisSize), smallest, largest);
+  }
+
+  protected frameSize(): i32 {
+    return this.latency() / 2;
+  }
+
+  protected fillingTime(): i32 {
+    // Shifts can hold sound back for half as long again.
+    return this.latency() + this.latency() / 2;
+  }
+
+  protected restartFrames(frames: OverlapAdd): void {
+    const set = this.setOf(frames);
+    this.finders[set].restart();
+    this.sizes[set] = frames.size;
+    this.counts[set] = 0;
+    this.levels.fill(quietPower);
+    for (let channel = 0; channel < this.channels; channel++) {
+      this.shifts[frames.firstLane + channel].restart(this.delayOf(set, channel));
+    }
+  }
+
+  protected run(set: i32, samples: usize, stride: usize, frames: i32): void {
+    while (frames > 0) {
+      const since = this.counts[set];
+      const count = min(frames, pace - since);
+      for (let channel = 0; channel < this.channels && since == 0; channel++) {
+        this.shifts[set * this.channels + channel].moveTo(this.delayOf(set, channel));
+      }
+      super.run(set, samples, stride, count);
+      for (let channel = 0; channel < this.channels; channel++) {
+        this.shifts[set * this.channels + channel].process(samples + <usize>channel * stride, count);
+      }
+      this.counts[set] = (since + count) % pace;
+      samples = pointerTo(samples, count);
+      frames -= count;
+    }
+  }
+
+  changeSpectra(frames: OverlapAdd, part: i32): void {
+    if (this.channels < 2) return;
+    const finder = this.finders[this.setOf(frames)];
+    if (part == 0) {
+      finder.listen(frames, <f32>Math.exp((-1000 * <f64>frames.hop) / (this.rate * this.value(resolution))));
+      finder.search(frames, frames.size / 2 - 1);
+      return;
+    }
+    if (this.value(alignBands) > 0) this.turnBands(finder, frames);
+    this.center(frames);
+  }
+
+  private setOf(frames: OverlapAdd): i32 {
+    return frames.firstLane > 0 ? 1 : 0;
+  }
+
+  /** How long a set holds a channel back after its frames, in samples. */
+  private delayOf(set: i32, channel: i32): f32 {
+    const size = this.sizes[set];
+    const delay = <f32>size + this.shiftOf(set, channel);
+    return max<f32>(<f32>shiftReach, min<f32>(<f32>size * 2, delay));
+  }
+
+  private shiftOf(set: i32, channel: i32): f32 {
+    const isLeft = channel == 0;
+    if (!this.isOn(globalShift)) return (this.setting(isLeft ? leftShift : rightShift) * this.rate) / 1e6;
+    // Finer steps can't be heard, and channels that fit already stay as they are.
+    const lag = nearest(this.finders[set].lag * 64) / 64;
+    const choice = <i32>this.setting(adjust);
+    if (choice == leftChannel) return isLeft ? lag : 0;
+    if (choice == rightChannel) return isLeft ? 0 : -lag;
+    return isLeft ? lag / 2 : -lag / 2;
+  }
+
+  /** Turns what differs in phase between the channels, beyond their shift in time, into the phase of one or of both. */
+  private turnBands(finder: LagFinder, frames: OverlapAdd): void {
+    const set = this.setOf(frames);
+    finder.writeTurns(frames, this.shiftOf(set, 0) - this.shiftOf(set, 1), this.turnRe, this.turnIm);
+    const amount = this.value(alignBands);
+    const choice = <i32>this.setting(adjust);
+    // A constant reaches the first two bins, and has no phase.
+    for (let bin = 2; bin < frames.bins; bin++) {
+      let re = floatAt(this.turnRe, bin) * amount;
+      const im = floatAt(this.turnIm, bin) * amount;
+      // The less the channels agree on a difference, the less of it is undone.
+      re += 1 - <f32>Math.sqrt(re * re + im * im);
+      const angle = Math.atan2(im, re);
+      if (choice != rightChannel) turn(frames, 0, bin, choice == leftChannel ? -angle : -angle / 2);
+      if (choice != leftChannel) turn(frames, 1, bin, choice == rightChannel ? angle : angle / 2);
+    }
+  }
+
+  /** Brings both channels to the same level. */
+  private center(frames: OverlapAdd): void {
+    const kept = Math.exp(-(<f64>frames.hop) / (levelSeconds * this.rate));
+    const scale = <f64>frames.powerScale;
+    for (let channel = 0; channel < 2; channel++) {
+      let power: f64 = 0;
+      for (let bin = 0; bin < frames.bins; bin++) {
+        const re = <f64>floatAt(frames.re(channel), bin);
+        const im = <f64>floatAt(frames.im(channel), bin);
+        power += re * re + im * im;
+      }
+      this.levels[channel] = kept * this.levels[channel] + (1 - kept) * quietPower + power * scale;
+    }
+    const amount = this.value(centerPan);
+    if (amount == 0) return;
+    const both = (this.levels[0] + this.levels[1]) / 2;
+    for (let channel = 0; channel < 2; channel++) {
+      const gain = Math.min(mostGain, Math.sqrt(both / this.levels[channel]));
+      const factor = f32x4.splat(<f32>(1 + amount * (gain - 1)));
+      for (let at: usize = 0, end = pointerTo(0, frames.bins); at < end; at += 16) {
+        const re = frames.re(channel) + at;
+        const im = frames.im(channel) + at;
+        v128.store(re, f32x4.mul(factor, v128.load(re)));
+        v128.store(im, f32x4.mul(factor, v128.load(im)));
+      }
+    }
+  }
+}
+
+function turn(frames: OverlapAdd, channel: i32, bin: i32, angle: f64): void {
+  const cos = <f32>Math.cos(angle);
+  const sin = <f32>Math.sin(angle);
+  const re = floatAt(frames.re(channel), bin);
+  const im = floatAt(frames.im(channel), bin);
+  setFloat(frames.re(channel), bin, re * cos - im * sin);
+  setFloat(frames.im(channel), bin, re * sin + im * cos);
+}

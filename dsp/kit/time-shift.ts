@@ -1,0 +1,129 @@
+import { copyFloats, floatAt, pointerTo, setFloat } from './floats';
+import { History } from './history';
+import { Lowpass } from './lowpass';
+import { allocateFloats } from './memory';
+
+/** How many samples to either side make a place between two samples; the shortest delay there is. */
+export const shiftReach = 24;
+const taps = 2 * shiftReach;
+
+/** Weights are known for so many places from one sample to the next, and blended in between. */
+const steps = 128;
+
+const moveSeconds: f32 = 0.02;
+/** Over longer ways than this, in samples, sound fades to its new place; over shorter ones it slides there. */
+const longestSlide: f32 = 2;
+
+/** What any place between two samples is made of. Shifts share it. */
+export class ShiftWeights {
+  private rows: usize = allocateFloats((steps + 1) * taps);
+
+  constructor() {
+    const lowpass = new Lowpass(0.45, 0.55, 76);
+    for (let step = 0; step <= steps; step++) {
+      for (let tap = 0; tap < taps; tap++) {
+        const time = <f64>(tap - shiftReach + 1) - <f64>step / steps;
+        setFloat(this.rows, step * taps + tap, <f32>lowpass.at(time));
+      }
+    }
+  }
+
+  /** Writes the weights of a place from 0 to 1. */
+  write(row: usize, place: f32): void {
+    const position = place * <f32>steps;
+    const step = min(steps - 1, <i32>position);
+    const share = f32x4.splat(position - <f32>step);
+    const first = pointerTo(this.rows, step * taps);
+    for (let at: usize = 0; at < 4 * taps; at += 16) {
+      const low = v128.load(first + at);
+      const high = v128.load(first + at + 4 * taps);
+      v128.store(row + at, f32x4.add(low, f32x4.mul(share, f32x4.sub(high, low))));
+    }
+  }
+}
+
+/**
+ * Delays a channel by samples and parts of them, all frequencies alike. Whole numbers of samples leave the sound as it
+ * is, bit by bit. A new delay arrives within 20 ms.
+ */
+export class TimeShift {
+  private history: History;
+  private row: usize = allocateFloats(taps);
+  private from: f32 = 0;
+  private to: f32 = 0;
+  /** From 0 to 1 on the way to a new delay. */
+  private progress: f32 = 1;
+  private pace: f32;
+
+  constructor(
+    rate: f32,
+    private weights: ShiftWeights,
+    longestDelay: i32,
+    longestPiece: i32,
+  ) {
+    this.history = new History(longestDelay + shiftReach, longestPiece);
+    this.pace = 1 / (rate * moveSeconds);
+  }
+
+  restart(delay: f32): void {
+    this.to = delay;
+    this.progress = 1;
+    this.history.clear();
+  }
+
+  /** Sets off for another delay, unless a move is underway. */
+  moveTo(delay: f32): void {
+    if (this.progress < 1 || delay == this.to) return;
+    this.from = this.to;
+    this.to = delay;
+    this.progress = 0;
+  }
+
+  process(samples: usize, count: i32): void {
+    const latest = this.history.advance(count);
+    copyFloats(latest, samples, count);
+    let i = 0;
+    if (this.progress < 1) {
+      const fades = abs(this.to - this.from) > longestSlide;
+      for (; i < count && this.progress < 1; i++) {
+        this.progress = min<f32>(1, this.progress + this.pace);
+        const place = pointerTo(latest, i);
+        if (fades) {
+          const before = this.aim(place, this.from);
+          const old = this.sample(before);
+          const now = this.sample(this.aim(place, this.to));
+          setFloat(samples, i, old + this.progress * (now - old));
+        } else {
+          setFloat(
+            samples,
+            i,
+            this.sample(this.aim(place, this.from + this.progress * (this.to - this.from))),
+          );
+        }
+      }
+      if (i == count) return;
+    }
+    let place = pointerTo(latest, i);
+    const whole = <i32>this.to;
+    if (this.to == <f32>whole)
+      return copyFloats(pointerTo(samples, i), place - pointerTo(0, whole), count - i);
+    place = this.aim(place, this.to);
+    for (; i < count; i++, place += 4) setFloat(samples, i, this.sample(place));
+  }
+
+  /** Gets the weights ready for the sound `delay` samples before one, and answers where they begin to apply. */
+  private aim(sample: usize, delay: f32): usize {
+    const whole = <i32>ceil(delay);
+    this.weights.write(this.row, <f32>whole - delay);
+    return sample - pointerTo(0, whole + shiftReach - 1);
+  }
+
+  private sample(first: usize): f32 {
+    let sum = f32x4.splat(0);
+    for (let at: usize = 0; at < 4 * taps; at += 16) {
+      sum = f32x4.add(sum, f32x4.mul(v128.load(first + at), v128.load(this.row + at)));
+    }
+    const left = f32x4.extract_lane(sum, 0) + f32x4.extract_lane(sum, 1);
+    return left + f32x4.extract_lane(sum, 2) + f32x4.extract_lane(sum, 3);
+  }
+}
