@@ -6,7 +6,7 @@ import { makeChainEntry } from './chain-entry';
 import type { EffectDefinition } from './definition';
 import { paramFromPosition } from './param-scale';
 import type { EffectValues } from './params';
-import { effectLatency, getEffect } from './registry';
+import { effectLatency, effectTail, getEffect } from './registry';
 import { coerceParam, normalizeValues } from './values';
 
 const dsp = makeDsp();
@@ -47,6 +47,8 @@ describe.each(catalogue)('$name', (definition) => {
     }
   });
 
+  if (definition.kind === null) return;
+
   it.runIf(hasKernel(definition))('states the latency of its kernel', () => {
     for (const rate of [44100, 48000, 96000]) {
       for (const { name, values } of presetValues(definition)) {
@@ -54,6 +56,19 @@ describe.each(catalogue)('$name', (definition) => {
         expect(stated, `${name} at ${rate} Hz`).toBe(kernelLatency(definition, values, rate));
       }
     }
+  });
+
+  if (!definition.tail) return;
+
+  it.runIf(hasKernel(definition))('has fallen silent when its tail ends', () => {
+    const rate = 48000;
+    const values = normalizeValues(definition);
+    const { kind, params, data } = makeChainEntry(definition, values, { rate });
+    const burst = Float32Array.from({ length: rate / 4 }, (_, i) => Math.sin(i * i * 1e-4));
+    const tail = effectTail(definition, values, rate);
+    const [output] = dsp.runEffect(kind, rate, [burst, burst], params, { data, tail: tail + 4800 });
+    const peak = (samples: Float32Array) => samples.reduce((most, x) => Math.max(most, Math.abs(x)), 0);
+    expect(peak(output.subarray(-4800)) / peak(output)).toBeLessThan(0.003);
   });
 });
 
