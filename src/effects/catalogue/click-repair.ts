@@ -1,6 +1,7 @@
 import { clickThresholds } from '../clicks';
 import { defineEffect } from '../definition';
 import { boolParam, decibelParam, inSection, numberParam, percentParam } from '../params';
+import { declick, eliminateClicks } from '../processes/repair';
 
 const runSize = numberParam('runSize', 'Maximum Run Size', 2, 250, 32, 'samples', { step: 1 });
 const oversample = percentParam('oversample', 'Pop Oversamples', 50, { max: 300 });
@@ -31,7 +32,7 @@ export const declicker = defineEffect({
       sensitivity: 55, discrimination: 40, runSize: 8, oversample: 25, passes: 1,
     } },
   ],
-  run: async (job) => (await import('../processes/repair')).declick(job),
+  run: declick,
 });
 
 const levelParam = <const Id extends string>(id: Id, label: string, value: number) =>
@@ -99,5 +100,5 @@ export const clickPopEliminator = defineEffect({
     } },
     { name: 'Digital Clicks', values: { ...found(55, 40), runSize: 8, oversample: 25, passes: 1 } },
   ],
-  run: async (job) => (await import('../processes/repair')).eliminateClicks(job),
+  run: eliminateClicks,
 });

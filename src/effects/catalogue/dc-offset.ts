@@ -1,4 +1,5 @@
 import { defineEffect } from '../definition';
+import { removeOffset } from '../processes/normalize';
 
 export const dcOffset = defineEffect({
   id: 'dcOffset',
@@ -6,5 +7,5 @@ export const dcOffset = defineEffect({
   group: 'Amplitude and Compression',
   kind: null,
   params: [],
-  run: async (job) => (await import('../processes/normalize')).removeOffset(job),
+  run: removeOffset,
 });

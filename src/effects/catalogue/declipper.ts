@@ -1,5 +1,6 @@
 import { defineEffect } from '../definition';
 import { choiceParam, decibelParam, numberParam, percentParam } from '../params';
+import { declip } from '../processes/repair';
 
 export const declipper = defineEffect({
   id: 'declipper',
@@ -19,5 +20,5 @@ export const declipper = defineEffect({
     { name: 'Hot Digital Master', values: { gain: -4, tolerance: 0.5, minRun: 4, method: 1 } },
     { name: 'Overdriven Recorder', values: { gain: -8, tolerance: 5 } },
   ],
-  run: async (job) => (await import('../processes/repair')).declip(job),
+  run: declip,
 });

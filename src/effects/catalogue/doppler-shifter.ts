@@ -1,5 +1,6 @@
 import { defineEffect } from '../definition';
 import { boolParam, choiceParam, inSection, numberParam } from '../params';
+import { shiftDoppler } from '../processes/doppler';
 
 const meters = <const Id extends string>(id: Id, label: string, min: number, max: number, value: number) =>
   numberParam(id, label, min, max, value, 'm', { step: 0.1 });
@@ -43,5 +44,5 @@ export const dopplerShifter = defineEffect({
       path: 1, radius: 15, velocity: 12, startAngle: -90, centerFront: 10,
     } },
   ],
-  run: async (job) => (await import('../processes/doppler')).shiftDoppler(job),
+  run: shiftDoppler,
 });

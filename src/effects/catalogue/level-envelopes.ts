@@ -1,5 +1,6 @@
 import { defineEffect, type EffectPreset } from '../definition';
 import { choiceParam, type EnvelopePoint, envelope, envelopeParam } from '../params';
+import { applyEnvelope } from '../processes/envelope';
 
 interface EnvelopeValues {
   readonly envelope: readonly EnvelopePoint[];
@@ -24,7 +25,7 @@ function levelEnvelope(
       choiceParam('curve', 'Curve', ['Linear', 'Spline']),
     ],
     presets,
-    run: async (job) => (await import('../processes/envelope')).applyEnvelope(job),
+    run: applyEnvelope,
   });
 }
 

@@ -1,5 +1,6 @@
 import { defineEffect } from '../definition';
 import { boolParam, choiceParam, envelope, envelopeParam } from '../params';
+import { correctPitch } from '../processes/time-pitch';
 
 export const manualPitchCorrection = defineEffect({
   id: 'manualPitchCorrection',
@@ -21,5 +22,5 @@ export const manualPitchCorrection = defineEffect({
     { name: 'Raise a Quarter Tone', values: { envelope: envelope([0, 50], [1, 50]) } },
     { name: 'Lower a Quarter Tone', values: { envelope: envelope([0, -50], [1, -50]) } },
   ],
-  run: async (job) => (await import('../processes/time-pitch')).correctPitch(job),
+  run: correctPitch,
 });

@@ -3,6 +3,7 @@ import { defineEffect } from '../definition';
 import { contentHash } from '../kernel-data';
 import { isFlatCurve, noisePrintBlob } from '../noise-print';
 import { boolParam, curve, curveParam, decibelParam, numberParam, percentParam, sizeParam } from '../params';
+import { reduceNoise } from '../processes/noise-reduction';
 
 export const noiseReduction = defineEffect({
   id: 'noiseReduction',
@@ -48,5 +49,5 @@ export const noiseReduction = defineEffect({
       'Capture a noise print first: select noise only and choose Capture Noise Print (Shift+P).',
     );
   },
-  run: async (job) => (await import('../processes/noise-reduction')).reduceNoise(job),
+  run: reduceNoise,
 });

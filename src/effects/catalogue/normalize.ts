@@ -1,5 +1,6 @@
 import { defineEffect } from '../definition';
 import { boolParam, choiceParam, decibelParam, type EffectValues, percentParam } from '../params';
+import { normalizeLevel } from '../processes/normalize';
 
 const normalizes = ({ normalizeTo }: EffectValues) => normalizeTo === true;
 
@@ -41,5 +42,5 @@ export const normalize = defineEffect({
       values: { unit: 0, targetDb: -0.5, equal: false, removeDc: true },
     },
   ],
-  run: async (job) => (await import('../processes/normalize')).normalize(job),
+  run: normalizeLevel,
 });

@@ -1,5 +1,6 @@
 import { defineEffect } from '../definition';
 import { boolParam, choiceParam, envelope, envelopeParam, numberParam } from '../params';
+import { bendPitch } from '../processes/time-pitch';
 
 export const pitchBender = defineEffect({
   id: 'pitchBender',
@@ -32,5 +33,5 @@ export const pitchBender = defineEffect({
     { name: 'Tape Start', values: { envelope: envelope([0, -24], [0.4, -1], [1, 0]), range: 24 } },
     { name: 'Warble', values: { envelope: envelope([0, 0], [0.25, 0.5], [0.5, -0.5], [0.75, 0.5], [1, 0]) } },
   ],
-  run: async (job) => (await import('../processes/time-pitch')).bendPitch(job),
+  run: bendPitch,
 });

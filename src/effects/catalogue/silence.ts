@@ -1,5 +1,6 @@
 import { defineEffect } from '../definition';
 import { decibelParam, inSection, numberParam, timeParam } from '../params';
+import { markSounds, shortenSilences } from '../processes/silence';
 
 /** What counts as silence and what as audio, for both effects that look for them. */
 function silenceParams({ silenceMin, audioMin }: { silenceMin: number; audioMin: number }) {
@@ -33,7 +34,7 @@ export const deleteSilence = defineEffect({
     { name: 'Remove All Gaps', values: { silenceMin: 100, keep: 0 } },
     { name: 'Noisy Room', values: { silenceThreshold: -30, silenceMin: 600, audioThreshold: -26, keep: 250 } },
   ],
-  run: async (job) => (await import('../processes/silence')).deleteSilence(job),
+  run: shortenSilences,
 });
 
 export const markAudio = defineEffect({
@@ -57,5 +58,5 @@ export const markAudio = defineEffect({
       silenceThreshold: -45, silenceMin: 100, audioThreshold: -35, audioMin: 10, padding: 20,
     } },
   ],
-  run: async (job) => (await import('../processes/silence')).markAudio(job),
+  run: markSounds,
 });

@@ -1,6 +1,7 @@
 import { UserError } from '../../core/command';
 import { defineEffect } from '../definition';
 import { boolParam, decibelParam, numberParam, percentParam, sizeParam } from '../params';
+import { learnSound, removeSound } from '../processes/sound-remover';
 
 export const soundRemover = defineEffect({
   id: 'soundRemover',
@@ -51,6 +52,6 @@ export const soundRemover = defineEffect({
       'Learn a sound model first: select an example of the sound only and choose Learn Sound Model.',
     );
   },
-  run: async (job) => (await import('../processes/sound-remover')).removeSound(job),
-  tasks: { learn: async (job) => (await import('../processes/sound-remover')).learnSound(job) },
+  run: removeSound,
+  tasks: { learn: learnSound },
 });

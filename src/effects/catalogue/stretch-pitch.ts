@@ -1,5 +1,6 @@
 import { defineEffect } from '../definition';
 import { boolParam, choiceParam, numberParam, percentParam } from '../params';
+import { stretchAndPitch } from '../processes/time-pitch';
 
 export const stretchPitch = defineEffect({
   id: 'stretchPitch',
@@ -35,5 +36,5 @@ export const stretchPitch = defineEffect({
     { name: 'Speech Faster', values: { algorithm: 1, stretch: 80 } },
     { name: 'Tape Half Speed', values: { algorithm: 2, stretch: 200 } },
   ],
-  run: async (job) => (await import('../processes/time-pitch')).stretchAndPitch(job),
+  run: stretchAndPitch,
 });

@@ -15,7 +15,7 @@ export interface LevelValues {
 }
 
 /** Brings the loudest peak to a level, and the mean of each channel to another. */
-export async function normalize(job: EffectJob<LevelValues>): Promise<void> {
+export async function normalizeLevel(job: EffectJob<LevelValues>): Promise<void> {
   const { normalizeTo, unit, targetPercent, targetDb, equal, removeDc, dcAmount } = job.values;
   const target = unit === 0 ? 10 ** (targetDb / 20) : targetPercent / 100;
   const offset = removeDc ? dcAmount / 100 : 0;

@@ -11,7 +11,7 @@ import {
 } from '../silence';
 
 /** Shortens silences. All that stays is shared with the old audio. */
-export async function deleteSilence(
+export async function shortenSilences(
   job: EffectJob<SilenceValues & { readonly keep: number }>,
 ): Promise<void> {
   const silences = await detectSilences(job);
@@ -20,7 +20,9 @@ export async function deleteSilence(
 }
 
 /** Leaves the audio as it is, and marks it between the silences. */
-export async function markAudio(job: EffectJob<SilenceValues & { readonly padding: number }>): Promise<void> {
+export async function markSounds(
+  job: EffectJob<SilenceValues & { readonly padding: number }>,
+): Promise<void> {
   const silences = await detectSilences(job);
   const padding = Math.round((job.values.padding * job.rate) / 1000);
   for (const marker of audioRegionMarkers(silences, job.length, padding)) job.addMarker(marker);
