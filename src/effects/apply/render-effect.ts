@@ -59,8 +59,8 @@ async function renderProcess({ def, values, state, start, end, mask, route, doc,
   });
   const channels = routeOutputs(processed.channels, range, route);
   const unchanged = channels.every((channel, c) => channel === range[c] || mask?.[c] === false);
-  const spliced = unchanged ? state : spliceRendered(state, start, end, channels, mask);
-  const length = channels[mask?.indexOf(true) ?? 0].length;
+  const spliced = unchanged ? state : spliceRendered(state, start, end, channels, mask, processed);
+  const { length } = channels.at(mask?.indexOf(true) ?? 0)!;
   return { state: addEffectMarkers(spliced, start, processed.markers), length };
 }
 

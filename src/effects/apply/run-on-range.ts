@@ -3,6 +3,7 @@ import { compileDspModule } from '../../engine/dsp';
 import { runInThread } from '../../engine/threads/thread';
 import { transfer } from '../../engine/threads/thread-protocol';
 import type { EffectMarker } from '../definition';
+import type { FrameRange } from '../silence';
 import type { RangeProtocol, RangeWork } from './range-messages';
 
 export interface RangeOptions {
@@ -15,6 +16,8 @@ export interface RangeOptions {
 export interface RangeResult {
   /** Those that were not selected may be empty. */
   readonly channels: SampleChannel[];
+  /** The old audio that is still there, in its order. */
+  readonly kept: readonly FrameRange[];
   readonly markers: readonly EffectMarker[];
   /** What a task answered with. */
   readonly answer: unknown;
@@ -32,6 +35,7 @@ export async function runOnRange(
 ): Promise<RangeResult> {
   const made = channels.map((): SampleChannel[] => []);
   const markers: EffectMarker[] = [];
+  const kept: FrameRange[] = [];
   const request = {
     work,
     length: channels[0]?.length ?? 0,
@@ -54,6 +58,7 @@ export async function runOnRange(
           break;
         case 'keep':
           made[part.channel].push(channels[part.channel].slice(part.from, part.to));
+          if (part.channel === request.selected.indexOf(true)) kept.push([part.from, part.to]);
           break;
         case 'marker':
           markers.push(part.marker);
@@ -63,7 +68,7 @@ export async function runOnRange(
       }
     },
   });
-  return { channels: made.map(join), markers, answer };
+  return { channels: made.map(join), kept, markers, answer };
 }
 
 /** Fills the used array where it fits. */

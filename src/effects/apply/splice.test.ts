@@ -65,9 +65,28 @@ it('leaves channels alone that were not processed', () => {
   expect(samplesOf(spliced).map(([first]) => first)).toEqual([2, 1, 3]);
 });
 
-it('moves markers with what follows', () => {
-  const longer = channel(5, 5, 5, 5);
-  expect(spliceRendered(state, 0, 2, [longer, longer]).markers[0].start).toBe(6);
+it.each<[string, [start: number, end: number], number, [number, number][], number[]]>([
+  ['behind the range move on', [0, 2], 4, [], [4, 6, 2]],
+  ['in stretched audio keep their share of the way', [0, 6], 12, [], [4, 8, 4]],
+  [
+    'stay with what was kept',
+    [0, 6],
+    3,
+    [
+      [0, 1],
+      [4, 6],
+    ],
+    [1, 1, 1],
+  ],
+])('markers %s', (_, [start, end], length, kept, [first, second, duration]) => {
+  const audio = channel(...Array(length).fill(5));
+  const markers = [
+    createMarker({ start: 2 }),
+    createMarker({ start: 4 }),
+    createMarker({ start: 3, duration: 2 }),
+  ];
+  const moved = spliceRendered({ ...state, markers }, start, end, [audio, audio], null, { kept }).markers;
+  expect([moved[0].start, moved[1].start, moved[2].duration]).toEqual([first, second, duration]);
 });
 
 it('gives each nameless marker the next free name', () => {

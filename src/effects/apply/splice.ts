@@ -1,13 +1,29 @@
 import { type ChannelMask, editChannels, isFullMask, replaceRange } from '../../audio/edits';
 import { SampleChannel } from '../../audio/samples';
 import type { AudioState } from '../../audio/state';
-import { createMarker, type Marker, nextMarkerName, sortMarkers } from '../../core/documents/markers';
+import { markerPrefs } from '../../core/documents/marker-prefs';
+import {
+  createMarker,
+  type Marker,
+  markerEnd,
+  nextMarkerName,
+  sortMarkers,
+} from '../../core/documents/markers';
 import type { EffectMarker } from '../definition';
+import type { FrameRange } from '../silence';
+import { clamp } from '../values';
+
+export interface SpliceOptions {
+  /** Frames at the end of the processed audio that are mixed into what follows the range. */
+  readonly tail?: number;
+  /** What the processed audio has kept of the old, so that markers find their place. */
+  readonly kept?: readonly FrameRange[];
+}
 
 /**
- * The state with processed audio in place of a range. A single processed channel goes into all that are on. The last
- * `tail` frames are mixed into what follows the range, as far as there is any. Audio of another length moves what
- * follows, but only when all channels are on; otherwise it is cut, or silence fills the range up.
+ * The state with processed audio in place of a range. A single processed channel goes into all that are on. Audio of
+ * another length moves what follows, and markers with it, but only when all channels are on; otherwise it is cut, or
+ * silence fills the range up.
  */
 export function spliceRendered(
   state: AudioState,
@@ -15,13 +31,15 @@ export function spliceRendered(
   end: number,
   rendered: readonly SampleChannel[],
   mask: ChannelMask = null,
-  { tail = 0 } = {},
+  { tail = 0, kept = [] }: SpliceOptions = {},
 ): AudioState {
   const span = end - start;
   const first = rendered[mask?.indexOf(true) ?? 0] ?? rendered[0];
   const body = first.length - tail;
   if (body !== span && isFullMask(mask)) {
-    return replaceRange(state, start, end, { channels: rendered.map((channel) => channel.slice(0, body)) });
+    const channels = rendered.map((channel) => channel.slice(0, body));
+    const markers = followAudio(state.markers, start, end, body, kept);
+    return { ...replaceRange(state, start, end, { channels }), markers };
   }
   return editChannels(state, mask, (old, index) => {
     const processed = rendered[index] ?? (rendered.length === 1 ? rendered[0] : null);
@@ -46,6 +64,28 @@ export function addEffectMarkers(
     markers.push(createMarker({ ...marker, start: start + (marker.start ?? 0), name }));
   }
   return { ...state, markers: sortMarkers(markers) };
+}
+
+/** Markers in the range stay with the audio that they mark. Where all of it is new, they keep their share of the way. */
+function followAudio(
+  markers: readonly Marker[],
+  start: number,
+  end: number,
+  length: number,
+  kept: readonly FrameRange[],
+): readonly Marker[] {
+  if (markerPrefs.lock) return markers;
+  const place = (frame: number) => {
+    if (frame <= start) return frame;
+    if (frame >= end) return frame + length - (end - start);
+    const inside = frame - start;
+    if (kept.length === 0) return start + Math.round((inside * length) / (end - start));
+    return kept.reduce((at, [from, to]) => at + clamp(inside - from, 0, to - from), start);
+  };
+  return markers.map((marker) => {
+    const moved = place(marker.start);
+    return { ...marker, start: moved, duration: place(markerEnd(marker)) - moved };
+  });
 }
 
 /** `count` frames of two channels, each from a frame of its own. */
