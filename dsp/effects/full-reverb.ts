@@ -33,7 +33,7 @@ export class FullReverb extends RoomEffect {
   tune(frames: i32): void {
     const room = this.room;
     const glide = this.slideFrames;
-    const seconds = this.seconds(decay, 0.05, 30);
+    const seconds = this.decayTime(decay);
     const place = within(this.value(location) / 100, -1, 1);
     room.setSize(
       within(this.setting(roomSize), 5, 50000),
@@ -69,7 +69,7 @@ export class FullReverb extends RoomEffect {
     );
     room.lateLevel = this.part(reverberation, 5);
     room.earlyLevel = this.part(early, 2);
-    this.sum(this.value(sumInputs), frames);
+    this.send(this.value(sumInputs), frames);
     this.hear(1, 1, frames);
     this.placeDry(this.part(dry, 2), place * this.value(includeDirect), frames);
   }
@@ -79,7 +79,7 @@ export class FullReverb extends RoomEffect {
     const angle = (Mathf.PI / 2) * <f32>0.9 * abs(place);
     const kept = level * Mathf.cos(angle);
     const moved = level * Mathf.sin(angle);
-    if (place > 0) this.dry.slideTo(kept, 0, moved, level, frames);
-    else this.dry.slideTo(level, moved, 0, kept, frames);
+    if (place > 0) this.live.dry.slideTo(kept, 0, moved, level, frames);
+    else this.live.dry.slideTo(level, moved, 0, kept, frames);
   }
 }

@@ -21,7 +21,7 @@ export class Reverb extends RoomEffect {
   tune(frames: i32): void {
     const room = this.room;
     const hardness = this.part(perception, 2);
-    const seconds = this.seconds(decay, 0.05, 30);
+    const seconds = this.decayTime(decay);
     // A room whose reverberation takes so long is about this large, in m³.
     const volume = Mathf.pow(within(this.setting(decay) / 1000, 0.2, 6), 1.5) * 90;
     room.setSize(volume, 1.4, 0, within(this.setting(perception) / 200, 0, 1), this.setting(decay) / 1000);
@@ -31,9 +31,8 @@ export class Reverb extends RoomEffect {
     room.cutAbove(within(this.setting(highCut), 500, 20000), this.slideFrames);
     room.diffusion = this.part(diffusion);
     room.earlyLevel = hardness / 2;
-    this.sum(this.value(sumInputs), frames);
+    this.send(this.value(sumInputs), frames);
     this.hear(this.part(wet, 5), 1, frames);
-    const kept = this.part(dry, 2);
-    this.dry.slideTo(kept, 0, 0, kept, frames);
+    this.keep(this.part(dry, 2), frames);
   }
 }

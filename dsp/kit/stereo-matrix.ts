@@ -30,6 +30,13 @@ export class StereoMatrix {
     this.rightToRight = rightToRight;
   }
 
+  /** Scales what both channels share by `middle`, and what tells them apart by `side`. */
+  slideToWidth(middle: f32, side: f32, frames: i32): void {
+    const own = (middle + side) / 2;
+    const other = (middle - side) / 2;
+    this.slideTo(own, other, other, own, frames);
+  }
+
   /** Mixes two channels in place. */
   apply(left: usize, right: usize, frames: i32): void {
     const end = pointerTo(left, frames);

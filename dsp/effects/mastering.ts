@@ -1,0 +1,135 @@
+import { decibelsToGain } from '../kit/decibels';
+import { FilterDesign } from '../kit/filter-design';
+import { Gain } from '../kit/gain';
+import { within } from '../kit/range';
+import { Sections } from '../kit/sections';
+import { StereoMatrix } from '../kit/stereo-matrix';
+import { Limiter } from '../limiter/limiter';
+import { Exciter, exciterLatency, lastMode } from '../mastering/exciter';
+import { LiveRoom } from '../reverb/live-room';
+import { Room } from '../reverb/room';
+import { StereoEffect, stereoPiece } from './stereo-effect';
+
+const lowShelf = 0;
+const peak = 3;
+const highShelf = 7;
+const reverb = 10;
+const exciterMode = 11;
+const exciter = 12;
+const width = 13;
+const loudness = 14;
+const output = 15;
+const lowShelfQ = 16;
+const highShelfQ = 17;
+
+/** Every band of the equalizer begins with its switch. */
+const frequency = 1;
+const gain = 2;
+const peakQ = 6;
+
+/** How much louder full loudness makes the sound, in dB, and where it then ends. */
+const mostLoudness: f32 = 12;
+const ceiling: f32 = -0.3;
+/** Without loudness nothing is held back. */
+const noCeiling: f32 = 1000;
+const release: f32 = 90;
+
+const mostReverb: f32 = 0.6;
+
+/** Kind 93: an equalizer, an exciter, a reverb, a widener and a loudness maximizer, in this order. */
+export class Mastering extends StereoEffect {
+  private design: FilterDesign;
+  private equalizer: Sections = new Sections(3);
+  private exciter: Exciter;
+  private ambience: LiveRoom;
+  private dryOnly: bool = true;
+  private width: StereoMatrix = new StereoMatrix();
+  private limiter: Limiter;
+  private lookahead: i32;
+  private level: Gain = new Gain();
+
+  constructor(rate: f32, channels: i32) {
+    super(rate, channels);
+    this.design = new FilterDesign(rate);
+    this.exciter = new Exciter(rate, stereoPiece);
+    this.ambience = new LiveRoom(rate);
+    this.limiter = new Limiter(rate, 2);
+    this.lookahead = max(1, <i32>Math.floor(<f64>rate / 200 + 0.5)) - 1;
+    furnish(this.ambience.room);
+  }
+
+  latency(): i32 {
+    return exciterLatency + this.lookahead;
+  }
+
+  clear(): void {
+    this.equalizer.clear();
+    this.exciter.clear();
+    this.ambience.clear();
+    this.limiter.restart(this.lookahead, true, false);
+  }
+
+  tune(frames: i32): void {
+    const rest = this.slideFrames;
+    this.tuneEqualizer(rest);
+    const mode = <i32>within(this.setting(exciterMode), 0, <f32>lastMode);
+    this.exciter.tune(mode, within(this.value(exciter) / 100, 0, 1), frames, rest);
+    const ambience = this.value(reverb);
+    const dryOnly = ambience <= 0 && frames == 0;
+    if (this.dryOnly && !dryOnly) this.ambience.clear();
+    this.dryOnly = dryOnly;
+    const wet = within(ambience / 100, 0, 1) * mostReverb;
+    this.ambience.wet.slideToWidth(wet, wet, frames);
+    this.width.slideToWidth(1, 1 + within(this.value(width) / 100, -1, 1), frames);
+    const lift = within(this.value(loudness) / 100, 0, 1);
+    const limit = this.setting(loudness) > 0 ? decibelsToGain(ceiling) : noCeiling;
+    this.limiter.slide(decibelsToGain(lift * mostLoudness), limit, release, frames);
+    this.level.slideToDecibels(within(this.value(output), -30, 18), frames);
+  }
+
+  protected renderStereo(left: usize, right: usize, frames: i32): void {
+    this.equalizer.process(left, right, frames);
+    this.exciter.process(left, right, frames);
+    if (!this.dryOnly) this.ambience.process(left, right, frames);
+    this.width.apply(left, right, frames);
+    this.limiter.process(left, right - left, frames);
+    this.level.applyToAll(left, right - left, 2, frames);
+  }
+
+  private tuneEqualizer(rest: i32): void {
+    const low = this.equalizer.at(0);
+    const middle = this.equalizer.at(1);
+    const high = this.equalizer.at(2);
+    this.design.lowShelf(low, this.edge(lowShelf), this.sharpness(lowShelfQ), this.boost(lowShelf), rest);
+    this.design.bell(middle, this.edge(peak), this.sharpness(peakQ), this.boost(peak), rest);
+    this.design.highShelf(
+      high,
+      this.edge(highShelf),
+      this.sharpness(highShelfQ),
+      this.boost(highShelf),
+      rest,
+    );
+  }
+
+  private sharpness(index: i32): f32 {
+    return within(this.setting(index), 0.1, 10);
+  }
+
+  private edge(band: i32): f32 {
+    return within(this.setting(band + frequency), 20, 20000);
+  }
+
+  private boost(band: i32): f32 {
+    return this.isOn(band) ? within(this.setting(band + gain), -15, 15) : 0;
+  }
+}
+
+/** Makes it a bright room of middle size, whose tail is over in the two seconds that it gets. */
+function furnish(room: Room): void {
+  room.setSize(500, 1.4, 0, 0.5, 1.4);
+  room.late.setDecay(1.4, 1.4, 0.8);
+  room.diffusion = 0.9;
+  room.earlyLevel = 0.4;
+  room.cutBelow(200, 0);
+  room.cutAbove(11000, 0);
+}

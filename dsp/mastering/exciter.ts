@@ -1,0 +1,103 @@
+import { LiveWaveshaper } from '../distortion/live-waveshaper';
+import { diodeKnee, shapeOf, softSaturate, tubeWarmth } from '../distortion/shapes';
+import { allLevels, levelInput } from '../distortion/transfer-curve';
+import { decibelsToGain } from '../kit/decibels';
+import { FilterDesign } from '../kit/filter-design';
+import { addFloats, copyFloats, pointerTo, setFloat } from '../kit/floats';
+import { Gain } from '../kit/gain';
+import { History } from '../kit/history';
+import { allocateFloats } from '../kit/memory';
+import { Sections } from '../kit/sections';
+
+/** How late the excited sound comes, in frames. */
+export const exciterLatency: i32 = 23;
+
+/** A row for each mode: where its band begins in Hz, its drive in dB, and the shapes of both half-waves. */
+// biome-ignore format: a table
+const modes: StaticArray<i32> = [
+  3200, 24, diodeKnee,    diodeKnee,    // Retro: hard and bright
+  1800, 18, softSaturate, softSaturate, // Tape: soft and broad
+  2400, 20, tubeWarmth,   softSaturate, // Tube: uneven half-waves, which add even overtones
+];
+const fields: i32 = 4;
+export const lastMode: i32 = 2;
+
+/** Adds a saturated copy of the upper spectrum, whose new overtones bring out detail. */
+export class Exciter {
+  private shaper: LiveWaveshaper;
+  private design: FilterDesign;
+  private band: Sections = new Sections(1);
+  private level: Gain = new Gain();
+  private leftDelay: History;
+  private rightDelay: History;
+  private copies: usize;
+  private mode: i32 = -1;
+  private resting: bool = true;
+
+  /** Takes up to `piece` frames at a time. */
+  constructor(
+    rate: f32,
+    private piece: i32,
+  ) {
+    this.shaper = new LiveWaveshaper(rate, 2, exciterLatency);
+    this.design = new FilterDesign(rate);
+    this.leftDelay = new History(exciterLatency, piece);
+    this.rightDelay = new History(exciterLatency, piece);
+    this.copies = allocateFloats(2 * piece);
+  }
+
+  clear(): void {
+    this.shaper.restart();
+    this.band.clear();
+    this.leftDelay.clear();
+    this.rightDelay.clear();
+  }
+
+  /** Moves to an amount from 0 to 1 in `frames` frames, or at once. A new mode fades in within `rest` frames. */
+  tune(mode: i32, amount: f32, frames: i32, rest: i32): void {
+    const row = fields * mode;
+    const drive = decibelsToGain(<f32>modes[row + 1]);
+    if (mode != this.mode) {
+      this.mode = mode;
+      for (let i = 0; i < allLevels; i++) {
+        const input = <f64>levelInput(i);
+        setFloat(this.shaper.upper, i, <f32>shapeOf(modes[row + 2], input) / drive);
+        setFloat(this.shaper.lower, i, <f32>shapeOf(modes[row + 3], input) / drive);
+      }
+      this.shaper.redraw();
+    }
+    this.shaper.tune(drive, 0, rest);
+    this.design.highpass(this.band.at(0), modes[row], Math.SQRT1_2, rest);
+    this.level.slideTo(amount, frames);
+    const resting = amount == 0 && frames == 0;
+    if (this.resting && !resting) {
+      this.shaper.restart();
+      this.band.clear();
+    }
+    this.resting = resting;
+  }
+
+  /** Changes both channels in place. */
+  process(left: usize, right: usize, frames: i32): void {
+    const leftCopy = this.copies;
+    const rightCopy = pointerTo(leftCopy, this.piece);
+    if (!this.resting) {
+      copyFloats(leftCopy, left, frames);
+      copyFloats(rightCopy, right, frames);
+      this.band.process(leftCopy, rightCopy, frames);
+      this.shaper.process(leftCopy, pointerTo(0, this.piece), frames);
+      this.level.applyToAll(leftCopy, pointerTo(0, this.piece), 2, frames);
+    }
+    delay(this.leftDelay, left, frames);
+    delay(this.rightDelay, right, frames);
+    if (this.resting) return;
+    addFloats(left, leftCopy, frames);
+    addFloats(right, rightCopy, frames);
+  }
+}
+
+function delay(history: History, samples: usize, frames: i32): void {
+  const latest = history.advance(frames);
+  copyFloats(latest, samples, frames);
+  copyFloats(samples, latest - pointerTo(0, exciterLatency), frames);
+}
