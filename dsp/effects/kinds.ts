@@ -17,6 +17,7 @@ import { GraphicEq } from './graphic-eq';
 import { GuitarSuite } from './guitar-suite';
 import { HardLimiter } from './hard-limiter';
 import { HissReduction } from './hiss-reduction';
+import { Mastering } from './mastering';
 import { NoiseReduction } from './noise-reduction';
 import { NotchFilter } from './notch-filter';
 import { ParametricEq } from './parametric-eq';
@@ -26,6 +27,7 @@ import { Reverb } from './reverb';
 import { ScientificFilter } from './scientific-filter';
 import { StereoExpander } from './stereo-expander';
 import { StudioReverb } from './studio-reverb';
+import { VocalEnhancer } from './vocal-enhancer';
 
 /** A new effect by the number that its definition carries; null for one that does not exist. */
 export function createEffect(kind: i32, rate: f32, channels: i32): Effect | null {
@@ -68,6 +70,10 @@ export function createEffect(kind: i32, rate: f32, channels: i32): Effect | null
       return new Distortion(rate, channels);
     case 91:
       return new GuitarSuite(rate, channels);
+    case 92:
+      return new VocalEnhancer(rate, channels);
+    case 93:
+      return new Mastering(rate, channels);
     case 110:
       return new StereoExpander(rate, channels);
     case 111:

@@ -197,6 +197,14 @@ export const testKinds: readonly TestKind[] = [
     to: [0, 1, 0, 100, 2048, 500, -300, 1],
     neutral: [0, 0, 2, 300, 2048, 0, 0, 0],
   },
+  { name: 'Vocal Enhancer', kind: 92, from: [0, 100], to: [2, 60], neutral: [1, 0] },
+  {
+    name: 'Mastering',
+    kind: 93,
+    from: [1, 100, 3, 1, 1000, -3, 1, 1, 8000, 2, 10, 0, 20, 10, 10, -6, 0.7, 0.7],
+    to: [0, 100, 3, 1, 300, 3, 2, 1, 5000, -2, 0, 2, 0, -40, 0, -12, 0.7, 0.7],
+    neutral: [1, 100, 0, 1, 1000, 0, 1, 1, 8000, 0, 0, 0, 0, 0, 0, 0, 0.71, 0.71],
+  },
 ];
 
 export function makeEffect(
