@@ -72,15 +72,18 @@ interface Change {
 /** Multiplies each channel that is selected and then moves it. What would stay as it is stays shared. */
 async function scale({ channels, length, onProgress }: RangeJob, changes: readonly Change[]): Promise<void> {
   const selected = channels.filter((channel) => channel.selected);
-  const stays = ({ gain, offset }: Change) => gain === 1 && offset === 0;
-  for (const [c, channel] of selected.entries()) if (stays(changes[c])) channel.keep(0, length);
-  const changing = selected.filter((_, c) => !stays(changes[c]));
-  const moves = changes.filter((change) => !stays(change));
-  for await (const { to, samples } of readPieces(changing, length)) {
-    for (const [c, piece] of samples.entries()) {
-      const { gain, offset } = moves[c];
+  const changing = selected.flatMap((channel, c) => {
+    const { gain, offset } = changes[c];
+    if (gain !== 1 || offset !== 0) return [{ channel, gain, offset }];
+    channel.keep(0, length);
+    return [];
+  });
+  const reading = changing.map(({ channel }) => channel);
+  for await (const { to, samples } of readPieces(reading, length)) {
+    for (const [c, { channel, gain, offset }] of changing.entries()) {
+      const piece = samples[c];
       for (let i = 0; i < piece.length; i++) piece[i] = piece[i] * gain + offset;
-      changing[c].write(piece);
+      channel.write(piece);
     }
     onProgress(0.5 + (0.5 * to) / length);
   }
