@@ -1,5 +1,6 @@
 // The exports of the module and nothing else; each kernel has a file of its own.
 
+export { special_doppler } from './doppler/doppler';
 export {
   fx_data,
   fx_free,
@@ -33,7 +34,6 @@ export {
   rs_sound_learn,
   rs_sound_remove,
   spec_heal,
-  special_doppler,
   tp_available,
   tp_curve,
   tp_finish,

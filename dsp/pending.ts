@@ -3,7 +3,7 @@
  * nothing, so that what calls it runs to its end.
  */
 
-import { clearFloats, copyFloats } from './kit/floats';
+import { clearFloats } from './kit/floats';
 
 export function spec_heal(
   _samples: usize,
@@ -16,18 +16,6 @@ export function spec_heal(
   _first: i32,
 ): void {
   clearFloats(out, length);
-}
-
-export function special_doppler(
-  samples: usize,
-  length: i32,
-  _rate: f64,
-  _side: i32,
-  _parameters: usize,
-  _count: i32,
-  out: usize,
-): void {
-  copyFloats(out, samples, length);
 }
 
 export function tp_new(
