@@ -48,30 +48,34 @@ export class FullReverb extends RoomEffect {
     room.cutBelow(within(this.setting(highPass), 10, 20000), glide);
     room.design.lowShelf(
       room.colours.at(0),
-      this.setting(lowShelfFrequency),
+      within(this.setting(lowShelfFrequency), 20, 1000),
       Math.SQRT1_2,
-      this.setting(lowShelfGain),
+      this.colour(lowShelfGain),
       glide,
     );
     room.design.bell(
       room.colours.at(1),
-      this.setting(midFrequency),
-      this.setting(midQ),
-      this.setting(midGain),
+      within(this.setting(midFrequency), 100, 10000),
+      within(this.setting(midQ), 0.2, 10),
+      this.colour(midGain),
       glide,
     );
     room.design.highShelf(
       room.colours.at(2),
-      this.setting(highShelfFrequency),
+      within(this.setting(highShelfFrequency), 1000, 20000),
       Math.SQRT1_2,
-      this.setting(highShelfGain),
+      this.colour(highShelfGain),
       glide,
     );
     room.lateLevel = this.part(reverberation, 5);
     room.earlyLevel = this.part(early, 2);
-    this.send(this.value(sumInputs), frames);
+    this.send(this.toggle(sumInputs), frames);
     this.hear(1, 1, frames);
-    this.placeDry(this.part(dry, 2), place * this.value(includeDirect), frames);
+    this.placeDry(this.part(dry, 2), place * this.toggle(includeDirect), frames);
+  }
+
+  private colour(index: i32): f32 {
+    return within(this.setting(index), -15, 15);
   }
 
   /** Turns both channels towards one side; what leaves the other one is heard there too. */

@@ -61,7 +61,7 @@ export class GuitarSuite extends BlendEffect {
 
   tune(frames: i32): void {
     const rest = this.slideFrames;
-    this.sustainer.amount = this.part(compression) * (1 - this.value(compressorBypass));
+    this.sustainer.amount = this.part(compression) * (1 - within(this.value(compressorBypass), 0, 1));
     this.tunePedal(rest);
     this.tuneCabinet(frames, rest);
     this.tuneFilter(rest);

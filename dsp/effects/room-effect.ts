@@ -29,6 +29,11 @@ export abstract class RoomEffect extends StereoEffect {
     return within(this.value(index) / 100, 0, most);
   }
 
+  /** A switch on its way from 0 to 1. */
+  protected toggle(index: i32): f32 {
+    return within(this.value(index), 0, 1);
+  }
+
   /** How long the middle frequencies decay, in seconds, from a time in ms. */
   protected decayTime(index: i32): f32 {
     return within(this.value(index) / 1000, 0.05, 30);
