@@ -26,7 +26,9 @@ async function decodeCompressed(
   const opened = await openCompressedFile(file, name);
   if ('undecoded' in opened) return opened;
   const { sound, ...facts } = opened;
-  return { ...facts, ...(await drain(sound, tell)), markers: [] };
+  // What its reader says of a broken file is not for people.
+  const end = await drain(sound, tell).catch(() => ({ sampleRate: 0, frames: 0 }));
+  return { ...facts, ...end, markers: [] };
 }
 
 /** Hands over all parts, and returns what follows them. */

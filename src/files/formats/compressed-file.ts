@@ -75,7 +75,10 @@ async function* decodeTrack(
   let silence = await findStart(track, config);
   let damaged = false;
   let last: EncodedPacket | null = null;
-  for await (const { packets, gap, isResumed, sound } of decodeAhead(readRuns(track, next), decoder)) {
+  const runs = readRuns(track, next, () => {
+    damaged = true;
+  });
+  for await (const { packets, gap, isResumed, sound } of decodeAhead(runs, decoder)) {
     last = packets[packets.length - 1];
     damaged ||= isResumed || !sound || sound.damaged;
     silence += sound ? gap : gap + durationOf(packets);
@@ -88,7 +91,7 @@ async function* decodeTrack(
   }
   if (!last || parts.frames === 0) return { sampleRate: config.sampleRate, frames: 0 };
   yield { channels: parts.finish(), fraction: 1 };
-  const { whole = 0, ...stated } = await readStatedLength(file, track, last);
+  const { whole = 0, ...stated } = await readStatedLength(file, track, last).catch((): StatedLength => ({}));
   const isCutOff = parts.frames < (whole - shortestLoss) * sampleRate;
   return {
     sampleRate,

@@ -43,11 +43,18 @@ const longestRun = 20;
 const shortestGap = 0.1;
 const longestGap = 3600;
 
-/** The packets of a track, and of what follows behind its damaged places. */
-export async function* readRuns(track: InputAudioTrack, next: NextStretch): AsyncGenerator<TimedRun> {
+/**
+ * The packets of a track, and of what follows behind its damaged places. `onBreak` hears of a place behind which no
+ * more can be read.
+ */
+export async function* readRuns(
+  track: InputAudioTrack,
+  next: NextStretch,
+  onBreak: () => void,
+): AsyncGenerator<TimedRun> {
   let packets: EncodedPacket[] = [];
   let before = { gap: 0, isResumed: false };
-  for await (const { packet, isResumed } of readPackets(track, next)) {
+  for await (const { packet, isResumed } of readPackets(track, next, onBreak)) {
     if (packets.length > 0) {
       const last = packets[packets.length - 1];
       const pause = packet.timestamp - last.timestamp - last.duration;
@@ -64,21 +71,26 @@ export async function* readRuns(track: InputAudioTrack, next: NextStretch): Asyn
 }
 
 /** Matroska files tell only where packets begin, so that the last one before a gap seems to last through it. */
-async function* readTrack(track: InputAudioTrack): AsyncGenerator<EncodedPacket> {
+async function* readTrack(track: InputAudioTrack, onBreak: () => void): AsyncGenerator<EncodedPacket> {
   const format = await track.input.getFormat();
   const isStampedOnly =
     (format === MATROSKA || format === WEBM) && !(await track.getCodec())?.startsWith('pcm');
+  const packets = new EncodedPacketSink(track).packets();
   let usual = Number.POSITIVE_INFINITY;
-  for await (const packet of new EncodedPacketSink(track).packets()) {
-    const seemsLong = isStampedOnly && packet.duration > usual + shortestGap;
-    if (!seemsLong) usual = packet.duration;
-    yield seemsLong ? packet.clone({ duration: usual }) : packet;
+  for (;;) {
+    const packet = await packets.next().catch(onBreak);
+    if (!packet || packet.done) return;
+    const { value } = packet;
+    const seemsLong = isStampedOnly && value.duration > usual + shortestGap;
+    if (!seemsLong) usual = value.duration;
+    yield seemsLong ? value.clone({ duration: usual }) : value;
   }
 }
 
 async function* readPackets(
   first: InputAudioTrack,
   next: NextStretch,
+  onBreak: () => void,
 ): AsyncGenerator<{ packet: EncodedPacket; isResumed: boolean }> {
   const fileStart = await first.getFirstTimestamp();
   let track: InputAudioTrack | null = first;
@@ -86,7 +98,7 @@ async function* readPackets(
   for (let isResumed = false; ; isResumed = true) {
     let passed = 0;
     let lastBytes = 0;
-    for await (const packet of track ? readTrack(track) : []) {
+    for await (const packet of track ? readTrack(track, onBreak) : []) {
       yield {
         packet: shift === 0 ? packet : packet.clone({ timestamp: packet.timestamp + shift }),
         isResumed: isResumed && passed + lastBytes === 0,
