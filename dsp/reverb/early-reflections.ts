@@ -35,6 +35,8 @@ export class EarlyReflections {
   /** What the walls have taken the highs from: left and right after one wall, then after two. */
   private softened: usize = allocateFloats(4 * roomPiece);
   private states: usize = allocateFloats(4);
+  /** How much of each new sample the walls let through to the next. */
+  private share: f32 = 1;
 
   constructor(private rate: f32) {
     this.taps = new TapBank(2 * mostWalls, <i32>(latest * rate), 48);
@@ -69,29 +71,31 @@ export class EarlyReflections {
   }
 
   private soften(left: usize, right: usize): void {
-    const cutoff = softest * Mathf.pow(hardest / softest, floatAt(this.room, 4));
-    const share = f32x4.splat(onePoleShare(cutoff, this.rate));
-    let states = v128.load(this.states);
+    const share = this.share;
+    const rest: f32 = 1 - share;
+    let left1 = load<f32>(this.states);
+    let right1 = load<f32>(this.states, 4);
+    let left2 = load<f32>(this.states, 8);
+    let right2 = load<f32>(this.states, 12);
     let target = this.softened;
     for (const end = left + pieceBytes; left < end; left += 4, right += 4, target += 4) {
-      // One wall's output is what the next one hears.
-      const heard = f32x4(
-        load<f32>(left),
-        load<f32>(right),
-        f32x4.extract_lane(states, 0),
-        f32x4.extract_lane(states, 1),
-      );
-      states = f32x4.add(states, f32x4.mul(share, f32x4.sub(heard, states)));
-      store<f32>(target, f32x4.extract_lane(states, 0));
-      store<f32>(target, f32x4.extract_lane(states, 1), pieceBytes);
-      store<f32>(target, f32x4.extract_lane(states, 2), 2 * pieceBytes);
-      store<f32>(target, f32x4.extract_lane(states, 3), 3 * pieceBytes);
+      // What one wall sends back is what the next one hears.
+      left2 = left2 * rest + left1 * share;
+      right2 = right2 * rest + right1 * share;
+      left1 = left1 * rest + load<f32>(left) * share;
+      right1 = right1 * rest + load<f32>(right) * share;
+      store<f32>(target, left1);
+      store<f32>(target, right1, pieceBytes);
+      store<f32>(target, left2, 2 * pieceBytes);
+      store<f32>(target, right2, 3 * pieceBytes);
     }
-    v128.store(this.states, audible(states));
+    v128.store(this.states, audible(f32x4(left1, right1, left2, right2)));
   }
 
   private build(): void {
     memory.copy(this.room, this.wantedRoom, 20);
+    const cutoff = softest * Mathf.pow(hardest / softest, floatAt(this.room, 4));
+    this.share = onePoleShare(cutoff, this.rate);
     this.taps.retune();
     // The first round finds how loud the reflections are together, the second one sets them.
     const energy = this.reflect(0);

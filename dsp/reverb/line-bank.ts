@@ -1,4 +1,4 @@
-import { clearFloats, floatAt, pointerTo, setFloat } from '../kit/floats';
+import { clearFloats, copyFloats, floatAt, pointerTo, setFloat } from '../kit/floats';
 import { allocateFloats } from '../kit/memory';
 
 /** Frames that all parts of a room work on at a time. */
@@ -13,15 +13,15 @@ export const lines: i32 = 16;
 const fadePieces: i32 = 64;
 
 /** How far reading points wander, in seconds, and how often a second. */
-const wanderDepth: f32 = 0.0008;
+const wanderDepth: f32 = 0.0012;
 const slowestWander: f32 = 0.08;
 const fastestWander: f32 = 0.25;
 
 const laneSteps = f32x4(0, 1, 2, 3);
 
 /**
- * Sixteen long delay lines side by side. Their reading points wander slowly, which keeps what circles in them from
- * ringing. New lengths fade over.
+ * Sixteen long delay lines side by side. The reading points of every other pair wander slowly, which keeps what circles
+ * in them from ringing. New lengths fade over.
  */
 export class LineBank {
   /** The shortest and the longest delay, in frames. */
@@ -39,13 +39,12 @@ export class LineBank {
   private faded: i32 = fadePieces;
   /** Where each line's reading point is on its way, from -1 to 1. */
   private phases: usize = allocateFloats(lines);
+  /** How far it gets in a piece. */
+  private paces: usize = allocateFloats(lines);
   private depth: f32;
-  private faster: usize = allocateFloats(roomPiece);
+  private older: usize = allocateFloats(roomPiece);
 
-  constructor(
-    private rate: f32,
-    longestSeconds: f32,
-  ) {
+  constructor(rate: f32, longestSeconds: f32) {
     this.depth = wanderDepth * rate;
     this.shortest = <f32>roomPiece + 2 + this.depth;
     this.longest = longestSeconds * rate;
@@ -54,6 +53,11 @@ export class LineBank {
     const rowLength = this.capacity + 2 * roomPiece + 16 * (1 + ((this.capacity >> 4) & 1));
     this.rowBytes = pointerTo(0, rowLength);
     this.rows = allocateFloats(lines * rowLength);
+    for (let line = 0; line < lines; line++) {
+      const part = <f32>((line * 7) % lines) / <f32>lines;
+      const speed = slowestWander + (fastestWander - slowestWander) * part;
+      setFloat(this.paces, line, (2 * speed * <f32>roomPiece) / rate);
+    }
     this.clear();
   }
 
@@ -86,20 +90,13 @@ export class LineBank {
 
   /** Writes the next piece of every line to `pieces`, one after the other. */
   read(pieces: usize): void {
-    const pace = (<f32>roomPiece * 2) / this.rate;
     for (let line = 0; line < lines; line++, pieces += pieceBytes) {
-      const phase = floatAt(this.phases, line);
-      const speed =
-        slowestWander + ((fastestWander - slowestWander) * <f32>((line * 7) % lines)) / <f32>lines;
-      let next = phase + speed * pace;
-      if (next >= 1) next -= 2;
-      setFloat(this.phases, line, next);
-      const from = this.depth * wave(phase);
-      const to = this.depth * wave(next);
-      this.readLine(line, floatAt(this.lengths, line), from, to, pieces);
-      if (this.steady) continue;
-      this.readLine(line, floatAt(this.oldLengths, line), from, to, this.faster);
-      fade(this.faster, pieces, this.faded);
+      this.fetch(line, floatAt(this.lengths, line), pieces);
+      if (!this.steady) {
+        this.fetch(line, floatAt(this.oldLengths, line), this.older);
+        fade(this.older, pieces, this.faded);
+      }
+      setFloat(this.phases, line, this.nextPhase(line));
     }
     if (!this.steady) this.faded++;
   }
@@ -127,17 +124,35 @@ export class LineBank {
     return this.rows + <usize>line * this.rowBytes;
   }
 
-  /** Reads `length + from` frames back at first and `length + to` at the end of the piece. */
-  private readLine(line: i32, length: f32, from: f32, to: f32, piece: usize): void {
-    const whole = <i32>floor(length + from);
+  private nextPhase(line: i32): f32 {
+    const next = floatAt(this.phases, line) + floatAt(this.paces, line);
+    return next >= 1 ? next - 2 : next;
+  }
+
+  private fetch(line: i32, length: f32, piece: usize): void {
+    const wanders = (line & 2) == 0;
+    const from = wanders ? length + this.depth * wave(floatAt(this.phases, line)) : length;
+    const whole = <i32>from;
     if (whole > this.written + roomPiece) return clearFloats(piece, roomPiece);
-    let place = this.head - whole - 2;
-    if (place < 0) place += this.capacity;
-    let source = pointerTo(this.rowOf(line), place);
-    const slope = (to - from) / <f32>roomPiece;
+    if (!wanders) return copyFloats(piece, this.back(line, whole), roomPiece);
+    const to = length + this.depth * wave(this.nextPhase(line));
+    this.interpolate(this.back(line, whole + 2), from - <f32>whole, to - from, piece);
+  }
+
+  /** Where the sample lies that a line took in `frames` frames ago. */
+  private back(line: i32, frames: i32): usize {
+    const place = this.head - frames;
+    return pointerTo(this.rowOf(line), place < 0 ? place + this.capacity : place);
+  }
+
+  /**
+   * Reads between the third and the second of the samples at `source`, at first `start` of the distance, and farther by
+   * `change` at the end of the piece: the cubic through four samples.
+   */
+  private interpolate(source: usize, start: f32, change: f32, piece: usize): void {
+    const slope = change / <f32>roomPiece;
     const four = f32x4.splat(4 * slope);
-    // The cubic through four samples, as a polynomial of the way from the second to the third.
-    let way = f32x4.add(f32x4.splat(length + from - <f32>whole), f32x4.mul(laneSteps, f32x4.splat(slope)));
+    let way = f32x4.add(f32x4.splat(start), f32x4.mul(laneSteps, f32x4.splat(slope)));
     const one = f32x4.splat(1);
     const two = f32x4.splat(2);
     const half = f32x4.splat(0.5);
@@ -146,13 +161,11 @@ export class LineBank {
       const before = f32x4.sub(way, one);
       const farther = f32x4.sub(way, two);
       const after = f32x4.add(way, one);
-      const outer = f32x4.mul(f32x4.mul(way, before), sixth);
-      const inner = f32x4.mul(f32x4.mul(after, farther), half);
-      let sum = f32x4.mul(v128.load(source, 8), f32x4.mul(inner, before));
-      sum = f32x4.sub(sum, f32x4.mul(v128.load(source, 4), f32x4.mul(inner, way)));
-      sum = f32x4.sub(sum, f32x4.mul(v128.load(source, 12), f32x4.mul(outer, farther)));
-      sum = f32x4.add(sum, f32x4.mul(v128.load(source), f32x4.mul(outer, after)));
-      v128.store(piece, sum);
+      const inner = f32x4.sub(f32x4.mul(before, v128.load(source, 8)), f32x4.mul(way, v128.load(source, 4)));
+      const outer = f32x4.sub(f32x4.mul(after, v128.load(source)), f32x4.mul(farther, v128.load(source, 12)));
+      const innerWeight = f32x4.mul(f32x4.mul(after, farther), half);
+      const outerWeight = f32x4.mul(f32x4.mul(way, before), sixth);
+      v128.store(piece, f32x4.add(f32x4.mul(innerWeight, inner), f32x4.mul(outerWeight, outer)));
       way = f32x4.add(way, four);
     }
   }
