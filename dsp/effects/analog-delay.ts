@@ -58,6 +58,7 @@ export class AnalogDelay extends SweptEffect {
   private reelRow: usize = allocateFloats(sweepFrames);
   private capstanRow: usize = allocateFloats(sweepFrames);
   /** In frames. */
+  private place: f32 = 0;
   private delay: Glide = new Glide();
   private waver: Glide = new Glide();
   /** The right channel's delay as a multiple of the left one's. */
@@ -99,10 +100,10 @@ export class AnalogDelay extends SweptEffect {
   protected plan(): void {
     const wanted = (within(this.setting(time), 10, 8000) / 1000) * this.rate;
     const share: f32 = this.fresh ? 1 : 1 - Mathf.exp(-(<f32>sweepFrames) / (moveSeconds * this.rate));
-    const delay = this.delay.to + share * (wanted - this.delay.to);
+    this.place += share * (wanted - this.place);
     const wavers: f32 = 1 - max<f32>(0, this.value(mode) - 1);
-    this.delay.moveTo(delay, this.fresh);
-    this.waver.moveTo(wavers * min(mostWaver * delay, longestWaver * this.rate), this.fresh);
+    this.delay.moveTo(this.place, this.fresh);
+    this.waver.moveTo(wavers * min(mostWaver * this.place, longestWaver * this.rate), this.fresh);
     this.ratio.moveTo(1 + spreadShare * within(this.value(spread) / 100, 0, 2), this.fresh);
     this.reel.setSpeed(reelSpeed);
     this.capstan.setSpeed(capstanSpeed);
@@ -114,9 +115,9 @@ export class AnalogDelay extends SweptEffect {
       const reel: f32 = 2 * floatAt(this.reelRow, i) - 1;
       const capstan: f32 = 2 * floatAt(this.capstanRow, i) - 1;
       const waver = reel + capstanShare * (capstan - reel);
-      const left = this.delay.at(i) + this.waver.at(i) * waver;
+      const left = this.delay.next() + this.waver.next() * waver;
       setFloat(this.left.delays, i, left);
-      setFloat(this.right.delays, i, left * this.ratio.at(i));
+      setFloat(this.right.delays, i, left * this.ratio.next());
     }
   }
 

@@ -155,6 +155,10 @@ it.each([
   { name: 'Echo', id: 'echo', values: { leftDelay: 100 } },
   { name: 'Echo with a boost', id: 'echo', values: { leftDelay: 100, eq3: 6 } },
   { name: 'Analog Delay', id: 'analogDelay', values: { delay: 100 } },
+  { name: 'Chorus', id: 'chorus', values: { feedback: 35 } },
+  { name: 'Flanger', id: 'flanger', values: { feedback: 80 } },
+  { name: 'Phaser', id: 'phaser', values: { feedback: -60 } },
+  { name: 'Chorus/Flanger', id: 'chorusFlanger', values: { mode: 1, intensity: 80 } },
 ])('$name has faded by 60 dB when its tail ends', ({ id, values }) => {
   const { left, right, tail } = hear(id, values, click(5 * rate));
   expect(tail).toBeGreaterThan(0);

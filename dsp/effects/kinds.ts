@@ -3,6 +3,8 @@ import { Amplify } from './amplify';
 import { AnalogDelay } from './analog-delay';
 import { CenterExtractor } from './center-extractor';
 import { ChannelMixer } from './channel-mixer';
+import { Chorus } from './chorus';
+import { ChorusFlanger } from './chorus-flanger';
 import { ConvolutionReverb } from './convolution-reverb';
 import { DeHummer } from './dehummer';
 import { Delay } from './delay';
@@ -12,6 +14,7 @@ import { Distortion } from './distortion';
 import { Echo } from './echo';
 import { Effect } from './effect';
 import { FftFilter } from './fft-filter';
+import { Flanger } from './flanger';
 import { FullReverb } from './full-reverb';
 import { GraphicEq } from './graphic-eq';
 import { GuitarSuite } from './guitar-suite';
@@ -23,6 +26,7 @@ import { NotchFilter } from './notch-filter';
 import { ParametricEq } from './parametric-eq';
 import { PhaseCorrection } from './phase-correction';
 import { PhaseShifter } from './phase-shifter';
+import { Phaser } from './phaser';
 import { Reverb } from './reverb';
 import { ScientificFilter } from './scientific-filter';
 import { StereoExpander } from './stereo-expander';
@@ -58,6 +62,14 @@ export function createEffect(kind: i32, rate: f32, channels: i32): Effect | null
       return new Echo(rate, channels);
     case 62:
       return new AnalogDelay(rate, channels);
+    case 70:
+      return new Chorus(rate, channels);
+    case 71:
+      return new Flanger(rate, channels);
+    case 72:
+      return new Phaser(rate, channels);
+    case 73:
+      return new ChorusFlanger(rate, channels);
     case 80:
       return new StudioReverb(rate, channels);
     case 81:

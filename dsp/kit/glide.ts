@@ -1,17 +1,20 @@
 import { sweepFrames } from './sweep';
 
-/** A value that moves evenly over each 32 frames. */
+/** A value that moves evenly over each 32 frames, and is asked for once a frame. */
 export class Glide {
-  from: f32 = 0;
-  to: f32 = 0;
+  private value: f32 = 0;
+  private target: f32 = 0;
+  private slope: f32 = 0;
 
   /** Where it is to be after the next 32 frames, or at once. */
-  moveTo(value: f32, atOnce: bool): void {
-    this.from = atOnce ? value : this.to;
-    this.to = value;
+  moveTo(target: f32, atOnce: bool): void {
+    this.value = atOnce ? target : this.target;
+    this.target = target;
+    this.slope = (target - this.value) / <f32>sweepFrames;
   }
 
-  at(frame: i32): f32 {
-    return this.from + ((this.to - this.from) * <f32>(frame + 1)) / <f32>sweepFrames;
+  next(): f32 {
+    this.value += this.slope;
+    return this.value;
   }
 }

@@ -31,25 +31,14 @@ export class Sweep {
   writeSine(row: usize, ahead: f64): void {
     const angle = 2 * Math.PI * (this.place + ahead);
     const step = 2 * Math.PI * this.pace;
-    let re = f32x4(
-      <f32>Math.cos(angle),
-      <f32>Math.cos(angle + step),
-      <f32>Math.cos(angle + 2 * step),
-      <f32>Math.cos(angle + 3 * step),
-    );
-    let im = f32x4(
-      <f32>Math.sin(angle),
-      <f32>Math.sin(angle + step),
-      <f32>Math.sin(angle + 2 * step),
-      <f32>Math.sin(angle + 3 * step),
-    );
-    const turnRe = f32x4.splat(<f32>Math.cos(4 * step));
-    const turnIm = f32x4.splat(<f32>Math.sin(4 * step));
-    const half = f32x4.splat(0.5);
-    for (const end = pointerTo(row, sweepFrames); row < end; row += 16) {
-      v128.store(row, f32x4.sub(half, f32x4.mul(half, re)));
-      const next = f32x4.sub(f32x4.mul(re, turnRe), f32x4.mul(im, turnIm));
-      im = f32x4.add(f32x4.mul(re, turnIm), f32x4.mul(im, turnRe));
+    const turnRe = Math.cos(step);
+    const turnIm = Math.sin(step);
+    let re = Math.cos(angle) / 2;
+    let im = Math.sin(angle) / 2;
+    for (const end = pointerTo(row, sweepFrames); row < end; row += 4) {
+      store<f32>(row, <f32>(0.5 - re));
+      const next = re * turnRe - im * turnIm;
+      im = re * turnIm + im * turnRe;
       re = next;
     }
   }

@@ -1,0 +1,97 @@
+import { floatAt, setFloat } from '../kit/floats';
+import { Glide } from '../kit/glide';
+import { allocateFloats } from '../kit/memory';
+import { within } from '../kit/range';
+import { Sweep, sweepFrames } from '../kit/sweep';
+import { AttackLift } from '../modulation/attack-lift';
+import { Comb } from '../modulation/comb';
+import { LoopMix } from '../modulation/loop-mix';
+import { SweptEffect } from './swept-effect';
+
+const mode = 0;
+const speed = 1;
+const width = 2;
+const intensity = 3;
+const transience = 4;
+const mix = 5;
+
+/** In ms: the middle of a chorus' sweep, the start of a flanger's, and how far both go. */
+const chorusDelay: f32 = 17;
+const chorusWay: f32 = 18;
+const flangerDelay: f32 = 0.3;
+const flangerWay: f32 = 5.5;
+const longestDelay: f32 = 26;
+/** How far a chorus may bend the pitch. */
+const mostBend: f32 = 0.03;
+
+/** Kind 73: a chorus or a flanger with one copy a side. Transience lets attacks into the copy with more weight. */
+export class ChorusFlanger extends SweptEffect {
+  private left: Comb = new Comb(<i32>((longestDelay / 1000) * this.rate) + 2);
+  private right: Comb = new Comb(<i32>((longestDelay / 1000) * this.rate) + 2);
+  private sweep: Sweep = new Sweep(this.rate);
+  private leftPlaces: usize = allocateFloats(sweepFrames);
+  private rightPlaces: usize = allocateFloats(sweepFrames);
+  private nearest: Glide = new Glide();
+  private way: Glide = new Glide();
+  private back: Glide = new Glide();
+  private lift: Glide = new Glide();
+  private attacks: AttackLift = new AttackLift(this.rate);
+  private shares: LoopMix = new LoopMix();
+
+  clear(): void {
+    super.clear();
+    this.left.clear();
+    this.right.clear();
+    this.attacks.clear();
+    this.sweep.restart(0);
+  }
+
+  protected plan(): void {
+    const fresh = this.fresh;
+    const isFlanger = within(this.value(mode), 0, 1);
+    const pace = within(this.value(speed), 0.05, 10);
+    const range = within(this.value(width) / 100, 0, 1);
+    const chorusRange = min(chorusWay * range, (mostBend * 1000) / (Mathf.PI * pace));
+    const nearest =
+      chorusDelay - chorusRange / 2 + isFlanger * (flangerDelay - chorusDelay + chorusRange / 2);
+    const way = chorusRange + isFlanger * (flangerWay * range - chorusRange);
+    const back = within(this.value(intensity) / 100, 0, 1) * 0.9 * (0.5 + 0.5 * isFlanger);
+    this.nearest.moveTo((nearest / 1000) * this.rate, fresh);
+    this.way.moveTo((way / 1000) * this.rate, fresh);
+    this.back.moveTo(back, fresh);
+    this.lift.moveTo(within(this.value(transience) / 100, 0, 1), fresh);
+    this.shares.moveTo(within(this.value(mix) / 100, 0, 1), back, 1, fresh);
+    this.sweep.setSpeed(pace);
+    this.sweep.writeSine(this.leftPlaces, 0);
+    this.sweep.writeSine(this.rightPlaces, 0.25);
+    this.sweep.advance();
+  }
+
+  protected renderPlanned(left: usize, right: usize, from: i32, count: i32): void {
+    for (let i = 0; i < count; i++) {
+      const frame = from + i;
+      const nearest = this.nearest.next();
+      const way = this.way.next();
+      const back = this.back.next();
+      const dry = this.shares.dry.next();
+      const wet = this.shares.wet.next();
+      const leftSample = floatAt(left, i);
+      const rightSample = floatAt(right, i);
+      const lift = this.attacks.next(max(abs(leftSample), abs(rightSample)), this.lift.next());
+      const leftCopy = this.left.next(
+        lift * leftSample,
+        nearest + way * floatAt(this.leftPlaces, frame),
+        back,
+        1,
+      );
+      const rightCopy = this.right.next(
+        lift * rightSample,
+        nearest + way * floatAt(this.rightPlaces, frame),
+        back,
+        1,
+      );
+      setFloat(left, i, dry * leftSample + wet * leftCopy);
+      setFloat(right, i, dry * rightSample + wet * rightCopy);
+    }
+  }
+}

@@ -1,0 +1,99 @@
+import { decibelsToGain } from '../kit/decibels';
+import { floatAt, setFloat } from '../kit/floats';
+import { Glide } from '../kit/glide';
+import { allocateFloats } from '../kit/memory';
+import { within } from '../kit/range';
+import { Sweep, sweepFrames } from '../kit/sweep';
+import { Comb } from '../modulation/comb';
+import { LoopMix } from '../modulation/loop-mix';
+import { SweptEffect } from './swept-effect';
+
+const initialDelay = 0;
+const finalDelay = 1;
+const phasing = 2;
+const feedback = 3;
+const speed = 4;
+const inverted = 5;
+const special = 6;
+const sinusoidal = 7;
+const mix = 8;
+const gain = 9;
+
+const longestDelay: f32 = 20;
+
+/**
+ * Kind 71: a short delay that sweeps against the sound. Special Effects takes away a second copy that sweeps the
+ * opposite way, so that two combs of notches pass through each other.
+ */
+export class Flanger extends SweptEffect {
+  private left: Comb = new Comb(<i32>((longestDelay / 1000) * this.rate) + 2);
+  private right: Comb = new Comb(<i32>((longestDelay / 1000) * this.rate) + 2);
+  private sweep: Sweep = new Sweep(this.rate);
+  /** Where both channels are on their way from the initial to the final delay. */
+  private leftPlaces: usize = allocateFloats(sweepFrames);
+  private rightPlaces: usize = allocateFloats(sweepFrames);
+  /** In frames. */
+  private initial: Glide = new Glide();
+  private final: Glide = new Glide();
+  private back: Glide = new Glide();
+  private sign: Glide = new Glide();
+  private mirror: Glide = new Glide();
+  private shares: LoopMix = new LoopMix();
+
+  clear(): void {
+    super.clear();
+    this.left.clear();
+    this.right.clear();
+    this.sweep.restart(0);
+  }
+
+  protected plan(): void {
+    const fresh = this.fresh;
+    const back = within(this.value(feedback) / 100, 0, 0.95);
+    this.initial.moveTo(this.frames(initialDelay), fresh);
+    this.final.moveTo(this.frames(finalDelay), fresh);
+    this.back.moveTo(back, fresh);
+    this.sign.moveTo(1 - 2 * this.value(inverted), fresh);
+    this.mirror.moveTo(this.value(special), fresh);
+    const level = decibelsToGain(within(this.value(gain), -20, 12));
+    this.shares.moveTo(within(this.value(mix) / 100, 0, 1), back, level, fresh);
+    this.sweep.setSpeed(within(this.value(speed), 0.01, 60));
+    const ahead = this.value(phasing) / 360;
+    if (this.isOn(sinusoidal)) {
+      this.sweep.writeSine(this.leftPlaces, 0);
+      this.sweep.writeSine(this.rightPlaces, ahead);
+    } else {
+      this.sweep.writeTriangle(this.leftPlaces, 0);
+      this.sweep.writeTriangle(this.rightPlaces, ahead);
+    }
+    this.sweep.advance();
+  }
+
+  private frames(parameter: i32): f32 {
+    return (within(this.value(parameter), 0, longestDelay) / 1000) * this.rate;
+  }
+
+  protected renderPlanned(left: usize, right: usize, from: i32, count: i32): void {
+    for (let i = 0; i < count; i++) {
+      const start = this.initial.next();
+      const way = this.final.next() - start;
+      const back = this.back.next();
+      const sign = this.sign.next();
+      const mirror = sign * this.mirror.next();
+      const dry = this.shares.dry.next();
+      const wet = this.shares.wet.next();
+      const leftPlace = floatAt(this.leftPlaces, from + i);
+      const rightPlace = floatAt(this.rightPlaces, from + i);
+      const leftSample = floatAt(left, i);
+      const rightSample = floatAt(right, i);
+      let leftCopy = this.left.next(leftSample, start + way * leftPlace, back, sign);
+      let rightCopy = this.right.next(rightSample, start + way * rightPlace, back, sign);
+      if (mirror != 0) {
+        leftCopy -= mirror * this.left.past(start + way * (1 - leftPlace));
+        rightCopy -= mirror * this.right.past(start + way * (1 - rightPlace));
+      }
+      setFloat(left, i, dry * leftSample + wet * leftCopy);
+      setFloat(right, i, dry * rightSample + wet * rightCopy);
+    }
+  }
+}

@@ -1,0 +1,171 @@
+import { describe, expect, it } from 'vitest';
+import { catalogue } from '../../src/effects/catalogue';
+import { normalizeValues } from '../../src/effects/values';
+import { dsp, levelAt, makeEffect, process, sine } from './test-effect';
+
+const rate = 48000;
+
+function hear(id: string, values: Record<string, unknown>, left: Float32Array, right = left): Float32Array[] {
+  const definition = catalogue.find((each) => each.id === id)!;
+  const complete = normalizeValues(definition, values);
+  const effect = makeEffect(
+    definition.kind!,
+    definition.params.map((param) => Number(complete[param.id])),
+  );
+  const output = process(effect, [left, right]);
+  dsp.x.fx_free(effect);
+  return output;
+}
+
+function click(length: number): Float32Array {
+  const samples = new Float32Array(length);
+  samples[0] = 1;
+  return samples;
+}
+
+/** The level that an answer to a click gives a frequency, in dB. */
+function levelOf(answer: Float32Array, frequency: number): number {
+  let re = 0;
+  let im = 0;
+  answer.forEach((sample, i) => {
+    re += sample * Math.cos((2 * Math.PI * frequency * i) / rate);
+    im += sample * Math.sin((2 * Math.PI * frequency * i) / rate);
+  });
+  return 20 * Math.log10(Math.hypot(re, im) + 1e-9);
+}
+
+function rms(samples: Float32Array): number {
+  return Math.sqrt(samples.reduce((sum, sample) => sum + sample * sample, 0) / samples.length);
+}
+
+/** All-pass stages tuned to 3 kHz turn the phase round where half of them have each turned it by this angle. */
+const turnedBy = (degrees: number) => {
+  const edge = Math.tan((Math.PI * 3000) / rate);
+  return (Math.atan(edge * Math.tan((degrees * Math.PI) / 180)) * rate) / Math.PI;
+};
+
+describe('notches and peaks of a sweep that stands still', () => {
+  it.each([
+    {
+      name: 'Flanger',
+      id: 'flanger',
+      values: { initialDelay: 1, finalDelay: 1, feedback: 0 },
+      notches: [500, 1500, 9500],
+      peaks: { 1000: 0, 2000: 0 },
+    },
+    {
+      name: 'Flanger with feedback',
+      id: 'flanger',
+      values: { initialDelay: 1, finalDelay: 1, feedback: 90 },
+      notches: [500, 1500, 9500],
+      peaks: { 1000: 10, 2000: 10 },
+    },
+    {
+      name: 'inverted Flanger',
+      id: 'flanger',
+      values: { initialDelay: 1, finalDelay: 1, feedback: 0, inverted: true },
+      notches: [1000, 2000, 9000],
+      peaks: { 500: 0, 1500: 0 },
+    },
+    {
+      name: 'Phaser with four stages',
+      id: 'phaser',
+      values: { stages: 4, depth: 0, feedback: 0 },
+      notches: [turnedBy(22.5), turnedBy(67.5)],
+      peaks: { 20: 0, [turnedBy(45)]: 0 },
+    },
+    {
+      name: 'Phaser with feedback',
+      id: 'phaser',
+      values: { stages: 8, depth: 0, feedback: 85 },
+      notches: [11.25, 33.75, 56.25, 78.75].map(turnedBy),
+      peaks: { [turnedBy(45)]: 8.2 },
+    },
+  ])('$name', ({ id, values, notches, peaks }) => {
+    const [answer] = hear(id, { rate: 0.01, ...values }, click(20000));
+    for (const notch of notches) expect(levelOf(answer, notch), `${notch} Hz`).toBeLessThan(-60);
+    for (const [frequency, level] of Object.entries(peaks)) {
+      expect(levelOf(answer, Number(frequency)), `${frequency} Hz`).toBeCloseTo(level, 1);
+    }
+  });
+});
+
+it('Flanger sweeps from its initial to its final delay and back, each channel in its own time', () => {
+  const values = {
+    initialDelay: 0,
+    finalDelay: 10,
+    feedback: 0,
+    mix: 100,
+    rate: 1,
+    phasing: 180,
+    sinusoidal: false,
+  };
+  const clicks = new Float32Array(rate);
+  const starts = [0, 12000, 24000, 36000];
+  for (const start of starts) clicks[start + 2] = 1;
+  const delaysOf = (channel: Float32Array) =>
+    starts.map((start) => {
+      const part = channel.subarray(start, start + 1000);
+      return Math.round((part.indexOf(Math.max(...part)) - 2) / 48);
+    });
+  const [left, right] = hear('flanger', values, clicks);
+  expect(delaysOf(left)).toEqual([0, 5, 10, 5]);
+  expect(delaysOf(right)).toEqual([10, 5, 0, 5]);
+});
+
+it('Chorus makes as many voices as asked for, spread in time and between the sides', () => {
+  const heard = (voices: number, width: number) => {
+    const answers = hear('chorus', { voices, width, spread: 50, depth: 0, dry: 0, wet: 100 }, click(5000));
+    return answers.map((channel) => {
+      const places = [...channel.keys()].filter((i) => {
+        const size = Math.abs(channel[i]);
+        return size > 0.1 && size >= Math.abs(channel[i - 1]) && size > Math.abs(channel[i + 1]);
+      });
+      return { places, energy: rms(channel) };
+    });
+  };
+  for (const voices of [2, 5, 8]) {
+    const [left, right] = heard(voices, 0);
+    expect(left.places).toHaveLength(voices);
+    expect(right.places).toEqual(left.places);
+  }
+  const [left, right] = heard(2, 100);
+  expect(left.places).toHaveLength(1);
+  expect(right.places).toHaveLength(1);
+  expect(right.places[0] - left.places[0]).toBeGreaterThan(480);
+});
+
+it('Chorus keeps highs at its highest quality', () => {
+  const level = (quality: boolean) =>
+    20 * Math.log10(rms(hear('chorus', { quality, dry: 0, wet: 100 }, sine(12000, -6, rate))[0]));
+  expect(level(false)).toBeLessThan(level(true) - 0.5);
+});
+
+it('Chorus lets a voice reach the far ear later when it adds binaural cues', () => {
+  const values = { voices: 2, width: 60, spread: 0, depth: 0, dry: 0, wet: 100, delayRate: 0.02 };
+  const [plain, binaural] = [false, true].map((cues) => {
+    const [left] = hear('chorus', { ...values, binaural: cues }, click(3000));
+    return left.findLastIndex((sample) => Math.abs(sample) > 0.05);
+  });
+  expect(binaural - plain).toBeGreaterThan(12);
+});
+
+it('Chorus/Flanger brings attacks out', () => {
+  const beats = new Float32Array(rate);
+  for (let start = 0; start < rate; start += 12000) {
+    for (let i = 0; i < 9000; i++) beats[start + i] = Math.exp(-i / 2500) * Math.sin(i * 0.1) * 0.3;
+  }
+  const shape = (transience: number) => {
+    const [left] = hear('chorusFlanger', { transience, mix: 100, intensity: 0 }, beats);
+    const last = left.subarray(36000);
+    return rms(last.subarray(300, 2000)) / rms(last.subarray(6000, 9000));
+  };
+  expect(shape(100)).toBeGreaterThan(1.5 * shape(0));
+});
+
+it.each(['chorus', 'flanger', 'phaser', 'chorusFlanger'])('%s leaves no noise beside what it bends', (id) => {
+  const [left] = hear(id, {}, sine(997, -6, 2 * rate));
+  for (const frequency of [3000, 5000, 9000, 15000]) {
+    expect(levelAt(left.subarray(rate), frequency)).toBeLessThan(-120);
+  }
+});
