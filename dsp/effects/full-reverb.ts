@@ -67,8 +67,8 @@ export class FullReverb extends RoomEffect {
       this.colour(highShelfGain),
       glide,
     );
-    room.lateLevel = this.part(reverberation, 5);
-    room.earlyLevel = this.part(early, 2);
+    room.lateLevel.target = this.part(reverberation, 5);
+    room.earlyLevel.target = this.part(early, 2);
     this.send(this.toggle(sumInputs), frames);
     this.hear(1, 1, frames);
     this.placeDry(this.part(dry, 2), place * this.toggle(includeDirect), frames);

@@ -129,7 +129,7 @@ function furnish(room: Room): void {
   room.setSize(500, 1.4, 0, 0.5, 1.4);
   room.late.setDecay(1.4, 1.4, 0.8);
   room.diffusion = 0.9;
-  room.earlyLevel = 0.4;
+  room.earlyLevel.target = 0.4;
   room.cutBelow(200, 0);
   room.cutAbove(11000, 0);
 }

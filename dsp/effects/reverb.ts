@@ -30,7 +30,7 @@ export class Reverb extends RoomEffect {
     room.cutBelow(within(this.setting(lowCut), 10, 2000), this.slideFrames);
     room.cutAbove(within(this.setting(highCut), 500, 20000), this.slideFrames);
     room.diffusion = this.part(diffusion);
-    room.earlyLevel = hardness / 2;
+    room.earlyLevel.target = hardness / 2;
     this.send(this.toggle(sumInputs), frames);
     this.hear(this.part(wet, 5), 1, frames);
     this.keep(this.part(dry, 2), frames);

@@ -24,7 +24,7 @@ export class StudioReverb extends RoomEffect {
     room.cutBelow(within(this.setting(lowCut), 20, 4000), this.slideFrames);
     room.cutAbove(within(this.setting(highCut), 20, 20000), this.slideFrames);
     room.diffusion = this.part(diffusion);
-    room.earlyLevel = this.part(early);
+    room.earlyLevel.target = this.part(early);
     this.send(0, frames);
     this.hear(this.part(wet), this.part(width), frames);
     this.keep(this.part(dry), frames);

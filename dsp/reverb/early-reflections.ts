@@ -21,6 +21,9 @@ const spread: f32 = 0.13;
 const softest: f32 = 2500;
 const hardest: f32 = 15000;
 
+/** New walls come closer by this part in each piece. */
+const pace: f32 = 0.06;
+
 /** Walls that a reflection has met, at most. */
 const mostWalls: i32 = 2;
 
@@ -36,7 +39,8 @@ export class EarlyReflections {
   private softened: usize = allocateFloats(4 * roomPiece);
   private states: usize = allocateFloats(4);
   /** How much of each new sample the walls let through to the next. */
-  private share: f32 = 1;
+  private share: f32 = 0;
+  private wantedShare: f32 = 0;
 
   constructor(private rate: f32) {
     this.taps = new TapBank(2 * mostWalls, <i32>(latest * rate), 48);
@@ -71,6 +75,7 @@ export class EarlyReflections {
   }
 
   private soften(left: usize, right: usize): void {
+    this.share += pace * (this.wantedShare - this.share);
     const share = this.share;
     const rest: f32 = 1 - share;
     let left1 = load<f32>(this.states);
@@ -94,9 +99,10 @@ export class EarlyReflections {
 
   private build(): void {
     memory.copy(this.room, this.wantedRoom, 20);
-    const cutoff = softest * Mathf.pow(hardest / softest, floatAt(this.room, 4));
-    this.share = onePoleShare(cutoff, this.rate);
     this.taps.retune();
+    const cutoff = softest * Mathf.pow(hardest / softest, floatAt(this.room, 4));
+    this.wantedShare = onePoleShare(cutoff, this.rate);
+    if (this.taps.steady) this.share = this.wantedShare;
     // The first round finds how loud the reflections are together, the second one sets them.
     const energy = this.reflect(0);
     this.reflect(Mathf.sqrt(2 / max<f32>(1e-12, energy)));

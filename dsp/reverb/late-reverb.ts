@@ -4,6 +4,7 @@ import { allocateFloats } from '../kit/memory';
 import { onePoleShare } from '../kit/one-pole';
 import { within } from '../kit/range';
 import { LineBank, lines, pieceBytes, roomPiece } from './line-bank';
+import { Ramp } from './ramp';
 
 /** The longest mean time between two walls, in seconds. */
 export const longestPath: f32 = 0.085;
@@ -16,6 +17,9 @@ const longestLine: f32 = 1.75;
 const lowCrossover: f32 = 220;
 const highCrossover: f32 = 4500;
 
+/** New gains come closer by this part in each piece. */
+const pace: f32 = 0.06;
+
 /**
  * The dense tail of a room: sixteen delay lines that feed each other through an orthogonal matrix, a feedback delay
  * network after Jot. Each line weakens low, middle and high frequencies by what its length asks for, so that each
@@ -27,6 +31,8 @@ export class LateReverb {
   private wantedPath: f32 = 0;
   /** Per group of four lines: the gains of the sound, of its part under the high and under the low crossover. */
   private gains: usize = allocateFloats(3 * lines);
+  /** Where they are on their way to. */
+  private wantedGains: usize = allocateFloats(3 * lines);
   /** Per group the states of both low-passes. */
   private states: usize = allocateFloats(2 * lines);
   private pieces: usize = allocateFloats(lines * roomPiece);
@@ -39,7 +45,7 @@ export class LateReverb {
   private middle: f32 = 0;
   private high: f32 = 0;
   /** What the input is multiplied with, so that longer decays are not louder. */
-  private drive: f32 = 0;
+  private drive: Ramp = new Ramp(pace);
 
   constructor(private rate: f32) {
     this.bank = new LineBank(rate, longestPath * longestLine);
@@ -50,6 +56,7 @@ export class LateReverb {
   clear(): void {
     this.bank.clear();
     clearFloats(this.states, 2 * lines);
+    this.drive.clear();
     this.path = 0;
   }
 
@@ -87,6 +94,7 @@ export class LateReverb {
     }
     this.bank.setLengths(this.lengths);
     this.weighLines();
+    if (this.bank.steady) memory.copy(this.gains, this.wantedGains, 12 * lines);
   }
 
   private weighLines(): void {
@@ -97,13 +105,13 @@ export class LateReverb {
       const middle = gainAfter(seconds, this.middle);
       const high = gainAfter(seconds, this.high);
       // A quarter keeps the matrix orthogonal.
-      const place = this.gains + <usize>((line >> 2) * 48 + (line & 3) * 4);
+      const place = this.wantedGains + <usize>((line >> 2) * 48 + (line & 3) * 4);
       store<f32>(place, high / 4);
       store<f32>(place, (middle - high) / 4, 16);
       store<f32>(place, (low - middle) / 4, 32);
       kept += middle * middle;
     }
-    this.drive = Mathf.sqrt(1 - kept / <f32>lines);
+    this.drive.target = Mathf.sqrt((1 - kept / <f32>lines) / 8);
   }
 
   /**
@@ -111,7 +119,8 @@ export class LateReverb {
    * group with each other.
    */
   private decay(left: usize, right: usize): void {
-    const drive = f32x4.splat((this.drive * Mathf.SQRT1_2) / 2);
+    this.drive.begin();
+    let drive = this.drive.factors;
     for (let i: usize = 0; i < pieceBytes; i += 16) {
       const fromLeft = f32x4.mul(v128.load(left + i), drive);
       const fromRight = f32x4.mul(v128.load(right + i), drive);
@@ -120,17 +129,23 @@ export class LateReverb {
       // Until the shortest line answers, the room sounds of what goes into it.
       v128.store(left + i, f32x4.add(fromLeft, fromLeft));
       v128.store(right + i, f32x4.add(fromRight, fromRight));
+      drive = f32x4.add(drive, this.drive.growth);
     }
     const lowShare = f32x4.splat(this.lowShare);
     const lowRest = f32x4.splat(1 - this.lowShare);
     const highShare = f32x4.splat(this.highShare);
     const highRest = f32x4.splat(1 - this.highShare);
     const four = f32x4.splat(4);
+    const step = f32x4.splat((pace * 4) / <f32>roomPiece);
     for (let group: usize = 0; group < 4; group++) {
       const gains = this.gains + group * 48;
-      const whole = v128.load(gains);
-      const middle = v128.load(gains, 16);
-      const low = v128.load(gains, 32);
+      let whole = v128.load(gains);
+      let middle = v128.load(gains, 16);
+      let low = v128.load(gains, 32);
+      const wanted = this.wantedGains + group * 48;
+      const wholeSlope = f32x4.mul(step, f32x4.sub(v128.load(wanted), whole));
+      const middleSlope = f32x4.mul(step, f32x4.sub(v128.load(wanted, 16), middle));
+      const lowSlope = f32x4.mul(step, f32x4.sub(v128.load(wanted, 32), low));
       const states = this.states + group * 32;
       let under = v128.load(states);
       let deep = v128.load(states, 16);
@@ -183,7 +198,13 @@ export class LateReverb {
         v128.store(row, f32x4.add(difference, difference2), pieceBytes);
         v128.store(row, f32x4.sub(sum, sum2), 2 * pieceBytes);
         v128.store(row, f32x4.sub(difference, difference2), 3 * pieceBytes);
+        whole = f32x4.add(whole, wholeSlope);
+        middle = f32x4.add(middle, middleSlope);
+        low = f32x4.add(low, lowSlope);
       }
+      v128.store(gains, whole);
+      v128.store(gains, middle, 16);
+      v128.store(gains, low, 32);
       v128.store(states, audible(under));
       v128.store(states, audible(deep), 16);
     }

@@ -12,7 +12,7 @@ export class RearRoom {
 
   constructor(private rate: f32) {
     this.onset.set(lateness, 0);
-    this.diffuser.strength = 0.6;
+    this.diffuser.strength.target = 0.6;
   }
 
   clear(): void {

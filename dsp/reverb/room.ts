@@ -7,6 +7,7 @@ import { EarlyReflections, speedOfSound } from './early-reflections';
 import { LateReverb, longestPath } from './late-reverb';
 import { pieceBytes, roomPiece } from './line-bank';
 import { Onset } from './onset';
+import { Ramp } from './ramp';
 
 const longestOnset: f32 = 0.5;
 const longestRise: f32 = 1;
@@ -24,8 +25,8 @@ export class Room {
   readonly early: EarlyReflections;
   readonly late: LateReverb;
   /** The levels of the two parts. */
-  earlyLevel: f32 = 0;
-  lateLevel: f32 = 1;
+  readonly earlyLevel: Ramp = new Ramp();
+  readonly lateLevel: Ramp = new Ramp();
   private diffuser: Diffuser;
   private cuts: Sections = new Sections(2);
   readonly design: FilterDesign;
@@ -39,6 +40,7 @@ export class Room {
     this.late = new LateReverb(rate);
     this.diffuser = new Diffuser(rate);
     this.design = new FilterDesign(rate);
+    this.lateLevel.target = 1;
   }
 
   clear(): void {
@@ -48,6 +50,8 @@ export class Room {
     this.early.clear();
     this.diffuser.clear();
     this.late.clear();
+    this.earlyLevel.clear();
+    this.lateLevel.clear();
   }
 
   /**
@@ -76,7 +80,7 @@ export class Room {
 
   /** How far a click spreads before it reverberates, from 0 to 1. */
   set diffusion(share: f32) {
-    this.diffuser.strength = strongestDiffusion * share;
+    this.diffuser.strength.target = strongestDiffusion * share;
   }
 
   /** Turns a piece of either channel into what the room makes of it, a piece later. */
@@ -88,13 +92,17 @@ export class Room {
     this.early.process(left, right, leftEchoes, rightEchoes);
     this.diffuser.process(left, right);
     this.late.process(left, right);
-    const early = f32x4.splat(this.earlyLevel);
-    const late = f32x4.splat(this.lateLevel);
+    this.earlyLevel.begin();
+    this.lateLevel.begin();
+    let early = this.earlyLevel.factors;
+    let late = this.lateLevel.factors;
     for (let i: usize = 0; i < pieceBytes; i += 16) {
       const l = f32x4.mul(early, v128.load(leftEchoes + i));
       const r = f32x4.mul(early, v128.load(rightEchoes + i));
       v128.store(left + i, f32x4.add(l, f32x4.mul(late, v128.load(left + i))));
       v128.store(right + i, f32x4.add(r, f32x4.mul(late, v128.load(right + i))));
+      early = f32x4.add(early, this.earlyLevel.growth);
+      late = f32x4.add(late, this.lateLevel.growth);
     }
     this.colours.process(left, right, roomPiece);
   }
