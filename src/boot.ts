@@ -6,6 +6,7 @@ import { registerCore } from './core/registration';
 import { mountShell } from './core/shell/mount';
 import { registerStatusFields } from './core/shell/status-fields';
 import { announce } from './core/ui/toast';
+import { registerEffects } from './effect-ui/registration';
 import { AudioEngine } from './engine/engine';
 import { registerFiles } from './files/registration';
 import { ombrixSdk } from './files/sdk';
@@ -19,6 +20,7 @@ export const bootRegistrations: readonly ((app: App) => void)[] = [
   registerCore,
   registerTimeline,
   registerEditor,
+  registerEffects,
   registerFiles,
   registerRecording,
   registerWorkspaceCommands,

@@ -1,4 +1,4 @@
-import { anyRecord, like, listOf, type Reader, readAll, recordOf, Setting } from './setting-shape';
+import { anyRecord, isRecord, like, listOf, type Reader, readAll, recordOf, Setting } from './setting-shape';
 
 /** What the playhead, selection edges and clips catch on while they are dragged. */
 export interface SnapSettings {
@@ -22,6 +22,17 @@ const records = () => new Setting([], listOf(anyRecord));
 /** For what its own feature reads with more care. */
 const record = () => new Setting({}, anyRecord);
 const namedRecords = () => new Setting({}, recordOf(anyRecord));
+
+/** Values that someone gave a name. */
+export interface NamedValues {
+  readonly name: string;
+  readonly values: Readonly<Record<string, unknown>>;
+}
+
+const namedValues: Reader<NamedValues> = (stored) =>
+  isRecord(stored) && typeof stored.name === 'string' && isRecord(stored.values)
+    ? { name: stored.name, values: stored.values }
+    : undefined;
 
 /** A list of keys with a broken one in it says nothing about what the user wanted; an empty one does. */
 const readKeys: Reader<string[]> = (stored) =>
@@ -151,6 +162,9 @@ const settings = {
   sessionBackup: true,
   sessionBackupInterval: 3,
   sessionBackupMax: 10,
+  fxLast: new Setting({}, recordOf(anyRecord)),
+  fxPresets: new Setting({}, recordOf(listOf(namedValues))),
+  fxPreviewLoop: true,
   fxOpenOnAdd: false,
   fxProcessBypassed: false,
   fxMenuSort: 'category',

@@ -50,6 +50,9 @@ export function registerEffectEditor(effectId: string, factory: EffectEditorFact
   effectEditors.set(effectId, factory);
 }
 
+/** The editors that effects ask for by name, in the `display` of their definitions. They come before those by id. */
+export const displayEditors = new Map<EffectDefinition['display'], EffectEditorFactory>();
+
 /** Makes an editor that says what it needs of its dialog. */
 export function defineEffectEditor(
   needs: Pick<EffectEditorFactory, 'hides' | 'dialogClass'>,

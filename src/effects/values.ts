@@ -16,9 +16,12 @@ export function effectDefaults({ params }: EffectDefinition): EffectValues {
 }
 
 /** Complete, valid values for an effect, out of whatever a preset, a file or a setting holds. */
-export function normalizeValues(definition: EffectDefinition, values: EffectValues = {}): EffectValues {
+export function normalizeValues(
+  { params }: Pick<EffectDefinition, 'params'>,
+  values: EffectValues = {},
+): EffectValues {
   return Object.fromEntries(
-    definition.params.map((param) => {
+    params.map((param) => {
       const given = Object.hasOwn(values, param.id) ? values[param.id] : undefined;
       return [param.id, coerceParam(param, given === undefined ? param.default : given)];
     }),

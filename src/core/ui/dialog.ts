@@ -82,7 +82,9 @@ export function showDialog(options: DialogOptions): Promise<unknown> {
       keepFocusInside(box, event);
       return;
     }
-    if (target.closest('.hot-edit')) return;
+    if (target.closest('.hot-edit, [data-own-keys]')) return;
+    // The browser closes what floats over the dialog first.
+    if (event.key === 'Escape' && box.querySelector(':popover-open')) return;
     const primary = buttons.find((button) => button.primary);
     if (event.key === 'Escape') close();
     else if (event.key === 'Enter' && primary && enterConfirms(event, box)) close(primary.value);

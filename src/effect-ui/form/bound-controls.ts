@@ -43,7 +43,10 @@ export function paramSections(
   return boundForm(context, { sections, layout });
 }
 
-function boundForm(context: EffectDialogContext, options: ParamFormOptions): HTMLElement {
+export type BoundFormOptions = Omit<ParamFormOptions, 'doc' | 'range' | 'onReadout'>;
+
+/** The form of an effect's parameters, or of some of them, that sets and follows the dialog's values. */
+export function boundForm(context: EffectDialogContext, options: BoundFormOptions): HTMLElement {
   const { def, doc, range } = context;
   /** The parameter that this form is setting right now. */
   let changing: string | null = null;

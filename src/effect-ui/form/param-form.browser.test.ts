@@ -25,7 +25,7 @@ function showForm(context: TestContext): void {
     context.def,
     () => context.values,
     (id, value) => context.set(id, value),
-    { onReadout: context.onReadout },
+    { onReadout: (listener) => context.onReadout(listener) },
   );
   context.subscribe(form.refresh);
   document.body.replaceChildren(form.el);

@@ -1,0 +1,89 @@
+import type { AudioDocument } from '../audio/audio-document';
+import { editSmoothFrames } from '../audio/edit-prefs';
+import { crossfadeEditBoundaries } from '../audio/processing';
+import type { App } from '../core/app';
+import { isCancellation } from '../core/command';
+import { runWithProgress } from '../core/ui/progress';
+import { renderEffect } from '../effects/apply/render-effect';
+import { routeChannelMask } from '../effects/channel-route';
+import type { EffectDefinition } from '../effects/definition';
+import type { EffectValues } from '../effects/params';
+import { normalizeValues } from '../effects/values';
+import type { ChannelRoute } from '../engine/mix/chain';
+import { rememberValues } from './presets';
+
+export interface AppliedEffect {
+  /** The effect's id. */
+  readonly effect: string;
+  readonly values: EffectValues;
+  readonly name: string;
+  readonly doc: AudioDocument;
+  /** The selection that it was applied to. */
+  readonly before: readonly [start: number, end: number];
+}
+
+declare module '../core/services' {
+  interface AppEvents {
+    'fx-applied': [applied: AppliedEffect];
+  }
+}
+
+/** Applies an effect to a file's selection, or to all of it, as one step. False when the user cancelled. */
+export async function applyEffect(
+  app: App,
+  doc: AudioDocument,
+  def: EffectDefinition,
+  given: EffectValues,
+  route: ChannelRoute | null = null,
+): Promise<boolean> {
+  const { name } = def;
+  const { state, hasSelection, selection, channelMask } = doc;
+  const [start, end] = doc.editRange();
+  const values = normalizeValues(def, given);
+  const problem = whatIsMissing(doc, def);
+  if (problem) return refuse(app, problem);
+
+  const range = { state, start, end, mask: channelMask, route, doc };
+  const task = (signal: AbortSignal, onProgress: (fraction: number) => void) =>
+    renderEffect({ def, values, ...range, signal, onProgress });
+  let rendered: Awaited<ReturnType<typeof renderEffect>>;
+  try {
+    rendered = await runWithProgress(`Applying ${name}`, task);
+  } catch (error) {
+    if (!isCancellation(error)) throw error;
+    app.setStatus(`${name} cancelled`);
+    return false;
+  }
+
+  if (doc.state !== state) {
+    return refuse(app, `${name} was not applied because the file changed while it was processing.`);
+  }
+  const written = route ? routeChannelMask(route, doc.channelCount, channelMask) : channelMask;
+  const smooth = rendered.length === end - start ? editSmoothFrames(app, state.sampleRate) : 0;
+  const after = crossfadeEditBoundaries(state, rendered.state, start, end, smooth, written);
+  const placement = hasSelection ? { selection: { start, end: start + rendered.length } } : {};
+  // An effect that found nothing to change is applied as well; a refused edit is not.
+  if (after !== state && !(await doc.apply(name, after, placement))) return false;
+  rememberValues(app.prefs, def, values);
+  const before = [selection.start, selection.end] as const;
+  app.emit('fx-applied', { effect: def.id, values, name, doc, before });
+  app.setStatus(`${name} applied`);
+  return true;
+}
+
+function whatIsMissing(doc: AudioDocument, def: EffectDefinition): string | null {
+  const { name, needsNoisePrint, needsSoundModel } = def;
+  if (doc.length === 0) return 'There is no audio to process.';
+  if (needsNoisePrint && !doc.noisePrint) {
+    return `${name} needs a noise print. Select a stretch of noise only, then choose Capture Noise Print.`;
+  }
+  if (needsSoundModel && !doc.soundModel) {
+    return `${name} needs a sound model. Select an example of the sound only, then choose Learn Sound Model.`;
+  }
+  return null;
+}
+
+function refuse(app: App, reason: string): false {
+  app.notify(reason, { error: true });
+  return false;
+}

@@ -1,0 +1,93 @@
+import type { AudioDocument } from '../../audio/audio-document';
+import type { App } from '../../core/app';
+import type { EffectDefinition } from '../../effects/definition';
+import { type LinkGroup, linkGroups, setLinkedValue } from '../../effects/linked-params';
+import type { EffectValues } from '../../effects/params';
+import { coerceParam, normalizeValues, valuesEqual } from '../../effects/values';
+import type { EffectDialogContext, ReadoutListener } from '../editor';
+
+export interface EditedEffectOptions {
+  readonly app: App;
+  readonly def: EffectDefinition;
+  readonly values?: EffectValues;
+  readonly doc?: AudioDocument | null;
+  readonly slotId?: string | null;
+}
+
+/** An effect while it is being set up: its values, and whoever follows them until that ends. */
+export class EditedEffect implements EffectDialogContext {
+  readonly app: App;
+  readonly def: EffectDefinition;
+  readonly doc: AudioDocument | null;
+  readonly range: readonly [start: number, end: number] | null;
+  readonly slotId: string | null;
+  #values: EffectValues;
+  readonly #links: LinkGroup[];
+  readonly #listeners: ((values: EffectValues) => void)[] = [];
+  #closing: (() => void)[] = [];
+
+  constructor({ app, def, values, doc = null, slotId = null }: EditedEffectOptions) {
+    this.app = app;
+    this.def = def;
+    this.doc = doc;
+    this.range = doc?.editRange() ?? null;
+    this.slotId = slotId;
+    this.#values = normalizeValues(def, values);
+    this.#links = linkGroups(def);
+  }
+
+  get values(): EffectValues {
+    return this.#values;
+  }
+
+  set(id: string, value: unknown): void {
+    const param = this.def.params.find((each) => each.id === id);
+    if (param?.type === 'number') {
+      this.#change(setLinkedValue(this.def, this.#values, id, value, this.#links));
+    } else if (param) {
+      this.#change({ ...this.#values, [id]: coerceParam(param, value) });
+    }
+  }
+
+  /** Takes over a whole set of values, such as a preset's. */
+  load(values: EffectValues): void {
+    this.#change(normalizeValues(this.def, values));
+  }
+
+  subscribe(listener: (values: EffectValues) => void): void {
+    this.#listeners.push(listener);
+  }
+
+  onClose(action: () => void): void {
+    this.#closing.push(action);
+  }
+
+  onReadout(listener: ReadoutListener): () => void {
+    const mine = this.slotId
+      ? (key: string) => key.endsWith(`:${this.slotId}`)
+      : (key: string) => key === previewKey(this.def);
+    const off = this.app.engine.on('fx-readout', (readouts) => {
+      for (const [key, readout] of readouts) if (mine(key)) listener(readout);
+    });
+    this.onClose(off);
+    return off;
+  }
+
+  /** Has everyone who followed the effect let go of it. */
+  close(): void {
+    const actions = this.#closing;
+    this.#closing = [];
+    for (const action of actions) action();
+  }
+
+  #change(values: EffectValues): void {
+    if (valuesEqual(values, this.#values)) return;
+    this.#values = values;
+    for (const listener of this.#listeners) listener(values);
+  }
+}
+
+/** Names the effect in the chain that it is previewed in. It keeps the name while values change, and so plays on. */
+export function previewKey({ id }: EffectDefinition): string {
+  return `preview:${id}`;
+}

@@ -1,0 +1,142 @@
+import { type AudioDocument, activeAudioDocument } from '../../audio/audio-document';
+import type { App } from '../../core/app';
+import { createTabs } from '../../core/ui/controls/tabs';
+import { type DialogButton, showDialog } from '../../core/ui/dialog';
+import { buildElement } from '../../core/ui/element';
+import { defaultRoute, rememberRoute, sameRoute, savedRoute } from '../../effects/channel-route';
+import type { EffectDefinition } from '../../effects/definition';
+import type { EffectValues } from '../../effects/params';
+import type { ChannelRoute } from '../../engine/mix/chain';
+import { chooseEffectEditor } from '../choose-editor';
+import { type BoundFormOptions, boundForm } from '../form/bound-controls';
+import { groupParamSections } from '../form/param-sections';
+import { lastValues } from '../presets';
+import { EditedEffect } from './edited-effect';
+import './effect-dialog.css';
+import { createPresetsBar } from './presets-bar';
+import { createPreviewBar } from './preview-bar';
+
+export interface EffectDialogOptions {
+  /** "apply" answers with values that were chosen; "edit" tells every change at once. Default "apply". */
+  mode?: 'apply' | 'edit';
+  /** Default: those that were applied last. */
+  values?: EffectValues;
+  title?: string;
+  applyLabel?: string;
+  /** Whether the effect is on at first. */
+  enabled?: boolean;
+  onChange?(values: EffectValues): void;
+  /** Called in mode "edit" when the effect is switched on or off. */
+  onPower?(on: boolean): void;
+  /** What the effect is tried on. Default: the active audio file. */
+  doc?: AudioDocument | null;
+  /** The slot of a rack that is edited. */
+  slotId?: string;
+  /** Takes the chosen channels. Without it, channels cannot be chosen. */
+  routing?: { route?: ChannelRoute | null };
+}
+
+/** What is being set up for a file right now, for whoever shows what it would do. */
+export interface EffectTrial {
+  readonly def: EffectDefinition;
+  readonly values: EffectValues;
+  readonly doc: AudioDocument;
+}
+
+declare module '../../core/services' {
+  interface AppEvents {
+    /** An effect's dialog has opened over a file, its values have changed, or it has closed. */
+    'effect-values': [trial: EffectTrial | null];
+  }
+}
+
+/** Sets up an effect while it is heard. Answers with the values in mode "apply", and with null for a dismissal. */
+export async function openEffectDialog(
+  app: App,
+  def: EffectDefinition,
+  options: EffectDialogOptions = {},
+): Promise<EffectValues | null> {
+  const { mode = 'apply', doc = activeAudioDocument(app), slotId, routing, onChange } = options;
+  const { values = lastValues(app.prefs, def), enabled = true } = options;
+  const applies = mode === 'apply';
+  const effect = new EditedEffect({ app, def, values, doc, slotId });
+  const channels = doc?.channelCount ?? 2;
+  const usual = defaultRoute(doc?.channelMask);
+  const route = applies && routing && doc && channels === 2 ? (savedRoute(def.id) ?? usual) : null;
+
+  const { el: previewBar, preview } = createPreviewBar(effect, {
+    inChain: applies,
+    power: enabled,
+    route,
+    onPower: applies ? undefined : options.onPower,
+  });
+
+  const editor = chooseEffectEditor(def);
+  const body = buildElement(
+    'div.effect-body',
+    createPresetsBar(effect, preview),
+    buildControls(effect, editor?.(effect) ?? null, editor?.hides),
+  );
+
+  const tell = () => {
+    onChange?.(effect.values);
+    if (applies && doc) app.emit('effect-values', { def, values: effect.values, doc });
+  };
+  effect.subscribe(tell);
+  if (applies && doc) app.emit('effect-values', { def, values: effect.values, doc });
+
+  const buttons: DialogButton[] =
+    applies && !def.measureOnly
+      ? [
+          { label: 'Close', value: null },
+          { label: options.applyLabel ?? 'Apply', value: true, primary: true },
+        ]
+      : [{ label: 'Close', value: null, primary: true }];
+  const accepted = await showDialog({
+    title: options.title ?? `Effect - ${def.name}`,
+    body,
+    buttons,
+    footerStart: previewBar,
+    className: `fx-dialog ${def.layout?.wide ? 'fx-wide' : ''} ${editor?.dialogClass ?? ''}`,
+    initialFocus: '.param-form :is(input, select, .hot-number):enabled, .effect-editor button:enabled',
+  });
+
+  if (applies && doc) app.emit('effect-values', null);
+  effect.close();
+  if (!accepted) return null;
+  if (routing && preview.route) {
+    routing.route = preview.route;
+    rememberRoute(def.id, sameRoute(preview.route, usual) ? null : preview.route);
+  }
+  return effect.values;
+}
+
+/** The effect's editor over its form, or both on the pages that the effect's layout has. */
+function buildControls(
+  effect: EditedEffect,
+  editor: HTMLElement | null,
+  hides: true | readonly string[] = [],
+): HTMLElement {
+  const { params, layout } = effect.def;
+  const smoothing = params.find(({ id, type }) => type === 'bool' && /spline|smooth|curve/i.test(id));
+  const form = (options: BoundFormOptions) =>
+    boundForm(effect, { ...options, smooth: (values) => Boolean(smoothing && values[smoothing.id]) });
+  const framed = editor && buildElement('div.effect-editor', editor);
+
+  if (!layout?.tabs) {
+    const hidden = (id: string) => hides === true || hides.includes(id);
+    const shown = params.map((param) => (hidden(param.id) ? { ...param, hidden: true } : param));
+    return buildElement('div.effect-controls', framed, form({ params: shown }));
+  }
+  const pages = layout.tabs.map(({ label, sections = [], editor: withEditor }) => ({
+    label,
+    content: buildElement('div.effect-controls', withEditor && framed, form({ sections })),
+  }));
+  const named = layout.tabs.flatMap(({ sections = [] }) => sections);
+  const others = groupParamSections(params).flatMap(({ name }) => (named.includes(name) ? [] : [name]));
+  return buildElement(
+    'div.effect-controls',
+    createTabs(pages),
+    others.length > 0 && form({ sections: others }),
+  );
+}

@@ -1,0 +1,151 @@
+import { columnPeaks } from '../../audio/peaks';
+import { oncePerFrame } from '../../core/ui/frames';
+import { makeChainEntry } from '../../effects/chain-entry';
+import { isRealtime } from '../../effects/registry';
+import type { ChannelRoute } from '../../engine/mix/chain';
+import { type EditedEffect, previewKey } from './edited-effect';
+
+/** How many frames before the playhead the input level is taken from. */
+const inputFrames = 2048;
+/** What is left of a held output level after a display frame. */
+const fall = 0.8;
+
+interface LivePreviewEvents {
+  /** Called whenever it starts, ends or takes other channels. */
+  onChange(): void;
+  /** Called at every display frame with linear peaks, and with zeros at the end. */
+  onLevels(input: readonly number[], output: readonly number[]): void;
+}
+
+export interface LivePreviewOptions {
+  /** Puts the effect before the file itself. Otherwise it stands in a rack that is heard already. */
+  readonly inChain: boolean;
+  readonly power: boolean;
+  readonly route: ChannelRoute | null;
+}
+
+/** Plays the document of an effect's dialog with the effect as it is set right now. */
+export class LivePreview {
+  playing = false;
+  readonly #effect: EditedEffect;
+  readonly #inChain: boolean;
+  readonly #events: LivePreviewEvents;
+  #power: boolean;
+  #route: ChannelRoute | null;
+  /** The highest levels since the last display frame. */
+  #output: [number, number] = [0, 0];
+  /** However often a control moves, one graph a display frame is enough. */
+  readonly #updateSoon = oncePerFrame(() => {
+    if (this.playing) this.#update();
+  });
+
+  constructor(
+    effect: EditedEffect,
+    { inChain, power, route }: LivePreviewOptions,
+    events: LivePreviewEvents,
+  ) {
+    this.#effect = effect;
+    this.#inChain = inChain && isRealtime(effect.def);
+    this.#power = power;
+    this.#route = route;
+    this.#events = events;
+    const { app } = effect;
+    effect.subscribe(this.#updateSoon);
+    effect.onClose(
+      app.on('transport', (state) => {
+        if (state === 'stopped' && this.playing) this.#end();
+      }),
+    );
+    effect.onClose(
+      app.engine.on('meters', ({ master, tracks }) => {
+        const levels = tracks.get('file') ?? master;
+        this.#output = [Math.max(this.#output[0], levels[0]), Math.max(this.#output[1], levels[1])];
+      }),
+    );
+    effect.onClose(() => {
+      if (!this.playing) return;
+      app.stop();
+      this.#end();
+    });
+  }
+
+  get available(): boolean {
+    const { doc, def } = this.#effect;
+    return doc !== null && isRealtime(def);
+  }
+
+  get power(): boolean {
+    return this.#power;
+  }
+
+  set power(on: boolean) {
+    this.#power = on;
+    if (this.playing) this.#update();
+  }
+
+  get route(): ChannelRoute | null {
+    return this.#route;
+  }
+
+  set route(route: ChannelRoute | null) {
+    this.#route = route;
+    if (this.playing) this.#update();
+    this.#events.onChange();
+  }
+
+  /** Plays the selection, or from the cursor on; while it plays, it ends. */
+  toggle(): void {
+    const { app, doc } = this.#effect;
+    if (this.playing) {
+      app.stop();
+      return;
+    }
+    if (!doc) return;
+    app.activate(doc);
+    this.playing = true;
+    this.#output = [0, 0];
+    this.#update();
+    const from = doc.hasSelection ? doc.selection.start : doc.cursor;
+    void app.play({ from, loop: app.prefs.get('fxPreviewLoop') });
+    this.#events.onChange();
+    this.#showLevels();
+  }
+
+  /** What plays goes on, and turns back at the end or does not. */
+  toggleLoop(): void {
+    const { app, doc } = this.#effect;
+    app.prefs.toggle('fxPreviewLoop');
+    const loops = app.prefs.get('fxPreviewLoop');
+    if (this.playing) app.engine.setLoop(loops ? app.transport.loopRange(doc) : null);
+  }
+
+  #end(): void {
+    this.playing = false;
+    this.#update();
+    this.#events.onChange();
+    this.#events.onLevels([0], [0]);
+  }
+
+  #update(): void {
+    if (!this.#inChain) return;
+    const { app, def, values, doc } = this.#effect;
+    const options = { key: previewKey(def), enabled: this.#power, doc, route: this.#route };
+    // Switched off, it runs on unheard, so that it is in step when it is switched on again.
+    app.previewFx = this.playing ? [{ ...makeChainEntry(def, values, options), shadow: !this.#power }] : null;
+    app.syncGraph();
+  }
+
+  readonly #showLevels = () => {
+    if (!this.playing) return;
+    const { app, doc } = this.#effect;
+    const end = Math.max(1, Math.round(app.engine.position));
+    const start = Math.max(0, end - inputFrames);
+    const input = doc!.state.channels.slice(0, 2).map((channel) => {
+      const [low, high] = columnPeaks(channel, start, end - start, 1);
+      return Math.max(-low, high) || 0;
+    });
+    this.#events.onLevels(input, this.#output);
+    this.#output = [this.#output[0] * fall, this.#output[1] * fall];
+    requestAnimationFrame(this.#showLevels);
+  };
+}

@@ -1,0 +1,146 @@
+import { buildElement } from '../../core/ui/element';
+import { buildIconButton } from '../../core/ui/icon-button';
+import { openNameEntry } from '../../core/ui/name-entry';
+import { buildPopoverButton } from '../../core/ui/popover';
+import { announce } from '../../core/ui/toast';
+import type { EffectDefinition } from '../../effects/definition';
+import { isRealtime } from '../../effects/registry';
+import type {} from '../favorites/service';
+import {
+  deleteUserPreset,
+  findMatchingPreset,
+  type ListedPreset,
+  listPresets,
+  saveUserPreset,
+} from '../presets';
+import { createChannelMap } from './channel-map';
+import type { EditedEffect } from './edited-effect';
+import type { LivePreview } from './live-preview';
+import './presets-bar.css';
+
+/** No preset has this name, since names are never empty. */
+const custom = '';
+
+/** What stands at the head of an effect's dialog: its presets, and what concerns all of the effect. */
+export function createPresetsBar(effect: EditedEffect, preview: LivePreview): HTMLElement {
+  const { app, def } = effect;
+  const { prefs } = app;
+  let matching: ListedPreset | undefined;
+
+  const select = buildElement('select', {
+    'aria-label': 'Presets',
+    onchange() {
+      const preset = listPresets(prefs, def).find(({ name }) => name === select.value);
+      if (!preset) return;
+      effect.load(preset.values);
+      announce(`Preset ${preset.name}`);
+    },
+  });
+  const entry = buildElement('div.entry', { hidden: true });
+  const save = buildIconButton('save', 'Save settings as a preset', {
+    onclick: () =>
+      openNameEntry(entry, {
+        label: 'Preset name:',
+        value: matching?.user ? matching.name : 'My Preset',
+        returnFocus: save,
+        onSave(typed) {
+          const name = saveUserPreset(prefs, def, typed, effect.values);
+          list();
+          announce(`Preset ${name} saved`);
+        },
+      }),
+  });
+  const remove = buildIconButton('trash-2', 'Delete preset', {
+    onclick() {
+      const { name } = matching!;
+      deleteUserPreset(prefs, def.id, name);
+      list();
+      announce(`Preset ${name} deleted`);
+    },
+  });
+  const { favorites } = app;
+  const favorite =
+    favorites &&
+    !def.measureOnly &&
+    buildIconButton('star', 'Save settings as a favorite', {
+      onclick: () =>
+        openNameEntry(entry, {
+          label: 'Favorite name:',
+          value: def.name,
+          returnFocus: favorite as HTMLElement,
+          onSave(name) {
+            favorites.addEffect(name, def.id, effect.values);
+            announce(`Favorite ${name} saved`);
+          },
+        }),
+    });
+
+  const follow = () => {
+    const found = findMatchingPreset(prefs, def, effect.values);
+    if (found?.name !== matching?.name) list(found);
+  };
+  /** Lists the presets anew. Values that match none are headed by an entry of their own. */
+  const list = (found = findMatchingPreset(prefs, def, effect.values)) => {
+    matching = found;
+    const option = ({ name }: { name: string }) => buildElement('option', { value: name }, name);
+    const [builtIn, own] = [false, true].map((user) =>
+      listPresets(prefs, def).filter((preset) => preset.user === user),
+    );
+    select.replaceChildren(
+      ...(found ? [] : [buildElement('option', { value: custom }, '(Custom)')]),
+      ...builtIn.map(option),
+      ...(own.length > 0 ? [buildElement('optgroup', { label: 'Your Presets' }, own.map(option))] : []),
+    );
+    select.value = found?.name ?? custom;
+    remove.disabled = !found?.user;
+  };
+  list();
+  effect.subscribe(follow);
+
+  const { route } = preview;
+  const map = buildPopoverButton(
+    'channel-map',
+    'Channel map',
+    route ? createChannelMap(route, (next) => (preview.route = next)) : buildElement('p'),
+    {
+      disabled: !route,
+      title: route
+        ? 'Channel map: choose the channels the effect reads and writes'
+        : 'Channel routing is available for stereo files from the Effects menu',
+    },
+  );
+  const about = buildPopoverButton('info', 'About this effect', describe(def));
+  return buildElement(
+    'div.presets-bar',
+    buildElement('span', { 'aria-hidden': 'true' }, 'Presets:'),
+    select,
+    save,
+    remove,
+    favorite && [buildElement('span.separator'), favorite],
+    buildElement('span.spacer'),
+    map.button,
+    map.popover,
+    about.button,
+    about.popover,
+    entry,
+  );
+}
+
+function describe(def: EffectDefinition): HTMLElement {
+  return buildElement(
+    'div.about-effect',
+    def.about && buildElement('p', def.about),
+    buildElement(
+      'p.faint',
+      isRealtime(def)
+        ? 'Plays live while you preview it. It also works in the Effects Rack and on tracks.'
+        : 'Processes the selection when you apply it. It cannot be previewed live.',
+    ),
+    buildElement(
+      'ul',
+      buildElement('li', 'Drag a blue value sideways, or click it to type one with its unit: 2k, 150 ms.'),
+      buildElement('li', 'Arrow keys move a slider or value that has the focus, with Shift further.'),
+      buildElement('li', 'A double-click brings back the default.'),
+    ),
+  );
+}

@@ -1,0 +1,75 @@
+import { audioCommand } from '../audio/audio-command';
+import type { AudioDocument } from '../audio/audio-document';
+import { convertChannelCount } from '../audio/channels';
+import { applyLongEdit, applyProcess } from '../audio/long-edit';
+import { columnPeaks } from '../audio/peaks';
+import { amplify, fade } from '../audio/processing';
+import type { Command } from '../core/command';
+
+const hasAudio = ({ length }: AudioDocument) => length > 0;
+
+/** Changes of level and of channels that need no dialog. */
+export const quickEdits: Command[] = [
+  fadeCommand('fx.fadeIn', 'Fade In', 'in'),
+  fadeCommand('fx.fadeOut', 'Fade Out', 'out'),
+  audioCommand({
+    id: 'fx.normalizePeak',
+    label: 'Normalize Peak',
+    repeatable: true,
+    enabled: hasAudio,
+    run(document, app, args) {
+      const target = Number(args?.peak ?? -0.1);
+      const peak = selectedPeak(document);
+      if (peak === 0) {
+        app.notify('The selection is silent, so there is nothing to normalize.');
+        return false;
+      }
+      return applyProcess(document, `Normalize to ${target} dB`, amplify(10 ** (target / 20) / peak));
+    },
+  }),
+  channelCountCommand('fx.toMono', 'Convert to Mono', 1, (count) => count > 1),
+  channelCountCommand('fx.toStereo', 'Convert to Stereo', 2, (count) => count === 1),
+];
+
+/** `curve` bends the fade: 0 is a straight line. */
+function fadeCommand(id: string, label: string, direction: 'in' | 'out'): Command {
+  return audioCommand({
+    id,
+    label,
+    repeatable: true,
+    enabled: hasAudio,
+    run: (document, _, args) => applyProcess(document, label, fade(direction, Number(args?.curve ?? 0))),
+  });
+}
+
+function channelCountCommand(
+  id: string,
+  label: string,
+  count: number,
+  suits: (count: number) => boolean,
+): Command {
+  return audioCommand({
+    id,
+    label,
+    repeatable: true,
+    enabled: (document) => hasAudio(document) && suits(document.channelCount),
+    async run(document) {
+      const { start, end } = document.selection;
+      const channels = Array<boolean>(count).fill(true);
+      const convert = applyLongEdit(document, label, (state, checkpoint) =>
+        convertChannelCount(state, count, checkpoint),
+      );
+      if (await convert) document.setSelection(start, end, { channels });
+    },
+  });
+}
+
+/** The highest level of the edited range, in the channels that are on. */
+function selectedPeak(document: AudioDocument): number {
+  const { state, channelMask } = document;
+  const [start, end] = document.editRange();
+  const peaks = state.channels
+    .filter((_, channel) => channelMask?.[channel] ?? true)
+    .flatMap((channel) => [...columnPeaks(channel, start, end - start, 1)]);
+  return Math.max(...peaks.map(Math.abs));
+}

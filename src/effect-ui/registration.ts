@@ -1,0 +1,11 @@
+import type { App } from '../core/app';
+import { restoreSavedImpulses } from '../effects/impulses/saved-impulses';
+import { registerEffectCommands } from './effect-commands';
+import { quickEdits } from './quick-edits';
+
+/** Attaches the effects. */
+export function registerEffects(app: App): void {
+  app.commands.register(quickEdits);
+  registerEffectCommands(app);
+  void restoreSavedImpulses();
+}
