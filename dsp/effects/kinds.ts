@@ -29,6 +29,7 @@ import { PhaseShifter } from './phase-shifter';
 import { Phaser } from './phaser';
 import { Reverb } from './reverb';
 import { ScientificFilter } from './scientific-filter';
+import { SingleBandCompressor } from './single-band-compressor';
 import { StereoExpander } from './stereo-expander';
 import { StudioReverb } from './studio-reverb';
 import { VocalEnhancer } from './vocal-enhancer';
@@ -54,6 +55,8 @@ export function createEffect(kind: i32, rate: f32, channels: i32): Effect | null
       return new FftFilter(rate, channels);
     case 30:
       return new HardLimiter(rate, channels);
+    case 31:
+      return new SingleBandCompressor(rate, channels);
     case 37:
       return new ChannelMixer(rate, channels);
     case 60:

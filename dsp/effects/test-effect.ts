@@ -86,6 +86,13 @@ export const testKinds: readonly TestKind[] = [
     neutral: [-0.1, 0, 5, 80, 1, 0],
   },
   {
+    name: 'Single-band Compressor',
+    kind: 31,
+    from: [-20, 4, 5, 20, 3, 6, 0, 1],
+    to: [-30, 2, 2, 10, 0, 12, 1, 0],
+    neutral: [-60, 1, 10, 100, 0, 6, 0, 1],
+  },
+  {
     name: 'Channel Mixer',
     kind: 37,
     from: [100, 0, 0, 0, 100, 0],

@@ -21,6 +21,11 @@ export class FilterDesign {
     section.glideTo(this.edge(frequency), damping(q), 0, damping(q), 0, frames);
   }
 
+  /** Turns the phase by half a round at its frequency, and leaves all levels as they are. */
+  allpass(section: Section, frequency: f64, q: f64, frames: i32): void {
+    section.glideTo(this.edge(frequency), damping(q), 1, -2 * damping(q), 0, frames);
+  }
+
   /** 6 dB an octave. */
   onePoleLowpass(section: Section, frequency: f64, frames: i32): void {
     section.glideTo(this.edge(frequency), 2, 0, 1, 1, frames);

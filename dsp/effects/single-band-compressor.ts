@@ -1,0 +1,37 @@
+import { within } from '../kit/range';
+import { Compressor } from '../levels/compressor';
+import { StereoEffect } from './stereo-effect';
+
+const threshold = 0;
+const ratio = 1;
+const attack = 2;
+const release = 3;
+const outputGain = 4;
+const knee = 5;
+const detection = 6;
+const link = 7;
+
+/** Kind 31: turns down what is louder than a threshold, by its peaks or by its mean power. */
+export class SingleBandCompressor extends StereoEffect {
+  private compressor: Compressor = new Compressor(this.rate);
+
+  clear(): void {
+    this.compressor.restart();
+  }
+
+  tune(_frames: i32): void {
+    const compressor = this.compressor;
+    compressor.setCurve(
+      within(this.value(threshold), -60, 0),
+      within(this.value(ratio), 1, 30),
+      within(this.value(knee), 0, 24),
+    );
+    compressor.setTimes(within(this.value(attack), 0, 500), within(this.value(release), 0, 5000));
+    compressor.gain = within(this.value(outputGain), -30, 30);
+    compressor.detector.set(this.value(detection), this.value(link));
+  }
+
+  protected renderStereo(left: usize, right: usize, frames: i32): void {
+    this.compressor.process(left, right, frames);
+  }
+}

@@ -1,0 +1,26 @@
+/** The highest value since it was last asked for, so that a display that looks now and then misses no peak. */
+export class Highest {
+  private highest: f32;
+  private latest: f32;
+
+  constructor(private start: f32) {
+    this.highest = start;
+    this.latest = start;
+  }
+
+  restart(): void {
+    this.highest = this.start;
+    this.latest = this.start;
+  }
+
+  note(value: f32): void {
+    this.latest = value;
+    this.highest = max(this.highest, value);
+  }
+
+  take(): f32 {
+    const highest = this.highest;
+    this.highest = this.latest;
+    return highest;
+  }
+}
