@@ -23,7 +23,7 @@ export function createLevelsPanel(app: App): PanelInstance {
     }),
   );
   const surface = buildElement(
-    'div.level-meter',
+    'div.meter-surface',
     { role: 'meter', 'aria-label': 'Output level', 'aria-valuemax': 0 },
     picture.scale.el,
     picture.bars.el,
