@@ -9,7 +9,7 @@ import { GraphSender } from './mix/graph-changes';
 import { packGraph } from './mix/packed-graph';
 import { type FrameRange, filledRange, frameOnPath, type PlayPath } from './mix/play-path';
 import type { SourceMap } from './mix/sources';
-import { latencyHints, Output } from './output';
+import { keepEngineAtHand, latencyHints, Output } from './output';
 import { Playhead, type Sighting } from './playhead';
 import { SourceFeed } from './source-feed';
 import type { CaptureReport } from './threads/capture-messages';
@@ -115,6 +115,11 @@ export class AudioEngine extends Emitter<EngineEvents> {
   #latencyHint = 'interactive';
   #deviceId = '';
   #outputMap: ChannelMap = [0, 1];
+
+  constructor() {
+    super();
+    keepEngineAtHand();
+  }
 
   get playing(): boolean {
     return this.state === 'playing';

@@ -1,7 +1,18 @@
 import { type ChannelMap, isStraight } from './channel-map';
+import { compileDspModule } from './dsp';
+import { KeptScript } from './kept-script';
 import captureUrl from './threads/capture-processor?worker&url';
 import { mixerName } from './threads/mixer-messages';
 import mixerUrl from './threads/mixer-processor?worker&url';
+
+const processors = [mixerUrl, captureUrl].map((url) => new KeptScript(url));
+
+/** Loads all that the output and the DSP module need, for the time when the server is gone. */
+export function keepEngineAtHand(): void {
+  const loading = [...processors.map((script) => script.load()), compileDspModule()];
+  // Whoever needs one of them tries again, and says what is wrong.
+  for (const file of loading) file.catch(() => undefined);
+}
 
 /** From the smallest buffer to the largest. */
 export const latencyHints: readonly string[] = ['interactive', 'balanced', 'playback'];
@@ -26,7 +37,9 @@ export class Output {
   static async open(rate: number, latencyHint: string): Promise<Output> {
     const context = openContext(rate, latencyHint as AudioContextLatencyCategory);
     try {
-      await Promise.all([mixerUrl, captureUrl].map((url) => addProcessor(context, url)));
+      await Promise.all(
+        processors.map(async (script) => context.audioWorklet.addModule(await script.load())),
+      );
       return new Output(context, rate, latencyHint);
     } catch (error) {
       context.close().catch(() => undefined);
@@ -102,15 +115,6 @@ function openContext(sampleRate: number, latencyHint: AudioContextLatencyCategor
     return new AudioContext({ sampleRate, latencyHint });
   } catch {
     return new AudioContext({ latencyHint });
-  }
-}
-
-async function addProcessor({ audioWorklet }: AudioContext, url: string): Promise<void> {
-  try {
-    await audioWorklet.addModule(url);
-  } catch (cause) {
-    const { status } = await fetch(url);
-    throw new Error(`Local audio module unavailable (${status})`, { cause });
   }
 }
 

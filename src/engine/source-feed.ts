@@ -4,7 +4,7 @@ import { cutChunk, type SourceChunk, type SourceMap, sourceChunkFrames, visitChu
 import type { MixerCommand } from './threads/mixer-messages';
 
 /** What `supply` sends at a time. Many tracks need their next chunks in the same moment, but not at once. */
-const chunksAtOnce = 16;
+const chunksAtOnce = 8;
 /** Arrays of so many chunks are kept to be filled again. */
 const mostSpare = 128;
 

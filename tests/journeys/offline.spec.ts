@@ -16,3 +16,27 @@ test('work can still be converted, saved and opened when the server is gone', as
   expect(mp3.length).toBeGreaterThan(1000);
   await openFile(page, 'take.mp3', mp3);
 });
+
+test('a file of another rate and one of 20 MB open and play when the server is gone', async ({
+  context,
+  page,
+}) => {
+  const makeFile = (sampleRate: number, frames: number) => {
+    const file = new Uint8Array(44 + 4 * frames);
+    file.set(buildWavHeader({ sampleRate, channels: 2, frames, bitDepth: 16 }));
+    return file;
+  };
+  const time = page.getByRole('button', { name: 'Playhead time' });
+  await page.goto('/');
+  await page.waitForLoadState('networkidle');
+  await context.setOffline(true);
+  for (const [name, file] of [
+    ['fast.wav', makeFile(96000, 960_000)],
+    ['long.wav', makeFile(44100, 5_000_000)],
+  ] as const) {
+    await openFile(page, name, file);
+    await page.keyboard.press('Space');
+    await expect(time).not.toHaveText('0:00.000');
+    await page.keyboard.press('Space');
+  }
+});

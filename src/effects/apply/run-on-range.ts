@@ -43,8 +43,9 @@ export async function runOnRange(
     selected: channels.map((_, channel) => selected?.[channel] ?? true),
     module: await compileDspModule(),
   };
-  const startWorker = () => new Worker(new URL('./range-worker.ts', import.meta.url), { type: 'module' });
-  const answer = await runInThread<RangeProtocol>(startWorker, request, {
+  // Kept at hand with the page, but not in its first script.
+  const { default: RangeWorker } = await import('./range-worker?worker&inline');
+  const answer = await runInThread<RangeProtocol>(() => new RangeWorker(), request, {
     signal,
     failure: 'Effect processing failed',
     onPart(part) {
