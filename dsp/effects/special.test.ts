@@ -1,0 +1,152 @@
+import { describe, expect, it } from 'vitest';
+import { distortionCurveTable } from '../../src/effects/catalogue/distortion';
+import { mastering } from '../../src/effects/catalogue/mastering';
+import { normalizeValues } from '../../src/effects/values';
+import { dsp, levelAt, makeEffect, process, sine, type TestKind } from './test-effect';
+
+const rate = 48000;
+
+function run(kind: number, params: readonly number[], sound: Float32Array, data?: TestKind['data']) {
+  const effect = makeEffect(kind, params, { data });
+  const [left] = process(effect, [sound, sound], [8192]);
+  dsp.x.fx_free(effect);
+  return left;
+}
+
+function power(samples: Float32Array): number {
+  return samples.reduce((sum, sample) => sum + sample * sample, 0) / samples.length;
+}
+
+describe('Distortion', () => {
+  const bend = (positive: number, negative: number, symmetric = 0) => [12, positive, negative, symmetric];
+  const end = [0, 0, 0, 0, 8000, 0.7, 100, 0];
+
+  // A sine that reaches 1.5 once it is driven by 12 dB.
+  it.each([
+    { name: 'Clean', shape: 0, peak: 1.5 },
+    { name: 'Soft Saturate', shape: 1, peak: 0.9286 },
+    { name: 'Hard Clip', shape: 2, peak: 1 },
+    { name: 'Tube Warmth', shape: 3, peak: 0.7612 },
+    { name: 'Diode Knee', shape: 4, peak: 0.9556 },
+    { name: 'Cut Off', shape: 6, peak: 0 },
+  ])('bends each half-wave for itself: $name', ({ shape, peak }) => {
+    const tone = sine(50, 20 * Math.log10(1.5) - 12, rate);
+    const upper = run(90, [...bend(shape, 2), ...end], tone).subarray(rate / 2);
+    expect(Math.max(...upper)).toBeCloseTo(peak, 3);
+    expect(Math.min(...upper)).toBeCloseTo(-1, 3);
+    const both = run(90, [...bend(shape, 2, 1), ...end], tone).subarray(rate / 2);
+    expect(Math.min(...both)).toBeCloseTo(-peak, 3);
+  });
+
+  it('follows a drawn curve', () => {
+    const curve = distortionCurveTable([
+      { x: -60, y: -60 },
+      { x: -12, y: -9 },
+      { x: 0, y: -3 },
+    ]);
+    const data = [0, 1].map((slot) => ({ slot, values: [...curve] }));
+    for (const [input, output] of [
+      [-40, -38.75],
+      [-12, -9],
+      [-6, -6],
+      [0, -3],
+    ]) {
+      const drawn = run(90, [0, 7, 7, 1, ...end], sine(50, input, rate), data).subarray(rate / 2);
+      expect(20 * Math.log10(Math.max(...drawn))).toBeCloseTo(output, 1);
+    }
+  });
+
+  it('adds overtones and no other tones, however hard it is driven', () => {
+    const distorted = run(90, [36, 2, 2, 1, ...end], sine(4999, -6, rate));
+    expect(levelAt(distorted, 3 * 4999)).toBeGreaterThan(-10);
+    const analyzer = dsp.analyzer(16384, 3);
+    const levels = analyzer.frame(distorted.subarray(rate / 2));
+    analyzer.free();
+    const wrong = levels.filter((_, bin) => {
+      const frequency = (bin * rate) / 16384;
+      const distance = Math.abs(frequency - 4999 * Math.round(frequency / 4999));
+      return distance > 100 && frequency < 20000;
+    });
+    expect(Math.max(...wrong)).toBeLessThan(-65);
+  });
+
+  it('keeps the shape of waves when it is smoothed over time', () => {
+    const overtone = (smoothing: number) => {
+      const params = [10, 1, 1, 1, 0, smoothing, ...end.slice(2)];
+      return levelAt(run(90, params, sine(200, -6, rate)).subarray(rate / 2), 600);
+    };
+    expect(overtone(0)).toBeGreaterThan(-20);
+    expect(overtone(60)).toBeLessThan(-45);
+  });
+});
+
+describe('Guitar Suite', () => {
+  const guitar = (changes: Record<number, number>) =>
+    [20, 1, 40, 1, 100, 0, 1500, 20, 100, 0, 1, 1, 1, 1].map((value, index) => changes[index] ?? value);
+
+  it('passes all when every stage is bypassed', () => {
+    const tone = sine(997, -6, rate / 4);
+    const output = run(91, guitar({}), tone);
+    output.subarray(27).forEach((sample, i) => {
+      expect(Math.abs(sample - tone[i])).toBeLessThan(1e-6);
+    });
+  });
+
+  it('lifts what rings on and turns down what is loud', () => {
+    const level = (decibels: number) =>
+      levelAt(run(91, guitar({ 0: 50, 10: 0 }), sine(440, decibels, rate)).subarray(rate / 2), 440) -
+      decibels;
+    expect(level(-40)).toBeGreaterThan(6);
+    expect(level(0)).toBeLessThan(-6);
+  });
+
+  it('ends where its speaker ends', () => {
+    const level = (frequency: number) =>
+      levelAt(run(91, guitar({ 12: 0 }), sine(frequency, -20, rate)), frequency);
+    expect(level(2500)).toBeGreaterThan(-20);
+    expect(level(12000)).toBeLessThan(-45);
+  });
+});
+
+describe('Mastering', () => {
+  const params = (changes: Record<string, number | boolean>) => {
+    const values = normalizeValues(mastering, changes);
+    return mastering.params.map(({ id }) => Number(values[id]));
+  };
+
+  it('equalizes as its graph draws', () => {
+    const changes = { lowShelfGain: 4, peakGain: -9, peakQ: 2, highShelfGain: 6, highShelfQ: 1.2 };
+    const frequencies = [40, 100, 700, 1000, 4000, 12000];
+    const drawn = mastering.response!(normalizeValues(mastering, changes), frequencies, rate);
+    frequencies.forEach((frequency, i) => {
+      const output = run(93, params(changes), sine(frequency, -40, rate)).subarray(rate / 2);
+      expect(levelAt(output, frequency) + 40).toBeCloseTo(drawn[i], 1);
+    });
+  });
+
+  it.each([
+    { name: 'exciter', changes: { exciter: 100 }, overtone: 15000 },
+    { name: 'exciter with even overtones', changes: { exciter: 100, exciterMode: 2 }, overtone: 10000 },
+  ])('adds overtones with its $name', ({ changes, overtone }) => {
+    const tone = sine(5000, -20, rate);
+    expect(levelAt(run(93, params({}), tone), overtone)).toBeLessThan(-120);
+    expect(levelAt(run(93, params(changes), tone), overtone)).toBeGreaterThan(-55);
+  });
+
+  it('makes loud without passing the ceiling', () => {
+    const tone = sine(100, -9, rate).map((sample, i) => sample * (i % 24000 < 12000 ? 1 : 0.1));
+    const loud = run(93, params({ loudness: 100 }), tone);
+    expect(power(loud)).toBeGreaterThan(4 * power(tone));
+    expect(Math.max(...loud.map(Math.abs))).toBeLessThan(10 ** (-0.3 / 20) + 1e-6);
+  });
+});
+
+it('the Vocal Enhancer clears a voice and makes room for it in music', () => {
+  const change = (mode: number, frequency: number) =>
+    levelAt(run(92, [mode, 100], sine(frequency, -20, rate)).subarray(rate / 2), frequency) + 20;
+  for (const voice of [0, 1]) {
+    expect(change(voice, 30)).toBeLessThan(-8);
+    expect(change(voice, 4000)).toBeGreaterThan(2);
+  }
+  expect(change(2, 2000)).toBeLessThan(-4);
+});
