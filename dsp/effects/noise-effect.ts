@@ -1,5 +1,5 @@
 import { powersToDecibels } from '../kit/decibels';
-import { pointerTo } from '../kit/floats';
+import { floatAt, pointerTo, setFloat } from '../kit/floats';
 import { allocateFloats } from '../kit/memory';
 import { OverlapAdd } from '../kit/overlap-add';
 import { NoiseFloor } from '../noise/noise-floor';
@@ -62,7 +62,7 @@ export abstract class NoiseEffect extends SpectralEffect {
     const floor = this.floors[frames.firstLane + channel];
     const seconds = <f32>frames.hop / this.rate;
     floor.follow(this.levels, frames.bins, seconds, frames.span / frames.hop, share);
-    floor.write(this.noise, frames.bins, share, offset);
+    floor.write(this.noise, frames.bins, offset);
   }
 
   /** Lets bins open around a level above that of the noise, but never for the noise itself. */
@@ -92,6 +92,9 @@ export abstract class NoiseEffect extends SpectralEffect {
     for (let at: usize = 0; at < size; at += 16) {
       v128.store(this.noise + at, f32x4.pmax(leastPower, v128.load(this.noise + at)));
     }
+    // The first bin is one number and not two, and swings more than others; the second takes part in it.
+    setFloat(this.noise, 0, floatAt(this.noise, 0) * 2.5);
+    setFloat(this.noise, 1, floatAt(this.noise, 1) * 2.5);
 
     const gate = this.gates[frames.firstLane + channel];
     this.setGate(gate, frames);

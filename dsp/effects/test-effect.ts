@@ -1,3 +1,7 @@
+import { makeChainEntry } from '../../src/effects/chain-entry';
+import type { EffectDefinition, EffectDocument } from '../../src/effects/definition';
+import type { EffectValues } from '../../src/effects/params';
+import { normalizeValues } from '../../src/effects/values';
 import { makeDsp } from '../../tests/built-dsp';
 
 export const dsp = makeDsp();
@@ -241,6 +245,17 @@ export const testKinds: readonly TestKind[] = [
     neutral: [1, 100, 0, 1, 1000, 0, 1, 1, 8000, 0, 0, 0, 0, 0, 0, 0, 0.71, 0.71],
   },
 ];
+
+/** What an effect with the given values makes of channels, in time with them. */
+export function applyEffect(
+  definition: EffectDefinition,
+  values: EffectValues,
+  channels: readonly Float32Array[],
+  { rate = 48000, doc = null as EffectDocument | null } = {},
+): Float32Array[] {
+  const entry = makeChainEntry(definition, normalizeValues(definition, values), { doc, rate });
+  return dsp.runEffect(entry.kind, rate, channels, entry.params, { data: entry.data });
+}
 
 export function makeEffect(
   kind: number,

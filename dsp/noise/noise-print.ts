@@ -10,6 +10,8 @@ const largestSize = 65536;
 /** By how much a bin of the print stands out from those around it when it holds a tone, in dB. */
 const toneHeight: f32 = 7;
 const toneNeighbours = 12;
+/** What a tone has of its power from one bin to the next, away from it. */
+const toneSlope: f32 = 0.15;
 /** Over how many bins to either side the print of steady noise is evened out: a short capture is a rough one. */
 const evenness = 3;
 
@@ -34,11 +36,18 @@ export class NoisePrintReader {
 
     const scale = (rate * size) / (<f32>frames.span * printRate);
     const step = (rate * size) / (<f32>frames.size * printRate);
-    const reach = max(evenness, <i32>(step / 2));
+    const reach = <i32>(step / 2);
+    let slope: f32 = 0;
     for (let bin = 0; bin < frames.bins; bin++) {
       // Above what the print knows, its last bin goes on.
       const place = min(bins - 1, <i32>nearest(<f32>bin * step));
-      setFloat(out, bin, max(this.sums.mean(place, reach) * scale, this.toneNear(place, reach, bins)));
+      slope = max(slope * toneSlope, this.toneNear(place, reach, bins));
+      setFloat(out, bin, max(slope, this.sums.mean(place, max(evenness, reach)) * scale));
+    }
+    for (let bin = frames.bins - 1; bin >= 0; bin--) {
+      const place = min(bins - 1, <i32>nearest(<f32>bin * step));
+      slope = max(slope * toneSlope, this.toneNear(place, reach, bins));
+      setFloat(out, bin, max(slope, floatAt(out, bin)));
     }
   }
 

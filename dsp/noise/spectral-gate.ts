@@ -28,7 +28,7 @@ export class SpectralGate {
   /** How far noise is turned down, in dB. */
   depth: f32 = 0;
   /** The level above that of the noise from which a bin opens, and the range over which it does, in dB. */
-  threshold: f32 = 0;
+  threshold: f32 = 1.5;
   transition: f32 = 6;
   /** By how many dB a bin can close from one frame to the next. */
   closing: f32 = 1000;

@@ -1,0 +1,186 @@
+import { describe, expect, it } from 'vitest';
+import { SampleChannel } from '../../src/audio/samples';
+import { adaptiveNoiseReduction } from '../../src/effects/catalogue/adaptive-noise-reduction';
+import { denoise } from '../../src/effects/catalogue/denoise';
+import { dereverb } from '../../src/effects/catalogue/dereverb';
+import { hissReduction } from '../../src/effects/catalogue/hiss-reduction';
+import { noiseReduction } from '../../src/effects/catalogue/noise-reduction';
+import type { EffectDefinition } from '../../src/effects/definition';
+import { noiseFloorCurve } from '../../src/effects/noise-floor';
+import { measureNoisePrint } from '../../src/effects/noise-print';
+import type { EffectValues } from '../../src/effects/params';
+import { applyEffect, dsp, levelAt, sine } from './test-effect';
+
+const rate = 48000;
+const second = rate;
+
+/** White noise of a level in dB, another for each seed. */
+function noise(length: number, decibels: number, seed = 1): Float32Array {
+  let state = seed;
+  const random = () => (state = (state * 48271) % 2147483647) / 2147483647;
+  const size = 10 ** (decibels / 20);
+  return Float32Array.from({ length }, () => {
+    return size * Math.sqrt(-2 * Math.log(random())) * Math.cos(2 * Math.PI * random());
+  });
+}
+
+function level(samples: Float32Array): number {
+  return 10 * Math.log10(samples.reduce((sum, sample) => sum + sample * sample, 0) / samples.length + 1e-20);
+}
+
+function sum(first: Float32Array, second: Float32Array): Float32Array {
+  return first.map((sample, i) => sample + second[i]);
+}
+
+/** A document whose noise print was captured from `sound`. */
+async function printOf(sound: Float32Array, soundRate = rate, fftSize = 4096) {
+  const channels = [SampleChannel.fromSamples(sound)];
+  return {
+    sampleRate: soundRate,
+    noisePrint: await measureNoisePrint(dsp, channels, soundRate, { fftSize }),
+  };
+}
+
+/** A tone over noise that sets in twice, as a voice does. */
+const hiss = noise(4 * second, -50, 7);
+const voice = sine(997, -12, hiss.length).map((sample, i) => (i % (2 * second) < second ? 0 : sample));
+const recording = sum(hiss, voice);
+
+describe.each<{ effect: EffectDefinition; values: EffectValues; only?: string; least: number }>([
+  {
+    effect: noiseReduction,
+    values: noiseReduction.presets.find(({ name }) => name === 'Maximum Removal')!.values,
+    only: 'noiseOnly',
+    least: 40,
+  },
+  { effect: noiseReduction, values: {}, only: 'noiseOnly', least: 11.5 },
+  { effect: hissReduction, values: {}, only: 'hissOnly', least: 17 },
+  { effect: denoise, values: { amount: 60 }, only: 'noiseOnly', least: 22 },
+  { effect: adaptiveNoiseReduction, values: { reduceBy: 24 }, least: 22 },
+  { effect: adaptiveNoiseReduction, values: { reduceBy: 24, highQuality: true }, least: 22 },
+])('$effect.name with $values', ({ effect, values, only, least }) => {
+  it('turns the noise down and leaves the sound', async () => {
+    const doc = await printOf(noise(second, -50));
+    const [output] = applyEffect(effect, values, [recording], { doc });
+    // From the first moment, and again after the tone has ended.
+    for (const start of [0, 2.4 * second]) {
+      const pause = [start, start + 0.5 * second] as const;
+      expect(level(output.subarray(...pause)) - level(recording.subarray(...pause))).toBeLessThan(-least);
+    }
+    const tone = [1.2 * second, 1.8 * second] as const;
+    expect(levelAt(output.subarray(...tone), 997)).toBeCloseTo(levelAt(recording.subarray(...tone), 997), 1);
+    const attack = [second, 1.02 * second] as const;
+    expect(level(output.subarray(...attack)) - level(recording.subarray(...attack))).toBeGreaterThan(-0.5);
+  });
+
+  it.runIf(only)('gives what it takes when asked for that alone', async () => {
+    const doc = await printOf(noise(second, -50));
+    const [kept] = applyEffect(effect, values, [recording], { doc });
+    const [taken] = applyEffect(effect, { ...values, [only!]: true }, [recording], { doc });
+    const rest = sum(kept, taken).map((sample, i) => sample - recording[i]);
+    expect(level(rest)).toBeLessThan(-120);
+  });
+});
+
+describe('a noise print', () => {
+  const hum = (length: number, at = rate, seed = 1) =>
+    sum(noise(length, -50, seed), sine(150, -30, length, at));
+
+  it.each([
+    { soundRate: 48000, size: 1024 },
+    { soundRate: 48000, size: 16384 },
+    { soundRate: 44100, size: 4096 },
+  ])('of $size frames at $soundRate Hz serves frames of any size', async ({ soundRate, size }) => {
+    const doc = await printOf(hum(soundRate, soundRate), soundRate, size);
+    const input = hum(2 * second, rate, 5);
+    for (const fftSize of [512, 2048, 16384]) {
+      const [output] = applyEffect(noiseReduction, { reduction: 100, reduceBy: 30, fftSize }, [input], {
+        doc,
+      });
+      expect(level(output) - level(input), `${fftSize}`).toBeLessThan(-25);
+    }
+  });
+
+  it('belongs to its channel, and its last one to those that have none', () => {
+    const bins = 2049;
+    const print = (...levels: number[]) => {
+      const channels = levels.map((decibels) => new Float32Array(bins).fill(10 ** (decibels / 10)));
+      return {
+        sampleRate: rate,
+        noisePrint: { id: 1, rate, fftSize: 4096, frames: 9, seconds: 1, channels },
+      };
+    };
+    const input = [0, 1, 2].map((seed) => noise(second, -50, seed + 2));
+    // White noise at -50 dB has about -82 dB in each bin.
+    const output = applyEffect(noiseReduction, { reduction: 100 }, input, { doc: print(-120, -80) });
+    const changes = output.map((samples, c) => Math.round(level(samples) - level(input[c])) + 0);
+    expect(changes).toEqual([0, -20, -20]);
+  });
+});
+
+describe('a noise floor', () => {
+  it('captured for a channel is where hiss begins', async () => {
+    const { noisePrint } = await printOf(noise(second, -50));
+    const floor = noiseFloorCurve(noisePrint.channels[0], noisePrint.fftSize, rate);
+    const input = [noise(second, -50, 3), noise(second, -50, 4)];
+    for (const fftSize of [512, 8192]) {
+      const values = { floorLeft: floor, floorRight: floor.map(({ f, g }) => ({ f, g: g - 30 })), fftSize };
+      const [left, right] = applyEffect(hissReduction, values, input);
+      expect(level(left) - level(input[0])).toBeLessThan(-16);
+      expect(level(right) - level(input[1])).toBeGreaterThan(-0.1);
+    }
+  });
+
+  it('never takes in a tone that is held, and follows noise that grows', () => {
+    const long = noise(12 * second, -60).map((sample, i) => (i < 6 * second ? sample : 6 * sample));
+    const input = sum(long, sine(440, -25, long.length));
+    const [output] = applyEffect(denoise, { amount: 50 }, [input]);
+    const end = output.subarray(11 * second);
+    expect(levelAt(end, 440)).toBeCloseTo(-25, 1);
+    expect(levelAt(end, 7000)).toBeLessThan(levelAt(input.subarray(11 * second), 7000) - 15);
+  });
+
+  it('is searched for only where the focus lies', () => {
+    const input = noise(2 * second, -50);
+    for (const [focus, low, mid, high] of [
+      [1, -20, 0, 0],
+      [2, 0, -20, 0],
+      [3, 0, 0, -20],
+      [4, -20, 0, -20],
+    ]) {
+      const [output] = applyEffect(denoise, { amount: 50, focus }, [input]);
+      [low, mid, high].forEach((expected, i) => {
+        const frequency = [200, 1500, 9000][i];
+        const change = levelAt(output, frequency) - levelAt(input, frequency);
+        expect(Math.abs(change - expected)).toBeLessThan(1);
+      });
+    }
+  });
+});
+
+describe('DeReverb', () => {
+  // A burst of noise in a room that rings for 0.6 s.
+  const burst = noise(second, -20).map((sample, i) => (i < 0.1 * second ? sample : 0));
+  const tail = noise(second, -26, 9).map((sample, i) => sample * 10 ** ((-3 * i) / (0.6 * second)));
+  const input = sum(burst, tail);
+  const change = (output: Float32Array, from: number, to: number) =>
+    level(output.subarray(from * second, to * second)) - level(input.subarray(from * second, to * second));
+
+  it('turns down the tail and not the sound', () => {
+    const [output] = applyEffect(dereverb, { decay: 600 }, [input]);
+    expect(change(output, 0, 0.1)).toBeGreaterThan(-0.5);
+    expect(change(output, 0.2, 0.4)).toBeLessThan(-8);
+  });
+
+  it('gives the lost level back with Auto Gain', () => {
+    const ringing = noise(4 * second, -20).map(
+      (sample, i) => sample * 10 ** ((-3 * (i % 24000)) / (0.6 * second)),
+    );
+    const [plain, lifted] = [false, true].map((autoGain) => {
+      const [output] = applyEffect(dereverb, { decay: 600, amount: 100, autoGain }, [ringing]);
+      return level(output.subarray(2 * second)) - level(ringing.subarray(2 * second));
+    });
+    expect(plain).toBeLessThan(-0.5);
+    expect(Math.abs(lifted)).toBeLessThan(0.3);
+  });
+});
