@@ -101,7 +101,7 @@ export class AnalogDelay extends SweptEffect {
     const wanted = (within(this.setting(time), 10, 8000) / 1000) * this.rate;
     const share: f32 = this.fresh ? 1 : 1 - Mathf.exp(-(<f32>sweepFrames) / (moveSeconds * this.rate));
     this.place += share * (wanted - this.place);
-    const wavers: f32 = 1 - max<f32>(0, this.value(mode) - 1);
+    const wavers: f32 = 1 - within(this.value(mode) - 1, 0, 1);
     this.delay.moveTo(this.place, this.fresh);
     this.waver.moveTo(wavers * min(mostWaver * this.place, longestWaver * this.rate), this.fresh);
     this.ratio.moveTo(1 + spreadShare * within(this.value(spread) / 100, 0, 2), this.fresh);

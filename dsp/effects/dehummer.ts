@@ -38,7 +38,7 @@ export class DeHummer extends Effect {
       else section.glideToRest(frames);
       depth *= slope;
     }
-    const share = this.value(humOnly);
+    const share = within(this.value(humOnly), 0, 1);
     this.humSlope = step > 0 ? (share - this.humShare) / <f32>step : 0;
     if (step == 0) this.humShare = share;
   }

@@ -48,7 +48,7 @@ export class Delay extends Effect {
     channel.dryTap.moveTo(latency);
     channel.wetTap.moveTo(latency + this.frames(index));
     channel.dry.slideTo(1 - share, step);
-    channel.wet.slideTo(share * (1 - 2 * this.value(first + invert)), step);
+    channel.wet.slideTo(share * (1 - 2 * within(this.value(first + invert), 0, 1)), step);
   }
 
   render(samples: usize, stride: usize, frames: i32): void {

@@ -53,12 +53,12 @@ export class Flanger extends SweptEffect {
     this.initial.moveTo(this.frames(initialDelay), fresh);
     this.final.moveTo(this.frames(finalDelay), fresh);
     this.back.moveTo(back, fresh);
-    this.sign.moveTo(1 - 2 * this.value(inverted), fresh);
-    this.mirror.moveTo(this.value(special), fresh);
+    this.sign.moveTo(1 - 2 * within(this.value(inverted), 0, 1), fresh);
+    this.mirror.moveTo(within(this.value(special), 0, 1), fresh);
     const level = decibelsToGain(within(this.value(gain), -20, 12));
     this.shares.moveTo(within(this.value(mix) / 100, 0, 1), back, level, fresh);
     this.sweep.setSpeed(within(this.value(speed), 0.01, 60));
-    const ahead = this.value(phasing) / 360;
+    const ahead = within(this.value(phasing), 0, 360) / 360;
     if (this.isOn(sinusoidal)) {
       this.sweep.writeSine(this.leftPlaces, 0);
       this.sweep.writeSine(this.rightPlaces, ahead);

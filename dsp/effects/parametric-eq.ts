@@ -28,14 +28,14 @@ export class ParametricEq extends FilterEffect {
 
   tune(step: i32): void {
     this.slideGain(within(this.value(masterGain), -80, 40), step);
-    this.hush.slideTo(this.value(ultraQuiet), step);
+    this.hush.slideTo(within(this.value(ultraQuiet), 0, 1), step);
     const frames = this.slideFrames;
     this.tuneSlope(0, highPass, true, frames);
     this.tuneSlope(slopeSections, lowPass, false, frames);
     let section = 2 * slopeSections;
-    this.tuneBand(section++, lowShelf, frames);
-    this.tuneBand(section++, highShelf, frames);
-    for (let i = 0; i < bells; i++) this.tuneBand(section++, firstBell + 4 * i, frames);
+    this.tuneBand(section++, lowShelf, step);
+    this.tuneBand(section++, highShelf, step);
+    for (let i = 0; i < bells; i++) this.tuneBand(section++, firstBell + 4 * i, step);
   }
 
   private tuneSlope(first: i32, band: i32, high: bool, frames: i32): void {
@@ -49,9 +49,9 @@ export class ParametricEq extends FilterEffect {
 
   private tuneBand(index: i32, band: i32, frames: i32): void {
     const section = this.sections.at(index);
-    const center = within(this.setting(band + frequency), 10, 20000);
-    const level = this.isOn(band) ? within(this.setting(band + gain), -48, 48) : 0;
-    const sharpness = within(this.setting(band + q), 0.1, 100);
+    const center = within(this.value(band + frequency), 10, 20000);
+    const level = within(this.value(band), 0, 1) * within(this.value(band + gain), -48, 48);
+    const sharpness = within(this.value(band + q), 0.1, 100);
     if (band == lowShelf) this.design.lowShelf(section, center, sharpness, level, frames);
     else if (band == highShelf) this.design.highShelf(section, center, sharpness, level, frames);
     else if (this.isOn(constantWidth)) this.design.bell(section, center, sharpness, level, frames);

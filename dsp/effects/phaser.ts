@@ -54,7 +54,7 @@ export class Phaser extends SweptEffect {
     this.shares.moveTo(strength * within(this.value(mix) / 100, 0, 1), back, level, this.fresh);
     this.stages.moveTo(within(this.value(stages), 2, <f32>mostStages), this.fresh);
     this.sweep.setSpeed(within(this.value(speed), 0.01, 10));
-    const ahead = this.value(phaseDifference) / 360;
+    const ahead = within(this.value(phaseDifference), -180, 180) / 360;
     if (this.fresh) {
       this.leftPass.moveTo(this.passAt(0), true);
       this.rightPass.moveTo(this.passAt(ahead), true);
@@ -91,7 +91,7 @@ export class Phaser extends SweptEffect {
   private turn(sample: v128): v128 {
     const pass = f64x2(this.leftPass.next(), this.rightPass.next());
     const back = f64x2.splat(this.back.next());
-    const count = this.stages.next();
+    const count = min(<f32>mostStages, this.stages.next());
     const end = this.states + 16 * <usize>ceil(count);
     // What comes out has two parts: what the stages have kept, and what passes straight through them.
     let kept = silence;

@@ -63,7 +63,7 @@ export class DelayLine {
 
   /** Where 16 samples lie in a row, the oldest of them `delay` back. All are silent when the last of them is. */
   row(delay: i32): usize {
-    return pointerTo(this.ring, this.wrapped(min(delay, this.age + repeated)));
+    return pointerTo(this.ring, this.wrapped(min(delay, min(this.age + repeated, this.length))));
   }
 
   private wrapped(delay: i32): i32 {

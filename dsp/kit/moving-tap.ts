@@ -20,6 +20,7 @@ export class MovingTap {
 
   /** `reach` is how many samples to either side count, 8 at most. The shortest delay is 1. */
   aim(delay: f32, reach: i32 = tapReach): void {
+    delay = max<f32>(1, delay);
     const whole = <i32>delay;
     // A place on a sample is the sample, as near as makes no difference.
     const part = f32x4.splat(max<f32>(delay - <f32>whole, 1e-7));
