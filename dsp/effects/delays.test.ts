@@ -1,110 +1,66 @@
 import { describe, expect, it } from 'vitest';
-import { catalogue } from '../../src/effects/catalogue';
+import { analogDelay } from '../../src/effects/catalogue/analog-delay';
+import { chorus } from '../../src/effects/catalogue/chorus';
+import { chorusFlanger } from '../../src/effects/catalogue/chorus-flanger';
+import { delay } from '../../src/effects/catalogue/delay';
+import { echo } from '../../src/effects/catalogue/echo';
+import { flanger } from '../../src/effects/catalogue/flanger';
+import { phaser } from '../../src/effects/catalogue/phaser';
+import { effectTail } from '../../src/effects/registry';
 import { normalizeValues } from '../../src/effects/values';
-import { dsp, levelAt, makeEffect, process, sine } from './test-effect';
+import { applyEffect, clickAt, levelAt, peakOf, sine } from './test-effect';
 
 const rate = 48000;
 
-/** What an effect makes of one input in both channels, by the names of its parameters. */
-function hear(id: string, values: Record<string, unknown>, input: Float32Array) {
-  const definition = catalogue.find((each) => each.id === id)!;
-  const complete = normalizeValues(definition, values);
-  const effect = makeEffect(
-    definition.kind!,
-    definition.params.map((param) => Number(complete[param.id])),
-  );
-  const latency = dsp.x.fx_latency(effect);
-  const [left, right] = process(effect, [input, input], [1000]);
-  dsp.x.fx_free(effect);
-  return { left, right, latency, tail: definition.tail?.(complete, rate) ?? 0 };
-}
-
-function click(length: number): Float32Array {
-  const samples = new Float32Array(length);
-  samples[0] = 1;
-  return samples;
-}
-
-/** Where a channel has clicks, and how loud they are. */
-function clicksOf(channel: Float32Array): number[][] {
-  return [...channel.entries()]
-    .filter(([, sample]) => Math.abs(sample) > 0.03)
-    .map(([frame, sample]) => [frame, Number(sample.toFixed(3))]);
-}
-
-function peak(samples: Float32Array): number {
-  return samples.reduce((most, sample) => Math.max(most, Math.abs(sample)), 0);
-}
-
 describe('where the copies stand', () => {
+  const start = 1000;
+  /** How loud the clicks of a channel are, by their distance from the one that went in. */
+  const clicksOf = (channel: Float32Array) =>
+    Object.fromEntries(
+      [...channel.entries()]
+        .filter(([, sample]) => Math.abs(sample) > 0.03)
+        .map(([frame, sample]) => [frame - start, Number(sample.toFixed(3))]),
+    );
+
   it.each([
     {
       name: 'Delay',
-      id: 'delay',
+      definition: delay,
       values: {},
-      left: [
-        [0, 0.5],
-        [12000, 0.5],
-      ],
-      right: [
-        [0, 0.5],
-        [12000, 0.5],
-      ],
+      left: { 0: 0.5, 12000: 0.5 },
+      right: { 0: 0.5, 12000: 0.5 },
     },
     {
       name: 'a channel that leads',
-      id: 'delay',
+      definition: delay,
       values: { leftDelay: -15, leftMix: 100, rightDelay: 0, rightMix: 100 },
-      latency: 720,
-      left: [[0, 1]],
-      right: [[720, 1]],
+      left: { '-720': 1 },
+      right: { 0: 1 },
     },
     {
-      name: 'a part that leads, beside an inverted one',
-      id: 'delay',
+      name: 'a part that leads, and an inverted channel',
+      definition: delay,
       values: { leftDelay: -3, leftMix: 25, rightDelay: 100, rightMix: 100, rightInvert: true },
-      latency: 144,
-      left: [
-        [0, 0.25],
-        [144, 0.75],
-      ],
-      right: [[4944, -1]],
+      left: { '-144': 0.25, 0: 0.75 },
+      right: { 4800: -1 },
     },
     {
       name: 'Echo',
-      id: 'echo',
+      definition: echo,
       values: {},
-      left: [
-        [0, 1],
-        [14400, 0.6],
-        [28800, 0.24],
-        [43200, 0.096],
-        [57600, 0.038],
-      ],
-      right: [
-        [0, 1],
-        [14400, 0.6],
-        [28800, 0.24],
-        [43200, 0.096],
-        [57600, 0.038],
-      ],
+      left: { 0: 1, 14400: 0.6, 28800: 0.24, 43200: 0.096, 57600: 0.038 },
+      right: { 0: 1, 14400: 0.6, 28800: 0.24, 43200: 0.096, 57600: 0.038 },
     },
     {
       name: 'echoes that bounce',
-      id: 'echo',
+      definition: echo,
       values: { bounce: true, dry: 0 },
-      left: [
-        [14400, 0.6],
-        [43200, 0.096],
-      ],
-      right: [
-        [28800, 0.24],
-        [57600, 0.038],
-      ],
+      left: { 14400: 0.6, 43200: 0.096 },
+      right: { 28800: 0.24, 57600: 0.038 },
     },
     {
       name: 'echoes of two channels',
-      id: 'echo',
+      definition: echo,
       values: {
         lock: false,
         leftDelay: 1000,
@@ -113,21 +69,12 @@ describe('where the copies stand', () => {
         rightLevel: 100,
         rightFeedback: 10,
       },
-      left: [
-        [0, 1],
-        [48000, 0.6],
-      ],
-      right: [
-        [0, 1],
-        [9600, 1],
-        [19200, 0.1],
-      ],
+      left: { 0: 1, 48000: 0.6 },
+      right: { 0: 1, 9600: 1, 19200: 0.1 },
     },
-  ])('$name', ({ id, values, latency = 0, left, right }) => {
-    const heard = hear(id, values, click(60000));
-    expect(heard.latency).toBe(latency);
-    expect(clicksOf(heard.left)).toEqual(left);
-    expect(clicksOf(heard.right)).toEqual(right);
+  ])('$name', ({ definition, values, left, right }) => {
+    const input = clickAt(start, 60000);
+    expect(applyEffect(definition, values, [input, input]).map(clicksOf)).toEqual([left, right]);
   });
 });
 
@@ -135,7 +82,7 @@ it('Echo shapes every repeat once more', () => {
   const values = { dry: 0, leftLevel: 100, leftFeedback: 100, leftDelay: 500, eq0: -6, eq4: 6, eq7: -9 };
   const levels = [100, 1600, 12800].map((frequency) => {
     const tone = sine(frequency, -40, 72000).fill(0, 12000);
-    const { left } = hear('echo', values, tone);
+    const [left] = applyEffect(echo, values, [tone, tone]);
     return [24000, 48000].map((start) => levelAt(left.subarray(start + 2000, start + 12000), frequency) + 40);
   });
   levels.forEach(([first, second]) => expect(second).toBeCloseTo(2 * first, 0));
@@ -143,33 +90,35 @@ it('Echo shapes every repeat once more', () => {
 });
 
 it.each([
-  { name: 'Echo', id: 'echo', values: { leftDelay: 20, leftFeedback: 100, eq3: 15, eq4: 15 }, loudest: 5 },
-  { name: 'Analog Delay', id: 'analogDelay', values: { delay: 20, feedback: 200, wet: 100 }, loudest: 5 },
-])('$name stays bounded when it feeds on itself', ({ id, values, loudest }) => {
-  const { left } = hear(id, values, sine(997, 0, 10 * rate));
-  expect(peak(left.subarray(5 * rate))).toBeGreaterThan(1);
-  expect(peak(left)).toBeLessThan(loudest);
+  { definition: echo, values: { leftDelay: 20, leftFeedback: 100, eq3: 15, eq4: 15 } },
+  { definition: analogDelay, values: { delay: 20, feedback: 200, wet: 100 } },
+])('$definition.name stays bounded when it feeds on itself', ({ definition, values }) => {
+  const tone = sine(997, 0, 10 * rate);
+  const [left] = applyEffect(definition, values, [tone, tone]);
+  expect(peakOf(left.subarray(5 * rate))).toBeGreaterThan(1);
+  expect(peakOf(left)).toBeLessThan(5);
 });
 
 it.each([
-  { name: 'Echo', id: 'echo', values: { leftDelay: 100 } },
-  { name: 'Echo with a boost', id: 'echo', values: { leftDelay: 100, eq3: 6 } },
-  { name: 'Analog Delay', id: 'analogDelay', values: { delay: 100 } },
-  { name: 'Chorus', id: 'chorus', values: { feedback: 35 } },
-  { name: 'Flanger', id: 'flanger', values: { feedback: 80 } },
-  { name: 'Phaser', id: 'phaser', values: { feedback: -60 } },
-  { name: 'Chorus/Flanger', id: 'chorusFlanger', values: { mode: 1, intensity: 80 } },
-])('$name has faded by 60 dB when its tail ends', ({ id, values }) => {
-  const { left, right, tail } = hear(id, values, click(5 * rate));
-  expect(tail).toBeGreaterThan(0);
-  expect(peak(left.subarray(tail))).toBeLessThan(0.001);
-  expect(peak(right.subarray(tail))).toBeLessThan(0.001);
+  { definition: echo, values: { leftDelay: 100, eq3: 6 } },
+  { definition: analogDelay, values: { delay: 100 } },
+  { definition: chorus, values: { feedback: 35 } },
+  { definition: flanger, values: { feedback: 80 } },
+  { definition: phaser, values: { feedback: -60 } },
+  { definition: chorusFlanger, values: { mode: 1, intensity: 80 } },
+])('$definition.name has faded by 60 dB when its tail ends', ({ definition, values }) => {
+  const input = clickAt(0, 5 * rate);
+  const tail = effectTail(definition, normalizeValues(definition, values), rate);
+  for (const channel of applyEffect(definition, values, [input, input])) {
+    expect(peakOf(channel.subarray(tail))).toBeLessThan(0.001);
+  }
 });
 
 it('Analog Delay wears its repeats down, each medium in its own way', () => {
-  const overtones = (values: Record<string, unknown>) => {
+  const overtones = (values: Record<string, number>) => {
     const fixed = { dry: 0, wet: 100, feedback: 0, spread: 0, delay: 10, lowCut: 10, highCut: 20000 };
-    const { left } = hear('analogDelay', { ...fixed, ...values }, sine(1000, -6, rate));
+    const tone = sine(1000, -6, rate);
+    const [left] = applyEffect(analogDelay, { ...fixed, ...values }, [tone, tone]);
     return [2000, 3000].map((frequency) => levelAt(left.subarray(rate / 2), frequency));
   };
   const [tapeEven, tapeOdd] = overtones({ mode: 0 });

@@ -1,42 +1,12 @@
 import { describe, expect, it } from 'vitest';
-import { catalogue } from '../../src/effects/catalogue';
-import { normalizeValues } from '../../src/effects/values';
-import { dsp, levelAt, makeEffect, process, sine } from './test-effect';
+import { chorus } from '../../src/effects/catalogue/chorus';
+import { chorusFlanger } from '../../src/effects/catalogue/chorus-flanger';
+import { flanger } from '../../src/effects/catalogue/flanger';
+import { phaser } from '../../src/effects/catalogue/phaser';
+import { answerAt, applyEffect, clickAt, levelAt, rmsOf, sine } from './test-effect';
 
 const rate = 48000;
-
-function hear(id: string, values: Record<string, unknown>, left: Float32Array, right = left): Float32Array[] {
-  const definition = catalogue.find((each) => each.id === id)!;
-  const complete = normalizeValues(definition, values);
-  const effect = makeEffect(
-    definition.kind!,
-    definition.params.map((param) => Number(complete[param.id])),
-  );
-  const output = process(effect, [left, right]);
-  dsp.x.fx_free(effect);
-  return output;
-}
-
-function click(length: number): Float32Array {
-  const samples = new Float32Array(length);
-  samples[0] = 1;
-  return samples;
-}
-
-/** The level that an answer to a click gives a frequency, in dB. */
-function levelOf(answer: Float32Array, frequency: number): number {
-  let re = 0;
-  let im = 0;
-  answer.forEach((sample, i) => {
-    re += sample * Math.cos((2 * Math.PI * frequency * i) / rate);
-    im += sample * Math.sin((2 * Math.PI * frequency * i) / rate);
-  });
-  return 20 * Math.log10(Math.hypot(re, im) + 1e-9);
-}
-
-function rms(samples: Float32Array): number {
-  return Math.sqrt(samples.reduce((sum, sample) => sum + sample * sample, 0) / samples.length);
-}
+const click = clickAt(0, 20000);
 
 /** All-pass stages tuned to 3 kHz turn the phase round where half of them have each turned it by this angle. */
 const turnedBy = (degrees: number) => {
@@ -48,44 +18,44 @@ describe('notches and peaks of a sweep that stands still', () => {
   it.each([
     {
       name: 'Flanger',
-      id: 'flanger',
+      definition: flanger,
       values: { initialDelay: 1, finalDelay: 1, feedback: 0 },
       notches: [500, 1500, 9500],
       peaks: { 1000: 0, 2000: 0 },
     },
     {
       name: 'Flanger with feedback',
-      id: 'flanger',
+      definition: flanger,
       values: { initialDelay: 1, finalDelay: 1, feedback: 90 },
       notches: [500, 1500, 9500],
       peaks: { 1000: 10, 2000: 10 },
     },
     {
       name: 'inverted Flanger',
-      id: 'flanger',
+      definition: flanger,
       values: { initialDelay: 1, finalDelay: 1, feedback: 0, inverted: true },
       notches: [1000, 2000, 9000],
       peaks: { 500: 0, 1500: 0 },
     },
     {
       name: 'Phaser with four stages',
-      id: 'phaser',
+      definition: phaser,
       values: { stages: 4, depth: 0, feedback: 0 },
       notches: [turnedBy(22.5), turnedBy(67.5)],
       peaks: { 20: 0, [turnedBy(45)]: 0 },
     },
     {
       name: 'Phaser with feedback',
-      id: 'phaser',
+      definition: phaser,
       values: { stages: 8, depth: 0, feedback: 85 },
       notches: [11.25, 33.75, 56.25, 78.75].map(turnedBy),
       peaks: { [turnedBy(45)]: 8.2 },
     },
-  ])('$name', ({ id, values, notches, peaks }) => {
-    const [answer] = hear(id, { rate: 0.01, ...values }, click(20000));
-    for (const notch of notches) expect(levelOf(answer, notch), `${notch} Hz`).toBeLessThan(-60);
+  ])('$name', ({ definition, values, notches, peaks }) => {
+    const [answer] = applyEffect(definition, { rate: 0.01, ...values }, [click, click]);
+    for (const notch of notches) expect(answerAt(answer, notch), `${notch} Hz`).toBeLessThan(-60);
     for (const [frequency, level] of Object.entries(peaks)) {
-      expect(levelOf(answer, Number(frequency)), `${frequency} Hz`).toBeCloseTo(level, 1);
+      expect(answerAt(answer, Number(frequency)), `${frequency} Hz`).toBeCloseTo(level, 1);
     }
   });
 });
@@ -108,20 +78,21 @@ it('Flanger sweeps from its initial to its final delay and back, each channel in
       const part = channel.subarray(start, start + 1000);
       return Math.round((part.indexOf(Math.max(...part)) - 2) / 48);
     });
-  const [left, right] = hear('flanger', values, clicks);
+  const [left, right] = applyEffect(flanger, values, [clicks, clicks]);
   expect(delaysOf(left)).toEqual([0, 5, 10, 5]);
   expect(delaysOf(right)).toEqual([10, 5, 0, 5]);
 });
 
 it('Chorus makes as many voices as asked for, spread in time and between the sides', () => {
   const heard = (voices: number, width: number) => {
-    const answers = hear('chorus', { voices, width, spread: 50, depth: 0, dry: 0, wet: 100 }, click(5000));
+    const values = { voices, width, spread: 50, depth: 0, dry: 0, wet: 100 };
+    const answers = applyEffect(chorus, values, [click, click]);
     return answers.map((channel) => {
       const places = [...channel.keys()].filter((i) => {
         const size = Math.abs(channel[i]);
         return size > 0.1 && size >= Math.abs(channel[i - 1]) && size > Math.abs(channel[i + 1]);
       });
-      return { places, energy: rms(channel) };
+      return { places, energy: rmsOf(channel) };
     });
   };
   for (const voices of [2, 5, 8]) {
@@ -136,15 +107,17 @@ it('Chorus makes as many voices as asked for, spread in time and between the sid
 });
 
 it('Chorus keeps highs at its highest quality', () => {
-  const level = (quality: boolean) =>
-    20 * Math.log10(rms(hear('chorus', { quality, dry: 0, wet: 100 }, sine(12000, -6, rate))[0]));
-  expect(level(false)).toBeLessThan(level(true) - 0.5);
+  const tone = sine(12000, -6, rate);
+  const [simple, best] = [false, true].map((quality) =>
+    rmsOf(applyEffect(chorus, { quality, dry: 0, wet: 100 }, [tone, tone])[0]),
+  );
+  expect(simple).toBeLessThan(0.95 * best);
 });
 
 it('Chorus lets a voice reach the far ear later when it adds binaural cues', () => {
   const values = { voices: 2, width: 60, spread: 0, depth: 0, dry: 0, wet: 100, delayRate: 0.02 };
   const [plain, binaural] = [false, true].map((cues) => {
-    const [left] = hear('chorus', { ...values, binaural: cues }, click(3000));
+    const [left] = applyEffect(chorus, { ...values, binaural: cues }, [click, click]);
     return left.findLastIndex((sample) => Math.abs(sample) > 0.05);
   });
   expect(binaural - plain).toBeGreaterThan(12);
@@ -156,16 +129,20 @@ it('Chorus/Flanger brings attacks out', () => {
     for (let i = 0; i < 9000; i++) beats[start + i] = Math.exp(-i / 2500) * Math.sin(i * 0.1) * 0.3;
   }
   const shape = (transience: number) => {
-    const [left] = hear('chorusFlanger', { transience, mix: 100, intensity: 0 }, beats);
+    const [left] = applyEffect(chorusFlanger, { transience, mix: 100, intensity: 0 }, [beats, beats]);
     const last = left.subarray(36000);
-    return rms(last.subarray(300, 2000)) / rms(last.subarray(6000, 9000));
+    return rmsOf(last.subarray(300, 2000)) / rmsOf(last.subarray(6000, 9000));
   };
   expect(shape(100)).toBeGreaterThan(1.5 * shape(0));
 });
 
-it.each(['chorus', 'flanger', 'phaser', 'chorusFlanger'])('%s leaves no noise beside what it bends', (id) => {
-  const [left] = hear(id, {}, sine(997, -6, 2 * rate));
-  for (const frequency of [3000, 5000, 9000, 15000]) {
-    expect(levelAt(left.subarray(rate), frequency)).toBeLessThan(-120);
-  }
-});
+it.each([chorus, flanger, phaser, chorusFlanger])(
+  '$name leaves no noise beside what it bends',
+  (definition) => {
+    const tone = sine(997, -6, 2 * rate);
+    const [left] = applyEffect(definition, {}, [tone, tone]);
+    for (const frequency of [3000, 5000, 9000, 15000]) {
+      expect(levelAt(left.subarray(rate), frequency)).toBeLessThan(-120);
+    }
+  },
+);

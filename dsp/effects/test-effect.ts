@@ -97,6 +97,33 @@ export const testKinds: readonly TestKind[] = [
     neutral: [-60, 1, 10, 100, 0, 6, 0, 1],
   },
   {
+    name: 'Dynamics',
+    kind: 32,
+    from: [1, -50, 2, 20, 5, 1, -20, 3, 6, 1, -3, 2, 1, -9, 5, 20, 0, 1, 3, 10],
+    to: [1, -70, 1, 10, 5, 0, -10, 2, 6, 1, 0, 3, 0, -20, 2, 10, 1, 0, 0, 20],
+    neutral: [0, -50, 2, 200, 50, 0, -60, 30, 6, 0, -45, 2, 0, -1, 5, 150, 0, 1, 0, 60],
+  },
+  {
+    name: 'Multiband Compressor',
+    kind: 33,
+    from: [
+      ...[120, 2000, 10000],
+      ...[-18, 3, 2, 10, 20, 0, 0],
+      ...[-18, 0, 2, 5, 20, 0, 0],
+      ...[-18, 0, 2, 3, 20, 0, 0],
+      ...[-18, 0, 2, 1, 20, 0, 0],
+      ...[0, 1, -8, -3, 20, 1, 1, 5],
+    ],
+    to: [
+      ...[300, 1000, 5000],
+      ...[-30, -3, 4, 5, 10, 1, 0],
+      ...[-18, 0, 2, 5, 20, 1, 1],
+      ...[-18, 0, 2, 3, 20, 0, 0],
+      ...[-18, 0, 2, 1, 20, 0, 0],
+      ...[3, 1, -2, -3, 10, 0, 0, 2],
+    ],
+  },
+  {
     name: 'Channel Mixer',
     kind: 37,
     from: [100, 0, 0, 0, 100, 0],
@@ -306,6 +333,33 @@ export function levelAt(samples: Float32Array, frequency: number, rate = 48000):
     weights += weight;
   }
   return 20 * Math.log10((2 * Math.hypot(re, im)) / weights + 1e-12);
+}
+
+/** The level that an effect gives one frequency, in dB, found in its answer to a click. */
+export function answerAt(answer: Float32Array, frequency: number, rate = 48000): number {
+  const turnRe = Math.cos((2 * Math.PI * frequency) / rate);
+  const turnIm = Math.sin((2 * Math.PI * frequency) / rate);
+  let re = 0;
+  let im = 0;
+  // From the last sample to the first, each sum turns once for every sample that follows.
+  for (let i = answer.length - 1; i >= 0; i--) {
+    const turned = re * turnRe + im * turnIm + answer[i];
+    im = im * turnRe - re * turnIm;
+    re = turned;
+  }
+  return 20 * Math.log10(Math.hypot(re, im) + 1e-12);
+}
+
+export function peakOf(samples: Float32Array): number {
+  return samples.reduce((most, sample) => Math.max(most, Math.abs(sample)), 0);
+}
+
+export function rmsOf(samples: Float32Array): number {
+  return Math.sqrt(samples.reduce((sum, sample) => sum + sample * sample, 0) / samples.length);
+}
+
+export function clickAt(frame: number, length: number): Float32Array {
+  return new Float32Array(length).fill(1, frame, frame + 1);
 }
 
 export function sine(frequency: number, decibels: number, length: number, rate = 48000): Float32Array {
