@@ -1,5 +1,6 @@
 import { dsp, makeEffect, pinkNoise, type TestKind, testKinds } from '../dsp/effects/test-effect';
-import type { BenchEntry } from './run';
+import { asFloats, minute, minutes, rate as recordingRate, timeCommand } from './recording';
+import { type BenchEntry, bestOf } from './run';
 
 const rate = 48000;
 const blockFrames = 128;
@@ -12,6 +13,37 @@ export const effects: BenchEntry[] = testKinds.map((kind) => ({
   name: `Effect: ${kind.name}`,
   goal: '30 times real time, no block over a quarter of its time',
   run: () => measure(kind),
+}));
+
+/** Ten minutes of stereo, as they are when an effect is applied to a file. */
+export const besideSox: BenchEntry[] = [
+  {
+    name: 'One band of an equalizer',
+    kind: 10,
+    params: [0, 0, 0, 60, 2, 0, 100, 0, 0.7, 1, 1000, 3, 1],
+    reference: 'equalizer 1000 1q 3',
+  },
+  { name: 'A reverb', kind: 80, params: [50, 1500, 50, 100, 8000, 80, 50, 80, 90, 40], reference: 'reverb' },
+].map(({ name, kind, params, reference }) => ({
+  name: `${name} on ten minutes of stereo`,
+  goal: 'no slower than sox',
+  run() {
+    const effect = makeEffect(kind, params, { rate: recordingRate });
+    const [left, right] = minute.map(asFloats);
+    const block = 8192;
+    const scratch = dsp.floats(2 * block);
+    const time = bestOf(3, () => {
+      for (let start = 0; start + block <= left.length; start += block) {
+        scratch.view().set(left.subarray(start, start + block));
+        scratch.view().set(right.subarray(start, start + block), block);
+        dsp.x.fx_process(effect, scratch.ptr, block);
+      }
+    });
+    scratch.free();
+    dsp.x.fx_free(effect);
+    const settings = `-r ${recordingRate} -c 2 -b 24 -e signed SOURCE -n ${reference}`;
+    return `${((time * minutes) / 1000).toFixed(2)} s (${timeCommand('sox', settings)})`;
+  },
 }));
 
 /** Plays stereo noise through a kernel as the audio thread does. */
