@@ -34,7 +34,7 @@ function levelAround(samples: Float32Array, seconds: number): number {
   return 10 * Math.log10(part.reduce((sum, sample) => sum + sample * sample, 0) / part.length);
 }
 
-it.each([
+it.each<{ name: string; changes: Record<string, number> }>([
   { name: 'a car that passes', changes: { startDistance: 40, velocity: 25, comingFrom: -90, passFront: 6 } },
   { name: 'a carousel', changes: { path: 1, radius: 15, velocity: 12, startAngle: -90, centerFront: 10 } },
 ])('$name is heard at the pitch of its path', ({ changes }) => {

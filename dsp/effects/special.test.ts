@@ -124,7 +124,7 @@ describe('Mastering', () => {
     });
   });
 
-  it.each([
+  it.each<{ name: string; changes: Record<string, number>; overtone: number }>([
     { name: 'exciter', changes: { exciter: 100 }, overtone: 15000 },
     { name: 'exciter with even overtones', changes: { exciter: 100, exciterMode: 2 }, overtone: 10000 },
   ])('adds overtones with its $name', ({ changes, overtone }) => {
