@@ -81,6 +81,11 @@ export abstract class Effect {
     return this.setting(index) >= 0.5;
   }
 
+  /** A switch on its way from 0, off, to 1, on. */
+  protected onShare(index: i32): f32 {
+    return min<f32>(1, max<f32>(0, this.value(index)));
+  }
+
   /** The floats of the table in `slot`; 0 while none has arrived. */
   protected table(slot: i32): usize {
     return load<u32>(pointerTo(this.tables, slot));

@@ -11,6 +11,7 @@ import { Delay } from './delay';
 import { DeNoise } from './denoise';
 import { DeReverb } from './dereverb';
 import { Distortion } from './distortion';
+import { Dynamics } from './dynamics';
 import { Echo } from './echo';
 import { Effect } from './effect';
 import { FftFilter } from './fft-filter';
@@ -21,6 +22,7 @@ import { GuitarSuite } from './guitar-suite';
 import { HardLimiter } from './hard-limiter';
 import { HissReduction } from './hiss-reduction';
 import { Mastering } from './mastering';
+import { MultibandCompressor } from './multiband-compressor';
 import { NoiseReduction } from './noise-reduction';
 import { NotchFilter } from './notch-filter';
 import { ParametricEq } from './parametric-eq';
@@ -57,6 +59,10 @@ export function createEffect(kind: i32, rate: f32, channels: i32): Effect | null
       return new HardLimiter(rate, channels);
     case 31:
       return new SingleBandCompressor(rate, channels);
+    case 32:
+      return new Dynamics(rate, channels);
+    case 33:
+      return new MultibandCompressor(rate, channels);
     case 37:
       return new ChannelMixer(rate, channels);
     case 60:

@@ -1,5 +1,6 @@
 import { within } from '../kit/range';
 import { Compressor } from '../levels/compressor';
+import { StereoDetector } from '../levels/detector';
 import { StereoEffect } from './stereo-effect';
 
 const threshold = 0;
@@ -13,13 +14,15 @@ const link = 7;
 
 /** Kind 31: turns down what is louder than a threshold, by its peaks or by its mean power. */
 export class SingleBandCompressor extends StereoEffect {
+  private detector: StereoDetector = new StereoDetector(this.rate);
   private compressor: Compressor = new Compressor(this.rate);
 
   clear(): void {
+    this.detector.restart();
     this.compressor.restart();
   }
 
-  tune(_frames: i32): void {
+  tune(frames: i32): void {
     const compressor = this.compressor;
     compressor.setCurve(
       within(this.value(threshold), -60, 0),
@@ -27,11 +30,12 @@ export class SingleBandCompressor extends StereoEffect {
       within(this.value(knee), 0, 24),
     );
     compressor.setTimes(within(this.value(attack), 0, 500), within(this.value(release), 0, 5000));
-    compressor.gain = within(this.value(outputGain), -30, 30);
-    compressor.detector.set(this.value(detection), this.value(link));
+    compressor.makeup.slideTo(within(this.value(outputGain), -30, 30), frames);
+    this.detector.set(this.onShare(detection), this.onShare(link));
   }
 
   protected renderStereo(left: usize, right: usize, frames: i32): void {
-    this.compressor.process(left, right, frames);
+    this.detector.measure(left, right, frames);
+    this.compressor.process(left, right, this.detector, frames);
   }
 }

@@ -32,10 +32,8 @@ export class BandSplit {
     readonly count: i32,
   ) {
     this.design = new FilterDesign(rate);
-    this.crossovers = new StaticArray<Section>(perCrossover * (count - 1));
-    for (let i = 0; i < this.crossovers.length; i++) this.crossovers[i] = new Section();
-    this.turns = new StaticArray<Section>(((count - 1) * (count - 2)) / 2);
-    for (let i = 0; i < this.turns.length; i++) this.turns[i] = new Section();
+    this.crossovers = makeSections(perCrossover * (count - 1));
+    this.turns = makeSections(((count - 1) * (count - 2)) / 2);
     this.bands = allocateFloats(2 * count * splitPiece);
   }
 
@@ -92,4 +90,10 @@ export class BandSplit {
 /** Where the section lies that turns band `lower` as the crossover above band `above` does. */
 function turnAt(lower: i32, above: i32): i32 {
   return (above * (above - 1)) / 2 + lower;
+}
+
+function makeSections(count: i32): StaticArray<Section> {
+  const sections = new StaticArray<Section>(count);
+  for (let i = 0; i < count; i++) sections[i] = new Section();
+  return sections;
 }

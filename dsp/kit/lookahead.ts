@@ -1,4 +1,5 @@
-const longestTime: f32 = 20;
+/** How far limiters look ahead at most, in ms. */
+export const longestTime: f32 = 20;
 const shortestTime: f32 = 0.1;
 
 /**
@@ -9,12 +10,8 @@ export function framesIn(milliseconds: f32, rate: f32): i32 {
   return <i32>Math.floor(<f64>(seconds * rate) + 0.5);
 }
 
-/** By how many frames a limiter delays its output to look ahead for so long. */
-export function lookaheadFrames(milliseconds: f32, rate: f32): i32 {
-  const time = min(longestTime, max(shortestTime, milliseconds));
-  return min(longestLookahead(rate), max(0, framesIn(time, rate) - 1));
-}
-
-export function longestLookahead(rate: f32): i32 {
-  return max(0, framesIn(longestTime, rate) - 1);
+/** By how many frames a limiter delays its output to look ahead for so long, `longest` ms at most. */
+export function lookaheadFrames(milliseconds: f32, rate: f32, longest: f32 = longestTime): i32 {
+  const time = min(longest, max(shortestTime, milliseconds));
+  return max(0, framesIn(time, rate) - 1);
 }

@@ -5,17 +5,19 @@ import { Follower } from './follower';
 import { applyDecibels } from './gain-row';
 import { Highest } from './highest';
 import { addCompression } from './level-curve';
+import { Ramp } from './ramp';
+
+/** How far a limiter stays under its threshold, for what rounding adds. */
+const rounding: f32 = 0.0001;
 
 /** Turns two channels down where they are louder than a threshold. */
 export class Compressor {
-  /** What it hears and how far it turns down, in dB. */
-  readonly input: Highest = new Highest(-200);
+  /** How far it turns down, in dB. */
   readonly reduction: Highest = new Highest(0);
-  readonly detector: StereoDetector;
   /** How much of its work it does, from 0 to 1. */
-  share: f32 = 1;
+  readonly share: Ramp = new Ramp(1);
   /** What it adds to the level, in dB. */
-  gain: f32 = 0;
+  readonly makeup: Ramp = new Ramp(0);
   private left: Follower;
   private right: Follower;
   private gains: usize = allocateFloats(levelPiece);
@@ -24,24 +26,26 @@ export class Compressor {
   private knee: f32 = 0;
 
   constructor(rate: f32) {
-    this.detector = new StereoDetector(rate);
     this.left = new Follower(rate);
     this.right = new Follower(rate);
   }
 
   restart(): void {
-    this.detector.restart();
-    this.left.restart();
-    this.right.restart();
-    this.input.restart();
+    this.left.restart(0);
+    this.right.restart(0);
     this.reduction.restart();
   }
 
-  /** Above `threshold` a level rises by one dB where it would by `ratio`; over `knee` dB that sets in gradually. */
+  /** Above `threshold`, the level rises by one dB where it would by `ratio`. Over `knee` dB that sets in gradually. */
   setCurve(threshold: f32, ratio: f32, knee: f32): void {
     this.threshold = threshold;
     this.ratio = ratio;
     this.knee = knee;
+  }
+
+  /** Makes it a limiter: with an attack of 0, no sample is louder than `threshold`. */
+  setLimit(threshold: f32): void {
+    this.setCurve(threshold - rounding, Infinity, 0);
   }
 
   /** In ms. */
@@ -50,14 +54,13 @@ export class Compressor {
     this.right.set(release, attack);
   }
 
-  /** Works on up to 256 frames in place. */
-  process(left: usize, right: usize, frames: i32): void {
-    const detector = this.detector;
-    detector.measure(left, right, frames);
-    this.input.note(max(floatAt(detector.left, frames - 1), floatAt(detector.right, frames - 1)));
+  /** Works in place on up to 256 frames that the detector has measured. */
+  process(left: usize, right: usize, detector: StereoDetector, frames: i32): void {
     const leftGain = this.turnDown(left, detector.left, this.left, frames);
     const rightGain = this.turnDown(right, detector.right, this.right, frames);
     this.reduction.note(-min(leftGain, rightGain));
+    this.share.advance(frames);
+    this.makeup.advance(frames);
   }
 
   /** Answers how far it has come, in dB. */
@@ -66,7 +69,7 @@ export class Compressor {
     clearFloats(gains, levelPiece);
     addCompression(gains, levels, frames, this.threshold, this.ratio, this.knee);
     follower.apply(gains, frames);
-    applyDecibels(samples, gains, frames, this.share, this.gain);
-    return floatAt(gains, frames - 1) * this.share;
+    applyDecibels(samples, gains, frames, this.share, this.makeup);
+    return floatAt(gains, frames - 1);
   }
 }

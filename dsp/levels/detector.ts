@@ -4,6 +4,7 @@ import { allocateFloats } from '../kit/memory';
 import { MovingAverage } from '../kit/moving-average';
 import { within } from '../kit/range';
 import { SlidingMinimum } from '../kit/sliding-minimum';
+import { Highest } from './highest';
 
 /** The longest piece that is measured at a time. */
 export const levelPiece: i32 = 256;
@@ -80,6 +81,8 @@ export class Detector {
 
 /** Two detectors, each for a channel of its own or both for the louder one. */
 export class StereoDetector {
+  /** The louder channel, in dB. */
+  readonly input: Highest = new Highest(-200);
   private first: Detector;
   private second: Detector;
   private link: f32 = 1;
@@ -92,6 +95,7 @@ export class StereoDetector {
   restart(hold: i32 = 0): void {
     this.first.restart(hold);
     this.second.restart(hold);
+    this.input.restart();
   }
 
   /** How much the mean power counts against the peak, and the louder channel against the own, from 0 to 1. */
@@ -114,6 +118,7 @@ export class StereoDetector {
   measure(left: usize, right: usize, frames: i32): void {
     this.first.measure(left, frames);
     this.second.measure(right, frames);
+    this.input.note(max(floatAt(this.left, frames - 1), floatAt(this.right, frames - 1)));
     if (this.link == 0) return;
     const link = f32x4.splat(this.link);
     for (let at: usize = 0, end = pointerTo(0, frames); at < end; at += 16) {

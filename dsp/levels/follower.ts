@@ -1,9 +1,9 @@
 import { floatAt, setFloat } from '../kit/floats';
 
-/** Less than this many dB is nothing: the smallest numbers are slow to compute with. */
+/** Less than this is nothing: the smallest numbers are slow to compute with. */
 const nothing: f64 = 1e-12;
 
-/** A gain in dB that follows another as fast as its times allow. */
+/** A gain, in dB or as a factor, that follows another as fast as its times allow. */
 export class Follower {
   /** Long times move it by less than 32 bits can tell. */
   private gain: f64 = 0;
@@ -12,8 +12,8 @@ export class Follower {
 
   constructor(private rate: f32) {}
 
-  restart(): void {
-    this.gain = 0;
+  restart(gain: f64): void {
+    this.gain = gain;
   }
 
   /** In these times, in ms, all but a third of the way up and down is done. */

@@ -1,7 +1,7 @@
 import { admitSamples, clearFloats, copyFloats, floatAt, pointerTo, setFloat } from '../kit/floats';
 import { Gain } from '../kit/gain';
 import { History } from '../kit/history';
-import { longestLookahead, lookaheadFrames } from '../kit/lookahead';
+import { longestTime, lookaheadFrames } from '../kit/lookahead';
 import { allocateFloats, closeInstance, freeInstance, openInstance } from '../kit/memory';
 import { fullReach, TruePeak } from '../kit/true-peak';
 import { GainControl } from './gain-control';
@@ -40,11 +40,13 @@ export class Limiter {
   /** Sizes of samples, then the gains that they lead to. */
   private row: usize = allocateFloats(limiterPiece + 4);
 
+  /** It can look ahead for `longestAhead` ms at most. */
   constructor(
     private rate: f32,
     readonly channels: i32,
+    longestAhead: f32 = longestTime,
   ) {
-    const longest = longestLookahead(rate);
+    const longest = lookaheadFrames(longestAhead, rate, longestAhead);
     this.gains = new StaticArray<Gain>(channels);
     this.delays = new StaticArray<History>(channels);
     this.latest = new StaticArray<usize>(channels);

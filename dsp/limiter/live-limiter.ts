@@ -1,5 +1,6 @@
 import { pointerTo } from '../kit/floats';
 import { Handover, handoverPiece } from '../kit/handover';
+import { longestTime } from '../kit/lookahead';
 import { Limiter } from './limiter';
 
 /**
@@ -15,9 +16,10 @@ export class LiveLimiter {
   private linked: bool = true;
   private betweenSamples: bool = false;
 
-  constructor(rate: f32, channels: i32) {
-    this.heard = new Limiter(rate, channels);
-    this.next = new Limiter(rate, channels);
+  /** It can look ahead for `longestAhead` ms at most. */
+  constructor(rate: f32, channels: i32, longestAhead: f32 = longestTime) {
+    this.heard = new Limiter(rate, channels, longestAhead);
+    this.next = new Limiter(rate, channels, longestAhead);
     this.handover = new Handover(channels, rate);
   }
 

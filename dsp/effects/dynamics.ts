@@ -1,0 +1,121 @@
+import { setFloat } from '../kit/floats';
+import { within } from '../kit/range';
+import { Compressor } from '../levels/compressor';
+import { StereoDetector } from '../levels/detector';
+import { Expander } from '../levels/expander';
+import { Gate } from '../levels/gate';
+import { StereoEffect } from './stereo-effect';
+
+const gateOn = 0;
+const gateThreshold = 1;
+const gateAttack = 2;
+const gateRelease = 3;
+const gateHold = 4;
+const compressorOn = 5;
+const threshold = 6;
+const ratio = 7;
+const knee = 8;
+const expanderOn = 9;
+const expanderThreshold = 10;
+const expanderRatio = 11;
+const limiterOn = 12;
+const limiterThreshold = 13;
+const attack = 14;
+const release = 15;
+const detection = 16;
+const link = 17;
+const makeup = 18;
+const limiterRelease = 19;
+
+const expanderKnee: f32 = 3;
+
+/** Kind 32: a compressor, an expander and a gate that hear the same level, and a limiter behind them. */
+export class Dynamics extends StereoEffect {
+  private detector: StereoDetector = new StereoDetector(this.rate);
+  private compressor: Compressor = new Compressor(this.rate);
+  private expander: Expander = new Expander(this.rate);
+  private gate: Gate = new Gate(this.rate);
+  /** The limiter hears what the others leave. */
+  private limiterDetector: StereoDetector = new StereoDetector(this.rate);
+  private limiter: Compressor = new Compressor(this.rate);
+
+  clear(): void {
+    this.detector.restart();
+    this.compressor.restart();
+    this.expander.restart();
+    this.gate.restart();
+    this.limiterDetector.restart();
+    this.limiter.restart();
+  }
+
+  tune(frames: i32): void {
+    this.detector.set(this.onShare(detection), this.onShare(link));
+    this.limiterDetector.set(0, this.onShare(link));
+    this.tuneCompressor(frames);
+    this.tuneExpander(frames);
+    this.tuneGate(frames);
+    this.tuneLimiter(frames);
+  }
+
+  protected renderStereo(left: usize, right: usize, frames: i32): void {
+    this.detector.measure(left, right, frames);
+    this.compressor.process(left, right, this.detector, frames);
+    if (!this.expander.share.restsAt(0)) this.expander.process(left, right, this.detector, frames);
+    if (!this.gate.share.restsAt(0)) this.gate.process(left, right, this.detector, frames);
+    if (this.limiter.share.restsAt(0)) return;
+    this.limiterDetector.measure(left, right, frames);
+    this.limiter.process(left, right, this.limiterDetector, frames);
+  }
+
+  /** Whether the gate is open, then how far compressor, expander and limiter turn down, in negative dB. */
+  readout(out: usize): i32 {
+    setFloat(out, 0, !this.isOn(gateOn) || this.gate.isOpen ? 1 : 0);
+    setFloat(out, 1, this.isOn(compressorOn) ? -this.compressor.reduction.take() : 0);
+    setFloat(out, 2, -this.expander.reduction.take());
+    setFloat(out, 3, -this.limiter.reduction.take());
+    return 4;
+  }
+
+  private tuneCompressor(frames: i32): void {
+    this.compressor.setCurve(
+      within(this.value(threshold), -60, 0),
+      within(this.value(ratio), 1, 30),
+      within(this.value(knee), 0, 24),
+    );
+    this.compressor.setTimes(within(this.value(attack), 0, 500), within(this.value(release), 0, 5000));
+    this.compressor.makeup.slideTo(within(this.value(makeup), -30, 30), frames);
+    this.compressor.share.slideTo(this.onShare(compressorOn), frames);
+  }
+
+  private tuneExpander(frames: i32): void {
+    if (this.expander.share.restsAt(0)) this.expander.restart();
+    this.expander.share.slideTo(this.onShare(expanderOn), frames);
+    this.expander.setCurve(
+      within(this.value(expanderThreshold), -80, 0),
+      within(this.value(expanderRatio), 1, 30),
+      expanderKnee,
+    );
+    this.expander.setTimes(within(this.value(attack), 0, 500), within(this.value(release), 0, 5000));
+  }
+
+  private tuneGate(frames: i32): void {
+    if (this.gate.share.restsAt(0)) this.gate.restart();
+    this.gate.share.slideTo(this.onShare(gateOn), frames);
+    this.gate.set(
+      within(this.value(gateThreshold), -80, 0),
+      within(this.value(gateAttack), 0, 100),
+      within(this.value(gateRelease), 0, 2000),
+      within(this.value(gateHold), 0, 1000),
+    );
+  }
+
+  private tuneLimiter(frames: i32): void {
+    if (this.limiter.share.restsAt(0)) {
+      this.limiterDetector.restart();
+      this.limiter.restart();
+    }
+    this.limiter.share.slideTo(this.onShare(limiterOn), frames);
+    this.limiter.setLimit(within(this.value(limiterThreshold), -30, 0));
+    this.limiter.setTimes(0, within(this.value(limiterRelease), 0, 1000));
+  }
+}

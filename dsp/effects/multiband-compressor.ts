@@ -1,0 +1,177 @@
+import { BandSplit } from '../kit/band-split';
+import { decibelsToGain } from '../kit/decibels';
+import { addFloats, copyFloats, setFloat } from '../kit/floats';
+import { Gain } from '../kit/gain';
+import { lookaheadFrames } from '../kit/lookahead';
+import { within } from '../kit/range';
+import { Compressor } from '../levels/compressor';
+import { StereoDetector } from '../levels/detector';
+import { LiveLimiter } from '../limiter/live-limiter';
+import { StereoEffect } from './stereo-effect';
+
+const bands = 4;
+
+/** Each band has these, in this order. */
+const firstBand = 3;
+const perBand = 7;
+const threshold = 0;
+const gain = 1;
+const ratio = 2;
+const attack = 3;
+const release = 4;
+const solo = 5;
+const bypass = 6;
+
+const outputGain = 31;
+const limiterOn = 32;
+const limiterThreshold = 33;
+const limiterMargin = 34;
+const limiterRelease = 35;
+const brickwall = 36;
+const link = 37;
+const limiterAttack = 38;
+
+const knee: f32 = 6;
+const longestAttack: f32 = 50;
+/** In place of the brick wall's ceiling, where there is no wall. */
+const noCeiling: f32 = 1e6;
+
+/**
+ * Kind 33: four bands, each with a compressor of its own, and a limiter for their sum.
+ *
+ * The limiter cuts what is above its threshold and raises the rest so that peaks end at the margin. Where the margin
+ * lies below the threshold, nothing is raised, and the limiter cuts from the margin on.
+ */
+export class MultibandCompressor extends StereoEffect {
+  private split: BandSplit;
+  private bands: StaticArray<Band> = new StaticArray<Band>(bands);
+  private level: Gain = new Gain();
+  /** Without the brick wall, a limiter that works as peaks come. */
+  private softDetector: StereoDetector;
+  private softLimiter: Compressor;
+  private wall: LiveLimiter;
+
+  constructor(rate: f32, channels: i32) {
+    super(rate, channels);
+    this.split = new BandSplit(rate, bands);
+    this.softDetector = new StereoDetector(rate);
+    this.softLimiter = new Compressor(rate);
+    this.wall = new LiveLimiter(rate, 2, longestAttack);
+    for (let i = 0; i < bands; i++) this.bands[i] = new Band(rate);
+  }
+
+  latency(): i32 {
+    const hasWall = this.isOn(limiterOn) && this.isOn(brickwall);
+    return hasWall ? lookaheadFrames(this.setting(limiterAttack), this.rate, longestAttack) : 0;
+  }
+
+  clear(): void {
+    this.split.clear();
+    for (let i = 0; i < bands; i++) {
+      this.bands[i].detector.restart();
+      this.bands[i].compressor.restart();
+    }
+    this.softDetector.restart();
+    this.softLimiter.restart();
+    this.wall.restart();
+  }
+
+  tune(frames: i32): void {
+    const rest = this.slideFrames;
+    for (let edge = 0; edge < bands - 1; edge++) {
+      this.split.moveEdge(edge, within(this.setting(edge), 20, 20000), rest);
+    }
+    let soloed = false;
+    for (let i = 0; i < bands; i++) soloed = soloed || this.isOn(firstBand + i * perBand + solo);
+    for (let i = 0; i < bands; i++) {
+      this.tuneBand(this.bands[i], firstBand + i * perBand, frames);
+      const heard = !soloed || this.isOn(firstBand + i * perBand + solo);
+      this.bands[i].heard.slideTo(heard ? 1 : 0, rest);
+    }
+    this.tuneLimiter(frames);
+  }
+
+  protected renderStereo(left: usize, right: usize, frames: i32): void {
+    this.split.split(left, right, frames);
+    for (let i = 0; i < bands; i++) {
+      const band = this.bands[i];
+      const bandLeft = this.split.left(i);
+      const bandRight = this.split.right(i);
+      band.detector.measure(bandLeft, bandRight, frames);
+      band.compressor.process(bandLeft, bandRight, band.detector, frames);
+      band.heard.applyToAll(bandLeft, bandRight - bandLeft, 2, frames);
+      if (i == 0) {
+        copyFloats(left, bandLeft, frames);
+        copyFloats(right, bandRight, frames);
+      } else {
+        addFloats(left, bandLeft, frames);
+        addFloats(right, bandRight, frames);
+      }
+    }
+    this.level.applyToAll(left, right - left, 2, frames);
+    if (!this.softLimiter.share.restsAt(0)) {
+      this.softDetector.measure(left, right, frames);
+      this.softLimiter.process(left, right, this.softDetector, frames);
+    }
+    this.wall.process(left, right - left, frames);
+  }
+
+  /** For each band its input level and how far it is turned down, in negative dB. Dialogs want nine values. */
+  readout(out: usize): i32 {
+    for (let i = 0; i < bands; i++) {
+      setFloat(out, 2 * i, this.bands[i].detector.input.take());
+      setFloat(out, 2 * i + 1, -this.bands[i].compressor.reduction.take());
+    }
+    setFloat(out, 2 * bands, 0);
+    return 2 * bands + 1;
+  }
+
+  private tuneBand(band: Band, first: i32, frames: i32): void {
+    const works: f32 = 1 - this.onShare(first + bypass);
+    const compressor = band.compressor;
+    compressor.setCurve(
+      within(this.value(first + threshold), -60, 0),
+      within(this.value(first + ratio), 1, 30),
+      knee,
+    );
+    compressor.setTimes(
+      within(this.value(first + attack), 0, 500),
+      within(this.value(first + release), 0, 5000),
+    );
+    compressor.share.slideTo(works, frames);
+    compressor.makeup.slideTo(works * within(this.value(first + gain), -18, 18), frames);
+    band.detector.set(0, this.onShare(link));
+  }
+
+  private tuneLimiter(frames: i32): void {
+    const on = this.onShare(limiterOn);
+    const soft: f32 = on * (1 - this.onShare(brickwall));
+    const margin = within(this.value(limiterMargin), -30, 0);
+    const lift = max<f32>(0, margin - within(this.value(limiterThreshold), -30, 0));
+    this.level.slideToDecibels(within(this.value(outputGain), -18, 18) + on * lift, frames);
+    if (this.softLimiter.share.restsAt(0)) {
+      this.softDetector.restart();
+      this.softLimiter.restart();
+    }
+    const release = within(this.value(limiterRelease), 10, 1000);
+    this.softLimiter.share.slideTo(soft, frames);
+    this.softLimiter.setLimit(margin);
+    this.softLimiter.setTimes(within(this.value(limiterAttack), 0, longestAttack), release);
+    this.softDetector.set(0, this.onShare(link));
+    const hasWall = this.isOn(limiterOn) && this.isOn(brickwall);
+    this.wall.set(this.latency(), this.isOn(link), false);
+    this.wall.slide(1, hasWall ? decibelsToGain(margin) : noCeiling, release, frames);
+  }
+}
+
+class Band {
+  readonly detector: StereoDetector;
+  readonly compressor: Compressor;
+  /** 0 while others are soloed. */
+  readonly heard: Gain = new Gain();
+
+  constructor(rate: f32) {
+    this.detector = new StereoDetector(rate);
+    this.compressor = new Compressor(rate);
+  }
+}

@@ -1,0 +1,64 @@
+import { floatAt, setFloat } from '../kit/floats';
+import { allocateFloats } from '../kit/memory';
+import { within } from '../kit/range';
+
+/** The curve is kept at every tenth of a dB, where its points lie. */
+const lowest: f32 = -100;
+const highest: f32 = 40;
+const stepsPerDecibel: f32 = 10;
+const steps: i32 = 1400;
+
+/** A curve from input levels to output levels, in dB, that can turn into another one. */
+export class DrawnCurve {
+  /** By how much it raises each level, now and in the end. */
+  private gains: usize = allocateFloats(steps + 1);
+  private targets: usize = allocateFloats(steps + 1);
+  private arrived: bool = true;
+
+  /**
+   * Reads pairs of an input and an output level, rising. Below the first of them the gain stays; above the last one
+   * the last line goes on.
+   */
+  aim(points: usize, count: i32): void {
+    let right = 1;
+    for (let step = 0; step <= steps; step++) {
+      const level = lowest + <f32>step / stepsPerDecibel;
+      while (right < count - 1 && floatAt(points, 2 * right) < level) right++;
+      setFloat(this.targets, step, count > 0 ? gainAt(points, count, right, level) : 0);
+    }
+    this.arrived = false;
+  }
+
+  /** Goes on towards the last curve that it was given, so that it arrives within `frames` frames, of which `step` are next. */
+  glide(step: i32, frames: i32): void {
+    if (this.arrived) return;
+    this.arrived = frames <= step;
+    const share: f32 = this.arrived ? 1 : <f32>step / <f32>frames;
+    for (let i = 0; i <= steps; i++) {
+      const gain = floatAt(this.gains, i);
+      const target = floatAt(this.targets, i);
+      setFloat(this.gains, i, this.arrived ? target : gain + share * (target - gain));
+    }
+  }
+
+  /** Writes the gains for levels, all in dB. */
+  read(levels: usize, gains: usize, count: i32): void {
+    for (let i = 0; i < count; i++) {
+      const place = within((floatAt(levels, i) - lowest) * stepsPerDecibel, 0, <f32>steps);
+      const step = min(steps - 1, <i32>place);
+      const gain = floatAt(this.gains, step);
+      setFloat(gains, i, gain + (place - <f32>step) * (floatAt(this.gains, step + 1) - gain));
+    }
+  }
+}
+
+function gainAt(points: usize, count: i32, right: i32, level: f32): f32 {
+  const first = floatAt(points, 1) - floatAt(points, 0);
+  if (count < 2 || level <= floatAt(points, 0)) return first;
+  const from = floatAt(points, 2 * right - 2);
+  const to = floatAt(points, 2 * right);
+  const start = floatAt(points, 2 * right - 1);
+  const end = floatAt(points, 2 * right + 1);
+  if (to - from < 1e-6) return end - level;
+  return start - from + ((level - from) * (end - start - (to - from))) / (to - from);
+}

@@ -1,0 +1,80 @@
+import { floatAt, setFloat } from '../kit/floats';
+import { allocateFloats } from '../kit/memory';
+import { levelPiece, StereoDetector } from './detector';
+import { Follower } from './follower';
+import { applyFactors } from './gain-row';
+import { Ramp } from './ramp';
+
+/** Silences two channels while they are softer than a threshold. It starts open, so that no selection fades in. */
+export class Gate {
+  /** How much of its work it does, from 0 to 1. */
+  readonly share: Ramp = new Ramp(1);
+  private left: Latch;
+  private right: Latch;
+  private factors: usize = allocateFloats(levelPiece);
+
+  constructor(rate: f32) {
+    this.left = new Latch(rate);
+    this.right = new Latch(rate);
+  }
+
+  restart(): void {
+    this.left.restart();
+    this.right.restart();
+  }
+
+  /** The threshold is in dB. Times are in ms: to open, to close, and to stay open after the last loud moment. */
+  set(threshold: f32, attack: f32, release: f32, hold: f32): void {
+    this.left.set(threshold, attack, release, hold);
+    this.right.set(threshold, attack, release, hold);
+  }
+
+  get isOpen(): bool {
+    return this.left.isOpen || this.right.isOpen;
+  }
+
+  /** Works in place on up to 256 frames that the detector has measured. */
+  process(left: usize, right: usize, detector: StereoDetector, frames: i32): void {
+    this.left.follow(detector.left, this.factors, frames);
+    applyFactors(left, this.factors, frames, this.share);
+    this.right.follow(detector.right, this.factors, frames);
+    applyFactors(right, this.factors, frames, this.share);
+    this.share.advance(frames);
+  }
+}
+
+class Latch {
+  private follower: Follower;
+  private threshold: f32 = 0;
+  private hold: i32 = 0;
+  /** Frames until it closes. */
+  private rest: i32 = i32.MAX_VALUE;
+
+  constructor(private rate: f32) {
+    this.follower = new Follower(rate);
+  }
+
+  restart(): void {
+    this.follower.restart(1);
+    this.rest = i32.MAX_VALUE;
+  }
+
+  set(threshold: f32, attack: f32, release: f32, hold: f32): void {
+    this.threshold = threshold;
+    this.hold = <i32>(hold * 0.001 * this.rate) + 1;
+    this.follower.set(attack, release);
+  }
+
+  get isOpen(): bool {
+    return this.rest > 0;
+  }
+
+  /** Writes the factor for each sample from the levels there. */
+  follow(levels: usize, factors: usize, count: i32): void {
+    for (let i = 0; i < count; i++) {
+      this.rest = floatAt(levels, i) >= this.threshold ? this.hold : max(0, min(this.rest, this.hold) - 1);
+      setFloat(factors, i, this.rest > 0 ? 1 : 0);
+    }
+    this.follower.apply(factors, count);
+  }
+}
