@@ -9,12 +9,10 @@ const one = f32x4.splat(1);
 const two = f32x4.splat(2);
 const three = f32x4.splat(3);
 
-/** How many bins around one tell whether there is sound above the noise. */
-const neighbourhood: f32 = 9;
 /** How much the last frame counts, and by how much less where the neighbourhood stands out from the noise. */
 const inertia: f32 = 0.98;
 const alertness: f32 = 0.5;
-const alarm: f32 = 3;
+const alarm: f32 = 4;
 
 /**
  * Turns each bin of a channel's spectra down while it holds nothing but noise.
@@ -58,8 +56,7 @@ export class SpectralGate {
     this.wanted = allocateFloats(largestBins + 3);
     this.weights = allocateFloats(largestBins + 3);
     this.sums = new RunningSums(largestBins);
-    // Neighbourhoods reach beyond both ends.
-    this.excesses = pointerTo(allocateFloats(largestBins + 11), 4);
+    this.excesses = allocateFloats(largestBins + 3);
     writeFocus(this.weights, largestBins, 0, allFrequencies);
   }
 
@@ -84,12 +81,16 @@ export class SpectralGate {
     this.close(bins);
   }
 
+  /** Finds out how far bins stand above the noise, and writes how far those around each of them do. */
   private compare(powers: usize, noise: usize, bins: i32): void {
     for (let at: usize = 0, end = pointerTo(0, bins); at < end; at += 16) {
       const ratio = f32x4.div(v128.load(powers + at), v128.load(noise + at));
       v128.store(this.excesses + at, f32x4.max(zero, f32x4.sub(ratio, one)));
     }
-    clearFloats(pointerTo(this.excesses, bins), 4);
+    // The finer the bins, the more of them tell whether there is sound.
+    const reach = max(4, bins / 256);
+    this.sums.take(this.excesses, bins);
+    for (let bin = 0; bin < bins; bin++) setFloat(this.wanted, bin, this.sums.mean(bin, reach));
   }
 
   /** Writes the reduction that each bin asks for. */
@@ -99,17 +100,11 @@ export class SpectralGate {
     const lowest = f32x4.splat(this.threshold);
     const present = f32x4.splat(1 - inertia);
     const mostAlert = f32x4.splat(alertness);
-    const share = f32x4.splat(1 / neighbourhood);
     const calm = f32x4.splat(alarm);
     const fifth = f32x4.splat(0.2);
     for (let at: usize = 0, end = pointerTo(0, bins); at < end; at += 16) {
-      const here = this.excesses + at;
-      const excess = v128.load(here);
-      const near = f32x4.add(f32x4.add(v128.load(here - 4), v128.load(here + 4)), excess);
-      const wide = f32x4.add(f32x4.add(v128.load(here - 8), v128.load(here + 8)), near);
-      const wider = f32x4.add(f32x4.add(v128.load(here - 12), v128.load(here + 12)), wide);
-      const around = f32x4.add(f32x4.add(v128.load(here - 16), v128.load(here + 16)), wider);
-      const alert = f32x4.mul(f32x4.sub(f32x4.mul(around, share), calm), fifth);
+      const excess = v128.load(this.excesses + at);
+      const alert = f32x4.mul(f32x4.sub(v128.load(this.wanted + at), calm), fifth);
       const now = f32x4.add(present, f32x4.min(mostAlert, f32x4.max(zero, alert)));
 
       const last = f32x4.div(v128.load(this.signals + at), v128.load(noise + at));
@@ -128,7 +123,10 @@ export class SpectralGate {
 
   private smooth(bins: i32): void {
     this.sums.take(this.wanted, bins);
-    for (let bin = 0; bin < bins; bin++) setFloat(this.wanted, bin, this.sums.mean(bin, this.smoothing));
+    // Partials stay as open as they are: only what is closed beside them opens with them.
+    for (let bin = 0; bin < bins; bin++) {
+      setFloat(this.wanted, bin, max(floatAt(this.wanted, bin), this.sums.mean(bin, this.smoothing)));
+    }
   }
 
   private widen(bins: i32): void {
