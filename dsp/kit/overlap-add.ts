@@ -11,6 +11,9 @@ export interface SpectralChange {
   changeSpectra(frames: OverlapAdd, part: i32): void;
 }
 
+/** Powers of what is louder would not fit a float, and what kernels learn from them would never recover. */
+const loudest = f32x4.splat(1e6);
+
 /** The parts of a frame's rows that loops may read and write past the last bin, four bins at a time. */
 const spareBins = 4;
 
@@ -164,7 +167,8 @@ export class OverlapAdd {
       const signal = this.signal(channel);
       const end = pointerTo(0, this.span);
       for (let i: usize = 0; i < end; i += 16) {
-        v128.store(signal + i, f32x4.mul(v128.load(input + i), v128.load(this.window + i)));
+        const sound = f32x4.max(f32x4.min(v128.load(input + i), loudest), f32x4.neg(loudest));
+        v128.store(signal + i, f32x4.mul(sound, v128.load(this.window + i)));
       }
       clearFloats(signal + end, this.size - this.span);
       copyFloats(input, pointerTo(input, this.hop), kept);
