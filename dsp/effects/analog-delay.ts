@@ -1,6 +1,6 @@
 import { DelayLine } from '../kit/delay-line';
 import { FilterDesign } from '../kit/filter-design';
-import { addFloats, copyFloats, floatAt, setFloat } from '../kit/floats';
+import { addFloats, admitSamples, copyFloats, floatAt, setFloat } from '../kit/floats';
 import { Gain } from '../kit/gain';
 import { Glide } from '../kit/glide';
 import { allocateFloats } from '../kit/memory';
@@ -174,6 +174,7 @@ class Loop {
     copyFloats(this.sent, this.echo, count);
     this.back.apply(this.sent, count);
     addFloats(this.sent, samples, count);
+    admitSamples(this.sent, count);
     this.line.write(this.sent, count);
     this.dry.apply(samples, count);
     this.wet.apply(this.echo, count);

@@ -1,8 +1,8 @@
-import { copyFloats, floatAt, pointerTo, setFloat } from '../kit/floats';
+import { copyFloats, floatAt, setFloat } from '../kit/floats';
 import { allocateFloats } from '../kit/memory';
 import { within } from '../kit/range';
 import { Section, Sections } from '../kit/sections';
-import { Effect } from './effect';
+import { StereoEffect, stereoPiece } from './stereo-effect';
 
 const frequency = 0;
 const q = 1;
@@ -12,12 +12,12 @@ const harmonicSlope = 4;
 const humOnly = 5;
 
 const mostNotches = 20;
-const piece = 256;
 
 /** Kind 130: notches at a frequency and its multiples, or what they take away. */
-export class DeHummer extends Effect {
+export class DeHummer extends StereoEffect {
   private sections: Sections = new Sections(mostNotches);
-  private input: usize = allocateFloats(2 * piece);
+  private leftInput: usize = allocateFloats(stereoPiece);
+  private rightInput: usize = allocateFloats(stereoPiece);
   private humShare: f32 = 0;
   private humSlope: f32 = 0;
 
@@ -59,30 +59,24 @@ export class DeHummer extends Effect {
     section.glideTo(edge, damping, top, band, distance(zero, turn) / low - top, frames);
   }
 
-  render(samples: usize, stride: usize, frames: i32): void {
-    const other = this.channels > 1 ? samples + stride : samples;
-    if (this.humShare == 0 && this.humSlope == 0) return this.sections.process(samples, other, frames);
-    for (let start = 0; start < frames; start += piece) {
-      const count = min(piece, frames - start);
-      const left = pointerTo(samples, start);
-      const right = pointerTo(other, start);
-      copyFloats(this.input, left, count);
-      copyFloats(pointerTo(this.input, piece), right, count);
-      this.sections.process(left, right, count);
-      for (let i = 0; i < count; i++) {
-        this.humShare += this.humSlope;
-        this.takeAway(left, this.input, i);
-        if (this.channels > 1) this.takeAway(right, pointerTo(this.input, piece), i);
-      }
+  protected renderStereo(left: usize, right: usize, frames: i32): void {
+    if (this.humShare == 0 && this.humSlope == 0) return this.sections.process(left, right, frames);
+    copyFloats(this.leftInput, left, frames);
+    copyFloats(this.rightInput, right, frames);
+    this.sections.process(left, right, frames);
+    for (let i = 0; i < frames; i++) {
+      this.humShare += this.humSlope;
+      takeAway(left, this.leftInput, i, this.humShare);
+      takeAway(right, this.rightInput, i, this.humShare);
     }
   }
+}
 
-  /** On the way from what is left to what is removed, both are heard. */
-  private takeAway(output: usize, input: usize, i: i32): void {
-    const rest = floatAt(output, i);
-    const hum = floatAt(input, i) - rest;
-    setFloat(output, i, rest + this.humShare * (hum - rest));
-  }
+/** Turns what is left of a sample into what was removed, by a share on the way there. */
+function takeAway(output: usize, input: usize, i: i32, share: f32): void {
+  const rest = floatAt(output, i);
+  const hum = floatAt(input, i) - rest;
+  setFloat(output, i, rest + share * (hum - rest));
 }
 
 /** From a point on the circle to one at `radius`, `angle` further round, squared. */

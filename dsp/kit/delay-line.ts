@@ -4,6 +4,9 @@ import { allocateFloats } from './memory';
 /** How many samples to either side make a place between two samples. */
 export const tapReach = 8;
 
+/** What circles in a loop ends here: the smallest numbers are slow to compute with. */
+const inaudible: f32 = 1e-20;
+
 /** The first samples stand a second time behind the last, so that nobody who reads a few of them has to wrap. */
 const repeated = 2 * tapReach;
 
@@ -30,6 +33,7 @@ export class DelayLine {
   }
 
   push(sample: f32): void {
+    if (abs(sample) < inaudible) sample = 0;
     const place = pointerTo(this.ring, this.next);
     store<f32>(place, sample);
     if (this.next < repeated) store<f32>(place + pointerTo(0, this.length), sample);

@@ -2,6 +2,8 @@ import { pointerTo } from './floats';
 
 /** -70 dB. */
 const floor: f32 = 0.000316;
+/** Levels never go below this one. */
+const silence: f32 = 1e-9;
 const releaseSeconds: f32 = 0.3;
 
 /**
@@ -36,7 +38,7 @@ export class Hush {
       const l = load<f32>(left);
       const r = load<f32>(right);
       this.amount += this.slope;
-      this.level = max(max(abs(l), abs(r)), this.level * this.release);
+      this.level = max(max(abs(l), abs(r)), max(silence, this.level * this.release));
       if (this.level >= floor) continue;
       const gain: f32 = 1 - this.amount * (1 - this.level / floor);
       store<f32>(left, l * gain);

@@ -1,3 +1,6 @@
+/** Levels never go below this one. */
+const silence: f32 = 1e-9;
+
 /** How fast the level is followed, in seconds. */
 const quickFall: f32 = 0.03;
 const slowRise: f32 = 0.03;
@@ -8,8 +11,8 @@ const rise: f32 = 1.5;
 
 /** Finds attacks: where the level stands well above what it was just before. */
 export class AttackLift {
-  private quick: f32 = 0;
-  private slow: f32 = 0;
+  private quick: f32 = silence;
+  private slow: f32 = silence;
   private quickFallShare: f32;
   private slowRiseShare: f32;
   private slowFallShare: f32;
@@ -21,13 +24,14 @@ export class AttackLift {
   }
 
   clear(): void {
-    this.quick = 0;
-    this.slow = 0;
+    this.quick = silence;
+    this.slow = silence;
   }
 
   /** The factor for a sample of this size: 1, and up to `1 + 3 * amount` while something begins. */
   next(size: f32, amount: f32): f32 {
-    this.quick = size > this.quick ? size : this.quick + this.quickFallShare * (size - this.quick);
+    const fallen = this.quick + this.quickFallShare * (size - this.quick);
+    this.quick = max(silence, max(size, fallen));
     const share = this.quick > this.slow ? this.slowRiseShare : this.slowFallShare;
     this.slow += share * (this.quick - this.slow);
     const above = this.quick - rise * this.slow;

@@ -1,9 +1,6 @@
 import { DelayLine } from '../kit/delay-line';
 import { MovingTap } from '../kit/moving-tap';
 
-/** Sound that ends here would take ever smaller numbers, which are slow to compute with. */
-const inaudible: f32 = 1e-15;
-
 /** One channel's delay that feeds on itself and may shrink to nothing. */
 export class Comb {
   private line: DelayLine;
@@ -30,8 +27,7 @@ export class Comb {
       const own: f32 = 1 - delay;
       back = (sign * (own * sample + delay * this.last)) / (1 - sign * own * feedback);
     }
-    const sent = sample + feedback * back;
-    this.last = abs(sent) > inaudible ? sent : 0;
+    this.last = sample + feedback * back;
     this.line.push(this.last);
     return back;
   }

@@ -16,6 +16,9 @@ const goldenStep = 0.6180339887498949;
 const earDistance: f32 = 0.00065;
 const shadowEdge: f32 = 2500;
 
+/** Keeps what has faded away from numbers so small that computing with them is slow. */
+const barely: f32 = 1e-20;
+
 /** One of a chorus' voices: a delayed copy whose pitch and level waver, at a place between the sides. */
 export class Voice {
   /** From 0 to 1 on its own way, which sets it apart from the other voices. */
@@ -93,20 +96,18 @@ export class Voice {
   add(leftLine: DelayLine, rightLine: DelayLine, from: i32, count: i32, reach: i32, sum: VoiceSum): void {
     for (let i = 0; i < count; i++) {
       const delay = floatAt(this.delays, from + i) - <f32>i;
-      this.tap.aim(delay, reach);
+      const leftLag = this.leftLag.next();
+      const rightLag = this.rightLag.next();
+      this.tap.aim(delay + leftLag, reach);
       let left = this.tap.read(leftLine);
+      if (leftLag != rightLag) this.tap.aim(delay + rightLag, reach);
       let right = this.tap.read(rightLine);
       const level = this.level.next();
       addTo(sum.leftBack, i, level * left);
       addTo(sum.rightBack, i, level * right);
-      const leftLag = this.leftLag.next();
-      const rightLag = this.rightLag.next();
-      if (leftLag + rightLag > 0) {
-        this.tap.aim(delay + leftLag + rightLag, reach);
-        if (leftLag > 0) left = this.tap.read(leftLine);
-        else right = this.tap.read(rightLine);
-        this.leftShadow += this.shadowShare * (left - this.leftShadow);
-        this.rightShadow += this.shadowShare * (right - this.rightShadow);
+      if (leftLag != rightLag) {
+        this.leftShadow += this.shadowShare * (left - this.leftShadow) + barely;
+        this.rightShadow += this.shadowShare * (right - this.rightShadow) + barely;
         left += (leftLag / this.furthestLag) * (this.leftShadow - left);
         right += (rightLag / this.furthestLag) * (this.rightShadow - right);
       }
