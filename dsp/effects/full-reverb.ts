@@ -33,7 +33,6 @@ export class FullReverb extends RoomEffect {
   tune(frames: i32): void {
     const room = this.room;
     const glide = this.slideFrames;
-    const seconds = this.decayTime(decay);
     const place = within(this.value(location) / 100, -1, 1);
     room.setSize(
       within(this.setting(roomSize), 5, 50000),
@@ -42,7 +41,7 @@ export class FullReverb extends RoomEffect {
       within(this.setting(perception) / 100, 0, 1),
       this.setting(decay) / 1000,
     );
-    room.late.setDecay(seconds, seconds, seconds * (0.4 + 0.5 * this.part(perception)));
+    this.ring(decay, 0.4 + 0.5 * this.part(perception));
     room.onset.set(within(this.setting(preDelay) / 1000, 0, 0.5), 0);
     room.diffusion = this.part(diffusion);
     room.cutBelow(within(this.setting(highPass), 10, 20000), glide);
@@ -80,10 +79,12 @@ export class FullReverb extends RoomEffect {
 
   /** Turns both channels towards one side; what leaves the other one is heard there too. */
   private placeDry(level: f32, place: f32, frames: i32): void {
-    const angle = (Mathf.PI / 2) * <f32>0.9 * abs(place);
-    const kept = level * Mathf.cos(angle);
-    const moved = level * Mathf.sin(angle);
-    if (place > 0) this.live.dry.slideTo(kept, 0, moved, level, frames);
-    else this.live.dry.slideTo(level, moved, 0, kept, frames);
+    const share = abs(place);
+    const rest = level * Mathf.cos(share * 1.4);
+    // What both channels shared gains 3 dB on its way to one of them.
+    const moved = level * share * Mathf.SQRT1_2;
+    const own = level * (1 - share * (1 - Mathf.SQRT1_2));
+    if (place > 0) this.live.dry.slideTo(rest, 0, moved, own, frames);
+    else this.live.dry.slideTo(own, moved, 0, rest, frames);
   }
 }

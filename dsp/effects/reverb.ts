@@ -21,11 +21,10 @@ export class Reverb extends RoomEffect {
   tune(frames: i32): void {
     const room = this.room;
     const hardness = this.part(perception, 2);
-    const seconds = this.decayTime(decay);
     // A room whose reverberation takes so long is about this large, in m³.
     const volume = Mathf.pow(within(this.setting(decay) / 1000, 0.2, 6), 1.5) * 90;
     room.setSize(volume, 1.4, 0, within(this.setting(perception) / 200, 0, 1), this.setting(decay) / 1000);
-    room.late.setDecay(seconds, seconds, seconds * (0.3 + 0.3 * hardness));
+    this.ring(decay, 0.3 + 0.3 * hardness);
     room.onset.set(within(this.setting(preDelay) / 1000, 0, 0.5), within(this.setting(attack) / 1000, 0, 1));
     room.cutBelow(within(this.setting(lowCut), 10, 2000), this.slideFrames);
     room.cutAbove(within(this.setting(highCut), 500, 20000), this.slideFrames);

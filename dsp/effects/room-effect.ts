@@ -34,9 +34,10 @@ export abstract class RoomEffect extends StereoEffect {
     return within(this.value(index), 0, 1);
   }
 
-  /** How long the middle frequencies decay, in seconds, from a time in ms. */
-  protected decayTime(index: i32): f32 {
-    return within(this.value(index) / 1000, 0.05, 30);
+  /** Lets the room decay in a time in ms, and its highs in a part of that. Its lows last longer, as in most rooms. */
+  protected ring(index: i32, highs: f32): void {
+    const seconds = within(this.value(index) / 1000, 0.05, 30);
+    this.room.late.setDecay(seconds * 1.1, seconds, seconds * highs);
   }
 
   /** Sends both channels into the room as they are, or as `sum` grows to 1, their mean from both sides. */

@@ -19,8 +19,7 @@ export class StudioReverb extends RoomEffect {
     // From a cupboard to a cathedral, in m³.
     const volume = Mathf.pow(1500, within(this.setting(roomSize) / 100, 0, 1)) * 8;
     room.setSize(volume, 1.3, 0, 0.5, this.setting(decay) / 1000);
-    const seconds = this.decayTime(decay);
-    room.late.setDecay(seconds, seconds, seconds * Mathf.exp(-1.8 * this.part(damping)));
+    this.ring(decay, Mathf.exp(-1.8 * this.part(damping)));
     room.cutBelow(within(this.setting(lowCut), 20, 4000), this.slideFrames);
     room.cutAbove(within(this.setting(highCut), 20, 20000), this.slideFrames);
     room.diffusion = this.part(diffusion);

@@ -128,7 +128,9 @@ export class EarlyReflections {
             if (walls == 0 || walls > mostWalls) continue;
             const z = mirrored(0.55 * height, height, k) - 0.43 * height;
             const way = distance(x, y, z);
-            const level = (direct / way) * (walls == 1 ? kept : kept * kept);
+            // Images of one sign would add up to a boom in small rooms.
+            const sign: f32 = (3 * i + 5 * j + k) & 2 ? -1 : 1;
+            const level = (sign * direct * (walls == 1 ? kept : kept * kept)) / way;
             energy += level * level;
             if (gain == 0) continue;
             const right = x / way;
