@@ -20,6 +20,12 @@ const phaseAngle = 11;
 const pan = 12;
 const delay = 13;
 
+/** The choices of what to extract, beside the centre. */
+const leftOnly = 1;
+const rightOnly = 2;
+const surround = 3;
+const custom = 4;
+
 const smallest = 512;
 const largest = 16384;
 
@@ -72,73 +78,91 @@ export class CenterExtractor extends SpectralEffect {
 
   changeSpectra(frames: OverlapAdd, _part: i32): void {
     if (this.channels < 2) return;
-    const position = this.position();
-    const leftShare = <f32>Math.cos(position);
-    const rightShare = <f32>Math.sin(position);
     this.writeTurns(frames);
-    this.writeBand(frames);
+    this.turnRight(frames, 1);
+    const position = this.position();
+    const left = <f32>Math.cos(position);
+    const right = <f32>Math.sin(position);
+    this.judge(frames, left, right);
+    this.mix(frames, left, right);
+    this.turnRight(frames, -1);
+  }
 
+  /** Undoes what the position differs by in phase and time, or brings it back when `direction` is -1. */
+  private turnRight(frames: OverlapAdd, direction: f32): void {
+    const choice = <i32>this.setting(target);
+    if (choice != surround && choice != custom) return;
+    const sign = f32x4.splat(direction);
+    for (let at: usize = 0, end = pointerTo(0, frames.bins); at < end; at += 16) {
+      const re = v128.load(frames.re(1) + at);
+      const im = v128.load(frames.im(1) + at);
+      const turnRe = v128.load(this.turnRe + at);
+      const turnIm = f32x4.mul(sign, v128.load(this.turnIm + at));
+      v128.store(frames.re(1) + at, f32x4.sub(f32x4.mul(re, turnRe), f32x4.mul(im, turnIm)));
+      v128.store(frames.im(1) + at, f32x4.add(f32x4.mul(re, turnIm), f32x4.mul(im, turnRe)));
+    }
+  }
+
+  /** Decides how much of each bin belongs to a source that reaches the channels by the given shares. */
+  private judge(frames: OverlapAdd, left: f32, right: f32): void {
     const levelReach = <f32>Math.sin(Math.atan(decibelsToGain(this.value(ampDisc))) - Math.PI / 4);
     const phaseReach = <f32>(2 * Math.sin((this.value(phaseDisc) * Math.PI) / 360));
     // Where a source is in one channel alone, phases say nothing.
-    const phaseWeight: f32 = 2.0 * leftShare * rightShare;
+    const phaseWeight: f32 = 2.0 * left * right;
     const perLevel = f32x4.splat(1 / max<f32>(levelReach, 0.005));
     const perPhase = f32x4.splat(phaseWeight / max<f32>(phaseReach, 0.01));
-    const border = f32x4.splat(1 / (narrowestBorder + widestBorder * (this.value(bleed) / 100)));
-    const kept = f32x4.splat(
-      <f32>Math.pow(this.value(decay) / 100, <f32>frames.hop / (this.rate * decaySeconds)),
-    );
-    const sides = decibelsToGain(this.value(sideLevel));
-    const sideGain = f32x4.splat(sides);
-    const centerGain = f32x4.splat(decibelsToGain(this.value(centerLevel)) - sides);
-    const l = f32x4.splat(leftShare);
-    const r = f32x4.splat(rightShare);
-
-    const leftRe = frames.re(0);
-    const leftIm = frames.im(0);
-    const rightRe = frames.re(1);
-    const rightIm = frames.im(1);
+    const perBorder = f32x4.splat(1 / (narrowestBorder + widestBorder * (this.value(bleed) / 100)));
+    const steps = <f32>frames.hop / (this.rate * decaySeconds);
+    const kept = f32x4.splat(<f32>Math.pow(this.value(decay) / 100, steps));
+    const leftShare = f32x4.splat(left);
+    const rightShare = f32x4.splat(right);
     const members = this.membersOf(frames);
     for (let at: usize = 0, end = pointerTo(0, frames.bins); at < end; at += 16) {
-      const lRe = v128.load(leftRe + at);
-      const lIm = v128.load(leftIm + at);
-      const rRe = v128.load(rightRe + at);
-      const rIm = v128.load(rightIm + at);
-      const tRe = v128.load(this.turnRe + at);
-      const tIm = v128.load(this.turnIm + at);
-      const aRe = f32x4.sub(f32x4.mul(rRe, tRe), f32x4.mul(rIm, tIm));
-      const aIm = f32x4.add(f32x4.mul(rRe, tIm), f32x4.mul(rIm, tRe));
-
-      const leftPower = f32x4.add(f32x4.mul(lRe, lRe), f32x4.mul(lIm, lIm));
-      const rightPower = f32x4.add(f32x4.mul(aRe, aRe), f32x4.mul(aIm, aIm));
-      const size = f32x4.sqrt(f32x4.add(f32x4.add(leftPower, rightPower), leastPower));
+      const leftRe = v128.load(frames.re(0) + at);
+      const leftIm = v128.load(frames.im(0) + at);
+      const rightRe = v128.load(frames.re(1) + at);
+      const rightIm = v128.load(frames.im(1) + at);
+      const leftPower = f32x4.add(f32x4.mul(leftRe, leftRe), f32x4.mul(leftIm, leftIm));
+      const rightPower = f32x4.add(f32x4.mul(rightRe, rightRe), f32x4.mul(rightIm, rightIm));
       const leftSize = f32x4.sqrt(leftPower);
       const rightSize = f32x4.sqrt(rightPower);
-      const level = f32x4.div(f32x4.sub(f32x4.mul(rightSize, l), f32x4.mul(leftSize, r)), size);
-      const common = f32x4.add(f32x4.mul(lRe, aRe), f32x4.mul(lIm, aIm));
+      const size = f32x4.sqrt(f32x4.add(f32x4.add(leftPower, rightPower), leastPower));
+
+      const aside = f32x4.sub(f32x4.mul(rightSize, leftShare), f32x4.mul(leftSize, rightShare));
+      const levelError = f32x4.mul(f32x4.div(aside, size), perLevel);
+      const common = f32x4.add(f32x4.mul(leftRe, rightRe), f32x4.mul(leftIm, rightIm));
       const cosine = f32x4.div(common, f32x4.add(f32x4.mul(leftSize, rightSize), leastPower));
       const chord = f32x4.sqrt(f32x4.max(zero, f32x4.mul(two, f32x4.sub(one, cosine))));
-      const levelError = f32x4.mul(level, perLevel);
       const phaseError = f32x4.mul(chord, perPhase);
-      const distance = f32x4.sqrt(
-        f32x4.add(f32x4.mul(levelError, levelError), f32x4.mul(phaseError, phaseError)),
-      );
-      const inside = f32x4.sub(one, f32x4.mul(f32x4.sub(distance, one), border));
-      const bounded = f32x4.min(one, f32x4.max(zero, inside));
-      const eased = f32x4.mul(f32x4.mul(bounded, bounded), f32x4.sub(three, f32x4.mul(two, bounded)));
-      const before = v128.load(members + at);
-      const member = f32x4.max(eased, f32x4.mul(before, kept));
-      v128.store(members + at, member);
 
-      const weight = f32x4.mul(f32x4.mul(member, v128.load(this.band + at)), centerGain);
-      const centerRe = f32x4.mul(weight, f32x4.add(f32x4.mul(lRe, l), f32x4.mul(aRe, r)));
-      const centerIm = f32x4.mul(weight, f32x4.add(f32x4.mul(lIm, l), f32x4.mul(aIm, r)));
-      v128.store(leftRe + at, f32x4.add(f32x4.mul(lRe, sideGain), f32x4.mul(centerRe, l)));
-      v128.store(leftIm + at, f32x4.add(f32x4.mul(lIm, sideGain), f32x4.mul(centerIm, l)));
-      const backRe = f32x4.mul(r, f32x4.add(f32x4.mul(centerRe, tRe), f32x4.mul(centerIm, tIm)));
-      const backIm = f32x4.mul(r, f32x4.sub(f32x4.mul(centerIm, tRe), f32x4.mul(centerRe, tIm)));
-      v128.store(rightRe + at, f32x4.add(f32x4.mul(rRe, sideGain), backRe));
-      v128.store(rightIm + at, f32x4.add(f32x4.mul(rIm, sideGain), backIm));
+      const errors = f32x4.add(f32x4.mul(levelError, levelError), f32x4.mul(phaseError, phaseError));
+      const beyond = f32x4.mul(f32x4.sub(f32x4.sqrt(errors), one), perBorder);
+      const inside = f32x4.min(one, f32x4.max(zero, f32x4.sub(one, beyond)));
+      const eased = f32x4.mul(f32x4.mul(inside, inside), f32x4.sub(three, f32x4.mul(two, inside)));
+      v128.store(members + at, f32x4.max(eased, f32x4.mul(kept, v128.load(members + at))));
+    }
+  }
+
+  /** Sets the levels of what lies at the position and of everything else. */
+  private mix(frames: OverlapAdd, left: f32, right: f32): void {
+    this.writeBand(frames);
+    const sides = decibelsToGain(this.value(sideLevel));
+    const sideGain = f32x4.splat(sides);
+    const change = f32x4.splat(decibelsToGain(this.value(centerLevel)) - sides);
+    const leftShare = f32x4.splat(left);
+    const rightShare = f32x4.splat(right);
+    const members = this.membersOf(frames);
+    for (let part = 0; part < 2; part++) {
+      const lefts = part == 0 ? frames.re(0) : frames.im(0);
+      const rights = part == 0 ? frames.re(1) : frames.im(1);
+      for (let at: usize = 0, end = pointerTo(0, frames.bins); at < end; at += 16) {
+        const l = v128.load(lefts + at);
+        const r = v128.load(rights + at);
+        const amount = f32x4.mul(f32x4.mul(change, v128.load(members + at)), v128.load(this.band + at));
+        const center = f32x4.mul(amount, f32x4.add(f32x4.mul(l, leftShare), f32x4.mul(r, rightShare)));
+        v128.store(lefts + at, f32x4.add(f32x4.mul(l, sideGain), f32x4.mul(center, leftShare)));
+        v128.store(rights + at, f32x4.add(f32x4.mul(r, sideGain), f32x4.mul(center, rightShare)));
+      }
     }
   }
 
@@ -149,11 +173,11 @@ export class CenterExtractor extends SpectralEffect {
   /** Where the source is, from 0 on the left to a quarter turn on the right. */
   private position(): f64 {
     switch (<i32>this.setting(target)) {
-      case 1:
+      case leftOnly:
         return 0;
-      case 2:
+      case rightOnly:
         return Math.PI / 2;
-      case 4:
+      case custom:
         return ((this.value(pan) / 100 + 1) * Math.PI) / 4;
       default:
         return Math.PI / 4;
@@ -161,9 +185,9 @@ export class CenterExtractor extends SpectralEffect {
   }
 
   private writeTurns(frames: OverlapAdd): void {
-    const choice = <i32>this.setting(target);
-    const degrees = choice == 4 ? this.value(phaseAngle) : choice == 3 ? <f32>180 : <f32>0;
-    const seconds = choice == 4 ? this.value(delay) / 1000 : <f32>0;
+    const isCustom = <i32>this.setting(target) == custom;
+    const degrees = isCustom ? this.value(phaseAngle) : <f32>180;
+    const seconds = isCustom ? this.value(delay) / 1000 : <f32>0;
     const first = (-degrees * Math.PI) / 180;
     const step = (2 * Math.PI * seconds * this.rate) / frames.size;
     const stepRe = Math.cos(step);
