@@ -43,7 +43,7 @@ export class Bender {
     const frames = <f64>(share * share * longestMean * this.rate);
     this.levelShare = frames > 0 ? 1 - Math.exp(-1 / frames) : 1;
     // A steady sine is to count by its peak.
-    this.levelGain = 1 + (Math.SQRT2 - 1) * <f64>share;
+    this.levelGain = 1 + (Math.SQRT2 - 1) * Math.min(1, 4 * <f64>share);
   }
 
   /** Puts the changes in the place of the samples, which are driven by a factor that grows by `slope`. */
@@ -86,7 +86,8 @@ export class Bender {
       const sample = load<f32>(samples);
       const driven = sample * drive;
       power += this.levelShare * (<f64>driven * <f64>driven - power);
-      const level = <f32>(this.levelGain * Math.sqrt(power));
+      // An attack is bent at once: the mean comes too late for it.
+      const level = max(abs(driven), <f32>(this.levelGain * Math.sqrt(power)));
       const curve = driven < 0 ? this.lower : this.upper;
       const nextChange = level > 1e-9 ? (driven * curve.at(level)) / level - sample : 0;
       store<f32>(samples, 0.5 * (change + nextChange));

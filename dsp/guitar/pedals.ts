@@ -10,12 +10,12 @@ import { Sections } from '../kit/sections';
  */
 // biome-ignore format: a table
 const pedals: StaticArray<f32> = [
-  3, 3,  0, 15, 1.00,   0, 0, // Clean Boost
-  1, 3,  9, 33, 0.60,  -9, 4, // Overdrive
-  4, 4, 12, 40, 0.50,  -6, 3, // Crunch
+  3, 3,  0, 15, 0.90,   0, 0, // Clean Boost
+  1, 3,  9, 33, 0.44,  -9, 4, // Overdrive
+  4, 4, 12, 40, 0.45,  -6, 3, // Crunch
   2, 4, 22, 48, 0.40,  -3, 0, // Fuzz
   4, 3, 26, 52, 0.45, -12, 5, // High Gain
-  5, 5,  3, 24, 0.80,   0, 0, // Folded
+  5, 5,  3, 24, 0.65,   0, 0, // Folded
 ];
 const fields: i32 = 7;
 export const lastPedal: i32 = 5;
