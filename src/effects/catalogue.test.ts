@@ -58,6 +58,19 @@ describe.each(catalogue)('$name', (definition) => {
     }
   });
 
+  if (definition.transfer) {
+    it.runIf(hasKernel(definition))('lets steady levels through as its curve shows', () => {
+      const { kind, params, data } = makeChainEntry(definition, normalizeValues(definition));
+      for (const level of [-50, -20, -6]) {
+        const steady = new Float32Array(96000).fill(10 ** (level / 20));
+        const [output] = dsp.runEffect(kind, 48000, [steady, steady], params, { data });
+        const difference =
+          20 * Math.log10(output.at(-1)!) - definition.transfer!(normalizeValues(definition), level);
+        expect(Math.abs(difference), `${level} dB`).toBeLessThan(0.2);
+      }
+    });
+  }
+
   if (!definition.tail) return;
 
   it.runIf(hasKernel(definition))('has fallen silent when its tail ends', () => {
