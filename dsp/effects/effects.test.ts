@@ -6,7 +6,7 @@ const length = 9000;
 const left = Float32Array.from({ length }, (_, i) => Math.sin(i * 0.05) * 0.5);
 const right = Float32Array.from({ length }, (_, i) => Math.cos(i * 0.03) * 0.3);
 
-describe.each(testKinds)('$name', ({ kind, from, to, neutral, data, neutralData }) => {
+describe.each(testKinds)('$name', ({ kind, from, to, settling = 0, neutral, data, neutralData }) => {
   it('sounds the same in blocks of any size, after every reset', () => {
     const effect = makeEffect(kind, from, { data });
     const first = process(effect, [left, right], [8192]);
@@ -17,19 +17,19 @@ describe.each(testKinds)('$name', ({ kind, from, to, neutral, data, neutralData 
 
   it('moves to new settings without a click', () => {
     const effect = makeEffect(kind, from, { data });
-    const steady = new Float32Array(length).fill(0.5);
+    const steady = new Float32Array(length + settling).fill(0.5);
     const before = process(effect, [steady, steady], [8192]);
     to.forEach((value, index) => dsp.x.fx_set(effect, index, value));
     const after = process(effect, [steady, steady], [100]);
     const settled = makeEffect(kind, to, { data });
     const expected = process(settled, [steady, steady], [8192]);
     after.forEach((channel, c) => {
-      let last = before[c][length - 1];
+      let last = before[c][steady.length - 1];
       for (const sample of channel) {
         expect(Math.abs(sample - last)).toBeLessThan(0.01);
         last = sample;
       }
-      expect(last).toBeCloseTo(expected[c][length - 1], 4);
+      expect(last).toBeCloseTo(expected[c][steady.length - 1], 4);
     });
     dsp.x.fx_free(effect);
     dsp.x.fx_free(settled);

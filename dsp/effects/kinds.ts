@@ -6,12 +6,14 @@ import { ChannelMixer } from './channel-mixer';
 import { Chorus } from './chorus';
 import { ChorusFlanger } from './chorus-flanger';
 import { ConvolutionReverb } from './convolution-reverb';
+import { DeEsser } from './deesser';
 import { DeHummer } from './dehummer';
 import { Delay } from './delay';
 import { DeNoise } from './denoise';
 import { DeReverb } from './dereverb';
 import { Distortion } from './distortion';
 import { Dynamics } from './dynamics';
+import { DynamicsProcessing } from './dynamics-processing';
 import { Echo } from './echo';
 import { Effect } from './effect';
 import { FftFilter } from './fft-filter';
@@ -21,6 +23,8 @@ import { GraphicEq } from './graphic-eq';
 import { GuitarSuite } from './guitar-suite';
 import { HardLimiter } from './hard-limiter';
 import { HissReduction } from './hiss-reduction';
+import { LoudnessMaximizer } from './loudness-maximizer';
+import { LoudnessMeter } from './loudness-meter';
 import { Mastering } from './mastering';
 import { MultibandCompressor } from './multiband-compressor';
 import { NoiseReduction } from './noise-reduction';
@@ -32,8 +36,10 @@ import { Phaser } from './phaser';
 import { Reverb } from './reverb';
 import { ScientificFilter } from './scientific-filter';
 import { SingleBandCompressor } from './single-band-compressor';
+import { SpeechLeveler } from './speech-leveler';
 import { StereoExpander } from './stereo-expander';
 import { StudioReverb } from './studio-reverb';
+import { TubeCompressor } from './tube-compressor';
 import { VocalEnhancer } from './vocal-enhancer';
 
 /** A new effect by the number that its definition carries; null for one that does not exist. */
@@ -63,8 +69,18 @@ export function createEffect(kind: i32, rate: f32, channels: i32): Effect | null
       return new Dynamics(rate, channels);
     case 33:
       return new MultibandCompressor(rate, channels);
+    case 34:
+      return new TubeCompressor(rate, channels);
+    case 35:
+      return new DeEsser(rate, channels);
+    case 36:
+      return new SpeechLeveler(rate, channels);
     case 37:
       return new ChannelMixer(rate, channels);
+    case 38:
+      return new LoudnessMaximizer(rate, channels);
+    case 39:
+      return new DynamicsProcessing(rate, channels);
     case 60:
       return new Delay(rate, channels);
     case 61:
@@ -95,6 +111,8 @@ export function createEffect(kind: i32, rate: f32, channels: i32): Effect | null
       return new VocalEnhancer(rate, channels);
     case 93:
       return new Mastering(rate, channels);
+    case 94:
+      return new LoudnessMeter(rate, channels);
     case 110:
       return new StereoExpander(rate, channels);
     case 111:

@@ -13,6 +13,8 @@ export interface TestKind {
   /** Settings that make it work, and those that a live change moves to. */
   from: readonly number[];
   to: readonly number[];
+  /** Frames that it takes to come to rest, if many. */
+  settling?: number;
   /** Settings at which it changes nothing but the time. */
   neutral?: readonly number[];
   data?: readonly { slot: number; values: readonly number[] }[];
@@ -123,6 +125,46 @@ export const testKinds: readonly TestKind[] = [
       ...[3, 1, -2, -3, 10, 0, 0, 2],
     ],
   },
+  {
+    name: 'Tube-modeled Compressor',
+    kind: 34,
+    from: [-20, 3, 5, 20, 0, 6, 30],
+    to: [-30, 2, 2, 10, 3, 12, 60],
+    neutral: [-60, 1, 20, 250, 0, 0, 0],
+  },
+  {
+    name: 'DeEsser',
+    kind: 35,
+    from: [1, 4000, 6000, -40, 20, 0],
+    to: [0, 6000, 3000, -30, 12, 1],
+    settling: 20_000,
+    neutral: [1, 6500, 3000, -80, 0, 0],
+  },
+  {
+    name: 'Speech Volume Leveler',
+    kind: 36,
+    from: [-18, 100, 1, -50, 10, 100, 15, 15, 45, 0],
+    to: [-3, 50, 0, -30, 10, 100, 15, 15, 45, 1],
+    settling: 150_000,
+    neutral: [-18, 0, 0, -50, 300, 1500, 15, 15, 45, 0],
+  },
+  {
+    name: 'Loudness Maximizer',
+    kind: 38,
+    from: [12, -3, 20, 5, 50],
+    to: [6, -6, 10, 2, 100],
+    neutral: [0, -0.3, 100, 5, 0],
+  },
+  {
+    name: 'Dynamics Processing',
+    kind: 39,
+    from: [0, 0, 2, 20, 2, 1, 0, 100, 10000, 0, 0],
+    to: [0, 1, 5, 10, 5, 0, 0, 100, 10000, 3, 0],
+    neutral: [0, 0, 2, 120, 2, 1, 0, 100, 10000, 0, 0],
+    data: [{ slot: 0, values: [-100, -100, -20, -20, 0, -13.3] }],
+    neutralData: [{ slot: 0, values: [-100, -100, 0, 0] }],
+  },
+  { name: 'Loudness Meter', kind: 94, from: [-23, -1, 0, 0, 0], to: [-14, -1, 1, 2, 1], neutral: [] },
   {
     name: 'Channel Mixer',
     kind: 37,

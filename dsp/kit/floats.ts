@@ -48,3 +48,20 @@ export function admitSamples(samples: usize, count: i32): void {
     if (!(size >= 1e-30 && size <= f32.MAX_VALUE)) store<f32>(samples, 0);
   }
 }
+
+/** The highest sample, to either side. */
+export function largestSize(samples: usize, count: i32): f32 {
+  const end = pointerTo(samples, count);
+  let sizes = f32x4.splat(0);
+  for (; samples + 16 <= end; samples += 16) sizes = f32x4.pmax(sizes, f32x4.abs(v128.load(samples)));
+  let largest = largestLane(sizes);
+  for (; samples < end; samples += 4) largest = max(largest, abs(load<f32>(samples)));
+  return largest;
+}
+
+export function largestLane(four: v128): f32 {
+  return max(
+    max(f32x4.extract_lane(four, 0), f32x4.extract_lane(four, 1)),
+    max(f32x4.extract_lane(four, 2), f32x4.extract_lane(four, 3)),
+  );
+}

@@ -2,7 +2,7 @@ import { clearFloats, floatAt } from '../kit/floats';
 import { allocateFloats } from '../kit/memory';
 import { levelPiece, StereoDetector } from './detector';
 import { Follower } from './follower';
-import { applyDecibels } from './gain-row';
+import { applyFactors, scaleDecibels, toFactors } from './gain-row';
 import { Highest } from './highest';
 import { addCompression } from './level-curve';
 import { Ramp } from './ramp';
@@ -69,7 +69,10 @@ export class Compressor {
     clearFloats(gains, levelPiece);
     addCompression(gains, levels, frames, this.threshold, this.ratio, this.knee);
     follower.apply(gains, frames);
-    applyDecibels(samples, gains, frames, this.share, this.makeup);
-    return floatAt(gains, frames - 1);
+    const gain = floatAt(gains, frames - 1);
+    scaleDecibels(gains, frames, this.share, this.makeup);
+    toFactors(gains, frames);
+    applyFactors(samples, gains, frames);
+    return gain;
   }
 }

@@ -83,6 +83,7 @@ export class Detector {
 export class StereoDetector {
   /** The louder channel, in dB. */
   readonly input: Highest = new Highest(-200);
+  leftIsLouder: bool = true;
   private first: Detector;
   private second: Detector;
   private link: f32 = 1;
@@ -118,15 +119,18 @@ export class StereoDetector {
   measure(left: usize, right: usize, frames: i32): void {
     this.first.measure(left, frames);
     this.second.measure(right, frames);
-    this.input.note(max(floatAt(this.left, frames - 1), floatAt(this.right, frames - 1)));
+    const leftLevel = floatAt(this.left, frames - 1);
+    const rightLevel = floatAt(this.right, frames - 1);
+    this.leftIsLouder = leftLevel >= rightLevel;
+    this.input.note(max(leftLevel, rightLevel));
     if (this.link == 0) return;
     const link = f32x4.splat(this.link);
     for (let at: usize = 0, end = pointerTo(0, frames); at < end; at += 16) {
-      const left = v128.load(this.left + at);
-      const right = v128.load(this.right + at);
-      const loudest = f32x4.pmax(left, right);
-      v128.store(this.left + at, f32x4.add(left, f32x4.mul(link, f32x4.sub(loudest, left))));
-      v128.store(this.right + at, f32x4.add(right, f32x4.mul(link, f32x4.sub(loudest, right))));
+      const lefts = v128.load(this.left + at);
+      const rights = v128.load(this.right + at);
+      const loudest = f32x4.pmax(lefts, rights);
+      v128.store(this.left + at, f32x4.add(lefts, f32x4.mul(link, f32x4.sub(loudest, lefts))));
+      v128.store(this.right + at, f32x4.add(rights, f32x4.mul(link, f32x4.sub(loudest, rights))));
     }
   }
 }

@@ -2,7 +2,7 @@ import { clearFloats, floatAt } from '../kit/floats';
 import { allocateFloats } from '../kit/memory';
 import { levelPiece, StereoDetector } from './detector';
 import { Follower } from './follower';
-import { applyFactors, toFactors } from './gain-row';
+import { applyFactors, easeFactors, toFactors } from './gain-row';
 import { Highest } from './highest';
 import { addExpansion } from './level-curve';
 import { Ramp } from './ramp';
@@ -60,7 +60,9 @@ export class Expander {
     addExpansion(factors, levels, frames, this.threshold, this.ratio, this.knee);
     toFactors(factors, frames);
     follower.apply(factors, frames);
-    applyFactors(samples, factors, frames, this.share);
-    return floatAt(factors, frames - 1);
+    const factor = floatAt(factors, frames - 1);
+    easeFactors(factors, frames, this.share);
+    applyFactors(samples, factors, frames);
+    return factor;
   }
 }

@@ -2,7 +2,7 @@ import { floatAt, setFloat } from '../kit/floats';
 import { allocateFloats } from '../kit/memory';
 import { levelPiece, StereoDetector } from './detector';
 import { Follower } from './follower';
-import { applyFactors } from './gain-row';
+import { applyFactors, easeFactors } from './gain-row';
 import { Ramp } from './ramp';
 
 /** Silences two channels while they are softer than a threshold. It starts open, so that no selection fades in. */
@@ -35,11 +35,15 @@ export class Gate {
 
   /** Works in place on up to 256 frames that the detector has measured. */
   process(left: usize, right: usize, detector: StereoDetector, frames: i32): void {
-    this.left.follow(detector.left, this.factors, frames);
-    applyFactors(left, this.factors, frames, this.share);
-    this.right.follow(detector.right, this.factors, frames);
-    applyFactors(right, this.factors, frames, this.share);
+    this.pass(left, detector.left, this.left, frames);
+    this.pass(right, detector.right, this.right, frames);
     this.share.advance(frames);
+  }
+
+  private pass(samples: usize, levels: usize, latch: Latch, frames: i32): void {
+    latch.follow(levels, this.factors, frames);
+    easeFactors(this.factors, frames, this.share);
+    applyFactors(samples, this.factors, frames);
   }
 }
 

@@ -1,7 +1,7 @@
 /** The highest value since it was last asked for, so that a display that looks now and then misses no peak. */
 export class Highest {
   private highest: f32;
-  private latest: f32;
+  latest: f32;
 
   constructor(private start: f32) {
     this.highest = start;

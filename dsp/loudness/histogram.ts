@@ -13,6 +13,11 @@ export class LoudnessHistogram {
   private counts: StaticArray<f64> = new StaticArray<f64>(steps);
   private energies: StaticArray<f64> = new StaticArray<f64>(steps);
 
+  clear(): void {
+    this.counts.fill(0);
+    this.energies.fill(0);
+  }
+
   add(energy: f64): void {
     const step = stepOf(energy);
     if (step < 0) return;

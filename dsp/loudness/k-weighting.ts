@@ -13,6 +13,11 @@ class Biquad {
     readonly out1: f64,
     readonly out2: f64,
   ) {}
+
+  clear(): void {
+    this.late1 = silence;
+    this.late2 = silence;
+  }
 }
 
 /**
@@ -26,6 +31,11 @@ export class KWeighting {
   constructor(rate: f64) {
     this.shelf = shelfAt(rate);
     this.highpass = highpassAt(rate);
+  }
+
+  restart(): void {
+    this.shelf.clear();
+    this.highpass.clear();
   }
 
   /** Filters a stretch of both channels, and answers the sums of the squares. */

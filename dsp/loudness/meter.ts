@@ -15,11 +15,13 @@ const hopsPerBlock = 10;
 const integratedGate: f64 = 10;
 const rangeGate: f64 = 20;
 
+const surroundWeight: f64 = 1.41;
+
 /** What stands for no loudness at all. */
-const silence: f32 = -1000;
+export const silence: f32 = -1000;
 
 /** Loudness and peaks of a recording, to ITU-R BS.1770-4 and EBU Tech 3341 and 3342. */
-class LoudnessMeter {
+export class LoudnessMeter {
   private peaks: StaticArray<PeakMeter>;
   /** One for every two channels. */
   private filters: StaticArray<KWeighting>;
@@ -51,8 +53,28 @@ class LoudnessMeter {
     this.rest = this.nextHop();
   }
 
-  push(samples: usize, frames: i32): void {
-    const stride = pointerTo(0, frames);
+  /** Forgets all that it has measured. */
+  restart(): void {
+    for (let i = 0; i < this.peaks.length; i++) this.peaks[i].restart();
+    for (let i = 0; i < this.filters.length; i++) this.filters[i].restart();
+    this.recent.fill(0);
+    this.hops = 0;
+    this.hopEnergy = 0;
+    this.momentary = 0;
+    this.shortTerm = 0;
+    this.highestMomentary = 0;
+    this.highestShortTerm = 0;
+    this.blocks.clear();
+    this.shortTermBlocks.clear();
+    this.rest = this.nextHop();
+  }
+
+  get seconds(): f64 {
+    return <f64>this.hops / hopsPerSecond;
+  }
+
+  /** Takes in `frames` frames. Channel c starts at `samples + c * stride`. */
+  push(samples: usize, stride: usize, frames: i32): void {
     while (frames > 0) {
       const count = min(frames, this.rest);
       this.hopEnergy += this.measure(samples, stride, count);
@@ -63,6 +85,10 @@ class LoudnessMeter {
     }
   }
 
+  /**
+   * Writes the integrated loudness, the loudness range, the momentary and the short-term loudness now and at their
+   * highest, and the true peak and the sample peak of each channel.
+   */
   write(out: usize): void {
     setFloat(out, 0, reading(this.blocks.gatedMean(integratedGate)));
     setFloat(out, 1, <f32>this.shortTermBlocks.range(rangeGate));
@@ -123,12 +149,13 @@ class LoudnessMeter {
   }
 }
 
-/** Surround channels count for more, and the one for low effects for nothing. */
+/** Surround channels count for more, and the one for low effects for nothing. Four channels have no centre. */
 function weightOf(channel: i32, channels: i32): f64 {
   if (channel >= channels) return 0;
-  if (channels < 5) return 1;
-  if (channels == 5) return channel < 3 ? 1 : 1.41;
-  return channel < 3 ? 1 : channel == 3 ? 0 : 1.41;
+  if (channel < 2 || channels < 4) return 1;
+  if (channels == 4) return surroundWeight;
+  if (channel == 2) return 1;
+  return channels > 5 && channel == 3 ? 0 : surroundWeight;
 }
 
 function reading(energy: f64): f32 {
@@ -141,13 +168,9 @@ export function lufs_new(rate: f64, channels: i32): usize {
 }
 
 export function lufs_push(meter: LoudnessMeter, samples: usize, frames: i32): void {
-  meter.push(samples, frames);
+  meter.push(samples, pointerTo(0, frames), frames);
 }
 
-/**
- * Writes the integrated loudness, the loudness range, the momentary and the short-term loudness now and at their
- * highest, and the true peak and the sample peak of each channel.
- */
 export function lufs_result(meter: LoudnessMeter, out: usize): void {
   meter.write(out);
 }

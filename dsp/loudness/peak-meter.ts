@@ -1,4 +1,4 @@
-import { admitSamples, clearFloats, copyFloats, pointerTo } from '../kit/floats';
+import { admitSamples, clearFloats, copyFloats, largestLane, largestSize, pointerTo } from '../kit/floats';
 import { allocateFloats } from '../kit/memory';
 import { fullReach, TruePeak } from '../kit/true-peak';
 
@@ -24,6 +24,14 @@ export class PeakMeter {
     longest: i32,
   ) {
     this.samples = allocateFloats(longest + 3 * (before + after));
+  }
+
+  restart(): void {
+    this.samplePeak = 0;
+    this.truePeak = 0;
+    this.length = before + after;
+    this.done = 0;
+    clearFloats(this.samples, this.length);
   }
 
   /** Takes in at most `longest` samples, and answers where a sound copy of them lies until the next call. */
@@ -61,20 +69,4 @@ export class PeakMeter {
     }
     return highest;
   }
-}
-
-function largestSize(samples: usize, count: i32): f32 {
-  const end = pointerTo(samples, count);
-  let sizes = f32x4.splat(0);
-  for (; samples + 16 <= end; samples += 16) sizes = f32x4.pmax(sizes, f32x4.abs(v128.load(samples)));
-  let largest = largestLane(sizes);
-  for (; samples < end; samples += 4) largest = max(largest, abs(load<f32>(samples)));
-  return largest;
-}
-
-function largestLane(four: v128): f32 {
-  return max(
-    max(f32x4.extract_lane(four, 0), f32x4.extract_lane(four, 1)),
-    max(f32x4.extract_lane(four, 2), f32x4.extract_lane(four, 3)),
-  );
 }

@@ -1,0 +1,125 @@
+import { FilterDesign } from '../kit/filter-design';
+import { clearFloats, copyFloats, floatAt, pointerTo, setFloat } from '../kit/floats';
+import { allocateFloats } from '../kit/memory';
+import { within } from '../kit/range';
+import { Sections } from '../kit/sections';
+import { StereoDetector } from '../levels/detector';
+import { Follower } from '../levels/follower';
+import { toFactors } from '../levels/gain-row';
+import { Highest } from '../levels/highest';
+import { addCompression } from '../levels/level-curve';
+import { Ramp } from '../levels/ramp';
+import { StereoEffect, stereoPiece } from './stereo-effect';
+
+const mode = 0;
+const frequency = 1;
+const bandwidth = 2;
+const threshold = 3;
+const reduction = 4;
+const sibilanceOnly = 5;
+
+/** An ess begins at once and is over as soon, in ms. */
+const attack: f32 = 1;
+const release: f32 = 50;
+const knee: f32 = 6;
+
+/** Two band-passes in a row are together as wide as one that is narrower by this. */
+const widening: f64 = 0.6436;
+
+/**
+ * Kind 35: turns sibilance down as far as it is above the threshold. Only the band goes down, as under a bell whose
+ * edges get half as many dB as its centre, or everything does. What is taken out and what is left add up to the input.
+ */
+export class DeEsser extends StereoEffect {
+  private design: FilterDesign = new FilterDesign(this.rate);
+  private ear: Sections = new Sections(2);
+  private band: Sections = new Sections(1);
+  private detector: StereoDetector = new StereoDetector(this.rate);
+  private follower: Follower = new Follower(this.rate);
+  /** How much only the band goes down, and how much only that is heard. */
+  private bandOnly: Ramp = new Ramp(1);
+  private takenOnly: Ramp = new Ramp(0);
+  private turnedDown: Highest = new Highest(0);
+  /** Copies of both channels, and the gain for what is found in them. */
+  private left: usize = allocateFloats(stereoPiece);
+  private right: usize = allocateFloats(stereoPiece);
+  private gains: usize = allocateFloats(stereoPiece);
+
+  clear(): void {
+    this.ear.clear();
+    this.band.clear();
+    this.detector.restart();
+    this.follower.restart(0);
+    this.turnedDown.restart();
+  }
+
+  tune(frames: i32): void {
+    this.bandOnly.slideTo(this.onShare(mode), frames);
+    this.takenOnly.slideTo(this.onShare(sibilanceOnly), frames);
+    const rest = this.slideFrames;
+    const middle = within(this.setting(frequency), 1000, 16000);
+    const reach = within(this.setting(bandwidth), 100, 10000) / 2;
+    const low: f64 = max<f32>(20, middle - reach);
+    const high: f64 = max(1.05 * low, min(min<f64>(20000, 0.48 * this.rate), middle + reach));
+    const centre = Math.sqrt(low * high);
+    const q = centre / (high - low);
+    this.design.bandpass(this.ear.at(0), centre, q * widening, rest);
+    this.design.bandpass(this.ear.at(1), centre, q * widening, rest);
+    const most = within(this.setting(reduction), 0, 40);
+    this.design.bandpass(this.band.at(0), centre, q * Math.pow(10, -most / 40), rest);
+    this.follower.set(release, attack);
+  }
+
+  protected renderStereo(left: usize, right: usize, frames: i32): void {
+    this.takeCopy(left, right, frames);
+    this.ear.process(this.left, this.right, frames);
+    this.detector.measure(this.left, this.right, frames);
+    this.writeFactors(frames);
+    this.takeCopy(left, right, frames);
+    this.band.process(this.left, this.right, frames);
+    this.takeOut(left, this.left, frames);
+    this.takeOut(right, this.right, frames);
+    this.bandOnly.advance(frames);
+    this.takenOnly.advance(frames);
+  }
+
+  /** How far it turns down, in negative dB. */
+  readout(out: usize): i32 {
+    setFloat(out, 0, -this.turnedDown.take());
+    return 1;
+  }
+
+  private takeCopy(left: usize, right: usize, frames: i32): void {
+    copyFloats(this.left, left, frames);
+    copyFloats(this.right, right, frames);
+  }
+
+  /** Writes what part of the sibilance stays at each frame. */
+  private writeFactors(frames: i32): void {
+    const gains = this.gains;
+    clearFloats(gains, stereoPiece);
+    const edge = within(this.value(threshold), -80, 0);
+    addCompression(gains, this.detector.left, frames, edge, Infinity, knee);
+    const most = within(this.value(reduction), 0, 40);
+    for (let i = 0; i < frames; i++) setFloat(gains, i, max(-most, floatAt(gains, i)));
+    this.follower.apply(gains, frames);
+    this.turnedDown.note(-floatAt(gains, frames - 1));
+    toFactors(gains, frames);
+  }
+
+  /** Writes to the row with the sibilance of a channel what the channel becomes. */
+  private takeOut(samples: usize, band: usize, frames: i32): void {
+    for (let i = 0; i < frames; i += 4) {
+      const place = pointerTo(0, i);
+      const whole = v128.load(samples + place);
+      const others = f32x4.sub(whole, v128.load(band + place));
+      const sibilance = f32x4.sub(whole, f32x4.mul(this.bandOnly.at(i), others));
+      const stays = v128.load(this.gains + place);
+      const taken = f32x4.sub(sibilance, f32x4.mul(stays, sibilance));
+      const rest = f32x4.sub(whole, taken);
+      const change = f32x4.mul(this.takenOnly.at(i), f32x4.sub(taken, rest));
+      v128.store(band + place, f32x4.add(rest, change));
+    }
+    copyFloats(samples, band, frames);
+  }
+}

@@ -1,0 +1,89 @@
+import { FilterDesign } from '../kit/filter-design';
+import { copyFloats, pointerTo, setFloat } from '../kit/floats';
+import { Gain } from '../kit/gain';
+import { framesIn, longestTime } from '../kit/lookahead';
+import { allocateFloats } from '../kit/memory';
+import { within } from '../kit/range';
+import { levelPiece } from '../levels/detector';
+import { DrawnCurve } from '../levels/drawn-curve';
+import { DrawnDynamics } from '../levels/drawn-dynamics';
+import { SizedEffect } from './sized-effect';
+
+const detection = 1;
+const attack = 2;
+const release = 3;
+const lookahead = 4;
+const link = 5;
+const bandLimit = 6;
+const lowCut = 7;
+const highCut = 8;
+const makeup = 9;
+
+/** Kind 39: changes levels as a drawn curve says, which arrives as pairs of an input and an output level. */
+export class DynamicsProcessing extends SizedEffect {
+  private design: FilterDesign;
+  private curve: DrawnCurve = new DrawnCurve();
+  private sets: StaticArray<DrawnDynamics> = new StaticArray<DrawnDynamics>(2);
+  private level: Gain = new Gain();
+  /** A single channel counts for both. */
+  private double: usize = allocateFloats(levelPiece);
+
+  constructor(rate: f32, channels: i32) {
+    super(rate, channels);
+    this.design = new FilterDesign(rate);
+    for (let set = 0; set < 2; set++) this.sets[set] = new DrawnDynamics(rate, framesIn(longestTime, rate));
+  }
+
+  tune(frames: i32): void {
+    const rest = this.slideFrames;
+    this.curve.glide(frames, rest);
+    this.level.slideToDecibels(within(this.value(makeup), -30, 30), frames);
+    for (let set = 0; set < 2; set++) {
+      const dynamics = this.sets[set];
+      dynamics.detector.set(this.onShare(detection), this.onShare(link));
+      dynamics.setTimes(within(this.value(attack), 0, 500), within(this.value(release), 0, 5000));
+      const low = within(this.setting(lowCut), 20, 20000);
+      const high = within(this.setting(highCut), 20, 20000);
+      dynamics.limitEar(this.design, this.isOn(bandLimit), low, high, rest);
+    }
+  }
+
+  render(samples: usize, stride: usize, frames: i32): void {
+    super.render(samples, stride, frames);
+    this.level.applyToAll(samples, stride, this.channels, frames);
+  }
+
+  /** The level that it hears, and what it does to it, in dB. */
+  readout(out: usize): i32 {
+    const heard = this.sets[this.isSetUp(0) ? 0 : 1];
+    setFloat(out, 0, heard.detector.input.latest);
+    setFloat(out, 1, heard.gain + within(this.setting(makeup), -30, 30));
+    return 2;
+  }
+
+  protected accept(_slot: i32): void {
+    this.curve.aim(this.table(0), this.tableLength(0) >> 1);
+  }
+
+  protected frameSize(): i32 {
+    return framesIn(within(this.setting(lookahead), 0, longestTime), this.rate);
+  }
+
+  protected isSetUp(set: i32): bool {
+    return this.sets[set].lookahead == this.frameSize();
+  }
+
+  protected restart(set: i32): void {
+    this.sets[set].restart(this.frameSize());
+  }
+
+  protected run(set: i32, samples: usize, stride: usize, frames: i32): void {
+    for (; frames > 0; frames -= levelPiece) {
+      const count = min(frames, levelPiece);
+      if (this.channels == 1) copyFloats(this.double, samples, count);
+      const right = this.channels == 1 ? this.double : samples + stride;
+      this.sets[set].process(samples, right, this.curve, count);
+      samples = pointerTo(samples, count);
+    }
+  }
+}

@@ -1,0 +1,44 @@
+import { decibelsToGain } from '../kit/decibels';
+import { lookaheadFrames } from '../kit/lookahead';
+import { within } from '../kit/range';
+import { QuietLift } from '../levels/quiet-lift';
+import { LiveLimiter } from '../limiter/live-limiter';
+import { StereoEffect } from './stereo-effect';
+
+const inputBoost = 0;
+const ceiling = 1;
+const release = 2;
+const lookahead = 3;
+const lowBoost = 4;
+
+/** Kind 38: lifts quiet passages, makes everything louder, and keeps peaks at or under a ceiling. */
+export class LoudnessMaximizer extends StereoEffect {
+  private lift: QuietLift = new QuietLift(this.rate);
+  private limiter: LiveLimiter = new LiveLimiter(this.rate, 2);
+
+  latency(): i32 {
+    return lookaheadFrames(this.setting(lookahead), this.rate);
+  }
+
+  clear(): void {
+    this.lift.restart();
+    this.limiter.restart();
+  }
+
+  tune(frames: i32): void {
+    if (this.lift.share.restsAt(0)) this.lift.restart();
+    this.lift.share.slideTo(within(this.value(lowBoost) / 100, 0, 1), frames);
+    this.limiter.set(this.latency(), true, false);
+    this.limiter.slide(
+      decibelsToGain(within(this.value(inputBoost), 0, 24)),
+      decibelsToGain(within(this.value(ceiling), -12, 0)),
+      within(this.value(release), 10, 1000),
+      frames,
+    );
+  }
+
+  protected renderStereo(left: usize, right: usize, frames: i32): void {
+    if (!this.lift.share.restsAt(0)) this.lift.process(left, right, frames);
+    this.limiter.process(left, right - left, frames);
+  }
+}

@@ -1,0 +1,104 @@
+import { decibelsToGain } from '../kit/decibels';
+import { pointerTo } from '../kit/floats';
+import { Gain } from '../kit/gain';
+import { within } from '../kit/range';
+import { StereoDetector } from '../levels/detector';
+import { Expander } from '../levels/expander';
+import { levelsPerSecond, SpeechLevel } from '../levels/speech-level';
+import { StereoEffect } from './stereo-effect';
+
+const target = 0;
+const amount = 1;
+const gateOn = 2;
+const gateThreshold = 3;
+const attack = 4;
+const release = 5;
+const maxBoost = 6;
+const maxCut = 7;
+const dynamicRange = 8;
+const boostLow = 9;
+
+/** The gate turns pauses down softly: for each dB below the threshold, by three more. */
+const gateRatio: f32 = 4;
+const gateKnee: f32 = 6;
+const gateAttack: f32 = 5;
+const gateRelease: f32 = 200;
+
+/** So long, in seconds, the gain waits in a pause for speech to go on. Then it leaves the background as it is. */
+const patience: f64 = 1;
+
+/** At first the gain moves as if it had been at 0 dB for no longer than this, in seconds. */
+const headStart: f64 = 0.2;
+
+/** Kind 36: brings speech to a target level as somebody with a hand on the fader would. */
+export class SpeechLeveler extends StereoEffect {
+  private detector: StereoDetector = new StereoDetector(this.rate);
+  private gate: Expander = new Expander(this.rate);
+  private speech: SpeechLevel = new SpeechLevel();
+  private level: Gain = new Gain();
+  /** In dB. */
+  private gain: f64 = 0;
+  private elapsed: i32 = 0;
+  /** Frames until the gain is thought over. */
+  private rest: i32 = 0;
+
+  clear(): void {
+    this.detector.restart();
+    this.gate.restart();
+    this.speech.restart();
+    this.level.slideTo(1, 0);
+    this.gain = 0;
+    this.elapsed = 0;
+    this.rest = this.interval;
+  }
+
+  tune(frames: i32): void {
+    this.detector.set(1, 1);
+    if (this.gate.share.restsAt(0)) this.gate.restart();
+    this.gate.share.slideTo(this.onShare(gateOn), frames);
+    this.gate.setCurve(within(this.value(gateThreshold), -80, -20), gateRatio, gateKnee);
+    this.gate.setTimes(gateAttack, gateRelease);
+  }
+
+  protected renderStereo(left: usize, right: usize, frames: i32): void {
+    while (frames > 0) {
+      const count = min(frames, this.rest);
+      this.detector.measure(left, right, count);
+      if (!this.gate.share.restsAt(0)) this.gate.process(left, right, this.detector, count);
+      this.level.applyToAll(left, right - left, 2, count);
+      this.rest -= count;
+      if (this.rest == 0) this.ride();
+      left = pointerTo(left, count);
+      right = pointerTo(right, count);
+      frames -= count;
+    }
+  }
+
+  private get interval(): i32 {
+    return max(1, <i32>(this.rate / <f32>levelsPerSecond));
+  }
+
+  /** Decides where the gain goes until it is called again. */
+  private ride(): void {
+    const aim = within(this.setting(target), -40, 0);
+    const background = aim - within(this.setting(dynamicRange), 10, 80);
+    const gateFloor = this.isOn(gateOn) ? within(this.setting(gateThreshold), -80, -20) : -200;
+    const floor = this.isOn(boostLow) ? gateFloor : max(gateFloor, background);
+    this.speech.take(this.detector.input.latest, floor);
+    const wanted = this.speech.pauseSeconds < patience ? this.gainFor(aim) : 0;
+    const time = within(wanted < this.gain ? this.setting(attack) : this.setting(release), 10, 10000) / 1000;
+    this.elapsed++;
+    const seconds = Math.min(time, headStart + <f64>this.elapsed / levelsPerSecond);
+    this.gain += (wanted - this.gain) * (1 - Math.exp(-1 / (seconds * levelsPerSecond)));
+    this.rest = this.interval;
+    this.level.slideToDecibels(<f32>this.gain, this.rest);
+  }
+
+  private gainFor(aim: f64): f64 {
+    const way = (aim - this.speech.level) * within(this.setting(amount) / 100, 0, 1);
+    return Math.max(
+      -within(this.setting(maxCut), 0, 36),
+      Math.min(within(this.setting(maxBoost), 0, 36), way),
+    );
+  }
+}

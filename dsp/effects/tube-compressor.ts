@@ -1,0 +1,73 @@
+import { decibelsToGain } from '../kit/decibels';
+import { largestSize, setFloat } from '../kit/floats';
+import { Gain } from '../kit/gain';
+import { within } from '../kit/range';
+import { Compressor } from '../levels/compressor';
+import { StereoDetector } from '../levels/detector';
+import { Highest } from '../levels/highest';
+import { Ramp } from '../levels/ramp';
+import { Tube } from '../levels/tube';
+import { StereoEffect } from './stereo-effect';
+
+const threshold = 0;
+const ratio = 1;
+const attack = 2;
+const release = 3;
+const outputGain = 4;
+const drive = 5;
+const character = 6;
+
+const knee: f32 = 10;
+
+/** Driven hard, a tone that peaks at -18 dB keeps its level; softer ones gain, louder ones lose. */
+const usualPeak: f32 = 0.125;
+
+/** Without drive the tube still needs a factor, at which nothing is heard of it. */
+const leastDrive: f32 = 0.001;
+
+/** Kind 34: a compressor with a wide knee, and a tube stage behind it. */
+export class TubeCompressor extends StereoEffect {
+  private detector: StereoDetector = new StereoDetector(this.rate);
+  private compressor: Compressor = new Compressor(this.rate);
+  private drive: Ramp = new Ramp(1);
+  private left: Tube = new Tube(this.rate);
+  private right: Tube = new Tube(this.rate);
+  private level: Gain = new Gain();
+  private output: Highest = new Highest(0);
+
+  clear(): void {
+    this.detector.restart();
+    this.compressor.restart();
+    this.left.restart();
+    this.right.restart();
+    this.output.restart();
+  }
+
+  tune(frames: i32): void {
+    this.compressor.setCurve(within(this.value(threshold), -60, 0), within(this.value(ratio), 1, 30), knee);
+    this.compressor.setTimes(within(this.value(attack), 0, 500), within(this.value(release), 0, 5000));
+    const factor = max(leastDrive, decibelsToGain(within(this.value(drive), 0, 24)) - 1);
+    this.drive.slideTo(factor, frames);
+    const lost = Mathf.sqrt(1 + factor * factor * usualPeak * usualPeak);
+    this.level.slideTo(lost * decibelsToGain(within(this.value(outputGain), -30, 30)), frames);
+  }
+
+  protected renderStereo(left: usize, right: usize, frames: i32): void {
+    this.detector.measure(left, right, frames);
+    this.compressor.process(left, right, this.detector, frames);
+    const bend = within(this.value(character) / 100, 0, 1);
+    this.left.process(left, this.drive, bend, frames);
+    this.right.process(right, this.drive, bend, frames);
+    this.drive.advance(frames);
+    this.level.applyToAll(left, right - left, 2, frames);
+    this.output.note(max(largestSize(left, frames), largestSize(right, frames)));
+  }
+
+  /** The input level, how far it is turned down, in negative dB, and the output level. */
+  readout(out: usize): i32 {
+    setFloat(out, 0, this.detector.input.take());
+    setFloat(out, 1, -this.compressor.reduction.take());
+    setFloat(out, 2, 20 * Mathf.log10(max<f32>(1e-10, this.output.take())));
+    return 3;
+  }
+}

@@ -1,0 +1,117 @@
+import { FilterDesign } from '../kit/filter-design';
+import { copyFloats, floatAt, pointerTo } from '../kit/floats';
+import { History } from '../kit/history';
+import { allocateFloats } from '../kit/memory';
+import { MovingAverage } from '../kit/moving-average';
+import { Sections } from '../kit/sections';
+import { CurveFollower } from './curve-follower';
+import { levelPiece, StereoDetector } from './detector';
+import { DrawnCurve } from './drawn-curve';
+import { applyFactors, toFactors } from './gain-row';
+
+/** The detector's band ends in cuts of 12 dB an octave. */
+const q = Math.SQRT1_2;
+
+/**
+ * Gives two channels the levels that a drawn curve says. With a look-ahead the sound comes later than its gain, which
+ * moves there evenly and has arrived when a peak does.
+ */
+export class DrawnDynamics {
+  readonly detector: StereoDetector;
+  /** Frames by which the sound is late; -1 before the first start. */
+  lookahead: i32 = -1;
+  private ear: Sections = new Sections(2);
+  private left: Side;
+  private right: Side;
+
+  constructor(rate: f32, longestLookahead: i32) {
+    this.detector = new StereoDetector(rate, longestLookahead);
+    this.left = new Side(rate, longestLookahead);
+    this.right = new Side(rate, longestLookahead);
+  }
+
+  /** Starts over from silence. */
+  restart(lookahead: i32): void {
+    this.lookahead = lookahead;
+    // A peak counts until it is heard.
+    this.detector.restart(lookahead);
+    this.ear.clear();
+    this.left.restart(lookahead);
+    this.right.restart(lookahead);
+  }
+
+  /** In ms. */
+  setTimes(attack: f32, release: f32): void {
+    this.left.follower.set(attack, release);
+    this.right.follower.set(attack, release);
+  }
+
+  /** Lets the detector hear only what lies between two frequencies, or all again, within `frames` frames. */
+  limitEar(design: FilterDesign, isLimited: bool, low: f32, high: f32, frames: i32): void {
+    const lowCut = this.ear.at(0);
+    const highCut = this.ear.at(1);
+    if (isLimited) {
+      design.highpass(lowCut, low, q, frames);
+      design.lowpass(highCut, high, q, frames);
+    } else {
+      lowCut.glideToRest(frames);
+      highCut.glideToRest(frames);
+    }
+  }
+
+  /** Works in place on up to 256 frames. */
+  process(left: usize, right: usize, curve: DrawnCurve, frames: i32): void {
+    this.left.listen(left, frames);
+    this.right.listen(right, frames);
+    this.ear.process(this.left.heard, this.right.heard, frames);
+    this.detector.measure(this.left.heard, this.right.heard, frames);
+    this.left.shape(left, this.detector.left, curve, frames);
+    this.right.shape(right, this.detector.right, curve, frames);
+  }
+
+  /** What is done to the louder channel at the moment, in dB. */
+  get gain(): f32 {
+    return this.detector.leftIsLouder ? this.left.gain : this.right.gain;
+  }
+}
+
+class Side {
+  readonly follower: CurveFollower;
+  readonly heard: usize = allocateFloats(levelPiece);
+  gain: f32 = 0;
+  private gains: usize = allocateFloats(levelPiece);
+  private approach: MovingAverage;
+  private delay: History;
+  private lookahead: i32 = 0;
+
+  constructor(rate: f32, longestLookahead: i32) {
+    this.follower = new CurveFollower(rate);
+    this.approach = new MovingAverage(longestLookahead + 1);
+    this.delay = new History(longestLookahead, levelPiece);
+  }
+
+  restart(lookahead: i32): void {
+    this.lookahead = lookahead;
+    this.follower.restart();
+    this.approach.restart(lookahead + 1, 0);
+    this.delay.clear();
+    this.gain = 0;
+  }
+
+  listen(samples: usize, frames: i32): void {
+    copyFloats(this.heard, samples, frames);
+  }
+
+  shape(samples: usize, levels: usize, curve: DrawnCurve, frames: i32): void {
+    const gains = this.gains;
+    curve.read(levels, gains, frames);
+    this.follower.apply(gains, levels, frames);
+    this.approach.apply(gains, frames);
+    this.gain = floatAt(gains, frames - 1);
+    const latest = this.delay.advance(frames);
+    copyFloats(latest, samples, frames);
+    copyFloats(samples, latest - pointerTo(0, this.lookahead), frames);
+    toFactors(gains, frames);
+    applyFactors(samples, gains, frames);
+  }
+}

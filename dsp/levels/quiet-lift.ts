@@ -1,0 +1,54 @@
+import { setFloat } from '../kit/floats';
+import { allocateFloats } from '../kit/memory';
+import { levelPiece, StereoDetector } from './detector';
+import { DrawnCurve } from './drawn-curve';
+import { Follower } from './follower';
+import { applyFactors, scaleDecibels, toFactors } from './gain-row';
+import { Ramp } from './ramp';
+
+/** Quiet passages come up by 12 dB at most; loud ones stay, and so does what is hardly more than noise. */
+const levels: StaticArray<f32> = [-100, -100, -80, -80, -62, -50, -44, -32, -20, -20, 0, 0];
+
+/** It lets go of a passage at once when that gets loud, and comes back slowly, in ms. */
+const fall: f32 = 10;
+const rise: f32 = 400;
+
+/** Lifts the quiet passages of two channels together. */
+export class QuietLift {
+  /** How much of it is done, from 0 to 1. */
+  readonly share: Ramp = new Ramp(0);
+  private none: Ramp = new Ramp(0);
+  private detector: StereoDetector;
+  private curve: DrawnCurve = new DrawnCurve();
+  private follower: Follower;
+  private gains: usize = allocateFloats(levelPiece);
+
+  constructor(rate: f32) {
+    this.detector = new StereoDetector(rate);
+    this.follower = new Follower(rate);
+    this.detector.set(1, 1);
+    this.follower.set(rise, fall);
+    const points = allocateFloats(levels.length);
+    for (let i = 0; i < levels.length; i++) setFloat(points, i, levels[i]);
+    this.curve.aim(points, levels.length / 2);
+    this.curve.glide(0, 0);
+  }
+
+  restart(): void {
+    this.detector.restart();
+    this.follower.restart(0);
+  }
+
+  /** Works in place on up to 256 frames. */
+  process(left: usize, right: usize, frames: i32): void {
+    const gains = this.gains;
+    this.detector.measure(left, right, frames);
+    this.curve.read(this.detector.left, gains, frames);
+    this.follower.apply(gains, frames);
+    scaleDecibels(gains, frames, this.share, this.none);
+    toFactors(gains, frames);
+    applyFactors(left, gains, frames);
+    applyFactors(right, gains, frames);
+    this.share.advance(frames);
+  }
+}
