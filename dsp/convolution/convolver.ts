@@ -14,9 +14,9 @@ const preparedAtOnce: i32 = 2;
 export const convolverLatency: i32 = 2 * stepFrames;
 
 /**
- * Convolves both channels with a long impulse: its beginning in short partitions, its end in long ones, after Gardner.
- * A live block costs about the same at any time. The echo comes out one step after the step that caused it, and
- * `convolverLatency` frames late in all.
+ * Convolves both channels with a long impulse: its beginning in short partitions, its end in long ones, after
+ * Gardner. A live block costs about the same at any time. The echo comes out one step after the step that
+ * caused it, and `convolverLatency` frames late in all.
  *
  * A new impulse is worked out in small portions, joins in unheard, and then fades over from the old one.
  */

@@ -4,7 +4,10 @@ import { PartitionSize, stepFrames } from './partition-size';
 /** The partitions of one size that an impulse falls into, and their share of the echo. */
 export class ImpulsePart {
   private count: i32 = 0;
-  /** The partitions of each impulse channel one after the other, each a row of real and one of imaginary parts. */
+  /**
+   * The partitions of each impulse channel one after the other, each a row of real and one of imaginary
+   * parts.
+   */
   private spectra: usize = 0;
   /** How many of them are made: spectra of a new impulse are made when the sound first reaches them. */
   private leftReady: i32 = 0;

@@ -11,8 +11,9 @@ const growth: i32 = 8;
 export const largestFrames: i32 = stepFrames * growth * growth;
 
 /**
- * Partitions of one size, and the spectra of the sound that arrived in blocks of that size. The work on a block is
- * spread over the time in which the next one arrives: first the left channel's, then the right one's.
+ * Partitions of one size, and the spectra of the sound that arrived in blocks of that size. The work on a
+ * block is spread over the time in which the next one arrives: first the left channel's, then the right
+ * one's.
  */
 export class PartitionSize {
   /** Where in an impulse the partitions begin, and how many lie before the next size begins. */

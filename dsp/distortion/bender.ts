@@ -8,9 +8,9 @@ const smallestStep: f32 = 1e-6;
 const longestMean: f32 = 0.05;
 
 /**
- * Works out what two curves, one for each half-wave, add to the samples of a channel. The output is the mean of the curve on
- * the way from one sample to the next, which keeps wrong tones low: antiderivative antialiasing, after Parker, Zavalishin
- * and Le Bivic. It comes one sample late.
+ * Works out what two curves, one for each half-wave, add to the samples of a channel. The output is the mean
+ * of the curve on the way from one sample to the next, which keeps wrong tones low: antiderivative
+ * antialiasing, after Parker, Zavalishin and Le Bivic. It comes one sample late.
  */
 export class Bender {
   /** How much of each new power counts for the level; 1 while every sample is bent for itself. */
@@ -36,8 +36,8 @@ export class Bender {
   }
 
   /**
-   * From 0, where the curves bend every wave, to 1, where they set the level as a slow compressor does and waves keep their
-   * shape.
+   * From 0, where the curves bend every wave, to 1, where they set the level as a slow compressor does and
+   * waves keep their shape.
    */
   set smoothing(share: f32) {
     const frames = <f64>(share * share * longestMean * this.rate);

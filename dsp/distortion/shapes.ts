@@ -1,12 +1,13 @@
 import { floatAt, setFloat } from '../kit/floats';
 import { allLevels, levelInput, plainLevels } from './transfer-curve';
 
+export const straight: i32 = 0;
 export const softSaturate: i32 = 1;
 export const hardClip: i32 = 2;
 export const tubeWarmth: i32 = 3;
 export const diodeKnee: i32 = 4;
 export const waveFold: i32 = 5;
-export const cutOff: i32 = 6;
+const cutOff: i32 = 6;
 export const drawnCurve: i32 = 7;
 
 /** What a shape makes of an amplitude. The editor draws its curves by the same formulas. */
@@ -30,10 +31,10 @@ export function shapeOf(shape: i32, input: f64): f64 {
 }
 
 /**
- * Writes the output for every level, `smoothing` of the way towards a soft saturation. A drawn curve comes as a table of
- * the outputs up to an amplitude of 1, and stays at its last one above.
+ * Writes the output for every level, `smoothing` of the way towards a soft saturation. A drawn curve comes as
+ * a table of the outputs up to an amplitude of 1, and stays at its last one above.
  */
-export function writeShape(targets: usize, shape: i32, smoothing: f64, drawn: usize, drawnLevels: i32): void {
+export function writeShape(outputs: usize, shape: i32, smoothing: f64, drawn: usize, drawnLevels: i32): void {
   const usable = drawnLevels >= plainLevels;
   for (let i = 0; i < allLevels; i++) {
     const input = <f64>levelInput(i);
@@ -41,6 +42,6 @@ export function writeShape(targets: usize, shape: i32, smoothing: f64, drawn: us
     if (shape != drawnCurve) output = shapeOf(shape, input);
     else if (usable) output = floatAt(drawn, min(i, plainLevels - 1));
     if (smoothing > 0) output += smoothing * (shapeOf(softSaturate, input) - output);
-    setFloat(targets, i, <f32>output);
+    setFloat(outputs, i, <f32>output);
   }
 }

@@ -5,7 +5,9 @@ import { Oversampler, oversampledPiece, oversampling } from '../kit/oversampler'
 import { Bender } from './bender';
 import { TransferCurve } from './transfer-curve';
 
-/** Distorts any number of channels by two curves, one for each half-wave, at eight times their sample rate. */
+/**
+ * Distorts any number of channels by two curves, one for each half-wave, at eight times their sample rate.
+ */
 export class Waveshaper {
   private upper: TransferCurve = new TransferCurve();
   private lower: TransferCurve = new TransferCurve();
@@ -44,8 +46,9 @@ export class Waveshaper {
   }
 
   /**
-   * Moves the factor on what comes in to a new value in `frames` frames, or at once when that is 0. `smoothing` goes from 0,
-   * where the curves bend every wave, to 1, where they set the level as a slow compressor does and waves keep their shape.
+   * Moves the factor on what comes in to a new value in `frames` frames, or at once when that is 0.
+   * `smoothing` goes from 0, where the curves bend every wave, to 1, where they set the level as a slow
+   * compressor does and waves keep their shape.
    */
   tune(drive: f32, smoothing: f32, frames: i32): void {
     if (frames == 0) this.drive = drive;

@@ -24,7 +24,9 @@ const rearShadow: f64 = 0.25;
 /** Sound that ends before the range does fades out over so many seconds. */
 const endFade: f64 = 0.005;
 
-/** Renders one channel of a source that moves along its path, as one ear hears it: -1 left, 1 right, 0 both. */
+/**
+ * Renders one channel of a source that moves along its path, as one ear hears it: -1 left, 1 right, 0 both.
+ */
 class Doppler {
   private path: DopplerPath;
   private reader: Reader;
@@ -50,8 +52,8 @@ class Doppler {
   }
 
   /**
-   * Goes along the path, and writes what is heard when asked to. Answers which sample is heard at the end; a place beyond
-   * the last sample means that the sound ends before the range does.
+   * Goes along the path, and writes what is heard when asked to. Answers which sample is heard at the end; a
+   * place beyond the last sample means that the sound ends before the range does.
    */
   private travel(out: usize, end: f64, audible: bool): f64 {
     let place: f64 = 0;

@@ -7,8 +7,8 @@ export const speedOfSound: f64 = 343;
 const speedSpan: f64 = 0.01;
 
 /**
- * The way of a moving source: where it is after `time` seconds, in metres to the right and to the front of the listener. It
- * reads the Doppler Shifter's parameters in their order.
+ * The way of a moving source: where it is after `time` seconds, in metres to the right and to the front of
+ * the listener. It reads the Doppler Shifter's parameters in their order.
  */
 export class DopplerPath {
   right: f64 = 0;
@@ -44,7 +44,10 @@ export class DopplerPath {
     return Math.hypot(this.right, this.front);
   }
 
-  /** How much higher than it was made sound is heard that arrives at a time. Leaves the source where it is then. */
+  /**
+   * How much higher than it was made sound is heard that arrives at a time. Leaves the source where it is
+   * then.
+   */
   pitchAt(time: f64): f64 {
     this.moveTo(time + speedSpan);
     const later = this.far;

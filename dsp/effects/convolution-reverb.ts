@@ -44,12 +44,12 @@ const half = f32x4.splat(0.5);
 /**
  * Kind 83: puts the sound into the room that an impulse was taken in.
  *
- * In 5.1, left and right go into the room whole, centre and LFE by their sends, and the room answers from all six
- * speakers: the rear ones hear it later and more diffuse, the LFE its lowest part.
+ * In 5.1, left and right go into the room whole, centre and LFE by their sends, and the room answers from all
+ * six speakers: the rear ones hear it later and more diffuse, the LFE its lowest part.
  *
- * On two channels, the centre is what left and right share: `centerSend` is how much of that goes into the room, and
- * `centerWet` how loud the middle of the room's answer is, with 50 % as it is. The balance between front and back
- * blends in what the rear speakers would hear.
+ * On two channels, the centre is what left and right share: `centerSend` is how much of that goes into the
+ * room, and `centerWet` how loud the middle of the room's answer is, with 50 % as it is. The balance between
+ * front and back blends in what the rear speakers would hear.
  */
 export class ConvolutionReverb extends Effect {
   private convolver: Convolver;
@@ -228,7 +228,10 @@ export class ConvolutionReverb extends Effect {
   }
 }
 
-/** Lets a matrix scale what two channels share by `middle` and what they don't by `sides`, and then each by its level. */
+/**
+ * Lets a matrix scale what two channels share by `middle` and what they don't by `sides`, and then each by
+ * its level.
+ */
 function slideWidth(matrix: StereoMatrix, left: f32, right: f32, middle: f32, sides: f32, frames: i32): void {
   const own = (middle + sides) / 2;
   const other = (middle - sides) / 2;

@@ -22,8 +22,9 @@ const output = 11;
 const latency: i32 = 27;
 
 /**
- * Kind 90: bends each half-wave by a curve of its own, built in or drawn. `curveSmoothing` rounds the curves towards a
- * soft saturation; with `timeSmoothing`, they bend less of every wave and more of the level over time.
+ * Kind 90: bends each half-wave by a curve of its own, built in or drawn. `curveSmoothing` rounds the curves
+ * towards a soft saturation; with `timeSmoothing`, they bend less of every wave and more of the level over
+ * time.
  */
 export class Distortion extends BlendEffect {
   private shaper: LiveWaveshaper;

@@ -1,6 +1,4 @@
-import { FilterDesign } from '../kit/filter-design';
 import { within } from '../kit/range';
-import { Sections } from '../kit/sections';
 import { RoomEffect } from './room-effect';
 
 const decay = 0;
@@ -26,8 +24,8 @@ const sumInputs = 19;
 
 /**
  * Kind 82: a room by its volume and proportions, with the sound placed between its left and its right wall.
- * `perception` is the room's hardness, from absorbent to reflective. With `includeDirect`, the dry sound moves to the
- * place that its reflections tell.
+ * `perception` is the room's hardness, from absorbent to reflective. With `includeDirect`, the dry sound
+ * moves to the place that its reflections tell.
  */
 export class FullReverb extends RoomEffect {
   tune(frames: i32): void {

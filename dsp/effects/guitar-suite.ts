@@ -1,6 +1,6 @@
 import { LiveWaveshaper } from '../distortion/live-waveshaper';
 import { cabinetSections, lastCabinet, tuneCabinet } from '../guitar/cabinets';
-import { lastPedal, noPedal, pedalDrive, pedalSections, tunePedal, writePedal } from '../guitar/pedals';
+import { lastPedal, pedalDrive, pedalSections, tunePedal, writePedal } from '../guitar/pedals';
 import { Sustainer } from '../guitar/sustainer';
 import { decibelsToGain } from '../kit/decibels';
 import { FilterDesign } from '../kit/filter-design';
@@ -28,13 +28,15 @@ const filterBypass = 13;
 
 const latency: i32 = 27;
 
-/** Kind 91: what stands between a guitar and its microphone: compressor, pedal, cabinet and a resonant filter. */
+/**
+ * Kind 91: what stands between a guitar and its microphone: compressor, pedal, cabinet and a resonant filter.
+ */
 export class GuitarSuite extends BlendEffect {
   private design: FilterDesign;
   private sustainer: Sustainer;
   private tone: Sections = new Sections(pedalSections);
   private pedal: LiveWaveshaper;
-  private drawnPedal: i32 = -2;
+  private drawnPedal: i32 = -1;
   private cabinet: Sections = new Sections(cabinetSections);
   private cabinetLevel: Gain = new Gain();
   /** What goes past the cabinet. */
@@ -87,8 +89,7 @@ export class GuitarSuite extends BlendEffect {
   }
 
   private tunePedal(rest: i32): void {
-    const chosen = <i32>within(this.setting(pedalType), 0, <f32>lastPedal);
-    const type = this.isOn(pedalBypass) ? noPedal : chosen;
+    const type = this.isOn(pedalBypass) ? 0 : <i32>within(this.setting(pedalType) + 1, 1, <f32>lastPedal);
     if (type != this.drawnPedal) {
       this.drawnPedal = type;
       writePedal(this.pedal.upper, type, 0);

@@ -13,9 +13,9 @@ const perception = 8;
 const sumInputs = 9;
 
 /**
- * Kind 81: reverberation that begins after a pre-delay and builds up over its attack. `perception` is how much of the
- * walls is heard: absorbent ones take the highs soon and send back no echo of their own, reflective ones keep the
- * room bright and answer with distinct reflections.
+ * Kind 81: reverberation that begins after a pre-delay and builds up over its attack. `perception` is how
+ * much of the walls is heard: absorbent ones take the highs soon and send back no echo of their own,
+ * reflective ones keep the room bright and answer with distinct reflections.
  */
 export class Reverb extends RoomEffect {
   tune(frames: i32): void {

@@ -34,7 +34,10 @@ export abstract class RoomEffect extends StereoEffect {
     return within(this.value(index), 0, 1);
   }
 
-  /** Lets the room decay in a time in ms, and its highs in a part of that. Its lows last longer, as in most rooms. */
+  /**
+   * Lets the room decay in a time in ms, and its highs in a part of that. Its lows last longer, as in most
+   * rooms.
+   */
   protected ring(index: i32, highs: f32): void {
     const seconds = within(this.value(index) / 1000, 0.05, 30);
     this.room.late.setDecay(seconds * 1.1, seconds, seconds * highs);

@@ -7,8 +7,9 @@ const mode = 0;
 const amount = 1;
 
 /**
- * A row for each mode: the frequency in Hz and the gain in dB of a shelf below, of three bells and of a shelf above, at the
- * full amount. Both voices lose rumble and boxiness and gain clarity and air; music opens where speech is understood.
+ * A row for each mode: the frequency in Hz and the gain in dB of a shelf below, of three bells and of a shelf
+ * above, at the full amount. Both voices lose rumble and boxiness and gain clarity and air; music opens where
+ * speech is understood.
  */
 // biome-ignore format: a table
 const voicings: StaticArray<f32> = [

@@ -2,8 +2,8 @@ import { FilterDesign } from '../kit/filter-design';
 import { Sections } from '../kit/sections';
 
 /**
- * A row for each cabinet: where it begins, its low resonance and the dB of that, the hollow above it, the presence, and
- * where the speaker ends. Frequencies are in Hz.
+ * A row for each cabinet: where it begins, its low resonance and the dB of that, the hollow above it, the
+ * presence, and where the speaker ends. Frequencies are in Hz.
  */
 // biome-ignore format: a table
 const cabinets: StaticArray<f32> = [

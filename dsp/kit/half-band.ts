@@ -1,4 +1,4 @@
-import { floatAt, pointerTo, setFloat } from './floats';
+import { pointerTo, setFloat } from './floats';
 import { History } from './history';
 import { Lowpass } from './lowpass';
 import { allocateFloats } from './memory';
@@ -9,8 +9,9 @@ export class Doubler {
   private weights: usize;
 
   /**
-   * Works each new sample out from `reach` old ones on either side, by which the result lags. Mirrored frequencies are
-   * weakened by `attenuation` dB; the more, the farther they must lie from those that are kept.
+   * Works each new sample out from `reach` old ones on either side, by which the result lags. Mirrored
+   * frequencies are weakened by `attenuation` dB; the more, the farther they must lie from those that are
+   * kept.
    */
   constructor(
     readonly reach: i32,

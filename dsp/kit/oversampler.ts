@@ -17,8 +17,8 @@ const finestAttenuation: f64 = 62;
 const coarsestAttenuation: f64 = 80;
 
 /**
- * Lets one channel be distorted at eight times its sample rate, so that overtones which the rate cannot hold are taken
- * out before they come back as wrong tones: `raise`, change the fine samples in place, `lower`.
+ * Lets one channel be distorted at eight times its sample rate, so that overtones which the rate cannot hold
+ * are taken out before they come back as wrong tones: `raise`, change the fine samples in place, `lower`.
  *
  * Content close to half the sample rate is weakened. Lower only what the distortion adds, and add that to the
  * signal delayed by `latency`: what isn't distorted then stays as it was.

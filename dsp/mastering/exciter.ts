@@ -53,7 +53,9 @@ export class Exciter {
     this.rightDelay.clear();
   }
 
-  /** Moves to an amount from 0 to 1 in `frames` frames, or at once. A new mode fades in within `rest` frames. */
+  /**
+   * Moves to an amount from 0 to 1 in `frames` frames, or at once. A new mode fades in within `rest` frames.
+   */
   tune(mode: i32, amount: f32, frames: i32, rest: i32): void {
     const row = fields * mode;
     const drive = decibelsToGain(<f32>modes[row + 1]);

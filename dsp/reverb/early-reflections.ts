@@ -28,8 +28,8 @@ const pace: f32 = 0.06;
 const mostWalls: i32 = 2;
 
 /**
- * The first reflections of a rectangular room, from the mirror images of both channels behind its walls (Allen and
- * Berkley). They tell the ear how large the room is and where in it the sound comes from.
+ * The first reflections of a rectangular room, from the mirror images of both channels behind its walls
+ * (Allen and Berkley). They tell the ear how large the room is and where in it the sound comes from.
  */
 export class EarlyReflections {
   private taps: TapBank;
@@ -53,8 +53,8 @@ export class EarlyReflections {
   }
 
   /**
-   * Sets the room in metres. `place` puts the sound between the left wall at -1 and the right one at 1, and `hardness`
-   * tells the walls from soft at 0 to hard at 1.
+   * Sets the room in metres. `place` puts the sound between the left wall at -1 and the right one at 1, and
+   * `hardness` tells the walls from soft at 0 to hard at 1.
    */
   setRoom(width: f32, depth: f32, height: f32, place: f32, hardness: f32): void {
     setFloat(this.wantedRoom, 0, width);

@@ -1,5 +1,5 @@
 import { audible } from '../kit/audible';
-import { clearFloats, pointerTo, setFloat } from '../kit/floats';
+import { clearFloats, setFloat } from '../kit/floats';
 import { allocateFloats } from '../kit/memory';
 import { onePoleShare } from '../kit/one-pole';
 import { within } from '../kit/range';
@@ -21,15 +21,18 @@ const highCrossover: f32 = 4500;
 const pace: f32 = 0.06;
 
 /**
- * The dense tail of a room: sixteen delay lines that feed each other through an orthogonal matrix, a feedback delay
- * network after Jot. Each line weakens low, middle and high frequencies by what its length asks for, so that each
- * band decays in its own time. Stationary sound comes out about as loud as it went in, however long the decay.
+ * The dense tail of a room: sixteen delay lines that feed each other through an orthogonal matrix, a feedback
+ * delay network after Jot. Each line weakens low, middle and high frequencies by what its length asks for, so
+ * that each band decays in its own time. Stationary sound comes out about as loud as it went in, however long
+ * the decay.
  */
 export class LateReverb {
   private bank: LineBank;
   private path: f32 = 0;
   private wantedPath: f32 = 0;
-  /** Per group of four lines: the gains of the sound, of its part under the high and under the low crossover. */
+  /**
+   * Per group of four lines: the gains of the sound, of its part under the high and under the low crossover.
+   */
   private gains: usize = allocateFloats(3 * lines);
   /** Where they are on their way to. */
   private wantedGains: usize = allocateFloats(3 * lines);
@@ -115,8 +118,8 @@ export class LateReverb {
   }
 
   /**
-   * Keeps what comes in, writes what is heard over it, weakens each band of each line, and mixes the lines of each
-   * group with each other.
+   * Keeps what comes in, writes what is heard over it, weakens each band of each line, and mixes the lines of
+   * each group with each other.
    */
   private decay(left: usize, right: usize): void {
     this.drive.begin();
@@ -210,7 +213,9 @@ export class LateReverb {
     }
   }
 
-  /** Mixes the groups with each other and feeds the lines: left sound to even ones, right sound to odd ones. */
+  /**
+   * Mixes the groups with each other and feeds the lines: left sound to even ones, right sound to odd ones.
+   */
   private mix(): void {
     for (let line = 0; line < 4; line++) {
       let row = this.pieces + <usize>line * pieceBytes;

@@ -20,8 +20,8 @@ const fastestWander: f32 = 0.25;
 const laneSteps = f32x4(0, 1, 2, 3);
 
 /**
- * Sixteen long delay lines side by side. The reading points of every other pair wander slowly, which keeps what circles
- * in them from ringing. New lengths fade over.
+ * Sixteen long delay lines side by side. The reading points of every other pair wander slowly, which keeps
+ * what circles in them from ringing. New lengths fade over.
  */
 export class LineBank {
   /** The shortest and the longest delay, in frames. */
@@ -146,8 +146,8 @@ export class LineBank {
   }
 
   /**
-   * Reads between the third and the second of the samples at `source`, at first `start` of the distance, and farther by
-   * `change` at the end of the piece: the cubic through four samples.
+   * Reads between the third and the second of the samples at `source`, at first `start` of the distance, and
+   * farther by `change` at the end of the piece: the cubic through four samples.
    */
   private interpolate(source: usize, start: f32, change: f32, piece: usize): void {
     const slope = change / <f32>roomPiece;

@@ -19,7 +19,10 @@ const strongestDiffusion: f32 = 0.72;
 
 const butterworth: f64 = Math.SQRT1_2;
 
-/** A room to put sound into: what comes out are its reflections and its reverberation, without the sound itself. */
+/**
+ * A room to put sound into: what comes out are its reflections and its reverberation, without the sound
+ * itself.
+ */
 export class Room {
   readonly onset: Onset;
   readonly early: EarlyReflections;
@@ -55,9 +58,10 @@ export class Room {
   }
 
   /**
-   * The room's volume in m³ and its width as a multiple of its depth. `place` puts the sound between the left wall at -1
-   * and the right one at 1, and `hardness` tells its walls from soft at 0 to hard at 1. A room that reverberates for
-   * `decay` seconds gets longer ways where it is too small to stay free of single tones for so long.
+   * The room's volume in m³ and its width as a multiple of its depth. `place` puts the sound between the left
+   * wall at -1 and the right one at 1, and `hardness` tells its walls from soft at 0 to hard at 1. A room
+   * that reverberates for `decay` seconds gets longer ways where it is too small to stay free of single tones
+   * for so long.
    */
   setSize(volume: f32, ratio: f32, place: f32, hardness: f32, decay: f32): void {
     const height = within(Mathf.cbrt(volume) * 0.6, 2.4, 25);

@@ -9,8 +9,8 @@ const fadePieces: i32 = 48;
 const tapBytes: usize = 12;
 
 /**
- * Delay lines that both channels hear at many points at once, each an echo of its own. New points fade over from the
- * old ones.
+ * Delay lines that both channels hear at many points at once, each an echo of its own. New points fade over
+ * from the old ones.
  */
 export class TapBank {
   readonly longest: i32;
