@@ -60,8 +60,7 @@ export class BandSplit {
     for (let index = 0; index < last; index++) {
       const first = perCrossover * index;
       memory.copy(this.band, this.rest, 16 * frames);
-      this.crossovers[first + low1].filter(this.band, frames);
-      this.crossovers[first + low2].filter(this.band, frames);
+      this.crossovers[first + low1].filterWith(this.crossovers[first + low2], this.band, frames);
       this.crossovers[first + turn].filter(this.rest, frames);
       this.takeBand(frames);
       for (let above = index + 1; above < last; above++) {

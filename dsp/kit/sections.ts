@@ -94,8 +94,51 @@ export class Section {
     }
     if (this.gliding) this.filterGliding(row, frames);
     else this.filterSteadily(row, frames);
-    this.inner = v128.and(this.inner, f64x2.ge(f64x2.abs(this.inner), inaudible));
-    this.outer = v128.and(this.outer, f64x2.ge(f64x2.abs(this.outer), inaudible));
+  }
+
+  /** The same with another section after this one. Steady ones work at once: each while the other waits for a result. */
+  filterWith(next: Section, row: usize, frames: i32): void {
+    if (this.gliding || next.gliding) {
+      this.filter(row, frames);
+      next.filter(row, frames);
+      return;
+    }
+    const keep1 = v128.load64_splat(this.factors, innerFromInner);
+    const turn1 = v128.load64_splat(this.factors, innerFromOuter);
+    const lift1 = v128.load64_splat(this.factors, outerFromOuter);
+    const fromInput1 = v128.load64_splat(this.factors, outputFromInput);
+    const fromInner1 = v128.load64_splat(this.factors, outputFromInner);
+    const fromOuter1 = v128.load64_splat(this.factors, outputFromOuter);
+    const keep2 = v128.load64_splat(next.factors, innerFromInner);
+    const turn2 = v128.load64_splat(next.factors, innerFromOuter);
+    const lift2 = v128.load64_splat(next.factors, outerFromOuter);
+    const fromInput2 = v128.load64_splat(next.factors, outputFromInput);
+    const fromInner2 = v128.load64_splat(next.factors, outputFromInner);
+    const fromOuter2 = v128.load64_splat(next.factors, outputFromOuter);
+    let inner1 = this.inner;
+    let outer1 = this.outer;
+    let inner2 = next.inner;
+    let outer2 = next.outer;
+    for (const end = row + 16 * <usize>frames; row < end; row += 16) {
+      const input = v128.load(row);
+      const rest1 = f64x2.sub(input, outer1);
+      const state1 = f64x2.add(f64x2.mul(fromInner1, inner1), f64x2.mul(fromOuter1, outer1));
+      const middle = f64x2.add(f64x2.mul(fromInput1, input), state1);
+      outer1 = f64x2.add(f64x2.add(outer1, f64x2.mul(turn1, inner1)), f64x2.mul(lift1, rest1));
+      inner1 = f64x2.add(f64x2.mul(keep1, inner1), f64x2.mul(turn1, rest1));
+      const rest2 = f64x2.sub(middle, outer2);
+      const state2 = f64x2.add(f64x2.mul(fromInner2, inner2), f64x2.mul(fromOuter2, outer2));
+      v128.store(row, f64x2.add(f64x2.mul(fromInput2, middle), state2));
+      outer2 = f64x2.add(f64x2.add(outer2, f64x2.mul(turn2, inner2)), f64x2.mul(lift2, rest2));
+      inner2 = f64x2.add(f64x2.mul(keep2, inner2), f64x2.mul(turn2, rest2));
+    }
+    this.keep(inner1, outer1);
+    next.keep(inner2, outer2);
+  }
+
+  private keep(inner: v128, outer: v128): void {
+    this.inner = v128.and(inner, f64x2.ge(f64x2.abs(inner), inaudible));
+    this.outer = v128.and(outer, f64x2.ge(f64x2.abs(outer), inaudible));
   }
 
   private filterSteadily(row: usize, frames: i32): void {
@@ -116,8 +159,7 @@ export class Section {
       outer = f64x2.add(f64x2.add(outer, f64x2.mul(turn, inner)), f64x2.mul(lift, rest));
       inner = f64x2.add(f64x2.mul(keep, inner), f64x2.mul(turn, rest));
     }
-    this.inner = inner;
-    this.outer = outer;
+    this.keep(inner, outer);
   }
 
   private filterGliding(row: usize, frames: i32): void {
@@ -141,8 +183,7 @@ export class Section {
       outer = f64x2.add(raised, f64x2.mul(v128.load64_splat(factors, outerFromOuter), rest));
       inner = f64x2.add(f64x2.mul(v128.load64_splat(factors, innerFromInner), inner), f64x2.mul(turn, rest));
     }
-    this.inner = inner;
-    this.outer = outer;
+    this.keep(inner, outer);
   }
 }
 
@@ -169,19 +210,27 @@ export class Sections {
     const row = this.row;
     while (frames > 0) {
       const count = min(frames, piece);
-      let filled = false;
-      for (let i = 0; i < this.list.length; i++) {
-        const section = this.list[i];
-        if (section.resting) continue;
-        if (!filled) widen(left, right, row, count);
-        filled = true;
-        section.filter(row, count);
+      let place = this.nextAwake(0);
+      if (place == this.list.length) return;
+      widen(left, right, row, count);
+      while (place < this.list.length) {
+        const section = this.list[place];
+        const next = this.nextAwake(place + 1);
+        if (next < this.list.length) section.filterWith(this.list[next], row, count);
+        else section.filter(row, count);
+        place = this.nextAwake(next + 1);
       }
-      if (filled) narrow(row, left, right, count);
+      narrow(row, left, right, count);
       left = pointerTo(left, count);
       right = pointerTo(right, count);
       frames -= count;
     }
+  }
+
+  /** The first section from `place` on that does something. */
+  private nextAwake(place: i32): i32 {
+    while (place < this.list.length && this.list[place].resting) place++;
+    return place;
   }
 }
 
