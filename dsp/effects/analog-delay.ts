@@ -34,8 +34,8 @@ const capstanShare: f32 = 0.2;
 const mostWaver: f32 = 0.003;
 const longestWaver: f32 = 0.0004;
 
-/** A new delay is reached as a tape head is moved, which bends the pitch on the way. */
-const moveSeconds: f32 = 0.08;
+/** A new delay is reached as a tape finds its new speed, which bends the pitch on the way. */
+const moveSeconds: f32 = 0.3;
 
 /** How much each medium overloads by itself, and how much more at full Trash. */
 const tapeDrive: f32 = 0.6;

@@ -1,4 +1,4 @@
-import { AnalogDesign, mostSections } from '../kit/analog-design';
+import { AnalogDesign, bandPass, mostSections } from '../kit/analog-design';
 import { floatAt, setFloat } from '../kit/floats';
 import { Gain } from '../kit/gain';
 import { allocateFloats } from '../kit/memory';
@@ -17,8 +17,9 @@ const masterGain = 6;
 /** The filter depends on all before the gain. */
 const designParameters = masterGain;
 
-/** A filter that starts while sound plays takes a moment to answer as it should. */
-const settlingSeconds: f32 = 0.05;
+/** A filter that starts while sound plays answers as it should after so many periods of the edge, or of its width. */
+const settlingPeriods: f32 = 4;
+const longestSettling: f32 = 0.08;
 
 /**
  * Kind 15: Butterworth, Chebyshev and Bessel filters. Their sections only make sense together, so that another filter
@@ -45,7 +46,10 @@ export class ScientificFilter extends SizedEffect {
   }
 
   protected fillingTime(): i32 {
-    return <i32>(settlingSeconds * this.rate);
+    const edge = within(this.setting(cutoff), 10, 20000);
+    const width = abs(within(this.setting(highCutoff), 10, 20000) - edge);
+    const seconds = settlingPeriods / (<i32>this.setting(mode) < bandPass ? edge : max<f32>(1, width));
+    return <i32>(min(longestSettling, seconds) * this.rate);
   }
 
   protected isSetUp(set: i32): bool {

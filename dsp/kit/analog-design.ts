@@ -3,7 +3,7 @@ import { within } from './range';
 import { Section, Sections } from './sections';
 
 const highPass = 1;
-const bandPass = 2;
+export const bandPass = 2;
 const bandStop = 3;
 
 /** A band takes a section for every order up to 8. */
