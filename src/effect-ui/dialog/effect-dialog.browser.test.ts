@@ -1,0 +1,117 @@
+import { afterEach, expect, test, vi } from 'vitest';
+import { page, userEvent } from 'vitest/browser';
+import '../../styles/base.css';
+import { getEffect } from '../../effects/registry';
+import { createChannel, createEditorApp, openAudio } from '../../waveform/commands/test-app';
+import { openEffectDialog } from './effect-dialog';
+
+const amplify = getEffect('amplify')!;
+const button = (name: string) => page.getByRole('button', { name, exact: true });
+const presets = page.getByRole('combobox', { name: 'Presets' });
+const left = page.getByRole('slider', { name: 'Left' });
+
+afterEach(() => userEvent.keyboard('{Escape}{Escape}'));
+
+function openFile() {
+  const app = createEditorApp();
+  const file = openAudio(
+    app,
+    [0, 1].map(() => createChannel(96_000, (i) => 0.5 * Math.sin(i / 20))),
+  );
+  return { app, file };
+}
+
+test('a preset is saved, found again and deleted, and the keys of its name stay out of the dialog', async () => {
+  const { app } = openFile();
+  const answer = openEffectDialog(app, amplify, { values: {} });
+  const offered = () => (presets.element() as HTMLSelectElement).selectedOptions[0].label;
+  expect(offered()).toBe('Default');
+  await userEvent.click(left);
+  await userEvent.keyboard('{Home}');
+  expect(offered()).toBe('(Custom)');
+
+  await userEvent.click(button('Save settings as a preset'));
+  await userEvent.keyboard('{Escape}');
+  await userEvent.click(button('Save settings as a preset'));
+  await userEvent.keyboard('Default{Enter}');
+  await expect.element(page.getByRole('alert')).toHaveTextContent('"Default" is a built-in preset.');
+  await userEvent.fill(page.getByRole('textbox', { name: 'Preset name' }), 'Nothing <b>');
+  await userEvent.keyboard('{Enter}');
+  expect(offered()).toBe('Nothing <b>');
+  expect(document.activeElement).toBe(button('Save settings as a preset').element());
+
+  await userEvent.selectOptions(presets, 'Default');
+  await expect.element(button('Delete preset')).toBeDisabled();
+  await userEvent.selectOptions(presets, 'Nothing <b>');
+  await userEvent.click(button('Delete preset'));
+  expect(offered()).toBe('(Custom)');
+  await userEvent.click(button('Apply'));
+  expect(await answer).toMatchObject({ left: -96, right: -96 });
+});
+
+test('the effect is heard while it is set, until playback stops from wherever', async () => {
+  const { app } = openFile();
+  const trials = vi.fn();
+  app.on('effect-values', trials);
+  const answer = openEffectDialog(app, amplify, { values: {} });
+  await userEvent.click(button('Preview'));
+  expect(app.previewFx).toMatchObject([{ key: 'preview:amplify', enabled: true }]);
+  await expect.poll(() => app.engine.meters.master[0]).toBeGreaterThan(0.4);
+  await userEvent.click(left);
+  await userEvent.keyboard('{Home}');
+  await expect.poll(() => app.engine.meters.master[0]).toBeLessThan(0.01);
+  expect(trials.mock.lastCall![0].values.left).toBeLessThan(-90);
+
+  await userEvent.click(button('Effect power'));
+  await expect.poll(() => app.engine.meters.master[0]).toBeGreaterThan(0.4);
+  await userEvent.click(button('Loop preview'));
+  expect(app.engine).toMatchObject({ playing: true, loop: null });
+  app.stop();
+  expect(app.previewFx).toBeNull();
+  await expect.element(button('Preview')).toBeVisible();
+
+  await userEvent.click(button('Preview'));
+  await userEvent.keyboard('{Escape}');
+  expect(await answer).toBeNull();
+  expect(app.engine.playing).toBe(false);
+  expect(app.previewFx).toBeNull();
+  expect(trials.mock.lastCall).toEqual([null]);
+});
+
+test('in a rack, every change is told at once and nothing else plays', async () => {
+  const { app } = openFile();
+  const onChange = vi.fn();
+  const onPower = vi.fn();
+  const answer = openEffectDialog(app, amplify, {
+    mode: 'edit',
+    values: {},
+    slotId: 's1',
+    onChange,
+    onPower,
+  });
+  await userEvent.click(left);
+  await userEvent.keyboard('{End}');
+  expect(onChange.mock.lastCall![0]).toMatchObject({ left: 48, right: 48 });
+  await userEvent.click(button('Effect power'));
+  expect(onPower).toHaveBeenCalledWith(false);
+  await userEvent.click(button('Preview'));
+  expect(app.previewFx).toBeNull();
+  await expect.element(button('Channel map')).toBeDisabled();
+  await userEvent.keyboard('{Escape}');
+  expect(await answer).toBeNull();
+});
+
+test('an effect with pages has its graph on one of them, and every parameter somewhere', async () => {
+  const { app } = openFile();
+  const dynamics = getEffect('dynamicsProcessing')!;
+  void openEffectDialog(app, dynamics);
+  const graph = page.getByText('Play audio through the effect');
+  await expect.element(graph).toBeVisible();
+  await userEvent.click(page.getByRole('tab').last());
+  await expect.element(graph).not.toBeVisible();
+  const shown = dynamics.params.filter(({ hidden, type }) => !hidden && type === 'number');
+  for (const { label } of shown) {
+    const control = page.getByRole('spinbutton', { name: label, includeHidden: true });
+    expect(control.elements().length, label).toBeGreaterThan(0);
+  }
+});
