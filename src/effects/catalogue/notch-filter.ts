@@ -59,6 +59,7 @@ export const notchFilter = defineEffect({
     notchPreset('Broadcast Tone Removal', [19000, 15734], -60, 0),
   ],
   layout: {
+    wide: true,
     table: {
       label: 'Notches',
       columns: notches.map((_, i) => ({ section: `Notch ${i + 1}`, label: `${i + 1}` })),
