@@ -30,6 +30,7 @@ export class TubeCompressor extends StereoEffect {
   private detector: StereoDetector = new StereoDetector(this.rate);
   private compressor: Compressor = new Compressor(this.rate);
   private drive: Ramp = new Ramp(1);
+  private makeup: Ramp = new Ramp(1);
   private left: Tube = new Tube(this.rate);
   private right: Tube = new Tube(this.rate);
   private level: Gain = new Gain();
@@ -48,17 +49,18 @@ export class TubeCompressor extends StereoEffect {
     this.compressor.setTimes(within(this.value(attack), 0, 500), within(this.value(release), 0, 5000));
     const factor = max(leastDrive, decibelsToGain(within(this.value(drive), 0, 24)) - 1);
     this.drive.slideTo(factor, frames);
-    const lost = Mathf.sqrt(1 + factor * factor * usualPeak * usualPeak);
-    this.level.slideTo(lost * decibelsToGain(within(this.value(outputGain), -30, 30)), frames);
+    this.makeup.slideTo(Mathf.sqrt(1 + factor * factor * usualPeak * usualPeak), frames);
+    this.level.slideToDecibels(within(this.value(outputGain), -30, 30), frames);
   }
 
   protected renderStereo(left: usize, right: usize, frames: i32): void {
     this.detector.measure(left, right, frames);
     this.compressor.process(left, right, this.detector, frames);
     const bend = within(this.value(character) / 100, 0, 1);
-    this.left.process(left, this.drive, bend, frames);
-    this.right.process(right, this.drive, bend, frames);
+    this.left.process(left, this.drive, this.makeup, bend, frames);
+    this.right.process(right, this.drive, this.makeup, bend, frames);
     this.drive.advance(frames);
+    this.makeup.advance(frames);
     this.level.applyToAll(left, right - left, 2, frames);
     this.output.note(max(largestSize(left, frames), largestSize(right, frames)));
   }

@@ -10,8 +10,8 @@ const steps = 8;
 
 const weightsPerPair = steps - 1;
 
-/** How well the low-pass between the samples keeps mirrored frequencies out, in dB. */
-const attenuation: f64 = 45;
+/** How well the low-pass between the samples keeps mirrored frequencies out where nothing else is said, in dB. */
+const usualAttenuation: f64 = 45;
 
 /**
  * Finds how high a signal reaches between its samples.
@@ -27,7 +27,10 @@ export class TruePeak {
   /** For each pair of mirrored samples, the inner ones first: the weights of its sum, then of its difference. */
   private weights: usize;
 
-  constructor(longestReach: i32) {
+  constructor(
+    longestReach: i32,
+    private attenuation: f64 = usualAttenuation,
+  ) {
     this.weights = allocateFloats(4 * weightsPerPair * longestReach);
     this.setReach(longestReach);
   }
@@ -36,8 +39,8 @@ export class TruePeak {
   setReach(reach: i32): void {
     if (reach == this.reach) return;
     this.reach = reach;
-    const half = (attenuation - 7.95) / (14.36 * 4 * reach);
-    const filter = new Lowpass(0.5 - half, 0.5 + half, attenuation);
+    const half = (this.attenuation - 7.95) / (14.36 * 4 * reach);
+    const filter = new Lowpass(0.5 - half, 0.5 + half, this.attenuation);
     let overshoot: f64 = 1;
     for (let step = 1; step <= steps / 2; step++) {
       const time = <f64>step / steps;

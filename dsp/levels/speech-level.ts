@@ -4,9 +4,9 @@ export const levelsPerSecond: i32 = 100;
 /** Speech is averaged over some words. */
 const meanSeconds: f64 = 0.4;
 
-/** What lies so far below speech is a pause between its sounds, in dB. With every second that it lasts, 10 dB more count. */
+/** What lies so far below speech is a pause between its sounds, in dB. With every second that it lasts, 20 dB more count. */
 const pauseDepth: f64 = 16;
-const pauseDepthPerSecond: f64 = 10;
+const pauseDepthPerSecond: f64 = 20;
 
 /** How loud somebody speaks, whatever pauses they make. */
 export class SpeechLevel {

@@ -8,6 +8,9 @@ import { Ramp } from './ramp';
 /** Uneven saturation moves the middle of the wave; what is slower than this comes back to 0. */
 const lowestTone: f32 = 10;
 
+/** Above this the tube bends less and less, as its transformers do. It also keeps wrong tones low. */
+const highestTone: f32 = 5000;
+
 /** How uneven it gets at most: there, even overtones are strongest. */
 const mostBias: f32 = 0.5;
 
@@ -18,11 +21,15 @@ const mostBias: f32 = 0.5;
 export class Tube {
   private saturation: Saturation = new Saturation();
   private driven: usize = allocateFloats(levelPiece);
+  /** The part of the sound that the tube bends. */
+  private bent: usize = allocateFloats(levelPiece);
   private last: f32 = 0;
+  private bentShare: f32;
   private offset: f32 = 0;
   private offsetShare: f32;
 
   constructor(rate: f32) {
+    this.bentShare = onePoleShare(highestTone, rate);
     this.offsetShare = onePoleShare(lowestTone, rate);
   }
 
@@ -32,26 +39,37 @@ export class Tube {
     this.offset = 0;
   }
 
-  /** Works in place on up to 256 samples, driven into the tube by a factor. `character` goes from 0, even, to 1. */
-  process(samples: usize, drive: Ramp, character: f32, count: i32): void {
+  /**
+   * Works in place on up to 256 samples, which the tube gets as many times louder as `drive` says, and gives back as
+   * many times softer, times `makeup`. `character` goes from 0, even, to 1.
+   */
+  process(samples: usize, drive: Ramp, makeup: Ramp, character: f32, count: i32): void {
+    const bent = this.bent;
     const driven = this.driven;
+    let last = this.last;
+    for (let i = 0; i < count; i++) {
+      last += this.bentShare * (floatAt(samples, i) - last);
+      setFloat(bent, i, last);
+    }
     for (let i = 0; i < count; i += 4) {
       const place = pointerTo(0, i);
-      v128.store(driven + place, f32x4.mul(v128.load(samples + place), drive.at(i)));
+      v128.store(driven + place, f32x4.mul(v128.load(bent + place), drive.at(i)));
     }
     this.saturation.apply(driven, count, 1, mostBias * character);
     for (let i = 0; i < count; i += 4) {
       const place = pointerTo(0, i);
-      v128.store(driven + place, f32x4.div(v128.load(driven + place), drive.at(i)));
+      const result = f32x4.div(v128.load(driven + place), drive.at(i));
+      v128.store(driven + place, f32x4.mul(result, makeup.at(i)));
     }
     for (let i = 0; i < count; i++) {
-      const sample = floatAt(samples, i);
-      // The saturated sample stands for the middle between this one and the last.
-      const added = floatAt(driven, i) - (sample + this.last) / 2;
+      const now = floatAt(bent, i);
+      // What comes out of the saturation stands for the middle between this sample and the last.
+      const added = floatAt(driven, i) - (now + this.last) / 2;
       this.offset += this.offsetShare * (added - this.offset);
-      this.last = sample;
-      setFloat(samples, i, sample + added - this.offset);
+      this.last = now;
+      setFloat(samples, i, floatAt(samples, i) + added - this.offset);
     }
     if (abs(this.offset) < 1e-20) this.offset = 0;
+    if (abs(this.last) < 1e-20) this.last = 0;
   }
 }

@@ -46,15 +46,17 @@ const signals: Record<string, (i: number) => number> = {
   clicks: (i) => (i % 700 === 0 ? 1 : i % 700 === 1 ? -1 : 0),
 };
 
-/** The highest point of the ideal signal through the samples, looked for at every sixteenth of a sample. */
-function highestPoint(samples: Float32Array): number {
-  const reach = 48;
+/**
+ * The highest point of the signal through the samples, looked for at every sixteenth of a sample. The more samples to
+ * either side count, and the less they fade out, the closer to the ideal signal.
+ */
+function highestPoint(samples: Float32Array, reach = 48, fading = 2): number {
   const steps = 16;
   let peak = 0;
   for (let step = 0; step < steps; step++) {
     const weights = Float64Array.from({ length: 2 * reach }, (_, k) => {
       const time = k - reach + 1 - step / steps;
-      const window = Math.cos((Math.PI * time) / (2 * reach)) ** 2;
+      const window = Math.cos((Math.PI * time) / (2 * reach)) ** fading;
       return time === 0 ? 1 : (window * Math.sin(Math.PI * time)) / (Math.PI * time);
     });
     for (let i = 0; i + 2 * reach <= samples.length; i++) {
@@ -80,6 +82,12 @@ describe.each(Object.entries(signals))('%s', (_, signal) => {
     expect(highestPoint(samples)).toBeGreaterThan(ceiling);
     expect(highestPoint(limit([samples], { truePeak: 1 })[0])).toBeLessThanOrEqual(ceiling);
   });
+});
+
+it('satisfies meters too, which look less far, where all frequencies are full', () => {
+  const noise = Float32Array.from({ length: 30_000 }, (_, i) => 1.5 * random(i));
+  const [limited] = limit([noise], { truePeak: 1 });
+  expect(20 * Math.log10(highestPoint(limited, 16, 4))).toBeLessThan(-5.95);
 });
 
 it('leaves alone what is not near a peak, to the last bit', () => {

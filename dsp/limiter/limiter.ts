@@ -12,6 +12,10 @@ export const limiterPiece = 256;
 /** How much longer the output is delayed to find the peaks between samples. */
 export const truePeakDelay = 8;
 
+/** How meters usually work out what lies between samples. */
+const meterReach = 16;
+const meterAttenuation: f64 = 90;
+
 /** A peak between samples can be this much higher than it is found. */
 const truePeakMargin: f32 = 1.015;
 
@@ -24,6 +28,8 @@ export class Limiter {
   private linked: bool = true;
   private betweenSamples: bool = false;
   private truePeak: TruePeak = new TruePeak(fullReach);
+  /** Meters look less far, and can read more where all frequencies are full. */
+  private meterPeak: TruePeak = new TruePeak(meterReach, meterAttenuation);
   /** How far peaks between samples are looked for ahead. The rest of the latency is there to turn down. */
   private reach: i32 = 0;
   private recovery: f64 = 1;
@@ -64,7 +70,10 @@ export class Limiter {
     this.linked = linked;
     this.betweenSamples = betweenSamples;
     this.reach = betweenSamples ? min(fullReach, truePeakDelay + lookahead / 2) : 0;
-    if (betweenSamples) this.truePeak.setReach(this.reach);
+    if (betweenSamples) {
+      this.truePeak.setReach(this.reach);
+      this.meterPeak.setReach(min(meterReach, this.reach));
+    }
     const attack = this.latency - this.reach;
     for (let channel = 0; channel < this.channels; channel++) {
       this.delays[channel].clear();
@@ -126,7 +135,7 @@ export class Limiter {
     const measured = latest - pointerTo(0, this.reach);
     for (let i: usize = 0; i < pointerTo(0, count); i += 16) {
       const sizes = this.betweenSamples
-        ? f32x4.mul(margin, this.truePeak.after(measured + i))
+        ? f32x4.mul(margin, f32x4.pmax(this.truePeak.after(measured + i), this.meterPeak.after(measured + i)))
         : f32x4.abs(v128.load(measured + i));
       v128.store(this.row + i, f32x4.pmax(v128.load(this.row + i), sizes));
     }
