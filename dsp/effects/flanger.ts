@@ -32,6 +32,12 @@ export class Flanger extends SweptEffect {
   /** Where both channels are on their way from the initial to the final delay. */
   private leftPlaces: usize = allocateFloats(sweepFrames);
   private rightPlaces: usize = allocateFloats(sweepFrames);
+  private leftLines: usize = allocateFloats(sweepFrames);
+  private rightLines: usize = allocateFloats(sweepFrames);
+  /** 1 for sweeps along a sine, 0 for straight lines. */
+  private curve: Glide = new Glide();
+  /** By how many rounds the right channel goes ahead. */
+  private ahead: f64 = 0;
   /** In frames. */
   private initial: Glide = new Glide();
   private final: Glide = new Glide();
@@ -59,14 +65,23 @@ export class Flanger extends SweptEffect {
     this.shares.moveTo(within(this.value(mix) / 100, 0, 1), back, level, fresh);
     this.sweep.setSpeed(within(this.value(speed), 0.01, 60));
     const ahead = within(this.value(phasing), 0, 360) / 360;
-    if (this.isOn(sinusoidal)) {
-      this.sweep.writeSine(this.leftPlaces, 0);
-      this.sweep.writeSine(this.rightPlaces, ahead);
-    } else {
-      this.sweep.writeTriangle(this.leftPlaces, 0);
-      this.sweep.writeTriangle(this.rightPlaces, ahead);
-    }
+    this.curve.moveTo(within(this.value(sinusoidal), 0, 1), fresh);
+    this.sweep.writeSine(this.leftPlaces);
+    this.sweep.writeSine(this.rightPlaces, fresh ? ahead : this.ahead, ahead);
+    if (!this.curve.restsAt(1)) this.straighten(fresh ? ahead : this.ahead, ahead);
+    this.ahead = ahead;
     this.sweep.advance();
+  }
+
+  /** Leads both sweeps along straight lines, or something between them and a sine. */
+  private straighten(before: f64, after: f64): void {
+    this.sweep.writeTriangle(this.leftLines);
+    this.sweep.writeTriangle(this.rightLines, before, after);
+    for (let i = 0; i < sweepFrames; i++) {
+      const curve = this.curve.next();
+      blend(this.leftPlaces, this.leftLines, i, curve);
+      blend(this.rightPlaces, this.rightLines, i, curve);
+    }
   }
 
   private frames(parameter: i32): f32 {
@@ -96,4 +111,9 @@ export class Flanger extends SweptEffect {
       setFloat(right, i, dry * rightSample + wet * rightCopy);
     }
   }
+}
+
+function blend(sines: usize, lines: usize, i: i32, curve: f32): void {
+  const line = floatAt(lines, i);
+  setFloat(sines, i, line + curve * (floatAt(sines, i) - line));
 }

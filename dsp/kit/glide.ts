@@ -13,6 +13,10 @@ export class Glide {
     this.slope = (target - this.value) / <f32>sweepFrames;
   }
 
+  restsAt(value: f32): bool {
+    return this.value == value && this.slope == 0;
+  }
+
   next(): f32 {
     this.value += this.slope;
     return this.value;

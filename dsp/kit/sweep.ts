@@ -27,10 +27,10 @@ export class Sweep {
     return <f32>(0.5 - 0.5 * Math.cos(2 * Math.PI * (this.place + ahead)));
   }
 
-  /** Writes the next 32 frames along a sine, from `ahead` rounds on. */
-  writeSine(row: usize, ahead: f64): void {
+  /** Writes the next 32 frames along a sine, `ahead` rounds on, which may become `later` on the way. */
+  writeSine(row: usize, ahead: f64 = 0, later: f64 = ahead): void {
     const angle = 2 * Math.PI * (this.place + ahead);
-    const step = 2 * Math.PI * this.pace;
+    const step = 2 * Math.PI * (this.pace + (later - ahead) / sweepFrames);
     const turnRe = Math.cos(step);
     const turnIm = Math.sin(step);
     let re = Math.cos(angle) / 2;
@@ -44,10 +44,10 @@ export class Sweep {
   }
 
   /** The same along straight lines. */
-  writeTriangle(row: usize, ahead: f64): void {
+  writeTriangle(row: usize, ahead: f64 = 0, later: f64 = ahead): void {
     let place = this.place + ahead;
     place -= Math.floor(place);
-    const pace = f32x4.splat(<f32>this.pace);
+    const pace = f32x4.splat(<f32>(this.pace + (later - ahead) / sweepFrames));
     let places = f32x4.add(f32x4.splat(<f32>place), f32x4.mul(pace, laneSteps));
     const four = f32x4.mul(pace, f32x4.splat(4));
     const one = f32x4.splat(1);
