@@ -17,6 +17,9 @@ const longestLine: f32 = 1.75;
 const lowCrossover: f32 = 220;
 const highCrossover: f32 = 4500;
 
+/** How loud each line is heard on either side, against the quarter that keeps the matrix orthogonal. */
+const hearing: f32 = 4 * Mathf.SQRT1_2;
+
 /** New gains come closer by this part in each piece. */
 const pace: f32 = 0.06;
 
@@ -107,14 +110,15 @@ export class LateReverb {
       const low = gainAfter(seconds, this.low);
       const middle = gainAfter(seconds, this.middle);
       const high = gainAfter(seconds, this.high);
-      // A quarter keeps the matrix orthogonal.
       const place = this.wantedGains + <usize>((line >> 2) * 48 + (line & 3) * 4);
       store<f32>(place, high / 4);
       store<f32>(place, (middle - high) / 4, 16);
       store<f32>(place, (low - middle) / 4, 32);
       kept += middle * middle;
     }
-    this.drive.target = Mathf.sqrt((1 - kept / <f32>lines) / 8);
+    kept /= <f32>lines;
+    // To the power that is heard at once, the lines add 2 kept / (1 - kept) times as much.
+    this.drive.target = Mathf.sqrt((1 - kept) / (1 + kept)) / 2;
   }
 
   /**
@@ -138,7 +142,6 @@ export class LateReverb {
     const lowRest = f32x4.splat(1 - this.lowShare);
     const highShare = f32x4.splat(this.highShare);
     const highRest = f32x4.splat(1 - this.highShare);
-    const four = f32x4.splat(4);
     const step = f32x4.splat((pace * 4) / <f32>roomPiece);
     for (let group: usize = 0; group < 4; group++) {
       const gains = this.gains + group * 48;
@@ -150,6 +153,9 @@ export class LateReverb {
       const middleSlope = f32x4.mul(step, f32x4.sub(v128.load(wanted, 16), middle));
       const lowSlope = f32x4.mul(step, f32x4.sub(v128.load(wanted, 32), low));
       const states = this.states + group * 32;
+      // Signs that no row of the matrix resembles keep the lines from being heard as echoes of themselves.
+      const toLeft = f32x4.splat(group == 3 ? -hearing : hearing);
+      const toRight = f32x4.splat(group == 2 ? -hearing : hearing);
       let under = v128.load(states);
       let deep = v128.load(states, 16);
       const rows = this.pieces + group * 4 * pieceBytes;
@@ -191,8 +197,10 @@ export class LateReverb {
         c = v128.shuffle<f64>(ab2, cd2, 0, 2);
         d = v128.shuffle<f64>(ab2, cd2, 1, 3);
 
-        v128.store(left + i, f32x4.add(v128.load(left + i), f32x4.mul(four, f32x4.sub(a, c))));
-        v128.store(right + i, f32x4.add(v128.load(right + i), f32x4.mul(four, f32x4.sub(b, d))));
+        const ac = f32x4.add(a, c);
+        const bd = f32x4.sub(b, d);
+        v128.store(left + i, f32x4.add(v128.load(left + i), f32x4.mul(toLeft, f32x4.add(ac, bd))));
+        v128.store(right + i, f32x4.add(v128.load(right + i), f32x4.mul(toRight, f32x4.sub(ac, bd))));
         const sum = f32x4.add(a, b);
         const difference = f32x4.sub(a, b);
         const sum2 = f32x4.add(c, d);

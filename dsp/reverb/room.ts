@@ -70,7 +70,7 @@ export class Room {
     this.early.setRoom(width, depth, height, place, hardness);
     const surface = (width * depth + (width + depth) * height) * 2;
     const path = (volume * 4) / surface / speedOfSound;
-    this.late.setPath(within(max(path * 1.7, decay * 0.035), shortestPath, longestPath));
+    this.late.setPath(within(max(path * 1.7, Mathf.pow(decay, 0.45) * 0.045), shortestPath, longestPath));
   }
 
   /** Keeps frequencies in Hz below `frequency` out of the room, from `frames` frames on. */
