@@ -212,6 +212,19 @@ describe('Convolution Reverb', () => {
     }
   });
 
+  it('starts with its newest impulse', () => {
+    const effect = makeEffect(83, wet, { data: [{ slot: 0, values: [...impulse(0.5)] }] });
+    const noise = pinkNoise(rate);
+    process(effect, [noise, noise], [128]);
+    const table = dsp.copyIn(impulse(1));
+    dsp.x.fx_data(effect, 0, table.ptr, table.n);
+    table.free();
+    dsp.x.fx_reset(effect);
+    const [left] = process(effect, [noise, noise], [128]);
+    dsp.x.fx_free(effect);
+    for (let at = 0; at < noise.length; at += 97) expect(left[at]).toBeCloseTo(expected(noise, 1, at), 5);
+  });
+
   it('answers from all six speakers, and leaves the dry sound in its own', () => {
     const surround = [4, 50, 100, 70, 73, 0, 100, 0, 100, 50, 0, 0, 0, 100, 0];
     const effect = makeEffect(83, surround, { channels: 6, data: [{ slot: 0, values: [1, 1] }] });

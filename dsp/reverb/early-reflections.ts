@@ -103,9 +103,10 @@ export class EarlyReflections {
     const cutoff = softest * Mathf.pow(hardest / softest, floatAt(this.room, 4));
     this.wantedShare = onePoleShare(cutoff, this.rate);
     if (this.taps.steady) this.share = this.wantedShare;
-    // The first round finds how loud the reflections are together, the second one sets them.
+    // The first round finds how loud the reflections are together. The second one makes them as loud as the sound
+    // itself, of which the walls then take half.
     const energy = this.reflect(0);
-    this.reflect(Mathf.sqrt(2 / max<f32>(1e-12, energy)));
+    this.reflect(Mathf.sqrt(4 / max<f32>(1e-12, energy)));
   }
 
   /** Adds all reflections with a gain, or none when that is 0, and answers their energy without it. */
