@@ -1,5 +1,5 @@
 import { FilterDesign } from '../kit/filter-design';
-import { clearFloats, copyFloats, floatAt, pointerTo, setFloat } from '../kit/floats';
+import { copyFloats, floatAt, pointerTo, setFloat } from '../kit/floats';
 import { allocateFloats } from '../kit/memory';
 import { within } from '../kit/range';
 import { Sections } from '../kit/sections';
@@ -7,7 +7,7 @@ import { StereoDetector } from '../levels/detector';
 import { Follower } from '../levels/follower';
 import { toFactors } from '../levels/gain-row';
 import { Highest } from '../levels/highest';
-import { addCompression } from '../levels/level-curve';
+import { CompressionCurve } from '../levels/level-curve';
 import { Ramp } from '../levels/ramp';
 import { StereoEffect, stereoPiece } from './stereo-effect';
 
@@ -35,15 +35,15 @@ export class DeEsser extends StereoEffect {
   private ear: Sections = new Sections(2);
   private band: Sections = new Sections(1);
   private detector: StereoDetector = new StereoDetector(this.rate);
+  private curve: CompressionCurve = new CompressionCurve();
   private follower: Follower = new Follower(this.rate);
   /** How much only the band goes down, and how much only that is heard. */
   private bandOnly: Ramp = new Ramp(1);
   private takenOnly: Ramp = new Ramp(0);
   private turnedDown: Highest = new Highest(0);
-  /** Copies of both channels, and the gain for what is found in them. */
+  /** Copies of both channels, and what is found in them. */
   private left: usize = allocateFloats(stereoPiece);
   private right: usize = allocateFloats(stereoPiece);
-  private gains: usize = allocateFloats(stereoPiece);
 
   clear(): void {
     this.ear.clear();
@@ -67,14 +67,17 @@ export class DeEsser extends StereoEffect {
     this.design.bandpass(this.ear.at(1), centre, q * widening, rest);
     const most = within(this.setting(reduction), 0, 40);
     this.design.bandpass(this.band.at(0), centre, q * Math.pow(10, -most / 40), rest);
-    this.follower.set(release, attack);
+    this.curve.set(within(this.value(threshold), -80, 0), Infinity, knee, within(this.value(reduction), 0, 40));
+    this.follower.set(attack, release);
   }
 
   protected renderStereo(left: usize, right: usize, frames: i32): void {
     this.takeCopy(left, right, frames);
     this.ear.process(this.left, this.right, frames);
     this.detector.measure(this.left, this.right, frames);
-    this.writeFactors(frames);
+    this.follower.follow(this.detector.left, this.curve, frames);
+    this.turnedDown.note(-floatAt(this.follower.gains, frames - 1));
+    toFactors(this.follower.gains, frames);
     this.takeCopy(left, right, frames);
     this.band.process(this.left, this.right, frames);
     this.takeOut(left, this.left, frames);
@@ -94,19 +97,6 @@ export class DeEsser extends StereoEffect {
     copyFloats(this.right, right, frames);
   }
 
-  /** Writes what part of the sibilance stays at each frame. */
-  private writeFactors(frames: i32): void {
-    const gains = this.gains;
-    clearFloats(gains, stereoPiece);
-    const edge = within(this.value(threshold), -80, 0);
-    addCompression(gains, this.detector.left, frames, edge, Infinity, knee);
-    const most = within(this.value(reduction), 0, 40);
-    for (let i = 0; i < frames; i++) setFloat(gains, i, max(-most, floatAt(gains, i)));
-    this.follower.apply(gains, frames);
-    this.turnedDown.note(-floatAt(gains, frames - 1));
-    toFactors(gains, frames);
-  }
-
   /** Writes to the row with the sibilance of a channel what the channel becomes. */
   private takeOut(samples: usize, band: usize, frames: i32): void {
     for (let i = 0; i < frames; i += 4) {
@@ -114,7 +104,7 @@ export class DeEsser extends StereoEffect {
       const whole = v128.load(samples + place);
       const others = f32x4.sub(whole, v128.load(band + place));
       const sibilance = f32x4.sub(whole, f32x4.mul(this.bandOnly.at(i), others));
-      const stays = v128.load(this.gains + place);
+      const stays = v128.load(this.follower.gains + place);
       const taken = f32x4.sub(sibilance, f32x4.mul(stays, sibilance));
       const rest = f32x4.sub(whole, taken);
       const change = f32x4.mul(this.takenOnly.at(i), f32x4.sub(taken, rest));

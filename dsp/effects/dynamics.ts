@@ -77,7 +77,7 @@ export class Dynamics extends StereoEffect {
   }
 
   private tuneCompressor(frames: i32): void {
-    this.compressor.setCurve(
+    this.compressor.curve.set(
       within(this.value(threshold), -60, 0),
       within(this.value(ratio), 1, 30),
       within(this.value(knee), 0, 24),
@@ -90,7 +90,7 @@ export class Dynamics extends StereoEffect {
   private tuneExpander(frames: i32): void {
     if (this.expander.share.restsAt(0)) this.expander.restart();
     this.expander.share.slideTo(this.onShare(expanderOn), frames);
-    this.expander.setCurve(
+    this.expander.curve.set(
       within(this.value(expanderThreshold), -80, 0),
       within(this.value(expanderRatio), 1, 30),
       expanderKnee,
@@ -115,7 +115,7 @@ export class Dynamics extends StereoEffect {
       this.limiter.restart();
     }
     this.limiter.share.slideTo(this.onShare(limiterOn), frames);
-    this.limiter.setLimit(within(this.value(limiterThreshold), -30, 0));
+    this.limiter.curve.setLimit(within(this.value(limiterThreshold), -30, 0));
     this.limiter.setTimes(0, within(this.value(limiterRelease), 0, 1000));
   }
 }

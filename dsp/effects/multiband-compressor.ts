@@ -129,7 +129,7 @@ export class MultibandCompressor extends StereoEffect {
   private tuneBand(band: Band, first: i32, frames: i32): void {
     const works: f32 = 1 - this.onShare(first + bypass);
     const compressor = band.compressor;
-    compressor.setCurve(
+    compressor.curve.set(
       within(this.value(first + threshold), -60, 0),
       within(this.value(first + ratio), 1, 30),
       knee,
@@ -155,7 +155,7 @@ export class MultibandCompressor extends StereoEffect {
     }
     const release = within(this.value(limiterRelease), 10, 1000);
     this.softLimiter.share.slideTo(soft, frames);
-    this.softLimiter.setLimit(margin);
+    this.softLimiter.curve.setLimit(margin);
     this.softLimiter.setTimes(within(this.value(limiterAttack), 0, longestAttack), release);
     this.softDetector.set(0, this.onShare(link));
     const hasWall = this.isOn(limiterOn) && this.isOn(brickwall);

@@ -24,7 +24,7 @@ export class SingleBandCompressor extends StereoEffect {
 
   tune(frames: i32): void {
     const compressor = this.compressor;
-    compressor.setCurve(
+    compressor.curve.set(
       within(this.value(threshold), -60, 0),
       within(this.value(ratio), 1, 30),
       within(this.value(knee), 0, 24),

@@ -56,7 +56,7 @@ export class SpeechLeveler extends StereoEffect {
     this.detector.set(1, 1);
     if (this.gate.share.restsAt(0)) this.gate.restart();
     this.gate.share.slideTo(this.onShare(gateOn), frames);
-    this.gate.setCurve(within(this.value(gateThreshold), -80, -20), gateRatio, gateKnee);
+    this.gate.curve.set(within(this.value(gateThreshold), -80, -20), gateRatio, gateKnee);
     this.gate.setTimes(gateAttack, gateRelease);
   }
 

@@ -45,7 +45,7 @@ export class TubeCompressor extends StereoEffect {
   }
 
   tune(frames: i32): void {
-    this.compressor.setCurve(within(this.value(threshold), -60, 0), within(this.value(ratio), 1, 30), knee);
+    this.compressor.curve.set(within(this.value(threshold), -60, 0), within(this.value(ratio), 1, 30), knee);
     this.compressor.setTimes(within(this.value(attack), 0, 500), within(this.value(release), 0, 5000));
     const factor = max(leastDrive, decibelsToGain(within(this.value(drive), 0, 24)) - 1);
     this.drive.slideTo(factor, frames);

@@ -1,5 +1,5 @@
 import { powersToDecibels } from '../kit/decibels';
-import { floatAt, pointerTo, setFloat } from '../kit/floats';
+import { copyFloats, floatAt, pointerTo, setFloat } from '../kit/floats';
 import { allocateFloats } from '../kit/memory';
 import { MovingAverage } from '../kit/moving-average';
 import { within } from '../kit/range';
@@ -9,43 +9,49 @@ import { Highest } from './highest';
 /** The longest piece that is measured at a time. */
 export const levelPiece: i32 = 256;
 
-/** A peak counts for so long, which holds the level of tones from 50 Hz on still. */
-const peakSeconds: f32 = 0.01;
+/** How long a peak counts: at least, so that a click stays short, and to hold the level of tones from 50 Hz on still. */
+const peakSeconds: f32 = 0.001;
+const holdSeconds: f32 = 0.01;
 /** Powers are averaged over a whole round of 50 Hz, and with it over whole rounds of its overtones. */
 const meanSeconds: f32 = 0.02;
 
 /** What is more than 60 dB over full scale counts as no louder. */
 const mostPower: f32 = 1e6;
 
-/**
- * Tells how loud a channel is at each sample, in dB: by its highest sample in the last moments, or by their mean
- * power. Both hold still for a steady tone, so that a gain that follows them distorts nothing.
- */
+/** Tells how loud a channel is at each sample, in dB: by its highest samples, or by their mean power. */
 export class Detector {
-  /** The levels of the last piece. */
-  readonly levels: usize = allocateFloats(levelPiece);
+  /** The levels of the last piece, which rise and fall with the sound. */
+  readonly now: usize = allocateFloats(levelPiece);
+  /** The same, held for a moment, so that they stand still for a steady tone. */
+  readonly held: usize = allocateFloats(levelPiece);
   private means: usize = allocateFloats(levelPiece);
   private peak: SlidingMinimum;
+  private hold: SlidingMinimum;
   private mean: MovingAverage;
   private peakFrames: i32;
+  private holdFrames: i32;
   private meanFrames: i32;
   private meanShare: f32 = 0;
   private lastPower: f32 = 0;
 
-  /** With a `longestHold`, peaks can be made to count for so many frames more. */
+  /** With a `longestHold`, peaks can be held for so many frames more. */
   constructor(rate: f32, longestHold: i32 = 0) {
-    const peakFrames = <i32>max<f32>(1, rate * peakSeconds);
-    const meanFrames = <i32>max<f32>(1, rate * meanSeconds);
-    this.peak = new SlidingMinimum(peakFrames + longestHold);
+    const peakFrames = framesFor(peakSeconds, rate);
+    const holdFrames = framesFor(holdSeconds - peakSeconds, rate);
+    const meanFrames = framesFor(meanSeconds, rate);
+    this.peak = new SlidingMinimum(peakFrames);
+    this.hold = new SlidingMinimum(holdFrames + longestHold);
     this.mean = new MovingAverage(meanFrames);
     this.peakFrames = peakFrames;
+    this.holdFrames = holdFrames;
     this.meanFrames = meanFrames;
     this.restart();
   }
 
-  /** Starts over from silence. Peaks count for `hold` frames more from here on. */
+  /** Starts over from silence. Peaks are held for `hold` frames more from here on. */
   restart(hold: i32 = 0): void {
-    this.peak.restart(this.peakFrames + hold, 0);
+    this.peak.restart(this.peakFrames, 0);
+    this.hold.restart(this.holdFrames + hold, 0);
     this.mean.restart(this.meanFrames, 0);
     this.lastPower = 0;
   }
@@ -64,73 +70,80 @@ export class Detector {
       const power = min(mostPower, sample * sample);
       setFloat(this.means, i, power);
       // The highest power is the smallest of the negatives.
-      setFloat(this.levels, i, -power);
+      setFloat(this.now, i, -power);
     }
-    this.peak.apply(this.levels, frames);
-    this.lastPower = -floatAt(this.levels, frames - 1);
+    this.peak.apply(this.now, frames);
+    copyFloats(this.held, this.now, frames);
+    this.hold.apply(this.held, frames);
+    this.lastPower = -floatAt(this.held, frames - 1);
     if (this.meanShare > 0) this.mean.apply(this.means, frames);
+    this.toLevels(this.now, frames);
+    this.toLevels(this.held, frames);
+  }
+
+  private toLevels(peaks: usize, frames: i32): void {
     const meanShare = f32x4.splat(this.meanShare);
     const peakShare = f32x4.splat(this.meanShare - 1);
     for (let at: usize = 0, end = pointerTo(0, frames); at < end; at += 16) {
-      const peak = f32x4.mul(peakShare, v128.load(this.levels + at));
+      const peak = f32x4.mul(peakShare, v128.load(peaks + at));
       const mean = f32x4.mul(meanShare, v128.load(this.means + at));
-      v128.store(this.levels + at, powersToDecibels(f32x4.add(peak, mean)));
+      v128.store(peaks + at, powersToDecibels(f32x4.add(peak, mean)));
     }
   }
 }
 
+function framesFor(seconds: f32, rate: f32): i32 {
+  return <i32>max<f32>(1, rate * seconds);
+}
+
 /** Two detectors, each for a channel of its own or both for the louder one. */
 export class StereoDetector {
+  readonly left: Detector;
+  readonly right: Detector;
   /** The louder channel, in dB. */
   readonly input: Highest = new Highest(-200);
   leftIsLouder: bool = true;
-  private first: Detector;
-  private second: Detector;
   private link: f32 = 1;
 
   constructor(rate: f32, longestHold: i32 = 0) {
-    this.first = new Detector(rate, longestHold);
-    this.second = new Detector(rate, longestHold);
+    this.left = new Detector(rate, longestHold);
+    this.right = new Detector(rate, longestHold);
   }
 
   restart(hold: i32 = 0): void {
-    this.first.restart(hold);
-    this.second.restart(hold);
+    this.left.restart(hold);
+    this.right.restart(hold);
     this.input.restart();
   }
 
   /** How much the mean power counts against the peak, and the louder channel against the own, from 0 to 1. */
   set(mean: f32, link: f32): void {
-    this.first.countMean(mean);
-    this.second.countMean(mean);
+    this.left.countMean(mean);
+    this.right.countMean(mean);
     this.link = within(link, 0, 1);
-  }
-
-  /** The levels of the left channel in the last piece. */
-  get left(): usize {
-    return this.first.levels;
-  }
-
-  get right(): usize {
-    return this.second.levels;
   }
 
   /** Measures up to 256 frames. */
   measure(left: usize, right: usize, frames: i32): void {
-    this.first.measure(left, frames);
-    this.second.measure(right, frames);
-    const leftLevel = floatAt(this.left, frames - 1);
-    const rightLevel = floatAt(this.right, frames - 1);
+    this.left.measure(left, frames);
+    this.right.measure(right, frames);
+    const leftLevel = floatAt(this.left.held, frames - 1);
+    const rightLevel = floatAt(this.right.held, frames - 1);
     this.leftIsLouder = leftLevel >= rightLevel;
     this.input.note(max(leftLevel, rightLevel));
     if (this.link == 0) return;
+    this.join(this.left.now, this.right.now, frames);
+    this.join(this.left.held, this.right.held, frames);
+  }
+
+  private join(lefts: usize, rights: usize, frames: i32): void {
     const link = f32x4.splat(this.link);
     for (let at: usize = 0, end = pointerTo(0, frames); at < end; at += 16) {
-      const lefts = v128.load(this.left + at);
-      const rights = v128.load(this.right + at);
-      const loudest = f32x4.pmax(lefts, rights);
-      v128.store(this.left + at, f32x4.add(lefts, f32x4.mul(link, f32x4.sub(loudest, lefts))));
-      v128.store(this.right + at, f32x4.add(rights, f32x4.mul(link, f32x4.sub(loudest, rights))));
+      const left = v128.load(lefts + at);
+      const right = v128.load(rights + at);
+      const loudest = f32x4.pmax(left, right);
+      v128.store(lefts + at, f32x4.add(left, f32x4.mul(link, f32x4.sub(loudest, left))));
+      v128.store(rights + at, f32x4.add(right, f32x4.mul(link, f32x4.sub(loudest, right))));
     }
   }
 }

@@ -1,6 +1,7 @@
 import { floatAt, setFloat } from '../kit/floats';
 import { allocateFloats } from '../kit/memory';
 import { within } from '../kit/range';
+import { LevelCurve } from './level-curve';
 
 /** The curve is kept at every tenth of a dB, where its points lie. */
 const lowest: f32 = -100;
@@ -9,7 +10,7 @@ const stepsPerDecibel: f32 = 10;
 const steps: i32 = 1400;
 
 /** A curve from input levels to output levels, in dB, that can turn into another one. */
-export class DrawnCurve {
+export class DrawnCurve extends LevelCurve {
   /** By how much it raises each level, now and in the end. */
   private gains: usize = allocateFloats(steps + 1);
   private targets: usize = allocateFloats(steps + 1);
@@ -41,8 +42,7 @@ export class DrawnCurve {
     }
   }
 
-  /** Writes the gains for levels, all in dB. */
-  read(levels: usize, gains: usize, count: i32): void {
+  write(levels: usize, gains: usize, count: i32): void {
     for (let i = 0; i < count; i++) {
       const place = within((floatAt(levels, i) - lowest) * stepsPerDecibel, 0, <f32>steps);
       const step = min(steps - 1, <i32>place);

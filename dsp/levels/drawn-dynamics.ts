@@ -4,10 +4,10 @@ import { History } from '../kit/history';
 import { allocateFloats } from '../kit/memory';
 import { MovingAverage } from '../kit/moving-average';
 import { Sections } from '../kit/sections';
-import { CurveFollower } from './curve-follower';
-import { levelPiece, StereoDetector } from './detector';
-import { DrawnCurve } from './drawn-curve';
+import { Detector, levelPiece, StereoDetector } from './detector';
+import { Follower } from './follower';
 import { applyFactors, toFactors } from './gain-row';
+import { LevelCurve } from './level-curve';
 
 /** The detector's band ends in cuts of 12 dB an octave. */
 const q = Math.SQRT1_2;
@@ -60,7 +60,7 @@ export class DrawnDynamics {
   }
 
   /** Works in place on up to 256 frames. */
-  process(left: usize, right: usize, curve: DrawnCurve, frames: i32): void {
+  process(left: usize, right: usize, curve: LevelCurve, frames: i32): void {
     this.left.listen(left, frames);
     this.right.listen(right, frames);
     this.ear.process(this.left.heard, this.right.heard, frames);
@@ -76,23 +76,22 @@ export class DrawnDynamics {
 }
 
 class Side {
-  readonly follower: CurveFollower;
+  readonly follower: Follower;
   readonly heard: usize = allocateFloats(levelPiece);
   gain: f32 = 0;
-  private gains: usize = allocateFloats(levelPiece);
   private approach: MovingAverage;
   private delay: History;
   private lookahead: i32 = 0;
 
   constructor(rate: f32, longestLookahead: i32) {
-    this.follower = new CurveFollower(rate);
+    this.follower = new Follower(rate);
     this.approach = new MovingAverage(longestLookahead + 1);
     this.delay = new History(longestLookahead, levelPiece);
   }
 
   restart(lookahead: i32): void {
     this.lookahead = lookahead;
-    this.follower.restart();
+    this.follower.restart(0);
     this.approach.restart(lookahead + 1, 0);
     this.delay.clear();
     this.gain = 0;
@@ -102,10 +101,9 @@ class Side {
     copyFloats(this.heard, samples, frames);
   }
 
-  shape(samples: usize, levels: usize, curve: DrawnCurve, frames: i32): void {
-    const gains = this.gains;
-    curve.read(levels, gains, frames);
-    this.follower.apply(gains, levels, frames);
+  shape(samples: usize, levels: Detector, curve: LevelCurve, frames: i32): void {
+    this.follower.follow(levels, curve, frames);
+    const gains = this.follower.gains;
     this.approach.apply(gains, frames);
     this.gain = floatAt(gains, frames - 1);
     const latest = this.delay.advance(frames);

@@ -1,38 +1,62 @@
 import { floatAt, setFloat } from '../kit/floats';
+import { allocateFloats } from '../kit/memory';
+import { Detector, levelPiece } from './detector';
+import { LevelCurve } from './level-curve';
 
+/** Levels below this are silence. */
+const silence: f32 = -100;
 /** Less than this is nothing: the smallest numbers are slow to compute with. */
 const nothing: f64 = 1e-12;
 
-/** A gain, in dB or as a factor, that follows another as fast as its times allow. */
+/**
+ * Brings the gain of a channel to where a curve wants it: in the attack time as the sound gets louder, and in the
+ * release time as it gets softer. In these times all but a third of the way is done.
+ */
 export class Follower {
-  /** Long times move it by less than 32 bits can tell. */
+  /** The gains of the last piece, as the curve has them: in dB or as factors. */
+  readonly gains: usize = allocateFloats(levelPiece);
+  private heldGains: usize = allocateFloats(levelPiece);
   private gain: f64 = 0;
-  private rise: f64 = 1;
-  private fall: f64 = 1;
+  /** The level that the gain is for, which comes along on the same way. */
+  private level: f64 = silence;
+  private attack: f64 = 1;
+  private release: f64 = 1;
 
   constructor(private rate: f32) {}
 
   restart(gain: f64): void {
     this.gain = gain;
+    this.level = silence;
   }
 
-  /** In these times, in ms, all but a third of the way up and down is done. */
-  set(rise: f32, fall: f32): void {
-    this.rise = shareIn(rise, this.rate);
-    this.fall = shareIn(fall, this.rate);
+  /** In ms. */
+  set(attack: f32, release: f32): void {
+    this.attack = shareIn(attack, this.rate);
+    this.release = shareIn(release, this.rate);
   }
 
-  /** Follows the gains of a row in place. */
-  apply(gains: usize, count: i32): void {
-    const rise = this.rise;
-    const fall = this.fall;
+  /** Writes the gains for what a detector has measured last, up to 256 frames. */
+  follow(levels: Detector, curve: LevelCurve, count: i32): void {
+    const gains = this.gains;
+    const heldGains = this.heldGains;
+    curve.write(levels.now, gains, count);
+    curve.write(levels.held, heldGains, count);
     let gain = this.gain;
+    let level = this.level;
     for (let i = 0; i < count; i++) {
-      const way = floatAt(gains, i) - gain;
-      gain += way * (way > 0 ? rise : fall);
+      const louder = floatAt(levels.now, i) - level;
+      const softer = max(silence, floatAt(levels.held, i)) - level;
+      if (louder > 0) {
+        level += louder * this.attack;
+        gain += (floatAt(gains, i) - gain) * this.attack;
+      } else if (softer <= 0) {
+        level += softer * this.release;
+        gain += (floatAt(heldGains, i) - gain) * this.release;
+      }
       setFloat(gains, i, <f32>gain);
     }
     this.gain = Math.abs(gain) < nothing ? 0 : gain;
+    this.level = level;
   }
 }
 

@@ -1,7 +1,7 @@
 import { floatAt, setFloat } from '../kit/floats';
 import { allocateFloats } from '../kit/memory';
-import { levelPiece, StereoDetector } from './detector';
-import { Follower } from './follower';
+import { Detector, levelPiece, StereoDetector } from './detector';
+import { shareIn } from './follower';
 import { applyFactors, easeFactors } from './gain-row';
 import { Ramp } from './ramp';
 
@@ -40,33 +40,34 @@ export class Gate {
     this.share.advance(frames);
   }
 
-  private pass(samples: usize, levels: usize, latch: Latch, frames: i32): void {
-    latch.follow(levels, this.factors, frames);
+  private pass(samples: usize, levels: Detector, latch: Latch, frames: i32): void {
+    latch.follow(levels.held, this.factors, frames);
     easeFactors(this.factors, frames, this.share);
     applyFactors(samples, this.factors, frames);
   }
 }
 
 class Latch {
-  private follower: Follower;
   private threshold: f32 = 0;
+  private opening: f64 = 1;
+  private closing: f64 = 1;
   private hold: i32 = 0;
   /** Frames until it closes. */
   private rest: i32 = i32.MAX_VALUE;
+  private factor: f64 = 1;
 
-  constructor(private rate: f32) {
-    this.follower = new Follower(rate);
-  }
+  constructor(private rate: f32) {}
 
   restart(): void {
-    this.follower.restart(1);
+    this.factor = 1;
     this.rest = i32.MAX_VALUE;
   }
 
   set(threshold: f32, attack: f32, release: f32, hold: f32): void {
     this.threshold = threshold;
+    this.opening = shareIn(attack, this.rate);
+    this.closing = shareIn(release, this.rate);
     this.hold = <i32>(hold * 0.001 * this.rate) + 1;
-    this.follower.set(attack, release);
   }
 
   get isOpen(): bool {
@@ -75,10 +76,12 @@ class Latch {
 
   /** Writes the factor for each sample from the levels there. */
   follow(levels: usize, factors: usize, count: i32): void {
+    let factor = this.factor;
     for (let i = 0; i < count; i++) {
       this.rest = floatAt(levels, i) >= this.threshold ? this.hold : max(0, min(this.rest, this.hold) - 1);
-      setFloat(factors, i, this.rest > 0 ? 1 : 0);
+      factor += this.rest > 0 ? (1 - factor) * this.opening : -factor * this.closing;
+      setFloat(factors, i, <f32>factor);
     }
-    this.follower.apply(factors, count);
+    this.factor = factor < 1e-12 ? 0 : factor;
   }
 }

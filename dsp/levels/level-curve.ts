@@ -1,4 +1,5 @@
 import { pointerTo } from '../kit/floats';
+import { toFactors } from './gain-row';
 
 const none = f32x4.splat(0);
 const half = f32x4.splat(0.5);
@@ -6,50 +7,75 @@ const half = f32x4.splat(0.5);
 /** Narrower knees are corners. */
 const corner: f32 = 1e-4;
 
-/** Adds to the gains in `row` what a compressor does at the levels given, all in dB. */
-export function addCompression(
-  row: usize,
-  levels: usize,
-  count: i32,
-  threshold: f32,
-  ratio: f32,
-  knee: f32,
-): void {
-  const slope = f32x4.splat(1 / max<f32>(1, ratio) - 1);
-  addExcess(row, levels, count, f32x4.splat(threshold), f32x4.splat(1), slope, knee);
+/** How far a limiter stays under its threshold, for what rounding adds. */
+const rounding: f32 = 0.0001;
+
+/** What is to be done to a sound of each level. */
+export abstract class LevelCurve {
+  /** Writes the gains for a row of levels in dB. */
+  abstract write(levels: usize, gains: usize, count: i32): void;
 }
 
-/** Adds to the gains in `row` what an expander does at the levels given, all in dB. */
-export function addExpansion(
-  row: usize,
-  levels: usize,
-  count: i32,
-  threshold: f32,
-  ratio: f32,
-  knee: f32,
-): void {
-  const slope = f32x4.splat(1 - max<f32>(1, ratio));
-  addExcess(row, levels, count, f32x4.splat(threshold), f32x4.splat(-1), slope, knee);
+/** Gains in dB that let levels above a threshold rise by one dB where they would by `ratio`. */
+export class CompressionCurve extends LevelCurve {
+  private threshold: f32 = 0;
+  private ratio: f32 = 1;
+  private knee: f32 = 0;
+  private most: f32 = Infinity;
+
+  /** Sets in gradually over `knee` dB, and turns down by `most` dB at most. */
+  set(threshold: f32, ratio: f32, knee: f32, most: f32 = Infinity): void {
+    this.threshold = threshold;
+    this.ratio = ratio;
+    this.knee = knee;
+    this.most = most;
+  }
+
+  /** Lets nothing be louder than `threshold`. */
+  setLimit(threshold: f32): void {
+    this.set(threshold - rounding, Infinity, 0);
+  }
+
+  write(levels: usize, gains: usize, count: i32): void {
+    const threshold = f32x4.splat(this.threshold);
+    const slope = f32x4.splat(1 / max<f32>(1, this.ratio) - 1);
+    const least = f32x4.splat(-this.most);
+    for (let at: usize = 0, end = pointerTo(0, count); at < end; at += 16) {
+      const distance = f32x4.sub(v128.load(levels + at), threshold);
+      v128.store(gains + at, f32x4.pmax(least, f32x4.mul(slope, excess(distance, this.knee))));
+    }
+  }
 }
 
-/** Adds `slope` dB for every dB that a level is past the threshold. Over the width of the knee it sets in gradually. */
-function addExcess(
-  row: usize,
-  levels: usize,
-  count: i32,
-  threshold: v128,
-  direction: v128,
-  slope: v128,
-  knee: f32,
-): void {
+/** Factors that let levels below a threshold fall by `ratio` dB where they would by one. */
+export class ExpansionCurve extends LevelCurve {
+  private threshold: f32 = 0;
+  private ratio: f32 = 1;
+  private knee: f32 = 0;
+
+  /** Sets in gradually over `knee` dB. */
+  set(threshold: f32, ratio: f32, knee: f32): void {
+    this.threshold = threshold;
+    this.ratio = ratio;
+    this.knee = knee;
+  }
+
+  write(levels: usize, gains: usize, count: i32): void {
+    const threshold = f32x4.splat(this.threshold);
+    const slope = f32x4.splat(1 - max<f32>(1, this.ratio));
+    for (let at: usize = 0, end = pointerTo(0, count); at < end; at += 16) {
+      const distance = f32x4.sub(threshold, v128.load(levels + at));
+      v128.store(gains + at, f32x4.mul(slope, excess(distance, this.knee)));
+    }
+    toFactors(gains, count);
+  }
+}
+
+/** How far levels are past a threshold, rounded off where they pass it. */
+function excess(distance: v128, knee: f32): v128 {
   const width = f32x4.splat(max(corner, knee));
   const halfWidth = f32x4.mul(half, width);
-  const bend = f32x4.div(half, width);
-  for (let at: usize = 0, end = pointerTo(0, count); at < end; at += 16) {
-    const distance = f32x4.mul(direction, f32x4.sub(v128.load(levels + at), threshold));
-    const inKnee = f32x4.pmin(width, f32x4.pmax(none, f32x4.add(distance, halfWidth)));
-    const beyond = f32x4.pmax(none, f32x4.sub(distance, halfWidth));
-    const excess = f32x4.add(f32x4.mul(bend, f32x4.mul(inKnee, inKnee)), beyond);
-    v128.store(row + at, f32x4.add(v128.load(row + at), f32x4.mul(slope, excess)));
-  }
+  const inKnee = f32x4.pmin(width, f32x4.pmax(none, f32x4.add(distance, halfWidth)));
+  const bend = f32x4.div(f32x4.mul(inKnee, inKnee), f32x4.add(width, width));
+  return f32x4.add(bend, f32x4.pmax(none, f32x4.sub(distance, halfWidth)));
 }

@@ -1,6 +1,6 @@
 import { setFloat } from '../kit/floats';
 import { allocateFloats } from '../kit/memory';
-import { levelPiece, StereoDetector } from './detector';
+import { StereoDetector } from './detector';
 import { DrawnCurve } from './drawn-curve';
 import { Follower } from './follower';
 import { applyFactors, scaleDecibels, toFactors } from './gain-row';
@@ -10,8 +10,8 @@ import { Ramp } from './ramp';
 const levels: StaticArray<f32> = [-100, -100, -80, -80, -62, -50, -44, -32, -20, -20, 0, 0];
 
 /** It lets go of a passage at once when that gets loud, and comes back slowly, in ms. */
-const fall: f32 = 10;
-const rise: f32 = 400;
+const attack: f32 = 10;
+const release: f32 = 400;
 
 /** Lifts the quiet passages of two channels together. */
 export class QuietLift {
@@ -21,13 +21,12 @@ export class QuietLift {
   private detector: StereoDetector;
   private curve: DrawnCurve = new DrawnCurve();
   private follower: Follower;
-  private gains: usize = allocateFloats(levelPiece);
 
   constructor(rate: f32) {
     this.detector = new StereoDetector(rate);
     this.follower = new Follower(rate);
     this.detector.set(1, 1);
-    this.follower.set(rise, fall);
+    this.follower.set(attack, release);
     const points = allocateFloats(levels.length);
     for (let i = 0; i < levels.length; i++) setFloat(points, i, levels[i]);
     this.curve.aim(points, levels.length / 2);
@@ -41,10 +40,9 @@ export class QuietLift {
 
   /** Works in place on up to 256 frames. */
   process(left: usize, right: usize, frames: i32): void {
-    const gains = this.gains;
     this.detector.measure(left, right, frames);
-    this.curve.read(this.detector.left, gains, frames);
-    this.follower.apply(gains, frames);
+    this.follower.follow(this.detector.left, this.curve, frames);
+    const gains = this.follower.gains;
     scaleDecibels(gains, frames, this.share, this.none);
     toFactors(gains, frames);
     applyFactors(left, gains, frames);
