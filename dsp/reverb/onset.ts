@@ -1,7 +1,7 @@
 import { TapBank } from './tap-bank';
 
 /** Over how many echoes a slow onset spreads. */
-const echoes: i32 = 32;
+const echoes: i32 = 64;
 
 /** What comes before the reverberation: silence, and then an onset that builds up in many small steps. */
 export class Onset {
