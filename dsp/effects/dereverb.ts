@@ -53,6 +53,9 @@ export class DeReverb extends NoiseEffect {
     this.output.slideToDecibels((1 - this.value(autoGain)) * this.value(gain), frames);
   }
 
+  /** What is still to come has left no tail yet. */
+  expectSpectra(_frames: OverlapAdd, _channel: i32): void {}
+
   protected findNoise(frames: OverlapAdd, channel: i32): void {
     const seconds = <f32>frames.hop / this.rate;
     const tail = this.tails[frames.firstLane + channel];

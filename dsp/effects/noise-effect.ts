@@ -61,7 +61,7 @@ export abstract class NoiseEffect extends SpectralEffect {
   protected trackNoise(frames: OverlapAdd, channel: i32, share: f32, offset: f32): void {
     const floor = this.floors[frames.firstLane + channel];
     const seconds = <f32>frames.hop / this.rate;
-    floor.follow(this.levels, frames.bins, seconds, frames.span / frames.hop, share);
+    if (!frames.isPartial) floor.follow(this.powers, this.levels, frames.bins, seconds, share);
     floor.write(this.noise, frames.bins, offset);
   }
 
@@ -76,7 +76,26 @@ export abstract class NoiseEffect extends SpectralEffect {
     return (60 * <f32>frames.hop) / (this.rate * max<f32>(seconds, 0.0001));
   }
 
+  expectSpectra(frames: OverlapAdd, channel: i32): void {
+    this.findGains(frames, channel);
+  }
+
   changeSpectra(frames: OverlapAdd, channel: i32): void {
+    const gate = this.findGains(frames, channel);
+    const re = frames.re(channel);
+    const im = frames.im(channel);
+    const removed = this.removedShare();
+    const factor = this.makeUp(gate, frames, channel);
+    const offset = f32x4.splat(factor * removed);
+    const share = f32x4.splat(factor * (1 - 2 * removed));
+    for (let at: usize = 0, end = pointerTo(0, frames.bins); at < end; at += 16) {
+      const gain = f32x4.add(offset, f32x4.mul(share, v128.load(gate.gains + at)));
+      v128.store(re + at, f32x4.mul(v128.load(re + at), gain));
+      v128.store(im + at, f32x4.mul(v128.load(im + at), gain));
+    }
+  }
+
+  private findGains(frames: OverlapAdd, channel: i32): SpectralGate {
     const re = frames.re(channel);
     const im = frames.im(channel);
     const size = pointerTo(0, frames.bins);
@@ -99,15 +118,7 @@ export abstract class NoiseEffect extends SpectralEffect {
     const gate = this.gates[frames.firstLane + channel];
     this.setGate(gate, frames);
     gate.follow(this.powers, this.noise, frames.bins);
-    const removed = this.removedShare();
-    const factor = this.makeUp(gate, frames, channel);
-    const offset = f32x4.splat(factor * removed);
-    const share = f32x4.splat(factor * (1 - 2 * removed));
-    for (let at: usize = 0; at < size; at += 16) {
-      const gain = f32x4.add(offset, f32x4.mul(share, v128.load(gate.gains + at)));
-      v128.store(re + at, f32x4.mul(v128.load(re + at), gain));
-      v128.store(im + at, f32x4.mul(v128.load(im + at), gain));
-    }
+    return gate;
   }
 }
 

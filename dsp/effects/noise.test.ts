@@ -73,6 +73,14 @@ describe.each<{ effect: EffectDefinition; values: EffectValues; only?: string; l
     expect(level(output.subarray(...attack)) - level(recording.subarray(...attack))).toBeGreaterThan(-0.5);
   });
 
+  it('begins in the middle of a sound without a dip', async () => {
+    const doc = await printOf(noise(second, -50));
+    const middle = recording.subarray(1.5 * second);
+    const [output] = applyEffect(effect, values, [middle], { doc });
+    const dip = output.subarray(0, 0.1 * second).map((sample, i) => sample - middle[i]);
+    expect(level(dip) - level(middle.subarray(0, 0.1 * second))).toBeLessThan(-30);
+  });
+
   it.runIf(only)('gives what it takes when asked for that alone', async () => {
     const doc = await printOf(noise(second, -50));
     const [kept] = applyEffect(effect, values, [recording], { doc });

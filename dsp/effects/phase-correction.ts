@@ -98,6 +98,10 @@ export class PhaseCorrection extends SpectralEffect {
     }
   }
 
+  expectSpectra(frames: OverlapAdd, part: i32): void {
+    if (part == 0) this.changeSpectra(frames, part);
+  }
+
   changeSpectra(frames: OverlapAdd, part: i32): void {
     if (this.channels < 2) return;
     const finder = this.finders[this.setOf(frames)];

@@ -27,6 +27,8 @@ export abstract class SpectralEffect extends SizedEffect implements SpectralChan
 
   abstract changeSpectra(frames: OverlapAdd, part: i32): void;
 
+  expectSpectra(_frames: OverlapAdd, _part: i32): void {}
+
   protected isSetUp(set: i32): bool {
     const frames = this.sets[set];
     return frames.size == this.frameSize() && frames.hop * this.overlap() == frames.span;

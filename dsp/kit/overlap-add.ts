@@ -9,6 +9,11 @@ export interface SpectralChange {
    * the parts that the frames were made with, so that no block of sound has to wait for all of it.
    */
   changeSpectra(frames: OverlapAdd, part: i32): void;
+  /**
+   * Hands over the spectra of the first frame that is full of sound, ahead of all others, for what a kernel has to know
+   * from the first sample on. What becomes of them is not heard.
+   */
+  expectSpectra(frames: OverlapAdd, part: i32): void;
 }
 
 /** Powers of what is louder would not fit a float, and what kernels learn from them would never recover. */
@@ -22,8 +27,10 @@ const spareBins = 4;
  * nothing changed, it comes out as it went in, exactly `size` samples later.
  *
  * The window covers 15/16 of a frame. In the time that this leaves, the transforms are done one after the other:
- * the cost spreads over the blocks of that time, and the sound doesn't depend on how long they are. The rest of the
- * frame is silence, so that a short echo of a filter falls there and not on the frame's beginning.
+ * the cost spreads over the blocks of that time, and the sound doesn't depend on how long they are.
+ *
+ * The first frames begin before the sound does, and are partly empty. They wait until the first full one has been shown
+ * to the kernel.
  */
 export class OverlapAdd {
   /** Samples in a frame. */
@@ -41,8 +48,9 @@ export class OverlapAdd {
   fft: RealFft;
 
   private window: usize;
-  /** The latest sound, as long as the window. */
+  /** The latest sound, as long as the window, and what arrives after it. */
   private inputs: usize;
+  private inputStride: usize;
   /** The sum of frames so far; what is complete lies first. */
   private outputs: usize;
   private signals: usize;
@@ -56,6 +64,13 @@ export class OverlapAdd {
   private due: i32 = 0;
   private stage: i32 = 0;
   private sent: i32 = 0;
+  /** Samples until the first sound comes out. */
+  private silence: i32 = 0;
+  /** How many hops the window still lacks, and how many frames are in the making. */
+  private lacking: i32 = 0;
+  private frames: i32 = 0;
+  /** How many hops of the frame in the making lie before the sound. */
+  private empty: i32 = 0;
 
   /** `transforms` has one for each size, in any order; frames may share them. */
   constructor(
@@ -69,7 +84,9 @@ export class OverlapAdd {
     this.fft = transforms[0];
     this.window = allocateFloats(largest);
     this.stride = pointerTo(0, largest);
-    this.inputs = allocateFloats(channels * largest);
+    // Frames are at most a third of the window apart.
+    this.inputStride = pointerTo(0, largest + largest / 2);
+    this.inputs = allocateFloats(channels * (largest + largest / 2));
     this.outputs = allocateFloats(channels * largest);
     this.signals = allocateFloats(channels * largest);
     const row = largest / 2 + spareBins;
@@ -92,13 +109,17 @@ export class OverlapAdd {
     this.scale = <f32>(1 / (0.375 * <f64>overlap));
     this.elapsed = 0;
     this.due = this.hop;
-    this.stage = 0;
-    this.sent = 0;
+    this.silence = size;
+    this.lacking = overlap;
     for (let channel = 0; channel < this.channels; channel++) {
-      clearFloats(this.input(channel), span);
       clearFloats(this.output(channel), span);
       clearFloats(this.signal(channel) + pointerTo(0, span), size - span);
     }
+  }
+
+  /** Whether the frame begins before the sound. */
+  get isPartial(): bool {
+    return this.empty > 0;
   }
 
   re(channel: i32): usize {
@@ -118,14 +139,15 @@ export class OverlapAdd {
   process(samples: usize, stride: usize, count: i32, change: SpectralChange): void {
     while (count > 0) {
       while (this.elapsed == this.due) this.advance(change);
-      const piece = min(count, this.due - this.elapsed);
-      const place = pointerTo(0, this.span - this.hop + this.elapsed);
-      const complete = pointerTo(0, this.sent);
+      let piece = min(count, this.due - this.elapsed);
+      if (this.silence > 0) piece = min(piece, this.silence);
       for (let channel = 0; channel < this.channels; channel++) {
         const sound = samples + <usize>channel * stride;
-        copyFloats(this.input(channel) + place, sound, piece);
-        copyFloats(sound, this.output(channel) + complete, piece);
+        copyFloats(pointerTo(this.input(channel), this.span + this.elapsed), sound, piece);
+        if (this.silence > 0) clearFloats(sound, piece);
+        else copyFloats(sound, pointerTo(this.output(channel), this.sent), piece);
       }
+      if (this.silence > 0) this.silence -= piece;
       this.elapsed += piece;
       this.sent += piece;
       samples = pointerTo(samples, piece);
@@ -135,43 +157,61 @@ export class OverlapAdd {
 
   /** Does the next stage of a frame: window, a transform a channel, the change part by part, the way back, the sum. */
   private advance(change: SpectralChange): void {
+    if (this.elapsed == this.hop) this.turnHop();
+    if (this.frames == 0) return;
     const channels = this.channels;
-    const backward = channels + this.parts;
-    const last = backward + channels + 1;
-    const stage = this.stage;
+    const stages = 2 * channels + this.parts + 2;
+    const stage = this.stage % stages;
+    // Of several frames, the first is the full one that the kernel is only shown.
+    const isShown = this.frames > 1 && this.stage < stages;
     if (stage == 0) {
-      this.elapsed = 0;
+      this.empty = isShown ? 0 : this.frames - 1 - this.stage / stages;
       this.takeFrame();
     } else if (stage <= channels) {
       const channel = stage - 1;
       this.fft.forward(this.signal(channel), this.re(channel), this.im(channel));
-    } else if (stage <= backward) {
-      change.changeSpectra(this, stage - channels - 1);
-    } else if (stage < last) {
-      const channel = stage - backward - 1;
+    } else if (stage <= channels + this.parts) {
+      const part = stage - channels - 1;
+      if (isShown) change.expectSpectra(this, part);
+      else change.changeSpectra(this, part);
+    } else if (isShown) {
+      this.stage = stages - 1;
+    } else if (stage < stages - 1) {
+      const channel = stage - channels - this.parts - 1;
       this.fft.inverse(this.re(channel), this.im(channel), this.signal(channel));
     } else {
       this.addFrame();
-      this.stage = 0;
-      this.due = this.hop;
-      return;
     }
-    this.stage = stage + 1;
-    this.due = ((stage + 1) * (this.size - this.span)) / last;
+    this.stage++;
+    const last = this.frames * stages - 1;
+    this.due = this.stage > last ? this.hop : (this.stage * (this.size - this.span)) / last;
+  }
+
+  private turnHop(): void {
+    for (let channel = 0; channel < this.channels; channel++) {
+      copyFloats(this.input(channel), pointerTo(this.input(channel), this.hop), this.span);
+    }
+    this.elapsed = 0;
+    this.due = this.hop;
+    this.stage = 0;
+    this.frames = 1;
+    if (this.lacking == 0) return;
+    this.lacking--;
+    this.frames = this.lacking > 0 ? 0 : this.span / this.hop + 1;
   }
 
   private takeFrame(): void {
-    const kept = this.span - this.hop;
+    const empty = this.empty * this.hop;
+    const end = pointerTo(0, this.span);
     for (let channel = 0; channel < this.channels; channel++) {
-      const input = this.input(channel);
       const signal = this.signal(channel);
-      const end = pointerTo(0, this.span);
+      clearFloats(signal, empty);
+      copyFloats(pointerTo(signal, empty), this.input(channel), this.span - empty);
       for (let i: usize = 0; i < end; i += 16) {
-        const sound = f32x4.max(f32x4.min(v128.load(input + i), loudest), f32x4.neg(loudest));
+        const sound = f32x4.max(f32x4.min(v128.load(signal + i), loudest), f32x4.neg(loudest));
         v128.store(signal + i, f32x4.mul(sound, v128.load(this.window + i)));
       }
       clearFloats(signal + end, this.size - this.span);
-      copyFloats(input, pointerTo(input, this.hop), kept);
     }
   }
 
@@ -193,7 +233,7 @@ export class OverlapAdd {
   }
 
   private input(channel: i32): usize {
-    return this.inputs + <usize>channel * this.stride;
+    return this.inputs + <usize>channel * this.inputStride;
   }
 
   private output(channel: i32): usize {

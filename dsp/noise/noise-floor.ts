@@ -1,13 +1,18 @@
-import { decibelsToGains } from '../kit/decibels';
+import { decibelsToGains, powersToDecibels } from '../kit/decibels';
 import { floatAt, pointerTo, setFloat } from '../kit/floats';
 import { allocateFloats } from '../kit/memory';
 import { RunningSums } from '../kit/running-sums';
 
 /** How fast the floor can follow, in dB a second, and how fast right after the start. */
-const steadyPace: f32 = 40;
+const steadyPace: f32 = 100;
 const firstPace: f32 = 400;
 /** What lies this far above the floor, in dB, is probably sound, and lifts it at a quarter of the pace. */
 const clearSound = f32x4.splat(20);
+/**
+ * Where the mean level of neighbouring bins lies further than this under the level of their mean power, in dB, there are
+ * tones, which hardly lift the floor. Noise has 2.5 dB.
+ */
+const flatNoise = f32x4.splat(-5);
 
 const zero = f32x4.splat(0);
 const two = f32x4.splat(2);
@@ -18,6 +23,7 @@ const silence: f32 = -190;
 /** How far a bin's floor may stand out from those around it; what stands out further is a tone and no hiss. */
 const highestPeak: f32 = 6;
 const deepestGap: f32 = 3;
+const mostNeighbours = 16;
 
 /** The first guess is the mean of what the frames of this time say. */
 const guessSeconds: f32 = 0.03;
@@ -29,7 +35,8 @@ const guessSeconds: f32 = 0.03;
 export class NoiseFloor {
   /** The mean power of the noise in each bin, in dB. */
   private levels: usize;
-  private guesses: usize;
+  private means: usize;
+  private flatness: usize;
   private sums: RunningSums;
   /** Frames with sound in them so far. */
   private age: i32 = 0;
@@ -37,7 +44,8 @@ export class NoiseFloor {
 
   constructor(private largestBins: i32) {
     this.levels = allocateFloats(largestBins + 3);
-    this.guesses = allocateFloats(largestBins + 3);
+    this.means = allocateFloats(largestBins + 3);
+    this.flatness = allocateFloats(largestBins + 3);
     this.sums = new RunningSums(largestBins);
   }
 
@@ -48,34 +56,27 @@ export class NoiseFloor {
   }
 
   /**
-   * Takes in the levels of a frame that begins `seconds` after the last one, with `overlap` frames over each sample.
-   * Noise lies under its own median for `share` of all frames, and louder sound plays in the others.
+   * Takes in the powers of a frame, and their levels in dB. It begins `seconds` after the last one.
+   * For `share` of all frames a bin holds noise that lies under its median.
    */
-  follow(levels: usize, bins: i32, seconds: f32, overlap: i32, share: f32): void {
+  follow(powers: usize, levels: usize, bins: i32, seconds: f32, share: f32): void {
     this.sums.take(levels, bins);
     if (this.sums.mean(0, bins) < silence) return;
     this.age++;
-    const complete = this.age - overlap;
-    if (complete <= max(1, <i32>(guessSeconds / seconds))) {
-      // Until sound has reached the whole window, every frame is a better guess than the last.
-      this.guess(
-        levels,
-        bins,
-        complete < 0 ? filling(<f64>this.age / overlap) : 0,
-        1 / <f32>max(1, complete),
-      );
-      return;
-    }
+    this.measureFlatness(powers, levels, bins);
+    if (this.age <= max(1, <i32>(guessSeconds / seconds))) return this.guess(powers, bins, 1 / <f32>this.age);
     this.seconds += seconds;
     const pace = max(steadyPace, firstPace / (1 + 40 * this.seconds)) * seconds;
     const rise = f32x4.splat(pace * share);
     const slowRise = f32x4.splat((pace * share) / 4);
+    const tonalRise = f32x4.splat((pace * share) / 16);
     const fall = f32x4.splat(-pace * (1 - share));
     const offset = f32x4.splat(quantileOffset(share));
     for (let at: usize = 0, end = pointerTo(0, bins); at < end; at += 16) {
       const level = v128.load(this.levels + at);
       const above = f32x4.sub(f32x4.add(v128.load(levels + at), offset), level);
-      const up = v128.bitselect(slowRise, rise, f32x4.gt(above, clearSound));
+      const noisyRise = v128.bitselect(slowRise, rise, f32x4.gt(above, clearSound));
+      const up = v128.bitselect(noisyRise, tonalRise, f32x4.gt(v128.load(this.flatness + at), flatNoise));
       const step = v128.bitselect(up, fall, f32x4.gt(above, zero));
       v128.store(this.levels + at, f32x4.add(level, step));
     }
@@ -97,17 +98,28 @@ export class NoiseFloor {
    * Guesses the noise from a single frame, by the level in the valleys between neighbouring bins: a voice or an
    * instrument leaves them free. The harmonic mean finds them, and reads 2.4 dB low for pure noise.
    */
-  private guess(levels: usize, bins: i32, filled: f32, share: f32): void {
-    for (let at: usize = 0, end = pointerTo(0, bins); at < end; at += 16) {
-      v128.store(this.guesses + at, decibelsToGains(f32x4.mul(two, v128.load(levels + at))));
-    }
-    this.sums.take(this.guesses, bins);
-    for (let bin = 0; bin < bins; bin++) setFloat(this.guesses, bin, 1 / this.sums.mean(bin, 1));
-    this.sums.take(this.guesses, bins);
+  private guess(powers: usize, bins: i32, share: f32): void {
+    this.sums.take(powers, bins);
+    for (let bin = 0; bin < bins; bin++)
+      setFloat(this.means, bin, 1 / max<f32>(this.sums.mean(bin, 1), 1e-20));
+    this.sums.take(this.means, bins);
     for (let bin = 0; bin < bins; bin++) {
       const valleys = <f32>(-10 * Math.log10(this.sums.mean(bin, neighbours(bin))));
+      const tonal = min<f32>(0, floatAt(this.flatness, bin) + 5) * 2;
       const others: f32 = (1 - share) * floatAt(this.levels, bin);
-      setFloat(this.levels, bin, others + share * (valleys + 2.4 - filled));
+      setFloat(this.levels, bin, others + share * (valleys + 2.4 + tonal));
+    }
+  }
+
+  /** Finds out how far the mean level around each bin lies above the level of the mean power. */
+  private measureFlatness(powers: usize, levels: usize, bins: i32): void {
+    this.sums.take(levels, bins);
+    for (let bin = 0; bin < bins; bin++) setFloat(this.means, bin, this.sums.mean(bin, mostNeighbours));
+    this.sums.take(powers, bins);
+    for (let bin = 0; bin < bins; bin++) setFloat(this.flatness, bin, this.sums.mean(bin, mostNeighbours));
+    for (let at: usize = 0, end = pointerTo(0, bins); at < end; at += 16) {
+      const level = powersToDecibels(v128.load(this.flatness + at));
+      v128.store(this.flatness + at, f32x4.sub(v128.load(this.means + at), level));
     }
   }
 
@@ -123,16 +135,10 @@ export class NoiseFloor {
 
 /** How many bins on either side tell what is usual around one; fewer at low frequencies, where noise is steep. */
 function neighbours(bin: i32): i32 {
-  return min(16, 4 + bin / 2);
+  return min(mostNeighbours, 4 + bin / 2);
 }
 
 /** How far the mean power of noise lies above the level that it stays under for a share of the time, in dB. */
 function quantileOffset(share: f32): f32 {
   return <f32>(-10 * Math.log10(-Math.log(1 - <f64>share)));
-}
-
-/** The power of a frame, in dB, when sound has reached a part of its Hann window. */
-function filling(part: f64): f32 {
-  const turn = 2 * Math.PI * part;
-  return <f32>(10 * Math.log10((turn - (4 / 3) * Math.sin(turn) + Math.sin(2 * turn) / 6) / (2 * Math.PI)));
 }
