@@ -22,7 +22,7 @@ const renderers = new ThreadPool<RenderProtocol>(() => new RenderWorker());
 
 /**
  * Renders a graph faster than it plays, with the same mixing code and effects. Gives 2 channels, or 6 of a surround
- * graph; nothing when `onData` takes them. However late effects are, the mix is in time. Fails where one cannot run.
+ * graph, empty when `onData` takes them. However late effects are, the mix is in time. Fails where one cannot run.
  */
 export async function renderGraph(
   graph: MixGraph,
@@ -34,32 +34,26 @@ export async function renderGraph(
   const packed = packGraph(graph);
   const module = effectsOf(packed).some((entry) => entry.enabled) ? await compileDspModule() : null;
   if (signal?.aborted) throw cancellation();
-  const outputs = Array.from(
-    { length: onData ? 0 : graph.surround ? 6 : 2 },
-    () => new Float32Array(end - start),
-  );
-  const take = (at: number, channels: Float32Array<ArrayBuffer>[]) => {
-    if (onData) return void onData(at, channels);
-    outputs.forEach((output, c) => output.set(channels[c], at));
-    return transfer([channels], channels);
-  };
-  const supply = ({ chunks, used }: Extract<RenderProtocol['part'], { type: 'need' }>) => {
-    const cut = chunks.map(
-      ({ key, index }, i) => cutChunk(key, sources.get(key) ?? [], index, used[i]).channels,
-    );
-    return transfer(cut, cut.flat());
-  };
-  await renderers.run(
-    { graph: packed, start, end, module },
+  return renderers.run(
+    { graph: packed, start, end, inBlocks: Boolean(onData), module },
     {
       signal,
       failure: 'Rendering failed',
       onPart(part) {
-        if (part.type === 'need') return supply(part);
-        if (part.type === 'data') return take(part.at, part.channels);
-        onProgress?.(part.done / part.total);
+        if (part.type === 'need') return cutChunks(sources, part);
+        if (part.type === 'data') onData?.(part.at, part.channels);
+        else onProgress?.(part.done / part.total);
       },
     },
   );
-  return outputs;
+}
+
+function cutChunks(
+  sources: SourceMap,
+  { chunks, used }: Extract<RenderProtocol['part'], { type: 'need' }>,
+): RenderProtocol['answer'] {
+  const cut = chunks.map(
+    ({ key, index }, i) => cutChunk(key, sources.get(key) ?? [], index, used[i]).channels,
+  );
+  return transfer(cut, cut.flat());
 }

@@ -3,6 +3,7 @@ import { builtModule } from '../../../tests/built-dsp';
 import type { ChainEntry } from '../mix/chain';
 import type { MixGraph, MixTrack } from '../mix/graph';
 import { makeChannel, makeClip, makeTrack } from '../mix/test-graph';
+import type { MixerCommand } from './mixer-messages';
 import { TestPlayer } from './test-player';
 
 const length = 90_000;
@@ -153,5 +154,35 @@ describe('a click through a limiter is one click, at its own frame', () => {
       const heard = [...side.entries()].filter(([, sample]) => Math.abs(sample) > 1e-4);
       expect(heard).toEqual([[at - 4000 + latency, expect.closeTo(level, 3)]]);
     }
+  });
+});
+
+describe('with effects that come late', () => {
+  const ramp = new Map([['ramp', [makeChannel(length, (frame) => frame / 2 ** 17)]]]);
+  const late = (fields: Partial<MixTrack> = {}) =>
+    makeTrack({ clips: [makeClip({ source: 'ramp', length })], fx: [limiter], ...fields });
+  const start = (graph: MixGraph, path: Omit<Extract<MixerCommand, { type: 'play' }>, 'type'>) => {
+    const player = new TestPlayer();
+    player.player.receive({ type: 'init', module: builtModule });
+    player.set(graph, ramp);
+    player.player.receive({ type: 'play', ...path });
+    return player;
+  };
+  const frames = (samples: Float32Array) => [...samples].map((sample) => Math.round(sample * 2 ** 17));
+
+  it('playback ends when its last frame has been heard', () => {
+    const player = start({ tracks: [late()] }, { from: 300, to: 400, loop: null });
+    const heard = frames(player.play(512)[0]);
+    expect(heard.slice(0, 239)).toEqual(Array(239).fill(0));
+    expect(heard.slice(239, 339)).toEqual(Array.from({ length: 100 }, (_, i) => 300 + i));
+    expect(heard.slice(339)).toEqual(Array(512 - 339).fill(0));
+    expect(player.reports.at(-1)).toMatchObject({ type: 'ended', frame: 400 });
+  });
+
+  it('a loop goes round without a gap, on tracks without effects too', () => {
+    const tracks = [late(), late({ id: 'b', fx: [] })];
+    const player = start({ tracks }, { from: 1000, to: null, loop: { start: 1000, end: 1200 } });
+    const heard = frames(player.play(1024)[0].subarray(239));
+    expect(heard).toEqual(heard.map((_, i) => 2 * (1000 + (i % 200))));
   });
 });

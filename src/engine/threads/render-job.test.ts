@@ -23,12 +23,12 @@ async function run(graph: MixGraph, end: number, cancelAt = Number.POSITIVE_INFI
   };
   const ask = async (part: RenderProtocol['part']) => {
     tell(part);
-    if (part.type !== 'need') return undefined;
+    if (part.type !== 'need') return [];
     await nextTask();
     counts.chunks += part.chunks.length;
     return part.chunks.map(() => [new Float32Array(32768).fill(0.5)]);
   };
-  const request = { graph: packGraph(graph), start: 0, end, module: builtModule };
+  const request = { graph: packGraph(graph), start: 0, end, inBlocks: true, module: builtModule };
   const failure = await new RenderJob(request, { signal: cancelling.signal, tell, ask }).run().then(
     () => undefined,
     (error: Error) => error.message,

@@ -12,13 +12,17 @@ const blockFrames = 8192;
  * How many chunks are asked for at a time, about: a busy page answers once in a while, and then there must be work until
  * it answers again.
  */
-const chunksAtOnce = 32;
+const chunksAtOnce = 8;
 /** Chunks kept beyond those at hand, so that a short clip that comes again need not ask again. */
 const spareChunks = 8;
 /** How long a job works before it hears of a cancellation. */
 const turnMs = 50;
 
 type Chunk = Pick<SourceChunk, 'key' | 'index'>;
+
+/** Arrays of chunks that have served, in this job or another one. Fresh memory costs more than mixing. */
+const spare: SourceChunk['channels'][] = [];
+const mostSpare = 64;
 
 /** One offline render: asks for source audio ahead of its need and delivers the mix block by block. */
 export class RenderJob {
@@ -29,9 +33,6 @@ export class RenderJob {
   readonly #held = new Map<string, Chunk>();
   /** Those asked for that have not come yet. */
   readonly #awaited = new Map<string, Promise<void>>();
-  /** Arrays of blocks and of chunks that have served. Fresh memory costs more than mixing. */
-  readonly #usedBlocks: Float32Array<ArrayBuffer>[][] = [];
-  #usedChunks: SourceChunk['channels'][] = [];
   /** Where on the timeline the chunks end that were asked for, how far ahead that reaches, and how many they are. */
   #asked = Number.NEGATIVE_INFINITY;
   #reach = sourceChunkFrames;
@@ -42,12 +43,15 @@ export class RenderJob {
     this.#page = page;
   }
 
-  async run(): Promise<void> {
-    const { graph, start, end } = this.#request;
+  async run(): Promise<Float32Array<ArrayBuffer>[]> {
+    const { graph, start, end, inBlocks } = this.#request;
     const mixer = new Mixer(this.#store, { effects: this.#startEffects() });
     mixer.set(graph);
-    const { latency } = mixer;
+    const { channels, latency } = mixer;
+    const makeArrays = (frames: number) => Array.from({ length: channels }, () => new Float32Array(frames));
     const total = end - start;
+    const result = makeArrays(inBlocks ? 0 : total);
+    const early = makeArrays(blockFrames);
     let reported = 0;
     let turn = performance.now();
     // The mix comes late where effects delay it. What comes before is left out.
@@ -61,26 +65,23 @@ export class RenderJob {
       }
       this.#page.signal.throwIfAborted();
 
-      const channels = this.#takeBlock(mixer.channels, frames);
-      mixer.render(frame, frames, channels);
-      if (at < 0) continue;
-      void this.#deliver(at, channels);
+      if (at < 0) {
+        mixer.render(frame, frames, early);
+        continue;
+      }
+      if (inBlocks) {
+        const block = makeArrays(frames);
+        mixer.render(frame, frames, block);
+        this.#page.tell(transfer({ type: 'data', at, channels: block }, block));
+      } else mixer.render(frame, frames, result, at);
 
       const done = at + frames;
       if (done - reported <= total / 50 && done < total) continue;
       this.#page.tell({ type: 'progress', done, total });
       reported = done;
     }
-  }
-
-  async #deliver(at: number, channels: Float32Array<ArrayBuffer>[]): Promise<void> {
-    const used = await this.#page.ask(transfer({ type: 'data', at, channels }, channels));
-    if (used) this.#usedBlocks.push(...used);
-  }
-
-  #takeBlock(channels: number, frames: number): Float32Array<ArrayBuffer>[] {
-    const used = frames === blockFrames ? this.#usedBlocks.pop() : undefined;
-    return used ?? Array.from({ length: channels }, () => new Float32Array(frames));
+    for (const { key, index } of this.#held.values()) this.#drop(key, index);
+    return transfer(result, result);
   }
 
   #startEffects(): EffectHost | null {
@@ -104,9 +105,14 @@ export class RenderJob {
     for (const [name, { key, index }] of this.#held) {
       if (this.#held.size <= needed.size + this.#ahead + spareChunks) break;
       this.#held.delete(name);
-      this.#usedChunks.push(...this.#store.drop(key, index));
+      this.#drop(key, index);
     }
     for (const name of needed) await this.#awaited.get(name);
+  }
+
+  #drop(key: string, index: number): void {
+    const used = this.#store.drop(key, index);
+    if (spare.length < mostSpare) spare.push(...used);
   }
 
   /** Names the chunks that the graph plays between two frames, and asks for those that are not held. */
@@ -127,9 +133,8 @@ export class RenderJob {
   }
 
   async #load(chunks: Chunk[]): Promise<void> {
-    const used = this.#usedChunks;
-    this.#usedChunks = [];
+    const used = spare.splice(-chunks.length);
     const loaded = await this.#page.ask(transfer({ type: 'need', chunks, used }, used.flat()));
-    chunks.forEach(({ key, index }, i) => this.#store.put({ key, index, channels: loaded?.[i] ?? [] }));
+    chunks.forEach(({ key, index }, i) => this.#store.put({ key, index, channels: loaded[i] }));
   }
 }

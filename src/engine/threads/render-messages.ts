@@ -8,6 +8,8 @@ export interface RenderProtocol {
     /** Timeline frames. */
     start: number;
     end: number;
+    /** Whether the mix is told block by block, in place of a result that holds all of it. */
+    inBlocks: boolean;
     /** For graphs with effects. */
     module: WebAssembly.Module | null;
   };
@@ -16,9 +18,7 @@ export interface RenderProtocol {
     /** Rendered frames, `at` frames after the start: 2 channels, or 6 of a surround graph. */
     | { type: 'data'; at: number; channels: Float32Array<ArrayBuffer>[] }
     | { type: 'progress'; done: number; total: number };
-  /**
-   * The channels of each chunk that was asked for; or those of rendered frames once the page has copied them, for a later
-   * block.
-   */
-  answer: Float32Array<ArrayBuffer>[][] | undefined;
+  /** The channels of each chunk that was asked for. */
+  answer: SourceChunk['channels'][];
+  result: Float32Array<ArrayBuffer>[];
 }
