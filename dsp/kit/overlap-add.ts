@@ -1,6 +1,7 @@
 import { RealFft } from './fft';
 import { clearFloats, copyFloats, pointerTo } from './floats';
 import { allocateFloats } from './memory';
+import { hannWindow, writeWindow } from './window';
 
 /** What a kernel does to the spectra of overlapping frames. */
 export interface SpectralChange {
@@ -100,7 +101,7 @@ export class OverlapAdd {
       if (this.transforms[i].size == size) this.fft = this.transforms[i];
     }
     const span = (size / 16) * 15;
-    if (span != this.span) writeHann(this.window, span);
+    if (span != this.span) writeWindow(this.window, span, hannWindow);
     this.size = size;
     this.bins = this.fft.bins;
     this.span = span;
@@ -250,18 +251,4 @@ export function makeTransforms(smallest: i32, largest: i32): StaticArray<RealFft
   const transforms = new StaticArray<RealFft>(ctz(largest) - ctz(smallest) + 1);
   for (let i = 0; i < transforms.length; i++) transforms[i] = new RealFft(smallest << i);
   return transforms;
-}
-
-/** Writes a periodic Hann window by turning a pointer: sizes change while sound plays. */
-function writeHann(target: usize, length: i32): void {
-  const turnRe = Math.cos((2 * Math.PI) / length);
-  const turnIm = Math.sin((2 * Math.PI) / length);
-  let re: f64 = 1;
-  let im: f64 = 0;
-  for (let end = pointerTo(target, length); target < end; target += 4) {
-    store<f32>(target, <f32>(0.5 - 0.5 * re));
-    const next = re * turnRe - im * turnIm;
-    im = re * turnIm + im * turnRe;
-    re = next;
-  }
 }

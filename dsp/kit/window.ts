@@ -9,22 +9,31 @@ export const rectangularWindow = 4;
 
 /** Writes a periodic window of `size` floats: its copies at size / 4 apart add up to a constant. */
 export function writeWindow(target: usize, size: i32, shape: i32): void {
+  // Effects write windows while sound plays: turning a pointer step by step is faster than a cosine a sample.
+  const turnRe = Math.cos((2 * Math.PI) / size);
+  const turnIm = Math.sin((2 * Math.PI) / size);
+  let re: f64 = 1;
+  let im: f64 = 0;
   for (let i = 0; i < size; i++) {
-    setFloat(target, i, <f32>windowAt((2 * Math.PI * i) / size, shape));
+    setFloat(target, i, <f32>windowAt(re, shape));
+    const next = re * turnRe - im * turnIm;
+    im = re * turnIm + im * turnRe;
+    re = next;
   }
 }
 
-function windowAt(angle: f64, shape: i32): f64 {
-  const cos = Math.cos(angle);
+/** A window where the cosine of its angle is `cos`. */
+function windowAt(cos: f64, shape: i32): f64 {
+  const cosOfDouble = 2 * cos * cos - 1;
   switch (shape) {
     case hannWindow:
       return 0.5 - 0.5 * cos;
     case hammingWindow:
       return 0.54 - 0.46 * cos;
     case blackmanWindow:
-      return 0.42 - 0.5 * cos + 0.08 * Math.cos(2 * angle);
+      return 0.42 - 0.5 * cos + 0.08 * cosOfDouble;
     case blackmanHarrisWindow:
-      return 0.35875 - 0.48829 * cos + 0.14128 * Math.cos(2 * angle) - 0.01168 * Math.cos(3 * angle);
+      return 0.35875 - 0.48829 * cos + 0.14128 * cosOfDouble - 0.01168 * cos * (2 * cosOfDouble - 1);
     default:
       return 1;
   }
