@@ -42,6 +42,7 @@ test('it hears notices, status lines, dropouts and errors that nobody handled', 
   app.setStatus('Ready');
   app.setStatus('');
   app.engine.emit('underrun', { key: 'a', frame: 0, at: 48000 });
+  app.engine.emit('late', { seconds: 0.0107, at: 48000 });
   dispatchEvent(new ErrorEvent('error', { message: 'Broken' }));
   const reject = (reason?: unknown) =>
     dispatchEvent(new PromiseRejectionEvent('unhandledrejection', { promise: Promise.resolve(), reason }));
@@ -51,6 +52,7 @@ test('it hears notices, status lines, dropouts and errors that nobody handled', 
     'error: No room',
     'info: Ready',
     'warning: Playback dropout: audio data did not arrive in time.',
+    'warning: Playback dropout: the mix was not ready in time for 11 ms of sound.',
     'error: Broken',
     'error: Unknown error',
   ]);

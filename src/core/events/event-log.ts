@@ -96,10 +96,13 @@ export function installEventLog(app: App): EventLog {
     if (message !== lastStatus) log.add({ name: subject(), message });
     lastStatus = message;
   });
-  app.engine.on('underrun', ({ at }) => {
+  const logDropout = (at: number, reason: string) => {
     const time = app.active ? ` at ${app.formatTime(Math.max(0, Math.round(at)))}` : '';
-    const message = `Playback dropout${time}: audio data did not arrive in time.`;
-    log.add({ type: 'warning', name: subject(), message });
+    log.add({ type: 'warning', name: subject(), message: `Playback dropout${time}: ${reason}` });
+  };
+  app.engine.on('underrun', ({ at }) => logDropout(at, 'audio data did not arrive in time.'));
+  app.engine.on('late', ({ seconds, at }) => {
+    logDropout(at, `the mix was not ready in time for ${Math.ceil(1000 * seconds)} ms of sound.`);
   });
   app.engine.on('engine-error', (message) => {
     log.add({ type: 'error', name: 'Audio engine', message: `Audio engine error: ${message}` });

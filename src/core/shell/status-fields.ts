@@ -83,10 +83,12 @@ export function registerStatusFields(app: App): void {
     live.cursor = cursor;
     notifyOf('cursor');
   });
-  app.engine.on('underrun', () => {
-    live.dropped++;
-    notifyOf('dropped');
-  });
+  for (const dropout of ['underrun', 'late'] as const) {
+    app.engine.on(dropout, () => {
+      live.dropped++;
+      notifyOf('dropped');
+    });
+  }
   app.on('transport', (state) => {
     if (state !== 'playing' || live.dropped === 0) return;
     live.dropped = 0;
