@@ -10,11 +10,12 @@ const firstBand = 2;
 
 const octaves = memory.data<f32>([31.5, 63, 125, 250, 500, 1000, 2000, 4000, 8000, 16000]);
 const halfOctaves = memory.data<f32>([
-  22.4, 31.5, 45, 63, 90, 125, 180, 250, 355, 500, 710, 1000, 1400, 2000, 2800, 4000, 5600, 8000, 11200, 16000,
+  22.4, 31.5, 45, 63, 90, 125, 180, 250, 355, 500, 710, 1000, 1400, 2000, 2800, 4000, 5600, 8000, 11200,
+  16000,
 ]);
 const thirdOctaves = memory.data<f32>([
-  25, 31.5, 40, 50, 63, 80, 100, 125, 160, 200, 250, 315, 400, 500, 630, 800, 1000, 1250, 1600, 2000, 2500, 3150,
-  4000, 5000, 6300, 8000, 10000, 12500, 16000, 20000,
+  25, 31.5, 40, 50, 63, 80, 100, 125, 160, 200, 250, 315, 400, 500, 630, 800, 1000, 1250, 1600, 2000, 2500,
+  3150, 4000, 5000, 6300, 8000, 10000, 12500, 16000, 20000,
 ]);
 
 /** Kinds 11, 12 and 13: a bell at each of 10, 20 or 30 fixed frequencies. */
@@ -40,7 +41,9 @@ export class GraphicEq extends FilterEffect {
 
   tune(step: i32): void {
     this.slideGain(within(this.value(masterGain), -50, 50), step);
-    for (let i = 0; i < this.bands; i++) setFloat(this.sliders, i, within(this.setting(firstBand + i), -24, 24));
+    for (let i = 0; i < this.bands; i++) {
+      setFloat(this.sliders, i, within(this.setting(firstBand + i), -24, 24));
+    }
     this.gains.follow(this.sliders);
     const gains = this.isOn(accuracy) ? this.gains.corrected : this.sliders;
     for (let i = 0; i < this.gains.usable; i++) {
