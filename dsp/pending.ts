@@ -27,7 +27,7 @@ export function tp_new(
   _pitch: f64,
   _flags: i32,
 ): usize {
-  return 1;
+  return 0;
 }
 
 export function tp_curve(_engine: usize, _points: usize, _count: i32): void {}

@@ -14,14 +14,9 @@ const length = 10 * rate;
 const tone = sine(440, -12, length, rate);
 
 const engine = dsp.x.tp_new(2, 1, rate, 1, 1, 1, 0);
-const input = dsp.floats(65536);
-input.view().fill(0);
-dsp.x.tp_push(engine, input.ptr, input.n);
-const hasEngine = dsp.x.tp_available(engine) > 0;
-dsp.x.tp_free(engine);
-input.free();
+if (engine) dsp.x.tp_free(engine);
 
-describe.runIf(hasEngine)('time and pitch', () => {
+describe.runIf(engine)('time and pitch', () => {
   it.each<[string, EffectDefinition, Record<string, unknown>, number, number]>([
     ['stretches music', stretchPitch, { stretch: 150 }, 661_500, 440],
     ['stretches speech', stretchPitch, { algorithm: 1, stretch: 80 }, 352_800, 440],

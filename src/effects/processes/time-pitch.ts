@@ -32,7 +32,7 @@ export async function runTimePitch(job: RangeJob, settings: TimePitchSettings): 
   const signals = signalsOf(channels).filter((signal) => signal.some(({ selected }) => selected));
   for (const [index, signal] of signals.entries()) {
     const engine = dsp.x.tp_new(mode, signal.length, rate, precision, stretch, pitch, flags);
-    if (!engine) throw new Error('Out of DSP memory');
+    if (!engine) throw new Error('The time and pitch engine cannot start.');
     if (curve) {
       const points = dsp.copyIn(curve);
       dsp.x.tp_curve(engine, points.ptr, points.n);
