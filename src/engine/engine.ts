@@ -152,6 +152,11 @@ export class AudioEngine extends Emitter<EngineEvents> {
     return Math.round((outputLatency + baseLatency) * this.rate) + this.#mixLatency;
   }
 
+  /** How many channels the output device has; undefined until it is open. */
+  get outputChannels(): number | undefined {
+    return this.#output?.context.destination.maxChannelCount;
+  }
+
   /** Replaces what plays. While playing, the new graph goes on at the same frame. */
   setGraph(graph: MixGraph, sources: SourceMap): void {
     this.#graph = graph;
