@@ -1,5 +1,6 @@
 import { decibelsToGain } from '../kit/decibels';
 import { lookaheadFrames } from '../kit/lookahead';
+import { within } from '../kit/range';
 import { truePeakDelay } from '../limiter/limiter';
 import { LiveLimiter } from '../limiter/live-limiter';
 import { Effect } from './effect';
@@ -26,9 +27,9 @@ export class HardLimiter extends Effect {
   tune(frames: i32): void {
     this.limiter.set(this.lookahead(), this.isOn(link), this.isOn(truePeak));
     this.limiter.slide(
-      decibelsToGain(this.value(inputBoost)),
-      decibelsToGain(this.value(ceiling)),
-      this.value(release),
+      decibelsToGain(within(this.value(inputBoost), -100, 48)),
+      decibelsToGain(within(this.value(ceiling), -100, 0)),
+      within(this.value(release), 10, 1000),
       frames,
     );
   }

@@ -32,11 +32,15 @@ export function addFloats(target: usize, source: usize, count: i32): void {
   for (; target < end; target += 4, source += 4) store<f32>(target, load<f32>(target) + load<f32>(source));
 }
 
-/** Makes samples 0 that are not finite, or so small that computing with them would be slow. */
+/** Sounds end far from here. What is smaller is slow to compute with, and what is larger overflows on its way. */
+const smallestSample: f32 = 1e-30;
+const largestSample: f32 = 1e12;
+
+/** Makes samples 0 that are not finite, or too small or too large to be sound. */
 export function admitSamples(samples: usize, count: i32): void {
   const end = pointerTo(samples, count);
-  const smallest = f32x4.splat(1e-30);
-  const largest = f32x4.splat(f32.MAX_VALUE);
+  const smallest = f32x4.splat(smallestSample);
+  const largest = f32x4.splat(largestSample);
   for (; samples + 16 <= end; samples += 16) {
     const values = v128.load(samples);
     const size = f32x4.abs(values);
@@ -45,7 +49,7 @@ export function admitSamples(samples: usize, count: i32): void {
   }
   for (; samples < end; samples += 4) {
     const size = abs(load<f32>(samples));
-    if (!(size >= 1e-30 && size <= f32.MAX_VALUE)) store<f32>(samples, 0);
+    if (!(size >= smallestSample && size <= largestSample)) store<f32>(samples, 0);
   }
 }
 

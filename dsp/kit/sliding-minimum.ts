@@ -1,4 +1,4 @@
-import { floatAt, setFloat } from './floats';
+import { pointerTo, setFloat } from './floats';
 import { allocateFloats } from './memory';
 
 /** Replaces each value by the smallest of the last ones, itself included. Costs the same for any length. */
@@ -24,22 +24,40 @@ export class SlidingMinimum {
   }
 
   apply(values: usize, count: i32): void {
-    const behind = this.behind;
     const length = this.length;
     let index = this.index;
     let since = this.since;
-    for (let i = 0; i < count; i++) {
-      const value = floatAt(values, i);
-      since = min(since, value);
-      setFloat(values, i, min(since, floatAt(behind, index + 1)));
-      setFloat(behind, index, value);
-      index++;
-      if (index < length) continue;
-      while (--index > 0)
-        setFloat(behind, index - 1, min(floatAt(behind, index - 1), floatAt(behind, index)));
+    while (count > 0) {
+      const part = min(count, length - index);
+      let behind = pointerTo(this.behind, index);
+      for (const end = pointerTo(values, part); values < end; values += 4, behind += 4) {
+        const value = load<f32>(values);
+        since = smaller(value, since);
+        store<f32>(values, smaller(since, load<f32>(behind, 4)));
+        store<f32>(behind, value);
+      }
+      index += part;
+      count -= part;
+      if (index < length) break;
+      this.endWindow();
+      index = 0;
       since = Infinity;
     }
     this.index = index;
     this.since = since;
   }
+
+  /** Turns the values of a window into the smallest from each on. */
+  private endWindow(): void {
+    let least: f32 = Infinity;
+    for (let at = pointerTo(this.behind, this.length - 1); at >= this.behind; at -= 4) {
+      least = smaller(load<f32>(at), least);
+      store<f32>(at, least);
+    }
+  }
+}
+
+/** As `min`, which takes much longer for the sake of what is not a number. */
+function smaller(a: f32, b: f32): f32 {
+  return a < b ? a : b;
 }
