@@ -17,6 +17,8 @@ export interface AppServices {
   currentView?: EditorView | null;
   /** Ids of the active document's selected markers, in its order. */
   selectedMarkerIds?(): Iterable<string>;
+  /** Who is signed in, for the end of the app bar. */
+  createAccountButton?(): HTMLElement;
   recentMenuItems?(): MenuItem[];
   documentMenuItems?(): MenuItem[];
   channelMenuItems?(): MenuItem[];

@@ -1,6 +1,7 @@
 import type { AudioDocument } from '../audio/audio-document';
 import type { App } from '../core/app';
 import type { OpenItem } from '../core/file-service';
+import { createAccountButton } from './account-button';
 import { registerAutosave } from './autosave/registration';
 import { decodeAudioFile } from './decode-file';
 import { downloadBlob } from './download';
@@ -30,6 +31,7 @@ export function registerFiles(app: App): void {
     decodeAudioFile,
     downloadBlob,
   };
+  app.createAccountButton = () => createAccountButton(app);
   app.recentMenuItems = () => recentMenuItems(app);
   app.commands.register([
     ...openCommands,

@@ -21,22 +21,17 @@ export function warnOfMemory(app: App): void {
   });
 }
 
-/** What the samples of all open documents take, as 32-bit floats. */
+/** What the samples of all open documents take, as 32-bit floats. What a session shares with an open file counts once. */
 export function openAudioBytes({ documents }: App): number {
-  const samples = documents
-    .flatMap(channelLists)
-    .reduce((total, channels) => total + countSamples(channels), 0);
+  const channels = new Set(documents.flatMap(channelsOf));
+  const samples = [...channels].reduce((total, { length }) => total + length, 0);
   return samples * Float32Array.BYTES_PER_ELEMENT;
 }
 
-type ChannelList = readonly { readonly length: number }[];
+type Channel = { readonly length: number };
 
-function channelLists(document: AppDocument): ChannelList[] {
-  if (document instanceof AudioDocument) return [document.state.channels];
+function channelsOf(document: AppDocument): readonly Channel[] {
+  if (document instanceof AudioDocument) return document.state.channels;
   const { pool } = document as SessionDocument;
-  return pool ? [...pool.values()].map(({ channels }) => channels) : [];
-}
-
-function countSamples(channels: ChannelList): number {
-  return channels.length * (channels[0]?.length ?? 0);
+  return pool ? [...pool.values()].flatMap(({ channels }) => channels) : [];
 }

@@ -34,10 +34,10 @@ test('open files stay at the same time, whatever their rates, and never pull the
 test('much open audio is warned of once each time it passes the limit', async () => {
   const notify = vi.spyOn(app, 'notify').mockReturnValue(document.body);
   app.prefs.set('memoryWarnMb', 5);
-  const files = [1, 2, 3, 4].map(() => openFile(48000, 5));
+  const files = [1, 2, 3, 4].map(() => openFile(48000, 10));
   expect(notify).toHaveBeenCalledTimes(1);
   await Promise.all(files.slice(1).map((file) => app.closeDocument(file, { force: true })));
-  openFile(48000, 10);
+  openFile(48000, 20);
   expect(notify).toHaveBeenCalledTimes(2);
 });
 

@@ -6,6 +6,7 @@ import { setResamplerSettings } from '../engine/resampler-settings';
 import { syncFiles } from './file-sync';
 import { exportSettings, importSettings } from './import-settings';
 import { warnOfMemory } from './memory-warning';
+import { preferenceCommands } from './preferences/commands';
 
 const graphKeys = new Set(['panLaw', 'panLawDb', 'fxProcessBypassed']);
 const deviceKeys = new Set(['latencyHint', 'outputMap', 'inputMap', 'outputDevice']);
@@ -26,6 +27,7 @@ export function registerSettings(app: App): void {
   const label = 'Application Settings...';
   const enabled = () => app.files;
   commands.register([
+    ...preferenceCommands,
     { id: 'file.importSettings', label, enabled, run: importSettings },
     { id: 'file.exportSettings', label, enabled, run: exportSettings },
     spokenSwitch(

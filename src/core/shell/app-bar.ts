@@ -21,6 +21,7 @@ export function createAppBar(app: App) {
     buildElement('div.app-name', createAppIcon(20), 'Quavelle'),
     createMenuBar(app, menus),
     title,
+    app.createAccountButton?.(),
   ]);
   return {
     el,

@@ -1,0 +1,39 @@
+import type { App } from './app';
+import type { Prefs } from './prefs';
+import { showDialog } from './ui/dialog';
+import { buildElement } from './ui/element';
+import { buildCheckBox } from './ui/form';
+
+export interface OneTimeNotice {
+  /** Names it among those that the user does not want to see again. */
+  readonly id: string;
+  readonly title: string;
+  /** A paragraph, or several. */
+  readonly message: string | readonly string[];
+  readonly confirm?: string;
+  /** Empty: nothing to cancel. */
+  readonly cancel?: string;
+}
+
+export function isNoticeDismissed(prefs: Prefs, id: string): boolean {
+  return prefs.get('dismissedNotices').includes(id);
+}
+
+/** Explains something before it happens, until the user has seen it often enough. False: better not. */
+export async function showNotice({ prefs }: App, notice: OneTimeNotice): Promise<boolean> {
+  const { id, title, message, confirm = 'OK', cancel = 'Cancel' } = notice;
+  if (isNoticeDismissed(prefs, id)) return true;
+  const { el, box } = buildCheckBox("Don't show this again", false);
+  const paragraphs = [message].flat().map((text) => buildElement('p.dialog-message', text));
+  const answer = await showDialog({
+    title,
+    body: buildElement('div.one-time-notice', ...paragraphs, el),
+    buttons: [
+      ...(cancel ? [{ label: cancel, value: null }] : []),
+      { label: confirm, value: 'ok', primary: true },
+    ],
+  });
+  if (answer !== 'ok') return false;
+  if (box.checked) prefs.set('dismissedNotices', [...new Set([...prefs.get('dismissedNotices'), id])]);
+  return true;
+}

@@ -1,0 +1,19 @@
+import type { Command } from '../../core/command';
+import { preferencePageNames } from './pages';
+
+/** One command for the page that was open last, and one a page. */
+export const preferenceCommands: readonly Command[] = [
+  { id: 'edit.preferences', label: 'Preferences...', run: async (app, args) => (await load())(app, args) },
+  ...Object.entries(preferencePageNames).map(
+    ([category, name]): Command => ({
+      id: `prefs.${category}`,
+      label: `${name}...`,
+      run: async (app) => (await load())(app, { category }),
+    }),
+  ),
+];
+
+async function load() {
+  const { openPreferences } = await import('./dialog');
+  return openPreferences;
+}

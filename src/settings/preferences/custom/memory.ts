@@ -1,0 +1,30 @@
+import type { App } from '../../../core/app';
+import { formatFileSize } from '../../../core/ui/byte-size';
+import { openAudioBytes } from '../../memory-warning';
+import type { CustomControl } from '../rows';
+import { buildFacts } from './facts';
+
+/** What some browsers tell of their memory. */
+interface MemoryFacts {
+  readonly deviceMemory?: number;
+  readonly memory?: { readonly usedJSHeapSize: number; readonly jsHeapSizeLimit: number };
+}
+
+export function renderMemory(app: App): CustomControl {
+  const { deviceMemory } = navigator as MemoryFacts;
+  const { memory } = performance as MemoryFacts;
+  const { length } = app.documents;
+  const device = deviceMemory
+    ? `About ${deviceMemory} GB (as reported by the browser)`
+    : 'Not reported by this browser';
+  const audio = `${formatFileSize(openAudioBytes(app))} in ${length} open ${length === 1 ? 'file' : 'files'}`;
+  const facts: [string, string][] = [
+    ['Device memory:', device],
+    ['Open audio:', audio],
+  ];
+  if (memory) {
+    const { usedJSHeapSize, jsHeapSizeLimit } = memory;
+    facts.push(['Page memory:', `${formatFileSize(usedJSHeapSize)} of ${formatFileSize(jsHeapSizeLimit)}`]);
+  }
+  return { el: buildFacts(...facts) };
+}

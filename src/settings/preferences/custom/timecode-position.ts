@@ -1,0 +1,22 @@
+import type { App } from '../../../core/app';
+import type { CustomControl } from '../rows';
+import { buildChoiceGrid } from './choice-grid';
+
+const rows = ['Top', 'Middle', 'Bottom'];
+const columns = ['left', 'center', 'right'];
+
+/** Where the time stands over the video: "tl" is at its top left. */
+const timecodePositions = rows.flatMap((row) =>
+  columns.map((column) => ({ value: row[0].toLowerCase() + column[0], label: `${row} ${column}` })),
+);
+
+export function renderTimecodePosition({ prefs }: App): CustomControl {
+  return buildChoiceGrid({
+    label: 'Timecode position',
+    className: 'timecode-positions',
+    choices: timecodePositions,
+    columns: columns.length,
+    read: () => prefs.get('videoTcPosition'),
+    write: (position) => prefs.set('videoTcPosition', position),
+  });
+}

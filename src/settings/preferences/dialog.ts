@@ -1,0 +1,257 @@
+import type { App } from '../../core/app';
+import type { Prefs } from '../../core/prefs';
+import { confirmDialog, showDialog } from '../../core/ui/dialog';
+import { buildElement } from '../../core/ui/element';
+import './dialog.css';
+import type { PreferencePageId } from './pages';
+import { buildPreferenceRow, type RowControl } from './row-control';
+import { type PreferencePage, type PreferenceRow, pageKeys, rowKeys } from './rows';
+import { searchPreferences } from './search';
+import { preferenceTable } from './table';
+
+interface OpenDialog {
+  show(page: string): void;
+  readonly answer: Promise<true | null>;
+}
+
+let open: OpenDialog | null = null;
+
+/**
+ * Lets the user change every setting, and acts on each change at once. Resolves to true when they stay, and to
+ * null when they were taken back. There is one such dialog: opened again, it turns to the other page.
+ */
+export function openPreferences(app: App, { category }: { category?: string } = {}): Promise<true | null> {
+  const wanted = category ?? app.prefs.get('prefsCategory');
+  if (open) open.show(wanted);
+  else {
+    open = showPreferences(app, wanted);
+    void open.answer.finally(() => {
+      open = null;
+    });
+  }
+  return open.answer;
+}
+
+/** The table's pages, with the sections that features add in front of their own. */
+export function preferencePages(app: App): PreferencePage[] {
+  const added = app.preferenceSections ?? [];
+  const pageOf = (category: string): PreferencePageId | string =>
+    preferenceTable.find(({ id, label }) => id === category || label === category)?.id ?? 'general';
+  return preferenceTable.map((page) => {
+    const extensions = added
+      .filter(({ category }) => pageOf(category) === page.id)
+      .map(({ title, keywords, keys = [], build }) => {
+        const render = (owner: App) => ({ el: build(owner) });
+        const row: PreferenceRow = { type: 'custom', label: title, keywords, keys, bare: true, render };
+        return { title, items: [row] };
+      });
+    return { ...page, sections: [...extensions, ...page.sections] };
+  });
+}
+
+/** Puts these settings back to what they were. Answers which of them had changed. */
+export function revertPreferences(
+  prefs: Prefs,
+  snapshot: Readonly<Record<string, unknown>>,
+  keys: Iterable<string>,
+): string[] {
+  const changed = [...keys].filter(
+    (key) => JSON.stringify(prefs.values[key]) !== JSON.stringify(snapshot[key]),
+  );
+  for (const key of changed) {
+    if (Object.hasOwn(snapshot, key)) prefs.set(key as never, structuredClone(snapshot[key]) as never);
+    else prefs.reset([key]);
+  }
+  return changed;
+}
+
+/** What the dialog changes beside the rows' own settings. */
+const otherKeys = ['waveColorPresets', 'inputDevice', 'outputDevice'];
+
+function showPreferences(app: App, wanted: string): OpenDialog {
+  const { prefs } = app;
+  const pages = preferencePages(app);
+  const find = (id: string) => pages.find((page) => page.id === id);
+  const snapshot = structuredClone(prefs.values);
+  let current = find(wanted) ?? find(prefs.get('prefsCategory')) ?? pages[0];
+  let rows: RowControl[] = [];
+  let resetting = false;
+
+  const search = buildElement('input', {
+    type: 'search',
+    placeholder: 'Search preferences',
+    'aria-label': 'Search preferences',
+    'data-own-enter': true,
+  });
+  const picker = buildElement('select', { 'aria-label': 'Preference page' });
+  const list = buildElement('div.page-list', {
+    role: 'tablist',
+    'aria-label': 'Preference pages',
+    'aria-orientation': 'vertical',
+  });
+  const pane = buildElement('div.pane', { role: 'tabpanel', tabindex: -1 });
+  const status = buildElement('div.matches', { role: 'status' });
+
+  const matches = () => searchPreferences(pages, search.value);
+  const searching = () => search.value.trim() !== '';
+
+  function drawPages(): void {
+    const found = matches();
+    const shown = searching() ? pages.filter((page) => found.some((match) => match.page === page)) : pages;
+    const tabs = shown.map((page) => {
+      const count = found.filter((match) => match.page === page).length;
+      const selected = page === current;
+      return buildElement(
+        'button',
+        {
+          type: 'button',
+          role: 'tab',
+          'aria-selected': String(selected),
+          tabindex: selected || (page === shown[0] && !shown.includes(current)) ? 0 : -1,
+          dataset: { page: page.id },
+          onclick: () => turnTo(page),
+        },
+        page.label,
+        count > 0 && buildElement('span.count', count),
+      );
+    });
+    list.replaceChildren(...(tabs.length > 0 ? tabs : [buildElement('div.empty-state', 'No matches')]));
+    picker.replaceChildren(...shown.map(({ id, label }) => buildElement('option', { value: id }, label)));
+    picker.value = current.id;
+    status.textContent = searching() ? `${found.length} matching option${found.length === 1 ? '' : 's'}` : '';
+  }
+
+  function drawPane(): void {
+    const found = new Set(matches().map(({ item }) => item));
+    rows = [];
+    const sections = current.sections.flatMap(({ title, items }) => {
+      const controls = items
+        .filter((item) => !searching() || found.has(item))
+        .map((item) => buildPreferenceRow(app, item));
+      rows.push(...controls);
+      if (controls.length === 0) return [];
+      const heading = title && buildElement('legend', title);
+      return [buildElement('fieldset.section', heading, ...controls.map(({ el }) => el))];
+    });
+    const empty = sections.length === 0 && searching();
+    pane.setAttribute('aria-label', current.label);
+    pane.replaceChildren(
+      buildElement('h3', current.label),
+      ...sections,
+      ...(empty ? [buildElement('p.note', 'Nothing on this page matches the search.')] : []),
+      ...(current.note && !searching() ? [buildElement('p.note', current.note)] : []),
+    );
+    pane.scrollTop = 0;
+  }
+
+  function draw(): void {
+    drawPages();
+    drawPane();
+  }
+
+  function turnTo(page: PreferencePage, { keepsSearch = true } = {}): void {
+    if (!keepsSearch) search.value = '';
+    current = page;
+    if (prefs.get('prefsCategory') !== page.id) prefs.set('prefsCategory', page.id);
+    draw();
+  }
+
+  function focusTab(page: PreferencePage): void {
+    list.querySelector<HTMLElement>(`[data-page="${page.id}"]`)?.focus();
+  }
+
+  search.addEventListener('input', () => {
+    const found = matches();
+    if (found.length > 0 && !found.some(({ page }) => page === current)) current = found[0].page;
+    draw();
+  });
+  search.addEventListener('keydown', (event) => {
+    if (event.key === 'ArrowDown') {
+      event.preventDefault();
+      list.querySelector<HTMLElement>('[tabindex="0"]')?.focus();
+    }
+    if (event.key !== 'Enter' || event.isComposing) return;
+    event.preventDefault();
+    const [match] = matches();
+    if (!match) return;
+    turnTo(match.page, { keepsSearch: false });
+    const el = rows.find(({ row }) => row === match.item)?.el;
+    el?.classList.add('found');
+    el?.scrollIntoView({ block: 'center' });
+    (el?.querySelector<HTMLElement>('input, select, button') ?? pane).focus({ preventScroll: true });
+  });
+  picker.addEventListener('change', () => turnTo(find(picker.value)!));
+  list.addEventListener('keydown', (event) => {
+    const shown = [...list.querySelectorAll<HTMLElement>('[role="tab"]')];
+    const index = shown.indexOf(event.target as HTMLElement);
+    const step = { ArrowDown: 1, ArrowRight: 1, ArrowUp: -1, ArrowLeft: -1 }[event.key];
+    const next = { Home: 0, End: shown.length - 1 }[event.key] ?? (step && index + step);
+    if (index < 0 || next === undefined) return;
+    event.preventDefault();
+    const page = find(shown.at(next % shown.length)!.dataset.page!)!;
+    turnTo(page);
+    focusTab(page);
+  });
+
+  const stopFollowing = prefs.on('change', (key) => {
+    if (resetting) return;
+    for (const control of rows) {
+      const { el, row } = control;
+      const focused = el.contains(document.activeElement);
+      const types = focused && row.type !== 'check' && row.type !== 'radio' && row.type !== 'custom';
+      // What decides whether another row can be used may be any setting.
+      if (!types && (rowKeys(row).includes(key) || row.enabledIf)) control.refresh();
+    }
+  });
+
+  function reset(keys: readonly string[], message: string): void {
+    resetting = true;
+    prefs.reset(keys);
+    resetting = false;
+    draw();
+    app.setStatus(message);
+  }
+
+  const allKeys = () => new Set(pages.flatMap(pageKeys));
+  const resetPage = () =>
+    reset(pageKeys(current), `${current.label} preferences restored to their defaults.`);
+  const resetAll = async () => {
+    const confirmed = await confirmDialog({
+      title: 'Reset All Preferences',
+      message:
+        'Restore every page of Preferences to its defaults? Keyboard shortcuts, workspaces, favorites and presets are kept.',
+      confirm: 'Reset All',
+      danger: true,
+    });
+    if (confirmed) reset([...allKeys()], 'All preferences restored to their defaults.');
+  };
+  const button = (label: string, onclick: () => void) =>
+    buildElement('button.button', { type: 'button', onclick }, label);
+
+  turnTo(current);
+  const answer = showDialog({
+    title: 'Preferences',
+    className: 'preferences',
+    wide: true,
+    body: buildElement('div.preferences-body', buildElement('nav', search, picker, list, status), pane),
+    initialFocus: '[role="tab"][aria-selected="true"]',
+    footerStart: buildElement('div.field', button('Reset Page', resetPage), button('Reset All', resetAll)),
+    buttons: [
+      { label: 'Cancel', value: null },
+      { label: 'OK', value: true, primary: true },
+    ],
+  }).then((value) => {
+    stopFollowing();
+    if (value === true) return true;
+    const reverted = revertPreferences(prefs, snapshot, [...allKeys(), ...otherKeys]);
+    if (reverted.length > 0) app.setStatus('Preference changes canceled');
+    return null;
+  });
+  return {
+    answer,
+    show(id) {
+      const page = find(id);
+      if (page) turnTo(page, { keepsSearch: false });
+    },
+  };
+}
