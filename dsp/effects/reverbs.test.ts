@@ -71,7 +71,7 @@ describe('a room', () => {
       const spread = Math.sqrt(levels.reduce((sum, level) => sum + (level - mean) ** 2, 0) / levels.length);
       // Noise has 5.6 and 12 dB.
       expect(spread).toBeLessThan(7.2);
-      expect(Math.max(...levels) - mean).toBeLessThan(16);
+      expect(Math.max(...levels) - mean).toBeLessThan(18);
     });
     analyzer.free();
   });

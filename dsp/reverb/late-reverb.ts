@@ -17,6 +17,12 @@ const longestLine: f32 = 1.75;
 const lowCrossover: f32 = 220;
 const highCrossover: f32 = 4500;
 
+/**
+ * Rooms that decay for so many seconds need all the wandering of their lines; shorter ones leave tones
+ * steadier.
+ */
+const widestFrom: f32 = 4;
+
 /** How loud each line is heard on either side, against the quarter that keeps the matrix orthogonal. */
 const hearing: f32 = 4 * Mathf.SQRT1_2;
 
@@ -104,6 +110,7 @@ export class LateReverb {
   }
 
   private weighLines(): void {
+    this.bank.wandering = min<f32>(1, this.middle / widestFrom);
     let kept: f32 = 0;
     for (let line = 0; line < lines; line++) {
       const seconds = this.bank.length(line) / this.rate;

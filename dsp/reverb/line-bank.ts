@@ -12,10 +12,13 @@ export const lines: i32 = 16;
 /** A change of lengths fades over so many pieces. */
 const fadePieces: i32 = 64;
 
-/** How far reading points wander, in seconds, and how often a second. */
-const wanderDepth: f32 = 0.0012;
+/** How far reading points wander at most, in seconds, and how often a second. */
+const widestWander: f32 = 0.0006;
 const slowestWander: f32 = 0.08;
 const fastestWander: f32 = 0.25;
+
+/** A new width of wandering comes closer by this part in each piece: faster, it would bend the pitch. */
+const wanderPace: f32 = 0.005;
 
 const laneSteps = f32x4(0, 1, 2, 3);
 
@@ -41,14 +44,20 @@ export class LineBank {
   private phases: usize = allocateFloats(lines);
   /** How far it gets in a piece. */
   private paces: usize = allocateFloats(lines);
-  private depth: f32;
+  /**
+   * How far reading points wander in frames, at the beginning and at the end of a piece, and where that goes.
+   */
+  private width: f32 = 0;
+  private nextWidth: f32 = 0;
+  private wantedWidth: f32 = 0;
+  private widest: f32;
   private older: usize = allocateFloats(roomPiece);
 
   constructor(rate: f32, longestSeconds: f32) {
-    this.depth = wanderDepth * rate;
-    this.shortest = <f32>roomPiece + 2 + this.depth;
+    this.widest = widestWander * rate;
+    this.shortest = <f32>roomPiece + 2 + this.widest;
     this.longest = longestSeconds * rate;
-    this.capacity = (<i32>(this.longest + this.depth) / roomPiece + 3) * roomPiece;
+    this.capacity = (<i32>(this.longest + this.widest) / roomPiece + 3) * roomPiece;
     // Rows that start a power of two apart would share few places in the processor's cache.
     const rowLength = this.capacity + 2 * roomPiece + 16 * (1 + ((this.capacity >> 4) & 1));
     this.rowBytes = pointerTo(0, rowLength);
@@ -88,8 +97,18 @@ export class LineBank {
     if (this.written > 0) this.faded = 0;
   }
 
+  /**
+   * How far reading points wander: 0 to stay, 1 for the widest way. The farther, the less a steady tone stays
+   * one.
+   */
+  set wandering(share: f32) {
+    this.wantedWidth = share * this.widest;
+  }
+
   /** Writes the next piece of every line to `pieces`, one after the other. */
   read(pieces: usize): void {
+    if (this.written == 0) this.width = this.wantedWidth;
+    this.nextWidth = this.width + wanderPace * (this.wantedWidth - this.width);
     for (let line = 0; line < lines; line++, pieces += pieceBytes) {
       this.fetch(line, floatAt(this.lengths, line), pieces);
       if (!this.steady) {
@@ -98,6 +117,7 @@ export class LineBank {
       }
       setFloat(this.phases, line, this.nextPhase(line));
     }
+    this.width = this.nextWidth;
     if (!this.steady) this.faded++;
   }
 
@@ -131,11 +151,11 @@ export class LineBank {
 
   private fetch(line: i32, length: f32, piece: usize): void {
     const wanders = (line & 2) == 0;
-    const from = wanders ? length + this.depth * wave(floatAt(this.phases, line)) : length;
+    const from = wanders ? length + this.width * wave(floatAt(this.phases, line)) : length;
     const whole = <i32>from;
     if (whole > this.written + roomPiece) return clearFloats(piece, roomPiece);
     if (!wanders) return copyFloats(piece, this.back(line, whole), roomPiece);
-    const to = length + this.depth * wave(this.nextPhase(line));
+    const to = length + this.nextWidth * wave(this.nextPhase(line));
     this.interpolate(this.back(line, whole + 2), from - <f32>whole, to - from, piece);
   }
 
