@@ -353,7 +353,9 @@ export class AudioEngine extends Emitter<EngineEvents> {
   }
 
   #sendGraph(): void {
-    if (this.#output) this.#post({ type: 'graph', change: this.#graphs.follow(this.#graph) });
+    if (!this.#output) return;
+    const { change, moving } = this.#graphs.follow(this.#graph);
+    this.#post({ type: 'graph', change }, moving);
   }
 
   #setState(state: EngineState): void {

@@ -9,6 +9,11 @@ const mostReadouts = 64;
 const floatBytes = Float32Array.BYTES_PER_ELEMENT;
 const room = mostChannels * automationFrames;
 
+/** Memory that is made ready for effects to come, and how much of it in a block of sound. */
+const warmBytes = 32 * 2 ** 20;
+const warmAtOnce = 2 ** 17;
+const pageBytes = 4096;
+
 /** Runs the effects of a mix in one instance of the DSP module. */
 export class EffectHost implements EffectMemory {
   readonly dsp: DspExports;
@@ -17,6 +22,9 @@ export class EffectHost implements EffectMemory {
   readonly #strict: boolean;
   readonly #running = new Set<RunningEffect>();
   #samples = new Float32Array(0);
+  /** Memory that is being made ready, and how far that has come. */
+  #reserve = 0;
+  #warmed = 0;
 
   /** `strict` fails where an enabled effect cannot run; otherwise the chain is heard without it. */
   constructor(dsp: DspExports, rate: number, { strict = false } = {}) {
@@ -41,8 +49,32 @@ export class EffectHost implements EffectMemory {
     return chain.empty ? null : chain;
   }
 
+  /**
+   * Whoever first writes to fresh memory waits for the system, which can take longer than a block of sound. Called for
+   * each block while nothing plays, this gets memory ready that effects and their tables will have.
+   */
+  warmUp(): void {
+    if (this.#warmed >= warmBytes) return;
+    if (this.#reserve === 0) this.#reserve = this.dsp.mem_alloc(warmBytes) >>> 0;
+    if (this.#reserve === 0) {
+      this.#warmed = warmBytes; // There is no more memory.
+      return;
+    }
+    const bytes = new Uint8Array(this.dsp.memory.buffer, this.#reserve + this.#warmed, warmAtOnce);
+    for (let at = 0; at < warmAtOnce; at += pageBytes) bytes[at] = 0;
+    this.#warmed += warmAtOnce;
+    if (this.#warmed === warmBytes) this.#releaseReserve();
+  }
+
+  #releaseReserve(): void {
+    if (this.#reserve !== 0) this.dsp.mem_free(this.#reserve, warmBytes);
+    this.#reserve = 0;
+  }
+
   /** Starts an effect from silence. Null when the module has none of its kind. */
   start(entry: ChainEntry, channels: number): RunningEffect | null {
+    this.#releaseReserve();
+    this.#warmed = 0;
     const handle = this.dsp.fx_new(entry.kind, this.#rate, channels);
     if (handle === 0) {
       if (this.#strict && entry.enabled) throw new Error(`Unknown effect kind ${entry.kind}`);

@@ -9,7 +9,8 @@ function send(graphs: readonly MixGraph[]) {
   const sender = new GraphSender();
   const receiver = new GraphReceiver();
   return graphs.map((graph) => {
-    const crossed = structuredClone(sender.follow(graph));
+    const { change, moving } = sender.follow(graph);
+    const crossed = structuredClone(change, { transfer: moving });
     expect(receiver.follow(structuredClone(crossed))).toEqual(packGraph(graph));
     return crossed;
   });

@@ -20,33 +20,41 @@ export class GraphSender {
   #tracks: ReadonlyMap<string, PackedTrack> = new Map();
   #tables: ReadonlySet<string> = new Set();
 
-  follow(graph: MixGraph): GraphChange {
+  /** What to tell, and the tables that move with it. */
+  follow(graph: MixGraph): { change: GraphChange; moving: ArrayBuffer[] } {
     const packed = packGraph(graph);
     const sentTracks = this.#tracks;
     const sentTables = this.#tables;
+    const moving: ArrayBuffer[] = [];
     this.#tracks = new Map(packed.tracks.map((track) => [track.id, track]));
     this.#tables = new Set(tablesOf(packed).map(([name]) => name));
 
-    const withoutTables = <Host extends { fx?: ChainEntry[] }>(host: Host): Host => {
-      if (!host.fx?.some(({ data }) => data)) return host;
-      const fx = host.fx.map((entry) => ({
-        ...entry,
-        data: entry.data?.map((table) =>
-          sentTables.has(nameOf(entry, table)) ? { ...table, values: nothing } : table,
-        ),
-      }));
-      return { ...host, fx };
+    const packTable = (entry: ChainEntry, table: ChainData): ChainData => {
+      if (sentTables.has(nameOf(entry, table))) return { ...table, values: nothing };
+      // Copied here, since a thread that takes in an array holds up the sound for as long as that takes.
+      const values = new Float32Array(table.values);
+      moving.push(values.buffer);
+      return { ...table, values };
     };
-    return {
+    const packTables = <Host extends { fx?: ChainEntry[] }>(host: Host): Host => {
+      if (!host.fx?.some(({ data }) => data)) return host;
+      const packEntry = (entry: ChainEntry) => ({
+        ...entry,
+        data: entry.data?.map((table) => packTable(entry, table)),
+      });
+      return { ...host, fx: host.fx.map(packEntry) };
+    };
+    const change: GraphChange = {
       ...packed,
-      master: withoutTables(packed.master),
+      master: packTables(packed.master),
       tracks: packed.tracks.map((track) => {
         const sent = sentTracks.get(track.id);
         if (sent === track) return track.id;
-        const clips = sent?.clips === track.clips ? undefined : track.clips.map(withoutTables);
-        return { ...withoutTables(track), clips };
+        const clips = sent?.clips === track.clips ? undefined : track.clips.map(packTables);
+        return { ...packTables(track), clips };
       }),
     };
+    return { change, moving };
   }
 }
 

@@ -43,7 +43,7 @@ function load(graph: MixGraph, module: WebAssembly.Module | null = null): MixerC
   const chunks = [0, 1, 2, 3].map(
     (index): MixerCommand => ({ type: 'chunk', ...cutChunk('a', source, index) }),
   );
-  return [{ type: 'init', module }, { type: 'graph', change: new GraphSender().follow(graph) }, ...chunks];
+  return [{ type: 'init', module }, { type: 'graph', ...new GraphSender().follow(graph) }, ...chunks];
 }
 
 it('loops to the sample on the audio thread', async () => {

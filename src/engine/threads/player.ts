@@ -96,7 +96,10 @@ export class Player {
   /** Fills a block of one or two channels. One that fails is silent, and the next is tried again. */
   render(outputs: readonly Float32Array[]): void {
     for (const output of outputs) output.fill(0);
-    if (!this.#playing) return;
+    if (!this.#playing) {
+      this.#effects?.warmUp();
+      return;
+    }
     try {
       this.#play(outputs);
       this.#tellLatency();

@@ -24,7 +24,7 @@ export class TestPlayer {
       const source = sources.get(key);
       if (source) this.player.receive({ type: 'chunk', ...cutChunk(key, source, index) });
     });
-    this.player.receive({ type: 'graph', change: structuredClone(this.#sender.follow(graph)) });
+    this.player.receive({ type: 'graph', change: structuredClone(this.#sender.follow(graph).change) });
   }
 
   /** The next samples of both sides. */
