@@ -31,6 +31,8 @@ export class TubeCompressor extends StereoEffect {
   private compressor: Compressor = new Compressor(this.rate);
   private drive: Ramp = new Ramp(1);
   private makeup: Ramp = new Ramp(1);
+  /** From 0 to 1; little drive makes little of it. */
+  private unevenness: f32 = 0;
   private left: Tube = new Tube(this.rate);
   private right: Tube = new Tube(this.rate);
   private level: Gain = new Gain();
@@ -49,6 +51,7 @@ export class TubeCompressor extends StereoEffect {
     this.compressor.setTimes(within(this.value(attack), 0, 500), within(this.value(release), 0, 5000));
     const factor = max(leastDrive, decibelsToGain(within(this.value(drive), 0, 24)) - 1);
     this.drive.slideTo(factor, frames);
+    this.unevenness = within(this.value(character) / 100, 0, 1) * min<f32>(1, factor);
     this.makeup.slideTo(Mathf.sqrt(1 + factor * factor * usualPeak * usualPeak), frames);
     this.level.slideToDecibels(within(this.value(outputGain), -30, 30), frames);
   }
@@ -56,9 +59,8 @@ export class TubeCompressor extends StereoEffect {
   protected renderStereo(left: usize, right: usize, frames: i32): void {
     this.detector.measure(left, right, frames);
     this.compressor.process(left, right, this.detector, frames);
-    const bend = within(this.value(character) / 100, 0, 1);
-    this.left.process(left, this.drive, this.makeup, bend, frames);
-    this.right.process(right, this.drive, this.makeup, bend, frames);
+    this.left.process(left, this.drive, this.makeup, this.unevenness, frames);
+    this.right.process(right, this.drive, this.makeup, this.unevenness, frames);
     this.drive.advance(frames);
     this.makeup.advance(frames);
     this.level.applyToAll(left, right - left, 2, frames);

@@ -8,6 +8,9 @@ const meanSeconds: f64 = 0.4;
 const pauseDepth: f64 = 16;
 const pauseDepthPerSecond: f64 = 20;
 
+/** Longer pauses are more than a breath. */
+const breathSeconds: f64 = 0.3;
+
 /** How loud somebody speaks, whatever pauses they make. */
 export class SpeechLevel {
   private power: f64 = 0;
@@ -37,6 +40,8 @@ export class SpeechLevel {
       this.pause++;
       return;
     }
+    // Somebody softer has taken over.
+    if (level < this.level - pauseDepth && this.pauseSeconds > breathSeconds) this.heard = 0;
     this.pause = 0;
     this.heard++;
     const share = Math.max(1 / <f64>this.heard, 1 / (meanSeconds * levelsPerSecond));

@@ -41,9 +41,9 @@ export class Tube {
 
   /**
    * Works in place on up to 256 samples, which the tube gets as many times louder as `drive` says, and gives back as
-   * many times softer, times `makeup`. `character` goes from 0, even, to 1.
+   * many times softer, times `makeup`. `unevenness` goes from 0 to 1.
    */
-  process(samples: usize, drive: Ramp, makeup: Ramp, character: f32, count: i32): void {
+  process(samples: usize, drive: Ramp, makeup: Ramp, unevenness: f32, count: i32): void {
     const bent = this.bent;
     const driven = this.driven;
     let last = this.last;
@@ -55,7 +55,7 @@ export class Tube {
       const place = pointerTo(0, i);
       v128.store(driven + place, f32x4.mul(v128.load(bent + place), drive.at(i)));
     }
-    this.saturation.apply(driven, count, 1, mostBias * character);
+    this.saturation.apply(driven, count, 1, mostBias * unevenness);
     for (let i = 0; i < count; i += 4) {
       const place = pointerTo(0, i);
       const result = f32x4.div(v128.load(driven + place), drive.at(i));

@@ -121,6 +121,11 @@ describe('the signals of EBU Tech 3341', () => {
   });
 });
 
+it('weighs surround channels, of which four channels have two', () => {
+  const channels = [silence, silence, -23, -23].map((level) => tone([[2, level]]));
+  expect(measure(channels).integrated).toBeCloseTo(-23 + 10 * Math.log10(1.41), 1);
+});
+
 it.each([
   { range: 10, levels: [-20, -30] },
   { range: 5, levels: [-20, -15] },
