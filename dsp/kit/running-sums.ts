@@ -1,4 +1,4 @@
-import { floatAt } from './floats';
+import { floatAt, pointerTo, setFloat } from './floats';
 import { allocate } from './memory';
 
 /** The mean around any value of a row, at the same cost however many values it takes in. */
@@ -26,5 +26,23 @@ export class RunningSums {
     const end = min(this.count, index + reach + 1);
     const sum = load<f64>(this.sums + ((<usize>end) << 3)) - load<f64>(this.sums + ((<usize>first) << 3));
     return <f32>(sum / (end - first));
+  }
+
+  /** Writes the mean around every value. */
+  writeMeans(out: usize, reach: i32): void {
+    const last = this.count - reach;
+    let i = 0;
+    for (; i < min(reach, this.count); i++) setFloat(out, i, this.mean(i, reach));
+    const share = f64x2.splat(1 / <f64>(2 * reach + 1));
+    const width = (<usize>(2 * reach + 1)) << 3;
+    let first = this.sums + ((<usize>(i - reach)) << 3);
+    for (; i + 4 <= last; i += 4, first += 32) {
+      const low = f64x2.sub(v128.load(first + width), v128.load(first));
+      const high = f64x2.sub(v128.load(first + width, 16), v128.load(first, 16));
+      const lowMeans = f32x4.demote_f64x2_zero(f64x2.mul(low, share));
+      const highMeans = f32x4.demote_f64x2_zero(f64x2.mul(high, share));
+      v128.store(pointerTo(out, i), v128.shuffle<f64>(lowMeans, highMeans, 0, 2));
+    }
+    for (; i < this.count; i++) setFloat(out, i, this.mean(i, reach));
   }
 }

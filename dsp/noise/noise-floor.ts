@@ -87,7 +87,7 @@ export class NoiseFloor {
   /** Writes the mean power of the noise in each bin, raised by `offset` dB. */
   write(out: usize, bins: i32, offset: f32): void {
     this.sums.take(this.levels, bins);
-    for (let bin = 0; bin < bins; bin++) setFloat(out, bin, this.sums.mean(bin, 4));
+    this.sums.writeMeans(out, 4);
     const raise = f32x4.splat(offset);
     for (let at = out, end = pointerTo(out, bins); at < end; at += 16) {
       v128.store(at, decibelsToGains(f32x4.mul(two, f32x4.add(v128.load(at), raise))));
@@ -114,9 +114,9 @@ export class NoiseFloor {
   /** Finds out how far the mean level around each bin lies above the level of the mean power. */
   private measureFlatness(powers: usize, levels: usize, bins: i32): void {
     this.sums.take(levels, bins);
-    for (let bin = 0; bin < bins; bin++) setFloat(this.means, bin, this.sums.mean(bin, mostNeighbours));
+    this.sums.writeMeans(this.means, mostNeighbours);
     this.sums.take(powers, bins);
-    for (let bin = 0; bin < bins; bin++) setFloat(this.flatness, bin, this.sums.mean(bin, mostNeighbours));
+    this.sums.writeMeans(this.flatness, mostNeighbours);
     for (let at: usize = 0, end = pointerTo(0, bins); at < end; at += 16) {
       const level = powersToDecibels(v128.load(this.flatness + at));
       v128.store(this.flatness + at, f32x4.sub(v128.load(this.means + at), level));
@@ -125,10 +125,15 @@ export class NoiseFloor {
 
   private evenOut(bins: i32): void {
     this.sums.take(this.levels, bins);
-    for (let bin = 0; bin < bins; bin++) {
-      const usual = this.sums.mean(bin, neighbours(bin));
-      const level = floatAt(this.levels, bin);
-      setFloat(this.levels, bin, min(usual + highestPeak, max(usual - deepestGap, level)));
+    this.sums.writeMeans(this.means, mostNeighbours);
+    const lows = min(bins, 2 * mostNeighbours);
+    for (let bin = 0; bin < lows; bin++) setFloat(this.means, bin, this.sums.mean(bin, neighbours(bin)));
+    const peak = f32x4.splat(highestPeak);
+    const gap = f32x4.splat(deepestGap);
+    for (let at: usize = 0, end = pointerTo(0, bins); at < end; at += 16) {
+      const usual = v128.load(this.means + at);
+      const raised = f32x4.max(v128.load(this.levels + at), f32x4.sub(usual, gap));
+      v128.store(this.levels + at, f32x4.min(raised, f32x4.add(usual, peak)));
     }
   }
 }

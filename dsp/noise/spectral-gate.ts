@@ -90,7 +90,7 @@ export class SpectralGate {
     // The finer the bins, the more of them tell whether there is sound.
     const reach = max(4, bins / 256);
     this.sums.take(this.excesses, bins);
-    for (let bin = 0; bin < bins; bin++) setFloat(this.wanted, bin, this.sums.mean(bin, reach));
+    this.sums.writeMeans(this.wanted, reach);
   }
 
   /** Writes the reduction that each bin asks for. */
