@@ -9,7 +9,10 @@ export function feedbackTailFrames(delayFrames: number, gain: number, rate: numb
   return Math.round(Math.min(most, delayFrames * repeats));
 }
 
-/** Frames until a reverb has decayed, with a quarter of a second to spare. */
-export function reverbTailFrames(ms: number, rate: number): number {
-  return Math.round(((ms + 250) * rate) / 1000);
+/**
+ * Frames until a reverb has decayed, with a quarter of a second to spare. `delay` is what comes before the decay.
+ * Times are in ms; no reverb decays in less than 50.
+ */
+export function reverbTailFrames(decay: number, delay: number, rate: number): number {
+  return Math.round(((Math.max(50, decay) + delay + 250) * rate) / 1000);
 }

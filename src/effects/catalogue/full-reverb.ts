@@ -12,9 +12,6 @@ import {
 } from '../params';
 import { reverbTailFrames } from '../ringing';
 
-/** The shortest decay that the kernel plays, in ms. */
-const leastDecay = 50;
-
 export const fullReverb = defineEffect({
   id: 'fullReverb',
   name: 'Full Reverb',
@@ -73,7 +70,7 @@ export const fullReverb = defineEffect({
       highShelfGain: 4, early: 40,
     } },
   ],
-  tail: ({ decay, preDelay }, rate) => reverbTailFrames(Math.max(leastDecay, decay) + preDelay, rate),
+  tail: ({ decay, preDelay }, rate) => reverbTailFrames(decay, preDelay, rate),
   response: (values, frequencies, rate) => {
     const { lowShelfFreq, lowShelfGain, midFreq, midGain, midQ, highShelfFreq, highShelfGain } = values;
     return Float32Array.from(

@@ -2,9 +2,6 @@ import { defineEffect } from '../definition';
 import { boolParam, frequencyParam, inSection, percentParam, timeParam } from '../params';
 import { reverbTailFrames } from '../ringing';
 
-/** The shortest decay that the kernel plays, in ms. */
-const leastDecay = 50;
-
 export const reverb = defineEffect({
   id: 'reverb',
   name: 'Reverb',
@@ -43,6 +40,5 @@ export const reverb = defineEffect({
       decay: 1500, preDelay: 25, highCut: 16000, lowCut: 250, diffusion: 75, dry: 85, wet: 40,
     } },
   ],
-  tail: ({ decay, attack, preDelay }, rate) =>
-    reverbTailFrames(Math.max(leastDecay, decay) + attack + preDelay, rate),
+  tail: ({ decay, attack, preDelay }, rate) => reverbTailFrames(decay, attack + preDelay, rate),
 });

@@ -40,5 +40,5 @@ export const studioReverb = defineEffect({
       wet: 55,
     } },
   ],
-  tail: ({ decay }, rate) => reverbTailFrames(decay, rate),
+  tail: ({ decay }, rate) => reverbTailFrames(decay, 0, rate),
 });
