@@ -24,7 +24,7 @@ export interface SpectrumAnalyzer {
   /** The level of each bin in dB for the first `size` samples. */
   frame(samples: Float32Array): Float32Array;
   /** `count` columns of bytes, one every `hop` samples: 0 is `floorDb` and below, 255 is 0 dB and above. */
-  columns(samples: Float32Array, hop: number, count: number, floorDb?: number): Uint8Array;
+  columns(samples: Float32Array, hop: number, count: number, floorDb?: number): Uint8Array<ArrayBuffer>;
   free(): void;
 }
 

@@ -93,12 +93,14 @@ export class EffectChain {
     if (this.#slots.length === 0) return;
     const input = this.#host.samples;
     for (let c = 0; c < signal.length; c++) {
-      for (let i = 0; i < frames; i++) input[c * frames + i] = signal[c][i];
+      const channel = signal[c];
+      for (let i = 0, at = c * frames; i < frames; i++, at++) input[at] = channel[i];
     }
     this.processSamples(frames);
     const output = this.#host.samples;
     for (let c = 0; c < signal.length; c++) {
-      for (let i = 0; i < frames; i++) signal[c][i] = output[c * frames + i];
+      const channel = signal[c];
+      for (let i = 0, at = c * frames; i < frames; i++, at++) channel[i] = output[at];
     }
   }
 

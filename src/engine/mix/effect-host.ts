@@ -35,10 +35,11 @@ export class EffectHost implements EffectMemory {
     if (this.block === 0) throw new Error('Out of DSP memory');
   }
 
-  /** The block in the module's memory, as long as nothing is allocated there: views made before are then empty. */
+  /** The block in the module's memory. When that grows, views made before it are empty. */
   get samples(): Float32Array {
-    const { buffer } = this.dsp.memory;
-    if (this.#samples.buffer !== buffer) this.#samples = new Float32Array(buffer, this.block, room);
+    if (this.#samples.length === 0) {
+      this.#samples = new Float32Array(this.dsp.memory.buffer, this.block, room);
+    }
     return this.#samples;
   }
 

@@ -57,7 +57,7 @@ export class MasterMixer {
     this.#fader.moveTo(frame, frames);
     for (const channel of channels) scaleRamped(channel, frames, this.#fader.left, this.#fader.leftStep);
     this.#mono.move(frames);
-    if (channels.length === 2) {
+    if (!this.#mono.restsAt(0)) {
       foldRamped(channels[0], channels[1], frames, this.#mono.level, this.#mono.step);
     }
   }

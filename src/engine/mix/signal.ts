@@ -42,24 +42,11 @@ export function addShaped(
 }
 
 export function scaleRamped(samples: Samples, frames: number, gain: number, step: number): void {
-  if (gain === 1 && step === 0) return;
   for (let i = 0; i < frames; i++) samples[i] *= gain + step * i;
-}
-
-/** The largest level that a signal has behind its gain. */
-export function peakRamped(samples: Samples, frames: number, gain: number, step: number): number {
-  let peak = 0;
-  if (step === 0) {
-    for (let i = 0; i < frames; i++) peak = Math.max(peak, Math.abs(samples[i]));
-    return peak * Math.abs(gain);
-  }
-  for (let i = 0; i < frames; i++) peak = Math.max(peak, Math.abs(samples[i] * (gain + step * i)));
-  return peak;
 }
 
 /** Moves both sides towards their average, all the way at a share of 1. */
 export function foldRamped(left: Samples, right: Samples, frames: number, share: number, step: number): void {
-  if (share === 0 && step === 0) return;
   for (let i = 0; i < frames; i++) {
     const average = (left[i] + right[i]) / 2;
     const now = share + step * i;

@@ -165,8 +165,10 @@ export class TrackMixer {
     for (const player of this.#players.values()) if (player.add(signal, frames)) sounding = true;
     this.#mono.move(frames);
     this.#polarity.move(frames);
-    if (sounding) {
-      if (signal.length === 2) foldRamped(signal[0], signal[1], frames, this.#mono.level, this.#mono.step);
+    if (!this.#mono.restsAt(0)) {
+      foldRamped(signal[0], signal[1], frames, this.#mono.level, this.#mono.step);
+    }
+    if (!this.#polarity.restsAt(1)) {
       for (const channel of signal) scaleRamped(channel, frames, this.#polarity.level, this.#polarity.step);
     }
     if (this.#effects && !this.#effects.empty) {
