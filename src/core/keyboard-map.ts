@@ -58,6 +58,7 @@ export const defaultShortcuts: ReadonlyMap<string, readonly string[]> = new Map(
     'edit.outPointToEnd': ['Mod+Shift+End'],
     'edit.snapping': ['S'],
     'edit.convertSampleType': ['Shift+T', 'F11'],
+    'edit.keyboardShortcuts': ['Alt+K'],
     'edit.preferences': ['Mod+Alt+K', 'F4'],
     'edit.insertIntoSession': ['Mod+Shift+I'],
     'edit.editOriginal': ['Mod+E'],
@@ -211,5 +212,6 @@ export const defaultShortcuts: ReadonlyMap<string, readonly string[]> = new Map(
     'prefs.toggleSyncFiles': ['Mod+Shift+Y'],
 
     'help.gettingStarted': ['F1'],
+    'help.shortcuts': ['Mod+/'],
   }),
 );
