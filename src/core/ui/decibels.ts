@@ -12,3 +12,10 @@ export function formatDb(db: number, decimals = 1): string {
   if (!Number.isFinite(db)) return '-∞ dB';
   return `${db > 0 ? '+' : ''}${db.toFixed(decimals)} dB`;
 }
+
+/** A measured value with so many decimals, "-∞" and "∞" included. Nothing where there is none. */
+export function formatReading(value: number | null | undefined, decimals = 2): string {
+  if (value === null || value === undefined || Number.isNaN(value)) return '';
+  if (Number.isFinite(value)) return value.toFixed(decimals);
+  return value < 0 ? '-∞' : '∞';
+}

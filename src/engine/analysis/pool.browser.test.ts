@@ -1,0 +1,88 @@
+import { expect, test } from 'vitest';
+import { measureLoudness } from './measure-loudness';
+import { AnalysisPool } from './pool';
+
+const rate = 48000;
+
+function sine(frequency: number, level: number, length: number): Float32Array<ArrayBuffer> {
+  return Float32Array.from({ length }, (_, i) => level * Math.sin((2 * Math.PI * frequency * i) / rate));
+}
+
+test('spectra, their means and pitches come from the windows that were asked for', async () => {
+  const pool = new AnalysisPool(2);
+  const size = 1024;
+  const samples = new Float32Array(3 * size);
+  samples.set(sine((8 * rate) / size, 0.1, size), size);
+  const [columns, average, pitch] = await Promise.all([
+    pool.call(
+      {
+        op: 'columns',
+        fft: size,
+        window: 0,
+        hop: size,
+        frames: 3,
+        samples: samples.slice(),
+        floor: -100,
+      },
+      [],
+    ),
+    pool.call({ op: 'average', size, window: 0, hop: size, frames: 3, samples: samples.slice() }),
+    pool.call({ op: 'pitch', samples: sine(440, 0.5, 4096), rate, hop: 2048, frames: 2 }),
+  ]);
+  const level = (column: number) => -100 * (1 - columns[column * (size / 2 + 1) + 8] / 255);
+  expect([0, 1, 2].map((column) => Math.round(level(column)))).toEqual([-100, -20, -100]);
+  expect(average[8]).toBeCloseTo(-20 - 10 * Math.log10(3), 1);
+  expect(pitch.map(Math.round)).toEqual(new Float32Array([440, 440]));
+  expect(pool.pending).toBe(0);
+});
+
+test('a session counts whole windows of what it gets, and is closed only once', async () => {
+  const pool = new AnalysisPool(1);
+  const session = await pool.session({ kind: 'stats', rate, channels: 1, windowMs: 10 });
+  const loud = new Float32Array(480).fill(0.5);
+  await session.push([new Float32Array(0)]);
+  await session.push([loud]);
+  await session.push([new Float32Array(720)]);
+  const { channels } = await session.close();
+  const [{ min, max, frames, hist, rmsMax }] = channels;
+  expect({ min, max, frames, rmsMax }).toEqual({ min: 0, max: 0.5, frames: 1200, rmsMax: 0.5 });
+  expect([hist[0], hist[114], hist.reduce((sum, count) => sum + count)]).toEqual([1, 1, 2]);
+  await expect(session.push([new Float32Array(1)])).rejects.toThrow('Session closed');
+  expect(await session.close()).toBeNull();
+});
+
+test('a limiting session hands the audio back below its ceiling', async () => {
+  const pool = new AnalysisPool(1);
+  const session = await pool.session({
+    kind: 'limit',
+    rate,
+    channels: 1,
+    gain: 4,
+    limit: true,
+    ceiling: 0.5,
+  });
+  const [limited] = (await session.push([sine(100, 0.25, rate)]))!;
+  const { latency, loudness } = await session.close();
+  expect(Math.max(...limited)).toBeLessThanOrEqual(0.5);
+  expect(Math.max(...limited)).toBeGreaterThan(0.45);
+  expect(latency).toBeGreaterThan(0);
+  expect(loudness.samplePeak[0]).toBeLessThanOrEqual(0.5);
+});
+
+test('loudness is measured over all of the audio, and silence is none', async () => {
+  const audio = (samples: Float32Array<ArrayBuffer>) => ({
+    length: samples.length,
+    toArray: (start: number, end: number) => samples.slice(start, end),
+  });
+  const fractions: number[] = [];
+  const tone = audio(sine(997, 0.1, 10 * rate));
+  const result = await measureLoudness({ sampleRate: rate, channels: [tone, tone] }, (done) =>
+    fractions.push(done),
+  );
+  expect(result.integrated).toBeCloseTo(-20, 1);
+  expect(result.peakDb).toBeCloseTo(-20, 2);
+  expect(result.rmsDb).toBeCloseTo(-23.01, 2);
+  expect(fractions.at(-1)).toBe(1);
+  const nothing = await measureLoudness({ sampleRate: rate, channels: [audio(new Float32Array(0))] });
+  expect(nothing).toMatchObject({ peakDb: -Infinity, rmsDb: -Infinity, truePeakDb: -Infinity });
+});

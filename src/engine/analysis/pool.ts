@@ -1,0 +1,115 @@
+import { compileDspModule } from '../dsp';
+import { Thread } from '../threads/thread';
+import { transfer } from '../threads/thread-protocol';
+import type {
+  AnalysisOperation,
+  AnalysisOperations,
+  AnalysisProtocol,
+  AnalysisWork,
+  SessionOptions,
+  SessionResults,
+} from './messages';
+
+type Result<Op extends AnalysisOperation> = AnalysisOperations[Op]['result'];
+type Work<Op extends AnalysisOperation> = Extract<AnalysisWork, { op: Op }>;
+
+interface AnalysisThread {
+  readonly thread: Thread<AnalysisProtocol>;
+  /** Requests that it has not answered. */
+  busy: number;
+}
+
+/** An analysis of audio that is pushed piece by piece. All of it happens in one worker, in the order of the pushes. */
+export interface AnalysisSession<Result> {
+  /** The samples move away: the caller cannot use them any more. Resolves to what the session made of them. */
+  push(channels: Float32Array<ArrayBuffer>[]): Promise<Float32Array<ArrayBuffer>[] | null>;
+  close(): Promise<Result>;
+}
+
+/** Workers that measure audio: spectra, pitch, levels and loudness. They stay for the next request. */
+export class AnalysisPool {
+  readonly size: number;
+  #threads: AnalysisThread[] = [];
+  #ready: Promise<WebAssembly.Module> | undefined;
+  #lastSession = 0;
+
+  constructor(size: number) {
+    this.size = size;
+  }
+
+  /** Requests that are on their way. */
+  get pending(): number {
+    return this.#threads.reduce((sum, { busy }) => sum + busy, 0);
+  }
+
+  /** Has the least busy worker do something. `moving` are arrays of the message that move there without a copy. */
+  async call<Op extends AnalysisOperation>(
+    work: Work<Op>,
+    moving: readonly Float32Array<ArrayBuffer>[] = [],
+  ): Promise<Result<Op>> {
+    const module = await this.#start();
+    return this.#send(this.#leastBusy(), module, work, moving);
+  }
+
+  /** Opens an analysis for audio that comes in pieces. Whoever opens it closes it, also after a failure. */
+  async session<Options extends SessionOptions>(
+    options: Options,
+  ): Promise<AnalysisSession<SessionResults[Options['kind']]>> {
+    const module = await this.#start();
+    const thread = this.#leastBusy();
+    const sid = ++this.#lastSession;
+    await this.#send(thread, module, { op: 'open', sid, ...options });
+    return {
+      push: (channels) => this.#send(thread, module, { op: 'push', sid, channels }, channels),
+      close: async () =>
+        (await this.#send(thread, module, { op: 'close', sid })) as SessionResults[Options['kind']],
+    };
+  }
+
+  /** A failure is forgotten, so that the next request tries again. */
+  #start(): Promise<WebAssembly.Module> {
+    this.#ready ??= this.#startThreads().catch((error) => {
+      this.#ready = undefined;
+      throw error;
+    });
+    return this.#ready;
+  }
+
+  async #startThreads(): Promise<WebAssembly.Module> {
+    const module = await compileDspModule();
+    // Kept at hand with the page, but not in its first script.
+    const { default: AnalysisWorker } = await import('./worker?worker&inline');
+    this.#threads = Array.from({ length: this.size }, () => ({
+      thread: new Thread<AnalysisProtocol>(() => new AnalysisWorker()),
+      busy: 0,
+    }));
+    return module;
+  }
+
+  #leastBusy(): AnalysisThread {
+    return this.#threads.reduce((least, thread) => (thread.busy < least.busy ? thread : least));
+  }
+
+  async #send<Op extends AnalysisOperation>(
+    member: AnalysisThread,
+    module: WebAssembly.Module,
+    work: Work<Op>,
+    moving: readonly Float32Array<ArrayBuffer>[] = [],
+  ): Promise<Result<Op>> {
+    member.busy++;
+    try {
+      const request = transfer({ module, work }, moving);
+      return (await member.thread.run(request, { failure: 'Analysis failed' })) as Result<Op>;
+    } finally {
+      member.busy--;
+    }
+  }
+}
+
+let pool: AnalysisPool | undefined;
+
+/** The one pool of the page. It leaves a processor to the page and the sound. */
+export function getAnalysisPool(): AnalysisPool {
+  pool ??= new AnalysisPool(Math.max(1, Math.min(3, (navigator.hardwareConcurrency || 4) - 1)));
+  return pool;
+}

@@ -1,0 +1,102 @@
+import { DspModule, type SpectrumAnalyzer } from '../dsp';
+import { serveJobs } from '../threads/serve-jobs';
+import { transfer } from '../threads/thread-protocol';
+import type { AnalysisOperations, AnalysisProtocol, AnalysisWork } from './messages';
+import { type OpenSession, openSession } from './sessions';
+
+const mostAnalyzers = 4;
+
+/** By size and window, oldest first. */
+const analyzers = new Map<string, SpectrumAnalyzer>();
+const sessions = new Map<number, OpenSession>();
+let dsp: DspModule | undefined;
+
+serveJobs<AnalysisProtocol>(({ module, work }) => {
+  dsp ??= new DspModule(new WebAssembly.Instance(module, {}));
+  return run(dsp, work);
+});
+
+function run(dsp: DspModule, work: AnalysisWork): AnalysisProtocol['result'] {
+  switch (work.op) {
+    case 'columns': {
+      const { fft, window, samples, hop, frames, floor } = work;
+      return moved(findAnalyzer(dsp, fft, window).columns(samples, hop, frames, floor));
+    }
+    case 'average':
+      return averageSpectrum(dsp, work);
+    case 'pitch':
+      return trackPitch(dsp, work);
+    case 'open':
+      sessions.set(work.sid, openSession(dsp, work));
+      return null;
+    case 'push': {
+      const session = sessions.get(work.sid);
+      if (!session) throw new Error('Session closed');
+      const channels = session.push(work.channels);
+      return channels && transfer(channels, channels);
+    }
+    case 'close': {
+      const session = sessions.get(work.sid);
+      sessions.delete(work.sid);
+      return session?.close() ?? null;
+    }
+    default:
+      throw new Error(`Unknown op ${(work as { op: string }).op}`);
+  }
+}
+
+function findAnalyzer(dsp: DspModule, size: number, window: number): SpectrumAnalyzer {
+  const key = `${size}/${window}`;
+  const known = analyzers.get(key);
+  if (known) return known;
+  const analyzer = dsp.analyzer(size, window);
+  analyzers.set(key, analyzer);
+  if (analyzers.size > mostAnalyzers) {
+    const [oldest, { free }] = analyzers.entries().next().value!;
+    analyzers.delete(oldest);
+    free();
+  }
+  return analyzer;
+}
+
+function averageSpectrum(dsp: DspModule, work: AnalysisOperations['average']['request']) {
+  const { size, window, hop, frames, samples } = work;
+  const handle = dsp.x.spec_new(size, window);
+  try {
+    return measure(dsp, samples, size / 2 + 1, (source, out) =>
+      dsp.x.spec_average(handle, source, samples.length, hop, frames, out),
+    );
+  } finally {
+    dsp.x.spec_free(handle);
+  }
+}
+
+function trackPitch(dsp: DspModule, work: AnalysisOperations['pitch']['request']) {
+  const { samples, rate, n = 2048, hop, frames, fmin = 50, fmax = 2000, threshold = 0.15 } = work;
+  return measure(dsp, samples, frames, (source, out) =>
+    dsp.x.pitch_track(source, samples.length, rate, n, hop, frames, fmin, fmax, threshold, out),
+  );
+}
+
+/** Has the module write `count` values about some samples. */
+function measure(
+  dsp: DspModule,
+  samples: Float32Array,
+  count: number,
+  write: (source: number, out: number) => void,
+): Float32Array<ArrayBuffer> {
+  const source = dsp.copyIn(samples);
+  try {
+    const out = dsp.floats(count);
+    write(source.ptr, out.ptr);
+    const values = out.view().slice();
+    out.free();
+    return moved(values);
+  } finally {
+    source.free();
+  }
+}
+
+function moved<Values extends Float32Array<ArrayBuffer> | Uint8Array<ArrayBuffer>>(values: Values): Values {
+  return transfer(values, [values]);
+}
