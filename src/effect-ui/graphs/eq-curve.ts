@@ -3,7 +3,8 @@ import { eqResponseDb } from '../../effects/filter-design';
 import type { EffectValues } from '../../effects/params';
 import type { EffectEditorFactory } from '../editor';
 import { detectEqBands, type EqBandState, hasGain, readEqBands } from './eq-bands';
-import { createResponseGraph, type GraphLine, type ResponseHandle } from './response-graph';
+import type { GraphLine } from './frequency-axis';
+import { createResponseGraph, type ResponseHandle } from './response-graph';
 
 export interface EqCurveOptions {
   /** Default: those that the parameters name. */

@@ -4,6 +4,7 @@ import { createPlotHandles } from '../../core/ui/plot/plot-handles';
 import { logFrequencyGrid } from '../../effects/filter-design';
 import type { EffectValues } from '../../effects/params';
 import type { EffectDialogContext } from '../editor';
+import type { GraphLine } from './frequency-axis';
 import { frequencyScale, lowestFrequency, topFrequency, transpose } from './frequency-scale';
 import './graphs.css';
 
@@ -19,12 +20,6 @@ export interface ResponseHandle {
   readonly ids: { readonly freq?: string; readonly gain?: string; readonly q?: string };
   readonly valueText: string;
   readonly title?: string;
-}
-
-/** Lines for levels and frequencies. Those with a label say so. */
-export interface GraphLine {
-  readonly at: number;
-  readonly label?: string;
 }
 
 export interface ResponseGraphOptions {

@@ -1,0 +1,51 @@
+import { drawPlotGrid, drawPlotLabel } from '../../core/ui/plot/plot';
+import { roundTo } from '../../effects/values';
+import { frequencyScale } from './frequency-scale';
+
+/** A line across a graph. Those with a label say so. */
+export interface GraphLine {
+  readonly at: number;
+  readonly label?: string;
+}
+
+const labels: Readonly<Record<number, string>> = { 100: '100', 1000: '1k', 10000: '10k' };
+
+/** Where a graph that ends at this frequency has its lines, in Hz. */
+export function frequencyGridTicks(top = 20_000): GraphLine[] {
+  return [30, 50, 100, 200, 500, 1000, 2000, 5000, 10_000, 20_000]
+    .filter((at) => at < top)
+    .map((at) => ({ at, label: labels[at] }));
+}
+
+/** "440 Hz", "1.5 kHz" */
+export function formatFrequencyText(frequency: number): string {
+  if (frequency < 1000) return `${Math.round(frequency)} Hz`;
+  return `${roundTo(frequency / 1000, frequency < 10_000 ? 2 : 1)} kHz`;
+}
+
+/** Draws lines for levels from `top` dB down to `bottom`, over 20 Hz to 20 kHz. Gives the place of a level. */
+export function drawDbFrequencyGrid(
+  drawing: CanvasRenderingContext2D,
+  width: number,
+  height: number,
+  { top = 0, bottom = -80, step = 10 } = {},
+): (level: number) => number {
+  const xOf = (frequency: number) => frequencyScale().placeOf(frequency) * width;
+  const yOf = (level: number) => ((top - level) / (top - bottom)) * height;
+  const levels = Array.from({ length: Math.ceil((top - bottom) / step) - 1 }, (_, i) => top - step * (i + 1));
+  const frequencies = frequencyGridTicks().filter(({ at }) => at > 30);
+  drawPlotGrid(
+    drawing,
+    width,
+    height,
+    frequencies.map(({ at }) => xOf(at)),
+    levels.map(yOf),
+  );
+  for (const { at, label } of frequencies) {
+    if (label) drawPlotLabel(drawing, label, xOf(at) + 3, height - 14);
+  }
+  levels.forEach((level, i) => {
+    if (i % 2 === 1) drawPlotLabel(drawing, `${level}`, width - 4, yOf(level) + 2, 'right');
+  });
+  return yOf;
+}

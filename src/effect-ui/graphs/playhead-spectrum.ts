@@ -1,0 +1,134 @@
+import { readCssVar } from '../../core/ui/colors';
+import { createPlot, drawPlotGrid, drawPlotLabel, drawPlotLine } from '../../core/ui/plot/plot';
+import { loadDsp, type SpectrumAnalyzer } from '../../engine/dsp';
+import type { EffectDialogContext } from '../editor';
+import { frequencyGridTicks } from './frequency-axis';
+import { frequencyScale, lowestFrequency } from './frequency-scale';
+import './graphs.css';
+
+/** The level of each frequency in the dialog's own audio, where it is heard right now. */
+export interface PlayheadSpectrum {
+  /** size / 2 + 1 levels in dB. Bin k lies at k * rate / size Hz. */
+  readonly levels: Float32Array;
+  readonly rate: number;
+  readonly size: number;
+  /** Whether there is anything to see. */
+  live(): boolean;
+}
+
+const silence = -120;
+/** How far a level falls from one display frame to the next, in dB. */
+const fall = 1.5;
+
+/** Measures what enters the effect while the dialog's document plays, at every display frame. */
+export function createPlayheadSpectrum(
+  context: EffectDialogContext,
+  { size = 4096, onFrame }: { size?: number; onFrame?(): void } = {},
+): PlayheadSpectrum {
+  const { app, doc } = context;
+  const levels = new Float32Array(size / 2 + 1).fill(silence);
+  const channel = new Float32Array(size);
+  const mix = new Float32Array(size);
+  let analyzer: SpectrumAnalyzer | undefined;
+  let closed = false;
+  let frame = 0;
+  const live = () => doc !== null && app.engine.playing;
+
+  const measure = () => {
+    frame = requestAnimationFrame(measure);
+    if (!analyzer) return;
+    const heard = doc!.state.channels.slice(0, 2);
+    const start = Math.max(0, Math.round(app.engine.position) - size);
+    mix.fill(0);
+    for (const samples of heard) {
+      samples.read(start, channel);
+      for (let i = 0; i < size; i++) mix[i] += channel[i] / heard.length;
+    }
+    const now = analyzer.frame(mix);
+    for (let k = 0; k < levels.length; k++) levels[k] = Math.max(silence, now[k], levels[k] - fall);
+    onFrame?.();
+  };
+  const follow = () => {
+    cancelAnimationFrame(frame);
+    if (live()) {
+      frame = requestAnimationFrame(measure);
+    } else {
+      levels.fill(silence);
+      onFrame?.();
+    }
+  };
+
+  context.onClose(app.on('transport', follow));
+  context.onClose(() => {
+    closed = true;
+    cancelAnimationFrame(frame);
+    analyzer?.free();
+  });
+  void loadDsp().then((dsp) => {
+    if (!closed) analyzer = dsp.analyzer(size);
+  });
+  if (live()) follow();
+  return { levels, rate: doc?.sampleRate ?? 48_000, size, live };
+}
+
+/** Draws a spectrum as a line, or as an area where there is a colour to fill it with. */
+export function drawSpectrum(
+  drawing: CanvasRenderingContext2D,
+  { levels, rate, size }: PlayheadSpectrum,
+  xOf: (frequency: number) => number,
+  yOf: (level: number) => number,
+  { height, fill }: { height: number; fill?: string },
+): void {
+  const first = Math.max(1, Math.ceil((lowestFrequency * size) / rate));
+  const points = Array.from(levels.subarray(first), (level, i) => {
+    const y = Math.min(height, Math.max(0, yOf(level)));
+    return [xOf(((first + i) * rate) / size), y] as const;
+  });
+  if (!fill) {
+    drawPlotLine(drawing, points, { width: 1.5 });
+    return;
+  }
+  drawing.beginPath();
+  drawing.moveTo(points[0][0], height);
+  for (const [x, y] of points) drawing.lineTo(x, y);
+  drawing.lineTo(points[points.length - 1][0], height);
+  drawing.fillStyle = fill;
+  drawing.fill();
+}
+
+const levelLines = [-20, -40, -60, -80];
+
+/** A graph of the spectrum from 20 Hz to half the sample rate. */
+export function createSpectrumView(
+  context: EffectDialogContext,
+  { label = 'Spectrum at the playhead', size }: { label?: string; size?: number } = {},
+): HTMLElement {
+  const spectrum = createPlayheadSpectrum(context, { size, onFrame: () => plot.redraw() });
+  const top = spectrum.rate / 2;
+  const scale = frequencyScale(top);
+  const lines = frequencyGridTicks(top);
+  const plot = createPlot('spectrum-view', label, (drawing, width, height) => {
+    const xOf = (frequency: number) => scale.placeOf(frequency) * width;
+    const yOf = (level: number) => 4 + (-level / 100) * (height - 18);
+    drawPlotGrid(
+      drawing,
+      width,
+      height,
+      lines.map(({ at }) => xOf(at)),
+      levelLines.map(yOf),
+    );
+    for (const line of lines) {
+      if (line.label) drawPlotLabel(drawing, line.label, xOf(line.at) + 3, height - 14);
+    }
+    for (const level of levelLines) drawPlotLabel(drawing, `${level}`, 3, yOf(level) + 2);
+    if (spectrum.live()) {
+      drawSpectrum(drawing, spectrum, xOf, yOf, { height });
+    } else {
+      drawing.fillStyle = readCssVar('--text-dim');
+      drawing.textAlign = 'left';
+      drawing.textBaseline = 'top';
+      drawing.fillText('Press Preview to see the spectrum of the audio', 8, 8);
+    }
+  });
+  return plot.el;
+}
