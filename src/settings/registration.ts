@@ -26,8 +26,11 @@ export function registerSettings(app: App): void {
   syncFiles(app);
   const label = 'Application Settings...';
   const enabled = () => app.files;
+  const showShortcuts = async () => (await import('./shortcuts/dialog')).showShortcutsDialog(app);
   commands.register([
     ...preferenceCommands,
+    { id: 'edit.keyboardShortcuts', label: 'Keyboard Shortcuts...', run: showShortcuts },
+    { id: 'help.shortcuts', label: 'Keyboard Shortcuts', run: showShortcuts },
     { id: 'file.importSettings', label, enabled, run: importSettings },
     { id: 'file.exportSettings', label, enabled, run: exportSettings },
     spokenSwitch(

@@ -1,0 +1,96 @@
+import type { CommandRegistry } from '../../core/commands';
+import { formatShortcut, isReservedShortcut, normalizeShortcut } from '../../core/shortcuts';
+import { buildElement } from '../../core/ui/element';
+import { editorKeyFor } from './categories';
+import { keyboardLayout, type Modifier } from './keyboard-layout';
+import { modifierLabel, withModifiers } from './modifiers';
+
+export interface BoardState {
+  readonly modifiers: ReadonlySet<Modifier>;
+  /** The key whose details are shown. */
+  readonly key: string | null;
+  /** The keys of the selected command. */
+  readonly shortcuts: readonly string[];
+}
+
+/** A keyboard on which every key tells what it does with the modifiers that are held. */
+export function createBoard(
+  commands: CommandRegistry,
+  pressKey: (key: string) => void,
+  pressModifier: (modifier: Modifier) => void,
+) {
+  const keys: { key: string; el: HTMLElement; command: HTMLElement }[] = [];
+  const modifiers: { modifier: Modifier; el: HTMLElement }[] = [];
+  const place = (width: number) => ({ style: { '--width': String(Math.round(width * 4)) } });
+  const rows = keyboardLayout().map((row) =>
+    buildElement(
+      'div.board-row',
+      row.map(({ key, modifier, caption, width }) => {
+        if (modifier) {
+          const el = buildElement(
+            'button.board-key.modifier',
+            {
+              ...place(width),
+              type: 'button',
+              title: `Show the shortcuts that use ${modifierLabel([modifier])}`,
+              onclick: () => pressModifier(modifier),
+            },
+            caption,
+          );
+          modifiers.push({ modifier, el });
+          return el;
+        }
+        if (!key) return buildElement('span.board-gap', place(width), caption);
+        const command = buildElement('span.command');
+        const el = buildElement(
+          'button.board-key',
+          { ...place(width), type: 'button', onclick: () => pressKey(key) },
+          buildElement('span', caption),
+          command,
+        );
+        keys.push({ key, el, command });
+        return el;
+      }),
+    ),
+  );
+  const el = buildElement('div.board', { role: 'group', 'aria-label': 'Keyboard' }, rows);
+
+  function refresh({ modifiers: held, key: chosen, shortcuts }: BoardState): void {
+    const own = new Set(shortcuts.map((shortcut) => normalizeShortcut(shortcut)));
+    for (const { modifier, el: button } of modifiers) {
+      button.setAttribute('aria-pressed', String(held.has(modifier)));
+    }
+    for (const { key, el: button, command } of keys) {
+      const shortcut = withModifiers(key, held);
+      const id = commands.commandFor(shortcut);
+      const editorKey = id ? undefined : editorKeyFor(shortcut);
+      const reserved = isReservedShortcut(shortcut);
+      const label = id ? commands.label(id).replace(/\.\.\.$/, '') : editorKey?.label;
+      const what = editorKey ? `${editorKey.label} (${editorKey.panel})` : (label ?? 'not assigned');
+      command.textContent = label ?? '';
+      button.classList.toggle('application', Boolean(id));
+      button.classList.toggle('editor', Boolean(editorKey));
+      button.classList.toggle('reserved', reserved);
+      button.classList.toggle('chosen', key === chosen);
+      button.classList.toggle('own', own.has(normalizeShortcut(shortcut)));
+      button.title = `${formatShortcut(shortcut)}: ${what}${reserved ? '. The browser keeps this key.' : ''}`;
+      button.setAttribute('aria-label', `${formatShortcut(shortcut)}, ${what}`);
+    }
+  }
+  return { el, refresh };
+}
+
+const boardKeys = new Map(
+  keyboardLayout()
+    .flat()
+    .flatMap(({ key }) => (key ? [[normalizeShortcut(key), key]] : [])),
+);
+
+/** The drawn key that a shortcut is on. */
+export function boardKeyOf(shortcut: string | undefined): string | null {
+  if (!shortcut) return null;
+  const key = normalizeShortcut(shortcut)
+    .split(/\+(?!$)/)
+    .at(-1)!;
+  return boardKeys.get(key) ?? null;
+}

@@ -1,0 +1,21 @@
+import { shortcutFromEvent } from '../../core/shortcuts';
+
+const loneKeys = new Set(['Shift', 'Control', 'Alt', 'AltGraph', 'Meta', 'CapsLock']);
+
+/**
+ * Takes the next key press anywhere in the window, ahead of everything else, and hands over its shortcut; null for
+ * Escape alone. Answers how to stop waiting.
+ */
+export function captureShortcut(take: (shortcut: string | null) => void): () => void {
+  const stop = () => removeEventListener('keydown', onKeyDown, true);
+  const onKeyDown = (event: KeyboardEvent) => {
+    if (loneKeys.has(event.key)) return;
+    event.preventDefault();
+    event.stopImmediatePropagation();
+    stop();
+    const shortcut = shortcutFromEvent(event);
+    take(shortcut === 'escape' ? null : shortcut);
+  };
+  addEventListener('keydown', onKeyDown, true);
+  return stop;
+}

@@ -1,0 +1,161 @@
+import { commandDisplayLabel } from '../../core/command-labels';
+import type { CommandRegistry } from '../../core/commands';
+import { formatShortcut, isReservedShortcut } from '../../core/shortcuts';
+import { buildElement } from '../../core/ui/element';
+import { createIcon } from '../../core/ui/icons';
+import { commandCategory, groupByCategory } from './categories';
+
+export interface TreeActions {
+  select(id: string, options?: { focus?: boolean }): void;
+  /** Waits for a key in place of the command's key at `index`, shown in `chip`. */
+  capture(id: string, index: number): void;
+}
+
+interface TreeEntry {
+  readonly id: string;
+  readonly label: string;
+  readonly category: string;
+}
+
+const changedKey =
+  'The browser keeps this key, so it only works where the browser passes it on. Click to change it.';
+
+/** All commands by category, each with its keys. */
+export function createCommandTree(commands: CommandRegistry, { select, capture }: TreeActions) {
+  const entries: TreeEntry[] = [...commands.commands.keys()]
+    .map((id) => ({
+      id,
+      label: commandDisplayLabel(id, commands.label(id)),
+      category: commandCategory(id),
+    }))
+    .sort((a, b) => a.category.localeCompare(b.category) || a.label.localeCompare(b.label));
+  const expanded = new Set<string>();
+  let selected: string | null = null;
+  let query = '';
+
+  const search = buildElement('input', {
+    type: 'search',
+    placeholder: 'Search commands or keys',
+    'aria-label': 'Search commands or keys',
+    oninput() {
+      query = search.value.trim().toLowerCase();
+      refresh(selected);
+    },
+    onkeydown(event: KeyboardEvent) {
+      if (event.key !== 'ArrowDown') return;
+      event.preventDefault();
+      const first = rows()[0]?.dataset.command;
+      if (first) select(first, { focus: true });
+    },
+  });
+  const list = buildElement('div.tree', { role: 'tree', 'aria-label': 'Commands' });
+  const heading = buildElement('div.tree-heading', buildElement('span', 'Command'), 'Shortcuts');
+  const el = buildElement('div.command-tree', search, heading, list);
+
+  const rows = () => [...list.querySelectorAll<HTMLElement>('[data-command]')];
+  const rowOf = (id: string) => rows().find(({ dataset }) => dataset.command === id);
+
+  function matches({ id, label, category }: TreeEntry): boolean {
+    if (!query) return true;
+    const keys = commands.keysFor(id).flatMap((key) => [formatShortcut(key), key]);
+    return [label, category, ...keys].some((text) => text.toLowerCase().includes(query));
+  }
+
+  function buildGroup(category: string, found: readonly TreeEntry[]): HTMLElement[] {
+    const isOpen = Boolean(query) || expanded.has(category);
+    const toggle = () => {
+      if (!expanded.delete(category)) expanded.add(category);
+      refresh(selected);
+    };
+    const row = buildElement(
+      'button.group-row',
+      { type: 'button', role: 'treeitem', 'aria-expanded': String(isOpen), onclick: toggle },
+      createIcon(isOpen ? 'chevron-down' : 'chevron-right', 14),
+      buildElement('span', category),
+      buildElement('span.count', found.length),
+    );
+    return [row, ...(isOpen ? found.map(buildRow) : [])];
+  }
+
+  function buildRow({ id, label }: TreeEntry): HTMLElement {
+    const chips = commands.keysFor(id).map((key, index) => {
+      const reserved = isReservedShortcut(key);
+      return buildElement(
+        'button',
+        {
+          class: reserved ? 'chip reserved' : 'chip',
+          type: 'button',
+          tabindex: -1,
+          title: reserved ? changedKey : 'Click, then press the new keys',
+          'aria-label': `Change shortcut ${formatShortcut(key)} of ${label}`,
+          onclick: () => capture(id, index),
+        },
+        formatShortcut(key),
+      );
+    });
+    const add = buildElement(
+      'button.chip.add',
+      {
+        type: 'button',
+        tabindex: -1,
+        title: 'Add a shortcut',
+        'aria-label': `Add a shortcut to ${label}`,
+        onclick: () => capture(id, chips.length),
+      },
+      createIcon('plus', 12),
+    );
+    const changed = commands.overrides.has(id);
+    const dot = changed && buildElement('span.changed', { title: 'Changed from the default' }, '•');
+    return buildElement(
+      'div.command-row',
+      {
+        role: 'treeitem',
+        tabindex: id === selected ? 0 : -1,
+        'aria-selected': String(id === selected),
+        dataset: { command: id },
+        onclick: () => id !== selected && select(id),
+      },
+      buildElement('span.label', label, dot),
+      buildElement('span.chips', chips, add),
+    );
+  }
+
+  list.addEventListener('keydown', (event) => {
+    const row = event.target as HTMLElement;
+    const { command } = row.dataset;
+    if (!command) return;
+    const step = { ArrowDown: 1, ArrowUp: -1 }[event.key];
+    if (event.key === 'Enter') capture(command, 0);
+    else if (step) {
+      const next = rows()[rows().indexOf(row) + step];
+      if (next) select(next.dataset.command!, { focus: true });
+    } else return;
+    event.preventDefault();
+  });
+
+  function refresh(id: string | null): void {
+    selected = id;
+    const groups = groupByCategory(entries.filter(matches));
+    const { scrollTop } = list;
+    list.replaceChildren(...[...groups].flatMap(([category, found]) => buildGroup(category, found)));
+    if (groups.size === 0) list.append(buildElement('div.empty-state', 'No matching commands.'));
+    list.scrollTop = scrollTop;
+  }
+
+  return {
+    el,
+    refresh,
+    /** Makes sure that the command is in the list. */
+    reveal(id: string): void {
+      const entry = entries.find((candidate) => candidate.id === id)!;
+      if (query && !matches(entry)) search.value = query = '';
+      if (!query) expanded.add(entry.category);
+    },
+    show(id: string, { focus = false, middle = false } = {}): void {
+      const row = rowOf(id);
+      row?.scrollIntoView({ block: middle ? 'center' : 'nearest' });
+      if (focus) row?.focus({ preventScroll: true });
+    },
+    chip: (id: string, index: number) => rowOf(id)?.querySelectorAll<HTMLElement>('.chip')[index] ?? null,
+  };
+}

@@ -1,0 +1,290 @@
+import type { App } from '../../core/app';
+import { commandDisplayLabel } from '../../core/command-labels';
+import { formatShortcut, isReservedShortcut } from '../../core/shortcuts';
+import { confirmDialog, promptText, showDialog } from '../../core/ui/dialog';
+import { buildElement } from '../../core/ui/element';
+import { buildIconButton } from '../../core/ui/icon-button';
+import { createIcon } from '../../core/ui/icons';
+import { announce } from '../../core/ui/toast';
+import { boardKeyOf, createBoard } from './board';
+import { captureShortcut } from './capture';
+import { editorKeyFor } from './categories';
+import { createCommandTree } from './command-tree';
+import './dialog.css';
+import { createKeyDetails } from './key-details';
+import type { Modifier } from './keyboard-layout';
+import { modifierLabel, modifierOf, withModifiers } from './modifiers';
+import { ShortcutSets } from './shortcut-sets';
+import { shortcutsAsText } from './shortcuts-as-text';
+
+interface SelectOptions {
+  /** Makes the command visible wherever it is hidden. */
+  reveal?: boolean;
+  focus?: boolean;
+  /** The board goes on showing the key that it shows. */
+  keepKey?: boolean;
+}
+
+/** Shows what every key does, and lets the user change it. Null: all as before. */
+export async function showShortcutsDialog(app: App): Promise<true | null> {
+  const { commands } = app;
+  const sets = new ShortcutSets(app);
+  const latched = new Set<Modifier>();
+  const held = new Set<Modifier>();
+  let selected: string | null = null;
+  let boardKey: string | null = null;
+  let stopCapture: (() => void) | null = null;
+
+  const labelOf = (id: string) => commandDisplayLabel(id, commands.label(id));
+  const modifiers = () => new Set([...latched, ...held]);
+
+  const status = buildElement('div.shortcut-status', { role: 'status' });
+  const say = (text: string) => {
+    status.textContent = text;
+  };
+
+  const presets = buildElement('select', { 'aria-label': 'Shortcut preset', onchange: choosePreset });
+  const save = buildIconButton('save', 'Save these shortcuts as a preset', {
+    title: 'Save as Preset',
+    onclick: savePreset,
+  });
+  const remove = buildIconButton('trash-2', 'Delete this preset', {
+    title: 'Delete Preset',
+    onclick: deletePreset,
+  });
+  const button = (label: string, title: string, onclick: () => void, icon?: 'undo-2' | 'copy') =>
+    buildElement('button.button', { type: 'button', title, onclick }, icon && createIcon(icon, 14), label);
+  const copy = button('Copy to Clipboard', '', copyAsText, 'copy');
+
+  const board = createBoard(commands, pressBoardKey, (modifier) => {
+    if (!latched.delete(modifier)) latched.add(modifier);
+    refreshKeys();
+  });
+  const layer = buildElement('span.layer');
+  const tree = createCommandTree(commands, { select: (id, options) => select(id, options), capture });
+  const details = createKeyDetails(commands, (id) => select(id, { reveal: true, focus: true }));
+  const undo = button('Undo', '', () => act(() => sets.undo(), 'Undid the last change.'), 'undo-2');
+  const clear = button('Clear', 'Remove every shortcut of the selected command', () => {
+    act(() => sets.clear(selected!), `Removed the shortcuts of "${labelOf(selected!)}".`);
+  });
+  const reset = button('Reset', 'Give the selected command its default shortcuts again', () => {
+    act(() => sets.reset(selected!), `"${labelOf(selected!)}" has its default shortcuts again.`);
+  });
+
+  function refreshPresets(): void {
+    const { active, modified, names } = sets;
+    const options = [
+      ['', `Default Set${active ? '' : modified ? ' (modified)' : ' (read-only)'}`],
+      ...names.map((name) => [name, name === active && modified ? `${name} (modified)` : name]),
+    ];
+    presets.replaceChildren(...options.map(([value, label]) => buildElement('option', { value }, label)));
+    presets.value = active;
+    remove.disabled = !active;
+    save.disabled = !active && !modified;
+    undo.disabled = !sets.canUndo;
+    clear.disabled = !selected || commands.keysFor(selected).length === 0;
+    reset.disabled = !selected || !commands.overrides.has(selected);
+  }
+
+  function refreshKeys(): void {
+    const active = modifiers();
+    const shortcuts = selected ? commands.keysFor(selected) : [];
+    board.refresh({ modifiers: active, key: boardKey, shortcuts });
+    details.refresh(boardKey, selected);
+    layer.textContent =
+      active.size > 0
+        ? `Showing ${modifierLabel(active)} shortcuts`
+        : 'Hold or click a modifier key to see its shortcuts';
+  }
+
+  function refresh(): void {
+    refreshPresets();
+    refreshKeys();
+    tree.refresh(selected);
+  }
+
+  function act(change: () => void, message: string): void {
+    change();
+    refresh();
+    say(message);
+  }
+
+  function select(id: string, { reveal = false, focus = false, keepKey = false }: SelectOptions = {}): void {
+    endCapture();
+    selected = id;
+    if (!keepKey) boardKey = boardKeyOf(commands.keysFor(id)[0]);
+    if (reveal) tree.reveal(id);
+    refresh();
+    if (reveal || focus) tree.show(id, { focus, middle: reveal });
+  }
+
+  function pressBoardKey(key: string): void {
+    boardKey = key;
+    const id = commands.commandFor(withModifiers(key, modifiers()));
+    if (id) select(id, { reveal: true, keepKey: true });
+    else refreshKeys();
+  }
+
+  function endCapture(): void {
+    stopCapture?.();
+    stopCapture = null;
+  }
+
+  function capture(id: string, index: number): void {
+    select(id);
+    const chip = tree.chip(id, index);
+    chip?.classList.add('capturing');
+    chip?.replaceChildren('Press keys…');
+    say(`Press the new shortcut for "${labelOf(id)}", or Escape to cancel.`);
+    stopCapture = captureShortcut((shortcut) => {
+      stopCapture = null;
+      say('');
+      if (shortcut && isReservedShortcut(shortcut)) {
+        say(`${formatShortcut(shortcut)} can't be used: the browser keeps it for itself.`);
+      } else if (shortcut) {
+        assign(id, index, shortcut);
+      }
+      refresh();
+      tree.show(id, { focus: true });
+    });
+  }
+
+  function assign(id: string, index: number, shortcut: string): void {
+    const owner = sets.assign(id, index, shortcut);
+    const key = formatShortcut(shortcut);
+    const editorKey = editorKeyFor(shortcut);
+    const exception = editorKey
+      ? `. While the ${editorKey.panel.toLowerCase()} has focus this key still does "${editorKey.label}".`
+      : '';
+    boardKey = boardKeyOf(shortcut);
+    say(
+      owner
+        ? `${key} now runs "${labelOf(id)}" instead of "${labelOf(owner)}".`
+        : `${labelOf(id)}: ${key}${exception}`,
+    );
+    announce(status.textContent!);
+  }
+
+  function choosePreset(): void {
+    const name = presets.value;
+    act(() => sets.use(name), name ? `Using the "${name}" preset.` : 'Using the default shortcuts.');
+  }
+
+  async function savePreset(): Promise<void> {
+    const typed = await promptText({
+      title: 'Save Shortcut Preset',
+      label: 'Name:',
+      value: sets.active || 'My Shortcuts',
+      confirm: 'Save',
+      validate(text) {
+        const name = text.trim().toLowerCase();
+        if (!name) return 'Enter a name.';
+        const isDefault = name === 'default' || name === 'default set';
+        return isDefault ? 'The default set cannot be replaced. Choose another name.' : null;
+      },
+    });
+    const name = typed?.trim();
+    if (name) act(() => sets.save(name), `Saved the "${name}" preset.`);
+  }
+
+  async function deletePreset(): Promise<void> {
+    const name = sets.active;
+    const confirmed = await confirmDialog({
+      title: 'Delete Shortcut Preset',
+      message: `Delete the "${name}" preset? The shortcuts in use now stay as they are.`,
+      confirm: 'Delete',
+      danger: true,
+    });
+    if (confirmed) act(() => sets.delete(name), `Deleted the "${name}" preset.`);
+  }
+
+  async function copyAsText(): Promise<void> {
+    try {
+      await navigator.clipboard.writeText(shortcutsAsText(commands));
+      say('Every shortcut was copied to the clipboard as text.');
+    } catch {
+      say('The clipboard is not available here.');
+    }
+  }
+
+  const watch = new AbortController();
+  const followModifier = (event: KeyboardEvent) => {
+    const modifier = modifierOf(event);
+    const types = (event.target as Element).matches?.('input, select, textarea');
+    if (stopCapture || !modifier || (event.type === 'keydown' && (types || held.has(modifier)))) return;
+    if (event.type === 'keydown') held.add(modifier);
+    else if (!held.delete(modifier)) return;
+    refreshKeys();
+  };
+  const options = { capture: true, signal: watch.signal };
+  addEventListener('keydown', followModifier, options);
+  addEventListener('keyup', followModifier, options);
+  addEventListener(
+    'blur',
+    (event) => {
+      if (event.target !== window || held.size === 0) return;
+      held.clear();
+      refreshKeys();
+    },
+    options,
+  );
+
+  refresh();
+  const answer = await showDialog({
+    title: 'Keyboard Shortcuts',
+    className: 'shortcuts',
+    wide: true,
+    initialFocus: '.command-tree [type="search"]',
+    body: buildElement(
+      'div.shortcuts-body',
+      { 'data-own-enter': true },
+      buildElement(
+        'div.field.presets',
+        buildElement('span', 'Preset:'),
+        presets,
+        save,
+        remove,
+        buildElement('span.separator'),
+        copy,
+        status,
+      ),
+      board.el,
+      buildElement('div.legend', buildLegend(), layer),
+      buildElement(
+        'div.columns',
+        tree.el,
+        buildElement('div.key-pane', details.el, buildElement('div.field', undo, clear, reset)),
+      ),
+    ),
+    footerStart: buildElement(
+      'div.field',
+      button('Reset All', '', () => act(() => sets.reset(), 'Every shortcut is back to its default.')),
+      buildElement(
+        'span.hint',
+        createIcon('info', 14),
+        'Click a shortcut, or +, then press the keys you want.',
+      ),
+    ),
+    buttons: [
+      { label: 'Cancel', value: null },
+      { label: 'OK', value: true, primary: true },
+    ],
+  });
+  endCapture();
+  watch.abort();
+  if (answer === true) return true;
+  sets.takeBack();
+  return null;
+}
+
+function buildLegend(): HTMLElement[] {
+  const looks = {
+    application: 'Application shortcut',
+    editor: 'Editor shortcut (while the editor has focus)',
+    held: 'Modifier in use',
+    reserved: 'Kept by the browser',
+  };
+  return Object.entries(looks).map(([look, text]) =>
+    buildElement('span.look', buildElement(`span.sample.${look}`), text),
+  );
+}

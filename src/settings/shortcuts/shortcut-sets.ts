@@ -1,0 +1,118 @@
+import type { App } from '../../core/app';
+import type { CommandRegistry } from '../../core/commands';
+import { normalizeShortcut } from '../../core/shortcuts';
+
+/** Keys by command, where they are not the default ones. */
+export type Overrides = Readonly<Record<string, readonly string[]>>;
+
+/**
+ * The user's keys and the named sets of them, while they are being changed: each change acts at once and can be
+ * undone, and all of them can be taken back together.
+ */
+export class ShortcutSets {
+  readonly #commands: CommandRegistry;
+  readonly #app: App;
+  readonly #before: { readonly overrides: Overrides; readonly name: string };
+  readonly #undo: Overrides[] = [];
+
+  constructor(app: App) {
+    this.#app = app;
+    this.#commands = app.commands;
+    this.#before = { overrides: this.overrides, name: app.prefs.get('shortcutSet') };
+  }
+
+  get overrides(): Overrides {
+    return Object.fromEntries(structuredClone(this.#commands.overrides));
+  }
+
+  get names(): string[] {
+    return Object.keys(this.#sets).sort((a, b) => a.localeCompare(b));
+  }
+
+  /** The set in use; empty for the default one. */
+  get active(): string {
+    const name = this.#app.prefs.get('shortcutSet');
+    return Object.hasOwn(this.#sets, name) ? name : '';
+  }
+
+  /** Whether keys differ from those of the set in use. */
+  get modified(): boolean {
+    return canonical(this.overrides) !== canonical(this.active ? this.#sets[this.active] : {});
+  }
+
+  get canUndo(): boolean {
+    return this.#undo.length > 0;
+  }
+
+  /** Takes over a set, or the default keys for an empty name. */
+  use(name: string): void {
+    this.#remember();
+    this.#commands.replaceOverrides(name ? this.#sets[name] : {});
+    this.#app.prefs.set('shortcutSet', name);
+  }
+
+  save(name: string): void {
+    this.#app.prefs.set('shortcutSets', { ...this.#sets, [name]: this.overrides } as never);
+    this.#app.prefs.set('shortcutSet', name);
+  }
+
+  /** The keys in use stay. */
+  delete(name: string): void {
+    const others = Object.entries(this.#sets).filter(([other]) => other !== name);
+    this.#app.prefs.set('shortcutSets', Object.fromEntries(others) as never);
+    this.#app.prefs.set('shortcutSet', '');
+  }
+
+  /**
+   * Puts a key in the place of a command's key at `index`, or adds it when there is none. Answers which other
+   * command had it until now.
+   */
+  assign(id: string, index: number, shortcut: string): string | undefined {
+    const owner = this.#commands.commandFor(shortcut);
+    const keys = [...this.#commands.keysFor(id)];
+    keys[Math.min(index, keys.length)] = shortcut;
+    const seen = new Set<string>();
+    const unique = keys.filter((key) => {
+      const normal = normalizeShortcut(key);
+      return !seen.has(normal) && seen.add(normal);
+    });
+    this.#remember();
+    this.#commands.setShortcuts(id, unique);
+    return owner === id ? undefined : owner;
+  }
+
+  clear(id: string): void {
+    this.#remember();
+    this.#commands.setShortcuts(id, []);
+  }
+
+  /** Gives one command its default keys again, or all of them. */
+  reset(id?: string): void {
+    this.#remember();
+    this.#commands.resetShortcuts(id);
+    if (id === undefined) this.#app.prefs.set('shortcutSet', '');
+  }
+
+  undo(): void {
+    const overrides = this.#undo.pop();
+    if (overrides) this.#commands.replaceOverrides(overrides);
+  }
+
+  /** Everything as it was in the beginning. Sets that were saved or deleted stay so. */
+  takeBack(): void {
+    this.#commands.replaceOverrides(this.#before.overrides);
+    this.#app.prefs.set('shortcutSet', this.#before.name);
+  }
+
+  get #sets(): Readonly<Record<string, Overrides>> {
+    return this.#app.prefs.get('shortcutSets');
+  }
+
+  #remember(): void {
+    this.#undo.push(this.overrides);
+  }
+}
+
+function canonical(overrides: Overrides): string {
+  return JSON.stringify(Object.entries(overrides).sort(([a], [b]) => a.localeCompare(b)));
+}
