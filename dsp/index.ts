@@ -27,20 +27,10 @@ export { spec_mask_blend } from './mask';
 export { rs_noise_profile } from './noise-profile';
 export { peaks_scan } from './peaks';
 export {
-  rs_click_detect,
-  rs_declick,
   rs_declip,
-  rs_fill_gap,
   rs_sound_learn,
   rs_sound_remove,
   spec_heal,
-  tp_available,
-  tp_curve,
-  tp_finish,
-  tp_free,
-  tp_new,
-  tp_pull,
-  tp_push,
 } from './pending';
 export { pitch_track } from './pitch';
 export {
@@ -50,5 +40,15 @@ export {
   rs_new_q,
   rs_process,
 } from './resample';
+export { rs_click_detect, rs_declick, rs_fill_gap } from './restoration/clicks';
 export { spec_average, spec_columns, spec_frame, spec_free, spec_new } from './spectrum';
 export { special_peaks, stats_bits, stats_block, stats_rms } from './statistics';
+export {
+  tp_available,
+  tp_curve,
+  tp_finish,
+  tp_free,
+  tp_new,
+  tp_pull,
+  tp_push,
+} from './time-pitch/time-pitch';

@@ -18,34 +18,6 @@ export function spec_heal(
   clearFloats(out, length);
 }
 
-export function tp_new(
-  _mode: i32,
-  _channels: i32,
-  _rate: f64,
-  _precision: f64,
-  _stretch: f64,
-  _pitch: f64,
-  _flags: i32,
-): usize {
-  return 0;
-}
-
-export function tp_curve(_engine: usize, _points: usize, _count: i32): void {}
-
-export function tp_push(_engine: usize, _samples: usize, _frames: i32): void {}
-
-export function tp_available(_engine: usize): i32 {
-  return 0;
-}
-
-export function tp_pull(_engine: usize, _out: usize, _frames: i32): i32 {
-  return 0;
-}
-
-export function tp_finish(_engine: usize): void {}
-
-export function tp_free(_engine: usize): void {}
-
 export function rs_sound_learn(
   _samples: usize,
   _length: i32,

@@ -26,7 +26,7 @@ describe.runIf(engine)('time and pitch', () => {
     [
       'keeps the bend in its range',
       pitchBender,
-      { envelope: envelope([0, -9], [1, -9]), range: 12, rangeMode: 1, tempo: 40 },
+      { envelope: envelope([0, -15], [1, -15]), range: 12, rangeMode: 1, tempo: 40 },
       2 * length,
       220,
     ],

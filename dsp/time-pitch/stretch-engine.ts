@@ -1,0 +1,135 @@
+import { floatAt } from '../kit/floats';
+import { AttackFinder } from './attack-finder';
+import { Course } from './course';
+import { ratioFrom, TimePitchEngine } from './engine';
+import { SpectralStretcher } from './spectral-stretcher';
+import { SpeedReader } from './speed-reader';
+import { Stretcher } from './stretcher';
+import { Tape } from './tape';
+import { TimeMap } from './time-map';
+import { WaveformStretcher } from './waveform-stretcher';
+
+/** Frames of a spectrum at 44.1 and 48 kHz, by precision. */
+const musicSizes: StaticArray<i32> = [2048, 4096, 4096];
+
+/** How many seconds a piece of speech may be out of time, by precision. */
+const speechSlack: StaticArray<f32> = [0.007, 0.01, 0.012];
+
+/** Settings of a stretch as callers give them. */
+export class StretchSettings {
+  constructor(
+    public channels: i32,
+    public rate: f32,
+    /** From 0 to 2. */
+    public precision: i32,
+    /** New duration over old. */
+    public stretch: f64,
+    /** Whether pieces of the waveform are strung together, as is best for speech. */
+    public isSpeech: bool,
+    /** Whether the channels are stretched alike. */
+    public linked: bool,
+    public keepsFormants: bool,
+  ) {}
+}
+
+/**
+ * Changes duration and pitch, each by itself. To move the pitch, the sound is stretched by so much more, and then read
+ * at another speed.
+ */
+export class StretchEngine extends TimePitchEngine {
+  /** By how much the lines are longer than the input; its clock shows the place on them. */
+  private course: Course;
+  private highest: f64;
+  private isStretchOnly: bool;
+  /** One for all channels, or one for each. */
+  private stretchers: StaticArray<Stretcher> = new StaticArray<Stretcher>(0);
+
+  constructor(
+    private settings: StretchSettings,
+    pitch: f64,
+  ) {
+    super(settings.channels, new SpeedReader(16 + 8 * settings.precision));
+    this.course = new Course(pitch * settings.stretch);
+    this.isStretchOnly = pitch == 1;
+    this.highest = pitch;
+  }
+
+  follow(points: usize, count: i32): void {
+    const stretch = this.settings.stretch;
+    this.isStretchOnly = false;
+    this.highest = ratioFrom(floatAt(points, 1));
+    this.course = new Course(this.highest * stretch, count);
+    for (let point = 0; point < count; point++) {
+      const pitch = ratioFrom(floatAt(points, 2 * point + 1));
+      this.course.add(floatAt(points, 2 * point), pitch * stretch);
+      this.highest = Math.max(this.highest, pitch);
+    }
+  }
+
+  protected prepare(): void {
+    if (this.stretchers.length == 0) this.makeStretchers();
+    const reach = this.finished ? this.placeAt(this.total) + this.reach : Infinity;
+    const known = this.finished ? Infinity : <f64>this.input.end;
+    let kept = known;
+    for (let i = 0; i < this.stretchers.length; i++) {
+      const stretcher = this.stretchers[i];
+      while (stretcher.needed <= known && <f64>stretcher.line.end < reach) stretcher.advance();
+      kept = Math.min(kept, stretcher.kept);
+    }
+    this.input.forget(<i64>kept);
+  }
+
+  private makeStretchers(): void {
+    const channels = this.settings.channels;
+    const together = this.settings.linked ? channels : 1;
+    this.stretchers = new StaticArray<Stretcher>(channels / together);
+    for (let i = 0; i < this.stretchers.length; i++) {
+      this.stretchers[i] = this.makeStretcher(i * together, together);
+    }
+  }
+
+  private makeStretcher(first: i32, channels: i32): Stretcher {
+    const rate = this.settings.rate;
+    const precision = this.settings.precision;
+    const finder = new AttackFinder(this.input, first, channels, rate);
+    const scale = <i32>Math.max(-3, Math.round(Math.log2(rate / 48000)));
+    if (this.settings.isSpeech) {
+      const slack = speechSlack[precision];
+      const map = new TimeMap(this.course, finder, <f64>rate * (2 * slack + 0.01));
+      return new WaveformStretcher(this.input, first, channels, map, rate, slack);
+    }
+    const size = scale < 0 ? musicSizes[precision] >> -scale : musicSizes[precision] << scale;
+    const map = new TimeMap(this.course, finder, 0.5 * size);
+    return new SpectralStretcher(this.input, first, channels, map, size);
+  }
+
+  protected get total(): i64 {
+    return <i64>Math.round(<f64>this.input.end * this.settings.stretch);
+  }
+
+  protected framesWithin(reach: f64): f64 {
+    let end = Infinity;
+    for (let i = 0; i < this.stretchers.length; i++) end = Math.min(end, <f64>this.stretchers[i].line.end);
+    return this.course.timeAt(end - reach) * this.settings.stretch;
+  }
+
+  protected placeAt(frame: i64): f64 {
+    return this.isStretchOnly ? <f64>frame : this.course.clockAt(<f64>frame / this.settings.stretch);
+  }
+
+  protected get fastest(): f64 {
+    return this.highest;
+  }
+
+  protected get lines(): i32 {
+    return this.stretchers.length;
+  }
+
+  protected line(index: i32): Tape {
+    return this.stretchers[index].line;
+  }
+
+  protected forget(place: f64): void {
+    for (let i = 0; i < this.stretchers.length; i++) this.stretchers[i].line.forget(<i64>place);
+  }
+}

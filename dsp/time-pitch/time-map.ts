@@ -1,0 +1,93 @@
+import { AttackFinder, noAttack } from './attack-finder';
+import { Course } from './course';
+
+/** Around an attack, at most this part of the way to the next one passes at the original speed. */
+const mostOfGap: f64 = 0.4;
+
+const longBefore: f64 = -1e9;
+
+/**
+ * Tells which moment of the input is heard at each moment of the stretched sound. Attacks come exactly in time, and
+ * what is around them passes at its original speed, so that they sound as they were; the time that this takes or
+ * leaves is made up for in between.
+ */
+export class TimeMap {
+  /** The way that is followed now: at stretched time `fromOut` input time `from` is heard. */
+  private from: f64 = longBefore;
+  private to: f64 = longBefore;
+  private fromOut: f64 = longBefore;
+  private toOut: f64 = longBefore;
+  /** The attack before the way's end, and the one whose surroundings begin there, if any. The start counts as one. */
+  private last: f64 = 0;
+  private coming: f64 = 0;
+  private entered: f64 = noAttack;
+  private horizon: f64;
+
+  constructor(
+    /** The stretched time at each input time, as it was asked for. */
+    private course: Course,
+    private finder: AttackFinder,
+    /** Frames to each side of an attack that pass as they were. */
+    private reach: f64,
+  ) {
+    this.horizon = 8 * reach;
+  }
+
+  /** The input must be known up to here before a question about a later time. */
+  get needed(): f64 {
+    return Math.max(0, this.to) + 2 * this.horizon;
+  }
+
+  /** The moment of the input at a stretched time. Times asked for never go back. */
+  placeAt(time: f64): f64 {
+    while (time >= this.toOut) this.lead();
+    return this.from + ((time - this.fromOut) * (this.to - this.from)) / (this.toOut - this.fromOut);
+  }
+
+  /** The attack whose surroundings the latest question was the first to enter, or `noAttack`. */
+  takeAttack(): f64 {
+    const attack = this.entered;
+    this.entered = noAttack;
+    return attack;
+  }
+
+  private lead(): void {
+    this.from = this.to;
+    this.fromOut = this.toOut;
+    if (this.coming != noAttack) {
+      this.last = this.coming;
+      this.entered = this.coming;
+      this.coming = noAttack;
+      const after = this.reachBetween(this.last, this.nextAttack());
+      this.to = this.last + after;
+      this.toOut = this.course.clockAt(this.last) + after;
+    } else {
+      const attack = this.nextAttack();
+      // Without an attack in sight, the way leads on as asked.
+      const step = this.horizon / 2;
+      this.to = this.from + step;
+      if (attack - this.reach < this.from + 2 * step) {
+        const before = this.reachBetween(this.last, attack);
+        this.to = attack - before;
+        this.toOut = this.course.clockAt(attack) - before;
+        this.coming = attack;
+      } else {
+        this.toOut = this.course.clockAt(this.to);
+      }
+    }
+    this.toOut = Math.max(this.toOut, this.fromOut + 1);
+    this.to = Math.max(this.to, this.from);
+  }
+
+  private nextAttack(): f64 {
+    return this.finder.next(this.last, this.to + this.horizon + this.reach);
+  }
+
+  private reachBetween(attack: f64, next: f64): f64 {
+    // Where time is pressed together, less of it can pass as it was.
+    const reach = this.reach * Math.min(1, 2 * this.course.factorAt(attack));
+    if (next == noAttack) return reach;
+    const gap = Math.min(next - attack, this.course.clockAt(next) - this.course.clockAt(attack));
+    return Math.min(reach, mostOfGap * gap);
+  }
+}
