@@ -2,6 +2,9 @@ import { floatAt, setFloat } from '../kit/floats';
 import { MovingAverage } from '../kit/moving-average';
 import { SlidingMinimum } from '../kit/sliding-minimum';
 
+/** Peaks whose gains lie as close together as this count as the same. */
+const alike: f64 = 1.001;
+
 /**
  * The gain that keeps a signal under its ceiling. It goes down over the whole look-ahead before a peak, holds until
  * the peak has passed, and recovers.
@@ -11,6 +14,8 @@ export class GainControl {
   private first: MovingAverage;
   private second: MovingAverage;
   private gain: f64 = 1;
+  /** Frames until it recovers. */
+  private rest: i32 = 0;
 
   constructor(longest: i32) {
     this.held = new SlidingMinimum(longest + 2);
@@ -25,13 +30,15 @@ export class GainControl {
     this.first.restart(half, 1);
     this.second.restart(lookahead + 2 - half, 1);
     this.gain = 1;
+    this.rest = 0;
   }
 
   /**
    * Turns a row with the sizes of samples into gains for the samples that lie the look-ahead back. `recovery` is the
-   * part of a reduction that goes in one frame.
+   * part of a reduction that goes in one frame, after `patience` frames without another peak of its size: the gain
+   * holds still through a low tone, and doesn't distort it.
    */
-  apply(row: usize, ceilings: usize, count: i32, recovery: f64): void {
+  apply(row: usize, ceilings: usize, count: i32, recovery: f64, patience: i32): void {
     for (let i = 0; i < count; i++) {
       const size = floatAt(row, i);
       const ceiling = floatAt(ceilings, i);
@@ -39,11 +46,19 @@ export class GainControl {
     }
     this.held.apply(row, count);
     let gain = this.gain;
+    let rest = this.rest;
     for (let i = 0; i < count; i++) {
-      gain = Math.min(floatAt(row, i), gain + (1 - gain) * recovery);
+      const most: f64 = floatAt(row, i);
+      if (most < 1 && most <= gain * alike) {
+        rest = patience;
+        gain += (most - gain) * recovery;
+      } else if (rest > 0) rest--;
+      else gain += (1 - gain) * recovery;
+      gain = Math.min(most, gain);
       setFloat(row, i, <f32>gain);
     }
     this.gain = gain;
+    this.rest = rest;
     this.first.apply(row, count);
     this.second.apply(row, count);
   }
