@@ -83,7 +83,8 @@ export class EditedEffect implements EffectDialogContext {
   #change(values: EffectValues): void {
     if (valuesEqual(values, this.#values)) return;
     this.#values = values;
-    for (const listener of this.#listeners) listener(values);
+    // A listener may change them again. Those after it hear of the last values only.
+    for (const listener of this.#listeners) listener(this.#values);
   }
 }
 

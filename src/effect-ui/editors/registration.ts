@@ -1,9 +1,25 @@
 import { displayEditors, type EffectEditorFactory, effectEditors } from '../editor';
 import { createSpectrumView } from '../graphs/playhead-spectrum';
+import { analogDelayEditor } from './analog-delay';
+import { delayEditor } from './delay';
+import { createEchoEditor } from './echo';
+import { flangerEditor } from './flanger';
+import { createGraphicEqEditor } from './graphic-eq';
+import { createNormalizeEditor } from './normalize';
+import { parametricEqEditor } from './parametric-eq';
 
 /** What each effect has in its dialog above its sliders, or in their place. */
 const editors: Readonly<Record<string, EffectEditorFactory>> = {
   adaptiveNoiseReduction: (context) => createSpectrumView(context),
+  delay: delayEditor,
+  flanger: flangerEditor,
+  echo: createEchoEditor,
+  analogDelay: analogDelayEditor,
+  graphicEq10: createGraphicEqEditor(),
+  graphicEq20: createGraphicEqEditor('fx-wide'),
+  graphicEq30: createGraphicEqEditor('fx-wide'),
+  parametricEq: parametricEqEditor,
+  normalize: createNormalizeEditor,
 };
 
 /** The same for effects that ask for an editor by name. */

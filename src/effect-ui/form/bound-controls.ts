@@ -96,12 +96,14 @@ export function paramRadios(
   const radios = createParamRadios(param, () => context.values, setIn(context), { label: name, ...options });
   context.subscribe(radios.show);
   if (label === null) return radios.el;
-  const row = buildElement(
-    'div.param-row.row',
-    buildElement('span.label', { 'aria-hidden': 'true' }, `${name}:`),
-    radios.el,
-  );
-  return buildElement('div.param-rows', row);
+  return buildParamRow(name, radios.el);
+}
+
+/** A row of its own that lines up with those of forms. Its first control has the name for screen readers. */
+export function buildParamRow(label: string, control: HTMLElement, ...more: HTMLElement[]): HTMLElement {
+  const name = buildElement('span.label', { 'aria-hidden': 'true' }, `${label}:`);
+  const controls = more.length > 0 ? buildElement('span.together', control, more) : control;
+  return buildElement('div.param-rows', buildElement('div.param-row.row', name, controls));
 }
 
 export function paramCheckbox(
@@ -134,13 +136,14 @@ function setIn(context: EffectDialogContext): SetParam {
   return (id, value) => context.set(id, value);
 }
 
-function paramOf(context: EffectDialogContext, id: string): EffectParam;
-function paramOf<Type extends EffectParam['type']>(
+/** One of the effect's parameters. A misspelt id fails at once. */
+export function paramOf(context: EffectDialogContext, id: string): EffectParam;
+export function paramOf<Type extends EffectParam['type']>(
   context: EffectDialogContext,
   id: string,
   type: Type,
 ): Extract<EffectParam, { type: Type }>;
-function paramOf({ def }: EffectDialogContext, id: string, type?: string): EffectParam {
+export function paramOf({ def }: EffectDialogContext, id: string, type?: string): EffectParam {
   const param = def.params.find((each) => each.id === id);
   if (!param || (type && param.type !== type)) throw new Error(`${def.name} has no such parameter: ${id}`);
   return param;

@@ -1,0 +1,83 @@
+import { createSelect } from '../../core/ui/controls/select';
+import { buildElement } from '../../core/ui/element';
+import type { EffectDialogContext } from '../editor';
+import { buildParamRow, paramOf } from '../form/bound-controls';
+import { buildParamForm, type ParamForm } from '../form/param-form';
+import './delay-editors.css';
+import {
+  type DelayTimeUnit,
+  delayTimeUnitOptions,
+  formatTempo,
+  msToUnit,
+  paramInUnit,
+  tempoContext,
+  unitToMs,
+} from './tempo';
+
+export interface DelayTimeUnits {
+  unit(): DelayTimeUnit;
+  /** The row in which the unit is chosen. */
+  readonly select: HTMLElement;
+  /** A form of delay times in the chosen unit. Labels stand in place of the parameters' own, by id. */
+  rows(ids: readonly string[], options?: { labels?: Readonly<Record<string, string>> }): HTMLElement;
+}
+
+/** Shows an effect's delay times in milliseconds, beats or samples. One choice holds for all effects. */
+export function createDelayTimeUnits(context: EffectDialogContext): DelayTimeUnits {
+  const { prefs } = context.app;
+  const unitFor = (text: string) => delayTimeUnitOptions.find(({ value }) => value === text)?.value ?? 'ms';
+  const rebuild: (() => void)[] = [];
+  let unit = unitFor(prefs.get('delayTimeUnits'));
+
+  const note = buildElement('span.note');
+  const showNote = () => {
+    const tempo = tempoContext(context);
+    note.textContent = { ms: '', beats: `at ${formatTempo(tempo)}`, samples: `at ${tempo.rate} Hz` }[unit];
+  };
+  const select = createSelect({
+    value: unit,
+    options: delayTimeUnitOptions,
+    label: 'Delay Time Units',
+    onChange(text) {
+      unit = unitFor(text);
+      prefs.set('delayTimeUnits', unit);
+      for (const build of rebuild) build();
+      showNote();
+    },
+  });
+  showNote();
+
+  return {
+    unit: () => unit,
+    select: buildParamRow('Delay Time Units', select, note),
+    rows(ids, { labels = {} } = {}) {
+      const el = buildElement('div.param-form.delay-times');
+      const convertedValues = () => {
+        const tempo = tempoContext(context);
+        const { values } = context;
+        return {
+          ...values,
+          ...Object.fromEntries(ids.map((id) => [id, msToUnit(Number(values[id]), unit, tempo)])),
+        };
+      };
+      let form: ParamForm;
+      const build = () => {
+        const tempo = tempoContext(context);
+        const params = ids.map((id) => {
+          const param = paramOf(context, id, 'number');
+          const label = labels[id] ?? param.label;
+          return { ...paramInUnit(param, unit, tempo), label, section: undefined, hidden: false };
+        });
+        form = buildParamForm({ params }, convertedValues, (id, value) =>
+          context.set(id, unitToMs(Number(value), unit, tempo)),
+        );
+        el.dataset.unit = unit;
+        el.replaceChildren(form.el);
+      };
+      rebuild.push(build);
+      build();
+      context.subscribe(() => form.refresh(convertedValues()));
+      return el;
+    },
+  };
+}

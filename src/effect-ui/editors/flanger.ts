@@ -1,0 +1,17 @@
+import { buildElement } from '../../core/ui/element';
+import { defineEffectEditor } from '../editor';
+import { fxGroup, paramControls } from '../form/bound-controls';
+import { createTempoSyncField } from './tempo-sync';
+
+export const flangerEditor = defineEffectEditor({ hides: true }, (context) =>
+  buildElement(
+    'div.fx-column',
+    fxGroup(
+      'Characteristics',
+      paramControls(context, ['initialDelay', 'finalDelay', 'phasing', 'feedback', 'rate']),
+      createTempoSyncField(context, 'rate'),
+    ),
+    fxGroup('Mode', paramControls(context, ['inverted', 'special', 'sinusoidal'])),
+    paramControls(context, ['mix', 'gain']),
+  ),
+);

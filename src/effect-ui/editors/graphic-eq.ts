@@ -1,0 +1,65 @@
+import { buildElement } from '../../core/ui/element';
+import type { EffectDefinition } from '../../effects/definition';
+import type { EffectValues, NumberParam } from '../../effects/params';
+import { clamp } from '../../effects/values';
+import { defineEffectEditor, type EffectEditorFactory } from '../editor';
+import { buildParamRow, fxGroup, paramControls, paramHotNumber } from '../form/bound-controls';
+import { buildParamForm, type ParamForm } from '../form/param-form';
+import { eqCurveEditor } from '../graphs/eq-curve';
+
+/** How far the sliders go up and down when they have a range of so many dB. */
+function reachOf(range: unknown): number {
+  return Number(range) / 2;
+}
+
+/** The bands as they are set within a range. */
+export function graphicEqBandParams({ params }: EffectDefinition, range: unknown): NumberParam[] {
+  const reach = clamp(reachOf(range), 3, 24);
+  return params.flatMap((param) =>
+    param.type === 'number' && param.section === 'Bands' ? [{ ...param, min: -reach, max: reach }] : [],
+  );
+}
+
+/** The curve over a slider for each band. */
+export function createGraphicEqEditor(dialogClass = ''): EffectEditorFactory {
+  return defineEffectEditor({ hides: true, dialogClass }, (context) => {
+    const { def } = context;
+    const sliders = buildElement('div.param-form');
+    let shownRange: unknown;
+    let form: ParamForm;
+
+    const build = ({ range }: EffectValues) => {
+      shownRange = range;
+      const params = graphicEqBandParams(def, range);
+      form = buildParamForm(
+        { params, layout: { vertical: ['Bands'] } },
+        () => context.values,
+        (id, value) => context.set(id, value),
+      );
+      sliders.replaceChildren(form.el);
+    };
+    build(context.values);
+    context.subscribe((values) => {
+      const reach = reachOf(values.range);
+      const beyond = graphicEqBandParams(def, values.range).find(
+        ({ id }) => Math.abs(Number(values[id])) > reach + 1e-9,
+      );
+      // Each change comes back here, for the next band and in the end for the form.
+      if (beyond) context.set(beyond.id, Math.sign(Number(values[beyond.id])) * reach);
+      else if (values.range !== shownRange) build(values);
+      else form.refresh(values);
+    });
+
+    return buildElement(
+      'div.fx-column',
+      eqCurveEditor({ range: 24 })(context),
+      sliders,
+      fxGroup(
+        '',
+        buildParamRow('Range', paramHotNumber(context, 'range')),
+        paramControls(context, ['accuracy']),
+        paramControls(context, ['gain'], { labels: { gain: 'Gain' } }),
+      ),
+    );
+  });
+}

@@ -1,0 +1,34 @@
+import { buildElement } from '../../core/ui/element';
+import { defineEffectEditor } from '../editor';
+import {
+  enableWhen,
+  fxBar,
+  paramCheckbox,
+  paramHotNumber,
+  paramRadios,
+  showWhen,
+} from '../form/bound-controls';
+
+/** Each switch beside what it switches on. */
+export const createNormalizeEditor = defineEffectEditor({ hides: true }, (context) => {
+  const target = (id: string, unit: number) =>
+    showWhen(context, paramHotNumber(context, id), (values) => values.unit === unit);
+  const whileNormalizing = (...controls: HTMLElement[]) =>
+    enableWhen(context, fxBar(...controls), ({ normalizeTo }) => normalizeTo);
+  return buildElement(
+    'div.fx-column',
+    fxBar(
+      paramCheckbox(context, 'normalizeTo', { label: 'Normalize To:' }),
+      whileNormalizing(
+        target('targetPercent', 1),
+        target('targetDb', 0),
+        paramRadios(context, 'unit', { label: null }),
+      ),
+    ),
+    whileNormalizing(paramCheckbox(context, 'equal')),
+    fxBar(
+      paramCheckbox(context, 'removeDc', { label: 'DC Bias Adjust:' }),
+      enableWhen(context, paramHotNumber(context, 'dcAmount'), ({ removeDc }) => removeDc),
+    ),
+  );
+});

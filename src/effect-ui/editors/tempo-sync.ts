@@ -1,0 +1,31 @@
+import { createHotNumber } from '../../core/ui/controls/hot-number';
+import { buildElement } from '../../core/ui/element';
+import { roundTo } from '../../effects/values';
+import type { EffectDialogContext } from '../editor';
+import { buildParamRow, paramOf } from '../form/bound-controls';
+import { formatTempo, rateToBeats, tempoContext } from './tempo';
+
+/** Sets how fast something swings by the beats that it takes. */
+export function createTempoSyncField(context: EffectDialogContext, id: string): HTMLElement {
+  const param = paramOf(context, id, 'number');
+  const tempo = tempoContext(context);
+  const beats = () => roundTo(rateToBeats(Number(context.values[id]), tempoContext(context)), 3);
+  // The same formula leads back.
+  const set = (value: number) => context.set(id, rateToBeats(value, tempoContext(context)));
+  const field = createHotNumber({
+    value: beats(),
+    min: rateToBeats(param.max, tempo),
+    max: rateToBeats(param.min, tempo),
+    step: 0.001,
+    label: `${param.label} in beats`,
+    pixelsPerStep: 0.05,
+    parts: (value) => [value.toFixed(3), 'beats'],
+    editText: (value) => value.toFixed(3),
+    parse: Number.parseFloat,
+    onInput: set,
+    onChange: set,
+  });
+  context.subscribe(() => field.setValue(beats()));
+  const note = buildElement('span.note', `per sweep at ${formatTempo(tempo)}`);
+  return buildParamRow('Tempo Sync', field, note);
+}

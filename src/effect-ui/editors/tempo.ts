@@ -1,0 +1,67 @@
+import { activeSession } from '../../core/session';
+import { getBeatSeconds } from '../../core/ui/time-format';
+import type { NumberParam } from '../../effects/params';
+import { roundTo } from '../../effects/values';
+import type { EffectDialogContext } from '../editor';
+
+/** What delay times are shown in. */
+export const delayTimeUnitOptions = [
+  { value: 'ms', label: 'Milliseconds' },
+  { value: 'beats', label: 'Beats' },
+  { value: 'samples', label: 'Samples' },
+] as const;
+
+export type DelayTimeUnit = (typeof delayTimeUnitOptions)[number]['value'];
+
+/** What turns milliseconds into beats and samples. */
+export interface TempoContext {
+  /** Beats a minute. */
+  readonly tempo: number;
+  readonly beatMs: number;
+  readonly rate: number;
+}
+
+/** The tempo and the rate of what the effect is heard on. */
+export function tempoContext({ app, doc }: EffectDialogContext): TempoContext {
+  const options = app.timeOptions();
+  const tempo = (!doc && activeSession(app)?.state.tempo) || options.tempo || 120;
+  return {
+    tempo,
+    beatMs: 1000 * getBeatSeconds({ ...options, tempo }),
+    rate: doc?.sampleRate ?? (app.engine.rate || 48_000),
+  };
+}
+
+export function msToUnit(ms: number, unit: DelayTimeUnit, { beatMs, rate }: TempoContext): number {
+  return unit === 'beats' ? ms / beatMs : unit === 'samples' ? (ms * rate) / 1000 : ms;
+}
+
+export function unitToMs(value: number, unit: DelayTimeUnit, { beatMs, rate }: TempoContext): number {
+  return unit === 'beats' ? value * beatMs : unit === 'samples' ? (value * 1000) / rate : value;
+}
+
+/** A time as it is set in another unit. */
+export function paramInUnit(param: NumberParam, unit: DelayTimeUnit, tempo: TempoContext): NumberParam {
+  if (unit === 'ms') return param;
+  const step = unit === 'samples' ? 1 : 0.001;
+  const convert = (ms: number) => roundTo(Math.round(msToUnit(ms, unit, tempo) / step) * step, 3);
+  return {
+    ...param,
+    min: convert(param.min),
+    max: convert(param.max),
+    default: convert(param.default),
+    step,
+    unit,
+    scale: unit === 'samples' ? 'linear' : param.scale,
+  };
+}
+
+/** How many beats a cycle takes at a rate in Hz, and the other way round. */
+export function rateToBeats(rate: number, { beatMs }: TempoContext): number {
+  return 1000 / (Math.max(1e-6, rate) * beatMs);
+}
+
+/** "120 BPM" */
+export function formatTempo({ tempo }: TempoContext): string {
+  return `${roundTo(tempo, 2)} BPM`;
+}
