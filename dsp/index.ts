@@ -20,6 +20,7 @@ export {
   flac_output,
   flac_streaminfo,
 } from './flac/encoder';
+export { spec_heal } from './heal';
 export { mem_alloc, mem_free } from './kit/memory';
 export { lim_free, lim_latency, lim_new, lim_process } from './limiter/limiter';
 export { lufs_free, lufs_new, lufs_push, lufs_result } from './loudness/meter';
@@ -30,7 +31,6 @@ export {
   rs_declip,
   rs_sound_learn,
   rs_sound_remove,
-  spec_heal,
 } from './pending';
 export { pitch_track } from './pitch';
 export {

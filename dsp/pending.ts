@@ -5,19 +5,6 @@
 
 import { clearFloats } from './kit/floats';
 
-export function spec_heal(
-  _samples: usize,
-  length: i32,
-  out: usize,
-  _mask: usize,
-  _columns: i32,
-  _size: i32,
-  _hop: i32,
-  _first: i32,
-): void {
-  clearFloats(out, length);
-}
-
 export function rs_sound_learn(
   _samples: usize,
   _length: i32,
@@ -45,35 +32,6 @@ export function rs_sound_remove(
   _rate: f64,
   _suppression: f32,
 ): void {}
-
-export function rs_declick(
-  _samples: usize,
-  _length: i32,
-  _detection: f32,
-  _discrimination: f32,
-  _largest: i32,
-  _oversample: i32,
-  _passes: i32,
-): i32 {
-  return 0;
-}
-
-export function rs_click_detect(
-  _samples: usize,
-  _length: i32,
-  _detection: f32,
-  _discrimination: f32,
-  _largest: i32,
-  _oversample: i32,
-  _out: usize,
-  _most: i32,
-): i32 {
-  return 0;
-}
-
-export function rs_fill_gap(_samples: usize, _length: i32, _start: i32, _count: i32): i32 {
-  return 0;
-}
 
 export function rs_declip(_samples: usize, _length: i32, _level: f32, _shortest: i32, _method: i32): i32 {
   return 0;

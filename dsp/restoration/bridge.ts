@@ -1,0 +1,109 @@
+import { floatAt, pointerTo, setFloat } from '../kit/floats';
+import { allocate } from '../kit/memory';
+import { Predictor } from './predictor';
+
+/** Samples on each side that tell how the sound goes on. */
+const context = 4096;
+const mostTaps = 512;
+const fewestTaps = 8;
+
+/**
+ * Leads the sound across a long gap: what rings goes on from both sides, and what is noise is made anew, as loud and of
+ * the same colour. Costs the same for each sample of the gap.
+ */
+export class Bridge {
+  private predictor: Predictor = new Predictor(context, mostTaps);
+  private context: usize = allocate(context << 2);
+  /** The factors for the samples before the one in question, the oldest first, as 64-bit floats. */
+  private factors: usize = allocate((mostTaps + 1) << 3);
+  /** What goes on from one side, and the noise on top of it, as 64-bit floats. */
+  private tones: usize;
+  private noise: usize;
+  private seed: u32 = 1;
+
+  constructor(private longest: i32) {
+    this.tones = allocate((longest + mostTaps + 2) << 3);
+    this.noise = allocate((longest + mostTaps + 2) << 3);
+  }
+
+  /** Writes `count` samples in place of those from `start` on. Answers false where there is nothing on either side. */
+  build(samples: usize, length: i32, start: i32, count: i32): bool {
+    const end = start + count;
+    const before = min(start, context);
+    const behind = min(length - end, context);
+    const isOpenLeft = before < 3 * fewestTaps;
+    const isOpenRight = behind < 3 * fewestTaps;
+    if ((isOpenLeft && isOpenRight) || count > this.longest) return false;
+
+    memory.fill(pointerTo(samples, start), 0, (<usize>count) << 2);
+    if (!isOpenLeft) {
+      memory.copy(this.context, pointerTo(samples, start - before), (<usize>before) << 2);
+      this.extend(before, count);
+      this.add(pointerTo(samples, start), 4, count, isOpenRight);
+    }
+    if (!isOpenRight) {
+      for (let i = 0; i < behind; i++) setFloat(this.context, behind - 1 - i, floatAt(samples, end + i));
+      this.extend(behind, count);
+      this.add(pointerTo(samples, end - 1), -4, count, isOpenLeft);
+    }
+    return true;
+  }
+
+  /** Goes on from the `known` samples of the context. */
+  private extend(known: i32, count: i32): void {
+    const predictor = this.predictor;
+    predictor.restart();
+    predictor.take(this.context, known);
+    predictor.learn(mostTaps);
+    const taps = predictor.taps;
+    const row = (<usize>taps) << 3;
+    for (let i = 0; i < taps; i++) {
+      const place = (<usize>i) << 3;
+      store<f64>(this.factors + place, load<f64>(predictor.factors + row - place));
+      store<f64>(this.tones + place, <f64>floatAt(this.context, known - taps + i));
+      store<f64>(this.noise + place, 0);
+    }
+    // The sum of four even chances is spread by the square root of 4/3.
+    const strength = Math.sqrt(0.75 * predictor.errorPower);
+    for (let i = 0; i < count; i++) {
+      const tones = this.tones + ((<usize>i) << 3);
+      const noise = this.noise + ((<usize>i) << 3);
+      let tone = f64x2.splat(0);
+      let hiss = f64x2.splat(0);
+      let place: usize = 0;
+      for (; place + 16 <= row; place += 16) {
+        const factors = v128.load(this.factors + place);
+        tone = f64x2.add(tone, f64x2.mul(factors, v128.load(tones + place)));
+        hiss = f64x2.add(hiss, f64x2.mul(factors, v128.load(noise + place)));
+      }
+      let toneSum = f64x2.extract_lane(tone, 0) + f64x2.extract_lane(tone, 1);
+      let hissSum = f64x2.extract_lane(hiss, 0) + f64x2.extract_lane(hiss, 1);
+      if (place < row) {
+        toneSum += load<f64>(this.factors + place) * load<f64>(tones + place);
+        hissSum += load<f64>(this.factors + place) * load<f64>(noise + place);
+      }
+      const chance = this.chance() + this.chance() + this.chance() + this.chance();
+      store<f64>(tones + row, -toneSum);
+      store<f64>(noise + row, strength * chance - hissSum);
+    }
+  }
+
+  /** Adds what goes on, fading out towards the other side unless that is open. */
+  private add(target: usize, step: isize, count: i32, isOpen: bool): void {
+    const row = (<usize>this.predictor.taps) << 3;
+    for (let i = 0; i < count; i++) {
+      const place = row + ((<usize>i) << 3);
+      const share = isOpen ? 1 : Math.cos((0.5 * Math.PI * (i + 1)) / (count + 1));
+      // Tones of both sides are the same and add up by level, noise adds up by power.
+      const sample = share * share * load<f64>(this.tones + place) + share * load<f64>(this.noise + place);
+      store<f32>(target, load<f32>(target) + <f32>sample);
+      target += step;
+    }
+  }
+
+  /** From -1 to 1, the same row of numbers for every bridge. */
+  private chance(): f64 {
+    this.seed = this.seed * 1664525 + 1013904223;
+    return <f64>(<i32>this.seed) / 2147483648;
+  }
+}

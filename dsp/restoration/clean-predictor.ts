@@ -1,0 +1,53 @@
+import { floatAt, pointerTo } from '../kit/floats';
+import { allocateFloats } from '../kit/memory';
+import { Predictor } from './predictor';
+
+/** How many times the usual power an error has that a click must have left. */
+const outlier: f64 = 25;
+/** Errors below this are no clicks in anyone's ears. */
+export const softestClick: f32 = 1e-5;
+
+/** A predictor of what a sound is like without its clicks: those that a first try shows are left out. */
+export class CleanPredictor {
+  readonly predictor: Predictor;
+  private errors: usize;
+  private steps: usize;
+  private limit: f32 = 0;
+
+  constructor(longest: i32, mostTaps: i32) {
+    this.predictor = new Predictor(longest, mostTaps);
+    this.errors = allocateFloats(longest);
+    this.steps = allocateFloats(longest);
+  }
+
+  /** Learns from `count` samples, without those of a gap from `start` to `end`. */
+  learn(samples: usize, count: i32, taps: i32, start: i32, end: i32): void {
+    const predictor = this.predictor;
+    predictor.restart();
+    predictor.take(samples, start);
+    predictor.take(pointerTo(samples, end), count - end);
+    predictor.learn(taps);
+    predictor.writeErrors(samples, count, 0, count, this.errors, this.steps);
+    this.limit = <f32>Math.sqrt(outlier * predictor.errorPower) + softestClick;
+
+    predictor.restart();
+    let clean = 0;
+    let from = 0;
+    for (let i = 0; i <= count; i++) {
+      const isGap = i >= start && i < end;
+      if (i < count && !isGap && !this.isClick(i)) continue;
+      const length = i - from;
+      if (length > 3 * taps && predictor.canTake) {
+        predictor.take(pointerTo(samples, from), length);
+        clean += length;
+      }
+      from = i + 1;
+    }
+    if (clean > count / 4 && clean < count + start - end) predictor.learn(taps);
+  }
+
+  /** Whether one of the samples last learned from belongs to a click. */
+  isClick(index: i32): bool {
+    return floatAt(this.errors, index) > this.limit;
+  }
+}

@@ -1,0 +1,86 @@
+import { setFloat } from '../kit/floats';
+import { closeInstance, freeInstance, openInstance, usualNeed } from '../kit/memory';
+import { Bridge } from './bridge';
+import { ClickFinder } from './click-finder';
+import { GapRepair, longestGap } from './gap-repair';
+
+/**
+ * Writes the clicks of a channel as triples: the first sample, the length, and how far the click stands out, from 2
+ * up. The length takes in what `oversample` adds on each side, as a share of the click, and one sample more. Answers
+ * how many there are, of which at most `most` are written.
+ */
+export function rs_click_detect(
+  samples: usize,
+  length: i32,
+  detection: f32,
+  discrimination: f32,
+  longest: i32,
+  oversample: f32,
+  out: usize,
+  most: i32,
+): i32 {
+  if (length <= 0 || !openInstance(usualNeed + 8 * length)) return 0;
+  const finder = new ClickFinder(length);
+  finder.listen(samples, length);
+  let found = 0;
+  let end = 0;
+  while (finder.next(detection, discrimination, longest)) {
+    const margin = <i32>nearest(oversample * <f32>finder.count) + 1;
+    const start = max(end, finder.start - margin);
+    end = min(length, finder.start + finder.count + margin);
+    if (found < most) {
+      setFloat(out, 3 * found, <f32>start);
+      setFloat(out, 3 * found + 1, <f32>(end - start));
+      setFloat(out, 3 * found + 2, finder.ratio);
+    }
+    found++;
+  }
+  freeInstance(closeInstance(finder));
+  return found;
+}
+
+/** Finds clicks and rebuilds them, again and again until a pass finds none. Answers how many there were. */
+export function rs_declick(
+  samples: usize,
+  length: i32,
+  detection: f32,
+  discrimination: f32,
+  longest: i32,
+  oversample: f32,
+  passes: i32,
+): i32 {
+  if (length <= 0 || !openInstance(usualNeed + 8 * length)) return 0;
+  const finder = new ClickFinder(length);
+  const repair = new GapRepair();
+  let repaired = 0;
+  for (let pass = 0; pass < passes; pass++) {
+    const before = repaired;
+    finder.listen(samples, length);
+    let end = 0;
+    while (finder.next(detection, discrimination, longest)) {
+      const margin = <i32>nearest(oversample * <f32>finder.count) + 1;
+      const start = max(end, finder.start - margin);
+      end = min(length, finder.start + finder.count + margin);
+      if (repair.fill(samples, length, start, end - start)) repaired++;
+    }
+    if (repaired == before) break;
+  }
+  freeInstance(closeInstance(finder));
+  return repaired;
+}
+
+/** Rebuilds `count` samples from `start` on out of those around them. Answers 0 where there is nothing to build from. */
+export function rs_fill_gap(samples: usize, length: i32, start: i32, count: i32): i32 {
+  if (start < 0 || count <= 0 || start + count > length || !openInstance(usualNeed + 16 * count)) return 0;
+  let isFilled = false;
+  if (count <= longestGap) {
+    const repair = new GapRepair();
+    isFilled = repair.fill(samples, length, start, count);
+    freeInstance(closeInstance(repair));
+  } else {
+    const bridge = new Bridge(count);
+    isFilled = bridge.build(samples, length, start, count);
+    freeInstance(closeInstance(bridge));
+  }
+  return isFilled ? 1 : 0;
+}

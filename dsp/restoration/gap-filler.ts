@@ -1,0 +1,147 @@
+import { pointerTo } from '../kit/floats';
+import { allocate } from '../kit/memory';
+import { Predictor } from './predictor';
+
+/**
+ * Finds samples that are lost: those that leave a predictor the smallest errors, before and behind them. They may lie
+ * anywhere among the samples that are known (Janssen, Veldhuis and Vries, 1986).
+ */
+export class GapFiller {
+  /** Where the lost samples lie, rising, as 32-bit integers. */
+  private places: usize;
+  lost: i32 = 0;
+
+  /** Sums of the predictor's factors times those at a distance. */
+  private weights: usize;
+  /** The samples as 64-bit floats, the lost ones 0, with zeros around them. */
+  private known: usize;
+  private solution: usize;
+  /** The equations' lower triangle: a row ends at the diagonal, and reaches back as far as a prediction does. */
+  private rows: usize;
+
+  constructor(
+    longest: i32,
+    mostLost: i32,
+    private mostTaps: i32,
+  ) {
+    this.places = allocate(mostLost << 2);
+    this.weights = allocate((mostTaps + 1) << 3);
+    this.known = allocate((longest + 2 * mostTaps + 2) << 3) + ((<usize>mostTaps) << 3);
+    this.solution = allocate((mostLost + 2) << 3);
+    this.rows = allocate(mostLost * (mostTaps + 1) * 8);
+  }
+
+  restart(): void {
+    this.lost = 0;
+  }
+
+  /** Counts a sample as lost. */
+  lose(place: i32): void {
+    store<i32>(this.places + ((<usize>this.lost) << 2), place);
+    this.lost++;
+  }
+
+  place(index: i32): i32 {
+    return load<i32>(this.places + ((<usize>index) << 2));
+  }
+
+  value(index: i32): f64 {
+    return load<f64>(this.solution + ((<usize>index) << 3));
+  }
+
+  /** Finds the lost ones of `count` samples. Answers false where the predictor leaves no single answer. */
+  solve(samples: usize, count: i32, predictor: Predictor): bool {
+    const taps = predictor.taps;
+    for (let distance = 0; distance <= taps; distance++) {
+      const factors = predictor.factors;
+      const sum = dot(factors, factors + ((<usize>distance) << 3), taps + 1 - distance);
+      store<f64>(this.weights + ((<usize>distance) << 3), sum);
+    }
+    this.load(samples, count, taps);
+    return this.decompose(taps) && this.substitute(taps);
+  }
+
+  /** Writes the solution in place of the lost samples. */
+  write(samples: usize): void {
+    for (let i = 0; i < this.lost; i++) store<f32>(pointerTo(samples, this.place(i)), <f32>this.value(i));
+  }
+
+  private load(samples: usize, count: i32, taps: i32): void {
+    memory.fill(this.known - ((<usize>taps) << 3), 0, (<usize>taps) << 3);
+    memory.fill(this.known + ((<usize>count) << 3), 0, (<usize>taps) << 3);
+    for (let i = 0; i < count; i++) {
+      store<f64>(this.known + ((<usize>i) << 3), <f64>load<f32>(pointerTo(samples, i)));
+    }
+    for (let i = 0; i < this.lost; i++) store<f64>(this.known + ((<usize>this.place(i)) << 3), 0);
+  }
+
+  /** Where row `index` would have its column 0. */
+  private row(index: i32): usize {
+    return this.rows + ((<usize>(index * this.mostTaps + this.mostTaps)) << 3);
+  }
+
+  private decompose(taps: i32): bool {
+    let first = 0;
+    for (let i = 0; i < this.lost; i++) {
+      const place = this.place(i);
+      while (place - this.place(first) > taps) first++;
+      const row = this.row(i);
+      let rest = load<f64>(this.weights) * (1 + 1e-11);
+      for (let column = first; column < i; column++) {
+        const other = this.row(column);
+        const from = max(first, this.firstColumn(column, taps));
+        const offset = (<usize>from) << 3;
+        const weight = load<f64>(this.weights + ((<usize>(place - this.place(column))) << 3));
+        const sum = weight - dot(row + offset, other + offset, column - from);
+        const value = sum / load<f64>(other + ((<usize>column) << 3));
+        store<f64>(row + ((<usize>column) << 3), value);
+        rest -= value * value;
+      }
+      if (!(rest > 0)) return false;
+      store<f64>(row + ((<usize>i) << 3), Math.sqrt(rest));
+    }
+    return true;
+  }
+
+  /** The first column of a row that isn't 0. */
+  private firstColumn(index: i32, taps: i32): i32 {
+    const place = this.place(index);
+    let first = max(0, index - taps);
+    while (place - this.place(first) > taps) first++;
+    return first;
+  }
+
+  private substitute(taps: i32): bool {
+    for (let i = 0; i < this.lost; i++) {
+      const at = this.known + ((<usize>this.place(i)) << 3);
+      let sum: f64 = 0;
+      for (let distance = 1; distance <= taps; distance++) {
+        const offset = (<usize>distance) << 3;
+        sum -= load<f64>(this.weights + offset) * (load<f64>(at - offset) + load<f64>(at + offset));
+      }
+      const first = this.firstColumn(i, taps);
+      const offset = (<usize>first) << 3;
+      sum -= dot(this.row(i) + offset, this.solution + offset, i - first);
+      store<f64>(this.solution + ((<usize>i) << 3), sum / load<f64>(this.row(i) + ((<usize>i) << 3)));
+    }
+    for (let i = this.lost - 1; i >= 0; i--) {
+      const row = this.row(i);
+      const value = this.value(i) / load<f64>(row + ((<usize>i) << 3));
+      store<f64>(this.solution + ((<usize>i) << 3), value);
+      for (let column = this.firstColumn(i, taps); column < i; column++) {
+        const offset = (<usize>column) << 3;
+        const rest = load<f64>(this.solution + offset) - value * load<f64>(row + offset);
+        store<f64>(this.solution + offset, rest);
+      }
+    }
+    return this.lost == 0 || isFinite(this.value(0));
+  }
+}
+
+function dot(a: usize, b: usize, count: i32): f64 {
+  let sums = f64x2.splat(0);
+  const end = a + ((<usize>count) << 3);
+  for (; a + 16 <= end; a += 16, b += 16) sums = f64x2.add(sums, f64x2.mul(v128.load(a), v128.load(b)));
+  const sum = f64x2.extract_lane(sums, 0) + f64x2.extract_lane(sums, 1);
+  return a < end ? sum + load<f64>(a) * load<f64>(b) : sum;
+}

@@ -1,0 +1,182 @@
+import { pointerTo } from '../kit/floats';
+import { allocate } from '../kit/memory';
+
+/** Stretches that one predictor is learned from at most, such as those before and behind a gap. */
+const mostStretches = 16;
+
+/** Errors this many times as strong as the others count less and less. */
+const outlier: f64 = 4;
+/** What is left of the mean power of noise when they do. */
+const keptShare: f64 = 0.93;
+
+/**
+ * All sound counts as having this much noise. A predictor that trusts every digit of a pure tone would make much of
+ * what little a click leaves beside it.
+ */
+const noiseShare: f64 = 1e-6;
+
+const one = f64x2.splat(1);
+
+/**
+ * Predicts each sample from those before it, and, read the other way round, from those behind it. It is learned by
+ * Burg's method, which never makes a prediction grow without end. Clicks in the sound that it learns from hardly
+ * count: they stand out as errors.
+ */
+export class Predictor {
+  /** The number of samples that a prediction looks at. */
+  taps: i32 = 0;
+  /** 64-bit floats: 1, and then the factors that cancel a sample, that of the one next to it first. */
+  factors: usize;
+  /** The power of what it can't predict. */
+  errorPower: f64 = 0;
+
+  private previous: usize;
+  /** The errors of predicting forward and backward, stretch by stretch. */
+  private forward: usize;
+  private backward: usize;
+  private starts: StaticArray<i32> = new StaticArray<i32>(mostStretches);
+  private lengths: StaticArray<i32> = new StaticArray<i32>(mostStretches);
+  private stretches: i32 = 0;
+  private count: i32 = 0;
+  /** Sums over all pairs of errors, by how much they count: the pairs, their products, and their powers. */
+  private pairs: f64 = 0;
+  private products: f64 = 0;
+  private powers: f64 = 0;
+
+  constructor(longest: i32, mostTaps: i32) {
+    this.factors = allocate((mostTaps + 2) << 3);
+    this.previous = allocate((mostTaps + 2) << 3);
+    this.forward = allocate((longest + 2) << 3);
+    this.backward = allocate((longest + 2) << 3);
+  }
+
+  /** Forgets the samples that it has taken. */
+  restart(): void {
+    this.stretches = 0;
+    this.count = 0;
+  }
+
+  get canTake(): bool {
+    return this.stretches < mostStretches;
+  }
+
+  /** Takes in a stretch to learn from. */
+  take(samples: usize, count: i32): void {
+    if (count <= 0) return;
+    this.starts[this.stretches] = this.count;
+    this.lengths[this.stretches++] = count;
+    const place = (<usize>this.count) << 3;
+    for (let i: usize = 0, end = (<usize>count) << 3; i < end; i += 8) {
+      const sample = <f64>load<f32>(samples + (i >> 1));
+      store<f64>(this.forward + place + i, sample);
+      store<f64>(this.backward + place + i, sample);
+    }
+    this.count += count;
+  }
+
+  /** Learns from what it has taken, with as many taps as that can teach. */
+  learn(taps: i32): void {
+    store<f64>(this.factors, 1);
+    this.taps = 0;
+    this.measure(Infinity);
+    for (let i = 0; i < 4; i++) this.measure(outlier * this.meanPower);
+    const floor = this.meanPower * noiseShare;
+    taps = min(taps, this.count / 3);
+    while (this.taps < taps && this.meanPower > 1e-24) {
+      this.lengthen((-2 * this.products) / (this.powers + this.pairs * floor));
+      this.measure(outlier * this.meanPower);
+    }
+    this.errorPower = this.meanPower / 2;
+  }
+
+  private get meanPower(): f64 {
+    return this.pairs > 0 ? this.powers / (keptShare * this.pairs) : 0;
+  }
+
+  /**
+   * Writes for the samples from `start` to `end`, out of `length`, how far each is from what those before it lead to
+   * expect, or from what those behind it do: the smaller of the two. A click spoils the predictions on one side only.
+   * `steps` gets the same for the step from the sample before to this one.
+   */
+  writeErrors(samples: usize, length: i32, start: i32, end: i32, out: usize, steps: usize): void {
+    let before = this.backwardError(samples, length, start - 1);
+    for (let i = start; i < end; i++, out += 4, steps += 4) {
+      const forward = i < this.taps ? Infinity : Math.abs(this.errorOf(pointerTo(samples, i), -4));
+      const backward = this.backwardError(samples, length, i);
+      store<f32>(out, <f32>Math.min(forward, backward));
+      store<f32>(steps, <f32>Math.min(forward, before));
+      before = backward;
+    }
+  }
+
+  private backwardError(samples: usize, length: i32, index: i32): f64 {
+    if (index < 0 || index >= length - this.taps) return Infinity;
+    return Math.abs(this.errorOf(pointerTo(samples, index), 4));
+  }
+
+  private errorOf(at: usize, step: isize): f64 {
+    let error: f64 = 0;
+    for (let factor = this.factors, end = factor + ((<usize>this.taps) << 3); factor <= end; factor += 8) {
+      error += load<f64>(factor) * <f64>load<f32>(at);
+      at += step;
+    }
+    return error;
+  }
+
+  /** Sums up the errors. Pairs above `limit` count less the stronger they are. */
+  private measure(limit: f64): void {
+    const limits = f64x2.splat(limit);
+    let pairs = f64x2.splat(0);
+    let products = f64x2.splat(0);
+    let powers = f64x2.splat(0);
+    for (let i = 0; i < this.stretches; i++) {
+      let ahead = this.forward + ((<usize>(this.starts[i] + this.taps + 1)) << 3);
+      let behind = this.backward + ((<usize>this.starts[i]) << 3);
+      const end = this.forward + ((<usize>(this.starts[i] + this.lengths[i])) << 3);
+      for (; ahead + 16 <= end; ahead += 16, behind += 16) {
+        const error = v128.load(ahead);
+        const other = v128.load(behind);
+        const power = f64x2.add(f64x2.mul(error, error), f64x2.mul(other, other));
+        const share = f64x2.pmin(one, f64x2.div(limits, power));
+        const weight = f64x2.mul(share, share);
+        pairs = f64x2.add(pairs, weight);
+        products = f64x2.add(products, f64x2.mul(weight, f64x2.mul(error, other)));
+        powers = f64x2.add(powers, f64x2.mul(weight, power));
+      }
+    }
+    this.pairs = f64x2.extract_lane(pairs, 0) + f64x2.extract_lane(pairs, 1);
+    this.products = f64x2.extract_lane(products, 0) + f64x2.extract_lane(products, 1);
+    this.powers = f64x2.extract_lane(powers, 0) + f64x2.extract_lane(powers, 1);
+  }
+
+  /** Adds a tap. */
+  private lengthen(reflection: f64): void {
+    const taps = this.taps + 1;
+    memory.copy(this.previous, this.factors, (<usize>taps) << 3);
+    store<f64>(this.previous + ((<usize>taps) << 3), 0);
+    for (let i = 1; i <= taps; i++) {
+      const mirrored = load<f64>(this.previous + ((<usize>(taps - i)) << 3));
+      const place = (<usize>i) << 3;
+      store<f64>(this.factors + place, load<f64>(this.previous + place) + reflection * mirrored);
+    }
+    const factor = f64x2.splat(reflection);
+    for (let i = 0; i < this.stretches; i++) {
+      let ahead = this.forward + ((<usize>(this.starts[i] + taps)) << 3);
+      let behind = this.backward + ((<usize>this.starts[i]) << 3);
+      const end = this.forward + ((<usize>(this.starts[i] + this.lengths[i])) << 3);
+      for (; ahead + 16 <= end; ahead += 16, behind += 16) {
+        const error = v128.load(ahead);
+        const other = v128.load(behind);
+        v128.store(ahead, f64x2.add(error, f64x2.mul(factor, other)));
+        v128.store(behind, f64x2.add(other, f64x2.mul(factor, error)));
+      }
+      if (ahead < end) {
+        const error = load<f64>(ahead);
+        const other = load<f64>(behind);
+        store<f64>(ahead, error + reflection * other);
+        store<f64>(behind, other + reflection * error);
+      }
+    }
+    this.taps = taps;
+  }
+}
