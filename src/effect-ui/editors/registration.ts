@@ -1,10 +1,13 @@
 import { displayEditors, type EffectEditorFactory, effectEditors } from '../editor';
 import { createSpectrumView } from '../graphs/playhead-spectrum';
 import { analogDelayEditor } from './analog-delay';
+import { createDeesserView } from './deesser';
 import { delayEditor } from './delay';
+import { createDynamicsCurveEditor } from './dynamics-processing';
 import { createEchoEditor } from './echo';
 import { flangerEditor } from './flanger';
 import { createGraphicEqEditor } from './graphic-eq';
+import { createMultibandView } from './multiband';
 import { createNormalizeEditor } from './normalize';
 import { parametricEqEditor } from './parametric-eq';
 
@@ -23,7 +26,11 @@ const editors: Readonly<Record<string, EffectEditorFactory>> = {
 };
 
 /** The same for effects that ask for an editor by name. */
-const displays: readonly (readonly [Parameters<typeof displayEditors.set>[0], EffectEditorFactory])[] = [];
+const displays: readonly (readonly [Parameters<typeof displayEditors.set>[0], EffectEditorFactory])[] = [
+  ['dynamicsProcessing', createDynamicsCurveEditor()],
+  ['deesser', createDeesserView],
+  ['multiband', createMultibandView],
+];
 
 /** Gives effects their editors. */
 export function registerEffectEditors(): void {

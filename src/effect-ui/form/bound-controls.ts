@@ -65,10 +65,10 @@ export function boundForm(context: EffectDialogContext, options: BoundFormOption
 export function paramHotNumber(
   context: EffectDialogContext,
   id: string,
-  { label }: { label?: string } = {},
+  { label, set = setIn(context) }: { label?: string; set?: SetParam } = {},
 ): HotNumber {
   const param = paramOf(context, id, 'number');
-  const hot = createParamNumber(param, () => context.values, setIn(context), { label, linear: true });
+  const hot = createParamNumber(param, () => context.values, set, { label, linear: true });
   context.subscribe((values) => hot.setValue(Number(values[id])));
   return hot;
 }

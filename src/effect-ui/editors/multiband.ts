@@ -1,0 +1,140 @@
+import { readCssVar } from '../../core/ui/colors';
+import { createLevelMeter } from '../../core/ui/controls/level-meter';
+import { buildElement } from '../../core/ui/element';
+import { createPlot } from '../../core/ui/plot/plot';
+import { clamp } from '../../effects/values';
+import type { EffectDialogContext, EffectEditorFactory } from '../editor';
+import { follow, fxBar, paramHotNumber } from '../form/bound-controls';
+import { drawDbFrequencyGrid } from '../graphs/frequency-axis';
+import { createFrequencyHandles } from '../graphs/frequency-handles';
+import { frequencyScale } from '../graphs/frequency-scale';
+import { createPlayheadSpectrum, drawSpectrum } from '../graphs/playhead-spectrum';
+import { linkedBandValues, multibandBandNames } from './band-links';
+import './multiband.css';
+
+const crossovers = [
+  { id: 'xover1', name: 'Low' },
+  { id: 'xover2', name: 'Mid' },
+  { id: 'xover3', name: 'High' },
+] as const;
+
+const controls = [
+  { control: 'Threshold', label: 'Thresh' },
+  { control: 'Gain', label: 'Gain' },
+  { control: 'Ratio', label: 'Ratio' },
+  { control: 'Attack', label: 'Attack' },
+  { control: 'Release', label: 'Release' },
+] as const;
+
+/** The lowest level of the graph, in dB. */
+const floor = -80;
+
+/** The bands over frequency with what they hear and take away, and the controls of each below. */
+export const createMultibandView: EffectEditorFactory = (context) => {
+  const bands = multibandBandNames.map((band) => ({
+    ...createBand(context, band),
+    level: -120,
+    reduction: 0,
+  }));
+  const spectrum = createPlayheadSpectrum(context, {
+    onFrame: () => context.values.spectrum && plot.redraw(),
+  });
+  const scale = frequencyScale();
+  const plot = createPlot('multiband-levels', 'Crossovers and band levels', (drawing, width, height) => {
+    const { values } = context;
+    const xOf = (frequency: number) => scale.placeOf(frequency) * width;
+    const yOf = drawDbFrequencyGrid(drawing, width, height, { bottom: floor });
+    if (values.spectrum && spectrum.live()) {
+      drawSpectrum(drawing, spectrum, xOf, yOf, { height, fill: readCssVar('--wave-dim') });
+    }
+    const edges = [20, ...crossovers.map(({ id }) => Number(values[id])), 20_000].map(xOf);
+    const anySolo = multibandBandNames.some(({ key }) => values[`${key}Solo`]);
+    multibandBandNames.forEach(({ key, color }, t) => {
+      const left = edges[t] + 1;
+      const span = Math.max(0, edges[t + 1] - 1 - left);
+      const { level, reduction } = bands[t];
+      const unheard = values[`${key}Bypass`] || (anySolo && !values[`${key}Solo`]);
+      const top = yOf(clamp(level, floor, 0));
+      drawing.fillStyle = color;
+      drawing.globalAlpha = unheard ? 0.15 : 0.35;
+      drawing.fillRect(left, top, span, height - top);
+      drawing.globalAlpha = 1;
+      drawing.fillRect(left, yOf(Number(values[`${key}Threshold`])) - 1, span, 2);
+      if (reduction >= -0.1) return;
+      drawing.fillStyle = readCssVar('--meter-red');
+      drawing.fillRect(left, 0, span, Math.min(1, reduction / floor) * height);
+    });
+  });
+  createFrequencyHandles(
+    context,
+    plot,
+    crossovers.map(({ id, name }) => ({ id, label: `${name} crossover` })),
+  );
+  context.subscribe(plot.redraw);
+  context.onReadout((readout) => {
+    if (readout.length < 9) return;
+    bands.forEach((band, t) => {
+      band.level = readout[2 * t];
+      band.reduction = readout[2 * t + 1];
+      band.input.set(band.level);
+      band.taken.set(band.reduction);
+    });
+    plot.redraw();
+  });
+
+  return buildElement(
+    'div.multiband',
+    plot.el,
+    fxBar(
+      'Crossover:',
+      ...crossovers.map(({ id, name }) =>
+        buildElement('span.crossover', `${name}:`, paramHotNumber(context, id)),
+      ),
+    ),
+    buildElement(
+      'div.bands',
+      bands.map(({ el }) => el),
+    ),
+  );
+};
+
+function createBand(context: EffectDialogContext, { key, name, color }: (typeof multibandBandNames)[number]) {
+  const { def } = context;
+  const set = (id: string, value: unknown) => {
+    const changes = linkedBandValues(def, context.values, id, Number(value));
+    for (const change of changes) context.set(...change);
+  };
+  const toggle = (action: 'Solo' | 'Bypass') => {
+    const id = `${key}${action}`;
+    const button = buildElement(
+      'button.band-switch',
+      {
+        type: 'button',
+        'aria-label': `${action} ${name}`,
+        title: `${action} the ${name.toLowerCase()} band`,
+        onclick: () => context.set(id, !context.values[id]),
+      },
+      action[0],
+    );
+    follow(context, (values) => {
+      button.ariaPressed = String(Boolean(values[id]));
+    });
+    return button;
+  };
+  const input = createLevelMeter({ label: 'In', vertical: true });
+  const taken = createLevelMeter({ label: 'GR', kind: 'gr', vertical: true });
+  const el = buildElement(
+    'div.band',
+    { role: 'group', 'aria-label': `${name} band`, style: { '--band-color': color } },
+    buildElement('div.band-title', buildElement('span.name', name), toggle('Solo'), toggle('Bypass')),
+    buildElement(
+      'div.band-controls',
+      controls.map(({ control, label }) => [
+        buildElement('span', { 'aria-hidden': 'true' }, `${label}:`),
+        paramHotNumber(context, `${key}${control}`, { label: `${name} ${control.toLowerCase()}`, set }),
+      ]),
+    ),
+    buildElement('div.band-meters', input.el, taken.el),
+  );
+  return { el, input, taken };
+}

@@ -1,0 +1,55 @@
+import type { Plot } from '../../core/ui/plot/plot';
+import { createPlotHandles } from '../../core/ui/plot/plot-handles';
+import type { EffectValues } from '../../effects/params';
+import type { EffectDialogContext } from '../editor';
+import { frequencyScale, lowestFrequency, transpose } from './frequency-scale';
+
+/** A handle that sets one frequency. */
+export interface FrequencyHandle {
+  /** The parameter that it sets. */
+  readonly id: string;
+  readonly label: string;
+  /** How far down it stands, from 0 to 1. Default: in the middle. */
+  down?(values: EffectValues): number;
+  hidden?(values: EffectValues): boolean;
+  /** How the frequency reads. Default: in whole Hz. */
+  text?(values: EffectValues): string;
+}
+
+/** Puts handles on a graph over frequency that move sideways: by the pointer, or in semitones by the arrow keys. */
+export function createFrequencyHandles(
+  context: EffectDialogContext,
+  plot: Plot,
+  handles: readonly FrequencyHandle[],
+  top = 20_000,
+): void {
+  const scale = frequencyScale(top);
+  const buttons = createPlotHandles(plot, {
+    drag: (index, x) => context.set(handles[index].id, scale.valueAt(x)),
+    key(index, { key, shiftKey }) {
+      const direction = { ArrowRight: 1, ArrowUp: 1, ArrowLeft: -1, ArrowDown: -1 }[key];
+      if (!direction) return false;
+      const { id } = handles[index];
+      context.set(id, transpose(Number(context.values[id]), direction * (shiftKey ? 4 : 1)));
+      return true;
+    },
+  });
+  const show = (values: EffectValues) =>
+    buttons.show(
+      handles.map(({ id, label, down, hidden, text }) => {
+        const frequency = Number(values[id]);
+        return {
+          label,
+          left: `${scale.placeOf(frequency) * 100}%`,
+          top: `${(down?.(values) ?? 0.5) * 100}%`,
+          value: Math.round(frequency),
+          min: lowestFrequency,
+          max: top,
+          valueText: text?.(values) ?? `${Math.round(frequency)} Hz`,
+          hidden: hidden?.(values),
+        };
+      }),
+    );
+  context.subscribe(show);
+  show(context.values);
+}
