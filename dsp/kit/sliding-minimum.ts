@@ -1,4 +1,4 @@
-import { pointerTo, setFloat } from './floats';
+import { copyFloats, pointerTo, setFloat } from './floats';
 import { allocateFloats } from './memory';
 
 /** Replaces each value by the smallest of the last ones, itself included. Costs the same for any length. */
@@ -21,6 +21,14 @@ export class SlidingMinimum {
     this.since = Infinity;
     for (let i = 0; i < length; i++) setFloat(this.behind, i, value);
     setFloat(this.behind, length, Infinity);
+  }
+
+  /** Goes on from where another one is, which looks back as far at most. */
+  continueFrom(other: SlidingMinimum): void {
+    this.length = other.length;
+    this.index = other.index;
+    this.since = other.since;
+    copyFloats(this.behind, other.behind, other.length + 1);
   }
 
   apply(values: usize, count: i32): void {

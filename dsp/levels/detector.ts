@@ -56,6 +56,13 @@ export class Detector {
     this.lastPower = 0;
   }
 
+  /** Goes on from where another one is that hears peaks alone. */
+  continueFrom(other: Detector): void {
+    this.peak.continueFrom(other.peak);
+    this.hold.continueFrom(other.hold);
+    this.lastPower = other.lastPower;
+  }
+
   /** How much the mean power counts, from 0 to 1; the rest is the peak. */
   countMean(share: f32): void {
     // The average stands still while it isn't needed. It begins as if a tone had been there.
@@ -96,44 +103,76 @@ function framesFor(seconds: f32, rate: f32): i32 {
   return <i32>max<f32>(1, rate * seconds);
 }
 
-/** Two detectors, each for a channel of its own or both for the louder one. */
+/** Measures two channels, each on its own or both as the louder one. */
 export class StereoDetector {
-  readonly left: Detector;
-  readonly right: Detector;
   /** The louder channel, in dB. */
   readonly input: Highest = new Highest(-200);
   leftIsLouder: bool = true;
+  private first: Detector;
+  private second: Detector;
   private link: f32 = 1;
+  /** Whether the first detector hears both channels, which comes to the same for linked peaks. */
+  private isShared: bool = true;
+  private loudest: usize = allocateFloats(levelPiece);
 
   constructor(rate: f32, longestHold: i32 = 0) {
-    this.left = new Detector(rate, longestHold);
-    this.right = new Detector(rate, longestHold);
+    this.first = new Detector(rate, longestHold);
+    this.second = new Detector(rate, longestHold);
   }
 
   restart(hold: i32 = 0): void {
-    this.left.restart(hold);
-    this.right.restart(hold);
+    this.first.restart(hold);
+    this.second.restart(hold);
     this.input.restart();
   }
 
   /** How much the mean power counts against the peak, and the louder channel against the own, from 0 to 1. */
   set(mean: f32, link: f32): void {
-    this.left.countMean(mean);
-    this.right.countMean(mean);
     this.link = within(link, 0, 1);
+    const isShared = this.link == 1 && mean <= 0;
+    if (this.isShared && !isShared) this.second.continueFrom(this.first);
+    this.isShared = isShared;
+    this.first.countMean(mean);
+    this.second.countMean(mean);
+  }
+
+  get left(): Detector {
+    return this.first;
+  }
+
+  get right(): Detector {
+    return this.isShared ? this.first : this.second;
+  }
+
+  /** Whether both channels have the same levels. */
+  get isLinked(): bool {
+    return this.link == 1;
   }
 
   /** Measures up to 256 frames. */
   measure(left: usize, right: usize, frames: i32): void {
-    this.left.measure(left, frames);
-    this.right.measure(right, frames);
-    const leftLevel = floatAt(this.left.held, frames - 1);
-    const rightLevel = floatAt(this.right.held, frames - 1);
+    if (this.isShared) {
+      this.writeLoudest(left, right, frames);
+      this.first.measure(this.loudest, frames);
+      this.input.note(floatAt(this.first.held, frames - 1));
+      return;
+    }
+    this.first.measure(left, frames);
+    this.second.measure(right, frames);
+    const leftLevel = floatAt(this.first.held, frames - 1);
+    const rightLevel = floatAt(this.second.held, frames - 1);
     this.leftIsLouder = leftLevel >= rightLevel;
     this.input.note(max(leftLevel, rightLevel));
     if (this.link == 0) return;
-    this.join(this.left.now, this.right.now, frames);
-    this.join(this.left.held, this.right.held, frames);
+    this.join(this.first.now, this.second.now, frames);
+    this.join(this.first.held, this.second.held, frames);
+  }
+
+  private writeLoudest(left: usize, right: usize, frames: i32): void {
+    for (let at: usize = 0, end = pointerTo(0, frames); at < end; at += 16) {
+      const sizes = f32x4.pmax(f32x4.abs(v128.load(left + at)), f32x4.abs(v128.load(right + at)));
+      v128.store(this.loudest + at, sizes);
+    }
   }
 
   private join(lefts: usize, rights: usize, frames: i32): void {

@@ -29,6 +29,12 @@ export class Follower {
     this.level = silence;
   }
 
+  /** Goes on from where another one is. */
+  continueFrom(other: Follower): void {
+    this.gain = other.gain;
+    this.level = other.level;
+  }
+
   /** In ms. */
   set(attack: f32, release: f32): void {
     this.attack = shareIn(attack, this.rate);
