@@ -36,7 +36,7 @@ export class AttackFinder {
   /** How new the sound was at its newest since the last attack, and in which step. */
   private newest: f32 = 0;
   private newestStep: i64 = 0;
-  private lastStep: i64 = -stepsBetween;
+  private lastStep: i64 = 0;
   /** Attacks found and not asked for yet, the earliest first. */
   private attacks: StaticArray<f64> = new StaticArray<f64>(64);
   private count: i32 = 0;

@@ -30,6 +30,8 @@ export class PhaseSpread {
   private pastIm: usize;
   private stepRe: usize;
   private stepIm: usize;
+  /** By how much the turns grow from bin to bin. */
+  private steps: usize;
   private settled: usize;
   private queue: LoudestFirst;
 
@@ -41,8 +43,10 @@ export class PhaseSpread {
     this.powers = allocateFloats(row);
     this.pastRe = allocateFloats(row);
     this.pastIm = allocateFloats(row);
-    this.stepRe = allocateFloats(row);
-    this.stepIm = allocateFloats(row);
+    // Their neighbours are read, too.
+    this.stepRe = allocateFloats(row + 4) + 16;
+    this.stepIm = allocateFloats(row + 4) + 16;
+    this.steps = allocateFloats(row);
     this.settled = allocate(row);
     this.queue = new LoudestFirst(2 * row);
   }
@@ -85,8 +89,8 @@ export class PhaseSpread {
       const turn = f32x4.add(v128.load(this.turns + i), angleOf(re, im));
       v128.store(this.pastTurns + i, wrapAngle(turn));
       v128.store(this.pastPowers + i, f32x4.sqrt(f32x4.add(f32x4.mul(re, re), f32x4.mul(im, im))));
-      const step = angleOf(v128.load(this.stepRe + i), v128.load(this.stepIm + i));
-      v128.store(this.stepRe + i, f32x4.mul(f32x4.mul(step, excess), withinWindow(step)));
+      const step = angleOf(sumAround(this.stepRe + i), sumAround(this.stepIm + i));
+      v128.store(this.steps + i, f32x4.mul(f32x4.mul(step, excess), withinWindow(step)));
       loudest = f32x4.max(loudest, v128.load(this.powers + i));
     }
     this.spread(faint * largestLane(loudest));
@@ -128,7 +132,7 @@ export class PhaseSpread {
     const turns = this.turns;
     const powers = this.powers;
     const settled = this.settled;
-    const steps = this.stepRe;
+    const steps = this.steps;
     for (let bin = 0; bin < bins; bin++) {
       const isFaint = floatAt(powers, bin) <= least;
       store<u8>(settled + bin, isFaint);
@@ -173,6 +177,11 @@ export class PhaseSpread {
       v128.store(turnedIm + i, f32x4.add(f32x4.mul(a, sin), f32x4.mul(b, cos)));
     }
   }
+}
+
+/** The sums of four values with both their neighbours. */
+function sumAround(values: usize): v128 {
+  return f32x4.add(v128.load(values), f32x4.add(v128.load(values - 4), v128.load(values, 4)));
 }
 
 /**

@@ -8,15 +8,14 @@ import { Stretcher } from './stretcher';
 import { Tape } from './tape';
 import { TimeMap } from './time-map';
 
-/** Frames over each sample. */
-const overlap = 4;
-
 /** Beyond this, the parts of a sound would leave the frame that they are in. */
 const mostStretch: f64 = 2;
 
 /** A phase vocoder: overlapping frames are heard at other times than their own, their phases turned to match. */
 export class SpectralStretcher extends Stretcher {
   private fft: RealFft;
+  /** Samples under the window, three quarters of a frame. */
+  private span: i32;
   private hop: i32;
   private window: usize;
   private signal: usize;
@@ -39,38 +38,41 @@ export class SpectralStretcher extends Stretcher {
     firstChannel: i32,
     channels: i32,
     private map: TimeMap,
-    private size: i32,
+    size: i32,
+    /** Frames over each sample, a divisor of 48. */
+    private overlap: i32,
   ) {
     super(input, firstChannel, channels);
     this.fft = new RealFft(size);
     this.spread = new PhaseSpread(size / 2 + 1);
-    this.hop = size / overlap;
-    this.window = allocateFloats(size);
-    writeWindow(this.window, size, hannWindow);
+    this.span = (size / 4) * 3;
+    this.hop = this.span / overlap;
+    this.window = allocateFloats(this.span);
+    writeWindow(this.window, this.span, hannWindow);
     this.signal = allocateFloats(size);
     this.row = this.fft.bins + spareBins;
     this.heard = allocateFloats(2 * channels * this.row);
     this.before = allocateFloats(2 * channels * this.row);
     this.next = allocateFloats(2 * channels * this.row);
     this.turned = allocateFloats(2 * this.row);
-    this.sums = allocateFloats(channels * size);
-    // The first sample of the line is complete after this frame and the three that follow.
-    this.time = this.hop - size / 2;
+    this.sums = allocateFloats(channels * this.span);
+    // The first frame that reaches beyond the start of the line.
+    this.time = this.hop - this.span / 2;
   }
 
   get needed(): f64 {
-    return this.map.needed + this.size;
+    return this.map.needed + this.span;
   }
 
   get kept(): f64 {
-    return <f64>(this.place - this.size);
+    return <f64>(this.place - this.span);
   }
 
   advance(): void {
     do {
       this.addFrame();
       this.time += this.hop;
-    } while (this.time <= this.size / 2);
+    } while (this.time <= this.span / 2);
     const line = this.line;
     const end = line.end;
     line.extend(this.hop);
@@ -85,9 +87,10 @@ export class SpectralStretcher extends Stretcher {
     if (this.started) this.follow(place);
     this.started = true;
     const attack = this.map.takeAttack();
-    if (attack != noAttack) this.expect(<i64>attack + this.size / 8);
-    const kept = this.size - this.hop;
-    const scale = f32x4.splat(1 / (0.375 * <f32>overlap));
+    if (attack != noAttack) this.expect(<i64>attack + this.span / 8);
+    const kept = this.span - this.hop;
+    // The window is applied twice, and its square averages 3/8.
+    const scale = f32x4.splat(1 / (0.375 * <f32>this.overlap));
     for (let channel = 0; channel < this.channels; channel++) {
       const im = pointerTo(this.turned, this.row);
       this.spread.turn(this.re(this.next, channel), this.im(this.next, channel), this.turned, im);
@@ -95,10 +98,10 @@ export class SpectralStretcher extends Stretcher {
       const sum = this.sum(channel);
       copyFloats(sum, pointerTo(sum, this.hop), kept);
       clearFloats(pointerTo(sum, kept), this.hop);
-      // Frames are transformed with their middle first.
-      const half = pointerTo(0, this.size / 2);
+      const half = pointerTo(0, this.span / 2);
+      const first = pointerTo(this.signal, this.fft.size) - half;
       for (let i: usize = 0; i < 2 * half; i += 16) {
-        const sample = v128.load(this.signal + (i < half ? i + half : i - half));
+        const sample = v128.load(i < half ? first + i : this.signal + i - half);
         const part = f32x4.mul(f32x4.mul(sample, v128.load(this.window + i)), scale);
         v128.store(sum + i, f32x4.add(v128.load(sum + i), part));
       }
@@ -127,7 +130,7 @@ export class SpectralStretcher extends Stretcher {
       );
     }
     const passed = Math.max(<f64>(place - this.place), 1);
-    this.spread.settle(<f32>Math.min(mostStretch, <f64>this.hop / passed));
+    this.spread.settle(<f32>(0.5 + 0.5 * Math.min(mostStretch, <f64>this.hop / passed)));
   }
 
   /** An attack is in sight. */
@@ -146,16 +149,16 @@ export class SpectralStretcher extends Stretcher {
   }
 
   private transform(place: i64, spectra: usize): void {
-    const half = this.size / 2;
+    const half = this.span / 2;
+    // A frame's middle comes first, so that a tone there has the phase of its bin.
+    const before = pointerTo(this.signal, this.fft.size - half);
+    clearFloats(this.signal, this.fft.size);
     for (let channel = 0; channel < this.channels; channel++) {
       const source = this.firstChannel + channel;
-      this.input.copy(pointerTo(this.signal, half), source, place - half, half);
       this.input.copy(this.signal, source, place, half);
-      const middle = pointerTo(0, half);
-      for (let i: usize = 0; i < 2 * middle; i += 16) {
-        const weight = v128.load(this.window + (i < middle ? i + middle : i - middle));
-        v128.store(this.signal + i, f32x4.mul(v128.load(this.signal + i), weight));
-      }
+      this.input.copy(before, source, place - half, half);
+      multiply(this.signal, pointerTo(this.window, half), half);
+      multiply(before, this.window, half);
       this.fft.forward(this.signal, this.re(spectra, channel), this.im(spectra, channel));
     }
   }
@@ -169,6 +172,12 @@ export class SpectralStretcher extends Stretcher {
   }
 
   private sum(channel: i32): usize {
-    return pointerTo(this.sums, channel * this.size);
+    return pointerTo(this.sums, channel * this.span);
+  }
+}
+
+function multiply(samples: usize, weights: usize, count: i32): void {
+  for (const end = pointerTo(samples, count); samples < end; samples += 16, weights += 16) {
+    v128.store(samples, f32x4.mul(v128.load(samples), v128.load(weights)));
   }
 }

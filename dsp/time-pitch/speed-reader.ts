@@ -3,16 +3,25 @@ import { Lowpass } from '../kit/lowpass';
 import { allocateFloats, release } from '../kit/memory';
 import { Tape } from './tape';
 
-/** Points of the filter's table from one sample to the next. */
-const finer = 512;
+/** Places between two samples that have weights of their own; others blend the two around them. */
+const places = 512;
+
+/** The filter follows the speed in steps of this ratio: a thirtieth of a semitone. */
+const speedStep = 0.002;
 
 /** Samples that are read in a row at an even speed. */
 export const evenFrames = 16;
 
 /** Reads tapes between their samples at any speed, without the mirrored tones that a high one would bring. */
 export class SpeedReader {
-  /** Pairs of a value and the step to the next. */
-  private table: usize;
+  /** The filter from its middle on, with `places` points a sample. */
+  private filter: usize;
+  /** A row of weights for the samples around each place. */
+  private rows: usize = 0;
+  private taps: i32 = 0;
+  private tapsBefore: i32 = 0;
+  /** The speed that the weights are for, if above 1. */
+  private speed: f64 = 0;
   private weights: usize = 0;
   private sounds: usize = 0;
   private room: i32 = 0;
@@ -21,84 +30,92 @@ export class SpeedReader {
   constructor(readonly reach: i32) {
     const attenuation: f64 = reach < 8 ? 50 : reach < 16 ? 70 : 100;
     const half = (attenuation - 7.95) / (57.44 * reach);
-    const filter = new Lowpass(0.5 - half, 0.5 + half, attenuation);
-    const count = (reach + 1) * finer;
-    this.table = allocateFloats(2 * count);
-    for (let i = 0; i < count; i++) {
-      const value = filter.at(<f64>i / finer);
-      setFloat(this.table, 2 * i, <f32>value);
-      setFloat(this.table, 2 * i + 1, <f32>(filter.at(<f64>(i + 1) / finer) - value));
-    }
+    const lowpass = new Lowpass(0.5 - half, 0.5 + half, attenuation);
+    this.filter = allocateFloats(reach * places + 2);
+    for (let i = 0; i < reach * places; i++) setFloat(this.filter, i, <f32>lowpass.at(<f64>i / places));
   }
 
   /** How far around a place it looks at a speed. */
   reachAt(speed: f64): f64 {
-    return <f64>this.reach * Math.max(1, speed) + 2;
+    return <f64>this.reach * Math.max(1, speed) + 8;
   }
 
   /** Writes up to `evenFrames` samples of each channel, from `place` on at an even `speed`. The instance is open. */
   read(tape: Tape, place: f64, speed: f64, out: usize, stride: usize, count: i32): void {
-    if (speed == 1 && place == Math.floor(place)) {
+    const first = <i64>Math.floor(place);
+    if (speed == 1 && place == <f64>first) {
       for (let channel = 0; channel < tape.channels; channel++) {
-        tape.copy(out + <usize>channel * stride, channel, <i64>place, count);
+        tape.copy(out + <usize>channel * stride, channel, first, count);
       }
       return;
     }
-    const scale = 1 / Math.max(1, speed);
-    const reach = <f64>this.reach / scale;
-    const taps = (<i32>(2 * reach) + 4) & ~3;
-    const first = <i64>Math.ceil(place - reach);
-    const span = taps + <i32>Math.ceil(speed * count) + 4;
+    const filtered = Math.max(1, speed);
+    if (Math.abs(filtered / this.speed - 1) > speedStep) this.follow(filtered);
+    const span = this.taps + <i32>(speed * count) + 4;
     if (span > this.room) this.grow(span);
-    // One row of weights serves all channels.
-    for (let i = 0; i < count; i++) {
-      this.weigh(place + speed * i - <f64>first, <f32>scale, taps, this.weightsOf(i));
-    }
+    const start = place - <f64>first;
     for (let channel = 0; channel < tape.channels; channel++) {
-      tape.copy(this.sounds, channel, first, span);
-      const target = out + <usize>channel * stride;
-      for (let i = 0; i < count; i++) {
-        const skipped = this.firstTap(place + speed * i - <f64>first, reach);
-        const sample = sumOf(pointerTo(this.sounds, skipped), this.weightsOf(i), taps);
-        setFloat(target, i, sample);
+      tape.copy(pointerTo(this.sounds, channel * this.room), channel, first - this.tapsBefore, span);
+    }
+    const end = pointerTo(this.weights, this.taps);
+    for (let i = 0; i < count; i++) {
+      const at = start + speed * i;
+      const whole = <i32>at;
+      this.weigh(at - whole);
+      for (let channel = 0; channel < tape.channels; channel++) {
+        const samples = pointerTo(this.sounds, channel * this.room + whole);
+        setFloat(out + <usize>channel * stride, i, sumOf(samples, this.weights, end));
+      }
+    }
+  }
+
+  /** Writes the weights of the samples around a place between the first two. */
+  private weigh(part: f64): void {
+    const at = part * places;
+    const row = <i32>at;
+    const share = f32x4.splat(<f32>(at - row));
+    let lower = pointerTo(this.rows, row * this.taps);
+    const next = pointerTo(0, this.taps);
+    for (let weight = this.weights, end = weight + next; weight < end; weight += 16, lower += 16) {
+      const low = v128.load(lower);
+      v128.store(weight, f32x4.add(low, f32x4.mul(share, f32x4.sub(v128.load(lower + next), low))));
+    }
+  }
+
+  /** Makes the weights for a speed of 1 or more. */
+  private follow(speed: f64): void {
+    this.speed = speed;
+    this.tapsBefore = <i32>(speed * this.reach);
+    const taps = (2 * this.tapsBefore + 5) & ~3;
+    if (taps != this.taps) {
+      release(this.rows);
+      release(this.weights);
+      this.taps = taps;
+      this.rows = allocateFloats((places + 1) * taps);
+      this.weights = allocateFloats(taps);
+    }
+    const last = <f32>(this.reach * places);
+    const scale = <f32>(1 / speed);
+    for (let row = 0, weight = this.rows; row <= places; row++) {
+      for (let tap = 0; tap < taps; tap++, weight += 4) {
+        const at = min(last, abs(<f32>((tap - this.tapsBefore) * places - row)) * scale);
+        const point = pointerTo(this.filter, <i32>at);
+        const value = load<f32>(point);
+        store<f32>(weight, (value + (load<f32>(point, 4) - value) * (at - floor(at))) * scale);
       }
     }
   }
 
   private grow(span: i32): void {
-    release(this.weights);
     release(this.sounds);
     this.room = 2 * span;
-    this.weights = allocateFloats(evenFrames * this.room);
-    this.sounds = allocateFloats(this.room);
-  }
-
-  private weightsOf(frame: i32): usize {
-    return pointerTo(this.weights, frame * this.room);
-  }
-
-  private firstTap(place: f64, reach: f64): i32 {
-    return max(0, <i32>Math.ceil(place - reach));
-  }
-
-  /** Writes the weights of `taps` samples around `place`. */
-  private weigh(place: f64, scale: f32, taps: i32, weights: usize): void {
-    const first = this.firstTap(place, <f64>this.reach / scale);
-    const step = scale * <f32>finer;
-    const start = <f32>((<f64>first - place) * <f64>step);
-    const last = <f32>(this.reach * finer);
-    for (let tap = 0; tap < taps; tap++, weights += 4) {
-      const size = min(last, abs(start + <f32>tap * step));
-      const whole = <i32>size;
-      const entry = this.table + ((<usize>whole) << 3);
-      store<f32>(weights, (load<f32>(entry) + load<f32>(entry, 4) * (size - <f32>whole)) * scale);
-    }
+    this.sounds = allocateFloats(2 * this.room);
   }
 }
 
-function sumOf(samples: usize, weights: usize, count: i32): f32 {
+function sumOf(samples: usize, weights: usize, end: usize): f32 {
   let sums = f32x4.splat(0);
-  for (const end = pointerTo(samples, count); samples < end; samples += 16, weights += 16) {
+  for (; weights < end; samples += 16, weights += 16) {
     sums = f32x4.add(sums, f32x4.mul(v128.load(samples), v128.load(weights)));
   }
   const pairs = f32x4.add(sums, v128.shuffle<f32>(sums, sums, 2, 3, 0, 1));

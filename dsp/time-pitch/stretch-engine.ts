@@ -10,7 +10,8 @@ import { TimeMap } from './time-map';
 import { WaveformStretcher } from './waveform-stretcher';
 
 /** Frames of a spectrum at 44.1 and 48 kHz, by precision. */
-const musicSizes: StaticArray<i32> = [2048, 4096, 4096];
+const musicSizes: StaticArray<i32> = [4096, 4096, 4096];
+const musicOverlaps: StaticArray<i32> = [3, 4, 6];
 
 /** How many seconds a piece of speech may be out of time, by precision. */
 const speechSlack: StaticArray<f32> = [0.007, 0.01, 0.012];
@@ -99,8 +100,8 @@ export class StretchEngine extends TimePitchEngine {
       return new WaveformStretcher(this.input, first, channels, map, rate, slack);
     }
     const size = scale < 0 ? musicSizes[precision] >> -scale : musicSizes[precision] << scale;
-    const map = new TimeMap(this.course, finder, 0.5 * size);
-    return new SpectralStretcher(this.input, first, channels, map, size);
+    const map = new TimeMap(this.course, finder, 0.375 * size);
+    return new SpectralStretcher(this.input, first, channels, map, size, musicOverlaps[precision]);
   }
 
   protected get total(): i64 {

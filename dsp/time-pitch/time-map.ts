@@ -80,7 +80,7 @@ export class TimeMap {
   }
 
   private nextAttack(): f64 {
-    return this.finder.next(this.last, this.to + this.horizon + this.reach);
+    return this.finder.next(this.last, Math.max(this.last, this.to) + this.horizon + this.reach);
   }
 
   private reachBetween(attack: f64, next: f64): f64 {
