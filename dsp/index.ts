@@ -28,7 +28,6 @@ export { spec_mask_blend } from './mask';
 export { rs_noise_profile } from './noise-profile';
 export { peaks_scan } from './peaks';
 export {
-  rs_declip,
   rs_sound_learn,
   rs_sound_remove,
 } from './pending';
@@ -41,6 +40,7 @@ export {
   rs_process,
 } from './resample';
 export { rs_click_detect, rs_declick, rs_fill_gap } from './restoration/clicks';
+export { rs_declip } from './restoration/declip';
 export { spec_average, spec_columns, spec_frame, spec_free, spec_new } from './spectrum';
 export { special_peaks, stats_bits, stats_block, stats_rms } from './statistics';
 export {

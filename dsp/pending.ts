@@ -32,7 +32,3 @@ export function rs_sound_remove(
   _rate: f64,
   _suppression: f32,
 ): void {}
-
-export function rs_declip(_samples: usize, _length: i32, _level: f32, _shortest: i32, _method: i32): i32 {
-  return 0;
-}

@@ -1,0 +1,166 @@
+import { copyFloats, floatAt, pointerTo, setFloat } from '../kit/floats';
+import {
+  allocate,
+  allocateFloats,
+  closeInstance,
+  freeInstance,
+  openInstance,
+  usualNeed,
+} from '../kit/memory';
+import { GapFiller } from './gap-filler';
+import { Predictor } from './predictor';
+
+const linearPrediction: i32 = 1;
+
+/** Rebuilt tops rise to at most this many times the level at which they were cut. */
+const highest: f32 = 4;
+
+/**
+ * Rebuilds what was cut off at `level`, in place: runs of at least `shortest` samples. `method` is 0 for a curve that
+ * goes on as the sound around it does, and 1 for what a predictor makes of that curve.
+ */
+export function rs_declip(samples: usize, length: i32, level: f32, shortest: i32, method: i32): i32 {
+  if (length <= 0 || !(level > 0) || !openInstance(usualNeed + 8 * length)) return 0;
+  const declipper = new Declipper(samples, length, level);
+  const found = declipper.find(max(1, shortest));
+  if (found > 0) {
+    declipper.bend();
+    if (method == linearPrediction) declipper.predict();
+  }
+  freeInstance(closeInstance(declipper));
+  return found;
+}
+
+const cut: u8 = 1;
+
+/** Samples that share a predictor, and those on each side that it is learned from too. */
+const block = 1024;
+const context = 512;
+const taps = 32;
+const rounds = 3;
+
+class Declipper {
+  private original: usize;
+  /** A byte a sample: whether it was cut off. */
+  private states: usize;
+
+  constructor(
+    private samples: usize,
+    private length: i32,
+    private level: f32,
+  ) {
+    this.original = allocateFloats(length);
+    copyFloats(this.original, samples, length);
+    this.states = allocate(length);
+  }
+
+  /** Looks for runs on the same side, and answers how many there are. */
+  find(shortest: i32): i32 {
+    let found = 0;
+    for (let start = 0; start < this.length; start++) {
+      const end = this.endOfRun(start);
+      if (end == start) continue;
+      if (end - start >= shortest) {
+        memory.fill(this.states + start, cut, end - start);
+        found++;
+      }
+      start = end - 1;
+    }
+    return found;
+  }
+
+  private endOfRun(start: i32): i32 {
+    const isAbove = floatAt(this.original, start) > 0;
+    let end = start;
+    while (end < this.length) {
+      const sample = floatAt(this.original, end);
+      if (!((isAbove ? sample : -sample) >= this.level)) break;
+      end++;
+    }
+    return end;
+  }
+
+  private isCut(place: i32): bool {
+    return load<u8>(this.states + place) == cut;
+  }
+
+  /** Leads a cubic curve across each run that leaves its ends as the sound arrives there. */
+  bend(): void {
+    for (let start = 0; start < this.length; start++) {
+      if (!this.isCut(start)) continue;
+      const side: f32 = floatAt(this.original, start) > 0 ? 1 : -1;
+      let end = start + 1;
+      while (end < this.length && this.isCut(end) && floatAt(this.original, end) * side > 0) end++;
+      const span = <f32>(end - start + 1);
+      const rise = this.slopeTowards(start, -1, end - start) * side * span;
+      const fall = this.slopeTowards(end - 1, 1, end - start) * side * span;
+      const left = start > 0 ? floatAt(this.original, start - 1) * side : this.level;
+      const right = end < this.length ? floatAt(this.original, end) * side : this.level;
+      for (let i = start; i < end; i++) {
+        const t = <f32>(i - start + 1) / span;
+        const u: f32 = 1 - t;
+        const top: f32 =
+          left * u * u * (1 + 2 * t) + right * t * t * (1 + 2 * u) + u * t * (rise * u + fall * t);
+        this.raise(i, top * side);
+      }
+      start = end - 1;
+    }
+  }
+
+  /**
+   * How steeply the sound moves into a run from the side of `step`, a sample. Long runs are the tops of slow waves,
+   * whose slope shows better over a longer way.
+   */
+  private slopeTowards(edge: i32, step: i32, length: i32): f32 {
+    for (let distance = max(1, length / 4); distance > 0; distance >>= 1) {
+      const near = edge + step;
+      const middle = near + step * distance;
+      const far = middle + step * distance;
+      if (far < 0 || far >= this.length || this.isCut(near) || this.isCut(middle) || this.isCut(far))
+        continue;
+      const nearest: f32 = 3 * floatAt(this.original, near);
+      const others: f32 = floatAt(this.original, far) - 4 * floatAt(this.original, middle);
+      return (nearest + others) / (<f32>distance * 2);
+    }
+    return 0;
+  }
+
+  /** Sets a sample that was cut off, which can only have been further out. */
+  private raise(place: i32, value: f32): void {
+    const sample = floatAt(this.original, place);
+    const size = sample > 0 ? value : -value;
+    const limited = min(highest * this.level, max(abs(sample), size));
+    setFloat(this.samples, place, sample > 0 ? limited : -limited);
+  }
+
+  /** Has predictors that are learned from the sound so far find the cut samples anew, a few times over. */
+  predict(): void {
+    const longest = block + 2 * context;
+    const predictor = new Predictor(longest, taps);
+    const filler = new GapFiller(longest, longest, taps);
+    for (let start = 0; start < this.length; start += block) {
+      const end = min(this.length, start + block);
+      const first = max(0, start - context);
+      const count = min(this.length, end + context) - first;
+      const part = pointerTo(this.samples, first);
+      for (let round = 0; round < rounds; round++) {
+        filler.restart();
+        for (let i = 0; i < count; i++) {
+          // Those that came out too low stay where they were cut, and count as known.
+          const place = first + i;
+          if (this.isCut(place) && floatAt(this.samples, place) != floatAt(this.original, place))
+            filler.lose(i);
+        }
+        if (filler.lost == 0) break;
+        predictor.restart();
+        predictor.take(part, count);
+        predictor.learn(taps);
+        if (!filler.solve(part, count, predictor)) break;
+        for (let i = 0; i < filler.lost; i++) {
+          const place = first + filler.place(i);
+          if (place >= start && place < end) this.raise(place, <f32>filler.value(i));
+        }
+      }
+    }
+  }
+}
