@@ -14,12 +14,14 @@ import { registerRecording } from './recording/registration';
 import { registerSettings } from './settings/registration';
 import { registerTimeline } from './timeline/registration';
 import { registerEditor } from './waveform/registration';
+import { registerSpectral } from './waveform/spectral/registration';
 
 /** Features attach themselves in this order; a later command of the same id replaces the earlier one. */
 export const bootRegistrations: readonly ((app: App) => void)[] = [
   registerCore,
   registerTimeline,
   registerEditor,
+  registerSpectral,
   registerEffects,
   registerFiles,
   registerRecording,

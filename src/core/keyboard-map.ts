@@ -182,12 +182,15 @@ export const defaultShortcuts: ReadonlyMap<string, readonly string[]> = new Map(
     'view.specLinear': ['Mod+Alt+PageDown'],
     'view.videoFullScreen': ['Mod+`', 'Alt+`'],
 
+    'spectral.brushSmaller': ['['],
+    'spectral.brushLarger': [']'],
     'spectral.opacityDown': ['Alt+[', 'Shift+['],
     'spectral.opacityUp': ['Alt+]', 'Shift+]'],
 
     'analysis.scanAmplitude': ['Mod+Alt+A'],
     'analysis.scanFrequency': ['Mod+Alt+F'],
 
+    'fx.autoHeal': ['Mod+U'],
     'fx.noiseReduction': ['Mod+Shift+P'],
 
     'window.maximize': ['`'],

@@ -28,7 +28,7 @@ export function handleLaneWheel(
 }
 
 /** Some browsers count in lines or pages. */
-function pixelsPerUnit({ deltaMode }: WheelEvent, surface: HTMLElement): number {
+export function pixelsPerUnit({ deltaMode }: WheelEvent, surface: HTMLElement): number {
   if (deltaMode === WheelEvent.DOM_DELTA_LINE) return pixelsPerLine;
   return deltaMode === WheelEvent.DOM_DELTA_PAGE ? surface.clientHeight : 1;
 }

@@ -1,35 +1,109 @@
+import { audioCommand } from '../../audio/audio-command';
 import { activeAudioDocument } from '../../audio/audio-document';
 import type { App } from '../../core/app';
 import type { Command } from '../../core/command';
 import { spokenSwitch } from '../../core/setting-switch';
+import { announce } from '../../core/ui/toast';
+import { autoHeal } from './healing';
+import { getSpectralSelection } from './selection';
+import { openSpectralSelectionDialog } from './selection-dialog';
+import { getSpectralSettings, setSpectralSettings, spectralFftSizes } from './settings';
+import { resetFrequency, zoomFrequency } from './view-range';
 
-const fftSizes = [256, 512, 1024, 2048, 4096, 8192];
+const zoomStep = 0.6;
+const sizeStep = 1.25;
+const opacityStep = 0.1;
 
-/** Commands on the spectral display. They come with it. */
+/** Commands on the spectral display and on what is selected there. */
 export const spectralCommands: Command[] = [
+  {
+    id: 'view.spectral',
+    label: 'Show Spectral Frequency Display',
+    enabled: showsNoSession,
+    checked: ({ prefs }) => prefs.get('spectralDisplay'),
+    run({ prefs }) {
+      prefs.toggle('spectralDisplay');
+      announce(`Spectral frequency display ${prefs.get('spectralDisplay') ? 'shown' : 'hidden'}`);
+    },
+  },
+  {
+    id: 'view.spectralPitch',
+    label: 'Show Spectral Pitch Display',
+    enabled: showsNoSession,
+    checked: showsPitch,
+    run(app) {
+      const on = !showsPitch(app);
+      app.prefs.set('spectralPitch', on);
+      if (on && !app.prefs.get('spectralDisplay')) app.prefs.set('spectralDisplay', true);
+      announce(`Pitch contour ${on ? 'shown' : 'hidden'}`);
+    },
+  },
+  scaleCommand('view.specLog', 'Logarithmic', true),
+  scaleCommand('view.specLinear', 'Linear', false),
+  stepScaleCommand('view.specMoreLog', 'Spectral Scale One Step More Logarithmic', true),
+  stepScaleCommand('view.specMoreLinear', 'Spectral Scale One Step More Linear', false),
   resolutionCommand('view.specResolutionUp', 'Increase Spectral Resolution', 1),
   resolutionCommand('view.specResolutionDown', 'Decrease Spectral Resolution', -1),
-  scaleCommand('view.specMoreLog', 'Spectral Scale One Step More Logarithmic', true),
-  scaleCommand('view.specMoreLinear', 'Spectral Scale One Step More Linear', false),
+  audioCommand({
+    id: 'view.zoomInFreq',
+    label: 'Zoom In (Frequency)',
+    enabled: (_, app) => showsSpectrum(app),
+    run: (document, app) => zoomFrequency(app, document, zoomStep),
+  }),
+  audioCommand({
+    id: 'view.zoomOutFreq',
+    label: 'Zoom Out (Frequency)',
+    enabled: (_, app) => showsSpectrum(app),
+    run: (document, app) => zoomFrequency(app, document, 1 / zoomStep),
+  }),
+  audioCommand({
+    id: 'view.zoomFullFreq',
+    label: 'Zoom Out Full (Frequency)',
+    enabled: (_, app) => showsSpectrum(app),
+    run: (document, app) => resetFrequency(app, document),
+  }),
+  audioCommand({
+    id: 'spectral.selectRange',
+    label: 'Spectral Selection...',
+    enabled: (_, app) => showsSpectrum(app),
+    run: (document, app) => openSpectralSelectionDialog(app, document),
+  }),
+  brushCommand('spectral.brushSmaller', 'Decrease Brush Size', { size: 1 / sizeStep }),
+  brushCommand('spectral.brushLarger', 'Increase Brush Size', { size: sizeStep }),
+  brushCommand('spectral.opacityDown', 'Decrease Brush Opacity', { opacity: -opacityStep }),
+  brushCommand('spectral.opacityUp', 'Increase Brush Opacity', { opacity: opacityStep }),
+  audioCommand({
+    id: 'fx.autoHeal',
+    label: 'Auto Heal Selection',
+    repeatable: true,
+    enabled: (document, app) => document.hasSelection || getSpectralSelection(app, document),
+    run: autoHeal,
+  }),
   spokenSwitch('prefs.toggleSpectralPlaySelected', 'Play Only Selected Frequencies', 'spectralPlaySelected'),
 ];
 
-function showsSpectrum(app: App): boolean {
+export function showsSpectrum(app: App): boolean {
   return activeAudioDocument(app) !== null && app.prefs.get('spectralDisplay');
 }
 
+function showsNoSession({ active }: App): boolean {
+  return active?.kind !== 'session';
+}
+
+function showsPitch({ prefs }: App): boolean {
+  return prefs.get('spectralPitch') && prefs.get('spectralDisplay');
+}
+
 function resolutionCommand(id: string, label: string, step: 1 | -1): Command {
-  const next = ({ prefs }: App) => {
-    const size = fftSizes.indexOf(prefs.get('spectralSettings').fft);
-    return fftSizes[(size < 0 ? fftSizes.indexOf(2048) : size) + step];
-  };
+  const next = ({ prefs }: App) =>
+    spectralFftSizes[spectralFftSizes.indexOf(getSpectralSettings(prefs).fft) + step];
   return {
     id,
     label,
     enabled: (app) => showsSpectrum(app) && next(app),
     run(app) {
       const fft = next(app);
-      app.prefs.set('spectralSettings', { ...app.prefs.get('spectralSettings'), fft });
+      setSpectralSettings(app.prefs, { fft });
       app.setStatus(`Spectral resolution: ${fft} bands`);
     },
   };
@@ -39,7 +113,33 @@ function scaleCommand(id: string, label: string, logarithmic: boolean): Command 
   return {
     id,
     label,
+    checked: ({ prefs }) => prefs.get('spectralLog') === logarithmic,
+    run: ({ prefs }) => prefs.set('spectralLog', logarithmic),
+  };
+}
+
+/** The same for keys that go up and down. There are only two scales, so one step is all the way. */
+function stepScaleCommand(id: string, label: string, logarithmic: boolean): Command {
+  return {
+    id,
+    label,
     enabled: (app) => showsSpectrum(app) && app.prefs.get('spectralLog') !== logarithmic,
     run: ({ prefs }) => prefs.set('spectralLog', logarithmic),
+  };
+}
+
+function brushCommand(id: string, label: string, { size = 1, opacity = 0 }): Command {
+  return {
+    id,
+    label,
+    enabled: (app) => showsSpectrum(app) && (app.tool === 'brush' || app.tool === 'heal'),
+    run(app) {
+      const { brushSize, brushOpacity } = getSpectralSettings(app.prefs);
+      const newSize = Math.min(200, Math.max(4, Math.round(brushSize * size)));
+      const newOpacity = Math.min(1, Math.max(0.05, Math.round((brushOpacity + opacity) * 100) / 100));
+      const percent = Math.round(newOpacity * 100);
+      setSpectralSettings(app.prefs, { brushSize: newSize, brushOpacity: newOpacity });
+      app.setStatus(`Brush size ${newSize} px, opacity ${percent}%`);
+    },
   };
 }

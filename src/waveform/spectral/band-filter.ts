@@ -1,0 +1,45 @@
+import type { AudioDocument } from '../../audio/audio-document';
+import type { App } from '../../core/app';
+import { makeChainEntry } from '../../effects/chain-entry';
+import { filterMode } from '../../effects/filter-design';
+import { getEffect } from '../../effects/registry';
+import type { ChainEntry } from '../../engine/mix/chain';
+import type { MixGraph } from '../../engine/mix/graph';
+import { getSpectralSelection } from './selection';
+import { spectralSelectionBounds } from './shapes';
+
+/** Frequencies below and above which nothing is to be filtered out. */
+const lowestEdge = 15;
+const highestShare = 0.98;
+
+/** An effect that lets only these frequencies pass; null where that is all of them. */
+export function spectralBandFilter(low: number, high: number, rate: number): ChainEntry | null {
+  const filter = getEffect('scientificFilter');
+  const top = Math.min(20_000, rate / 2);
+  const clamp = (frequency: number) => Math.min(top, Math.max(10, frequency));
+  const fromBelow = low > lowestEdge;
+  const fromAbove = high < highestShare * top;
+  if (!filter || !(fromBelow || fromAbove)) return null;
+  const { lowPass, highPass, bandPass } = filterMode;
+  const values = {
+    type: 0,
+    mode: fromBelow && fromAbove ? bandPass : fromBelow ? highPass : lowPass,
+    order: 8,
+    cutoff: clamp(fromBelow ? low : high),
+    highCutoff: fromAbove ? clamp(high) : top,
+    ripple: 1,
+    gain: 0,
+  };
+  return makeChainEntry(filter, values, { key: 'spectral-band', rate });
+}
+
+/** Has a file play only the frequencies that are selected, if the settings say so. */
+export function filterFileGraph(app: App, graph: MixGraph, document: AudioDocument): void {
+  if (!app.prefs.get('spectralPlaySelected')) return;
+  const bounds = spectralSelectionBounds(getSpectralSelection(app, document));
+  const filter = bounds && spectralBandFilter(bounds.f0, bounds.f1, document.sampleRate);
+  if (!filter) return;
+  // A new list: the old one may be the one that an effect's dialog is heard through.
+  for (const track of graph.tracks)
+    track.fx = [...(track.fx ?? []), { ...filter, key: `spectral-band:${track.id}` }];
+}

@@ -1,0 +1,28 @@
+import type { Lane } from '../view/lanes';
+import type { WaveformView } from '../view/waveform-view';
+import type { FrequencyScale } from './frequency-scale';
+
+/** Where the pointer is on the spectral display. */
+export interface SpectralPlace {
+  /** Layout pixels from the upper left corner of the band. */
+  readonly x: number;
+  readonly y: number;
+  readonly lane: Lane;
+  readonly frame: number;
+  readonly frequency: number;
+}
+
+/** The spectral display as its rulers and tools know it. All heights count from its own top. */
+export interface SpectralBand {
+  readonly view: WaveformView;
+  /** One for each channel; none while the band is hidden. */
+  lanes(): Lane[];
+  scale(): FrequencyScale;
+  /** Null above the band. */
+  placeOf(event: MouseEvent): SpectralPlace | null;
+}
+
+/** The height at which a frequency lies within a lane. */
+export function heightOf(frequency: number, { top, bottom }: Lane, scale: FrequencyScale): number {
+  return bottom - scale.toFrac(frequency) * (bottom - top);
+}

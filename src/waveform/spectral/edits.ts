@@ -1,0 +1,62 @@
+import type { AudioDocument } from '../../audio/audio-document';
+import type { AudioState } from '../../audio/state';
+import type { App } from '../../core/app';
+import { unlessCancelled } from '../../core/command';
+import { changedMeanwhile } from '../../core/documents/timeline-document';
+import { runWithProgress } from '../../core/ui/progress';
+import { changesSamplesInPlace, restrictEditToSpectralSelection, type SpectralEditOptions } from './confine';
+import { getSpectralSelection } from './selection';
+import type { SpectralSelection } from './shapes';
+
+/** Records an edit that is confined by itself as one step. False when it changes nothing or was cancelled. */
+export async function recordSpectralEdit(
+  document: AudioDocument,
+  label: string,
+  edit: (state: AudioState, options: SpectralEditOptions) => Promise<AudioState>,
+): Promise<boolean> {
+  const { state } = document;
+  const edited = await runEdit(label, (options) => edit(state, options));
+  if (!edited) return false;
+  if (document.state !== state) throw changedMeanwhile(label);
+  return document.record(label, edited);
+}
+
+/** Has every edit of the document keep to the frequencies that are selected, or not happen. */
+export function confineEdits(app: App, document: AudioDocument): void {
+  document.filters.push(({ label, before, after }) => {
+    const selection = getSpectralSelection(app, document);
+    return selection && changesSamplesInPlace(before, after)
+      ? confineEdit(app, label, before, after, selection)
+      : after;
+  });
+}
+
+async function confineEdit(
+  app: App,
+  label: string,
+  before: AudioState,
+  after: AudioState,
+  selection: SpectralSelection,
+): Promise<AudioState | null> {
+  try {
+    return await runEdit(label, (options) =>
+      restrictEditToSpectralSelection(before, after, selection, options),
+    );
+  } catch (error) {
+    console.error('[spectral] could not restrict the edit to the selection', error);
+    app.notify(`${label} could not be kept to the selected frequencies. Nothing was changed.`, {
+      error: true,
+    });
+    return null;
+  }
+}
+
+/** Nothing else reaches the document meanwhile. Null when the user cancels. */
+function runEdit(
+  label: string,
+  edit: (options: SpectralEditOptions) => Promise<AudioState>,
+): Promise<AudioState | null> {
+  return unlessCancelled(
+    runWithProgress(label, (signal, onProgress) => edit({ signal, onProgress }), { locksPage: true }),
+  );
+}

@@ -1,0 +1,72 @@
+import { readCssVar } from '../../core/ui/colors';
+import { CrispCanvas } from '../../core/ui/crisp-canvas';
+import { onDrag } from '../../core/ui/drag';
+import { buildElement, canvasLabelFont } from '../../core/ui/element';
+import { pixelsPerUnit } from '../../timeline/lane-wheel';
+import type { SpectralBand } from './band';
+import { frequencyTicks, lowestShown } from './frequency-scale';
+import { resetFrequency, setSpectralViewRange, zoomFrequency } from './view-range';
+
+const zoomPerPixel = 1.0025;
+/** The settings button and the unit stand above the first lane's labels. */
+const headHeight = 26;
+const laneGap = 8;
+
+/** The frequencies beside the spectrogram. Turning, dragging and double clicks zoom and scroll them. */
+export class FrequencyRuler {
+  readonly canvas = new CrispCanvas('spec-ruler');
+  readonly hitArea = buildElement('div.spec-ruler-hit', {
+    title: 'Frequency ruler: scroll to zoom, drag to scroll, double-click to show all frequencies',
+  });
+  readonly #band: SpectralBand;
+
+  constructor(band: SpectralBand) {
+    this.#band = band;
+    const { app, doc } = band.view;
+    this.hitArea.addEventListener(
+      'wheel',
+      (event) => {
+        event.preventDefault();
+        const pixels = event.deltaY * pixelsPerUnit(event, this.hitArea);
+        zoomFrequency(app, doc, zoomPerPixel ** pixels, band.placeOf(event)?.frequency);
+      },
+      { passive: false },
+    );
+    this.hitArea.addEventListener('dblclick', () => resetFrequency(app, doc));
+    onDrag(this.hitArea, (press) => (press.button === 0 ? this.#startScrolling(press.clientY) : undefined));
+  }
+
+  draw(): void {
+    const { canvas } = this;
+    const { context } = canvas;
+    canvas.clear();
+    context.font = canvasLabelFont;
+    context.textBaseline = 'middle';
+    this.#band.lanes().forEach(({ top, bottom }, i) => {
+      for (const { y, label } of frequencyTicks(this.#band.scale(), bottom - top, 16)) {
+        if (y < (i === 0 ? headHeight : laneGap)) continue;
+        canvas.level(readCssVar('--text-faint'), top + y, 0, 4);
+        context.fillStyle = readCssVar('--text-dim');
+        context.fillText(label, 6, top + y);
+      }
+    });
+    context.fillStyle = readCssVar('--text-dim');
+    context.fillText('Hz', 6, 12);
+  }
+
+  #startScrolling(startY: number) {
+    const { app, doc } = this.#band.view;
+    const scale = this.#band.scale();
+    const [{ top, bottom }] = this.#band.lanes();
+    const nyquist = doc.sampleRate / 2;
+    const atTop = scale.toFrac(nyquist) - 1;
+    const atBottom = scale.toFrac(scale.log ? lowestShown : 0);
+    return {
+      move: ({ clientY }: PointerEvent) => {
+        const moved = (clientY - startY) / (bottom - top);
+        const shift = Math.min(atTop, Math.max(atBottom, moved));
+        setSpectralViewRange(app, doc, scale.toHz(shift), scale.toHz(1 + shift));
+      },
+    };
+  }
+}

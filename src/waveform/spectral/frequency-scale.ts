@@ -1,0 +1,130 @@
+/** How frequencies spread over the height of a lane. */
+export interface FrequencyScale {
+  readonly log: boolean;
+  readonly lo: number;
+  readonly hi: number;
+  /** The share of the height at which a frequency lies: 0 at the bottom, 1 at the top. */
+  toFrac(frequency: number): number;
+  toHz(share: number): number;
+}
+
+export interface FrequencyTick {
+  readonly f: number;
+  /** Layout pixels from the top. */
+  readonly y: number;
+  readonly label: string;
+}
+
+/** The lowest frequency on a logarithmic scale. */
+export const lowestShown = 20;
+/** A view is at least so many Hz wide. */
+const narrowestView = 20;
+const edgeGap = 4;
+
+/** Rounded steps on a logarithmic scale, the more telling ones first. */
+const logTicks = [[1], [2, 5], [3], [1.5, 4, 6, 7, 8]].map((digits) =>
+  [1, 10, 100, 1000, 10_000, 100_000].flatMap((power) => digits.map((digit) => digit * power)),
+);
+const linearSteps = [1, 2, 5, 10, 20, 50, 100, 200, 250, 500, 1000, 2000, 2500, 5000, 10_000, 20_000, 50_000];
+
+export function frequencyScale(range: { log: boolean; lo: number; hi: number }): FrequencyScale {
+  const { log } = range;
+  const hi = Math.max(range.hi, 1);
+  if (log) {
+    const lo = Math.max(lowestShown, Math.min(range.lo, hi / 2));
+    const span = Math.log(hi / lo);
+    return {
+      log,
+      lo,
+      hi,
+      toFrac: (frequency) => Math.log(Math.max(frequency, 1e-6) / lo) / span,
+      toHz: (share) => lo * Math.exp(share * span),
+    };
+  }
+  const lo = Math.max(0, Math.min(range.lo, hi - 1));
+  return {
+    log,
+    lo,
+    hi,
+    toFrac: (frequency) => (frequency - lo) / (hi - lo),
+    toHz: (share) => lo + share * (hi - lo),
+  };
+}
+
+/** Frequencies to write beside a lane, as many as fit with so many pixels between them. */
+export function frequencyTicks(scale: FrequencyScale, height: number, gap = 18): FrequencyTick[] {
+  const place = (f: number): FrequencyTick => ({
+    f,
+    y: (1 - scale.toFrac(f)) * height,
+    label: formatTickHz(f),
+  });
+  const fits = ({ y }: FrequencyTick) => y >= edgeGap && y <= height - edgeGap;
+  if (!scale.log)
+    return linearTicks(scale, Math.max(1, Math.floor(height / gap)))
+      .map(place)
+      .filter(fits);
+  const ticks: FrequencyTick[] = [];
+  for (const frequencies of logTicks) {
+    for (const f of frequencies.toSorted((a, b) => a - b)) {
+      const tick = place(f);
+      const free = ticks.every(({ y }) => Math.abs(y - tick.y) >= gap);
+      if (f >= scale.lo && f <= scale.hi && fits(tick) && free) ticks.push(tick);
+    }
+  }
+  return ticks.sort((a, b) => a.f - b.f);
+}
+
+function linearTicks({ lo, hi }: FrequencyScale, most: number): number[] {
+  const step = linearSteps.find((width) => (hi - lo) / width <= most) ?? linearSteps.at(-1)!;
+  const first = Math.ceil(lo / step);
+  return Array.from({ length: Math.max(0, Math.floor(hi / step) - first + 1) }, (_, i) => (first + i) * step);
+}
+
+/**
+ * The range in view after zooming about a frequency, by default the one in the middle. Factors below 1 zoom in. The
+ * range stays where it would become too narrow.
+ */
+export function zoomFrequencyRange(
+  range: { log: boolean; lo: number; hi: number },
+  factor: number,
+  nyquist: number,
+  anchor?: number,
+): { lo: number; hi: number } {
+  const scale = frequencyScale(range);
+  const centre = scale.toFrac(anchor ?? scale.toHz(0.5));
+  const lo = scale.toHz(centre - centre * factor);
+  const hi = Math.min(nyquist, scale.toHz(centre + (1 - centre) * factor));
+  if (hi - lo < narrowestView) return { lo: range.lo, hi: range.hi };
+  const floor = range.log ? lowestShown : 0;
+  return { lo: lo <= floor + 1e-6 ? 0 : lo, hi };
+}
+
+/** Short, for a ruler: 150, 1.5k, 12k. */
+export function formatTickHz(frequency: number): string {
+  if (frequency < 1000) return String(Math.round(frequency));
+  const kilo = frequency / 1000;
+  if (Number.isInteger(kilo)) return `${kilo}k`;
+  return `${kilo >= 10 ? Math.round(kilo) : Number(kilo.toFixed(1))}k`;
+}
+
+/** "1,234 Hz", "12.3 kHz". */
+export function formatHz(frequency: number): string {
+  if (!Number.isFinite(frequency)) return '';
+  if (frequency >= 10_000) return `${(frequency / 1000).toFixed(1)} kHz`;
+  return `${Math.round(frequency).toLocaleString('en-US')} Hz`;
+}
+
+const noteNames = ['C', 'C#', 'D', 'D#', 'E', 'F', 'F#', 'G', 'G#', 'A', 'A#', 'B'];
+
+/** The nearest note, how far above it the frequency lies, and its MIDI number. */
+export function noteOfFrequency(frequency: number): { name: string; cents: number; midi: number } | null {
+  if (!(frequency > 0)) return null;
+  const exact = 69 + 12 * Math.log2(frequency / 440);
+  const midi = Math.round(exact);
+  const octave = Math.floor(midi / 12);
+  return {
+    name: `${noteNames[midi - octave * 12]}${octave - 1}`,
+    cents: Math.round((exact - midi) * 100),
+    midi,
+  };
+}

@@ -1,0 +1,42 @@
+import type { AudioDocument } from '../../audio/audio-document';
+import type { App } from '../../core/app';
+import { announce } from '../../core/ui/toast';
+import { spectralHeal } from './confine';
+import { recordSpectralEdit } from './edits';
+import { getSpectralSelection } from './selection';
+import { rectSpectralSelection, type SpectralSelection } from './shapes';
+
+const autoHealMaxSeconds = 4;
+
+/** Rebuilds what a stroke of the healing brush has covered. */
+export async function healSpot(
+  app: App,
+  document: AudioDocument,
+  selection: SpectralSelection,
+): Promise<void> {
+  try {
+    const changed = await recordSpectralEdit(document, 'Spot Healing Brush', (state, options) =>
+      spectralHeal(state, selection, options),
+    );
+    if (changed) announce('Spot healing applied');
+  } catch (error) {
+    console.error('[spectral]', error);
+    app.notify((error as Error).message, { error: true });
+  }
+}
+
+/** Rebuilds what is selected: some frequencies, or for a short time all of them. */
+export async function autoHeal(document: AudioDocument, app: App): Promise<boolean | undefined> {
+  const { selection, sampleRate } = document;
+  const { start, end, channels } = selection;
+  const frequencies = getSpectralSelection(app, document);
+  if (!frequencies && end - start > autoHealMaxSeconds * sampleRate) {
+    app.notify(
+      `Auto Heal works on selections up to ${autoHealMaxSeconds} seconds. Select a shorter range around the problem.`,
+      { error: true },
+    );
+    return;
+  }
+  const region = frequencies ?? rectSpectralSelection(start, end, sampleRate / 2, channels);
+  return recordSpectralEdit(document, 'Auto Heal', (state, options) => spectralHeal(state, region, options));
+}

@@ -1,0 +1,289 @@
+import type { AudioDocument } from '../../audio/audio-document';
+import type { App } from '../../core/app';
+import { CrispCanvas } from '../../core/ui/crisp-canvas';
+import { buildElement } from '../../core/ui/element';
+import { buildIconButton } from '../../core/ui/icon-button';
+import { GpuCanvas } from '../../timeline/gpu-canvas';
+import { type Lane, laneAt, layOutLanes } from '../view/lanes';
+import type { DirtyFlags, LayerRect, ViewLayer } from '../view/layer';
+import type { WaveformView } from '../view/waveform-view';
+import type { SpectralBand, SpectralPlace } from './band';
+import { colorLookupTable } from './color-maps';
+import { SpectralDivider } from './divider';
+import { FrequencyRuler } from './frequency-ruler';
+import { type FrequencyScale, formatHz, noteOfFrequency } from './frequency-scale';
+import { drawBrush, drawSpectralOverlay } from './overlay';
+import { PitchContour } from './pitch-contour';
+import { SpectrogramRenderer } from './renderer';
+import { getSpectralSettings } from './settings';
+import { openSpectralSettingsMenu } from './settings-menu';
+import './spectral.css';
+import { type SpectrogramView, TileLoader } from './tile-loader';
+import { isSpectralTool, SpectralDrag } from './tool-drag';
+import { shownFrequencies } from './view-range';
+
+/** The spectral frequency display: a band below the waveform with a spectrogram of each channel. */
+export class SpectralLayer implements ViewLayer, SpectralBand {
+  readonly id = 'spectral';
+  readonly app: App;
+  readonly view: WaveformView;
+  readonly doc: AudioDocument;
+  readonly #gpu = new GpuCanvas(
+    'spec-gl',
+    (canvas) => new SpectrogramRenderer(canvas, () => this.#forgetTiles()),
+  );
+  readonly #overlay = new CrispCanvas('spec-overlay');
+  readonly #readout = buildElement('div.spec-readout', { hidden: true, 'aria-hidden': 'true' });
+  readonly #settingsButton: HTMLButtonElement;
+  readonly #divider: SpectralDivider;
+  readonly #ruler: FrequencyRuler;
+  readonly #pitch = new PitchContour(this);
+  readonly #tiles: TileLoader;
+  readonly #subscriptions: (() => void)[];
+  /** Only while the view is on the stage. */
+  #renderer: SpectrogramRenderer | null = null;
+  #rect: LayerRect | null = null;
+  /** Out of date, whatever the view says. */
+  #needs = { picture: true, overlay: true };
+  #drag: SpectralDrag | null = null;
+  #hover: SpectralPlace | null = null;
+
+  constructor(view: WaveformView) {
+    const { app, doc, surface, amp } = view;
+    this.app = app;
+    this.view = view;
+    this.doc = doc;
+    this.#tiles = new TileLoader({
+      createTile: (bytes, bins, cols) => this.#renderer?.createTile(bytes, bins, cols) ?? null,
+      deleteTile: (texture) => this.#renderer?.deleteTile(texture),
+      onChange: () => this.invalidate(),
+    });
+    this.#divider = new SpectralDivider(view);
+    this.#ruler = new FrequencyRuler(this);
+    this.#settingsButton = buildIconButton('sliders-horizontal', 'Spectral display settings', {
+      size: 13,
+      'aria-haspopup': 'menu',
+      onclick: () => this.openSettings(),
+    });
+    this.#settingsButton.classList.add('spec-settings');
+    this.#gpu.el.classList.add('spec-picture');
+    view.overlay.before(this.#gpu.el);
+    view.playheadEl.before(this.#overlay.el);
+    surface.append(this.#readout, this.#divider.el);
+    amp.append(this.#ruler.canvas.el, this.#ruler.hitArea, this.#settingsButton);
+
+    const redrawOwn = (document: unknown) => {
+      if (document === doc) this.invalidate();
+    };
+    const leave = () => this.#showPlace(null);
+    surface.addEventListener('pointerleave', leave);
+    this.#subscriptions = [
+      app.on('spectral-selection', redrawOwn),
+      app.on('spectral-range', redrawOwn),
+      app.on('tool', () => this.invalidate()),
+      app.on('prefs', (key) => {
+        if (key === 'spectralDisplay') this.sync();
+        else if (key === 'spectralSettings' && this.#rect?.height !== this.#wantedHeight) view.layout();
+      }),
+    ];
+    this.sync();
+  }
+
+  get share(): number {
+    return this.#divider.share;
+  }
+
+  visible(): boolean {
+    return this.app.prefs.get('spectralDisplay');
+  }
+
+  /** Shows or hides all of the band as the setting says. */
+  sync(): void {
+    const hidden = !this.visible();
+    for (const element of [
+      this.#gpu.el,
+      this.#overlay.el,
+      this.#divider.el,
+      this.#ruler.canvas.el,
+      this.#ruler.hitArea,
+      this.#settingsButton,
+    ]) {
+      element.hidden = hidden;
+    }
+    if (hidden) {
+      this.#rect = null;
+      this.#showPlace(null);
+      this.hide();
+    }
+    this.view.layout();
+  }
+
+  layout(rect: LayerRect): void {
+    const { y, width, height, dpr } = rect;
+    this.#rect = rect;
+    for (const { style } of [this.#gpu.el, this.#overlay.el, this.#ruler.canvas.el]) style.top = `${y}px`;
+    this.#gpu.resize(width, height, dpr);
+    this.#overlay.resize(width, height, dpr);
+    this.#ruler.canvas.resize(this.view.amp.clientWidth, height, dpr);
+    this.#ruler.hitArea.style.top = `${y + 22}px`;
+    this.#settingsButton.style.top = `${y + 2}px`;
+    this.#readout.style.top = `${y + 4}px`;
+    this.#divider.place(y);
+    this.#needs = { picture: true, overlay: true };
+  }
+
+  draw(dirty: Readonly<DirtyFlags>): void {
+    if (!this.#rect) return;
+    const { picture, overlay } = this.#needs;
+    this.#needs = { picture: false, overlay: false };
+    if (picture || dirty.wave) this.#drawPicture();
+    if (!(picture || overlay || Object.values(dirty).includes(true))) return;
+    drawSpectralOverlay(this.#overlay, this, {
+      available: this.#renderer?.available ?? false,
+      drag: this.#drag,
+    });
+    if (this.app.prefs.get('spectralPitch')) {
+      this.#pitch.draw(this.#overlay);
+      this.#pitch.check();
+    }
+    if (this.#hover) drawBrush(this.#overlay, this, this.#hover);
+    this.#ruler.draw();
+  }
+
+  lanes(): Lane[] {
+    return this.#rect ? layOutLanes(this.doc.channelCount, { top: 0, bottom: this.#rect.height }) : [];
+  }
+
+  scale(): FrequencyScale {
+    return shownFrequencies(this.app, this.doc);
+  }
+
+  placeOf(event: MouseEvent): SpectralPlace | null {
+    const point = this.view.pointIn(event);
+    const y = point.y - (this.#rect?.y ?? Number.POSITIVE_INFINITY);
+    if (!(y >= 0)) return null;
+    const lanes = this.lanes();
+    const lane = lanes.at(laneAt(lanes, y))!;
+    const height = Math.min(1, Math.max(0, (lane.bottom - y) / (lane.bottom - lane.top)));
+    return {
+      x: point.x,
+      y,
+      lane,
+      frame: this.view.frameAt(point.x),
+      frequency: this.scale().toHz(height),
+    };
+  }
+
+  pointer(event: PointerEvent, phase: 'down' | 'move' | 'up' | 'cancel'): boolean {
+    const place = this.placeOf(event);
+    if (phase === 'down') {
+      const { tool } = this.app;
+      if (!place || !isSpectralTool(tool)) return false;
+      this.#drag = new SpectralDrag(this, tool, place, event.shiftKey);
+    } else if (phase === 'move') {
+      this.#drag?.move(place);
+    } else {
+      const finished = this.#drag;
+      this.#drag = null;
+      if (phase === 'up') finished?.end();
+    }
+    this.#showPlace(place);
+    this.#redrawOverlay();
+    return true;
+  }
+
+  cursor(event: PointerEvent): string | undefined {
+    const place = this.placeOf(event);
+    this.#showPlace(place);
+    const { tool } = this.app;
+    if (!place || !isSpectralTool(tool)) return undefined;
+    return tool === 'marquee' || tool === 'lasso' ? 'crosshair' : 'none';
+  }
+
+  invalidate(): void {
+    this.#needs = { picture: true, overlay: true };
+    this.app.requestRender?.();
+  }
+
+  openSettings(): void {
+    openSpectralSettingsMenu(this.app, this.#settingsButton);
+  }
+
+  hide(): void {
+    this.#tiles.clear();
+    this.#gpu.release();
+    this.#renderer = null;
+    this.#needs = { picture: true, overlay: true };
+  }
+
+  destroy(): void {
+    for (const unsubscribe of this.#subscriptions) unsubscribe();
+    this.#pitch.destroy();
+    this.hide();
+  }
+
+  get #wantedHeight(): number {
+    return Math.round(this.view.height * this.share);
+  }
+
+  #drawPicture(): void {
+    const { app, doc, view } = this;
+    const { fft, window, map, minDb, maxDb } = getSpectralSettings(app.prefs);
+    const renderer = this.#openRenderer();
+    if (!renderer?.available) return;
+    const { start, end } = doc.view;
+    const shown: SpectrogramView = {
+      channels: doc.state.channels,
+      start,
+      end,
+      framesPerPixel: view.fpp,
+      fft,
+      window,
+    };
+    const tiles = this.#tiles.find(shown);
+    renderer.draw({
+      lanes: this.lanes().map((lane, i) => ({ ...lane, tiles: tiles[i] })),
+      start,
+      framesPerPixel: view.fpp,
+      scale: this.scale(),
+      nyquist: doc.sampleRate / 2,
+      range: [minDb, maxDb],
+      colors: colorLookupTable(map, document.documentElement.dataset.themeResolved === 'light'),
+    });
+    this.#tiles.load(shown);
+  }
+
+  #openRenderer(): SpectrogramRenderer | null {
+    try {
+      this.#renderer = this.#gpu.open();
+    } catch (error) {
+      console.error('[spectral]', error);
+      this.#renderer = null;
+    }
+    return this.#renderer;
+  }
+
+  /** The GPU was lost, and all textures with it. */
+  #forgetTiles(): void {
+    this.#tiles.clear();
+    this.invalidate();
+  }
+
+  #redrawOverlay(): void {
+    this.#needs.overlay = true;
+    this.app.requestRender?.();
+  }
+
+  /** Says which frequency lies under the pointer, and shows how large its brush is. */
+  #showPlace(place: SpectralPlace | null): void {
+    const brushes = this.app.tool === 'brush' || this.app.tool === 'heal';
+    const moved = place ? brushes : this.#hover !== null;
+    this.#hover = place;
+    this.#readout.hidden = !place;
+    if (place) {
+      const note = noteOfFrequency(place.frequency);
+      this.#readout.textContent = formatHz(place.frequency) + (note ? `  ${note.name}` : '');
+    }
+    if (moved) this.#redrawOverlay();
+  }
+}

@@ -1,0 +1,102 @@
+import { describe, expect, test } from 'vitest';
+import { blurMask, dilateMask, rasterizeSpectralSelection, spectralMaskPlan } from './mask';
+import {
+  addBrushDot,
+  type BrushShape,
+  type SpectralSelection,
+  type SpectralShape,
+  shapeBounds,
+  shapeIntervalsAt,
+} from './shapes';
+
+const rate = 48000;
+
+function select(...shapes: SpectralShape[]): SpectralSelection {
+  return { channels: [true], shapes };
+}
+
+/** The bins that a selection marks in each column, without soft edges. */
+function markedBins(selection: SpectralSelection): number[][] {
+  const { start, first, ...plan } = spectralMaskPlan(selection, rate)!;
+  const options = { ...plan, first: start + first, rate, growBins: 0, growCols: 0 };
+  const mask = rasterizeSpectralSelection(selection, options);
+  return Array.from({ length: plan.cols }, (_, column) =>
+    [...mask.subarray(column * 1025, (column + 1) * 1025).entries()].flatMap(([bin, w]) =>
+      w > 0 ? [bin] : [],
+    ),
+  );
+}
+
+const stroke = (frame: number): BrushShape => ({
+  type: 'brush',
+  dots: [[frame, 1000]],
+  rt: 20,
+  rf: 0.5,
+  log: true,
+});
+
+describe('a shape covers', () => {
+  const bow: SpectralShape = {
+    type: 'poly',
+    log: true,
+    points: [[0, 100], [100, 6400], [100, 100], [0, 6400]], // biome-ignore format: corners
+  };
+  test.each<[string, SpectralShape, number, number[][]]>([
+    ['a box drawn from the top', { type: 'rect', t0: 0, t1: 9, f0: 900, f1: 300 }, 9, [[300, 900, 1]]],
+    ['edges straight in octaves', bow, 25, [[283, 2263, 1]]],
+    ['nothing with two corners', { ...bow, points: [[0, 1], [9, 9]] }, 5, []], // biome-ignore format: corners
+    ['a stroke as an ellipse', { ...stroke(0), opacity: 0.5 }, 12, [[758, 1320, 0.5]]],
+    ['nothing beyond the radius', stroke(0), 21, []],
+  ])('%s', (_, shape, frame, expected) => {
+    expect(
+      shapeIntervalsAt(shape, frame).map((interval) => interval.map((v) => (v > 1 ? Math.round(v) : v))),
+    ).toEqual(expected);
+  });
+});
+
+test('fast strokes have no gaps, and a hand that rests adds nothing', () => {
+  const shape = stroke(0);
+  addBrushDot(shape, 20, 1000);
+  expect(shape.dots.map(([frame]) => Math.round(frame))).toEqual([0, 7, 13, 20]);
+  addBrushDot(shape, 20.6, 1000);
+  expect(shape.dots.length).toBe(4);
+  expect(shapeBounds(shape)).toMatchObject({ t0: -20, t1: 40 });
+});
+
+test.each<[string, (frame: number) => SpectralShape]>([
+  ['box', (frame) => ({ type: 'rect', t0: frame, t1: frame + 40, f0: 500, f1: 2000 })],
+  ['stroke', stroke],
+  [
+    'slanted strip',
+    (frame) => ({
+      type: 'poly',
+      log: false,
+      points: [[frame, 500], [frame + 40, 2000], [frame + 42, 2000], [frame + 2, 500]], // biome-ignore format: corners
+    }),
+  ],
+])('a %s narrower than a column is never missed', (_, shapeAt) => {
+  for (let frame = 10_000; frame < 10_600; frame += 37.3) {
+    const bins = new Set(markedBins(select(shapeAt(frame))).flat());
+    for (const frequency of [750, 1000, 1375]) expect(bins).toContain(Math.round(frequency / 23.4375));
+  }
+});
+
+test('columns are marked from the first to the last that the selection reaches', () => {
+  const selection = select({ type: 'rect', t0: 96_000, t1: 288_000, f0: 1000, f1: 2000 });
+  const columns = markedBins(selection);
+  const { start, first, hop } = spectralMaskPlan(selection, rate)!;
+  const frames = columns.flatMap((bins, column) => (bins.length > 0 ? [start + first + column * hop] : []));
+  expect([frames[0], frames.at(-1)]).toEqual([96_000, 288_000]);
+  expect([columns[10][0], columns[10].at(-1)]).toEqual([43, 85]);
+  expect(spectralMaskPlan(select({ type: 'rect', t0: 100, t1: 200, f0: 0, f1: 9 }), rate)?.start).toBe(-3996);
+});
+
+test('edges widen first and fade then, and are weaker at the end of the bins', () => {
+  const mask = new Float32Array(5 * 5);
+  mask[2 * 5] = 1;
+  const wide = dilateMask(mask, 5, 1, 1);
+  expect([...wide]).toEqual([0, 0, 0, 0, 0, 1, 1, 0, 0, 0, 1, 1, 0, 0, 0, 1, 1, 0, 0, 0, 0, 0, 0, 0, 0]);
+  const soft = blurMask(wide, 5, 1, 1);
+  expect([...soft.subarray(10, 15)].map((weight) => Math.round(weight * 9))).toEqual([6, 6, 3, 0, 0]);
+  expect([...soft.subarray(0, 5)].map((weight) => Math.round(weight * 9))).toEqual([2, 2, 1, 0, 0]);
+});

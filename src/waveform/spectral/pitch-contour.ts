@@ -1,0 +1,121 @@
+import type { Prefs } from '../../core/prefs';
+import { readCssVar } from '../../core/ui/colors';
+import type { CrispCanvas } from '../../core/ui/crisp-canvas';
+import { getAnalysisPool } from '../../engine/analysis/pool';
+import { sourceKey } from '../../engine/mix/sources';
+import { heightOf, type SpectralBand } from './band';
+
+/** How long the view has to rest before pitches are looked for. */
+const restMs = 120;
+const mostPoints = 1200;
+
+interface Contour {
+  /** One list of fundamental frequencies a channel; 0 where there is no pitch. */
+  readonly pitches: readonly Float32Array[];
+  /** The middle of the first window, and the distance to the next one, in frames. */
+  readonly first: number;
+  readonly hop: number;
+}
+
+/** How pitches are looked for: windows of `n` frames, between two frequencies. */
+export function pitchOverlaySettings(prefs: Prefs, rate: number): { n: number; fmin: number; fmax: number } {
+  const fmin = prefs.get('pitchMinHz');
+  const fmax = Math.min(rate / 2, Math.max(fmin * 1.1, prefs.get('pitchMaxHz')));
+  const chosen = prefs.get('pitchWindow');
+  // Three periods of the lowest pitch are enough to find it.
+  const n = chosen > 0 ? chosen : 2 ** Math.ceil(Math.log2(Math.max(1024, (3 * rate) / fmin)));
+  return { n, fmin, fmax };
+}
+
+/** The line of the fundamental frequency over the spectrogram. It follows once the view rests. */
+export class PitchContour {
+  readonly #band: SpectralBand;
+  #contour: Contour | null = null;
+  /** What the contour shows, or the one that is on its way. */
+  #key = '';
+  #timer: ReturnType<typeof setTimeout> | undefined;
+
+  constructor(band: SpectralBand) {
+    this.#band = band;
+  }
+
+  /** Has the contour made anew where it no longer fits what is in view. */
+  check(): void {
+    const { app, doc, width } = this.#band.view;
+    const { prefs } = app;
+    const key = [
+      sourceKey(doc.state.channels),
+      Math.round(doc.view.start),
+      Math.round(doc.view.end),
+      Math.round(width),
+      prefs.get('pitchWindow'),
+      prefs.get('pitchMinHz'),
+      prefs.get('pitchMaxHz'),
+    ].join('|');
+    if (key === this.#key) return;
+    clearTimeout(this.#timer);
+    this.#timer = setTimeout(() => this.#load(key), restMs);
+  }
+
+  draw({ context, width }: CrispCanvas): void {
+    if (!this.#contour) return;
+    const { pitches, first, hop } = this.#contour;
+    const { view } = this.#band;
+    const scale = this.#band.scale();
+    context.beginPath();
+    this.#band.lanes().forEach((lane, c) => {
+      let drawing = false;
+      (pitches[c] ?? pitches[0]).forEach((pitch, k) => {
+        const x = view.xOf(first + k * hop);
+        const shown = pitch > 0 && pitch >= scale.lo && pitch <= scale.hi && x >= -8 && x <= width + 8;
+        const y = shown ? heightOf(pitch, lane, scale) : 0;
+        if (shown && drawing) context.lineTo(x, y);
+        else if (shown) context.moveTo(x, y);
+        drawing = shown;
+      });
+    });
+    context.lineJoin = 'round';
+    context.lineWidth = 4;
+    context.strokeStyle = readCssVar('--bg-editor');
+    context.globalAlpha = 0.6;
+    context.stroke();
+    context.globalAlpha = 1;
+    context.lineWidth = 2;
+    context.strokeStyle = readCssVar('--envelope-vol');
+    context.stroke();
+    context.lineWidth = 1;
+  }
+
+  destroy(): void {
+    clearTimeout(this.#timer);
+  }
+
+  async #load(key: string): Promise<void> {
+    const { app, doc, width, invalidate } = this.#band.view;
+    const { sampleRate: rate, length } = doc;
+    const { n, fmin, fmax } = pitchOverlaySettings(app.prefs, rate);
+    const start = Math.max(0, doc.view.start);
+    const range = Math.min(length, doc.view.end) - start;
+    if (range < n) return;
+    const hop = range / Math.min(mostPoints, Math.max(16, Math.floor(width / 3)));
+    const frames = Math.max(1, Math.floor((range - n) / hop) + 1);
+    this.#key = key;
+    try {
+      const pitches = await Promise.all(
+        doc.state.channels.map((channel) => {
+          const samples = new Float32Array(frames * n);
+          for (let k = 0; k < frames; k++) channel.read(Math.round(start + k * hop), samples, k * n, n);
+          return getAnalysisPool().call(
+            { op: 'pitch', samples, rate, n, hop: n, frames, fmin, fmax, threshold: 0.15 },
+            [samples],
+          );
+        }),
+      );
+      if (key === this.#key) this.#contour = { pitches, first: start + n / 2, hop };
+    } catch (error) {
+      console.warn('[spectral] pitch', error);
+      if (key === this.#key) this.#contour = null;
+    }
+    invalidate.call(this.#band.view, 'overlay');
+  }
+}

@@ -1,0 +1,107 @@
+import { type AudioDocument, activeAudioDocument } from '../../audio/audio-document';
+import type { App } from '../../core/app';
+import type { Command } from '../../core/command';
+import type { AppDocument } from '../../core/documents/document';
+import { WaveformView } from '../view/waveform-view';
+import { filterFileGraph } from './band-filter';
+import { showsSpectrum, spectralCommands } from './commands';
+import { applyWithinSpectralSelection, type SpectralProcessor } from './confine';
+import { confineEdits, recordSpectralEdit } from './edits';
+import { SpectralLayer } from './layer';
+import { dropStaleSpectralSelection, getSpectralSelection, setSpectralSelection } from './selection';
+import type { SpectralSelection } from './shapes';
+import { isSpectralTool } from './tool-drag';
+
+/** What other features need of spectral selections. Without a document, of the active one. */
+export interface SpectralEditing {
+  selection(document?: AppDocument | null): SpectralSelection | null;
+  /** Processes the selected frequencies as one step. False where none are selected. */
+  apply(document: AudioDocument, label: string, processor: SpectralProcessor): Promise<boolean>;
+  clear(document?: AudioDocument | null): void;
+  set(document: AudioDocument, selection: SpectralSelection | null): void;
+  /** Records an edit as it is, whatever is selected. */
+  applyRaw(document: AudioDocument, label: string, state: AudioDocument['state']): boolean;
+}
+
+declare module '../../core/services' {
+  interface AppServices {
+    spectral?: SpectralEditing;
+  }
+}
+
+/** Attaches the spectral display, its tools, and what edits do with a spectral selection. */
+export function registerSpectral(app: App): void {
+  const layers = new Map<AppDocument, SpectralLayer>();
+  WaveformView.extensions.push({
+    attach(view) {
+      if (view.app !== app) return;
+      const { doc } = view;
+      const layer = new SpectralLayer(view);
+      view.layers.push(layer);
+      layers.set(doc, layer);
+      doc.once('close', () => layers.delete(doc));
+      doc.on('change', ({ kind }) => {
+        if (kind === 'selection' || kind === 'edit' || kind === 'history')
+          dropStaleSpectralSelection(app, doc);
+      });
+      confineEdits(app, doc);
+    },
+  });
+
+  app.toolProviders.push((tool) => isSpectralTool(tool) && showsSpectrum(app));
+  app.on('prefs', (key) => {
+    if (key === 'spectralDisplay' && !app.prefs.get(key) && isSpectralTool(app.tool)) app.setTool('time');
+    if (key === 'spectralPlaySelected') app.syncGraph();
+  });
+  app.fileGraphHooks = [
+    ...(app.fileGraphHooks ?? []),
+    (graph, document) => filterFileGraph(app, graph, document as AudioDocument),
+  ];
+  app.on('spectral-selection', (document) => {
+    if (document === app.active && app.prefs.get('spectralPlaySelected')) app.syncGraph();
+  });
+
+  app.commands.register([
+    ...spectralCommands,
+    {
+      id: 'spectral.settings',
+      label: 'Spectral Display Settings...',
+      enabled: showsSpectrum,
+      run: ({ active }) => active && layers.get(active)?.openSettings(),
+    },
+    deleteFrequencies(app.commands.get('edit.delete')!),
+  ]);
+  app.spectral = createSpectralEditing(app);
+}
+
+function createSpectralEditing(app: App): SpectralEditing {
+  return {
+    selection: (document = app.active) => getSpectralSelection(app, document),
+    async apply(document, label, processor) {
+      const selection = getSpectralSelection(app, document);
+      if (!selection) return false;
+      return recordSpectralEdit(document, label, (state, options) =>
+        applyWithinSpectralSelection(state, selection, processor, options),
+      );
+    },
+    clear(document = activeAudioDocument(app)) {
+      if (document) setSpectralSelection(app, document, null);
+    },
+    set: (document, selection) => setSpectralSelection(app, document, selection),
+    applyRaw: (document, label, state) => document.record(label, state),
+  };
+}
+
+/** Delete takes out the selected frequencies and leaves the time; where none are selected, it deletes as before. */
+function deleteFrequencies(before: Command): Command {
+  return {
+    ...before,
+    enabled: (app, args) =>
+      getSpectralSelection(app, app.active) || (before.enabled ? before.enabled(app, args) : true),
+    run(app, args) {
+      const document = activeAudioDocument(app);
+      if (!document || !getSpectralSelection(app, document)) return before.run(app, args);
+      return app.spectral!.apply(document, before.label as string, 0);
+    },
+  };
+}

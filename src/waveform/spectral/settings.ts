@@ -1,0 +1,36 @@
+import type { PrefDefaults } from '../../core/pref-defaults';
+import type { Prefs } from '../../core/prefs';
+import { spectralColorMaps } from './color-maps';
+
+export type SpectralSettings = PrefDefaults['spectralSettings'];
+
+export const spectralFftSizes = [256, 512, 1024, 2048, 4096, 8192];
+export const spectralWindows = ['Hann', 'Hamming', 'Blackman', 'Blackman-Harris', 'Rectangular'];
+export const spectralFloorChoices = [-60, -80, -100, -120, -140];
+export const spectralCeilingChoices = [0, -10, -20, -30];
+
+export const smallestShare = 0.15;
+export const largestShare = 0.85;
+export const usualShare = 0.55;
+
+/** How the spectral display looks and paints. What no dialog offers is as if it were not set. */
+export function getSpectralSettings(prefs: Prefs): SpectralSettings {
+  const settings = prefs.get('spectralSettings');
+  return {
+    ...settings,
+    fft: spectralFftSizes.includes(settings.fft) ? settings.fft : 2048,
+    window: settings.window in spectralWindows ? settings.window : 3,
+    map: Object.hasOwn(spectralColorMaps, settings.map) ? settings.map : 'ember',
+    maxDb: Math.max(settings.maxDb, settings.minDb + 10),
+    share: clampShare(settings.share),
+  };
+}
+
+export function setSpectralSettings(prefs: Prefs, change: Partial<SpectralSettings>): void {
+  prefs.set('spectralSettings', { ...prefs.get('spectralSettings'), ...change });
+}
+
+/** The part of the view's height that the display may take. */
+export function clampShare(share: number): number {
+  return Math.min(largestShare, Math.max(smallestShare, share));
+}

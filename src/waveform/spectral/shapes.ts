@@ -1,0 +1,230 @@
+/** A place on the spectral display: a document frame, which may lie between two, and a frequency in Hz. */
+export type SpectralPoint = readonly [frame: number, frequency: number];
+
+interface Weighted {
+  /** How strongly an edit acts inside, from 0 to 1. Absent: fully. */
+  opacity?: number;
+}
+
+/** A box. Its frequencies may stand in either order. */
+export interface RectShape extends Weighted {
+  type: 'rect';
+  t0: number;
+  t1: number;
+  f0: number;
+  f1: number;
+}
+
+/** A closed outline. Its edges are straight on the frequency scale that it was drawn on. */
+export interface PolyShape extends Weighted {
+  type: 'poly';
+  points: SpectralPoint[];
+  log: boolean;
+}
+
+/** A painted stroke: ellipses of `rt` frames by `rf` octaves, or Hz where it was painted on a linear scale. */
+export interface BrushShape extends Weighted {
+  type: 'brush';
+  dots: SpectralPoint[];
+  rt: number;
+  rf: number;
+  log: boolean;
+}
+
+export type SpectralShape = RectShape | PolyShape | BrushShape;
+
+/** A region in time and frequency: all that its shapes cover. */
+export interface SpectralSelection {
+  /** False leaves a channel out. */
+  readonly channels: readonly boolean[];
+  readonly shapes: readonly SpectralShape[];
+}
+
+/** A band of frequencies in Hz, and how strongly an edit acts in it. */
+export type FrequencyInterval = readonly [low: number, high: number, weight: number];
+
+export interface SpectralBounds {
+  t0: number;
+  t1: number;
+  f0: number;
+  f1: number;
+}
+
+/** Dots of a stroke lie no further apart than this share of its radius, however fast the pointer moves. */
+const dotSpacing = 0.4;
+const leastMove = 0.05;
+
+/** A frequency's place on the scale that a shape was drawn on. */
+export function toLogFrequency(log: boolean, frequency: number): number {
+  return log ? Math.log2(Math.max(1, frequency)) : frequency;
+}
+
+export function fromLogFrequency(log: boolean, place: number): number {
+  return log ? 2 ** place : place;
+}
+
+/** The frequencies that a shape covers at one instant. */
+export function shapeIntervalsAt(shape: SpectralShape, frame: number): FrequencyInterval[] {
+  switch (shape.type) {
+    case 'rect':
+      return frame < shape.t0 || frame > shape.t1 ? [] : [rectInterval(shape)];
+    case 'poly':
+      return pairUp(shape, crossings(shape, frame));
+    case 'brush':
+      return brushIntervals(shape, frame, frame);
+    default:
+      return [];
+  }
+}
+
+/**
+ * The frequencies that a shape reaches anywhere from one frame up to another. A shape that fits between two instants
+ * is not missed.
+ */
+export function shapeIntervalsWithin(shape: SpectralShape, from: number, to: number): FrequencyInterval[] {
+  switch (shape.type) {
+    case 'rect':
+      return shape.t0 >= to || shape.t1 < from ? [] : [rectInterval(shape)];
+    case 'poly':
+      return polyIntervalsWithin(shape, from, to);
+    case 'brush':
+      return brushIntervals(shape, from, to);
+    default:
+      return [];
+  }
+}
+
+/** The box around all that a shape covers; null where it covers nothing. */
+export function shapeBounds(shape: SpectralShape): SpectralBounds | null {
+  if (shape.type === 'rect') {
+    const [f0, f1] = rectInterval(shape);
+    return { t0: Math.min(shape.t0, shape.t1), t1: Math.max(shape.t0, shape.t1), f0, f1 };
+  }
+  const points = shape.type === 'poly' ? shape.points : shape.dots;
+  if (points.length < (shape.type === 'poly' ? 3 : 1)) return null;
+  const { rt, rf } = shape.type === 'brush' ? shape : { rt: 0, rf: 0 };
+  const bounds = { t0: Infinity, t1: -Infinity, f0: Infinity, f1: -Infinity };
+  for (const [frame, frequency] of points) {
+    const place = toLogFrequency(shape.log, frequency);
+    bounds.t0 = Math.min(bounds.t0, frame - rt);
+    bounds.t1 = Math.max(bounds.t1, frame + rt);
+    bounds.f0 = Math.min(bounds.f0, fromLogFrequency(shape.log, place - rf));
+    bounds.f1 = Math.max(bounds.f1, fromLogFrequency(shape.log, place + rf));
+  }
+  return bounds;
+}
+
+/** The box around all that is selected; null where nothing is. */
+export function spectralSelectionBounds(selection: SpectralSelection | null): SpectralBounds | null {
+  const boxes = selection?.shapes.flatMap((shape) => shapeBounds(shape) ?? []) ?? [];
+  if (boxes.length === 0) return null;
+  return boxes.reduce((all, box) => ({
+    t0: Math.min(all.t0, box.t0),
+    t1: Math.max(all.t1, box.t1),
+    f0: Math.min(all.f0, box.f0),
+    f1: Math.max(all.f1, box.f1),
+  }));
+}
+
+/** All frequencies up to `top` over a range of time. */
+export function rectSpectralSelection(
+  start: number,
+  end: number,
+  top: number,
+  channels: readonly boolean[],
+): SpectralSelection {
+  return { channels, shapes: [{ type: 'rect', t0: start, t1: end, f0: 0, f1: top }] };
+}
+
+/** Takes a stroke on to a place, with as many dots on the way as it needs to have no gaps. */
+export function addBrushDot(shape: BrushShape, frame: number, frequency: number): BrushShape {
+  const { dots, rt, rf, log } = shape;
+  const last = dots.at(-1);
+  if (last) {
+    const [lastFrame, lastFrequency] = last;
+    const from = toLogFrequency(log, lastFrequency);
+    const way = toLogFrequency(log, frequency) - from;
+    const distance = Math.hypot((frame - lastFrame) / rt, way / rf);
+    const between = Math.floor(distance / dotSpacing);
+    for (let k = 1; k <= between; k++) {
+      const share = k / (between + 1);
+      dots.push([lastFrame + share * (frame - lastFrame), fromLogFrequency(log, from + share * way)]);
+    }
+    if (distance < leastMove) return shape;
+  }
+  dots.push([frame, frequency]);
+  return shape;
+}
+
+/** Points around one dot of a stroke. */
+export function brushDotOutline(
+  { rt, rf, log }: BrushShape,
+  [frame, frequency]: SpectralPoint,
+  count = 20,
+): SpectralPoint[] {
+  const middle = toLogFrequency(log, frequency);
+  return Array.from({ length: count }, (_, k) => {
+    const angle = (2 * Math.PI * k) / count;
+    return [frame + Math.cos(angle) * rt, fromLogFrequency(log, middle + Math.sin(angle) * rf)];
+  });
+}
+
+function rectInterval({ f0, f1, opacity = 1 }: RectShape): FrequencyInterval {
+  return [Math.min(f0, f1), Math.max(f0, f1), opacity];
+}
+
+/** Each dot at the moment between the two frames when it is highest. */
+function brushIntervals(shape: BrushShape, from: number, to: number): FrequencyInterval[] {
+  const { dots, rt, rf, log, opacity = 1 } = shape;
+  const intervals: FrequencyInterval[] = [];
+  for (const [frame, frequency] of dots) {
+    const away = (Math.min(to, Math.max(from, frame)) - frame) / rt;
+    if (Math.abs(away) > 1) continue;
+    const middle = toLogFrequency(log, frequency);
+    const half = rf * Math.sqrt(1 - away * away);
+    intervals.push([fromLogFrequency(log, middle - half), fromLogFrequency(log, middle + half), opacity]);
+  }
+  return intervals;
+}
+
+/** Where the outline passes the frame, on its own frequency scale, from low to high. */
+function crossings({ points, log }: PolyShape, frame: number): number[] {
+  const places: number[] = [];
+  if (points.length < 3) return places;
+  let [fromFrame, fromFrequency] = points[points.length - 1];
+  for (const [toFrame, toFrequency] of points) {
+    if (fromFrame > frame !== toFrame > frame) {
+      const from = toLogFrequency(log, fromFrequency);
+      const share = (frame - fromFrame) / (toFrame - fromFrame);
+      places.push(from + share * (toLogFrequency(log, toFrequency) - from));
+    }
+    [fromFrame, fromFrequency] = [toFrame, toFrequency];
+  }
+  return places.sort((a, b) => a - b);
+}
+
+/** What lies between the first place and the second, the third and the fourth, and so on. */
+function pairUp({ log, opacity = 1 }: PolyShape, places: readonly number[]): FrequencyInterval[] {
+  const intervals: FrequencyInterval[] = [];
+  for (let i = 0; i + 1 < places.length; i += 2) {
+    intervals.push([fromLogFrequency(log, places[i]), fromLogFrequency(log, places[i + 1]), opacity]);
+  }
+  return intervals;
+}
+
+/** Between two corners the outline runs straight, so it reaches furthest beside one of them. */
+function polyIntervalsWithin(shape: PolyShape, from: number, to: number): FrequencyInterval[] {
+  const corners = shape.points.flatMap(([frame]) => (frame > from && frame < to ? [frame] : []));
+  const instants = [from, ...corners.sort((a, b) => a - b), to];
+  return instants.slice(1).flatMap((end, i) => {
+    const start = instants[i];
+    if (end === start) return [];
+    const first = crossings(shape, start);
+    const last = crossings(shape, end - (end - start) * 1e-6);
+    const reached = first.map((place, k) => {
+      const other = last[k] ?? place;
+      return k % 2 === 0 ? Math.min(place, other) : Math.max(place, other);
+    });
+    return pairUp(shape, reached);
+  });
+}

@@ -1,0 +1,190 @@
+import type { SampleChannel } from '../../audio/samples';
+import { spanContentKey, tileKeyHash, windowContentKey } from './tile-keys';
+
+/** How spectra are made. */
+export interface TileAnalysis {
+  /** The window size, a power of two. */
+  fft: number;
+  /** The window function's number. */
+  window: number;
+}
+
+/**
+ * A piece of a spectrogram: up to 256 spectra in a row. It is named by the samples that it shows and not by their
+ * place, so that an edit leaves the tiles of all other audio as they are.
+ */
+export interface SpectrogramTile extends TileAnalysis {
+  key: string;
+  /** Frames between the centres of neighbouring columns. */
+  hop: number;
+  cols: number;
+  /** The document frame of the first column's centre. */
+  centre0: number;
+  /** The frames that the tile covers on screen. */
+  x0: number;
+  x1: number;
+  /** One stretch of samples where the windows overlap, else where each window starts. */
+  read: { contiguous: true; start: number; length: number } | { contiguous: false; gather: number[] };
+}
+
+const tileColumns = 256;
+/** From this hop on, columns lie on the document's own grid: a window may then be further away than a block is long. */
+const gridHop = 1024;
+
+/** The hop that gives every pixel a column of its own, as far as windows need not overlap more than 32 times. */
+export function spectrogramHop(framesPerPixel: number, fft: number): number {
+  const power = 2 ** Math.min(22, Math.floor(Math.log2(Math.max(1, framesPerPixel))));
+  return Math.max(power, leastHop(fft));
+}
+
+export function leastHop(fft: number): number {
+  return Math.max(8, fft / 32);
+}
+
+/** The tiles that show a channel from one frame up to another. */
+export function planSpectrogramTiles(
+  channel: SampleChannel,
+  start: number,
+  end: number,
+  hop: number,
+  analysis: TileAnalysis,
+): SpectrogramTile[] {
+  if (channel.length === 0 || end <= start) return [];
+  return hop < gridHop
+    ? planBlockTiles(channel, start, end, hop, analysis)
+    : planGridTiles(channel, start, end, hop, analysis);
+}
+
+/** The samples that a tile's spectra are made of. Separate windows lie back to back. */
+export function readTileSamples(
+  channel: SampleChannel,
+  { read, fft }: SpectrogramTile,
+): Float32Array<ArrayBuffer> {
+  if (read.contiguous) return channel.toArray(read.start, read.start + read.length);
+  const samples = new Float32Array(read.gather.length * fft);
+  read.gather.forEach((start, i) => channel.read(start, samples, i * fft, fft));
+  return samples;
+}
+
+/** Columns on the grid of each block of samples, so that they stay the same wherever the block moves. */
+function planBlockTiles(
+  channel: SampleChannel,
+  start: number,
+  end: number,
+  hop: number,
+  analysis: TileAnalysis,
+): SpectrogramTile[] {
+  const from = Math.max(0, Math.floor(start - hop));
+  const to = Math.min(channel.length, Math.ceil(end + hop));
+  const tiles: SpectrogramTile[] = [];
+  if (to <= from) return tiles;
+  for (let i = channel.pieceIndex(from); i < channel.pieces.length && channel.starts[i] < to; i++) {
+    const { offset, length } = channel.pieces[i];
+    const blockStart = channel.starts[i] - offset;
+    const firstOwned = Math.ceil(offset / hop);
+    const lastOwned = Math.ceil((offset + length) / hop) - 1;
+    const first = Math.max(firstOwned, Math.floor((from - blockStart) / hop));
+    const last = Math.min(lastOwned, Math.ceil((to - blockStart) / hop));
+    if (first > last) continue;
+    for (let tile = Math.floor(first / tileColumns); tile <= Math.floor(last / tileColumns); tile++) {
+      const c = Math.max(firstOwned, tile * tileColumns);
+      const l = Math.min(lastOwned, (tile + 1) * tileColumns - 1);
+      const key = blockTileKey(channel, i, c, l, hop, analysis.fft);
+      tiles.push(makeTile(key, blockStart + c * hop, l - c + 1, hop, analysis));
+    }
+  }
+  return tiles;
+}
+
+function blockTileKey(
+  channel: SampleChannel,
+  piece: number,
+  first: number,
+  last: number,
+  hop: number,
+  fft: number,
+): string {
+  const { block, offset, length } = channel.pieces[piece];
+  const blockStart = channel.starts[piece] - offset;
+  const half = fft / 2;
+  const startsOutside = first * hop - half < offset;
+  const endsOutside = last * hop + half > offset + length;
+  const within = `b${block.id}:${first}-${last}`;
+  const windowAt = (column: number) => blockStart + column * hop - half;
+  if (hop >= fft) {
+    const outer = [...(startsOutside ? [first] : []), ...(endsOutside && last > first ? [last] : [])];
+    const windows = outer.map((column) => spanContentKey(channel, windowAt(column), windowAt(column) + fft));
+    return [within, ...windows].join('|');
+  }
+  if (!startsOutside && !endsOutside) return within;
+  return `e${spanContentKey(channel, windowAt(first), windowAt(last) + fft)}`;
+}
+
+/** What was found out about a channel's tiles. A channel never changes, so it stays true. */
+const gridTiles = new WeakMap<SampleChannel, Map<string, SpectrogramTile>>();
+
+function planGridTiles(
+  channel: SampleChannel,
+  start: number,
+  end: number,
+  hop: number,
+  analysis: TileAnalysis,
+): SpectrogramTile[] {
+  let known = gridTiles.get(channel);
+  if (!known) gridTiles.set(channel, (known = new Map()));
+  const lastColumn = Math.ceil(channel.length / hop) - 1;
+  const first = Math.max(0, Math.floor((start - hop) / hop));
+  const last = Math.min(lastColumn, Math.ceil((end + hop) / hop));
+  const tiles: SpectrogramTile[] = [];
+  if (last < first) return tiles;
+  for (let number = Math.floor(first / tileColumns); number <= Math.floor(last / tileColumns); number++) {
+    const name = `${analysis.window}:${analysis.fft}/${hop}/${number}`;
+    let tile = known.get(name);
+    if (!tile) known.set(name, (tile = gridTile(channel, number, lastColumn, hop, analysis)));
+    tiles.push(tile);
+  }
+  return tiles;
+}
+
+function gridTile(
+  channel: SampleChannel,
+  number: number,
+  lastColumn: number,
+  hop: number,
+  analysis: TileAnalysis,
+): SpectrogramTile {
+  const { fft } = analysis;
+  const first = number * tileColumns;
+  const cols = Math.min(lastColumn, first + tileColumns - 1) - first + 1;
+  const windowAt = (column: number) => (first + column) * hop - fft / 2;
+  const content =
+    hop < fft
+      ? spanContentKey(channel, windowAt(0), windowAt(cols - 1) + fft)
+      : Array.from({ length: cols }, (_, i) => windowContentKey(channel, windowAt(i), fft)).join(';');
+  return makeTile(`d${first}:${cols}:${tileKeyHash(content)}`, first * hop, cols, hop, analysis);
+}
+
+function makeTile(
+  content: string,
+  centre0: number,
+  cols: number,
+  hop: number,
+  { fft, window }: TileAnalysis,
+): SpectrogramTile {
+  const start = centre0 - fft / 2;
+  const lastCentre = centre0 + (cols - 1) * hop;
+  return {
+    key: `${window}:${fft}/${hop}/${content}`,
+    fft,
+    window,
+    hop,
+    cols,
+    centre0,
+    x0: centre0 - hop / 2,
+    x1: lastCentre + hop / 2,
+    read:
+      hop < fft
+        ? { contiguous: true, start, length: (cols - 1) * hop + fft }
+        : { contiguous: false, gather: Array.from({ length: cols }, (_, i) => start + i * hop) },
+  };
+}

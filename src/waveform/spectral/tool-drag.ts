@@ -1,0 +1,127 @@
+import { announce } from '../../core/ui/toast';
+import type { SpectralBand, SpectralPlace } from './band';
+import { formatHz } from './frequency-scale';
+import { healSpot } from './healing';
+import { getSpectralSelection, setSpectralSelection } from './selection';
+import { getSpectralSettings } from './settings';
+import {
+  addBrushDot,
+  type BrushShape,
+  type SpectralSelection,
+  type SpectralShape,
+  shapeBounds,
+  shapeIntervalsAt,
+} from './shapes';
+
+export const spectralTools = ['marquee', 'lasso', 'brush', 'heal'] as const;
+export type SpectralTool = (typeof spectralTools)[number];
+
+/** A press that moves no further is a click. */
+const clickPixels = 3;
+const lassoPixels = 2;
+
+export function isSpectralTool(tool: string): tool is SpectralTool {
+  return (spectralTools as readonly string[]).includes(tool);
+}
+
+/** A gesture of one of the spectral tools, from its press on. */
+export class SpectralDrag {
+  readonly tool: SpectralTool;
+  readonly shape: SpectralShape;
+  readonly #band: SpectralBand;
+  /** What the new shape is added to. */
+  readonly #base: SpectralSelection | null;
+  readonly #start: SpectralPlace;
+  #last: SpectralPlace;
+  #moved: boolean;
+
+  constructor(band: SpectralBand, tool: SpectralTool, start: SpectralPlace, adds: boolean) {
+    const { app, doc } = band.view;
+    this.#band = band;
+    this.tool = tool;
+    this.#base = adds && tool !== 'heal' ? getSpectralSelection(app, doc) : null;
+    this.#start = this.#last = start;
+    this.shape = startShape(band, tool, start);
+    this.#moved = this.shape.type === 'brush';
+  }
+
+  /** Whether the shape joins what is selected. Otherwise it takes its place. */
+  get adds(): boolean {
+    return this.#base !== null;
+  }
+
+  /** Without a place, the pointer has left the band, and the gesture waits where it left. */
+  move(place: SpectralPlace | null): void {
+    const to = place ?? this.#last;
+    const { x, y, frame, frequency } = to;
+    this.#moved ||= Math.abs(x - this.#start.x) + Math.abs(y - this.#start.y) > clickPixels;
+    const { shape } = this;
+    if (shape.type === 'rect') {
+      const { frame: startFrame, frequency: startFrequency } = this.#start;
+      shape.t0 = Math.min(startFrame, frame);
+      shape.t1 = Math.max(startFrame, frame);
+      shape.f0 = Math.min(startFrequency, frequency);
+      shape.f1 = Math.max(startFrequency, frequency);
+    } else if (shape.type === 'brush') {
+      addBrushDot(shape, frame, frequency);
+    } else if (Math.abs(x - this.#last.x) + Math.abs(y - this.#last.y) > lassoPixels) {
+      shape.points.push([frame, frequency]);
+    } else return;
+    this.#last = to;
+  }
+
+  /** The pointer is let go: selects, heals, or places the playhead where it was only a click. */
+  end(): void {
+    const { view } = this.#band;
+    const { app, doc } = view;
+    const { shape } = this;
+    if (!this.#moved || (shape.type === 'poly' && shape.points.length < 3)) {
+      setSpectralSelection(app, doc, null);
+      const frame = Math.min(doc.length, Math.max(0, Math.round(this.#start.frame)));
+      doc.setSelection(frame, frame);
+      view.seek(frame);
+      return;
+    }
+    const { channels } = doc.selection;
+    if (this.tool === 'heal') {
+      void healSpot(app, doc, { channels, shapes: [shape] });
+      return;
+    }
+    setSpectralSelection(app, doc, { channels, shapes: [...(this.#base?.shapes ?? []), shape] });
+    this.#say();
+  }
+
+  #say(): void {
+    const { app, doc } = this.#band.view;
+    const { start, end } = doc.selection;
+    const bounds = shapeBounds(this.shape);
+    const [covered] = bounds ? shapeIntervalsAt(this.shape, (bounds.t0 + bounds.t1) / 2) : [];
+    const frequencies = covered ? `, ${formatHz(covered[0])} to ${formatHz(covered[1])}` : '';
+    announce(`Spectral selection ${app.formatTime(start)} to ${app.formatTime(end)}${frequencies}`);
+  }
+}
+
+function startShape(band: SpectralBand, tool: SpectralTool, start: SpectralPlace): SpectralShape {
+  const { frame, frequency, lane } = start;
+  const scale = band.scale();
+  switch (tool) {
+    case 'marquee':
+      return { type: 'rect', t0: frame, t1: frame, f0: frequency, f1: frequency };
+    case 'lasso':
+      return { type: 'poly', points: [[frame, frequency]], log: scale.log };
+    default: {
+      const { brushSize, brushOpacity } = getSpectralSettings(band.view.app.prefs);
+      const radius = brushSize / 2;
+      const span = scale.log ? Math.log2(scale.hi / scale.lo) : scale.hi - scale.lo;
+      const shape: BrushShape = {
+        type: 'brush',
+        dots: [],
+        rt: Math.max(1, radius * band.view.fpp),
+        rf: (span * radius) / (lane.bottom - lane.top),
+        log: scale.log,
+        opacity: tool === 'heal' ? 1 : brushOpacity,
+      };
+      return addBrushDot(shape, frame, frequency);
+    }
+  }
+}
