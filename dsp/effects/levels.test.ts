@@ -218,6 +218,13 @@ describe('the Speech Volume Leveler', () => {
     expect(Math.abs(heard(-25, { maxBoost: 4 }) + 21)).toBeLessThan(0.5);
   });
 
+  it('takes no loud word over full scale because the last ones were soft', () => {
+    const words = speech(-30, 8).map((sample, i) => (i > 6 * rate ? 20 * sample : sample));
+    const [output] = apply(speechVolumeLeveler, { amount: 100 }, words);
+    expect(peakOf(output.subarray(5 * rate, 6 * rate))).toBeGreaterThan(0.1);
+    expect(peakOf(output)).toBeLessThanOrEqual(1);
+  });
+
   it('leaves the background alone, unless it is to come up too', () => {
     const hum = sine(100, -55, 10 * rate).map(
       (sample, i) => sample + (i < 4 * rate ? 0.05 * Math.sin(i / 20) : 0),

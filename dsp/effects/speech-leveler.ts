@@ -1,7 +1,7 @@
-import { decibelsToGain } from '../kit/decibels';
 import { pointerTo } from '../kit/floats';
 import { Gain } from '../kit/gain';
 import { within } from '../kit/range';
+import { Compressor } from '../levels/compressor';
 import { StereoDetector } from '../levels/detector';
 import { Expander } from '../levels/expander';
 import { levelsPerSecond, SpeechLevel } from '../levels/speech-level';
@@ -30,12 +30,17 @@ const patience: f64 = 1;
 /** At first the gain moves as if it had been at 0 dB for no longer than this, in seconds. */
 const headStart: f64 = 0.2;
 
+/** When a loud word follows soft ones, their boost doesn't take it over full scale. In ms. */
+const peakRelease: f32 = 200;
+
 /** Kind 36: brings speech to a target level as somebody with a hand on the fader would. */
 export class SpeechLeveler extends StereoEffect {
   private detector: StereoDetector = new StereoDetector(this.rate);
   private gate: Expander = new Expander(this.rate);
   private speech: SpeechLevel = new SpeechLevel();
   private level: Gain = new Gain();
+  private peakDetector: StereoDetector = new StereoDetector(this.rate);
+  private peaks: Compressor = new Compressor(this.rate);
   /** In dB. */
   private gain: f64 = 0;
   private elapsed: i32 = 0;
@@ -47,6 +52,11 @@ export class SpeechLeveler extends StereoEffect {
     this.gate.restart();
     this.speech.restart();
     this.level.slideTo(1, 0);
+    this.peakDetector.restart();
+    this.peaks.restart();
+    this.peaks.share.slideTo(0, 0);
+    this.peaks.curve.setLimit(0);
+    this.peaks.setTimes(0, peakRelease);
     this.gain = 0;
     this.elapsed = 0;
     this.rest = this.interval;
@@ -66,6 +76,10 @@ export class SpeechLeveler extends StereoEffect {
       this.detector.measure(left, right, count);
       if (!this.gate.share.restsAt(0)) this.gate.process(left, right, this.detector, count);
       this.level.applyToAll(left, right - left, 2, count);
+      if (!this.peaks.share.restsAt(0)) {
+        this.peakDetector.measure(left, right, count);
+        this.peaks.process(left, right, this.peakDetector, count);
+      }
       this.rest -= count;
       if (this.rest == 0) this.ride();
       left = pointerTo(left, count);
@@ -92,6 +106,7 @@ export class SpeechLeveler extends StereoEffect {
     this.gain += (wanted - this.gain) * (1 - Math.exp(-1 / (seconds * levelsPerSecond)));
     this.rest = this.interval;
     this.level.slideToDecibels(<f32>this.gain, this.rest);
+    this.peaks.share.slideTo(<f32>Math.max(0, Math.min(1, this.gain)), this.rest);
   }
 
   private gainFor(aim: f64): f64 {
