@@ -67,7 +67,12 @@ export class DeEsser extends StereoEffect {
     this.design.bandpass(this.ear.at(1), centre, q * widening, rest);
     const most = within(this.setting(reduction), 0, 40);
     this.design.bandpass(this.band.at(0), centre, q * Math.pow(10, -most / 40), rest);
-    this.curve.set(within(this.value(threshold), -80, 0), Infinity, knee, within(this.value(reduction), 0, 40));
+    this.curve.set(
+      within(this.value(threshold), -80, 0),
+      Infinity,
+      knee,
+      within(this.value(reduction), 0, 40),
+    );
     this.follower.set(attack, release);
   }
 
