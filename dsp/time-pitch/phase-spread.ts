@@ -1,10 +1,8 @@
 import { angleOf, cosineOf, sineOf, wrapAngle } from '../kit/angles';
 import { clearFloats, floatAt, largestLane, pointerTo, setFloat } from '../kit/floats';
 import { allocate, allocateFloats } from '../kit/memory';
+import { spareBins } from './frame-stretcher';
 import { LoudestFirst } from './loudest-first';
-
-/** Bins that loops may touch past the last one, four at a time. */
-export const spareBins = 8;
 
 /** Bins so much quieter than the loudest one, -90 dB, follow their own past. */
 const faint: f32 = 1e-9;
@@ -193,7 +191,8 @@ function withinWindow(step: v128): v128 {
   return f32x4.min(f32x4.splat(1), f32x4.max(f32x4.splat(0), inside));
 }
 
-function addPowers(powers: usize, re: usize, im: usize, bins: i32): void {
+/** Adds the power of each bin to a row. */
+export function addPowers(powers: usize, re: usize, im: usize, bins: i32): void {
   for (let i: usize = 0, end = pointerTo(0, bins); i < end; i += 16) {
     const a = v128.load(re + i);
     const b = v128.load(im + i);

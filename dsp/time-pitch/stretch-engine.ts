@@ -2,6 +2,7 @@ import { floatAt } from '../kit/floats';
 import { AttackFinder } from './attack-finder';
 import { Course } from './course';
 import { ratioFrom, TimePitchEngine } from './engine';
+import { FormantKeeper } from './formant-keeper';
 import { SpectralStretcher } from './spectral-stretcher';
 import { SpeedReader } from './speed-reader';
 import { Stretcher } from './stretcher';
@@ -9,8 +10,11 @@ import { Tape } from './tape';
 import { TimeMap } from './time-map';
 import { WaveformStretcher } from './waveform-stretcher';
 
-/** Frames of a spectrum at 44.1 and 48 kHz, by precision. */
-const musicSizes: StaticArray<i32> = [4096, 4096, 4096];
+/** Samples in a frame at 44.1 and 48 kHz. */
+const musicSize = 4096;
+const formantSize = 2048;
+
+/** Frames over each sample, by precision. */
 const musicOverlaps: StaticArray<i32> = [3, 4, 6];
 
 /** How many seconds a piece of speech may be out of time, by precision. */
@@ -42,6 +46,7 @@ export class StretchEngine extends TimePitchEngine {
   private course: Course;
   private highest: f64;
   private isStretchOnly: bool;
+  private keeper: FormantKeeper | null = null;
   /** One for all channels, or one for each. */
   private stretchers: StaticArray<Stretcher> = new StaticArray<Stretcher>(0);
 
@@ -69,39 +74,53 @@ export class StretchEngine extends TimePitchEngine {
 
   protected prepare(): void {
     if (this.stretchers.length == 0) this.makeStretchers();
-    const reach = this.finished ? this.placeAt(this.total) + this.reach : Infinity;
-    const known = this.finished ? Infinity : <f64>this.input.end;
-    let kept = known;
-    for (let i = 0; i < this.stretchers.length; i++) {
-      const stretcher = this.stretchers[i];
-      while (stretcher.needed <= known && <f64>stretcher.line.end < reach) stretcher.advance();
-      kept = Math.min(kept, stretcher.kept);
+    let known = this.finished ? Infinity : <f64>this.input.end;
+    let source = this.input;
+    const keeper = this.keeper;
+    if (keeper) {
+      keeper.run(known, this.finished ? <f64>this.input.end : Infinity);
+      this.input.forget(<i64>keeper.kept);
+      source = keeper.line;
+      if (!this.finished) known = <f64>source.end;
     }
-    this.input.forget(<i64>kept);
+    const end = this.finished ? this.placeAt(this.total) + this.reach : Infinity;
+    let kept = Infinity;
+    for (let i = 0; i < this.stretchers.length; i++) {
+      this.stretchers[i].run(known, end);
+      kept = Math.min(kept, this.stretchers[i].kept);
+    }
+    source.forget(<i64>kept);
   }
 
   private makeStretchers(): void {
     const channels = this.settings.channels;
+    const rate = this.settings.rate;
+    let source = this.input;
+    if (this.settings.keepsFormants && !this.isStretchOnly) {
+      const size = frameSizeFor(rate, formantSize);
+      const keeper = new FormantKeeper(source, channels, size, rate, this.course, this.settings.stretch);
+      this.keeper = keeper;
+      source = keeper.line;
+    }
     const together = this.settings.linked ? channels : 1;
     this.stretchers = new StaticArray<Stretcher>(channels / together);
     for (let i = 0; i < this.stretchers.length; i++) {
-      this.stretchers[i] = this.makeStretcher(i * together, together);
+      this.stretchers[i] = this.makeStretcher(source, i * together, together);
     }
   }
 
-  private makeStretcher(first: i32, channels: i32): Stretcher {
+  private makeStretcher(source: Tape, first: i32, channels: i32): Stretcher {
     const rate = this.settings.rate;
     const precision = this.settings.precision;
-    const finder = new AttackFinder(this.input, first, channels, rate);
-    const scale = <i32>Math.max(-3, Math.round(Math.log2(rate / 48000)));
+    const finder = new AttackFinder(source, first, channels, rate);
     if (this.settings.isSpeech) {
       const slack = speechSlack[precision];
       const map = new TimeMap(this.course, finder, <f64>rate * (2 * slack + 0.01));
-      return new WaveformStretcher(this.input, first, channels, map, rate, slack);
+      return new WaveformStretcher(source, first, channels, map, rate, slack);
     }
-    const size = scale < 0 ? musicSizes[precision] >> -scale : musicSizes[precision] << scale;
+    const size = frameSizeFor(rate, musicSize);
     const map = new TimeMap(this.course, finder, 0.375 * size);
-    return new SpectralStretcher(this.input, first, channels, map, size, musicOverlaps[precision]);
+    return new SpectralStretcher(source, first, channels, map, size, musicOverlaps[precision]);
   }
 
   protected get total(): i64 {
@@ -133,4 +152,10 @@ export class StretchEngine extends TimePitchEngine {
   protected forget(place: f64): void {
     for (let i = 0; i < this.stretchers.length; i++) this.stretchers[i].line.forget(<i64>place);
   }
+}
+
+/** A frame that lasts as long as one of `size` samples does at 48 kHz, for 6 kHz and more. */
+function frameSizeFor(rate: f32, size: i32): i32 {
+  const octaves = <i32>Math.round(Math.log2(rate / 48000));
+  return octaves < 0 ? size >> min(3, -octaves) : size << octaves;
 }

@@ -19,6 +19,11 @@ export abstract class Stretcher {
   /** The earliest frame of the input that later hops may ask for. */
   abstract get kept(): f64;
 
+  /** Stretches what it can of an input that is known up to `known`, until the line reaches `end`. */
+  run(known: f64, end: f64): void {
+    while (this.needed <= known && <f64>this.line.end < end) this.advance();
+  }
+
   /** Adds a hop to the line. */
   abstract advance(): void;
 }

@@ -33,13 +33,19 @@ export class TimeMap {
     this.horizon = 8 * reach;
   }
 
-  /** The input must be known up to here before a question about a later time. */
-  get needed(): f64 {
-    return Math.max(0, this.to) + 2 * this.horizon;
+  /** The input must be known up to here before a question about `time`. */
+  neededFor(time: f64): f64 {
+    return this.isPlain ? time : Math.max(0, this.to) + 2 * this.horizon;
+  }
+
+  /** Whether all is heard when it was. */
+  private get isPlain(): bool {
+    return this.course.isConstant && this.course.factorAt(0) == 1;
   }
 
   /** The moment of the input at a stretched time. Times asked for never go back. */
   placeAt(time: f64): f64 {
+    if (this.isPlain) return time;
     while (time >= this.toOut) this.lead();
     return this.from + ((time - this.fromOut) * (this.to - this.from)) / (this.toOut - this.fromOut);
   }
