@@ -23,6 +23,11 @@ export class Ramp {
     return f32x4.add(f32x4.splat(this.value), f32x4.mul(f32x4.splat(this.slope), frames));
   }
 
+  /** Halfway between each of these frames and the one before it. */
+  before(frame: i32): v128 {
+    return f32x4.sub(this.at(frame), f32x4.splat(this.slope / 2));
+  }
+
   advance(frames: i32): void {
     this.value += this.slope * <f32>frames;
   }

@@ -58,12 +58,12 @@ export class Tube {
     this.saturation.apply(driven, count, 1, mostBias * unevenness);
     for (let i = 0; i < count; i += 4) {
       const place = pointerTo(0, i);
-      const result = f32x4.div(v128.load(driven + place), drive.at(i));
+      // What comes out of the saturation stands for the middle between this sample and the last.
+      const result = f32x4.div(v128.load(driven + place), drive.before(i));
       v128.store(driven + place, f32x4.mul(result, makeup.at(i)));
     }
     for (let i = 0; i < count; i++) {
       const now = floatAt(bent, i);
-      // What comes out of the saturation stands for the middle between this sample and the last.
       const added = floatAt(driven, i) - (now + this.last) / 2;
       this.offset += this.offsetShare * (added - this.offset);
       this.last = now;
