@@ -86,7 +86,7 @@ export const createMultibandView: EffectEditorFactory = (context) => {
     'div.multiband',
     plot.el,
     fxBar(
-      'Crossover:',
+      buildElement('span.title', 'Crossover:'),
       ...crossovers.map(({ id, name }) =>
         buildElement('span.crossover', `${name}:`, paramHotNumber(context, id)),
       ),

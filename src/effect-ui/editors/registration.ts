@@ -7,9 +7,11 @@ import { createDynamicsCurveEditor } from './dynamics-processing';
 import { createEchoEditor } from './echo';
 import { flangerEditor } from './flanger';
 import { createGraphicEqEditor } from './graphic-eq';
+import { createLoudnessMeterView } from './loudness-meter';
 import { createMultibandView } from './multiband';
 import { createNormalizeEditor } from './normalize';
 import { parametricEqEditor } from './parametric-eq';
+import { createScientificFilterView } from './scientific-filter';
 
 /** What each effect has in its dialog above its sliders, or in their place. */
 const editors: Readonly<Record<string, EffectEditorFactory>> = {
@@ -30,6 +32,8 @@ const displays: readonly (readonly [Parameters<typeof displayEditors.set>[0], Ef
   ['dynamicsProcessing', createDynamicsCurveEditor()],
   ['deesser', createDeesserView],
   ['multiband', createMultibandView],
+  ['scientific', createScientificFilterView],
+  ['loudness', createLoudnessMeterView],
 ];
 
 /** Gives effects their editors. */

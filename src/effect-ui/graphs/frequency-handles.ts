@@ -16,13 +16,16 @@ export interface FrequencyHandle {
   text?(values: EffectValues): string;
 }
 
-/** Puts handles on a graph over frequency that move sideways: by the pointer, or in semitones by the arrow keys. */
+/**
+ * Puts handles on a graph over frequency that move sideways: by the pointer, or in semitones by the arrow keys. They
+ * follow the values; the function that it gives places them anew for other reasons.
+ */
 export function createFrequencyHandles(
   context: EffectDialogContext,
   plot: Plot,
   handles: readonly FrequencyHandle[],
   top = 20_000,
-): void {
+): () => void {
   const scale = frequencyScale(top);
   const buttons = createPlotHandles(plot, {
     drag: (index, x) => context.set(handles[index].id, scale.valueAt(x)),
@@ -34,7 +37,8 @@ export function createFrequencyHandles(
       return true;
     },
   });
-  const show = (values: EffectValues) =>
+  const show = () => {
+    const { values } = context;
     buttons.show(
       handles.map(({ id, label, down, hidden, text }) => {
         const frequency = Number(values[id]);
@@ -50,6 +54,8 @@ export function createFrequencyHandles(
         };
       }),
     );
+  };
   context.subscribe(show);
-  show(context.values);
+  show();
+  return show;
 }

@@ -1,0 +1,159 @@
+import { readCssVar } from '../../core/ui/colors';
+import { buildElement } from '../../core/ui/element';
+import { createPlot, drawPlotGrid, drawPlotLabel, drawPlotLine } from '../../core/ui/plot/plot';
+import {
+  designScientificFilter,
+  filterMode,
+  logFrequencyGrid,
+  minimumFilterOrder,
+  narrowestTransition,
+  type ScientificFilterGoal,
+} from '../../effects/filter-design';
+import type { EffectValues } from '../../effects/params';
+import { clamp } from '../../effects/values';
+import type { EffectEditorFactory } from '../editor';
+import { follow } from '../form/bound-controls';
+import { frequencyGridTicks } from '../graphs/frequency-axis';
+import { createFrequencyHandles } from '../graphs/frequency-handles';
+import { frequencyScale, lowestFrequency, topFrequency } from '../graphs/frequency-scale';
+import {
+  type ScientificResponse,
+  type ScientificView,
+  scientificResponse,
+  scientificViews,
+} from './scientific-response';
+import './scientific-filter.css';
+
+const curvePoints = 360;
+let groupCount = 0;
+
+/** The filter's level, phase or delay over frequency, and what its design comes to. */
+export const createScientificFilterView: EffectEditorFactory = (context) => {
+  const rate = context.doc?.sampleRate ?? 48_000;
+  const top = topFrequency(rate);
+  const scale = frequencyScale(top);
+  const grid = logFrequencyGrid(curvePoints, lowestFrequency, top);
+  const filter = (values: EffectValues) => values as unknown as ScientificFilterGoal;
+  const lines = frequencyGridTicks(top).filter(({ at }) => at > 30);
+  let view: ScientificView = 'db';
+
+  let computed: { values: EffectValues; view: ScientificView; response: ScientificResponse } | undefined;
+  /** What is seen now. Drawing and handles both ask for it. */
+  const currentResponse = () => {
+    const { values } = context;
+    if (computed?.values !== values || computed.view !== view) {
+      const sections = designScientificFilter(filter(values), rate);
+      const response = scientificResponse(view, sections, grid, rate, Number(values.gain));
+      computed = { values, view, response };
+    }
+    return computed.response;
+  };
+
+  const plot = createPlot('scientific-response', 'Filter response', (drawing, width, height) => {
+    const response = currentResponse();
+    const xOf = (frequency: number) => scale.placeOf(frequency) * width;
+    const yOf = (value: number) => ((response.top - value) / (response.top - response.bottom)) * height;
+    const count = Math.ceil((response.top - response.bottom) / response.step - 1e-9) - 1;
+    const levels = Array.from({ length: count }, (_, i) => response.top - response.step * (i + 1));
+    drawPlotGrid(
+      drawing,
+      width,
+      height,
+      lines.map(({ at }) => xOf(at)),
+      levels.map(yOf),
+    );
+    for (const { at, label } of lines) if (label) drawPlotLabel(drawing, label, xOf(at) + 3, height - 14);
+    levels.forEach((level, i) => {
+      const text = String(Number(level.toPrecision(3)));
+      if (i % 2 === 0) drawPlotLabel(drawing, text, width - 4, yOf(level) + 2, 'right');
+    });
+
+    const points: [number, number][] = [];
+    response.values.forEach((value, i) => {
+      // From one end of the circle to the other there is no line.
+      if (view === 'phase' && Math.abs(value - response.values[i - 1]) > 180) points.push([0, Number.NaN]);
+      const y = Number.isFinite(value) ? clamp(yOf(value), -2, height + 2) : Number.NaN;
+      points.push([(i / (curvePoints - 1)) * width, y]);
+    });
+    drawPlotLine(drawing, points, {
+      color: readCssVar(scientificViews.find(({ id }) => id === view)!.color),
+    });
+  });
+  /** On the curve, and never so far out that it could not be taken hold of. */
+  const heightOnCurve = (frequency: unknown) => {
+    const { values, top: highest, bottom } = currentResponse();
+    const value = values[Math.round(scale.placeOf(Number(frequency)) * (curvePoints - 1))];
+    return clamp((highest - value) / (highest - bottom) || 0, 0.03, 0.97);
+  };
+  const showHandles = createFrequencyHandles(
+    context,
+    plot,
+    [
+      { id: 'cutoff', label: 'Cutoff', down: ({ cutoff }) => heightOnCurve(cutoff) },
+      {
+        id: 'highCutoff',
+        label: 'High cutoff',
+        down: ({ highCutoff }) => heightOnCurve(highCutoff),
+        hidden: ({ mode }) => Number(mode) < filterMode.bandPass,
+      },
+    ],
+    top,
+  );
+  context.subscribe(plot.redraw);
+
+  const name = `response-view-${++groupCount}`;
+  const views = buildElement(
+    'div.fx-bar.response-views',
+    { role: 'radiogroup', 'aria-label': 'Response view' },
+    scientificViews.map(({ id, label, color }) =>
+      buildElement(
+        'label.check',
+        buildElement('input', {
+          type: 'radio',
+          name,
+          checked: id === view,
+          onchange: () => {
+            view = id;
+            showHandles();
+            plot.redraw();
+          },
+        }),
+        buildElement('span.swatch', { style: { background: `var(${color})` } }),
+        label,
+      ),
+    ),
+  );
+
+  const design = buildElement('p.graph-status', { role: 'status' });
+  follow(context, (values) => {
+    const goal = filter(values);
+    if (values.designBy === 1) {
+      const { order } = minimumFilterOrder(goal, rate);
+      // The change comes back here, and then the order is right.
+      if (order !== values.order) {
+        context.set('order', order);
+        return;
+      }
+    }
+    const text = describeDesign(values, rate);
+    if (design.textContent !== text) design.textContent = text;
+  });
+  return buildElement('div.scientific-filter', views, plot.el, design);
+};
+
+/** How steep the filter is, and how steep it would have to be. */
+export function describeDesign(values: EffectValues, rate: number): string {
+  const goal = values as unknown as ScientificFilterGoal;
+  const attenuation = `${goal.stopAtten} dB`;
+  if (values.designBy === 1) {
+    const { order, met } = minimumFilterOrder(goal, rate);
+    const width = `${Math.round(goal.transition)} Hz`;
+    return met
+      ? `Order ${order} is down ${attenuation} within ${width}`
+      : `Even order ${order}, the steepest, is not down ${attenuation} within ${width}`;
+  }
+  const order = Math.round(Number(values.order));
+  const width = narrowestTransition(goal, rate);
+  if (width === null) return `Order ${order} does not reach ${attenuation} of attenuation in the audio band`;
+  return `Order ${order} is down ${attenuation} within ${width < 100 ? width.toFixed(1) : Math.round(width)} Hz`;
+}
