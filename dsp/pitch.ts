@@ -6,7 +6,7 @@ import { allocateFloats, closeInstance, freeInstance, openInstance } from './kit
  * Finds the period of a sound: the shortest shift after which it looks like itself again. How much a shift changes
  * is judged by the mean change of all shorter ones, so that strong overtones don't pass for the pitch.
  */
-class PitchTracker {
+export class PitchTracker {
   private fft: RealFft;
   private samples: usize;
   private work: usize;

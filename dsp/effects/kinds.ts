@@ -33,6 +33,8 @@ import { ParametricEq } from './parametric-eq';
 import { PhaseCorrection } from './phase-correction';
 import { PhaseShifter } from './phase-shifter';
 import { Phaser } from './phaser';
+import { PitchCorrection } from './pitch-correction';
+import { PitchShifter } from './pitch-shifter';
 import { Reverb } from './reverb';
 import { ScientificFilter } from './scientific-filter';
 import { SingleBandCompressor } from './single-band-compressor';
@@ -119,6 +121,10 @@ export function createEffect(kind: i32, rate: f32, channels: i32): Effect | null
       return new CenterExtractor(rate, channels);
     case 112:
       return new PhaseShifter(rate, channels);
+    case 120:
+      return new PitchShifter(rate, channels);
+    case 121:
+      return new PitchCorrection(rate, channels);
     case 131:
       return new HissReduction(rate, channels);
     case 132:

@@ -253,6 +253,26 @@ export const testKinds: readonly TestKind[] = [
     neutralData: [{ slot: 0, values: [20, 0, 20000, 0] }],
   },
   {
+    name: 'Pitch Shifter',
+    kind: 120,
+    from: [4, 0, 0, 1, 1, 48, 30],
+    to: [-3, 20, 1, 0, 1, 48, 30],
+    neutral: [0, 0, 1, 0, 1, 48, 30],
+  },
+  {
+    name: 'Pitch Shifter (manual)',
+    kind: 120,
+    from: [7, 0, 0, 0, 0, 48, 30],
+    to: [0, 0, 0, 0, 0, 100, 10],
+    neutral: [0, 0, 0, 0, 0, 48, 30],
+  },
+  {
+    name: 'Automatic Pitch Correction',
+    kind: 121,
+    from: [2, 0, 7, 50, 0, 1, 440],
+    to: [0, 3, 10, 100, 1, 0, 430],
+  },
+  {
     name: 'Hiss Reduction',
     kind: 131,
     from: [0, 18, 60, 7, 6, 1024, 0],

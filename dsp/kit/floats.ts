@@ -32,6 +32,15 @@ export function addFloats(target: usize, source: usize, count: i32): void {
   for (; target < end; target += 4, source += 4) store<f32>(target, load<f32>(target) + load<f32>(source));
 }
 
+/** Multiplies `target` by `source`. */
+export function multiplyFloats(target: usize, source: usize, count: i32): void {
+  const end = pointerTo(target, count);
+  for (; target + 16 <= end; target += 16, source += 16) {
+    v128.store(target, f32x4.mul(v128.load(target), v128.load(source)));
+  }
+  for (; target < end; target += 4, source += 4) store<f32>(target, load<f32>(target) * load<f32>(source));
+}
+
 /** Sounds end far from here. What is smaller is slow to compute with, and what is larger overflows on its way. */
 const smallestSample: f32 = 1e-30;
 const largestSample: f32 = 1e12;

@@ -1,5 +1,5 @@
 import { RealFft } from '../kit/fft';
-import { clearFloats, copyFloats, pointerTo } from '../kit/floats';
+import { clearFloats, copyFloats, multiplyFloats, pointerTo } from '../kit/floats';
 import { allocateFloats } from '../kit/memory';
 import { hannWindow, writeWindow } from '../kit/window';
 import { Stretcher } from './stretcher';
@@ -91,8 +91,8 @@ export abstract class FrameStretcher extends Stretcher {
       const source = this.firstChannel + channel;
       this.input.copy(this.signal, source, place, half);
       this.input.copy(before, source, place - half, half);
-      multiply(this.signal, pointerTo(this.window, half), half);
-      multiply(before, this.window, half);
+      multiplyFloats(this.signal, pointerTo(this.window, half), half);
+      multiplyFloats(before, this.window, half);
       this.fft.forward(this.signal, this.re(spectra, channel), this.im(spectra, channel));
     }
   }
@@ -119,11 +119,5 @@ export abstract class FrameStretcher extends Stretcher {
 
   private sum(channel: i32): usize {
     return pointerTo(this.sums, channel * this.span);
-  }
-}
-
-function multiply(samples: usize, weights: usize, count: i32): void {
-  for (const end = pointerTo(samples, count); samples < end; samples += 16, weights += 16) {
-    v128.store(samples, f32x4.mul(v128.load(samples), v128.load(weights)));
   }
 }

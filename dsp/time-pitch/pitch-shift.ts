@@ -1,7 +1,8 @@
 import { angleOf } from '../kit/angles';
-import { clearFloats, copyFloats, floatAt, pointerTo, setFloat } from '../kit/floats';
+import { clearFloats, copyFloats, floatAt, multiplyFloats, pointerTo, setFloat } from '../kit/floats';
 import { allocateFloats } from '../kit/memory';
 import { OverlapAdd } from '../kit/overlap-add';
+import { Formants } from './formants';
 
 /** A partial that is louder than this by its former self begins anew. */
 const risen: f32 = 4;
@@ -34,11 +35,16 @@ export class PitchShift {
   private shiftedRe: usize;
   private shiftedIm: usize;
   private row: i32;
+  private formants: Formants;
+  private gains: usize;
 
   constructor(
     largest: i32,
     private channels: i32,
+    rate: f32,
   ) {
+    this.formants = new Formants(rate);
+    this.gains = allocateFloats(largest / 2 + 1 + spare);
     const row = largest / 2 + 1 + spare;
     this.row = row;
     this.lastRe = allocateFloats(channels * row);
@@ -85,8 +91,9 @@ export class PitchShift {
     }
   }
 
-  /** Moves the frame that was measured last by `ratio`. */
-  shift(frames: OverlapAdd, ratio: f32): void {
+  /** Moves the frame that was measured last by `ratio`, with its formants or without. */
+  shift(frames: OverlapAdd, ratio: f32, keepsFormants: bool): void {
+    if (keepsFormants && ratio != 1) this.shape(frames, ratio);
     clearFloats(this.shiftedRe, this.channels * this.row);
     clearFloats(this.shiftedIm, this.channels * this.row);
     const bins = frames.bins;
@@ -109,6 +116,15 @@ export class PitchShift {
     for (let channel = 0; channel < this.channels; channel++) {
       copyFloats(frames.re(channel), pointerTo(this.shiftedRe, channel * this.row), bins);
       copyFloats(frames.im(channel), pointerTo(this.shiftedIm, channel * this.row), bins);
+    }
+  }
+
+  /** Keeps the outline of the spectrum where it is. */
+  private shape(frames: OverlapAdd, ratio: f32): void {
+    this.formants.write(this.gains, this.powers, frames.bins, ratio);
+    for (let channel = 0; channel < this.channels; channel++) {
+      multiplyFloats(frames.re(channel), this.gains, frames.bins);
+      multiplyFloats(frames.im(channel), this.gains, frames.bins);
     }
   }
 

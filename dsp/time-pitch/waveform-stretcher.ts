@@ -1,5 +1,6 @@
 import { addFloats, floatAt, pointerTo, setFloat } from '../kit/floats';
 import { allocateFloats } from '../kit/memory';
+import { productOf } from './likeness';
 import { Stretcher } from './stretcher';
 import { Tape } from './tape';
 import { TimeMap } from './time-map';
@@ -145,17 +146,4 @@ function takeTogether(target: usize, samples: usize, count: i32, grain: i32): i3
     setFloat(target, mean, sum / <f32>grain);
   }
   return means;
-}
-
-function productOf(a: usize, b: usize, count: i32): f32 {
-  let sums = f32x4.splat(0);
-  const end = pointerTo(a, count & ~3);
-  for (; a < end; a += 16, b += 16) sums = f32x4.add(sums, f32x4.mul(v128.load(a), v128.load(b)));
-  let sum =
-    f32x4.extract_lane(sums, 0) +
-    f32x4.extract_lane(sums, 1) +
-    f32x4.extract_lane(sums, 2) +
-    f32x4.extract_lane(sums, 3);
-  for (let rest = count & 3; rest > 0; rest--, a += 4, b += 4) sum += load<f32>(a) * load<f32>(b);
-  return sum;
 }

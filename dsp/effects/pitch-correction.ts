@@ -1,0 +1,143 @@
+import { clearFloats, copyFloats, pointerTo, setFloat } from '../kit/floats';
+import { allocateFloats } from '../kit/memory';
+import { OverlapAdd } from '../kit/overlap-add';
+import { PitchTracker } from '../pitch';
+import { PitchShift } from '../time-pitch/pitch-shift';
+import { Scale } from '../time-pitch/scale';
+import { pitchFrameSize } from './pitch-shifter';
+import { SpectralEffect } from './spectral-effect';
+
+const scale = 0;
+const key = 1;
+const attack = 2;
+const sensitivity = 3;
+const reference = 4;
+const fftSize = 5;
+const calibration = 6;
+
+/** Voices and instruments that carry a tune, in Hz. */
+const lowest: f32 = 60;
+const highest: f32 = 1500;
+
+/** The pitch is found anew at every so many parts of the time that it takes to hear one. */
+const steps = 8;
+
+/** The part of a sound that may change from a period to the next, for each step of Sensitivity: 15 % at 50. */
+const mostChange: f32 = 0.003;
+
+/** At its slowest, a note is pulled into tune by two thirds in so many seconds; at its fastest at once. */
+const slowest: f32 = 0.4;
+
+/**
+ * Kind 121: finds the pitch of one channel and pulls both to the nearest note of a scale.
+ */
+export class PitchCorrection extends SpectralEffect {
+  private shifts: StaticArray<PitchShift> = new StaticArray<PitchShift>(2);
+  private notes: Scale = new Scale();
+  private tracker: PitchTracker;
+  /** The latest sound of the reference channel, with room for the step that arrives. */
+  private sound: usize;
+  private window: i32;
+  private pace: i32;
+  private arrived: i32 = 0;
+  /** By how many semitones the sound was to be moved, the newest step first. */
+  private moves: StaticArray<f32> = new StaticArray<f32>(steps);
+  private move: f32 = 0;
+  private hertz: f32 = 0;
+  private note: i32 = 0;
+
+  constructor(rate: f32, channels: i32) {
+    super(rate, channels, pitchFrameSize(rate, 0), pitchFrameSize(rate, 2), 2);
+    const window = 2 * pitchFrameSize(rate, 0);
+    this.window = window;
+    this.pace = window / steps;
+    this.sound = allocateFloats(window + window / steps);
+    this.tracker = new PitchTracker(window, <i32>min<f32>(<f32>window / 2, rate / lowest + 1));
+    for (let set = 0; set < 2; set++) {
+      this.shifts[set] = new PitchShift(pitchFrameSize(rate, 2), channels, rate);
+    }
+  }
+
+  protected frameSize(): i32 {
+    return pitchFrameSize(this.rate, this.setting(fftSize));
+  }
+
+  protected overlap(): i32 {
+    return 6;
+  }
+
+  protected restartFrames(frames: OverlapAdd): void {
+    this.shiftOf(frames).restart();
+  }
+
+  clear(): void {
+    super.clear();
+    clearFloats(this.sound, this.window);
+    for (let i = 0; i < steps; i++) this.moves[i] = 0;
+    this.notes.rest();
+    this.arrived = 0;
+    this.move = 0;
+    this.hertz = 0;
+    this.note = 0;
+  }
+
+  tune(_frames: i32): void {
+    this.notes.choose(<i32>this.setting(scale), <i32>this.setting(key));
+  }
+
+  render(samples: usize, stride: usize, frames: i32): void {
+    const channel = this.channels > 1 && this.isOn(reference) ? stride : 0;
+    while (frames > 0) {
+      const count = min(frames, this.pace - this.arrived);
+      copyFloats(pointerTo(this.sound, this.window + this.arrived), samples + channel, count);
+      super.render(samples, stride, count);
+      this.arrived += count;
+      if (this.arrived == this.pace) this.listen();
+      samples = pointerTo(samples, count);
+      frames -= count;
+    }
+  }
+
+  /** Finds the pitch of the latest sound, and how far it is from its note. */
+  private listen(): void {
+    this.arrived = 0;
+    copyFloats(this.sound, pointerTo(this.sound, this.pace), this.window);
+    const change = mostChange * min<f32>(200, max<f32>(1, this.setting(sensitivity)));
+    const period = this.tracker.findPeriod(this.sound, this.window, change);
+    this.hertz = period > this.rate / highest ? this.rate / period : 0;
+    let wanted: f32 = 0;
+    if (this.hertz > 0) {
+      const tuning = min<f32>(470, max<f32>(410, this.setting(calibration)));
+      const pitch = <f32>(69 + 12 * Math.log2(this.hertz / tuning));
+      this.note = this.notes.noteFor(pitch);
+      wanted = <f32>this.note - pitch;
+    } else {
+      this.notes.rest();
+    }
+    const slowness: f32 = (10 - min<f32>(10, max<f32>(1, this.setting(attack)))) / 9;
+    const seconds = slowest * slowness * slowness;
+    const kept = seconds > 0 ? <f32>Math.exp(-(<f32>this.pace / this.rate) / seconds) : 0;
+    this.move = wanted + kept * (this.move - wanted);
+    for (let i = steps - 1; i > 0; i--) this.moves[i] = this.moves[i - 1];
+    this.moves[0] = this.move;
+  }
+
+  changeSpectra(frames: OverlapAdd, part: i32): void {
+    const shift = this.shiftOf(frames);
+    if (part == 0) return shift.measure(frames);
+    // The middle of a long frame lies further back than that of the sound whose pitch is known.
+    const ago = max(0, (frames.span - this.window + this.pace) / (2 * this.pace));
+    shift.shift(frames, <f32>Math.pow(2, this.moves[min(steps - 1, ago)] / 12), false);
+  }
+
+  readout(out: usize): i32 {
+    setFloat(out, 0, 100 * this.move);
+    setFloat(out, 1, this.hertz);
+    setFloat(out, 2, <f32>this.note);
+    return 3;
+  }
+
+  private shiftOf(frames: OverlapAdd): PitchShift {
+    return this.shifts[frames.firstLane == 0 ? 0 : 1];
+  }
+}

@@ -1,0 +1,95 @@
+import { OverlapAdd } from '../kit/overlap-add';
+import { PitchShift } from '../time-pitch/pitch-shift';
+import { Splicer } from '../time-pitch/splicer';
+import { SpectralEffect } from './spectral-effect';
+
+const semitones = 0;
+const cents = 1;
+const precision = 2;
+const formants = 3;
+const autoSplice = 4;
+const splice = 5;
+const overlapping = 6;
+
+const lowestSplice: f32 = 10;
+const highestSplice: f32 = 200;
+
+/** The frames of the pitch kernels at a precision of 0, 1 or 2. Higher rates take longer ones. */
+export function pitchFrameSize(rate: f32, precision: f32): i32 {
+  const step = <i32>nearest(min<f32>(2, max<f32>(0, precision)));
+  return 1 << min(15, max(8, 10 + step + <i32>Math.round(Math.log2(rate / 48000))));
+}
+
+/**
+ * Kind 120: shifts the pitch and keeps the duration, by spectra or, with Use Automatic Settings off, by splicing pieces
+ * of the sound. These are as long as a period of the Splicing Frequency, and Overlapping is the part of a piece that
+ * fades over into the next.
+ */
+export class PitchShifter extends SpectralEffect {
+  private shifts: StaticArray<PitchShift> = new StaticArray<PitchShift>(2);
+  private splicers: StaticArray<Splicer> = new StaticArray<Splicer>(2);
+  /** What each set runs as: the distance of its splices, or 0 for spectra. */
+  private distances: StaticArray<f32> = new StaticArray<f32>(2);
+
+  constructor(rate: f32, channels: i32) {
+    super(rate, channels, pitchFrameSize(rate, 0), pitchFrameSize(rate, 2), 2);
+    for (let set = 0; set < 2; set++) {
+      this.shifts[set] = new PitchShift(pitchFrameSize(rate, 2), channels, rate);
+      this.splicers[set] = new Splicer(channels, <i32>(rate / lowestSplice) + 8);
+    }
+  }
+
+  latency(): i32 {
+    const distance = this.distance();
+    return distance > 0 ? <i32>nearest(2 + 0.5 * distance) : this.frameSize();
+  }
+
+  protected frameSize(): i32 {
+    return pitchFrameSize(this.rate, this.setting(precision));
+  }
+
+  protected overlap(): i32 {
+    return 6;
+  }
+
+  private distance(): f32 {
+    if (this.isOn(autoSplice)) return 0;
+    return max<f32>(8, this.rate / min(highestSplice, max(lowestSplice, this.setting(splice))));
+  }
+
+  protected isSetUp(set: i32): bool {
+    const distance = this.distance();
+    return this.distances[set] == distance && (distance > 0 || super.isSetUp(set));
+  }
+
+  protected restart(set: i32): void {
+    this.distances[set] = this.distance();
+    if (this.distances[set] > 0) this.splicers[set].restart(this.distances[set]);
+    else super.restart(set);
+  }
+
+  protected restartFrames(frames: OverlapAdd): void {
+    this.shiftOf(frames).restart();
+  }
+
+  protected run(set: i32, samples: usize, stride: usize, frames: i32): void {
+    if (this.distances[set] == 0) return super.run(set, samples, stride, frames);
+    const overlap = min<f32>(0.5, max<f32>(0.01, this.value(overlapping) / 100));
+    this.splicers[set].process(samples, stride, frames, this.ratio(), overlap);
+  }
+
+  changeSpectra(frames: OverlapAdd, part: i32): void {
+    const shift = this.shiftOf(frames);
+    if (part == 0) shift.measure(frames);
+    else shift.shift(frames, this.ratio(), this.isOn(formants));
+  }
+
+  private ratio(): f32 {
+    const pitch = this.value(semitones) + this.value(cents) / 100;
+    return <f32>Math.pow(2, min<f32>(25, max<f32>(-25, pitch)) / 12);
+  }
+
+  private shiftOf(frames: OverlapAdd): PitchShift {
+    return this.shifts[frames.firstLane == 0 ? 0 : 1];
+  }
+}
