@@ -27,10 +27,6 @@ export { lufs_free, lufs_new, lufs_push, lufs_result } from './loudness/meter';
 export { spec_mask_blend } from './mask';
 export { rs_noise_profile } from './noise-profile';
 export { peaks_scan } from './peaks';
-export {
-  rs_sound_learn,
-  rs_sound_remove,
-} from './pending';
 export { pitch_track } from './pitch';
 export {
   resample_block_q,
@@ -41,6 +37,7 @@ export {
 } from './resample';
 export { rs_click_detect, rs_declick, rs_fill_gap } from './restoration/clicks';
 export { rs_declip } from './restoration/declip';
+export { rs_sound_learn, rs_sound_remove } from './restoration/sound-model';
 export { spec_average, spec_columns, spec_frame, spec_free, spec_new } from './spectrum';
 export { special_peaks, stats_bits, stats_block, stats_rms } from './statistics';
 export {

@@ -1,5 +1,5 @@
 import { setFloat } from '../kit/floats';
-import { closeInstance, freeInstance, openInstance, usualNeed } from '../kit/memory';
+import { closeInstance, freeInstance, openInstance } from '../kit/memory';
 import { Bridge } from './bridge';
 import { ClickFinder } from './click-finder';
 import { GapRepair, longestGap } from './gap-repair';
@@ -19,7 +19,8 @@ export function rs_click_detect(
   out: usize,
   most: i32,
 ): i32 {
-  if (length <= 0 || !openInstance(usualNeed + 8 * length)) return 0;
+  if (length <= 0) return 0;
+  openInstance();
   const finder = new ClickFinder(length);
   finder.listen(samples, length);
   let found = 0;
@@ -49,7 +50,8 @@ export function rs_declick(
   oversample: f32,
   passes: i32,
 ): i32 {
-  if (length <= 0 || !openInstance(usualNeed + 8 * length)) return 0;
+  if (length <= 0) return 0;
+  openInstance();
   const finder = new ClickFinder(length);
   const repair = new GapRepair();
   let repaired = 0;
@@ -71,7 +73,8 @@ export function rs_declick(
 
 /** Rebuilds `count` samples from `start` on out of those around them. Answers 0 where there is nothing to build from. */
 export function rs_fill_gap(samples: usize, length: i32, start: i32, count: i32): i32 {
-  if (start < 0 || count <= 0 || start + count > length || !openInstance(usualNeed + 16 * count)) return 0;
+  if (start < 0 || count <= 0 || start + count > length) return 0;
+  openInstance();
   let isFilled = false;
   if (count <= longestGap) {
     const repair = new GapRepair();

@@ -20,7 +20,8 @@ const highest: f32 = 4;
  * goes on as the sound around it does, and 1 for what a predictor makes of that curve.
  */
 export function rs_declip(samples: usize, length: i32, level: f32, shortest: i32, method: i32): i32 {
-  if (length <= 0 || !(level > 0) || !openInstance(usualNeed + 8 * length)) return 0;
+  if (length <= 0 || !(level > 0)) return 0;
+  openInstance();
   const declipper = new Declipper(samples, length, level);
   const found = declipper.find(max(1, shortest));
   if (found > 0) {
