@@ -1,6 +1,6 @@
 import { OverlapAdd } from '../kit/overlap-add';
 import { PitchShift } from '../time-pitch/pitch-shift';
-import { Splicer } from '../time-pitch/splicer';
+import { Splicer, spliceLatency } from '../time-pitch/splicer';
 import { SpectralEffect } from './spectral-effect';
 
 const semitones = 0;
@@ -41,7 +41,7 @@ export class PitchShifter extends SpectralEffect {
 
   latency(): i32 {
     const distance = this.distance();
-    return distance > 0 ? <i32>nearest(2 + 0.5 * distance) : this.frameSize();
+    return distance > 0 ? spliceLatency(distance) : this.frameSize();
   }
 
   protected frameSize(): i32 {

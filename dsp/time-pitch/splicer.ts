@@ -14,6 +14,11 @@ const stride = 4;
 /** The shortest delay of a piece. */
 const shortest: f32 = 2;
 
+/** Frames by which pieces that move so far lie behind on average. Halves are rounded up, as effect definitions do. */
+export function spliceLatency(distance: f32): i32 {
+  return <i32>Math.round(shortest + distance / 2);
+}
+
 /**
  * Shifts the pitch by reading the latest sound faster or slower than it arrives. Before it runs out of sound, or falls
  * too far behind, the next piece fades in.
@@ -73,7 +78,7 @@ export class Splicer {
   }
 
   private get middle(): f32 {
-    return nearest(shortest + this.distance / 2);
+    return <f32>spliceLatency(this.distance);
   }
 
   /** Begins the next piece when it is time. */
