@@ -1,10 +1,14 @@
 import type { EffectDefinition } from '../effects/definition';
 import { displayEditors, type EffectEditorFactory, effectEditors } from './editor';
+import { registerEffectEditors } from './editors/registration';
 import { findDynamicsParams } from './graphs/dynamics-params';
 import { detectEqBands } from './graphs/eq-bands';
 import { eqCurveEditor } from './graphs/eq-curve';
 import { transferCurveEditor } from './graphs/transfer-curve';
 import { transferViewEditor } from './graphs/transfer-view';
+
+// The editors come with the first dialog, and so the window stands without them.
+registerEffectEditors();
 
 /** The editor in an effect's dialog: the one made for it, else the graph that suits its parameters. */
 export function chooseEffectEditor(def: EffectDefinition): EffectEditorFactory | null {

@@ -1,6 +1,5 @@
 import type { App } from '../core/app';
 import { restoreSavedImpulses } from '../effects/impulses/saved-impulses';
-import { registerEffectEditors } from './editors/registration';
 import { registerEffectCommands } from './effect-commands';
 import { quickEdits } from './quick-edits';
 
@@ -8,6 +7,5 @@ import { quickEdits } from './quick-edits';
 export function registerEffects(app: App): void {
   app.commands.register(quickEdits);
   registerEffectCommands(app);
-  registerEffectEditors();
   void restoreSavedImpulses();
 }

@@ -94,7 +94,7 @@ export class LivePreview {
   }
 
   /** Plays the selection, or from the cursor on; while it plays, it ends. */
-  toggle(): void {
+  async toggle(): Promise<void> {
     const { app, doc } = this.#effect;
     if (this.playing) {
       app.stop();
@@ -106,9 +106,11 @@ export class LivePreview {
     this.#output = [0, 0];
     this.#update();
     const from = doc.hasSelection ? doc.selection.start : doc.cursor;
-    void app.play({ from, loop: app.prefs.get('fxPreviewLoop') });
     this.#events.onChange();
     this.#showLevels();
+    await app.play({ from, loop: app.prefs.get('fxPreviewLoop') });
+    // Where it could not start, as while a recording runs, nothing will stop either.
+    if (this.playing && !app.engine.playing) this.#end();
   }
 
   /** What plays goes on, and turns back at the end or does not. */

@@ -3,6 +3,11 @@ import type { Command } from '../../core/command';
 
 /** Commands on the active file's Effects Rack. They come with it. */
 export const rackCommands: Command[] = [
+  {
+    id: 'fx.showRack',
+    label: 'Show Effects Rack',
+    run: ({ dock }) => dock?.openPanel('effects'),
+  },
   audioCommand({
     id: 'fx.rackPower',
     label: 'Turn Effects Rack On or Off',
