@@ -1,5 +1,6 @@
 import type { AudioDocument } from '../audio/audio-document';
 import type { App } from '../core/app';
+import { switchCommand } from '../core/setting-switch';
 import { createEditorPanel } from '../core/shell/editor-stage';
 import type { MenuEntry } from '../core/ui/menu-items';
 import { registerEditorPanels } from '../panels/registration';
@@ -13,6 +14,7 @@ import { sampleTypeCommands } from './commands/sample-type';
 import { selectionCommands } from './commands/selection';
 import { viewCommands } from './commands/view';
 import { buildFileGraph } from './file-graph';
+import { PreviewEditor } from './preview/preview-editor';
 import { WaveformView } from './view/waveform-view';
 
 /** Attaches everything that works on audio files. */
@@ -27,6 +29,7 @@ export function registerEditor(app: App): void {
     ...channelCommands,
     ...markerCommands,
     ...viewCommands,
+    switchCommand('view.previewEditor', 'Show Preview Editor', 'previewEditor'),
   ]);
   registerEditorPanels(app);
   app.channelMenuItems = () => channelMenuItems(app);
@@ -38,7 +41,7 @@ export function registerEditor(app: App): void {
   app.registerPanel({
     id: 'editor',
     title: ({ active }) => (active ? `Editor: ${active.name}` : 'Editor'),
-    create: createEditorPanel,
+    create: () => createEditorPanel(app, new PreviewEditor(app).el),
     menu: editorMenu,
     closable: false,
   });

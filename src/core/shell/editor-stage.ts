@@ -9,9 +9,10 @@ import { createTransportBar } from './transport-bar';
 
 /**
  * The editor panel: the active document's view above the transport bar, and the one redraw loop of the
- * editors. The loop runs by itself while audio plays or is recorded; else it draws when asked to.
+ * editors. The loop runs by itself while audio plays or is recorded; else it draws when asked to. `strip` stands
+ * between the two.
  */
-export function createEditorPanel(app: App): PanelInstance {
+export function createEditorPanel(app: App, strip?: HTMLElement): PanelInstance {
   const stage = buildElement('div.editor-stage');
   const bar = createTransportBar(app);
   const updateBar = oncePerFrame(bar.update);
@@ -82,7 +83,7 @@ export function createEditorPanel(app: App): PanelInstance {
   });
 
   return {
-    el: buildElement('div.editor-panel', stage, bar.el),
+    el: buildElement('div.editor-panel', stage, strip, bar.el),
     show() {
       if (visible) return;
       visible = true;

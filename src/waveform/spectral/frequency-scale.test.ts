@@ -15,7 +15,7 @@ test('the more telling frequencies get their place on the ruler first', () => {
   const labels = (height: number) =>
     frequencyTicks(frequencyScale(full), height, 16).map(({ label }) => label);
   expect(labels(60)).toEqual(['100', '1k', '10k']);
-  expect(labels(160)).toEqual(['50', '100', '200', '500', '1k', '2k', '5k', '10k']);
+  expect(labels(200)).toEqual(['50', '100', '200', '500', '1k', '2k', '5k', '10k', '20k']);
   const linear = frequencyTicks(frequencyScale({ log: false, lo: 0, hi: 24_000 }), 100, 16);
   expect(linear.map(({ label }) => label)).toEqual(['5k', '10k', '15k', '20k']);
 });

@@ -58,12 +58,13 @@ export function drawBrush({ context }: CrispCanvas, { view }: SpectralBand, { x,
   context.stroke();
 }
 
-function drawGrid(canvas: CrispCanvas, { view, scale }: SpectralBand, lanes: readonly Lane[]): void {
-  const { prefs } = view.app;
+function drawGrid(canvas: CrispCanvas, band: SpectralBand, lanes: readonly Lane[]): void {
+  const { prefs } = band.view.app;
+  const scale = band.scale();
   if (!prefs.get('spectralGrid')) return;
   canvas.context.globalAlpha = Math.min(1, Math.max(0.02, (prefs.get('spectralGridOpacity') || 15) / 100));
   for (const { top, bottom } of lanes) {
-    for (const { y } of frequencyTicks(scale(), bottom - top, 16)) {
+    for (const { y } of frequencyTicks(scale, bottom - top, 16)) {
       canvas.level(readCssVar('--text-strong'), top + y);
     }
   }
@@ -99,19 +100,19 @@ function drawSelection(
 
 function drawShapes(
   { context, width }: CrispCanvas,
-  { view, scale }: SpectralBand,
+  band: SpectralBand,
   lane: Lane,
   shapes: readonly SpectralShape[],
   drag: SpectralDrag | null,
 ): void {
-  const frequencies = scale();
+  const scale = band.scale();
   const heals = drag?.tool === 'heal';
   const light = document.documentElement.dataset.themeResolved === 'light';
   const place = ([frame, frequency]: SpectralPoint): SpectralPoint => [
-    view.xOf(frame),
-    heightOf(frequency, lane, frequencies),
+    band.view.xOf(frame),
+    heightOf(frequency, lane, scale),
   ];
-  const outlines = shapes.map((shape) => outline(shape, frequencies).map((points) => points.map(place)));
+  const outlines = shapes.map((shape) => outline(shape, scale).map((points) => points.map(place)));
   context.save();
   context.beginPath();
   context.rect(0, lane.top, width, lane.bottom - lane.top);
@@ -140,7 +141,7 @@ function drawShapes(
   context.strokeStyle = light ? 'rgb(255 255 255 / 70%)' : 'rgb(0 0 0 / 60%)';
   context.stroke();
   context.setLineDash([4, 3]);
-  context.strokeStyle = readCssVar(heals ? '--warning' : '--sel-edge');
+  context.strokeStyle = readCssVar(heals ? '--warning' : '--wave-sel');
   context.stroke();
   context.restore();
 }

@@ -4,6 +4,7 @@ import type { Command } from '../../core/command';
 import type { AppDocument } from '../../core/documents/document';
 import { WaveformView } from '../view/waveform-view';
 import { filterFileGraph } from './band-filter';
+import { bandSplitterCommand } from './band-splitter/command';
 import { showsSpectrum, spectralCommands } from './commands';
 import { applyWithinSpectralSelection, type SpectralProcessor } from './confine';
 import { confineEdits, recordSpectralEdit } from './edits';
@@ -63,6 +64,7 @@ export function registerSpectral(app: App): void {
 
   app.commands.register([
     ...spectralCommands,
+    bandSplitterCommand,
     {
       id: 'spectral.settings',
       label: 'Spectral Display Settings...',

@@ -15,7 +15,7 @@ export function followPointer(view: WaveformView): void {
 }
 
 function offerToLayers(view: WaveformView, press: PointerEvent): SurfaceDrag | undefined {
-  const layer = view.visibleLayers().find(({ pointer }) => pointer?.(press, 'down') === true);
+  const layer = view.visibleLayers().find((candidate) => candidate.pointer?.(press, 'down') === true);
   return (
     layer && {
       move: (event) => layer.pointer?.(event, 'move'),

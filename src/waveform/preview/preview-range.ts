@@ -1,0 +1,25 @@
+import type { AudioDocument } from '../../audio/audio-document';
+
+type FrameRange = readonly [start: number, end: number];
+
+export interface PreviewRange {
+  /** The frames in view. */
+  readonly view: FrameRange;
+  /** What of them an effect would change: the selected part, or all of them. Null where there is nothing to do. */
+  readonly range: FrameRange | null;
+  /** There is too much to do it again at every change. */
+  readonly tooLong?: boolean;
+}
+
+/** What to render for a preview of an effect; null where nothing is in view. */
+export function previewRange(doc: AudioDocument, mostSeconds = 120): PreviewRange | null {
+  const start = Math.max(0, Math.floor(doc.view.start));
+  const end = Math.min(doc.length, Math.ceil(doc.view.end));
+  if (end <= start) return null;
+  const view: FrameRange = [start, end];
+  const [from, to] = doc.editRange();
+  const range: FrameRange = [Math.max(start, from), Math.min(end, to)];
+  const frames = range[1] - range[0];
+  if (frames <= 0) return { view, range: null };
+  return frames > mostSeconds * doc.sampleRate ? { view, range: null, tooLong: true } : { view, range };
+}

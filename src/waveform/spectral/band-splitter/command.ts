@@ -1,0 +1,53 @@
+import { audioCommand } from '../../../audio/audio-command';
+import { AudioDocument } from '../../../audio/audio-document';
+import { makeChannels } from '../../../audio/make-channels';
+import type { App } from '../../../core/app';
+import { stripExtension } from '../../../core/file-names';
+import { runInSlices } from '../../../core/ui/progress';
+import { bandRanges, formatBandEdge } from './crossovers';
+import { BandSplitter } from './split';
+
+const label = 'Frequency Band Splitter';
+
+export const bandSplitterCommand = audioCommand({
+  id: 'edit.bandSplitter',
+  label: `${label}...`,
+  run: splitIntoBandFiles,
+});
+
+/** Opens a new file for each frequency band of the selection, or of the whole file. */
+async function splitIntoBandFiles(document: AudioDocument, app: App): Promise<void> {
+  const { openBandSplitterDialog } = await import('./dialog');
+  const choice = await openBandSplitterDialog(app, document);
+  if (!choice) return;
+  const { crossovers, slope } = choice;
+  const { state, sampleRate, info, name } = document;
+  const [start, end] = document.editRange();
+  const splitters = state.channels.map(() => new BandSplitter(crossovers, sampleRate, slope));
+  const bands = bandRanges(crossovers, Math.round(sampleRate / 2));
+  const channels = await runInSlices(label, (checkpoint) =>
+    makeChannels(
+      bands.length * splitters.length,
+      end - start,
+      (from, to) =>
+        splitters.flatMap((splitter, c) =>
+          splitter.split(state.channels[c].toArray(start + from, start + to)),
+        ),
+      checkpoint,
+    ),
+  );
+  if (!channels) return;
+  bands.forEach(({ min, max }, band) => {
+    const title = `${stripExtension(name)} ${formatBandEdge(min)}-${formatBandEdge(max)}`;
+    app.addDocument(
+      new AudioDocument({
+        name: app.uniqueName(title),
+        sampleRate,
+        channels: splitters.map((_, c) => channels[c * bands.length + band]),
+        info,
+      }),
+      { activate: band === 0 },
+    );
+  });
+  app.setStatus(`Split into ${bands.length} band files`);
+}

@@ -1,0 +1,327 @@
+import type { AudioDocument } from '../../../audio/audio-document';
+import type { App } from '../../../core/app';
+import { setPressed } from '../../../core/shell/command-buttons';
+import { readCssVar } from '../../../core/ui/colors';
+import { createSelect } from '../../../core/ui/controls/select';
+import { promptText, showDialog } from '../../../core/ui/dialog';
+import { buildElement } from '../../../core/ui/element';
+import { buildFields } from '../../../core/ui/form';
+import { buildIconButton } from '../../../core/ui/icon-button';
+import { createPlot, drawPlotGrid, drawPlotLabel } from '../../../core/ui/plot/plot';
+import { createPlotHandles } from '../../../core/ui/plot/plot-handles';
+import { announce } from '../../../core/ui/toast';
+import { formatTickHz } from '../frequency-scale';
+import {
+  type BandPreset,
+  bandMinFrequency,
+  bandRanges,
+  builtInBandPresets,
+  type Crossovers,
+  changeBandCount,
+  checkBandPresetName,
+  crossoverError,
+  crossoverSlopes,
+  findBandPreset,
+  fitCrossovers,
+  formatBandHz,
+  frequencyAxis,
+  isFrequencyList,
+  moveCrossover,
+  readBandPresets,
+} from './crossovers';
+import './dialog.css';
+
+// biome-ignore format: one line
+const bandColors = ['#d9473b', '#e08a2c', '#d8c234', '#7cc243', '#3fae6a', '#3cb9c9', '#4f86e0', '#a35ad8'];
+const logGrid = [50, 100, 200, 500, 1000, 2000, 5000, 10_000, 20_000];
+/** For the frequencies below the graph. */
+const labelHeight = 18;
+
+/** What people change in the dialog. */
+interface Choice extends Crossovers {
+  readonly scale: 'log' | 'linear';
+}
+
+/** Shows the choice as it is now. */
+type Show = (choice: Choice) => void;
+type Change = (change: Partial<Choice>) => void;
+
+/** Asks into which bands to split a document. Null when cancelled. */
+export async function openBandSplitterDialog(app: App, document: AudioDocument): Promise<Crossovers | null> {
+  const { sampleRate: rate, hasSelection, channelCount } = document;
+  let choice = lastChoice(app, rate);
+  const error = buildElement('div.dialog-error', { role: 'alert' });
+  const flow = buildElement('p.note');
+  const shows: Show[] = [];
+  const change: Change = (changes) => {
+    choice = { ...choice, ...changes };
+    for (const show of shows) show(choice);
+  };
+  const add = ({ el, show }: { el: HTMLElement; show: Show }) => {
+    shows.push(show);
+    return el;
+  };
+  shows.push(({ crossovers }) => {
+    error.textContent = crossoverError(crossovers, rate);
+    const source = hasSelection ? 'from the selection' : 'whole file';
+    const channels = channelCount === 1 ? 'Mono' : 'L, R';
+    flow.textContent = `In: ${channels}  |  Out: ${crossovers.length + 1} new files (${source})`;
+  });
+  const body = buildElement(
+    'div.band-splitter',
+    add(buildPresets(app, rate, () => choice, change)),
+    add(buildGraph(rate, () => choice, change)),
+    add(buildCounts(rate, () => choice, change)),
+    add(buildTable(rate, () => choice, change)),
+    buildOptions(choice, change),
+    buildElement(
+      'p.note',
+      'Each band becomes a new file. Played together, the bands add back up to the original sound.',
+    ),
+    error,
+    flow,
+  );
+  change({});
+  const accepted = await showDialog({
+    title: 'Frequency Band Splitter',
+    body,
+    wide: true,
+    buttons: [
+      { label: 'Cancel', value: null },
+      { label: 'Split', value: true, primary: true },
+    ],
+    onSubmit() {
+      // A number that is still being typed counts.
+      if (window.document.activeElement instanceof HTMLInputElement) window.document.activeElement.blur();
+      return !crossoverError(choice.crossovers, rate);
+    },
+  });
+  if (!accepted) return null;
+  app.prefs.set('bandSplitter', choice);
+  return choice;
+}
+
+function lastChoice(app: App, rate: number): Choice {
+  const { crossovers, slope, scale } = app.prefs.get('bandSplitter') as Record<string, unknown>;
+  const sorted = isFrequencyList(crossovers) ? crossovers.toSorted((a, b) => a - b) : null;
+  return {
+    crossovers: sorted && !crossoverError(sorted, rate) ? sorted : builtInBandPresets[0].crossovers,
+    slope: slope === 48 ? 48 : 24,
+    scale: scale === 'linear' ? 'linear' : 'log',
+  };
+}
+
+function buildPresets(app: App, rate: number, current: () => Choice, change: Change) {
+  let presets: readonly BandPreset[] = [];
+  const ownPresets = () => readBandPresets(app.prefs.get('bandSplitterPresets'));
+  const store = (changed: readonly BandPreset[]) => {
+    app.prefs.set('bandSplitterPresets', changed);
+    change({});
+  };
+  const select = buildElement('select', {
+    onchange() {
+      const preset = presets[select.selectedIndex];
+      if (preset) change({ crossovers: fitCrossovers(preset, rate), slope: preset.slope ?? current().slope });
+    },
+  });
+  const save = buildIconButton('save', 'Save as Preset', {
+    async onclick() {
+      const { crossovers, slope } = current();
+      const answer = await promptText({
+        title: 'Save Preset',
+        label: 'Preset name:',
+        value: `${crossovers.length + 1} Bands`,
+        validate: checkBandPresetName,
+      });
+      const name = answer?.trim();
+      if (name)
+        store([...ownPresets().filter((preset) => preset.name !== name), { name, crossovers, slope }]);
+    },
+  });
+  const remove = buildIconButton('trash-2', 'Delete Preset', {
+    onclick: () => store(ownPresets().filter(({ name }) => name !== presets[select.selectedIndex].name)),
+  });
+  return {
+    el: buildFields(['Presets:', select, save, remove]),
+    show(choice: Choice) {
+      presets = [...builtInBandPresets, ...ownPresets()];
+      const selected = findBandPreset(presets, choice);
+      const labels = presets.map(({ name }, i) => (i < builtInBandPresets.length ? name : `${name} (yours)`));
+      select.replaceChildren(
+        ...(selected ? labels : [...labels, 'Custom']).map((label) => buildElement('option', label)),
+      );
+      select.selectedIndex = selected ? presets.indexOf(selected) : labels.length;
+      save.disabled = selected !== undefined;
+      remove.disabled = !selected || builtInBandPresets.includes(selected);
+    },
+  };
+}
+
+/** The bands as coloured areas, with a handle on every crossover. */
+function buildGraph(rate: number, current: () => Choice, change: Change) {
+  const nyquist = rate / 2;
+  const axis = () => frequencyAxis(nyquist, current().scale === 'log');
+  const plot = createPlot('band-graph', 'Frequency bands', (context, width, height) => {
+    const { toX } = axis();
+    const bottom = height - labelHeight;
+    const bands = bandRanges(current().crossovers, nyquist);
+    const xOf = (frequency: number) => Math.round(toX(frequency) * width);
+    context.globalAlpha = 0.32;
+    bands.forEach(({ min, max }, band) => {
+      context.fillStyle = bandColors[band];
+      context.fillRect(xOf(min), 0, xOf(max) - xOf(min), bottom);
+    });
+    context.globalAlpha = 1;
+    const grid = current().scale === 'log' ? logGrid : Array.from({ length: 100 }, (_, i) => (i + 1) * 2000);
+    const shown = grid.filter((frequency) => frequency < nyquist);
+    const places = shown.map((frequency) => toX(frequency) * width);
+    drawPlotGrid(context, width, bottom, places, [], readCssVar('--divider'));
+    bands.slice(1).forEach(({ min }, i) => {
+      context.fillStyle = bandColors[i + 1];
+      context.fillRect(xOf(min) - 1, 0, 2, bottom);
+    });
+    let free = 0;
+    places.forEach((x, i) => {
+      const label = formatTickHz(shown[i]);
+      const half = context.measureText(label).width / 2;
+      if (x - half < free || x + half > width) return;
+      drawPlotLabel(context, label, x, bottom + 4, 'center');
+      free = x + half + 6;
+    });
+  });
+  const move = (index: number, frequency: number) =>
+    change({ crossovers: moveCrossover(current().crossovers, index, frequency, rate) });
+  const handles = createPlotHandles(plot, {
+    drag: (index, x) => move(index, axis().toHz(x)),
+    key(index, { key, shiftKey }) {
+      const factor = shiftKey ? 1.12 : 1.02;
+      const frequency = current().crossovers[index];
+      if (key === 'ArrowRight' || key === 'ArrowUp') move(index, frequency * factor);
+      else if (key === 'ArrowLeft' || key === 'ArrowDown') move(index, frequency / factor);
+      else return false;
+      return true;
+    },
+  });
+  return {
+    el: plot.el,
+    show({ crossovers }: Choice) {
+      plot.redraw();
+      handles.show(
+        crossovers.map((frequency, i) => ({
+          label: `Crossover ${i + 1}`,
+          left: `${100 * axis().toX(frequency)}%`,
+          top: `calc((100% - ${labelHeight}px) / 2)`,
+          value: Math.round(frequency),
+          min: bandMinFrequency,
+          max: Math.round(nyquist) - 1,
+          valueText: formatBandHz(frequency),
+        })),
+      );
+    },
+  };
+}
+
+/** One button a band. The highest one that is on takes its band away. */
+function buildCounts(rate: number, current: () => Choice, change: Change) {
+  const buttons = bandColors.map((color, i) =>
+    buildElement(
+      'button.band-count',
+      {
+        type: 'button',
+        disabled: i === 0,
+        title: i === 0 ? 'At least two bands' : `${i + 1} bands`,
+        style: { '--band': color },
+        onclick() {
+          const { crossovers } = current();
+          const count = Math.max(2, crossovers.length === i ? i : i + 1);
+          change({ crossovers: changeBandCount(crossovers, count, rate) });
+          announce(`${count} bands`);
+        },
+      },
+      i + 1,
+    ),
+  );
+  return {
+    el: buildElement('div.band-counts', { role: 'group', 'aria-label': 'Number of bands' }, buttons),
+    show: ({ crossovers }: Choice) =>
+      buttons.forEach((button, i) => setPressed(button, i <= crossovers.length)),
+  };
+}
+
+/** The edges of every band as numbers. */
+function buildTable(rate: number, current: () => Choice, change: Change) {
+  const nyquist = rate / 2;
+  const el = buildElement('div.band-table');
+  const createField = (band: number) => {
+    const field = buildElement('input', {
+      type: 'number',
+      'aria-label': `Band ${band + 1} maximum (Hz)`,
+      min: bandMinFrequency,
+      max: Math.floor(nyquist) - 1,
+      step: 'any',
+      onchange() {
+        const { crossovers } = current();
+        const moved = Number.isFinite(field.valueAsNumber)
+          ? moveCrossover(crossovers, band, field.valueAsNumber, rate)
+          : crossovers;
+        change({ crossovers: moved });
+      },
+    });
+    return field;
+  };
+  let fields: HTMLInputElement[] = [];
+  let texts: HTMLElement[][] = [];
+  // Made anew only for another number of bands: whoever types goes from field to field.
+  const build = (count: number) => {
+    fields = Array.from({ length: count - 1 }, (_, band) => createField(band));
+    texts = Array.from({ length: 3 }, () => Array.from({ length: count }, () => buildElement('span')));
+    const [lowest, highest, widths] = texts;
+    const swatches = lowest.map((_, band) =>
+      buildElement('span.swatch', { style: { '--band': bandColors[band] } }, band + 1),
+    );
+    const rows: [string, HTMLElement[]][] = [
+      ['Band', swatches],
+      ['Minimum', lowest],
+      [
+        'Maximum',
+        highest.map((text, band) => buildElement('label', fields[band] ?? text, fields[band] && ' Hz')),
+      ],
+      ['Bandwidth', widths],
+    ];
+    el.style.setProperty('--bands', String(count));
+    el.replaceChildren(...rows.flatMap(([name, cells]) => [buildElement('span.heading', name), ...cells]));
+  };
+  return {
+    el,
+    show({ crossovers }: Choice) {
+      if (fields.length !== crossovers.length) build(crossovers.length + 1);
+      bandRanges(crossovers, nyquist).forEach(({ min, max, width }, band) => {
+        [min, max, width].forEach((value, row) => {
+          texts[row][band].textContent = formatBandHz(value);
+        });
+        if (fields[band]) fields[band].value = String(Math.round(max * 10) / 10);
+      });
+    },
+  };
+}
+
+function buildOptions({ scale, slope }: Choice, change: Change): HTMLElement {
+  const scales = createSelect({
+    value: scale,
+    options: [
+      { value: 'log', label: 'Logarithmic' },
+      { value: 'linear', label: 'Linear' },
+    ],
+    onChange: (value) => change({ scale: value as Choice['scale'] }),
+  });
+  const slopes = createSelect({
+    value: slope,
+    options: crossoverSlopes.map(([value, label]) => ({ value, label })),
+    onChange: (value) => change({ slope: Number(value) as Choice['slope'] }),
+  });
+  return buildElement(
+    'div.band-options',
+    buildElement('label', 'Scale: ', scales),
+    buildElement('label', 'Crossover steepness: ', slopes),
+  );
+}

@@ -1,0 +1,89 @@
+import { designBiquad } from '../../../effects/filter-design';
+import { type BiquadCoefficients, cornerAt, shapes } from '../../../effects/filter-design/sections';
+import type { CrossoverSlope } from './crossovers';
+
+type Samples = Float32Array<ArrayBuffer>;
+
+/** Of the two halves that make a crossover: Butterworth filters, each applied twice. */
+const qualities: Record<CrossoverSlope, readonly number[]> = {
+  24: [Math.SQRT1_2],
+  48: [0.5411961, 1.306563],
+};
+
+/**
+ * The sections on either side of a crossover. An "allpass" turns the phase just as far as both sides together do, and
+ * leaves the levels alone.
+ */
+export function crossoverSections(
+  kind: 'lowpass' | 'highpass' | 'allpass',
+  frequency: number,
+  rate: number,
+  slope: CrossoverSlope,
+): BiquadCoefficients[] {
+  if (kind !== 'allpass') {
+    return [...qualities[slope], ...qualities[slope]].map((q) => designBiquad(kind, frequency, 0, q, rate));
+  }
+  const usable = Math.min(0.499 * rate, Math.max(1, frequency));
+  return qualities[slope].map((q) => shapes.bell(cornerAt(rate, usable, q), -1, 1));
+}
+
+/** A filter of several sections, for samples that come in pieces. */
+class BiquadCascade {
+  readonly #sections: readonly { coefficients: BiquadCoefficients; memory: Float64Array }[];
+
+  constructor(sections: readonly BiquadCoefficients[]) {
+    this.#sections = sections.map((coefficients) => ({ coefficients, memory: new Float64Array(4) }));
+  }
+
+  run(samples: Float32Array): Samples {
+    const filtered = new Float32Array(samples);
+    for (const { coefficients, memory } of this.#sections) {
+      const { b0, b1, b2, a1, a2 } = coefficients;
+      let [x1, x2, y1, y2] = memory;
+      for (let i = 0; i < filtered.length; i++) {
+        const x = filtered[i];
+        const y = b0 * x + b1 * x1 + b2 * x2 - a1 * y1 - a2 * y2;
+        x2 = x1;
+        x1 = x;
+        y2 = y1;
+        y1 = y;
+        filtered[i] = y;
+      }
+      memory.set([x1, x2, y1, y2]);
+    }
+    return filtered;
+  }
+}
+
+/**
+ * Splits one channel into bands that add up to its sound again. Every band passes the phase shift of all crossovers
+ * above it, or they would weaken each other where they meet.
+ */
+export class BandSplitter {
+  readonly #low: BiquadCascade[];
+  readonly #high: BiquadCascade[];
+  readonly #alignment: BiquadCascade[];
+
+  constructor(crossovers: readonly number[], rate: number, slope: CrossoverSlope = 24) {
+    const sorted = crossovers.toSorted((a, b) => a - b);
+    const sections = (kind: Parameters<typeof crossoverSections>[0], frequency: number) =>
+      crossoverSections(kind, frequency, rate, slope);
+    this.#low = sorted.map((frequency) => new BiquadCascade(sections('lowpass', frequency)));
+    this.#high = sorted.map((frequency) => new BiquadCascade(sections('highpass', frequency)));
+    this.#alignment = sorted.map(
+      (_, band) =>
+        new BiquadCascade(sorted.slice(band + 1).flatMap((frequency) => sections('allpass', frequency))),
+    );
+  }
+
+  /** The bands of the next samples, the lowest one first. */
+  split(samples: Float32Array): Samples[] {
+    let rest = samples;
+    const bands = this.#low.map((low, band) => {
+      const below = low.run(rest);
+      rest = this.#high[band].run(rest);
+      return this.#alignment[band].run(below);
+    });
+    return [...bands, rest as Samples];
+  }
+}

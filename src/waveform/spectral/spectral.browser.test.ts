@@ -1,0 +1,216 @@
+import { expect, test, vi } from 'vitest';
+import { page, userEvent } from 'vitest/browser';
+import { activeAudioDocument } from '../../audio/audio-document';
+import type { SampleChannel } from '../../audio/samples';
+import type { App } from '../../core/app';
+import { getAnalysisPool } from '../../engine/analysis/pool';
+import { createChannel } from '../commands/test-app';
+import { createEditorOnPage, drag, frames, showAudio } from '../view/test-view';
+import { registerSpectral } from './registration';
+import { getSpectralSelection, setSpectralSelection } from './selection';
+
+const rate = 48000;
+
+async function createApp(): Promise<App> {
+  const app = await createEditorOnPage();
+  registerSpectral(app);
+  app.prefs.set('spectralDisplay', true);
+  return app;
+}
+
+const tones = (length: number, ...frequencies: number[]) =>
+  createChannel(length, (i) =>
+    frequencies.reduce((sum, frequency) => sum + 0.25 * Math.sin((2 * Math.PI * frequency * i) / rate), 0),
+  );
+
+/** The level of one frequency in dB against a quarter of full scale. */
+function levelAt(channel: SampleChannel, frequency: number, from: number, to: number): number {
+  let re = 0;
+  let im = 0;
+  channel.toArray(from, to).forEach((sample, i) => {
+    re += sample * Math.cos((2 * Math.PI * frequency * i) / rate);
+    im += sample * Math.sin((2 * Math.PI * frequency * i) / rate);
+  });
+  return 20 * Math.log10((8 * Math.hypot(re, im)) / (to - from));
+}
+
+const band = (t0: number, t1: number, f0: number, f1: number) => ({
+  channels: [true],
+  shapes: [{ type: 'rect' as const, t0, t1, f0, f1 }],
+});
+
+test('Delete takes out the selected frequencies, nothing else, and comes back with Undo', async () => {
+  const app = await createApp();
+  const source = tones(10 * rate, 1500, 5000);
+  const { doc } = await showAudio(app, [source]);
+  setSpectralSelection(app, doc, band(2 * rate, 6 * rate, 1000, 2000));
+  expect(doc.selection).toMatchObject({ start: 96_000, end: 288_000 });
+  await app.commands.run('edit.delete');
+  const [edited] = doc.state.channels;
+  expect(edited.length).toBe(480_000);
+  expect(levelAt(edited, 1500, 120_000, 264_000)).toBeLessThan(-60);
+  expect(Math.abs(levelAt(edited, 5000, 120_000, 264_000))).toBeLessThan(0.01);
+  expect(edited.toArray(0, 93_952)).toEqual(source.toArray(0, 93_952));
+  expect(edited.toArray(290_048)).toEqual(source.toArray(290_048));
+  app.commands.run('edit.undo');
+  expect(doc.state.channels[0]).toBe(source);
+  expect(getSpectralSelection(app, doc)).not.toBeNull();
+  doc.setSelection(0, 100);
+  expect(getSpectralSelection(app, doc)).toBeNull();
+});
+
+test('every edit keeps to the selection, also a long one, or does not happen', async () => {
+  const app = await createApp();
+  const { doc } = await showAudio(app, [tones(20 * rate, 1500, 5000)]);
+  setSpectralSelection(app, doc, band(0, doc.length, 1000, 2000));
+  await app.commands.run('fx.silence');
+  const [edited] = doc.state.channels;
+  for (let at = rate; at < 19 * rate; at += rate) {
+    expect(levelAt(edited, 1500, at, at + rate)).toBeLessThan(-60);
+    expect(Math.abs(levelAt(edited, 5000, at, at + rate))).toBeLessThan(0.01);
+  }
+  const { state } = doc;
+  const memory = vi.spyOn(Worker.prototype, 'postMessage').mockImplementation(() => {
+    throw new RangeError('Array buffer allocation failed');
+  });
+  for (const level of ['error', 'warn'] as const) vi.spyOn(console, level).mockImplementation(() => {});
+  await app.commands.run('fx.invert');
+  memory.mockRestore();
+  vi.restoreAllMocks();
+  expect(doc.state).toBe(state);
+  await expect.element(page.getByText(/Invert could not be kept to the selected frequencies/)).toBeVisible();
+
+  app.prefs.set('spectralDisplay', false);
+  await app.commands.run('fx.silence');
+  expect(doc.state.channels[0].toArray().some(Boolean)).toBe(false);
+});
+
+test('one stroke of the healing brush removes a click, however far the view is zoomed in', async () => {
+  const app = await createApp();
+  const click = 1.5 * rate;
+  const damaged = createChannel(3 * rate, (i) =>
+    i >= click && i < click + 20 ? (i % 2 ? 0.9 : -0.9) : 0.25 * Math.sin((2 * Math.PI * 440 * i) / rate),
+  );
+  const { doc, view } = await showAudio(app, [damaged]);
+  doc.setView(click - 2400.3, click + 2400.2);
+  await frames(2);
+  app.setTool('heal');
+  const x = view.xOf(click + 10);
+  await drag(view.surface, [x, view.waveHeight + 4], [x, view.waveHeight + 50], [x, view.height - 2]);
+  await expect.poll(() => doc.history.entries.at(-1)?.label).toBe('Spot Healing Brush');
+  const energy = (channel: SampleChannel) => {
+    const samples = channel.toArray(click - 960, click + 960);
+    // Twice the difference of neighbours leaves what is high.
+    let sum = 0;
+    for (let i = 2; i < samples.length; i++) sum += (samples[i] - 2 * samples[i - 1] + samples[i - 2]) ** 2;
+    return 10 * Math.log10(sum);
+  };
+  expect(energy(doc.state.channels[0])).toBeLessThan(energy(damaged) - 20);
+  expect(getSpectralSelection(app, doc)).toBeNull();
+});
+
+test('marquees add up with Shift, and a click clears them and moves the playhead', async () => {
+  const app = await createApp();
+  const { doc, view } = await showAudio(app, [tones(100_000, 1000)]);
+  app.setTool('marquee');
+  const y = view.waveHeight + 20;
+  await drag(view.surface, [100, y], [200, y + 40]);
+  await drag(view.surface, [300, y], [400, y + 40], { shift: true });
+  expect(getSpectralSelection(app, doc)?.shapes.length).toBe(2);
+  expect(doc.selection).toMatchObject({ start: 10_000, end: 40_000 });
+  await drag(view.surface, [600, y], [601, y]);
+  expect(getSpectralSelection(app, doc)).toBeNull();
+  expect([doc.hasSelection, doc.cursor]).toEqual([false, 60_000]);
+  app.prefs.set('spectralDisplay', false);
+  expect(app.tool).toBe('time');
+});
+
+test('a tone shines at its frequency, and only new sound or another analysis is analysed', async () => {
+  const app = await createApp();
+  app.prefs.set('theme', 'dark');
+  app.prefs.set('spectralSettings', { ...app.prefs.get('spectralSettings'), share: 0.85 });
+  const calls = vi.spyOn(getAnalysisPool(), 'call');
+  const { doc, view } = await showAudio(app, [tones(8 * rate, 1000)]);
+  /** Resolves once all tiles have come and no others are asked for. */
+  const settle = async () => {
+    for (let known = -1; known < calls.mock.calls.length; ) {
+      known = calls.mock.calls.length;
+      await Promise.all(calls.mock.results.map(({ value }) => value));
+      await frames(6);
+    }
+  };
+  /** The brightest row of the middle column, as a share of the height. */
+  const brightest = () => {
+    view.invalidate();
+    view.frame();
+    const picture = view.surface.querySelector<HTMLCanvasElement>('canvas.spec-gl')!;
+    const copy = new OffscreenCanvas(picture.width, picture.height).getContext('2d')!;
+    copy.drawImage(picture, 0, 0);
+    const { data } = copy.getImageData(picture.width / 2, 0, 1, picture.height);
+    const levels = Array.from({ length: picture.height }, (_, row) => data[row * 4] + data[row * 4 + 1]);
+    const highest = Math.max(...levels);
+    return (levels.indexOf(highest) + levels.lastIndexOf(highest) + 1) / 2 / picture.height;
+  };
+  await settle();
+  expect(Math.abs(brightest() - 0.448)).toBeLessThan(0.02);
+  calls.mockClear();
+  app.prefs.set('spectralLog', false);
+  await frames(2);
+  expect(Math.abs(brightest() - 0.958)).toBeLessThan(0.02);
+  for (const change of [{ map: 'ocean' }, { minDb: -80 }, { maxDb: -10 }]) {
+    app.prefs.set('spectralSettings', { ...app.prefs.get('spectralSettings'), ...change });
+    await frames(2);
+  }
+  await app.commands.run('view.zoomInFreq');
+  await settle();
+  expect(calls).not.toHaveBeenCalled();
+
+  doc.apply('Cut', { ...doc.state, channels: [doc.state.channels[0].splice(200_000, 201_000)] });
+  await settle();
+  expect(calls.mock.calls.length).toBeGreaterThan(0);
+  expect(calls.mock.calls.length).toBeLessThan(5);
+  calls.mockClear();
+  app.commands.run('edit.undo');
+  await settle();
+  expect(calls).not.toHaveBeenCalled();
+  await app.commands.run('view.specResolutionUp');
+  await settle();
+  expect(calls).toHaveBeenCalled();
+  calls.mockRestore();
+});
+
+test('where spectra cannot be made, they are asked for now and then', async () => {
+  const app = await createApp();
+  const warn = vi.spyOn(console, 'warn').mockImplementation(() => {});
+  const call = vi.spyOn(getAnalysisPool(), 'call').mockRejectedValue(new Error('Blocked'));
+  await showAudio(app, [tones(rate, 1000)]);
+  await frames(60);
+  expect(call.mock.calls.length).toBeLessThan(7);
+  expect(warn.mock.calls.length).toBeLessThan(3);
+  vi.restoreAllMocks();
+});
+
+test('a file is split into bands that are named after their edges', async () => {
+  const app = await createApp();
+  const click = createChannel(3 * rate, (i) => (i === rate ? 0.5 : 0));
+  await showAudio(app, [click]);
+  activeAudioDocument(app)!.rename('Take.wav');
+  void app.commands.run('edit.bandSplitter');
+  const presets = page.getByRole('combobox', { name: 'Presets:' });
+  await userEvent.selectOptions(presets, 'Five Bands, Mastering');
+  const field = page.getByRole('spinbutton', { name: 'Band 2 maximum (Hz)' });
+  await userEvent.fill(field, '600');
+  await userEvent.keyboard('{Tab}');
+  await expect.element(presets).toHaveDisplayValue('Custom');
+  await userEvent.selectOptions(presets, 'Five Bands, Mastering');
+  await page.getByRole('button', { name: 'Split' }).click();
+  await expect.poll(() => app.documents.length).toBe(6);
+  expect(app.documents.slice(1).map(({ name }) => name)).toEqual([
+    'Take 0 Hz-120 Hz',
+    'Take 120 Hz-500 Hz',
+    'Take 500 Hz-2.5 kHz',
+    'Take 2.5 kHz-8 kHz',
+    'Take 8 kHz-24 kHz',
+  ]);
+  expect(app.active).toBe(app.documents[1]);
+});

@@ -1,0 +1,70 @@
+import { expect, test } from 'vitest';
+import { SampleChannel } from '../../audio/samples';
+import { ByteBudgetCache } from './tile-cache';
+import { planSpectrogramTiles, readTileSamples, spectrogramHop } from './tiles';
+
+const analysis = { fft: 2048, window: 3 };
+const noise = Float32Array.from({ length: 600_000 }, (_, i) => Math.sin(i * i));
+const channel = SampleChannel.fromSamples(noise);
+
+function keys(of: SampleChannel, hop: number, start = 0, end = of.length): Set<string> {
+  return new Set(planSpectrogramTiles(of, start, end, hop, analysis).map(({ key }) => key));
+}
+
+test('a column for each pixel, but no more than 32 over one another', () => {
+  expect([3, 100, 10_000, 1e9].map((pixels) => spectrogramHop(pixels, 2048))).toEqual([
+    64,
+    64,
+    8192,
+    2 ** 22,
+  ]);
+});
+
+test.each([64, 256, 1024, 4096])('scrolling at a hop of %i asks for few new tiles', (hop) => {
+  const seen = keys(channel, hop, 0, 200 * hop);
+  const before = seen.size;
+  for (let step = 1; step <= 50; step++) {
+    for (const key of keys(channel, hop, step * hop, (200 + step) * hop)) seen.add(key);
+  }
+  expect(seen.size - before).toBeLessThanOrEqual(2);
+});
+
+test('after a cut only the tiles beside it are new, wherever the others have moved', () => {
+  const known = keys(channel, 256);
+  const cut = channel.splice(300_000, 301_000);
+  const fresh = [...keys(cut, 256)].filter((key) => !known.has(key));
+  expect(fresh.length).toBeGreaterThan(0);
+  expect(fresh.length).toBeLessThan(5);
+  expect(keys(SampleChannel.silence(2_000_000), 256).size).toBeLessThan(8);
+});
+
+test.each([
+  [256, 2048],
+  [512, 256],
+  [1024, 4096],
+  [8192, 2048],
+])('a tile at hop %i of size %i holds the samples around its centres', (hop, fft) => {
+  const tiles = planSpectrogramTiles(channel, 100_000, 500_000, hop, { fft, window: 0 });
+  expect(tiles[0].x0).toBeLessThanOrEqual(100_000);
+  expect(tiles.at(-1)!.x1).toBeGreaterThanOrEqual(500_000);
+  for (const tile of tiles) {
+    const samples = readTileSamples(channel, tile);
+    const step = tile.read.contiguous ? hop : fft;
+    expect(samples.length).toBe((tile.cols - 1) * step + fft);
+    const last = tile.cols - 1;
+    const centre = tile.centre0 + last * hop;
+    expect(samples[last * step + fft / 2]).toBe(noise[centre] ?? 0);
+  }
+});
+
+test('the cache gives up what was used longest ago, but never what is in view', () => {
+  const evicted: string[] = [];
+  const cache = new ByteBudgetCache<number>(30, (_, key) => evicted.push(key));
+  for (const key of ['a', 'b', 'c']) cache.set(key, 1, 10);
+  cache.get('a');
+  cache.set('d', 1, 10);
+  cache.set('c', 2, 10);
+  expect([evicted, cache.bytes]).toEqual([['b', 'c'], 30]);
+  cache.set('e', 1, 20, new Set(['a', 'd', 'e']));
+  expect([evicted.slice(2), cache.bytes]).toEqual([['c'], 40]);
+});
