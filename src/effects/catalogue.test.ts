@@ -2,7 +2,7 @@ import { describe, expect, it } from 'vitest';
 import { makeDsp } from '../../tests/built-dsp';
 import { effectCategories } from '../core/effect-menu';
 import { catalogue } from './catalogue';
-import { makeChainEntry } from './chain-entry';
+import { effectParamVector, makeChainEntry } from './chain-entry';
 import type { EffectDefinition } from './definition';
 import { paramFromPosition } from './param-scale';
 import type { EffectValues } from './params';
@@ -17,20 +17,17 @@ function hasKernel({ kind }: EffectDefinition): boolean {
   return kernel !== 0;
 }
 
-function kernelLatency(definition: EffectDefinition, values: EffectValues, rate: number): number {
-  const { kind, params } = makeChainEntry(definition, values, { rate });
-  const kernel = dsp.x.fx_new(kind, rate, 2);
-  params.forEach((value, index) => dsp.x.fx_set(kernel, index, value));
-  const latency = dsp.x.fx_latency(kernel);
-  dsp.x.fx_free(kernel);
-  return latency;
-}
-
-function presetValues(definition: EffectDefinition): { name: string; values: EffectValues }[] {
-  return [{ name: 'defaults', values: {} }, ...definition.presets].map(({ name, values }) => ({
-    name,
-    values: normalizeValues(definition, values),
-  }));
+/** Settings in which every control stands somewhere else in every turn. */
+function mixedValues({ params }: EffectDefinition, turn: number): EffectValues {
+  return Object.fromEntries(
+    params.map((param, i) => {
+      const place = (turn * (i + 1) * 0.618034) % 1;
+      if (param.type === 'number') return [param.id, paramFromPosition(param, place)];
+      if (param.type === 'bool') return [param.id, place < 0.5];
+      if (param.type !== 'choice') return [param.id, param.default];
+      return [param.id, param.options[Math.floor(place * param.options.length)].value];
+    }),
+  );
 }
 
 /** Repair DC Offset stands beside the categories. */
@@ -50,11 +47,16 @@ describe.each(catalogue)('$name', (definition) => {
   if (definition.kind === null) return;
 
   it.runIf(hasKernel(definition))('states the latency of its kernel', () => {
+    const settings = Array.from({ length: 200 }, (_, turn) => mixedValues(definition, turn));
+    settings.push(...definition.presets.map(({ values }) => normalizeValues(definition, values)));
     for (const rate of [44100, 48000, 96000]) {
-      for (const { name, values } of presetValues(definition)) {
-        const stated = effectLatency(definition, values, rate);
-        expect(stated, `${name} at ${rate} Hz`).toBe(kernelLatency(definition, values, rate));
+      const kernel = dsp.x.fx_new(definition.kind!, rate, 2);
+      for (const values of settings) {
+        effectParamVector(definition, values).forEach((value, i) => dsp.x.fx_set(kernel, i, value));
+        const difference = effectLatency(definition, values, rate) - dsp.x.fx_latency(kernel);
+        if (difference) expect.fail(`${difference} frames at ${rate} Hz with ${JSON.stringify(values)}`);
       }
+      dsp.x.fx_free(kernel);
     }
   });
 
