@@ -2,8 +2,10 @@ import { floatAt, setFloat } from '../kit/floats';
 import { MovingAverage } from '../kit/moving-average';
 import { SlidingMinimum } from '../kit/sliding-minimum';
 
-/** Peaks whose gains lie as close together as this count as the same. */
-const alike: f64 = 1.001;
+/** Two peaks whose gains lie as close together as this may belong to a tone. */
+const alike: f64 = 1.05;
+/** A gain is still that of a peak when it lies so close to what the peak allows. */
+const equal: f64 = 1.001;
 
 /**
  * The gain that keeps a signal under its ceiling. It goes down over the whole look-ahead before a peak, holds until
@@ -14,10 +16,17 @@ export class GainControl {
   private first: MovingAverage;
   private second: MovingAverage;
   private gain: f64 = 1;
-  /** Frames until it recovers. */
+  private isPeak: bool = false;
+  /** The gain that the last peak was left with. */
+  private lastPeak: f64 = 1;
+  /** Frames until the gain recovers. */
   private rest: i32 = 0;
 
-  constructor(longest: i32) {
+  /** Looks ahead by `longest` frames at most, and waits `patience` frames for the next peak of a low tone. */
+  constructor(
+    longest: i32,
+    private patience: i32,
+  ) {
     this.held = new SlidingMinimum(longest + 2);
     this.first = new MovingAverage(longest / 2 + 2);
     this.second = new MovingAverage(longest / 2 + 2);
@@ -30,15 +39,17 @@ export class GainControl {
     this.first.restart(half, 1);
     this.second.restart(lookahead + 2 - half, 1);
     this.gain = 1;
+    this.isPeak = false;
+    this.lastPeak = 1;
     this.rest = 0;
   }
 
   /**
    * Turns a row with the sizes of samples into gains for the samples that lie the look-ahead back. `recovery` is the
-   * part of a reduction that goes in one frame, after `patience` frames without another peak of its size: the gain
-   * holds still through a low tone, and doesn't distort it.
+   * part of a reduction that goes in one frame. After two peaks of the same size it waits for a third, so that the gain
+   * holds still through a low tone and doesn't distort it.
    */
-  apply(row: usize, ceilings: usize, count: i32, recovery: f64, patience: i32): void {
+  apply(row: usize, ceilings: usize, count: i32, recovery: f64): void {
     for (let i = 0; i < count; i++) {
       const size = floatAt(row, i);
       const ceiling = floatAt(ceilings, i);
@@ -47,11 +58,17 @@ export class GainControl {
     this.held.apply(row, count);
     let gain = this.gain;
     let rest = this.rest;
+    let isPeak = this.isPeak;
+    let lastPeak = this.lastPeak;
     for (let i = 0; i < count; i++) {
       const most: f64 = floatAt(row, i);
-      if (most < 1 && most <= gain * alike) {
-        rest = patience;
+      if (most < 1 && most <= gain * equal) {
+        isPeak = true;
         gain += (most - gain) * recovery;
+      } else if (isPeak) {
+        isPeak = false;
+        rest = isAlike(gain, lastPeak) ? this.patience : 0;
+        lastPeak = gain;
       } else if (rest > 0) rest--;
       else gain += (1 - gain) * recovery;
       gain = Math.min(most, gain);
@@ -59,7 +76,13 @@ export class GainControl {
     }
     this.gain = gain;
     this.rest = rest;
+    this.isPeak = isPeak;
+    this.lastPeak = lastPeak;
     this.first.apply(row, count);
     this.second.apply(row, count);
   }
+}
+
+function isAlike(gain: f64, other: f64): bool {
+  return gain < other * alike && other < gain * alike;
 }

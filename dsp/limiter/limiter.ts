@@ -16,8 +16,8 @@ export const truePeakDelay = 8;
 const meterReach = 16;
 const meterAttenuation: f64 = 90;
 
-/** How long the gain waits for another peak before it recovers, in ms: half a round of 50 Hz. */
-const mostPatience: f32 = 10;
+/** How long the gain waits for the next peak of a low tone before it recovers, in seconds. */
+const patienceSeconds: f32 = 0.012;
 
 /** A peak between samples can be this much higher than it is found. */
 const truePeakMargin: f32 = 1.015;
@@ -36,7 +36,6 @@ export class Limiter {
   /** How far peaks between samples are looked for ahead. The rest of the latency is there to turn down. */
   private reach: i32 = 0;
   private recovery: f64 = 1;
-  private patience: i32 = 0;
   private ceiling: Gain = new Gain();
   /** What each channel is multiplied with on its way in. */
   private gains: StaticArray<Gain>;
@@ -64,7 +63,7 @@ export class Limiter {
     for (let channel = 0; channel < channels; channel++) {
       this.gains[channel] = new Gain();
       this.delays[channel] = new History(longest + truePeakDelay + 2 * fullReach, limiterPiece);
-      this.controls[channel] = new GainControl(longest);
+      this.controls[channel] = new GainControl(longest, <i32>(patienceSeconds * rate));
     }
   }
 
@@ -98,7 +97,6 @@ export class Limiter {
     for (let channel = 0; channel < this.channels; channel++) this.gains[channel].slideTo(gain, frames);
     this.ceiling.slideTo(ceiling, frames);
     this.recovery = 1 - Math.exp(-1000 / (release * this.rate));
-    this.patience = <i32>(min(mostPatience, release / 4) * 0.001 * this.rate);
   }
 
   get latency(): i32 {
@@ -128,7 +126,7 @@ export class Limiter {
         clearFloats(this.row, count);
         const end = this.linked ? channels : channel + 1;
         for (let heard = channel; heard < end; heard++) this.measure(this.latest[heard], count);
-        this.controls[channel].apply(this.row, this.ceilings, count, this.recovery, this.patience);
+        this.controls[channel].apply(this.row, this.ceilings, count, this.recovery);
       }
       this.write(this.latest[channel], samples + <usize>channel * stride, count);
     }
