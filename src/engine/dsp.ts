@@ -25,6 +25,8 @@ export interface SpectrumAnalyzer {
   frame(samples: Float32Array): Float32Array;
   /** `count` columns of bytes, one every `hop` samples: 0 is `floorDb` and below, 255 is 0 dB and above. */
   columns(samples: Float32Array, hop: number, count: number, floorDb?: number): Uint8Array<ArrayBuffer>;
+  /** Each bin's mean level over frames that begin every `hop` samples, in dB. */
+  average(samples: Float32Array, hop: number, frames: number): Float32Array;
   free(): void;
 }
 
@@ -101,6 +103,12 @@ export class DspModule {
           const out = keep(this.bytes(count * bins));
           x.spec_columns(handle, source.ptr, samples.length, hop, count, floorDb, out.ptr);
           return out.view().slice();
+        }),
+      average: (samples, hop, frames) =>
+        this.borrow((keep) => {
+          const source = keep(this.copyIn(samples));
+          x.spec_average(handle, source.ptr, samples.length, hop, frames, buffer.ptr + 4 * size);
+          return buffer.view().slice(size);
         }),
       free: () => {
         x.spec_free(handle);

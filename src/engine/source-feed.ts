@@ -1,6 +1,13 @@
 import type { PackedTrack } from './mix/packed-graph';
 import type { FrameRange } from './mix/play-path';
-import { cutChunk, type SourceChunk, type SourceMap, sourceChunkFrames, visitChunks } from './mix/sources';
+import {
+  buffersOf,
+  cutChunk,
+  type SourceChunk,
+  type SourceMap,
+  sourceChunkFrames,
+  visitChunks,
+} from './mix/sources';
 import type { MixerCommand } from './threads/mixer-messages';
 
 /** What `supply` sends at a time. Many tracks need their next chunks in the same moment, but not at once. */
@@ -68,10 +75,7 @@ export class SourceFeed {
     const source = sources.get(key);
     if (!source) return;
     const chunk = cutChunk(key, source, index, this.#spare.pop());
-    this.#post(
-      { type: 'chunk', ...chunk },
-      chunk.channels.map((samples) => samples.buffer),
-    );
+    this.#post({ type: 'chunk', ...chunk }, buffersOf(chunk.channels));
     let held = this.#held.get(key);
     if (!held) this.#held.set(key, (held = new Set()));
     held.add(index);

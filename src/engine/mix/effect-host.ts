@@ -11,7 +11,7 @@ const room = mostChannels * automationFrames;
 
 /** Memory that is made ready for effects to come, and how much of it in a block of sound. */
 const warmBytes = 32 * 2 ** 20;
-const warmAtOnce = 2 ** 17;
+const warmAtOnce = 2 ** 16;
 const pageBytes = 4096;
 
 /** Runs the effects of a mix in one instance of the DSP module. */

@@ -11,11 +11,11 @@ export const automationFrames = 128;
 
 export interface FaderSettings {
   gain: number;
-  pan?: number;
-  volumeEnv?: Envelope;
-  panEnv?: Envelope;
-  /** From `panExponent`. Absent: pan plays no part. */
-  panLaw?: number;
+  pan: number;
+  volumeEnv: Envelope | undefined;
+  panEnv: Envelope | undefined;
+  /** From `panExponent`. Undefined: pan plays no part. */
+  panLaw: number | undefined;
 }
 
 /** The gain of each side at a frame, and by how much it changes with each frame that follows. */
@@ -36,7 +36,13 @@ export class Fader implements Gains {
   late = 0;
 
   readonly #trail: Trail;
-  #settings: FaderSettings = { gain: 1 };
+  #settings: FaderSettings = {
+    gain: 1,
+    pan: 0,
+    volumeEnv: undefined,
+    panEnv: undefined,
+    panLaw: undefined,
+  };
   /** The ramp at hand: its frames and its gains at both ends. */
   #from = 0;
   #until = -1;
@@ -109,7 +115,7 @@ export class Fader implements Gains {
   }
 
   #readEnd(frame: number): void {
-    const { gain, pan = 0, volumeEnv, panEnv, panLaw } = this.#settings;
+    const { gain, pan, volumeEnv, panEnv, panLaw } = this.#settings;
     const heard = volumeEnv || panEnv ? this.#trail.before(frame, this.late) : 0;
     const volume = gain * envelopeAt(volumeEnv, heard);
     this.#leftEnd = volume;

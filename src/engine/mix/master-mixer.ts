@@ -23,7 +23,8 @@ export class MasterMixer {
   set(master: PackedMaster, glide: number): void {
     const { gain = 1, invert, volumeEnv, mono } = master;
     this.#effects?.set(master, glide);
-    this.#fader.set({ gain: invert ? -gain : gain, volumeEnv }, glide);
+    const signed = invert ? -gain : gain;
+    this.#fader.set({ gain: signed, pan: 0, volumeEnv, panEnv: undefined, panLaw: undefined }, glide);
     this.#mono.set(mono && this.input.channels.length === 2 ? 1 : 0, glide);
   }
 

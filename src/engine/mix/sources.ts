@@ -47,12 +47,21 @@ export function cutChunk(
 ): SourceChunk {
   const start = index * sourceChunkFrames;
   const length = Math.max(0, Math.min(sourceChunkFrames, (channels[0]?.length ?? 0) - start));
-  const cut = channels.map((channel, c) => {
-    const samples = used[c]?.length === length ? used[c] : new Float32Array(length);
-    channel.read(start, samples);
-    return samples;
-  });
-  return { key, index, channels: cut };
+  const fits = used.length === channels.length && used[0]?.length === length;
+  const arrays = fits ? used : makeArrays(channels.length, length);
+  channels.forEach((channel, c) => channel.read(start, arrays[c]));
+  return { key, index, channels: arrays };
+}
+
+/** What moves with a chunk's channels to another thread. */
+export function buffersOf(channels: SourceChunk['channels']): ArrayBuffer[] {
+  return [...new Set(channels.map(({ buffer }) => buffer))];
+}
+
+/** In one buffer: each one that passes costs the audio thread time. */
+function makeArrays(count: number, length: number): SourceChunk['channels'] {
+  const all = new Float32Array(count * length);
+  return Array.from({ length: count }, (_, c) => all.subarray(c * length, (c + 1) * length));
 }
 
 /**

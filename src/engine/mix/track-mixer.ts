@@ -81,7 +81,9 @@ export class TrackMixer {
     // A 5.1 destination places the sound itself; there the pan rests.
     const panned = this.channels === 2 && connections[0]?.to.channels.length === 2;
     if (this.track && connections.length > 0) {
-      this.#fader.set({ ...this.track, panLaw: panned ? this.#setting.panLaw : undefined }, glide);
+      const { gain, pan, volumeEnv, panEnv } = this.track;
+      const panLaw = panned ? this.#setting.panLaw : undefined;
+      this.#fader.set({ gain, pan, volumeEnv, panEnv, panLaw }, glide);
     }
     const before = new Set(this.#plugs);
     for (const { to, patch, beforeFader = false } of connections) {

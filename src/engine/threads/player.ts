@@ -7,9 +7,11 @@ import { foldToStereo } from '../mix/patch';
 import { filledRange, frameOnPath, framesInRow, type PlayPath } from '../mix/play-path';
 import { addRamped } from '../mix/signal';
 import { SourceStore } from '../mix/source-store';
+import { buffersOf } from '../mix/sources';
 import { makeBuffers } from '../mix/sum';
 import type { MixerCommand, MixerReport } from './mixer-messages';
 import { type Moment, Monitor } from './monitor';
+import { Rehearsal } from './rehearsal';
 
 /** In which time changes are faded over: too short to be noticed, and long enough not to click. */
 const glideSeconds = 0.01;
@@ -35,6 +37,7 @@ export class Player {
   readonly #missing = new Set<string>();
   readonly #graphs = new GraphReceiver();
   #effects: EffectHost | null = null;
+  #rehearsal: Rehearsal | null = null;
   #graph: PackedGraph = { tracks: [], master: {} };
   #mixer = this.#makeMixer();
   /** By how many frames the mix was last told to be behind. */
@@ -53,7 +56,7 @@ export class Player {
   receive(command: MixerCommand): void {
     switch (command.type) {
       case 'init':
-        this.#startEffects(command.module);
+        this.#begin(command.module);
         break;
       case 'graph':
         this.#graph = this.#graphs.follow(command.change);
@@ -65,8 +68,7 @@ export class Player {
         break;
       case 'drop':
         for (const channels of this.#store.drop(command.key, command.index)) {
-          const moving = channels.map(({ buffer }) => buffer);
-          this.#host.post({ type: 'used', channels }, moving);
+          this.#host.post({ type: 'used', channels }, buffersOf(channels));
         }
         break;
       case 'play':
@@ -97,7 +99,7 @@ export class Player {
   render(outputs: readonly Float32Array[]): void {
     for (const output of outputs) output.fill(0);
     if (!this.#playing) {
-      this.#effects?.warmUp();
+      this.#prepare();
       return;
     }
     try {
@@ -110,6 +112,12 @@ export class Player {
       if (!this.#failed) this.#fail(error);
       this.#failed = true;
     }
+  }
+
+  /** Uses the time while nothing plays. */
+  #prepare(): void {
+    this.#effects?.warmUp();
+    if (this.#rehearsal && !this.#rehearsal.goOn()) this.#rehearsal = null;
   }
 
   #play(outputs: readonly Float32Array[]): void {
@@ -164,16 +172,22 @@ export class Player {
     this.#reportPosition(frame, this.#host.time());
   }
 
-  #startEffects(module: WebAssembly.Module | null): void {
-    if (!module) return;
+  #begin(module: WebAssembly.Module | null): void {
+    this.#effects = module && this.#startEffects(module);
+    this.#rehearsal = new Rehearsal(this.#effects);
+    this.#rehearsal.goOn();
+    this.#mixer = this.#makeMixer();
+    this.#mixer.set(this.#graph);
+    this.#tellLatency();
+  }
+
+  #startEffects(module: WebAssembly.Module): EffectHost | null {
     try {
       const { exports } = new WebAssembly.Instance(module, {});
-      this.#effects = new EffectHost(exports as unknown as DspExports, this.#host.rate);
-      this.#mixer = this.#makeMixer();
-      this.#mixer.set(this.#graph);
-      this.#tellLatency();
+      return new EffectHost(exports as unknown as DspExports, this.#host.rate);
     } catch (error) {
       this.#fail(error);
+      return null;
     }
   }
 
