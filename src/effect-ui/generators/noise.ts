@@ -1,0 +1,181 @@
+import type { DspModule } from '../../engine/dsp';
+import { dbToGainFloored, type ReportProgress } from './tone';
+
+export type NoiseColor = 'white' | 'pink' | 'brown' | 'grey';
+
+/** How the channels relate to the first one. */
+export type NoiseStyle = 'independent' | 'mono' | 'inverse' | 'spatial';
+
+export interface NoiseSpec {
+  readonly frames: number;
+  readonly channels?: number;
+  readonly rate?: number;
+  readonly color?: NoiseColor;
+  /** The share of the colour in white noise. */
+  readonly intensity?: number;
+  readonly volumeDb?: number;
+  readonly style?: NoiseStyle;
+  /** Microseconds that the second channel comes later, in style "spatial". */
+  readonly delayUs?: number;
+  /** -1 to 1, as a share of the volume. */
+  readonly dcOffset?: number;
+  readonly seed?: number;
+}
+
+const reportFrames = 65536;
+
+/** The same numbers from 0 to 1 for the same seed: the generator known as mulberry32. */
+export function seededRandom(seed: number): () => number {
+  let state = seed >>> 0 || 1;
+  return () => {
+    state = (state + 0x6d2b79f5) >>> 0;
+    let mixed = Math.imul(state ^ (state >>> 15), 1 | state);
+    mixed = (mixed + Math.imul(mixed ^ (mixed >>> 7), 61 | mixed)) ^ mixed;
+    return ((mixed ^ (mixed >>> 14)) >>> 0) / 2 ** 32;
+  };
+}
+
+type Filter = (white: number) => number;
+
+/** Turns white noise into a colour, sample by sample. */
+export function noiseColorFilter(color: NoiseColor): Filter {
+  switch (color) {
+    case 'pink':
+      return pinkFilter();
+    case 'brown': {
+      let level = 0;
+      return (white) => {
+        level = (level + 0.02 * white) / 1.02;
+        return 3.5 * level;
+      };
+    }
+    case 'grey': {
+      const pink = pinkFilter();
+      const brown = noiseColorFilter('brown');
+      let high = 0;
+      let last = 0;
+      return (white) => {
+        high = 0.6 * (high + white - last);
+        last = white;
+        return 0.55 * brown(white) + 0.25 * pink(white) + 0.35 * high;
+      };
+    }
+    default:
+      return (white) => white;
+  }
+}
+
+/** Paul Kellet's refined filter: 3 dB less an octave, within 0.05 dB from 10 Hz up. */
+function pinkFilter(): Filter {
+  let [b0, b1, b2, b3, b4, b5, b6] = [0, 0, 0, 0, 0, 0, 0];
+  return (white) => {
+    b0 = 0.99886 * b0 + 0.0555179 * white;
+    b1 = 0.99332 * b1 + 0.0750759 * white;
+    b2 = 0.969 * b2 + 0.153852 * white;
+    b3 = 0.8665 * b3 + 0.3104856 * white;
+    b4 = 0.55 * b4 + 0.5329522 * white;
+    b5 = -0.7616 * b5 - 0.016898 * white;
+    const sum = b0 + b1 + b2 + b3 + b4 + b5 + b6 + 0.5362 * white;
+    b6 = 0.115926 * white;
+    return 0.11 * sum;
+  };
+}
+
+/** Noise that never exceeds its volume. */
+export function synthesizeNoise(spec: NoiseSpec, report?: ReportProgress): Float32Array<ArrayBuffer>[] {
+  const { channels: count = 1, rate = 48000, color = 'white', volumeDb = -6, style = 'independent' } = spec;
+  const { intensity = 1, delayUs = 0, dcOffset = 0, seed = 12345 } = spec;
+  const frames = Math.max(0, Math.trunc(spec.frames));
+  const random = seededRandom(seed);
+  const share = color === 'white' ? 0 : Math.min(1, Math.max(0, intensity));
+  const runs = style === 'independent' ? count : 1;
+  let run = 0;
+  const make = (length: number) => {
+    const filter = noiseColorFilter(color);
+    const samples = new Float32Array(length);
+    for (let i = 0; i < length; i++) {
+      const white = 2 * random() - 1;
+      samples[i] = share * filter(white) + (1 - share) * white;
+      if (report && i % reportFrames === 0) report((run + i / length) / runs);
+    }
+    run++;
+    return samples;
+  };
+
+  const channels: Float32Array<ArrayBuffer>[] = [];
+  if (style === 'spatial' && count > 1) {
+    const delay = Math.max(0, (delayUs * rate) / 1e6);
+    const before = Math.ceil(delay) + 1;
+    const long = make(frames + before);
+    channels.push(long.slice(before));
+    while (channels.length < count) channels.push(delayed(long, before, delay));
+  } else {
+    channels.push(make(frames));
+    while (channels.length < count) {
+      if (style === 'independent') channels.push(make(frames));
+      else channels.push(style === 'inverse' ? channels[0].map((sample) => -sample) : channels[0].slice());
+    }
+  }
+  fitLevel(channels, dbToGainFloored(volumeDb), Math.min(1, Math.max(-1, dcOffset)));
+  return channels;
+}
+
+/** The run from `before` on, as it was `delay` frames earlier; between samples on a straight line. */
+function delayed(run: Float32Array, before: number, delay: number): Float32Array<ArrayBuffer> {
+  const whole = Math.floor(delay);
+  const rest = delay - whole;
+  return Float32Array.from({ length: run.length - before }, (_, i) => {
+    const at = before + i - whole;
+    return rest > 0 ? run[at] * (1 - rest) + run[at - 1] * rest : run[at];
+  });
+}
+
+function fitLevel(channels: readonly Float32Array[], volume: number, offset: number): void {
+  let peak = 0;
+  for (const samples of channels) for (const sample of samples) peak = Math.max(peak, Math.abs(sample));
+  const dc = offset * volume;
+  const gain = peak > 0 ? (volume - Math.abs(dc)) / peak : 0;
+  for (const samples of channels) {
+    for (let i = 0; i < samples.length; i++) samples[i] = peak > 0 ? samples[i] * gain + dc : 0;
+  }
+}
+
+export interface NoiseSpectrum {
+  readonly freqs: Float64Array;
+  /** The loudest band is at 0. */
+  readonly db: Float64Array;
+}
+
+const spectrumSize = 2048;
+const spectrumBlocks = 16;
+
+/** The level of noise in bands that are equally wide to the ear, from 20 Hz to half the rate. */
+export function noiseSpectrum(
+  dsp: DspModule,
+  { color, intensity, rate = 48000 }: Pick<NoiseSpec, 'color' | 'intensity' | 'rate'>,
+  bands = 160,
+): NoiseSpectrum {
+  const [noise] = synthesizeNoise({
+    frames: spectrumSize * spectrumBlocks,
+    color,
+    intensity,
+    volumeDb: 0,
+    seed: 99,
+  });
+  const analyzer = dsp.analyzer(spectrumSize);
+  const levels = analyzer.average(noise, spectrumSize, spectrumBlocks);
+  analyzer.free();
+  const highest = rate / 2;
+  const half = spectrumSize / 2;
+  const edge = (band: number) => 20 * (highest / 20) ** (band / bands);
+  const freqs = Float64Array.from({ length: bands }, (_, b) => Math.sqrt(edge(b) * edge(b + 1)));
+  const db = Float64Array.from({ length: bands }, (_, b) => {
+    const first = Math.max(1, Math.floor((edge(b) / highest) * half));
+    const last = Math.max(first, Math.min(half, Math.ceil((edge(b + 1) / highest) * half)));
+    let power = 0;
+    for (let bin = first; bin <= last; bin++) power += 10 ** (levels[bin] / 10);
+    return 10 * Math.log10(power / (last - first + 1) + 1e-20);
+  });
+  const top = Math.max(...db);
+  return { freqs, db: db.map((level) => level - top) };
+}
