@@ -33,7 +33,7 @@ export class FormantKeeper extends FrameStretcher {
   }
 
   get needed(): f64 {
-    return <f64>(this.time + this.span);
+    return this.latest + this.span;
   }
 
   get kept(): f64 {

@@ -49,6 +49,11 @@ export abstract class FrameStretcher extends Stretcher {
     this.time = this.hop - this.span / 2;
   }
 
+  /** When the middle of the last frame is heard that the next hop is made of. */
+  protected get latest(): f64 {
+    return <f64>max<i64>(this.time, this.span / 2);
+  }
+
   /** Gets the spectra of the next frame ready. */
   protected abstract compose(): void;
 

@@ -34,7 +34,7 @@ export class SpectralStretcher extends FrameStretcher {
   }
 
   get needed(): f64 {
-    return this.map.neededFor(<f64>this.time) + this.span;
+    return this.map.neededFor(this.latest) + this.span;
   }
 
   get kept(): f64 {

@@ -42,7 +42,7 @@ export class Tape {
     const before = <i32>min<i64>(count, max<i64>(0, this.first - from));
     const held = <i32>max<i64>(0, min<i64>(count - before, this.end - from - before));
     clearFloats(target, before);
-    copyFloats(pointerTo(target, before), this.at(channel, from + before), held);
+    if (held > 0) copyFloats(pointerTo(target, before), this.at(channel, from + before), held);
     clearFloats(pointerTo(target, before + held), count - before - held);
   }
 

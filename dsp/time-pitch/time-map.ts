@@ -35,7 +35,8 @@ export class TimeMap {
 
   /** The input must be known up to here before a question about `time`. */
   neededFor(time: f64): f64 {
-    return this.isPlain ? time : Math.max(0, this.to) + 2 * this.horizon;
+    if (this.isPlain) return time;
+    return Math.max(0, Math.max(this.to, this.course.timeAt(time))) + 2 * this.horizon;
   }
 
   /** Whether all is heard when it was. */

@@ -50,7 +50,7 @@ export class WaveformStretcher extends Stretcher {
   }
 
   get needed(): f64 {
-    return this.map.neededFor(<f64>this.time) + 2 * this.slack + 4 * this.hop;
+    return this.map.neededFor(<f64>(this.time + this.hop)) + 2 * this.slack + 4 * this.hop;
   }
 
   get kept(): f64 {
