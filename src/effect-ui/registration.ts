@@ -1,11 +1,13 @@
 import type { App } from '../core/app';
 import { restoreSavedImpulses } from '../effects/impulses/saved-impulses';
 import { registerEffectCommands } from './effect-commands';
+import { registerGenerators } from './generators/registration';
 import { quickEdits } from './quick-edits';
 
 /** Attaches the effects. */
 export function registerEffects(app: App): void {
   app.commands.register(quickEdits);
   registerEffectCommands(app);
+  registerGenerators(app);
   void restoreSavedImpulses();
 }

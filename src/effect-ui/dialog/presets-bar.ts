@@ -6,58 +6,17 @@ import { announce } from '../../core/ui/toast';
 import type { EffectDefinition } from '../../effects/definition';
 import { isRealtime } from '../../effects/registry';
 import type {} from '../favorites/service';
-import {
-  deleteUserPreset,
-  findMatchingPreset,
-  type ListedPreset,
-  listPresets,
-  saveUserPreset,
-} from '../presets';
 import { createChannelMap } from './channel-map';
 import type { EditedEffect } from './edited-effect';
 import type { LivePreview } from './live-preview';
+import { createPresetList } from './preset-list';
 import './presets-bar.css';
-
-/** No preset has this name, since names are never empty. */
-const custom = '';
 
 /** What stands at the head of an effect's dialog: its presets, and what concerns all of the effect. */
 export function createPresetsBar(effect: EditedEffect, preview: LivePreview): HTMLElement {
   const { app, def } = effect;
-  const { prefs } = app;
-  let matching: ListedPreset | undefined;
-
-  const select = buildElement('select', {
-    'aria-label': 'Presets',
-    onchange() {
-      const preset = listPresets(prefs, def).find(({ name }) => name === select.value);
-      if (!preset) return;
-      effect.load(preset.values);
-      announce(`Preset ${preset.name}`);
-    },
-  });
   const entry = buildElement('div.entry', { hidden: true });
-  const save = buildIconButton('save', 'Save settings as a preset', {
-    onclick: () =>
-      openNameEntry(entry, {
-        label: 'Preset name:',
-        value: matching?.user ? matching.name : 'My Preset',
-        returnFocus: save,
-        onSave(typed) {
-          const name = saveUserPreset(prefs, def, typed, effect.values);
-          list();
-          announce(`Preset ${name} saved`);
-        },
-      }),
-  });
-  const remove = buildIconButton('trash-2', 'Delete preset', {
-    onclick() {
-      const { name } = matching!;
-      deleteUserPreset(prefs, def.id, name);
-      list();
-      announce(`Preset ${name} deleted`);
-    },
-  });
+  const { select, save, remove } = createPresetList(effect, entry);
   const { favorites } = app;
   const favorite =
     favorites &&
@@ -74,28 +33,6 @@ export function createPresetsBar(effect: EditedEffect, preview: LivePreview): HT
           },
         }),
     });
-
-  const follow = () => {
-    const found = findMatchingPreset(prefs, def, effect.values);
-    if (found?.name !== matching?.name) list(found);
-  };
-  /** Lists the presets anew. Values that match none are headed by an entry of their own. */
-  const list = (found = findMatchingPreset(prefs, def, effect.values)) => {
-    matching = found;
-    const option = ({ name }: { name: string }) => buildElement('option', { value: name }, name);
-    const [builtIn, own] = [false, true].map((user) =>
-      listPresets(prefs, def).filter((preset) => preset.user === user),
-    );
-    select.replaceChildren(
-      ...(found ? [] : [buildElement('option', { value: custom }, '(Custom)')]),
-      ...builtIn.map(option),
-      ...(own.length > 0 ? [buildElement('optgroup', { label: 'Your Presets' }, own.map(option))] : []),
-    );
-    select.value = found?.name ?? custom;
-    remove.disabled = !found?.user;
-  };
-  list();
-  effect.subscribe(follow);
 
   const { route } = preview;
   const map = buildPopoverButton(

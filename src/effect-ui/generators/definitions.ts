@@ -1,0 +1,182 @@
+import { defineEffect, type EffectDefinition } from '../../effects/definition';
+import {
+  boolParam,
+  choiceParam,
+  decibelParam,
+  frequencyParam,
+  numberParam,
+  percentParam,
+} from '../../effects/params';
+import { roundTo } from '../../effects/values';
+
+/** Makes sound from nothing. Its parameters and presets are those of an effect, and its dialog looks like one. */
+type Generator = Omit<Parameters<typeof defineEffect>[0], 'group' | 'kind'>;
+
+const componentCount = 5;
+export const toneComponents = Array.from({ length: componentCount }, (_, i) => i + 1);
+
+const duration = (least: number, usual: number) =>
+  numberParam('duration', 'Duration', least, 3600, usual, 's', {
+    step: least,
+    scale: 'log',
+    section: 'Output',
+  });
+
+const pitch = (prefix: '' | 'end', base: number, section?: string) => {
+  const id = (name: string) => (prefix ? prefix + name[0].toUpperCase() + name.slice(1) : name);
+  return [
+    frequencyParam(id('base'), 'Base Frequency', 1, 22000, base, { section }),
+    numberParam(id('modulateBy'), 'Modulation Depth', 0, 20000, 0, 'Hz', { step: 1, section }),
+    numberParam(id('modFreq'), 'Modulation Rate', 0.1, 20000, 1, 'Hz', { step: 0.1, scale: 'log', section }),
+  ];
+};
+
+const component = (n: number) => {
+  const section = 'Frequency Components';
+  const level = roundTo(-20 * Math.log10(n), 1);
+  return [
+    boolParam(`on${n}`, `Component ${n}`, n === 1, { section }),
+    decibelParam(`amp${n}`, `Component ${n} Amplitude`, -120, 0, level, { section }),
+    numberParam(`mul${n}`, `Component ${n} Multiplier`, 0.01, 64, n, '', { step: 0.01, section }),
+  ];
+};
+
+const define = (generator: Generator): EffectDefinition =>
+  defineEffect({ group: 'Special', kind: null, ...generator });
+
+export const tones = define({
+  id: 'gen.tones',
+  name: 'Generate Tones',
+  params: [
+    boolParam('sweep', 'Sweep Frequencies'),
+    ...pitch('', 440),
+    ...pitch('end', 880, 'Sweep End'),
+    choiceParam(
+      'sweepCurve',
+      'Sweep Curve',
+      [
+        { value: 'log', label: 'Logarithmic' },
+        { value: 'linear', label: 'Linear' },
+      ],
+      'log',
+      { section: 'Sweep End' },
+    ),
+    choiceParam(
+      'waveform',
+      'Shape',
+      [
+        { value: 'sine', label: 'Sine' },
+        { value: 'triangle', label: 'Triangle' },
+        { value: 'square', label: 'Square' },
+        { value: 'sawtooth', label: 'Sawtooth' },
+        { value: 'inverseSawtooth', label: 'Inverse Sawtooth' },
+      ],
+      'sine',
+      { section: 'Waveform' },
+    ),
+    percentParam('symmetry', 'Symmetry', 50, { min: 1, max: 99, section: 'Waveform' }),
+    ...toneComponents.flatMap(component),
+    decibelParam('volume', 'Volume', -120, 0, -6, { section: 'Output' }),
+    duration(0.01, 5),
+    numberParam('startPhase', 'Start Phase', 0, 360, 0, 'deg', { step: 1, section: 'Advanced' }),
+    numberParam('phaseOffset', 'Right Channel Phase Offset', -180, 180, 0, 'deg', {
+      step: 1,
+      section: 'Advanced',
+    }),
+  ],
+  presets: presets({
+    Default: {},
+    '1 kHz Reference at -18 dB': { base: 1000, volume: -18, duration: 10 },
+    'Rich Organ Tone': { base: 220, on2: true, on3: true, on4: true, on5: true, volume: -6, duration: 4 },
+    Siren: { base: 800, modulateBy: 300, modFreq: 0.5, waveform: 'triangle', volume: -9, duration: 6 },
+    'Low Buzz': { base: 60, waveform: 'sawtooth', volume: -12, duration: 3 },
+    'Full Range Sweep': {
+      sweep: true,
+      base: 20,
+      endBase: 20000,
+      sweepCurve: 'log',
+      volume: -12,
+      duration: 20,
+    },
+    'Narrow Pulse Train': { base: 100, waveform: 'square', symmetry: 10, volume: -12, duration: 3 },
+    'Stereo Phase Test (Quadrature)': { base: 1000, phaseOffset: 90, volume: -12, duration: 5 },
+    'Bell Partials': {
+      base: 300,
+      on2: true,
+      amp2: -6,
+      mul2: 2.76,
+      on3: true,
+      amp3: -10,
+      mul3: 5.4,
+      on4: true,
+      amp4: -14,
+      mul4: 8.93,
+      volume: -9,
+      duration: 3,
+    },
+  }),
+});
+
+export const noise = define({
+  id: 'gen.noise',
+  name: 'Generate Noise',
+  params: [
+    choiceParam(
+      'color',
+      'Color',
+      [
+        { value: 'white', label: 'White' },
+        { value: 'pink', label: 'Pink' },
+        { value: 'brown', label: 'Brown' },
+        { value: 'grey', label: 'Grey' },
+      ],
+      'white',
+    ),
+    choiceParam(
+      'style',
+      'Style',
+      [
+        { value: 'independent', label: 'Independent Channels' },
+        { value: 'mono', label: 'Mono (Same on All Channels)' },
+        { value: 'inverse', label: 'Inverse (Right Is Inverted Left)' },
+        { value: 'spatial', label: 'Spatial (Right Is Delayed Left)' },
+      ],
+      'independent',
+    ),
+    numberParam('delay', 'Delay', 0, 5000, 500, 'µs', { step: 1 }),
+    percentParam('intensity', 'Intensity', 100),
+    percentParam('dcOffset', 'DC Offset', 0, { min: -100 }),
+    decibelParam('volume', 'Volume', -96, 0, -12, { section: 'Output' }),
+    duration(0.01, 5),
+  ],
+  presets: presets({
+    Default: {},
+    'Soft Pink Bed': { color: 'pink', volume: -30, duration: 30 },
+    'Brown Rumble': { color: 'brown', volume: -18, duration: 10 },
+    'Grey Masking Noise': { color: 'grey', volume: -24, duration: 30 },
+    'Wide Spatial Pink': { color: 'pink', style: 'spatial', delay: 700, volume: -18, duration: 10 },
+    'Mono Test Noise': { color: 'white', style: 'mono', volume: -20, duration: 10 },
+  }),
+});
+
+export const silence = define({
+  id: 'gen.silence',
+  name: 'Generate Silence',
+  params: [duration(0.001, 1)],
+});
+
+/** Offered where there is a selection that the new sound may take the place of. */
+export const placementParam = choiceParam(
+  'placement',
+  'Placement',
+  [
+    { value: 'insert', label: 'Insert at Playhead' },
+    { value: 'replace', label: 'Replace Selection' },
+  ],
+  'replace',
+  { section: 'Output' },
+);
+
+function presets<Values>(list: Readonly<Record<string, Values>>) {
+  return Object.entries(list).map(([name, values]) => ({ name, values }));
+}

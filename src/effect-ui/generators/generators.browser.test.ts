@@ -1,0 +1,59 @@
+import { beforeEach, expect, test } from 'vitest';
+import { page, userEvent } from 'vitest/browser';
+import { AudioDocument, activeAudioDocument } from '../../audio/audio-document';
+import { SampleChannel } from '../../audio/samples';
+import { App } from '../../core/app';
+import { Prefs } from '../../core/prefs';
+import { AudioEngine } from '../../engine/engine';
+import { registerGenerators } from './registration';
+
+let app: App;
+beforeEach(() => {
+  document.body.replaceChildren();
+  app = new App(new AudioEngine(), new Prefs(null));
+  registerGenerators(app);
+});
+
+const press = (name: string) => userEvent.click(page.getByRole('button', { name, exact: true }));
+
+async function type(name: string, value: string): Promise<void> {
+  await userEvent.click(page.getByRole('spinbutton', { name, exact: true }));
+  await userEvent.keyboard(`${value}{Enter}`);
+}
+
+test('without a file, a tone makes one, which is changed and selected', async () => {
+  const done = app.commands.run('gen.tones');
+  await press('OK');
+  await done;
+  const file = activeAudioDocument(app)!;
+  expect(file).toMatchObject({ name: 'Tones', length: 240000, channelCount: 2, dirty: true });
+  expect(file.selection).toMatchObject({ start: 0, end: 240000 });
+  expect(file.state.channels[1].toArray(27, 28)[0]).toBeCloseTo(0.501125, 5);
+});
+
+test('silence goes to the cursor with exactly the length that was typed, and takes nothing away', async () => {
+  const samples = new Float32Array(96000).fill(0.5);
+  const channels = [SampleChannel.fromSamples(samples)];
+  const file = app.addDocument(new AudioDocument({ name: 'File', sampleRate: 48000, channels }));
+  file.setSelection(24000, 72000);
+  file.setCursor(24000);
+  const done = app.commands.run('gen.silence');
+  await type('Duration', '2');
+  await press('OK');
+  await done;
+  expect(file.length).toBe(3 * 96000 - 96000);
+  const all = file.state.channels[0].toArray(0, file.length);
+  expect(all.filter((sample) => sample === 0.5)).toHaveLength(96000);
+  expect(all[24000]).toBe(0);
+});
+
+test('long noise shows how far it is, and Cancel places nothing', async () => {
+  const done = app.commands.run('gen.noise');
+  await type('Duration', '3600');
+  await press('OK');
+  const bar = page.getByRole('progressbar', { name: 'Generate Noise' });
+  await expect.poll(() => (bar.query() as HTMLProgressElement)?.value).toBeGreaterThan(0);
+  await press('Cancel');
+  await done;
+  expect(app.documents).toHaveLength(0);
+});

@@ -1,0 +1,75 @@
+import { readCssVar } from '../../core/ui/colors';
+import { buildElement } from '../../core/ui/element';
+import { createPlot, drawPlotGrid, drawPlotLabel, drawPlotLine } from '../../core/ui/plot/plot';
+import { loadDsp } from '../../engine/dsp';
+import type { EffectDialogContext } from '../editor';
+import { enableWhen, fxGroup, paramControls, showWhen } from '../form/bound-controls';
+import { generatorRate } from './generator-settings';
+import { type NoiseColor, type NoiseSpectrum, noiseSpectrum } from './noise';
+
+/** The quietest level in the picture. */
+const range = 80;
+
+/** The colour of noise with a picture of it, and how its channels differ. */
+export function buildNoiseBody(context: EffectDialogContext): HTMLElement {
+  const places = context.def.params.some(({ id }) => id === 'placement');
+  return buildElement(
+    'div.noise-body',
+    paramControls(context, ['color', 'style']),
+    showWhen(context, paramControls(context, ['delay']), ({ style }) => style === 'spatial'),
+    fxGroup('Power Spectral Density', createSpectrumPlot(context)),
+    enableWhen(context, paramControls(context, ['intensity']), ({ color }) => color !== 'white'),
+    paramControls(context, ['dcOffset', 'volume', 'duration', ...(places ? ['placement'] : [])]),
+  );
+}
+
+function createSpectrumPlot(context: EffectDialogContext): HTMLElement {
+  const rate = generatorRate(context.app);
+  let spectrum: NoiseSpectrum | null = null;
+  let shown = '';
+  const plot = createPlot(
+    'noise-spectrum',
+    'Power spectral density of the noise',
+    (canvas, width, height) => {
+      const x = (frequency: number) => (width * Math.log(frequency / 20)) / Math.log(rate / 2 / 20);
+      const y = (level: number) => Math.min(height, 4 + (-level / range) * (height - 18));
+      const frequencies = [50, 100, 200, 500, 1000, 2000, 5000, 10000, 20000].filter((f) => f < rate / 2);
+      const levels = [-20, -40, -60];
+      drawPlotGrid(canvas, width, height, frequencies.map(x), levels.map(y));
+      if (spectrum) {
+        const line = Array.from(spectrum.freqs, (frequency, i): [number, number] => [
+          x(frequency),
+          y(spectrum!.db[i]),
+        ]);
+        canvas.beginPath();
+        canvas.moveTo(0, height);
+        for (const [across, down] of line) canvas.lineTo(across, down);
+        canvas.lineTo(width, height);
+        canvas.fillStyle = readCssVar('--wave-dim');
+        canvas.fill();
+        drawPlotLine(canvas, line, { width: 1.5 });
+      }
+      for (const [frequency, label] of [
+        [100, '100'],
+        [1000, '1k'],
+        [10000, '10k'],
+      ] as const) {
+        drawPlotLabel(canvas, label, x(frequency) + 3, height - 4);
+      }
+      for (const level of levels) drawPlotLabel(canvas, `${level} dB`, 4, y(level) - 3);
+    },
+  );
+  const update = async () => {
+    const { color, intensity } = context.values;
+    const wanted = `${color} ${intensity}`;
+    if (wanted === shown) return;
+    shown = wanted;
+    const dsp = await loadDsp();
+    if (wanted !== shown) return;
+    spectrum = noiseSpectrum(dsp, { color: color as NoiseColor, intensity: Number(intensity) / 100, rate });
+    plot.redraw();
+  };
+  context.subscribe(() => void update());
+  void update();
+  return plot.el;
+}

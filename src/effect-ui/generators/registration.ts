@@ -1,0 +1,11 @@
+import type { App } from '../../core/app';
+
+/** Attaches what makes sound from nothing. Its dialogs are fetched when they are first opened. */
+export function registerGenerators(app: App): void {
+  const load = () => import('./commands');
+  app.commands.register([
+    { id: 'gen.tones', label: 'Tones...', run: async () => (await load()).generateTones(app) },
+    { id: 'gen.noise', label: 'Noise...', run: async () => (await load()).generateNoise(app) },
+    { id: 'gen.silence', label: 'Silence...', run: async () => (await load()).generateSilence(app) },
+  ]);
+}

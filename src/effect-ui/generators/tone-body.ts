@@ -1,0 +1,104 @@
+import { readCssVar } from '../../core/ui/colors';
+import { createDisclosure } from '../../core/ui/controls/disclosure';
+import { createTabs } from '../../core/ui/controls/tabs';
+import { buildElement } from '../../core/ui/element';
+import { createPlot, drawPlotGrid, drawPlotLine } from '../../core/ui/plot/plot';
+import type { EffectDialogContext } from '../editor';
+import {
+  enableWhen,
+  follow,
+  fxColumns,
+  fxGroup,
+  paramCheckbox,
+  paramControls,
+  paramHotNumber,
+  paramOf,
+  valueReadout,
+} from '../form/bound-controls';
+import { createParamSlider } from '../form/param-slider';
+import { toneComponents } from './definitions';
+import { formatFrequency } from './format-frequency';
+import { toneSpec } from './generate-channels';
+import { toneCyclePreview } from './tone';
+
+/** The picture needs no rate; any does. */
+const pictureRate = 48000;
+
+/** What a tone is made of: its pitch with where it glides, its shape, its components. */
+export function buildToneBody(context: EffectDialogContext): HTMLElement {
+  const start = paramControls(context, ['base', 'modulateBy', 'modFreq']);
+  const end = paramControls(context, ['endBase', 'endModulateBy', 'endModFreq', 'sweepCurve']);
+  const pitch = createTabs(
+    [
+      { label: 'Start', content: start },
+      { label: 'End', content: end },
+    ],
+    { label: 'Sweep' },
+  );
+  const endTab = pitch.querySelectorAll<HTMLButtonElement>('[role="tab"]')[1];
+  follow(context, ({ sweep }) => {
+    endTab.disabled = !sweep;
+    if (!sweep && pitch.selected() === 1) pitch.select(0);
+  });
+  const wave = fxGroup('Waveform', paramControls(context, ['waveform', 'symmetry']), createWavePlot(context));
+  const output = fxGroup('Output', paramControls(context, ['volume', 'duration']));
+  const advanced = createDisclosure('Advanced', paramControls(context, ['startPhase', 'phaseOffset']), {
+    prefs: context.app.prefs,
+    key: 'gen.tones',
+  });
+  const placement = context.def.params.some(({ id }) => id === 'placement');
+  return buildElement(
+    'div.tone-body',
+    fxColumns(
+      [paramCheckbox(context, 'sweep'), pitch, wave],
+      [buildComponents(context), output, placement && paramControls(context, ['placement']), advanced],
+    ),
+  );
+}
+
+function buildComponents(context: EffectDialogContext): HTMLElement {
+  const titles = ['On', 'Amplitude', 'Frequency', 'Multiplier'].map((title) => buildElement('span', title));
+  const rows = toneComponents.map((n) => {
+    const on = paramCheckbox(context, `on${n}`, { label: '' });
+    on.querySelector('input')!.setAttribute('aria-label', `Enable component ${n}`);
+    return buildElement(
+      'div.component',
+      { role: 'group', 'aria-label': `Component ${n}` },
+      on,
+      enableWhen(context, createLevel(context, `amp${n}`), (values) => values[`on${n}`]),
+      valueReadout(context, (values) => formatFrequency(Number(values.base) * Number(values[`mul${n}`]))),
+      paramHotNumber(context, `mul${n}`),
+    );
+  });
+  return fxGroup(
+    'Frequency Components',
+    buildElement('div.tone-components', buildElement('div.component.titles', titles), rows),
+  );
+}
+
+/** A slider without its ruler, for a row of a table. */
+function createLevel(context: EffectDialogContext, id: string): HTMLElement {
+  const param = paramOf(context, id, 'number');
+  const level = createParamSlider(
+    param,
+    () => context.values,
+    (name, value) => context.set(name, value),
+  );
+  context.subscribe(level.show);
+  return buildElement('div.level', level.slider, level.hot);
+}
+
+function createWavePlot(context: EffectDialogContext): HTMLElement {
+  const plot = createPlot('tone-wave', 'Waveform preview', (canvas, width, height) => {
+    drawPlotGrid(canvas, width, height, [width / 2], [height / 2]);
+    const points = Math.max(64, Math.round(width));
+    const samples = toneCyclePreview(toneSpec(context.values, pictureRate), points);
+    const line = Array.from(samples, (sample, i): [number, number] => [
+      (i / (points - 1)) * width,
+      height / 2 - sample * (height / 2 - 6),
+    ]);
+    drawPlotLine(canvas, line, { color: readCssVar('--wave') });
+  });
+  context.subscribe(() => plot.redraw());
+  return plot.el;
+}
