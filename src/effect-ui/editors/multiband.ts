@@ -107,7 +107,7 @@ function createBand(context: EffectDialogContext, { key, name, color }: (typeof 
   const toggle = (action: 'Solo' | 'Bypass') => {
     const id = `${key}${action}`;
     const button = buildElement(
-      'button.band-switch',
+      'button.lit-button',
       {
         type: 'button',
         'aria-label': `${action} ${name}`,

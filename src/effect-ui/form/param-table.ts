@@ -74,7 +74,7 @@ function createCell(
   });
   if (param.type === 'bool') {
     const button = buildElement(
-      'button.table-switch',
+      'button.lit-button',
       {
         type: 'button',
         'aria-label': `${section} on`,
