@@ -22,6 +22,8 @@ export interface FileService {
   saveDocument(document: AppDocument, options?: { saveAs?: boolean; copy?: boolean }): Promise<boolean>;
   /** Fails with a message for the user when the bytes hold no audio that can be read. */
   decodeAudioFile(bytes: ArrayBuffer, name: string): Promise<DecodedAudio>;
+  /** A WAV file of 32-bit floats. */
+  encodeWav(channels: readonly Float32Array[], sampleRate: number): Blob;
   /** Hands a file to the user. Fails where the program can know that it did not arrive. */
   downloadBlob(data: Blob, name: string): Promise<void>;
 }

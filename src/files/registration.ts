@@ -6,6 +6,7 @@ import { registerAutosave } from './autosave/registration';
 import { decodeAudioFile } from './decode-file';
 import { downloadBlob } from './download';
 import { audioFileAccept } from './formats/file-types';
+import { writeWav } from './formats/wav-file';
 import { type OpenableItem, openFromPicker, openItems } from './open';
 import { openCommands } from './open-commands';
 import { pickLocalFiles } from './pick-files';
@@ -29,6 +30,7 @@ export function registerFiles(app: App): void {
     saveDocument: async (document, options) =>
       (await import('./save')).saveDocument(app, document as AudioDocument, options),
     decodeAudioFile,
+    encodeWav: (channels, sampleRate) => writeWav({ channels, sampleRate, bitDepth: 32 }),
     downloadBlob,
   };
   app.createAccountButton = () => createAccountButton(app);

@@ -18,7 +18,10 @@ export interface DocumentChange {
     | 'rename'
     | 'saved'
     | 'graph'
-    | 'clip-selection';
+    | 'clip-selection'
+    /** What the restoration effects have learned about an audio file. */
+    | 'noisePrint'
+    | 'soundModel';
   /** The history step's name, with kind "edit". */
   label?: string;
 }

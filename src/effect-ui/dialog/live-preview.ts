@@ -49,8 +49,11 @@ export class LivePreview {
     this.#power = power;
     this.#route = route;
     this.#events = events;
-    const { app } = effect;
+    const { app, doc } = effect;
     effect.subscribe(this.#updateSoon);
+    if (doc) {
+      effect.onClose(doc.on('change', ({ kind }) => kind === 'noisePrint' && this.#updateSoon()));
+    }
     effect.onClose(
       app.on('transport', (state) => {
         if (state === 'stopped' && this.playing) this.#end();

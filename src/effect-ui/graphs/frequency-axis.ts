@@ -8,13 +8,18 @@ export interface GraphLine {
   readonly label?: string;
 }
 
-const labels: Readonly<Record<number, string>> = { 100: '100', 1000: '1k', 10000: '10k' };
+const labelled = [100, 1000, 10_000];
+
+/** "100", "1k", "10k" */
+export function formatFrequencyTick(frequency: number): string {
+  return frequency < 1000 ? `${frequency}` : `${frequency / 1000}k`;
+}
 
 /** Where a graph that ends at this frequency has its lines, in Hz. */
 export function frequencyGridTicks(top = 20_000): GraphLine[] {
   return [30, 50, 100, 200, 500, 1000, 2000, 5000, 10_000, 20_000]
     .filter((at) => at < top)
-    .map((at) => ({ at, label: labels[at] }));
+    .map((at) => ({ at, label: labelled.includes(at) ? formatFrequencyTick(at) : undefined }));
 }
 
 /** "440 Hz", "1.5 kHz" */

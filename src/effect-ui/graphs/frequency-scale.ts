@@ -13,6 +13,14 @@ export function frequencyScale(top = 20_000): ControlScale {
   };
 }
 
+/** Frequencies as transforms space them, from 0 Hz to the top. Places give no frequency below the lowest. */
+export function linearFrequencyScale(top: number, lowest = lowestFrequency): ControlScale {
+  return {
+    placeOf: (frequency) => Math.min(1, Math.max(0, frequency / top)),
+    valueAt: (place) => Math.max(lowest, place * top),
+  };
+}
+
 /** The highest frequency that graphs show of audio at this rate. */
 export function topFrequency(rate: number): number {
   return Math.min(20_000, rate / 2);

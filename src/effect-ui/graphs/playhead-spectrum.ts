@@ -1,5 +1,10 @@
-import { readCssVar } from '../../core/ui/colors';
-import { createPlot, drawPlotGrid, drawPlotLabel, drawPlotLine } from '../../core/ui/plot/plot';
+import {
+  createPlot,
+  drawPlotGrid,
+  drawPlotLabel,
+  drawPlotLine,
+  drawPlotNotice,
+} from '../../core/ui/plot/plot';
 import { loadDsp, type SpectrumAnalyzer } from '../../engine/dsp';
 import type { EffectDialogContext } from '../editor';
 import { frequencyGridTicks } from './frequency-axis';
@@ -124,10 +129,7 @@ export function createSpectrumView(
     if (spectrum.live()) {
       drawSpectrum(drawing, spectrum, xOf, yOf, { height });
     } else {
-      drawing.fillStyle = readCssVar('--text-dim');
-      drawing.textAlign = 'left';
-      drawing.textBaseline = 'top';
-      drawing.fillText('Press Preview to see the spectrum of the audio', 8, 8);
+      drawPlotNotice(drawing, 'Press Preview to see the spectrum of the audio');
     }
   });
   return plot.el;

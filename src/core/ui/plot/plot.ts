@@ -92,6 +92,14 @@ export function drawPlotLabel(
   context.fillText(text, x, y);
 }
 
+/** Says in the upper left corner why there is nothing else to see. */
+export function drawPlotNotice(context: CanvasRenderingContext2D, ...lines: readonly string[]): void {
+  context.fillStyle = readCssVar('--text-dim');
+  context.textAlign = 'left';
+  context.textBaseline = 'top';
+  lines.forEach((line, i) => context.fillText(line, 8, 8 + 18 * i));
+}
+
 export interface LineStyle {
   /** Default: the colour of waveforms. */
   color?: string;

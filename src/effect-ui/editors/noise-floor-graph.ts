@@ -1,0 +1,101 @@
+import { readCssVar } from '../../core/ui/colors';
+import type { ControlScale } from '../../core/ui/controls/control-range';
+import { buildElement } from '../../core/ui/element';
+import { createPlot, drawPlotGrid, drawPlotLine, drawPlotNotice } from '../../core/ui/plot/plot';
+import { noiseFloorAt, noiseFloorRange } from '../../effects/noise-floor';
+import type { CurvePoint, EffectValues, EnvelopePoint } from '../../effects/params';
+import { roundTo } from '../../effects/values';
+import type { EffectDialogContext } from '../editor';
+import { type BoundCurve, createBoundCurve } from '../graphs/bound-curve';
+import { formatFrequencyText, formatFrequencyTick } from '../graphs/frequency-axis';
+import { frequencyScale, linearFrequencyScale } from '../graphs/frequency-scale';
+
+const quarters = [0.25, 0.5, 0.75];
+/** How far above the floor the reduction begins, in dB. */
+const thresholdAboveFloor = 4;
+
+/** The captured noise floor of a channel, to be drawn anew, and the level under which sound counts as hiss. */
+export function createNoiseFloorGraph(context: EffectDialogContext, channelShown: () => number): BoundCurve {
+  const nyquist = (context.doc?.sampleRate ?? 48_000) / 2;
+  const logarithmic = frequencyScale(nyquist);
+  const linear = linearFrequencyScale(nyquist, 1);
+  const scaleOf = ({ floorScale }: EffectValues): ControlScale => (floorScale === 1 ? logarithmic : linear);
+  const idShown = () => (channelShown() === 1 ? 'floorRight' : 'floorLeft');
+  const floorOf = (values: EffectValues) => values[idShown()] as readonly CurvePoint[];
+
+  const toFloor = (points: readonly EnvelopePoint[]): CurvePoint[] => {
+    const scale = scaleOf(context.values);
+    // The first point stays where it was, also where the graph begins above it.
+    const lowest = floorOf(context.values)[0]?.f ?? 1;
+    return points.map(({ t, v }) => ({
+      f: t === 0 ? lowest : roundTo(scale.valueAt(t), 1),
+      g: roundTo(v, 1),
+    }));
+  };
+
+  const notice = createPlot('noise-floor', 'Noise floor', (drawing, width, height) => {
+    drawPlotGrid(
+      drawing,
+      width,
+      height,
+      quarters.map((at) => at * width),
+      quarters.map((at) => at * height),
+    );
+    drawPlotNotice(
+      drawing,
+      'Automatic: the floor is tracked from the audio as it plays.',
+      'Select hiss only and Capture Noise Floor to set and edit it.',
+    );
+  });
+  const curve = createBoundCurve(context, {
+    axesKey: ({ floorScale }) => `${idShown()} ${floorScale}`,
+    axes(values) {
+      const scale = scaleOf(values);
+      const ticks =
+        values.floorScale === 1
+          ? [100, 1000, 10_000].filter((tick) => tick < nyquist)
+          : quarters.map((at) => Math.round((at * nyquist) / 1000) * 1000);
+      const levelsAt = (floor: readonly CurvePoint[], count: number) =>
+        Float32Array.from({ length: count }, (_, i) => noiseFloorAt(floor, scale.valueAt(i / (count - 1))));
+      const [min, max] = noiseFloorRange;
+      return {
+        param: { label: 'Noise floor', min, max, step: 0.1, unit: 'dB' },
+        className: 'noise-floor',
+        xLabel: (t) => formatFrequencyText(scale.valueAt(t)),
+        xTicks: ticks.map(scale.placeOf),
+        xTickLabels: ticks.map(formatFrequencyTick),
+        yTicks: [-120, -100, -80, -60, -40, -20],
+        render: (points, count) => levelsAt(toFloor(points), count),
+        overlay(drawing, width, _, yOf) {
+          const raise = thresholdAboveFloor + Number(context.values.noiseFloor);
+          const levels = levelsAt(floorOf(context.values), Math.max(2, Math.floor(width / 2) + 1));
+          drawPlotLine(
+            drawing,
+            Array.from(
+              levels,
+              (level, i) => [(i / (levels.length - 1)) * width, yOf(level + raise)] as const,
+            ),
+            { color: readCssVar('--hot'), width: 1.5, dash: [4, 3] },
+          );
+        },
+      };
+    },
+    points: (values) => floorOf(values).map(({ f, g }) => ({ t: scaleOf(values).placeOf(f), v: g })),
+    write: (points) => context.set(idShown(), toFloor(points)),
+  });
+
+  const show = () => {
+    const captured = floorOf(context.values).length > 0;
+    notice.el.hidden = captured;
+    curve.el.hidden = !captured;
+  };
+  context.subscribe(show);
+  show();
+  return {
+    el: buildElement('div', notice.el, curve.el),
+    refresh() {
+      show();
+      curve.refresh();
+    },
+  };
+}

@@ -1,0 +1,81 @@
+import type { AudioDocument } from '../../audio/audio-document';
+import { buildElement } from '../../core/ui/element';
+import { buildIconButton } from '../../core/ui/icon-button';
+import { announce } from '../../core/ui/toast';
+import type { EffectDialogContext } from '../editor';
+import { fxBar } from '../form/bound-controls';
+import { runWithButton } from './task-button';
+
+export interface ReferenceBarOptions {
+  /** What the document remembers. */
+  readonly kind: 'noisePrint' | 'soundModel';
+  /** The command that takes it from the selection. */
+  readonly capture: { readonly command: string; readonly label: string; readonly title: string };
+  readonly save: {
+    readonly label: string;
+    readonly title?: string;
+    file(doc: AudioDocument): { readonly data: Blob; readonly name: string };
+  };
+  readonly load: {
+    readonly label: string;
+    readonly title?: string;
+    /** The types of files to choose from. */
+    readonly accept?: string;
+    /** Puts what the file holds into the document. */
+    read(file: File, doc: AudioDocument): Promise<void>;
+    /** What is said when it is there, and when the file says nothing better of why it is not. */
+    readonly done: string;
+    readonly failure: string;
+  };
+  status(doc: AudioDocument | null): string;
+}
+
+/** Takes what an effect has to know of a sound from the selection or from a file, and keeps it as one. */
+export function createReferenceBar(
+  { app, doc, onClose }: EffectDialogContext,
+  { kind, capture, save, load, status }: ReferenceBarOptions,
+): HTMLElement {
+  const captureButton = buildElement(
+    'button.button',
+    {
+      type: 'button',
+      title: capture.title,
+      disabled: !doc,
+      onclick: () => runWithButton(app, captureButton, () => app.commands.run(capture.command)),
+    },
+    capture.label,
+  );
+  const saveButton = buildIconButton('download', save.label, {
+    title: save.title,
+    onclick() {
+      const { data, name } = save.file(doc!);
+      return runWithButton(app, saveButton, () => app.files!.downloadBlob(data, name));
+    },
+  });
+  const loadButton = buildIconButton('folder-open', load.label, {
+    title: load.title,
+    disabled: !doc,
+    onclick: () =>
+      runWithButton(
+        app,
+        loadButton,
+        async () => {
+          const { accept = app.files!.audioFileAccept } = load;
+          const [file] = await app.files!.pickLocalFiles({ accept, multiple: false });
+          if (!file) return;
+          await load.read(file, doc!);
+          doc!.emit('change', { kind });
+          announce(load.done);
+        },
+        load.failure,
+      ),
+  });
+  const text = buildElement('span.note', { role: 'status' });
+  const show = () => {
+    text.textContent = status(doc);
+    saveButton.disabled = !doc?.[kind];
+  };
+  if (doc) onClose(doc.on('change', (change) => change.kind === kind && show()));
+  show();
+  return fxBar(captureButton, buildElement('span', saveButton, loadButton), text);
+}

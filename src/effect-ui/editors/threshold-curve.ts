@@ -1,0 +1,210 @@
+import { readCssVar } from '../../core/ui/colors';
+import {
+  createPlot,
+  drawPlotGrid,
+  drawPlotLabel,
+  drawPlotLine,
+  drawPlotNotice,
+} from '../../core/ui/plot/plot';
+import { createPlotHandles } from '../../core/ui/plot/plot-handles';
+import { placeInside } from '../../core/ui/plot/track-pointer';
+import { curveGainAt } from '../../effects/filter-design';
+import type { NoisePrint } from '../../effects/noise-print';
+import type { CurvePoint } from '../../effects/params';
+import { clamp, roundTo } from '../../effects/values';
+import type { EffectDialogContext } from '../editor';
+import { formatFrequencyText, formatFrequencyTick, frequencyGridTicks } from '../graphs/frequency-axis';
+import { frequencyScale, linearFrequencyScale, transpose } from '../graphs/frequency-scale';
+import { noisePrintLevels, type PrintLevels } from './print-levels';
+
+/** What the graph shows beside the dialog's values. */
+export interface ThresholdView {
+  logarithmic: boolean;
+  channel: number;
+}
+
+/** How far the threshold can be moved off the noise, in dB. */
+const thresholdPointRange = [-30, 30] as const;
+/** The level that the graph assumes while nothing has been measured, in dB. */
+const missingPrintLevelDb = -80;
+const curvePoints = 241;
+/** Points stay this far apart, as a ratio of their frequencies. */
+const leastRatio = 1.01;
+/** Nearer than this to a point, in octaves, a click makes no other. */
+const clickReach = 0.05;
+/** Room above and below, in pixels, so that points at the ends can be seen whole. */
+const margin = 6;
+
+/**
+ * The noise that was measured, and over it the level from which sound counts as such. Its points are drawn up to reduce
+ * a region harder, and down to spare it.
+ */
+export function createThresholdCurveGraph(context: EffectDialogContext, view: ThresholdView) {
+  const { doc } = context;
+  const nyquist = (doc?.sampleRate ?? 48_000) / 2;
+  const scales = { logarithmic: frequencyScale(nyquist), linear: linearFrequencyScale(nyquist) };
+  const scale = () => (view.logarithmic ? scales.logarithmic : scales.linear);
+
+  let known: { print: NoisePrint; channel: number; levels: PrintLevels; bottom: number } | undefined;
+  /** The print's levels and the lowest one that the graph shows. They are worked out once. */
+  const measured = () => {
+    const print = doc?.noisePrint;
+    if (!print) return undefined;
+    if (known?.print !== print || known.channel !== view.channel) {
+      const levels = noisePrintLevels(print, view.channel);
+      const lowest = levels.raw.reduce((low, level) => (level > -200 ? Math.min(low, level) : low), 0);
+      const bottom = clamp(Math.floor((lowest - 10) / 20) * 20, -160, -60);
+      known = { print, channel: view.channel, levels, bottom };
+    }
+    return known;
+  };
+  const bottomLevel = () => measured()?.bottom ?? -120;
+  const printLevelAt = (frequency: number) => {
+    const { print, levels } = measured() ?? {};
+    if (!print || !levels) return missingPrintLevelDb;
+    const bin = Math.round((frequency / print.rate) * print.fftSize);
+    return levels.smooth[clamp(bin, 0, levels.smooth.length - 1)];
+  };
+  const points = () => (context.values.curve as readonly CurvePoint[]).toSorted((a, b) => a.f - b.f);
+  const write = (changed: readonly CurvePoint[]) =>
+    context.set(
+      'curve',
+      changed
+        .map(({ f, g }) => ({ f: roundTo(f, 1), g: roundTo(clamp(g, ...thresholdPointRange), 1) }))
+        .sort((a, b) => a.f - b.f),
+    );
+
+  const plot = createPlot(
+    'threshold-curve',
+    'Noise print and reduction threshold',
+    (drawing, width, height) => {
+      const bottom = bottomLevel();
+      const xOf = (frequency: number) => scale().placeOf(frequency) * width;
+      const yOf = (level: number) => margin + (level / bottom) * (height - 2 * margin);
+      const frequencies = frequencyLines(nyquist, view.logarithmic);
+      const levels = Array.from({ length: -bottom / 20 - 1 }, (_, i) => bottom + 20 * (i + 1));
+      drawPlotGrid(
+        drawing,
+        width,
+        height,
+        frequencies.map(({ at }) => xOf(at)),
+        levels.map(yOf),
+      );
+      for (const { at, label } of frequencies) {
+        if (label) drawPlotLabel(drawing, label, xOf(at) + 3, height - 14);
+      }
+      const shown = measured();
+      if (shown) {
+        for (const level of levels) drawPlotLabel(drawing, `${level} dB`, 3, yOf(level) + 2);
+        drawPrint(drawing, shown.print, shown.levels.raw, width, xOf, yOf);
+      } else {
+        drawPlotNotice(drawing, 'No noise print yet: select noise only and capture one.');
+      }
+      const curve = points();
+      drawPlotLine(
+        drawing,
+        Array.from({ length: curvePoints }, (_, i) => {
+          const at = i / (curvePoints - 1);
+          const frequency = scale().valueAt(at);
+          const level = printLevelAt(frequency) + curveGainAt(curve, frequency);
+          return [at * width, clamp(yOf(level), 0, height)] as const;
+        }),
+        { color: readCssVar('--hot') },
+      );
+    },
+  );
+  plot.el.title =
+    'Click to add a threshold point; drag points up to reduce that region harder, down to spare it.';
+
+  const levelAt = (y: number) => {
+    const height = Math.max(2 * margin + 1, plot.el.clientHeight);
+    return ((y * height - margin) / (height - 2 * margin)) * bottomLevel();
+  };
+  const isInner = (index: number) => index > 0 && index < points().length - 1;
+  /** The ends of the curve keep their frequencies. */
+  const move = (index: number, frequency: number, gainAt: (frequency: number) => number) => {
+    const curve = points();
+    const f = isInner(index)
+      ? clamp(frequency, curve[index - 1].f * leastRatio, curve[index + 1].f / leastRatio)
+      : curve[index].f;
+    write(curve.with(index, { f, g: gainAt(f) }));
+  };
+  const remove = (index: number) => {
+    if (!isInner(index)) return;
+    write(points().toSpliced(index, 1));
+    handles.focus(Math.min(index, points().length - 1));
+  };
+
+  const handles = createPlotHandles(plot, {
+    drag: (index, x, y) => move(index, scale().valueAt(x), (f) => levelAt(y) - printLevelAt(f)),
+    doubleClick: remove,
+    key(index, { key, shiftKey }) {
+      const { f, g } = points()[index];
+      const steps = shiftKey ? 5 : 1;
+      if (key === 'ArrowUp') move(index, f, () => g + steps);
+      else if (key === 'ArrowDown') move(index, f, () => g - steps);
+      else if (key === 'ArrowRight') move(index, transpose(f, steps), () => g);
+      else if (key === 'ArrowLeft') move(index, transpose(f, -steps), () => g);
+      else if (key === 'Delete' || key === 'Backspace') remove(index);
+      else return false;
+      return true;
+    },
+  });
+  plot.el.addEventListener('click', (event) => {
+    if ((event.target as Element).closest('button')) return;
+    const [x, y] = placeInside(plot.el, event);
+    const f = scale().valueAt(x);
+    const curve = points();
+    if (curve.some((point) => Math.abs(Math.log2(point.f / f)) < clickReach)) return;
+    write([...curve, { f, g: levelAt(y) - printLevelAt(f) }]);
+    handles.focus(points().findIndex((point) => point.f === roundTo(f, 1)));
+  });
+
+  const refresh = () => {
+    const bottom = bottomLevel();
+    handles.show(
+      points().map(({ f, g }, i) => {
+        const down = clamp((printLevelAt(f) + g) / bottom, 0, 1);
+        const valueText = `${formatFrequencyText(f)}: threshold ${g > 0 ? '+' : ''}${g.toFixed(1)} dB`;
+        return {
+          label: `Threshold point ${i + 1}`,
+          left: `${scale().placeOf(f) * 100}%`,
+          top: `calc(${down * 100}% + ${margin - 2 * margin * down}px)`,
+          value: g,
+          min: thresholdPointRange[0],
+          max: thresholdPointRange[1],
+          valueText,
+          title: `${valueText}. Drag or use the arrow keys; double-click or Delete removes a point.`,
+        };
+      }),
+    );
+    plot.redraw();
+  };
+  context.subscribe(refresh);
+  refresh();
+  return { el: plot.el, refresh };
+}
+
+function frequencyLines(nyquist: number, logarithmic: boolean) {
+  if (logarithmic) return frequencyGridTicks(nyquist).filter(({ at }) => at > 30);
+  return Array.from({ length: Math.ceil(nyquist / 2000) - 1 }, (_, i) => {
+    const at = 2000 * (i + 1);
+    return { at, label: i % 2 === 1 ? formatFrequencyTick(at) : undefined };
+  });
+}
+
+/** A dot for each bin, or for as many as there is room for. */
+function drawPrint(
+  drawing: CanvasRenderingContext2D,
+  { rate, fftSize }: NoisePrint,
+  levels: Float32Array,
+  width: number,
+  xOf: (frequency: number) => number,
+  yOf: (level: number) => number,
+): void {
+  const step = Math.max(1, Math.floor(levels.length / (2 * width)));
+  drawing.fillStyle = readCssVar('--wave');
+  for (let bin = 1; bin < levels.length; bin += step) {
+    drawing.fillRect(xOf((bin * rate) / fftSize) - 0.75, yOf(levels[bin]) - 0.75, 1.5, 1.5);
+  }
+}
