@@ -1,5 +1,6 @@
 import { runInBrowser } from './browser';
 import type { ExportSpeed } from './pages/export';
+import { minutes, rawInput, timeCommand } from './recording';
 import type { BenchEntry } from './run';
 
 export const exportFiles: BenchEntry = {
@@ -7,11 +8,16 @@ export const exportFiles: BenchEntry = {
   goal: 'at least 100 times faster than it plays for WAV and FLAC, 50 times for MP3, and no frame of the page late',
   async run() {
     const results = await runInBrowser<ExportSpeed[]>('export');
+    const references = new Map([
+      ['flac', timeCommand('ffmpeg', `${rawInput} result.flac`)],
+      ['mp3', timeCommand('ffmpeg', `${rawInput} -b:a 192k result.mp3`)],
+    ]);
     return results
-      .map(
-        ({ format, speed, longestFrame }) =>
-          `${format} ${speed.toFixed(0)} times, longest frame ${longestFrame.toFixed(0)} ms`,
-      )
+      .map(({ format, speed, longestFrame }) => {
+        const time = `${((60 * minutes) / speed).toFixed(2)} s, ${speed.toFixed(0)} times`;
+        const reference = references.has(format) ? ` (${references.get(format)})` : '';
+        return `${format} ${time}${reference}, longest frame ${longestFrame.toFixed(0)} ms`;
+      })
       .join('; ');
   },
 };

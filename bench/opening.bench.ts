@@ -1,6 +1,9 @@
 import { SampleChannel } from '../src/audio/samples';
 import { decodeChunkFile, readChunkFile } from '../src/files/formats/chunk-file';
 import { buildWavHeader } from '../src/files/formats/wav-writer';
+import { runInBrowser } from './browser';
+import type { OpenSpeed } from './pages/open';
+import { rawInput, timeCommand } from './recording';
 import { type BenchEntry, bestOf, bestOfAsync } from './run';
 
 const frames = 600 * 48000;
@@ -23,5 +26,16 @@ export const openTenMinutes: BenchEntry = {
     const channels = [new Float32Array(frames), new Float32Array(frames)];
     const copy = bestOf(3, () => channels.map((samples) => samples.slice()));
     return `${open.toFixed(0)} ms (copying the samples takes ${copy.toFixed(0)} ms: ${(open / copy).toFixed(1)} times)`;
+  },
+};
+
+export const openAnHour: BenchEntry = {
+  name: 'Open an hour-long MP3 while a file plays',
+  goal: 'no sound missing',
+  async run() {
+    const { seconds, lost } = await runInBrowser<OpenSpeed>('open');
+    const encoding = `${rawInput} -b:a 192k recording.mp3`;
+    const reference = timeCommand('ffmpeg', '-i recording.mp3 -f null -', encoding);
+    return `${seconds.toFixed(1)} s, ${lost.toFixed(0)} ms of sound missing (for ten minutes ${reference})`;
   },
 };

@@ -1,4 +1,7 @@
 import { runInBrowser } from './browser';
+import type { MixSpeed } from './pages/mix';
+import type { RenderSpeed } from './pages/render';
+import type { TracksSpeed } from './pages/tracks';
 import type { BenchEntry } from './run';
 
 export const pressPlay: BenchEntry = {
@@ -14,15 +17,27 @@ export const mixTracks: BenchEntry = {
   name: 'Mix 64 stereo tracks with volume and pan envelopes',
   goal: 'under a tenth of the time that the block sounds: 0.267 ms at 48 kHz, 0.067 ms at 192 kHz',
   async run() {
-    const { balance, equalPower } = await runInBrowser<{ balance: number; equalPower: number }>('mix');
-    return `${balance.toFixed(3)} ms a block, ${equalPower.toFixed(3)} ms with equal-power panning`;
+    const { balance, equalPower, oneEffect, fourEffects } = await runInBrowser<MixSpeed>('mix');
+    const mixing = `${balance.toFixed(3)} ms a block, ${equalPower.toFixed(3)} ms with equal-power panning`;
+    return `${mixing}, ${oneEffect.toFixed(3)} ms with an equalizer each, ${fourEffects.toFixed(3)} ms with four effects`;
+  },
+};
+
+export const playTracks: BenchEntry = {
+  name: 'Play 64 stereo tracks with 5,120 clips for 20 s',
+  goal: 'no sound missing',
+  async run() {
+    const { alone, moving } = await runInBrowser<TracksSpeed>('tracks');
+    return `${alone.toFixed(0)} ms of sound missing, ${moving.toFixed(0)} ms while a fader moves`;
   },
 };
 
 export const renderOffline: BenchEntry = {
   name: 'Render a minute of a stereo file offline, with all that goes to and fro',
-  goal: 'at least 500 times faster than it plays',
+  goal: 'at least 500 times faster than it plays, and eight at once in less than twice the time of one',
   async run() {
-    return `${(await runInBrowser<number>('render')).toFixed(0)} times faster than it plays`;
+    const { one, busy, eight } = await runInBrowser<RenderSpeed>('render');
+    const speed = `${(60_000 / one).toFixed(0)} times faster than it plays`;
+    return `${speed}: ${one.toFixed(0)} ms, ${busy.toFixed(0)} ms beside a busy page, ${eight.toFixed(0)} ms for eight`;
   },
 };

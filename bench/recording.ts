@@ -22,8 +22,14 @@ export const minute = [0, 1].map((channel) => {
 
 export const asFloats = (samples: Int32Array) => Float32Array.from(samples, (sample) => sample / 2 ** 23);
 
-/** How long a command takes with the recording in the raw file SOURCE, in words. */
-export function timeCommand(tool: string, settings: string): string {
+/** The raw file SOURCE as ffmpeg takes it. */
+export const rawInput = `-y -f s24le -ar ${rate} -ac 2 -i SOURCE`;
+
+/**
+ * How long a command takes with the recording in the raw file SOURCE, in words. `before` are the settings of a run that
+ * is not timed.
+ */
+export function timeCommand(tool: string, settings: string, before?: string): string {
   if (!findTool(tool)) return `${tool} is not installed`;
   const folder = mkdtempSync(join(tmpdir(), 'bench-'));
   try {
@@ -31,8 +37,12 @@ export function timeCommand(tool: string, settings: string): string {
     const raw = Buffer.alloc(frames * 6);
     for (let i = 0; i < 2 * frames; i++) raw.writeIntLE(minute[i % 2][i >> 1], 3 * i, 3);
     for (let i = 0; i < minutes; i++) appendFileSync(source, raw);
-    const args = settings.split(' ').map((word) => (word === 'SOURCE' ? source : word));
-    const time = bestOf(3, () => spawnSync(tool, args, { cwd: folder }));
+    const run = (words: string) => {
+      const args = words.split(' ').map((word) => (word === 'SOURCE' ? source : word));
+      spawnSync(tool, args, { cwd: folder });
+    };
+    if (before) run(before);
+    const time = bestOf(3, () => run(settings));
     return `${tool} takes ${(time / 1000).toFixed(2)} s`;
   } finally {
     rmSync(folder, { recursive: true });

@@ -1,3 +1,8 @@
+import { makeChainEntry } from '../../src/effects/chain-entry';
+import { getEffect } from '../../src/effects/registry';
+import { effectDefaults } from '../../src/effects/values';
+import { compileDspModule, type DspExports } from '../../src/engine/dsp';
+import { EffectHost } from '../../src/engine/mix/effect-host';
 import type { MixTrack, PanLaw } from '../../src/engine/mix/graph';
 import { Mixer } from '../../src/engine/mix/mixer';
 import { packGraph } from '../../src/engine/mix/packed-graph';
@@ -6,20 +11,49 @@ import { sourceChunkFrames } from '../../src/engine/mix/sources';
 import { makeClip, makeTrack } from '../../src/engine/mix/test-graph';
 import { bestOf } from '../run';
 
+const rate = 48000;
 const blockFrames = 128;
 /** Browsers round their clock to a tenth of a millisecond, so many blocks are timed at once. */
 const blocksAtOnce = 64;
 
-/** Milliseconds for one block of 64 stereo tracks with moving volume and pan, by the pan law. */
-export function run(): { balance: number; equalPower: number } {
-  return { balance: timeOfBlock(), equalPower: timeOfBlock({ mode: 'equalPower', centerDb: -3 }) };
+interface Settings {
+  panLaw?: PanLaw;
+  effects?: EffectHost | null;
+  /** Effects on each track. */
+  count?: number;
 }
 
-function timeOfBlock(panLaw?: PanLaw): number {
+/** An equalizer, a compressor, a stereo expander and a limiter. */
+const effects = ['parametricEq', 'singleBandCompressor', 'stereoExpander', 'hardLimiter'];
+
+export interface MixSpeed {
+  /** Milliseconds for one block of 64 stereo tracks with moving volume and pan, by the pan law. */
+  balance: number;
+  equalPower: number;
+  /** The same with an effect on each track, and with four. */
+  oneEffect: number;
+  fourEffects: number;
+}
+
+export async function run(): Promise<MixSpeed> {
+  const module = await compileDspModule();
+  const timeWithEffects = (count: number) => {
+    const { exports } = new WebAssembly.Instance(module, {});
+    return timeOfBlock({ effects: new EffectHost(exports as unknown as DspExports, rate), count });
+  };
+  return {
+    balance: timeOfBlock(),
+    equalPower: timeOfBlock({ panLaw: { mode: 'equalPower', centerDb: -3 } }),
+    oneEffect: timeWithEffects(1),
+    fourEffects: timeWithEffects(effects.length),
+  };
+}
+
+function timeOfBlock({ panLaw, effects = null, count = 0 }: Settings = {}): number {
   const store = new SourceStore();
-  const tracks = Array.from({ length: 64 }, (_, i) => automatedTrack(`${i}`));
+  const tracks = Array.from({ length: 64 }, (_, i) => automatedTrack(`${i}`, count));
   for (const { id } of tracks) store.put({ key: id, index: 0, channels: [makeNoise(), makeNoise()] });
-  const mixer = new Mixer(store, { metered: true });
+  const mixer = new Mixer(store, { effects, metered: true });
   mixer.set(packGraph({ tracks, panLaw }));
   const outputs = [new Float32Array(blockFrames), new Float32Array(blockFrames)];
   let frame = 0;
@@ -30,11 +64,15 @@ function timeOfBlock(panLaw?: PanLaw): number {
   return time / blocksAtOnce;
 }
 
-function automatedTrack(id: string): MixTrack {
+function automatedTrack(id: string, count: number): MixTrack {
   const clips = [makeClip({ id, source: id, channels: 2, length: sourceChunkFrames })];
   const zigzag = (low: number, high: number) =>
     Array.from({ length: 100 }, (_, point) => ({ t: point * 1000, v: point % 2 ? low : high }));
-  return makeTrack({ id, gain: 0.5, clips, volumeEnv: zigzag(0.2, 1), panEnv: zigzag(-0.8, 0.8) });
+  const fx = effects.slice(0, count).map((name) => {
+    const definition = getEffect(name)!;
+    return makeChainEntry(definition, effectDefaults(definition), { key: name, rate });
+  });
+  return makeTrack({ id, gain: 0.5, fx, clips, volumeEnv: zigzag(0.2, 1), panEnv: zigzag(-0.8, 0.8) });
 }
 
 function makeNoise(): Float32Array<ArrayBuffer> {

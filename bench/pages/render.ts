@@ -1,4 +1,5 @@
 import { SampleChannel } from '../../src/audio/samples';
+import type { MixGraph } from '../../src/engine/mix/graph';
 import { makeClip, makeTrack } from '../../src/engine/mix/test-graph';
 import { renderGraph } from '../../src/engine/offline';
 import { bestOfAsync } from '../run';
@@ -6,11 +7,27 @@ import { bestOfAsync } from '../run';
 const seconds = 60;
 const length = seconds * 48000;
 
-/** How many times faster than it plays a stereo file is rendered. */
-export async function run(): Promise<number> {
+export interface RenderSpeed {
+  /** Milliseconds for a minute of a stereo file: alone, while the page is busy half of the time, and eight at once. */
+  one: number;
+  busy: number;
+  eight: number;
+}
+
+export async function run(): Promise<RenderSpeed> {
   const channels = [0, 1].map(() => SampleChannel.fromSamples(new Float32Array(length).fill(0.5)));
-  const clips = [makeClip({ channels: 2, length })];
-  const graph = { rate: 48000, tracks: [makeTrack({ gain: 0.5, clips })] };
+  const graph: MixGraph = {
+    rate: 48000,
+    tracks: [makeTrack({ gain: 0.5, clips: [makeClip({ channels: 2, length })] })],
+  };
   const render = () => renderGraph(graph, new Map([['a', channels]]), { end: length });
-  return (1000 * seconds) / (await bestOfAsync(30, render));
+  const one = await bestOfAsync(30, render);
+  const eight = await bestOfAsync(10, () => Promise.all(Array.from({ length: 8 }, render)));
+  const timer = setInterval(() => {
+    const end = performance.now() + 20;
+    while (performance.now() < end);
+  }, 40);
+  const busy = await bestOfAsync(10, render);
+  clearInterval(timer);
+  return { one, busy, eight };
 }

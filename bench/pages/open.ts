@@ -1,0 +1,44 @@
+import { createEncoder } from 'wasm-media-encoders';
+import encoderUrl from 'wasm-media-encoders/wasm/mp3?url&inline';
+import { SampleChannel } from '../../src/audio/samples';
+import { AudioEngine } from '../../src/engine/engine';
+import { makeClip, makeTrack } from '../../src/engine/mix/test-graph';
+import { decodeFile } from '../../src/files/decode-file';
+import { countLost } from './lost';
+
+const sampleRate = 48000;
+const minute = 60 * sampleRate;
+
+export interface OpenSpeed {
+  seconds: number;
+  /** Milliseconds of sound that the device had to do without meanwhile. */
+  lost: number;
+}
+
+/** Opens an hour-long MP3 while a file plays. */
+export async function run(): Promise<OpenSpeed> {
+  const channels = [0, 1].map(() => SampleChannel.fromSamples(new Float32Array(minute).fill(0.1)));
+  const engine = new AudioEngine();
+  const clips = [makeClip({ channels: 2, length: minute })];
+  engine.setGraph({ rate: sampleRate, tracks: [makeTrack({ clips })] }, new Map([['a', channels]]));
+  const file = await makeHour();
+  await engine.play({ loop: { start: 0, end: minute } });
+  let open = true;
+  const start = performance.now();
+  const opening = decodeFile(file, 'hour.mp3').finally(() => {
+    open = false;
+  });
+  const lost = await countLost(engine, () => open);
+  await opening;
+  engine.stop();
+  return { seconds: (performance.now() - start) / 1000, lost };
+}
+
+/** A minute of chords, sixty times over. */
+async function makeHour(): Promise<Blob> {
+  const encoder = await createEncoder('audio/mpeg', await (await fetch(encoderUrl)).arrayBuffer());
+  encoder.configure({ channels: 2, sampleRate, bitrate: 192 });
+  const tone = (pitch: number) => Float32Array.from({ length: minute }, (_, i) => Math.sin(i * pitch) / 3);
+  const parts = [encoder.encode([tone(0.03), tone(0.04)]).slice(), encoder.finalize().slice()];
+  return new Blob(Array.from({ length: 60 }, () => parts).flat());
+}

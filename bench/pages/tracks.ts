@@ -1,0 +1,57 @@
+import { SampleChannel } from '../../src/audio/samples';
+import { AudioEngine } from '../../src/engine/engine';
+import type { MixGraph } from '../../src/engine/mix/graph';
+import type { SourceMap } from '../../src/engine/mix/sources';
+import { makeClip, makeTrack } from '../../src/engine/mix/test-graph';
+import { countLost } from './lost';
+
+const rate = 48000;
+const mostTurns = 20 * 60;
+const clipSeconds = 2;
+
+export interface TracksSpeed {
+  /** Milliseconds of sound that the device had to do without, in 20 s: alone, and while a fader moves. */
+  alone: number;
+  moving: number;
+}
+
+/** Plays 64 stereo tracks with 80 clips each. */
+export async function run(): Promise<TracksSpeed> {
+  const engine = new AudioEngine();
+  const { graph, sources } = makeSession();
+  engine.setGraph(graph, sources);
+  const play = async (turn: (turns: number) => void) => {
+    await engine.play();
+    const lost = await countLost(engine, (turns) => {
+      turn(turns);
+      return turns < mostTurns;
+    });
+    engine.stop();
+    return lost;
+  };
+  const moveFader = (turns: number) => {
+    const [first, ...others] = graph.tracks;
+    const gain = 0.5 + 0.4 * Math.sin(turns / 10);
+    engine.setGraph({ ...graph, tracks: [{ ...first, gain }, ...others] }, sources);
+  };
+  return { alone: await play(() => {}), moving: await play(moveFader) };
+}
+
+function makeSession(): { graph: MixGraph; sources: SourceMap } {
+  const sources: SourceMap = new Map();
+  const length = clipSeconds * rate;
+  const tracks = Array.from({ length: 64 }, (_, t) => {
+    const source = `${t}`;
+    const tone = (side: number) => (_: unknown, i: number) => Math.sin(i * 0.01 * (t + side)) / 100;
+    const channels = [1, 2].map((side) =>
+      SampleChannel.fromSamples(Float32Array.from({ length: 4 * length }, tone(side))),
+    );
+    sources.set(source, channels);
+    const clips = Array.from({ length: 80 }, (_, c) => {
+      const place = { start: c * length, offset: (c % 4) * length, length };
+      return makeClip({ id: `${t} ${c}`, source, channels: 2, ...place, fadeIn: 480, fadeOut: 480 });
+    });
+    return makeTrack({ id: source, gain: 0.5, clips });
+  });
+  return { graph: { rate, tracks }, sources };
+}
