@@ -119,8 +119,14 @@ export class AttackFinder {
     let best = grains;
     let most: f32 = 0;
     for (let at = compared; at + compared <= 2 * grains; at++) {
-      let rise: f32 = 0;
-      for (let i = 0; i < compared; i++) rise += floatAt(this.re, at + i) - floatAt(this.re, at - 1 - i);
+      let before: f32 = 0;
+      let after: f32 = 1e-20;
+      for (let i = 0; i < compared; i++) {
+        before += floatAt(this.re, at - 1 - i);
+        after += floatAt(this.re, at + i);
+      }
+      // Noise is louder here and there; what counts is how much of it was not there before.
+      const rise = ((after - before) / (after + before)) * sqrt(after);
       if (rise <= most) continue;
       most = rise;
       best = at;

@@ -5,8 +5,12 @@ import { allocateFloats } from '../kit/memory';
 /** Places from 0 Hz to half the sample rate at which the outline of a spectrum is known. */
 const mostPlaces = 512;
 
-/** Ripples in the spectrum that are narrower than 1 / `finest` Hz are partials, not formants. */
-const finest: f32 = 0.0018;
+/** Voices have periods between these, in seconds. */
+const shortestPeriod: f32 = 0.0025;
+const longestPeriod: f32 = 0.0125;
+
+/** How fast a change of the period is believed, from frame to frame. */
+const trust: f32 = 0.3;
 
 /** The outline rests on the partials, and rises to them in so many turns. */
 const turns = 5;
@@ -28,14 +32,13 @@ export class Formants {
   private changes: usize = allocateFloats(mostPlaces + 2);
   private re: usize = allocateFloats(mostPlaces + 8);
   private im: usize = allocateFloats(mostPlaces + 8);
-  /** How much each ripple, by its fineness, counts. */
+  /** How much each ripple of the spectrum counts, by its fineness. */
   private weights: usize = allocateFloats(mostPlaces + 8);
+  /** The period of the voice in samples. Partials make ripples as fine as this; the outline's are coarser. */
+  private period: f32;
 
-  constructor(rate: f32) {
-    const limit = min<f32>(<f32>mostPlaces, rate * finest);
-    for (let ripple = 0; <f32>ripple < limit; ripple++) {
-      setFloat(this.weights, ripple, 0.5 + 0.5 * NativeMathf.cos((<f32>Math.PI * <f32>ripple) / limit));
-    }
+  constructor(private rate: f32) {
+    this.period = rate * shortestPeriod * 2;
   }
 
   /** Writes a factor for each bin of a spectrum that will be moved by `ratio`, from the powers of its bins. */
@@ -94,9 +97,26 @@ export class Formants {
       setFloat(this.levels, 2 * mostPlaces - place, floatAt(this.levels, place));
     }
     copyFloats(this.outline, this.levels, 2 * mostPlaces);
+    this.weigh();
     for (let turn = 0; turn < turns; turn++) {
       if (turn > 0) this.raise();
       this.smooth();
+    }
+  }
+
+  /** Finds the ripples that the partials make, and weighs all by them. */
+  private weigh(): void {
+    this.fft.forward(this.levels, this.re, this.im);
+    const first = <i32>(this.rate * shortestPeriod);
+    const last = min(mostPlaces - 1, <i32>(this.rate * longestPeriod));
+    let period = last;
+    for (let ripple = last; ripple >= first; ripple--) {
+      if (floatAt(this.re, ripple) > floatAt(this.re, period)) period = ripple;
+    }
+    this.period += trust * (<f32>period - this.period);
+    for (let ripple = 0; ripple <= mostPlaces; ripple++) {
+      const share = min<f32>(1, max<f32>(0, 2 - (3.2 * <f32>ripple) / this.period));
+      setFloat(this.weights, ripple, share * share * (3 - 2 * share));
     }
   }
 

@@ -1,0 +1,193 @@
+import { describe, expect, it } from 'vitest';
+import { dsp, levelAt, peakOf, pinkNoise, rmsOf, sine } from '../effects/test-effect';
+
+const rate = 48000;
+const music = 0;
+const speech = 1;
+const tape = 2;
+
+interface Change {
+  mode?: number;
+  precision?: number;
+  stretch?: number;
+  pitch?: number;
+  linked?: boolean;
+  formants?: boolean;
+  curve?: readonly number[];
+  /** Frames that are fed at a time. */
+  piece?: number;
+}
+
+function change(channels: readonly Float32Array[], options: Change): Float32Array[] {
+  const { mode = music, precision = 1, stretch = 1, pitch = 1, curve, piece = 65536 } = options;
+  const flags = (options.linked === false ? 0 : 1) + (options.formants ? 2 : 0);
+  const engine = dsp.x.tp_new(mode, channels.length, rate, precision, stretch, pitch, flags);
+  if (curve) {
+    const points = dsp.copyIn(Float32Array.from(curve));
+    dsp.x.tp_curve(engine, points.ptr, points.n);
+    points.free();
+  }
+  const parts: Float32Array[][] = channels.map(() => []);
+  const pull = () => {
+    const ready = dsp.x.tp_available(engine);
+    const out = dsp.floats(channels.length * ready);
+    expect(dsp.x.tp_pull(engine, out.ptr, ready)).toBe(ready);
+    expect(dsp.x.tp_available(engine)).toBe(0);
+    parts.forEach((list, c) => list.push(out.view().slice(c * ready, (c + 1) * ready)));
+    out.free();
+  };
+  for (let start = 0; start < channels[0].length; start += piece) {
+    const pieces = channels.map((channel) => channel.subarray(start, start + piece));
+    const input = dsp.floats(channels.length * pieces[0].length);
+    pieces.forEach((samples, c) => input.view().set(samples, c * samples.length));
+    dsp.x.tp_push(engine, input.ptr, pieces[0].length);
+    input.free();
+    pull();
+  }
+  dsp.x.tp_finish(engine);
+  pull();
+  dsp.x.tp_free(engine);
+  return parts.map((list) => Float32Array.from(list.flatMap((part) => Array.from(part))));
+}
+
+/** Noise bursts that die away, over a steady chord. */
+const attacks = [14_000, 26_000, 38_000, 50_000];
+const drums = pinkNoise(64_000).map((noise, i) => {
+  const age = i - (attacks.findLast((attack) => attack <= i) ?? Number.POSITIVE_INFINITY);
+  const chord = Math.sin(i * 0.0288) + Math.sin(i * 0.0363) + Math.sin(i * 0.0432);
+  return 3 * noise * Math.exp(-Math.abs(age) / 1500) + 0.02 * chord;
+});
+
+/** A vowel: partials of a pitch under an outline with peaks at 700 and 1200 Hz. */
+function vowel(pitch: number, length = rate): Float32Array {
+  const samples = new Float32Array(length);
+  for (let partial = pitch; partial < 8000; partial += pitch) {
+    const level = [700, 1200].reduce((sum, peak) => sum + 0.1 / (1 + ((partial - peak) / 90) ** 2), 0.0005);
+    for (let i = 0; i < length; i++) {
+      samples[i] += level * Math.sin((2 * Math.PI * partial * i) / rate + partial ** 2);
+    }
+  }
+  return samples;
+}
+
+describe('stretching', () => {
+  it.each([
+    { mode: music, stretch: 0.8 },
+    { mode: music, stretch: 1.25 },
+    { mode: music, stretch: 2 },
+    { mode: speech, stretch: 0.8 },
+    { mode: speech, stretch: 2 },
+  ])('leaves attacks as they were: $mode, $stretch', ({ mode, stretch }) => {
+    const [result] = change([drums], { mode, stretch });
+    expect(result).toHaveLength(Math.round(drums.length * stretch));
+    for (const attack of attacks) {
+      const source = drums.subarray(attack - 100, attack + 900);
+      const middle = Math.round(attack * stretch) - 100;
+      // Speech may come up to 12 ms out of time.
+      const slack = mode === speech ? 600 : 40;
+      let best = 0;
+      for (let at = middle - slack; at <= middle + slack; at++) {
+        const heard = result.subarray(at, at + source.length);
+        const product = source.reduce((sum, sample, i) => sum + sample * heard[i], 0);
+        best = Math.max(best, product / (source.length * rmsOf(source) * rmsOf(heard)));
+      }
+      expect(best).toBeGreaterThan(0.95);
+    }
+    // A doubled attack would be one more place that is as loud.
+    const loud = Array.from({ length: Math.floor(result.length / 480) }, (_, i) =>
+      peakOf(result.subarray(480 * i, 480 * i + 480)),
+    ).filter((peak, i, peaks) => peak > 0.3 && !(peaks[i - 1] > 0.1));
+    expect(loud.length).toBeLessThanOrEqual(attacks.length);
+  });
+
+  it.each([0, 1, 2])('keeps a tone clean at precision %i', (precision) => {
+    const tone = sine(997, -6, 2 * rate);
+    for (const stretch of [0.5, 0.9, 1.5, 3]) {
+      const [result] = change([tone], { precision, stretch });
+      const middle = result.subarray(result.length / 2 - 16_384, result.length / 2 + 16_384);
+      expect(levelAt(middle, 997)).toBeCloseTo(-6, 1);
+      for (const other of [400, 900, 1100, 3000]) expect(levelAt(middle, other)).toBeLessThan(-80);
+    }
+  });
+
+  it('changes nothing where nothing is to be changed', () => {
+    for (const mode of [music, speech, tape]) {
+      const [result] = change([drums], { mode });
+      expect(peakOf(result.map((sample, i) => sample - drums[i]))).toBeLessThan(1e-6);
+    }
+  });
+
+  it('keeps every sound at its place between the channels', () => {
+    const voice = vowel(130);
+    const late = voice.map((_, i) => 0.5 * (voice[i - 20] ?? 0));
+    const [left, right] = change([voice, late], { stretch: 1.4 });
+    const middle = left.subarray(20_000, 50_000);
+    const difference = middle.map((sample, i) => right[20_020 + i] - 0.5 * sample);
+    expect(rmsOf(difference)).toBeLessThan(0.06 * rmsOf(middle));
+  });
+});
+
+describe('changing the pitch', () => {
+  it.each([
+    { mode: music, pitch: 1.5 },
+    { mode: speech, pitch: 0.75 },
+  ])('keeps a vowel what it is, if asked: $mode, $pitch', ({ mode, pitch }) => {
+    const voice = vowel(100);
+    const outline = (samples: Float32Array, frequency: number) => {
+      const partial = 100 * pitch * Math.round(frequency / 100 / pitch);
+      return levelAt(samples.subarray(8000, 40_000), partial) - levelAt(voice.subarray(8000, 40_000), 700);
+    };
+    const [kept] = change([voice], { mode, pitch, formants: true });
+    const [moved] = change([voice], { mode, pitch });
+    expect(Math.abs(outline(kept, 750))).toBeLessThan(6);
+    expect(Math.abs(outline(moved, 700 * pitch))).toBeLessThan(6);
+    expect(outline(moved, 750)).toBeLessThan(outline(kept, 750) - 6);
+  });
+
+  it('follows a curve, in equal steps of pitch for equal times', () => {
+    const [result] = change([sine(440, -12, 4 * rate)], { curve: [0, 1, 4 * rate, 4] });
+    expect(result).toHaveLength(4 * rate);
+    const around = (second: number) => result.subarray(second * rate - 1024, second * rate + 1024);
+    for (const [second, pitch] of [
+      [1, 440 * 2 ** 0.5],
+      [2, 880],
+      [3, 880 * 2 ** 0.5],
+    ]) {
+      expect(levelAt(around(second), pitch)).toBeGreaterThan(-13);
+    }
+  });
+
+  it('lets a tape run as long as its speed makes it', () => {
+    const [result] = change([sine(440, -12, rate)], {
+      mode: tape,
+      curve: [0, 0.5, rate / 2, 0.5, rate / 2, 2],
+    });
+    expect(result).toHaveLength(1.25 * rate);
+    expect(levelAt(result.subarray(10_000, 40_000), 220)).toBeCloseTo(-12, 1);
+    expect(levelAt(result.subarray(50_000, 59_000), 880)).toBeCloseTo(-12, 1);
+  });
+
+  it('takes out what no sample rate has room for', () => {
+    const [result] = change([sine(15_000, -12, rate)], { mode: tape, pitch: 2 });
+    expect(peakOf(result.subarray(1000, 20_000))).toBeLessThan(1e-4);
+  });
+});
+
+it('makes the same of pieces of any size', () => {
+  const right = drums.map((sample) => -sample / 2);
+  for (const mode of [music, speech, tape]) {
+    const options = { mode, stretch: 1.3, pitch: 1.2, formants: true };
+    expect(change([drums, right], { ...options, piece: 999 })).toEqual(change([drums, right], options));
+  }
+});
+
+it.each([0, 1, 100])('makes exactly as much as was asked for of %i frames', (length) => {
+  for (const mode of [music, speech]) {
+    for (const stretch of [0.1, 1, 10]) {
+      for (const pitch of [1 / 8, 1, 8]) {
+        const [result] = change([drums.subarray(14_000, 14_000 + length)], { mode, stretch, pitch });
+        expect(result).toHaveLength(Math.round(length * stretch));
+      }
+    }
+  }
+});
