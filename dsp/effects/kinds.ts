@@ -5,6 +5,7 @@ import { CenterExtractor } from './center-extractor';
 import { ChannelMixer } from './channel-mixer';
 import { Chorus } from './chorus';
 import { ChorusFlanger } from './chorus-flanger';
+import { ClickRemover } from './click-remover';
 import { ConvolutionReverb } from './convolution-reverb';
 import { DeEsser } from './deesser';
 import { DeHummer } from './dehummer';
@@ -137,6 +138,8 @@ export function createEffect(kind: i32, rate: f32, channels: i32): Effect | null
       return new NoiseReduction(rate, channels);
     case 130:
       return new DeHummer(rate, channels);
+    case 136:
+      return new ClickRemover(rate, channels);
     case 137:
       return new PhaseCorrection(rate, channels);
     default:

@@ -318,6 +318,7 @@ export const testKinds: readonly TestKind[] = [
     to: [50, 3, 70, 3, 60, 1, 4000, 40, 60, -12, 0, 0, 0, 0],
     neutral: [20, 1, 40, 1, 100, 0, 1500, 20, 0, 0],
   },
+  { name: 'Automatic Click Remover', kind: 136, from: [30, 30], to: [20, 80], neutral: [100, 1] },
   {
     name: 'Automatic Phase Correction',
     kind: 137,

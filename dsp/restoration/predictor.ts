@@ -15,6 +15,8 @@ const keptShare: f64 = 0.93;
  */
 const noiseShare: f64 = 1e-6;
 
+const largestError: f64 = 1e30;
+
 const one = f64x2.splat(1);
 
 /**
@@ -103,8 +105,8 @@ export class Predictor {
     for (let i = start; i < end; i++, out += 4, steps += 4) {
       const forward = i < this.taps ? Infinity : Math.abs(this.errorOf(pointerTo(samples, i), -4));
       const backward = this.backwardError(samples, length, i);
-      store<f32>(out, <f32>Math.min(forward, backward));
-      store<f32>(steps, <f32>Math.min(forward, before));
+      store<f32>(out, <f32>Math.min(largestError, Math.min(forward, backward)));
+      store<f32>(steps, <f32>Math.min(largestError, Math.min(forward, before)));
       before = backward;
     }
   }

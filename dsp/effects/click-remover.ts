@@ -1,0 +1,36 @@
+import { within } from '../kit/range';
+import { clickWindow, LiveClickRemover, longestLiveClick } from '../restoration/live-click-remover';
+import { Effect } from './effect';
+
+const threshold = 0;
+const complexity = 1;
+
+/**
+ * Kind 136: finds clicks and rebuilds them from their surroundings. The threshold is on the scale of strengths that the
+ * other click repairs use; complexity is the length of the longest click in samples.
+ */
+export class ClickRemover extends Effect {
+  private removers: StaticArray<LiveClickRemover>;
+
+  constructor(rate: f32, channels: i32) {
+    super(rate, channels);
+    this.removers = new StaticArray<LiveClickRemover>(channels);
+    for (let channel = 0; channel < channels; channel++) this.removers[channel] = new LiveClickRemover();
+  }
+
+  latency(): i32 {
+    return clickWindow;
+  }
+
+  clear(): void {
+    for (let channel = 0; channel < this.channels; channel++) this.removers[channel].clear();
+  }
+
+  render(samples: usize, stride: usize, frames: i32): void {
+    const ratio: f32 = 2 + 0.2 * within(this.setting(threshold), 1, 100);
+    const longest = <i32>within(this.setting(complexity), 1, <f32>longestLiveClick);
+    for (let channel = 0; channel < this.channels; channel++) {
+      this.removers[channel].process(samples + <usize>channel * stride, frames, ratio, longest);
+    }
+  }
+}

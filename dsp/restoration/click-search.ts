@@ -1,0 +1,220 @@
+import { floatAt, pointerTo, setFloat } from '../kit/floats';
+import { allocate, allocateFloats } from '../kit/memory';
+import { softestClick } from './clean-predictor';
+import { Predictor } from './predictor';
+
+/** How far predictors look for clicks. */
+export const clickTaps = 32;
+/** Samples whose errors make one level. */
+export const levelCell = 64;
+/** The median of errors that are the smaller ones of two, for noise that a single prediction misses by 1. */
+const medianOfNoise: f32 = 0.376;
+const longestClick = 1024;
+/** Samples between the pulses of sounds that have a pitch. Slower ones are heard one by one. */
+const shortestPeriod = 32;
+const longestPeriod = 400;
+
+/**
+ * Looks for clicks: short runs of samples that neither those before nor those behind them lead to expect. How far one
+ * stands out is its largest error, as a multiple of what is usual around it.
+ */
+export class ClickSearch {
+  /** The sound, and up to where its errors are known. */
+  protected samples: usize = 0;
+  protected length: i32 = 0;
+  /** How unexpected each sample is, and each step from one to the next. */
+  protected errors: usize;
+  protected steps: usize;
+  /** The usual error in each cell. */
+  protected levels: usize;
+  /** The factors of all predictors, 64-bit floats. */
+  private factors: usize;
+  private sorted: usize = allocateFloats(levelCell);
+  /** What would have followed without a click, and what a single error leads to, 64-bit floats. */
+  private expected: usize = allocate((clickTaps + 2 * longestClick + 16) << 3);
+  private answer: usize = allocate((clickTaps + 2 * longestClick + 16) << 3);
+
+  /** The run that `next` has found: its first sample, its length, and how far it stands out. */
+  start: i32 = 0;
+  count: i32 = 0;
+  ratio: f32 = 0;
+  /** Where the search goes on. */
+  protected place: i32 = 0;
+  /** By how much errors must be higher than usual to count, and until where. */
+  private raise: f32 = 1;
+  protected raisedEnd: i32 = 0;
+
+  /** `block` samples share a predictor. */
+  constructor(
+    longest: i32,
+    private block: i32,
+  ) {
+    this.errors = allocateFloats(longest + 1);
+    this.steps = allocateFloats(longest + 1);
+    this.levels = allocateFloats(longest / levelCell + 1);
+    this.factors = allocate((longest / block + 1) * (clickTaps + 1) * 8);
+  }
+
+  /** Listens to the samples from `start` to `end`, which begin a cell. */
+  protected measure(predictor: Predictor, known: i32, start: i32, end: i32): void {
+    const factors = this.factorsAt(start);
+    memory.fill(factors, 0, (clickTaps + 1) * 8);
+    memory.copy(factors, predictor.factors, (predictor.taps + 1) * 8);
+    const errors = pointerTo(this.errors, start);
+    predictor.writeErrors(this.samples, known, start, end, errors, pointerTo(this.steps, start));
+    for (; start < end; start += levelCell) {
+      const level = this.median(start, min(levelCell, end - start)) / medianOfNoise;
+      setFloat(this.levels, start / levelCell, max(softestClick, level));
+    }
+  }
+
+  /**
+   * Goes on to the next click of at most `longest` samples that stands out by `detection` and by `discrimination`.
+   * Its edges count from half of the first. Answers false when there is none that begins before `last`.
+   */
+  next(detection: f32, discrimination: f32, longest: i32, last: i32 = this.length): bool {
+    longest = min(longest, longestClick);
+    const least = max(detection, discrimination);
+    const edge = max<f32>(2.5, detection / 2);
+    while (this.place < last) {
+      const start = this.place;
+      if (start >= this.raisedEnd) this.raise = 1;
+      const before = this.levelAround(start, -1);
+      let end = start + 1;
+      if (floatAt(this.errors, start) >= this.raise * edge * before) {
+        end = this.endOf(start, this.raise * edge * before);
+        if (end - start > longest) {
+          // Clicks so close to each other that all between them stands out may still part at a higher level.
+          this.raise *= 2;
+          this.raisedEnd = max(end, this.raisedEnd);
+          continue;
+        }
+        const usual = max(before, this.levelAround(end - 1, 1));
+        const largest = this.largest(start, end);
+        if (largest >= least * usual && !this.recurs(this.errors, start, end, largest)) {
+          this.place = max(end, this.tailOf(start, usual, longest));
+          return this.found(start, largest / usual);
+        }
+      } else if (floatAt(this.steps, start) >= least * before) {
+        // The samples of a click that begins with a jump and fades away lead on to each other.
+        const tail = this.tailOf(start, before, longest);
+        const usual = max(before, this.levelAround(tail - 1, 1));
+        const step = floatAt(this.steps, start);
+        if (tail > start && step >= least * usual && !this.recurs(this.steps, start, start + 1, step)) {
+          this.place = tail;
+          return this.found(start, step / usual);
+        }
+      }
+      this.place = end;
+    }
+    return false;
+  }
+
+  private found(start: i32, ratio: f32): bool {
+    this.start = start;
+    this.count = this.place - start;
+    this.ratio = ratio;
+    return true;
+  }
+
+  /** The end of a run of errors above `limit`, with short interruptions. */
+  private endOf(start: i32, limit: f32): i32 {
+    let end = start + 1;
+    for (let i = end; i < min(this.length, end + 4 + (end - start) / 4); i++) {
+      if (floatAt(this.errors, i) >= limit) end = i + 1;
+    }
+    return end;
+  }
+
+  /**
+   * Where the sound is again as what came before `start` leads to expect, given how far that can be told. Answers
+   * `start` where this can't be told at all, or takes more than `longest` samples.
+   */
+  private tailOf(start: i32, usual: f32, longest: i32): i32 {
+    if (start < clickTaps || this.start + this.count > start - clickTaps) return start;
+    const factors = this.factorsAt(start);
+    for (let i = 0; i < clickTaps; i++) {
+      const place = (<usize>i) << 3;
+      store<f64>(this.expected + place, <f64>floatAt(this.samples, start - clickTaps + i));
+      store<f64>(this.answer + place, 0);
+    }
+    let spread: f64 = 0;
+    let length = 0;
+    // As long a stretch without a miss, and a little more, ends the click.
+    for (let i = 0; i <= 2 * length + 8 && start + i < this.length; i++) {
+      const place = (<usize>(clickTaps + i)) << 3;
+      let expected: f64 = 0;
+      let answer: f64 = i == 0 ? 1 : 0;
+      for (let offset: usize = 8; offset <= 8 * clickTaps; offset += 8) {
+        const factor = load<f64>(factors + offset);
+        expected -= factor * load<f64>(this.expected + place - offset);
+        answer -= factor * load<f64>(this.answer + place - offset);
+      }
+      store<f64>(this.expected + place, expected);
+      store<f64>(this.answer + place, answer);
+      spread += answer * answer;
+      const miss = Math.abs(<f64>floatAt(this.samples, start + i) - expected);
+      if (miss > 4 * usual * Math.sqrt(spread)) length = i + 1;
+      if (length > longest) return start;
+    }
+    return start + length;
+  }
+
+  /** Whether errors like this one come again and again at the same distance: pulses of a voice or a trumpet. */
+  private recurs(errors: usize, start: i32, end: i32, error: f32): bool {
+    const least = error / 3;
+    for (let period = shortestPeriod; period < longestPeriod; period++) {
+      if (start >= period && floatAt(errors, start - period) >= least) {
+        const around = 1 + period / 32 + end - start;
+        const next = start + period;
+        const last = start - 2 * period;
+        return (
+          this.stands(errors, next - around, next + around, least) ||
+          this.stands(errors, last - around, last + around, least)
+        );
+      }
+    }
+    return false;
+  }
+
+  /** Whether there is an error of at least `least` from `start` to `end`. */
+  private stands(errors: usize, start: i32, end: i32, least: f32): bool {
+    for (let i = max(0, start); i < min(this.length, end); i++) {
+      if (floatAt(errors, i) >= least) return true;
+    }
+    return false;
+  }
+
+  private factorsAt(place: i32): usize {
+    return this.factors + <usize>((place / this.block) * (clickTaps + 1) * 8);
+  }
+
+  private largest(start: i32, end: i32): f32 {
+    let largest: f32 = 0;
+    for (let i = start; i < end; i++) largest = max(largest, floatAt(this.errors, i));
+    return largest;
+  }
+
+  /** What is usual in the two cells before or behind that of a sample. */
+  private levelAround(place: i32, side: i32): f32 {
+    const cells = (this.length + levelCell - 1) / levelCell;
+    const own = place / levelCell;
+    const near = own + side;
+    if (near < 0 || near >= cells) return floatAt(this.levels, own);
+    const far = near + side;
+    if (far < 0 || far >= cells) return floatAt(this.levels, near);
+    return (floatAt(this.levels, near) + floatAt(this.levels, far)) / 2;
+  }
+
+  private median(start: i32, count: i32): f32 {
+    for (let i = 0; i < count; i++) {
+      const error = floatAt(this.errors, start + i);
+      let place = i;
+      for (; place > 0 && floatAt(this.sorted, place - 1) > error; place--) {
+        setFloat(this.sorted, place, floatAt(this.sorted, place - 1));
+      }
+      setFloat(this.sorted, place, error);
+    }
+    return floatAt(this.sorted, count / 2);
+  }
+}
