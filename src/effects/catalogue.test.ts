@@ -11,12 +11,6 @@ import { coerceParam, normalizeValues } from './values';
 
 const dsp = makeDsp();
 
-function hasKernel({ kind }: EffectDefinition): boolean {
-  const kernel = kind === null ? 0 : dsp.x.fx_new(kind, 48000, 2);
-  if (kernel) dsp.x.fx_free(kernel);
-  return kernel !== 0;
-}
-
 /** Settings in which every control stands somewhere else in every turn. */
 function mixedValues({ params }: EffectDefinition, turn: number): EffectValues {
   return Object.fromEntries(
@@ -46,7 +40,7 @@ describe.each(catalogue)('$name', (definition) => {
 
   if (definition.kind === null) return;
 
-  it.runIf(hasKernel(definition))('states the latency of its kernel', () => {
+  it('states the latency of its kernel', () => {
     const settings = Array.from({ length: 200 }, (_, turn) => mixedValues(definition, turn));
     settings.push(...definition.presets.map(({ values }) => normalizeValues(definition, values)));
     for (const rate of [44100, 48000, 96000]) {
@@ -61,7 +55,7 @@ describe.each(catalogue)('$name', (definition) => {
   });
 
   if (definition.transfer) {
-    it.runIf(hasKernel(definition))('lets steady levels through as its curve shows', () => {
+    it('lets steady levels through as its curve shows', () => {
       const { kind, params, data } = makeChainEntry(definition, normalizeValues(definition));
       for (const level of [-50, -20, -6]) {
         const steady = new Float32Array(96000).fill(10 ** (level / 20));
@@ -75,7 +69,7 @@ describe.each(catalogue)('$name', (definition) => {
 
   if (!definition.tail) return;
 
-  it.runIf(hasKernel(definition))('has fallen silent when its tail ends', () => {
+  it('has fallen silent when its tail ends', () => {
     const rate = 48000;
     const values = normalizeValues(definition);
     const { kind, params, data } = makeChainEntry(definition, values, { rate });
@@ -129,7 +123,7 @@ describe('filters do what their graphs show, with every control moved', () => {
 
   for (const definition of catalogue) {
     if (definition.group !== 'Filter and EQ' && definition.id !== 'dehummer') continue;
-    it.runIf(hasKernel(definition))(definition.name, () => {
+    it(definition.name, () => {
       const values = normalizeValues(definition, Object.fromEntries(moved(definition)));
       const { kind, params, data } = makeChainEntry(definition, values, { rate });
       const impulse = new Float32Array(3 * rate);
