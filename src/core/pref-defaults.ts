@@ -102,6 +102,8 @@ const settings = {
   clipPanEnvelopes: false,
   clipFadeHandles: true,
   favorites: null as unknown,
+  /** The favorites of the program itself that the user has had in the list. */
+  favoritesSeeds: new Setting<readonly string[] | null>(null, listOf(like(''))),
   defaultRate: 48000,
   defaultChannels: 2,
   loop: false,

@@ -1,6 +1,7 @@
 import type { App } from '../core/app';
 import { restoreSavedImpulses } from '../effects/impulses/saved-impulses';
 import { registerEffectCommands } from './effect-commands';
+import { registerFavorites } from './favorites/registration';
 import { registerGenerators } from './generators/registration';
 import { quickEdits } from './quick-edits';
 
@@ -8,6 +9,7 @@ import { quickEdits } from './quick-edits';
 export function registerEffects(app: App): void {
   app.commands.register(quickEdits);
   registerEffectCommands(app);
+  registerFavorites(app);
   registerGenerators(app);
   void restoreSavedImpulses();
 }

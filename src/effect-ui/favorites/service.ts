@@ -1,8 +1,13 @@
 import type { EffectValues } from '../../effects/params';
+import type { Favorite, FavoriteStep } from './favorite';
 
-/** What the user has put aside to use again, as the dialogs of effects know it. */
+/** What the user has put aside to use again, as other features know it. */
 export interface FavoritesService {
-  addEffect(name: string, effectId: string, values: EffectValues): unknown;
+  readonly recording: boolean;
+  list(): readonly Favorite[];
+  apply(favorite: Favorite): Promise<boolean>;
+  addEffect(name: string, effectId: string, values: EffectValues): Favorite;
+  recordedSteps(): readonly FavoriteStep[];
 }
 
 declare module '../../core/services' {

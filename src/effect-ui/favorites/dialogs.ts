@@ -1,0 +1,138 @@
+import type { App } from '../../core/app';
+import { UserError } from '../../core/command';
+import { showDialog } from '../../core/ui/dialog';
+import { buildElement } from '../../core/ui/element';
+import { buildFields, buildGroup, cancelAndOk } from '../../core/ui/form';
+import { announce } from '../../core/ui/toast';
+import type { EffectDefinition } from '../../effects/definition';
+import type { EffectValues } from '../../effects/params';
+import { getEffect } from '../../effects/registry';
+import { openEffectDialog } from '../dialog/effect-dialog';
+import { effectChooserGroups } from '../effect-groups';
+import { lastValues } from '../presets';
+import './dialogs.css';
+import { type Favorite, type FavoriteStep, stepsToAction } from './favorite';
+import { favoriteCommand, favoriteShortcutField } from './shortcut-field';
+import { createStepEditor } from './step-editor';
+import { addFavorite, updateFavorite } from './store';
+import { favoriteActionText, stepText } from './texts';
+
+/** Makes a favorite of an effect. */
+export async function newFavoriteDialog(app: App): Promise<Favorite | null> {
+  const name = buildElement('input', { type: 'text', placeholder: 'Favorite name' });
+  const effects = buildElement(
+    'select',
+    effectChooserGroups(app).map(({ label, effects: group }) =>
+      buildElement(
+        'optgroup',
+        { label },
+        group.map(({ id, name: effect }) => buildElement('option', { value: id }, effect)),
+      ),
+    ),
+  );
+  const shortcut = favoriteShortcutField(app, '');
+  const answer = await showDialog({
+    title: 'New Favorite',
+    body: buildElement(
+      'div.form',
+      buildFields(['Name:', name], ['Effect:', effects]),
+      buildElement('div.fields', buildElement('span', 'Shortcut:'), shortcut.el),
+    ),
+    buttons: [cancelAndOk[0], { label: 'Next: Settings...', value: true, primary: true }],
+    onSubmit() {
+      if (!effects.value) throw new UserError('There are no effects to choose from.');
+    },
+  });
+  const def = answer ? getEffect(effects.value) : null;
+  if (!def) return null;
+  const values = await askSettings(app, def, lastValues(app.prefs, def));
+  if (!values) return null;
+  const favorite = addFavorite(app.prefs, {
+    name: name.value.trim() || def.name,
+    shortcut: shortcut.get(),
+    action: { type: 'effect', effect: def.id, values },
+  });
+  announce(`Favorite ${favorite.name} saved`);
+  return favorite;
+}
+
+/** Changes a favorite. False when the user cancelled. */
+export async function editFavoriteDialog(app: App, favorite: Favorite): Promise<boolean> {
+  const { id, action } = favorite;
+  const def = action.type === 'effect' ? getEffect(action.effect) : null;
+  const name = buildElement('input', { type: 'text', value: favorite.name });
+  const shortcut = favoriteShortcutField(app, favorite.shortcut, id);
+  const steps = action.type === 'sequence' ? createStepEditor(app, action.steps) : null;
+  const answer = await showDialog({
+    title: 'Edit Favorite',
+    wide: steps !== null,
+    body: buildElement(
+      'div.form',
+      { class: steps ? 'form favorite-steps' : 'form' },
+      buildFields(['Name:', name]),
+      !steps &&
+        buildElement(
+          'div.fields',
+          buildElement('span', 'Action:'),
+          buildElement('span', favoriteActionText(app, favorite)),
+        ),
+      buildElement('div.fields', buildElement('span', 'Shortcut:'), shortcut.el),
+      steps && buildGroup('Steps', steps.el),
+    ),
+    buttons: [
+      cancelAndOk[0],
+      ...(def?.params.length ? [{ label: 'Edit Settings...', value: 'settings' }] : []),
+      { label: 'Save', value: true, primary: true },
+    ],
+  });
+  if (!answer) return false;
+  // The keys chosen here come before those that were given to the command elsewhere.
+  if (shortcut.get() !== favorite.shortcut && app.commands.overrides.has(favoriteCommand(id))) {
+    app.commands.resetShortcuts(favoriteCommand(id));
+  }
+  updateFavorite(app.prefs, id, {
+    name: name.value.trim() || favorite.name,
+    shortcut: shortcut.get(),
+    ...(steps ? { action: { type: 'sequence', steps: steps.steps() } } : {}),
+  });
+  if (answer === 'settings' && def && action.type === 'effect') {
+    const values = await askSettings(app, def, action.values);
+    if (values) updateFavorite(app.prefs, id, { action: { ...action, values } });
+  }
+  return true;
+}
+
+/** Asks for the name of what was recorded, and keeps it. Null: thrown away. */
+export async function saveRecordedSteps(app: App, steps: readonly FavoriteStep[]): Promise<Favorite | null> {
+  const proposal = stepText(app, steps[0]) + (steps.length > 1 ? ' and more' : '');
+  const name = buildElement('input', { type: 'text', value: proposal, 'aria-label': 'Favorite name' });
+  const answer = await showDialog({
+    title: `Save Favorite (${steps.length} ${steps.length === 1 ? 'step' : 'steps'})`,
+    body: buildElement('div.form', buildFields(['Name:', name])),
+    buttons: [
+      { label: 'Discard', value: null },
+      { label: 'Save', value: true, primary: true },
+    ],
+  });
+  if (!answer) return null;
+  const favorite = addFavorite(app.prefs, {
+    name: name.value.trim() || proposal,
+    action: stepsToAction(steps),
+  });
+  announce(`Favorite ${favorite.name} saved`);
+  app.notify(`Saved favorite "${favorite.name}".`);
+  return favorite;
+}
+
+async function askSettings(
+  app: App,
+  def: EffectDefinition,
+  values: EffectValues,
+): Promise<EffectValues | null> {
+  if (def.params.length === 0) return {};
+  return openEffectDialog(app, def, {
+    values,
+    title: `Favorite Settings - ${def.name}`,
+    applyLabel: 'Save Favorite',
+  });
+}

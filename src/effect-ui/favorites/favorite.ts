@@ -1,0 +1,114 @@
+import { isRecord } from '../../core/prefs';
+import type { EffectValues } from '../../effects/params';
+
+/** Where a recorded step was made. */
+export interface StepSelection {
+  /** Frames, in a file of `length` frames at `rate`. */
+  readonly start: number;
+  readonly end: number;
+  readonly length: number;
+  readonly rate: number;
+  /** Whether the step goes to the same share of another file, or to the same time in it. */
+  readonly mode: 'relative' | 'absolute';
+}
+
+export interface EffectAction {
+  readonly type: 'effect';
+  readonly effect: string;
+  readonly values: EffectValues;
+}
+
+export interface CommandAction {
+  readonly type: 'command';
+  readonly command: string;
+  readonly args?: Readonly<Record<string, unknown>>;
+}
+
+/** Null: whatever is selected when the step runs. */
+export type FavoriteStep = (EffectAction | CommandAction) & { readonly select: StepSelection | null };
+
+export type FavoriteAction =
+  EffectAction | CommandAction | { readonly type: 'sequence'; readonly steps: readonly FavoriteStep[] };
+
+/** A named action on the active file. */
+export interface Favorite {
+  readonly id: string;
+  readonly name: string;
+  /** Such as "Mod+Shift+K"; empty for none. */
+  readonly shortcut: string;
+  readonly action: FavoriteAction;
+}
+
+/** What a stored entry says; undefined where a settings file brought something else. */
+export function readFavorite(stored: unknown): Favorite | undefined {
+  if (!isRecord(stored)) return undefined;
+  const { id, name, shortcut = '' } = stored;
+  const action = readAction(stored.action);
+  if (typeof id !== 'string' || !id || typeof name !== 'string' || typeof shortcut !== 'string' || !action) {
+    return undefined;
+  }
+  return { id, name, shortcut, action };
+}
+
+function readAction(stored: unknown): FavoriteAction | undefined {
+  if (!isRecord(stored)) return undefined;
+  if (stored.type !== 'sequence') return readSingle(stored);
+  if (!Array.isArray(stored.steps)) return undefined;
+  const steps = stored.steps.map(readStep);
+  return steps.every((step) => step !== undefined) ? { type: 'sequence', steps } : undefined;
+}
+
+function readSingle({ type, effect, values, command, args }: Record<string, unknown>) {
+  if (type === 'effect' && typeof effect === 'string') {
+    return { type, effect, values: isRecord(values) ? values : {} } as const;
+  }
+  if (type === 'command' && typeof command === 'string') {
+    return { type, command, ...(isRecord(args) ? { args } : {}) } as const;
+  }
+  return undefined;
+}
+
+function readStep(stored: unknown): FavoriteStep | undefined {
+  const action = isRecord(stored) ? readSingle(stored) : undefined;
+  return action && { ...action, select: readSelection((stored as { select?: unknown }).select) };
+}
+
+function readSelection(stored: unknown): StepSelection | null {
+  if (!isRecord(stored)) return null;
+  const { start, end, length, rate, mode } = stored;
+  const numbers = [start, end, length, rate].every(Number.isFinite) && Number(rate) > 0;
+  return numbers && (mode === 'relative' || mode === 'absolute')
+    ? (stored as unknown as StepSelection)
+    : null;
+}
+
+/** A single step needs no sequence around it. */
+export function stepsToAction(steps: readonly FavoriteStep[]): FavoriteAction {
+  if (steps.length > 1) return { type: 'sequence', steps };
+  const { select: _, ...action } = steps[0];
+  return action;
+}
+
+/** Whether two actions do the same. Two sequences never count as that. */
+export function sameFavoriteAction(a: FavoriteAction, b: FavoriteAction): boolean {
+  if (a.type === 'effect' && b.type === 'effect') {
+    return a.effect === b.effect && JSON.stringify(a.values) === JSON.stringify(b.values);
+  }
+  if (a.type === 'command' && b.type === 'command') {
+    return a.command === b.command && JSON.stringify(a.args ?? null) === JSON.stringify(b.args ?? null);
+  }
+  return false;
+}
+
+/** The frames that a step goes to in a file; null for whatever is selected. */
+export function resolveStepSelection(
+  select: StepSelection | null,
+  length: number,
+  rate: number,
+): [start: number, end: number] | null {
+  if (!select) return null;
+  const share = select.length > 0 ? length / select.length : 0;
+  const scale = select.mode === 'absolute' ? rate / select.rate : share;
+  const start = Math.min(length, Math.max(0, Math.round(select.start * scale)));
+  return [start, Math.min(length, Math.max(start, Math.round(select.end * scale)))];
+}

@@ -1,0 +1,101 @@
+import { type AudioDocument, activeAudioDocument } from '../../audio/audio-document';
+import type { AudioState } from '../../audio/state';
+import type { App } from '../../core/app';
+import type { CommandArguments } from '../../core/command';
+import { batchCommands } from './batch-commands';
+import type { CommandAction, EffectAction, FavoriteStep } from './favorite';
+
+type Range = readonly [start: number, end: number];
+
+/** How a file was just before a command ran on it. */
+interface Before {
+  readonly id: string;
+  readonly args?: CommandArguments;
+  readonly document: AudioDocument;
+  readonly range: Range;
+  readonly length: number;
+  readonly state: AudioState;
+}
+
+/** Notes the effects and edits that the user makes, so that they can be made again. */
+export class FavoriteRecorder {
+  #steps: FavoriteStep[] | null = null;
+  /** What was selected after the last step. A step that stays there goes along with whatever is selected later. */
+  #last: Range | null = null;
+  #before: Before | null = null;
+  readonly #app: App;
+
+  constructor(app: App) {
+    this.#app = app;
+    app.commands.watch({
+      before: (id, args) => this.#notice(id, args),
+      after: (id) => this.#takeCommand(id),
+    });
+    app.on('fx-applied', ({ effect, values, doc, before }) => {
+      const noted = this.#before?.document === doc ? this.#before : null;
+      // Without a selection, the effect tells nothing of where the cursor was.
+      const range = before[1] > before[0] ? before : (noted?.range ?? selectionOf(doc));
+      this.#add(doc, { type: 'effect', effect, values: { ...values } }, range, (noted ?? doc).length);
+    });
+  }
+
+  get recording(): boolean {
+    return this.#steps !== null;
+  }
+
+  get steps(): readonly FavoriteStep[] {
+    return [...(this.#steps ?? [])];
+  }
+
+  start(): void {
+    const document = activeAudioDocument(this.#app);
+    this.#steps = [];
+    this.#last = document && selectionOf(document);
+  }
+
+  stop(): readonly FavoriteStep[] {
+    const { steps } = this;
+    this.#steps = null;
+    this.#before = null;
+    return steps;
+  }
+
+  #notice(id: string, args?: CommandArguments): void {
+    const document = this.recording ? activeAudioDocument(this.#app) : null;
+    const { length = 0, state } = document ?? {};
+    this.#before = document && { id, args, document, range: selectionOf(document), length, state: state! };
+  }
+
+  #takeCommand(id: string): void {
+    const before = this.#before;
+    if (!before || before.id !== id || !batchCommands.has(id)) return;
+    if (this.#app.commands.get(id)?.effectCommand || before.document.state === before.state) return;
+    const { document, length, range } = before;
+    const seconds = (document.length - length) / document.sampleRate;
+    const args = id === 'edit.insertSilence' ? { seconds } : before.args && { ...before.args };
+    this.#add(document, { type: 'command', command: id, ...(args ? { args } : {}) }, range, length);
+  }
+
+  #add(document: AudioDocument, action: EffectAction | CommandAction, range: Range, length: number): void {
+    if (!this.#steps) return;
+    const [start, end] = range;
+    const stays = this.#last?.[0] === start && this.#last[1] === end;
+    const select = stays
+      ? null
+      : ({ start, end, length, rate: document.sampleRate, mode: 'relative' } as const);
+    this.#steps.push({ ...action, select });
+    this.#last = selectionOf(document);
+    this.#app.emit('favorites');
+  }
+}
+
+function selectionOf({ selection, hasSelection, cursor }: AudioDocument): Range {
+  return hasSelection ? [selection.start, selection.end] : [cursor, cursor];
+}
+
+declare module '../../core/services' {
+  interface AppEvents {
+    /** Recording a favorite began, took a step or ended. */
+    favorites: [];
+  }
+}

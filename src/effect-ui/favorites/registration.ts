@@ -1,0 +1,126 @@
+import type { App } from '../../core/app';
+import { showNotice } from '../../core/one-time-notice';
+import { formatShortcut, normalizeShortcut } from '../../core/shortcuts';
+import { registerIcons } from '../../core/ui/icons';
+import type { MenuItem } from '../../core/ui/menu-items';
+import { announce } from '../../core/ui/toast';
+import { getEffect } from '../../effects/registry';
+import { normalizeValues } from '../../effects/values';
+import { createFavoritesPanel } from './panel';
+import { FavoriteRecorder } from './recorder';
+import { favoriteProblem, runFavorite } from './run-favorite';
+import type {} from './service';
+import { favoriteCommand } from './shortcut-field';
+import { addFavorite, listFavorites, mergeSeedFavorites } from './store';
+
+const explanation = [
+  'Quavelle is recording a favorite. Effects, fades, normalizing, inverting, reversing, silencing, deleting, cropping and inserting silence in the Waveform editor are captured in order, with their settings and any selection you make between them. Repairs made in the Diagnostics panel are not.',
+  'When you are done, choose Favorites > Stop Recording Favorite and name it. It then runs from the Favorites menu, the Favorites panel or a batch process.',
+];
+
+/** Attaches the favorites: their menu, their panel, their keys and the recorder. */
+export function registerFavorites(app: App): void {
+  const { prefs, commands } = app;
+  registerIcons({
+    'list-ordered': '<path d="M10 6h11M10 12h11M10 18h11M4 4v4M3 8h2.2M3 14.5a1.3 1.3 0 1 1 2 1L3 18h2.3"/>',
+  });
+  mergeSeedFavorites(prefs);
+  const recorder = new FavoriteRecorder(app);
+  app.favorites = {
+    get recording() {
+      return recorder.recording;
+    },
+    list: () => listFavorites(prefs),
+    apply: (favorite) => runFavorite(app, favorite),
+    addEffect(name, effect, values) {
+      const def = getEffect(effect);
+      const action = { type: 'effect', effect, values: def ? normalizeValues(def, values) : values } as const;
+      return addFavorite(prefs, { name, action });
+    },
+    recordedSteps: () => recorder.steps,
+  };
+  app.favoriteMenuItems = () => favoriteMenuItems(app);
+  app.registerPanel({
+    id: 'favorites',
+    title: 'Favorites',
+    create: createFavoritesPanel,
+    near: ['files', 'effects'],
+  });
+
+  async function startRecording(): Promise<void> {
+    const notice = { id: 'favoriteRecording', title: 'Recording a Favorite', message: explanation };
+    if (!(await showNotice(app, notice))) return;
+    recorder.start();
+    app.emit('favorites');
+    app.setStatus('Recording favorite: apply effects and edits, then choose Stop Recording Favorite');
+    announce('Recording favorite. Apply effects and edits, then stop recording.');
+  }
+
+  async function stopRecording(): Promise<void> {
+    const steps = recorder.stop();
+    app.emit('favorites');
+    app.setStatus('');
+    announce('Stopped recording favorite');
+    if (steps.length === 0) app.notify('Nothing was recorded. Apply an effect or an edit while recording.');
+    else await (await import('./dialogs')).saveRecordedSteps(app, steps);
+  }
+
+  commands.register([
+    {
+      id: 'fav.add',
+      label: 'New Favorite...',
+      run: async () => (await import('./dialogs')).newFavoriteDialog(app),
+    },
+    { id: 'fav.edit', label: 'Edit Favorites...', run: () => app.dock?.openPanel('favorites') },
+    {
+      id: 'fav.recordStart',
+      label: 'Start Recording Favorite',
+      enabled: () => !recorder.recording,
+      run: startRecording,
+    },
+    {
+      id: 'fav.recordStop',
+      label: 'Stop Recording Favorite',
+      enabled: () => recorder.recording,
+      run: stopRecording,
+    },
+  ]);
+  app.on('prefs', (key) => {
+    if (key === 'favorites') registerFavoriteShortcuts(app);
+  });
+  // Once everything has its keys: a favorite takes none that another command has.
+  queueMicrotask(() => registerFavoriteShortcuts(app));
+}
+
+/** Gives favorites with keys their commands, and takes away those of favorites that are gone. */
+export function registerFavoriteShortcuts(app: App): void {
+  const { commands, prefs } = app;
+  const favorites = listFavorites(prefs);
+  for (const id of commands.commands.keys())
+    if (id.startsWith(favoriteCommand(''))) commands.commands.delete(id);
+  for (const [key, id] of commands.byShortcut) {
+    if (id.startsWith(favoriteCommand(''))) commands.byShortcut.delete(key);
+  }
+  for (const favorite of favorites) {
+    const { id, name, shortcut } = favorite;
+    if (!shortcut || commands.byShortcut.has(normalizeShortcut(shortcut))) continue;
+    commands.register({
+      id: favoriteCommand(id),
+      label: `Favorite: ${name}`,
+      shortcut,
+      run: () => runFavorite(app, listFavorites(prefs).find((other) => other.id === id) ?? favorite),
+    });
+  }
+}
+
+function favoriteMenuItems(app: App): MenuItem[] {
+  const favorites = listFavorites(app.prefs);
+  if (favorites.length === 0) return [{ type: 'cmd', label: 'No Favorites', enabled: false }];
+  return favorites.map((favorite) => ({
+    type: 'cmd',
+    label: favorite.name,
+    enabled: favoriteProblem(app, favorite) === '',
+    shortcut: formatShortcut(favorite.shortcut),
+    run: () => runFavorite(app, favorite),
+  }));
+}

@@ -1,0 +1,84 @@
+import { activeAudioDocument } from '../../audio/audio-document';
+import type { App } from '../../core/app';
+import { getEffect } from '../../effects/registry';
+import { normalizeValues } from '../../effects/values';
+import { batchCommands } from './batch-commands';
+import { type CommandAction, type Favorite, type FavoriteStep, resolveStepSelection } from './favorite';
+
+/** Why a favorite cannot run now; empty when it can. */
+export function favoriteProblem(app: App, { action }: Favorite): string {
+  const hasAudio = (activeAudioDocument(app)?.length ?? 0) > 0;
+  switch (action.type) {
+    case 'effect':
+      if (!getEffect(action.effect)) return 'This effect is not available yet.';
+      return hasAudio ? '' : 'Open an audio file first.';
+    case 'command':
+      if (!canRun(app, action)) return 'This command is not available.';
+      return app.commands.isEnabled(action.command, action.args)
+        ? ''
+        : 'Not available for the current file or selection.';
+    case 'sequence':
+      if (action.steps.length === 0) return 'This favorite is damaged. Delete it and record it again.';
+      if (!hasAudio) return 'Open an audio file first.';
+      return action.steps.map((step) => stepProblem(app, step)).find(Boolean) ?? '';
+  }
+}
+
+export function stepProblem(app: App, step: FavoriteStep): string {
+  if (step.type === 'effect') return getEffect(step.effect) ? '' : 'An effect it uses is not available.';
+  return canRun(app, step) ? '' : 'A command it uses is not available.';
+}
+
+/** Favorites also come from settings files: they reach what can be recorded, and nothing else. */
+function canRun({ commands }: App, { command }: CommandAction): boolean {
+  return batchCommands.has(command) && commands.get(command) !== undefined;
+}
+
+/** Runs it on the active file. False when it could not, or did not finish. */
+export async function runFavorite(app: App, favorite: Favorite): Promise<boolean> {
+  const problem = favoriteProblem(app, favorite);
+  if (problem) {
+    app.notify(`${favorite.name}: ${problem}`, { error: true });
+    return false;
+  }
+  const { action } = favorite;
+  if (action.type === 'sequence') return replayFavoriteSteps(app, action.steps);
+  if (action.type === 'effect') return runEffect(app, action.effect, action.values);
+  await app.commands.run(action.command, action.args);
+  return true;
+}
+
+/** Runs steps one after the other, each as a step of its own in the history. The first that fails ends it. */
+export async function replayFavoriteSteps(app: App, steps: readonly FavoriteStep[]): Promise<boolean> {
+  for (const step of steps) {
+    const document = activeAudioDocument(app);
+    if (!document) return false;
+    const range = resolveStepSelection(step.select, document.length, document.sampleRate);
+    if (range) {
+      const [start, end] = range;
+      document.setSelection(start, end);
+      if (start === end) document.setCursor(start);
+    }
+    const problem = stepProblem(app, step);
+    if (problem) {
+      app.notify(problem, { error: true });
+      return false;
+    }
+    if (step.type === 'effect') {
+      if (!(await runEffect(app, step.effect, step.values))) return false;
+      continue;
+    }
+    const { command, args } = step;
+    if (!app.commands.isEnabled(command, args)) {
+      const label = app.commands.label(command).replace(/\.\.\.$/, '');
+      app.notify(`${label} is not available for the selection at that step.`, { error: true });
+      return false;
+    }
+    await app.commands.run(command, args);
+  }
+  return true;
+}
+
+async function runEffect(app: App, id: string, values: Readonly<Record<string, unknown>>): Promise<boolean> {
+  return (await app.runEffect?.(id, { values: normalizeValues(getEffect(id)!, values) })) ?? false;
+}

@@ -1,0 +1,48 @@
+import type { App } from '../../core/app';
+import { formatShortcut, shortcutFromEvent } from '../../core/shortcuts';
+import { buildElement } from '../../core/ui/element';
+
+const loneKeys = new Set(['Shift', 'Control', 'Alt', 'AltGraph', 'Meta', 'CapsLock']);
+
+/** Names the command that a favorite has while it has a key. */
+export function favoriteCommand(id: string): string {
+  return `fav.run.${id}`;
+}
+
+/** Takes a key combination for a favorite. One that another command has is refused. */
+export function favoriteShortcutField({ commands }: App, shortcut: string, favoriteId = '') {
+  let value = shortcut;
+  const note = buildElement('span.note', { role: 'status' });
+  const field = buildElement('input', {
+    type: 'text',
+    readOnly: true,
+    placeholder: 'Press keys',
+    'aria-label': 'Keyboard shortcut. Press a key combination; Backspace clears.',
+    value: formatShortcut(shortcut),
+  });
+  field.addEventListener('keydown', (event) => {
+    if (['Tab', 'Escape', 'Enter'].includes(event.key) || loneKeys.has(event.key)) return;
+    event.preventDefault();
+    event.stopPropagation();
+    note.textContent = '';
+    if (event.key === 'Backspace' || event.key === 'Delete') value = '';
+    else {
+      const pressed = shortcutFromEvent(event)
+        .split(/\+(?!$)/)
+        .map((part, i, parts) => (i < parts.length - 1 || part.length === 1 ? capitalize(part) : part))
+        .join('+');
+      const owner = commands.commandFor(pressed);
+      if (owner && owner !== favoriteCommand(favoriteId)) {
+        note.textContent = `${formatShortcut(pressed)} is used by ${commands.label(owner)}.`;
+        return;
+      }
+      value = pressed;
+    }
+    field.value = formatShortcut(value);
+  });
+  return { el: buildElement('div.field', field, note), get: () => value };
+}
+
+function capitalize(word: string): string {
+  return word[0].toUpperCase() + word.slice(1);
+}

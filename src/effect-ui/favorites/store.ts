@@ -1,0 +1,71 @@
+import type { Prefs } from '../../core/prefs';
+import { type Favorite, readFavorite, sameFavoriteAction } from './favorite';
+import { firstSeedIds, seedFavorites } from './seeds';
+
+let created = 0;
+
+/** The user's favorites in their order. Until they change something, those that everybody begins with. */
+export function listFavorites(prefs: Prefs): readonly Favorite[] {
+  const stored = prefs.get('favorites');
+  if (!Array.isArray(stored)) return seedFavorites;
+  return stored.map(readFavorite).filter((favorite) => favorite !== undefined);
+}
+
+export function saveFavorites(prefs: Prefs, favorites: readonly Favorite[]): void {
+  // From now on the list stands for itself: what the user deletes from it does not come back.
+  if (!prefs.get('favoritesSeeds'))
+    prefs.set(
+      'favoritesSeeds',
+      seedFavorites.map(({ id }) => id),
+    );
+  prefs.set('favorites', favorites);
+}
+
+export function addFavorite(
+  prefs: Prefs,
+  favorite: Pick<Favorite, 'name' | 'action'> & Partial<Favorite>,
+): Favorite {
+  const id = `fav${Date.now().toString(36)}${++created}`;
+  const added = { id, shortcut: '', ...favorite };
+  saveFavorites(prefs, [...listFavorites(prefs), added]);
+  return added;
+}
+
+export function updateFavorite(prefs: Prefs, id: string, patch: Partial<Favorite>): void {
+  const patched = listFavorites(prefs).map((favorite) =>
+    favorite.id === id ? { ...favorite, ...patch } : favorite,
+  );
+  saveFavorites(prefs, patched);
+}
+
+export function deleteFavorite(prefs: Prefs, id: string): void {
+  saveFavorites(
+    prefs,
+    listFavorites(prefs).filter((favorite) => favorite.id !== id),
+  );
+}
+
+/** Swaps it with the one before or after it. */
+export function moveFavorite(prefs: Prefs, id: string, step: 1 | -1): void {
+  const favorites = [...listFavorites(prefs)];
+  const from = favorites.findIndex((favorite) => favorite.id === id);
+  const to = from + step;
+  if (from < 0 || !favorites[to]) return;
+  [favorites[from], favorites[to]] = [favorites[to], favorites[from]];
+  saveFavorites(prefs, favorites);
+}
+
+/** Offers those that are new in this version, each once. Answers whether there were any. */
+export function mergeSeedFavorites(prefs: Prefs): boolean {
+  if (!Array.isArray(prefs.get('favorites'))) return false;
+  const favorites = listFavorites(prefs);
+  const offered = new Set(prefs.get('favoritesSeeds') ?? firstSeedIds);
+  const fresh = seedFavorites.filter(
+    ({ id, action }) =>
+      !offered.has(id) &&
+      !favorites.some((favorite) => favorite.id === id || sameFavoriteAction(favorite.action, action)),
+  );
+  prefs.set('favoritesSeeds', [...new Set([...offered, ...seedFavorites.map(({ id }) => id)])]);
+  if (fresh.length > 0) prefs.set('favorites', [...favorites, ...fresh]);
+  return fresh.length > 0;
+}
