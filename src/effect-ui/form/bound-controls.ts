@@ -10,7 +10,7 @@ import { createParamRadios, type ParamRadiosOptions } from './param-radios';
 import { createVerticalParamSlider } from './param-slider';
 
 export { enableWhen, follow, showWhen } from './conditions';
-export { fxBar, fxBeside, fxColumns, fxGroup } from './layout';
+export { fxBar, fxBeside, fxColumns, fxFaders, fxGroup } from './layout';
 
 export interface ParamControlsOptions {
   className?: string;

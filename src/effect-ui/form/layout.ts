@@ -35,3 +35,8 @@ export function fxBeside(
 export function fxBar(...children: Content[]): HTMLElement {
   return buildElement('div.fx-bar', children);
 }
+
+/** Upright faders side by side. */
+export function fxFaders(...faders: HTMLElement[]): HTMLElement {
+  return buildElement('div.fx-faders', faders);
+}
