@@ -1,0 +1,79 @@
+import { createDisclosure } from '../../core/ui/controls/disclosure';
+import { createTabs } from '../../core/ui/controls/tabs';
+import { buildElement } from '../../core/ui/element';
+import { extractorBand } from '../../effects/catalogue/center-channel-extractor';
+import { defineEffectEditor, type EffectDialogContext } from '../editor';
+import {
+  enableWhen,
+  fxBeside,
+  fxFaders,
+  fxGroup,
+  paramControls,
+  paramFader,
+  valueReadout,
+} from '../form/bound-controls';
+import { formatFrequencyText } from '../graphs/frequency-axis';
+
+/** The place in both choices that stands for one's own settings. */
+const custom = 4;
+
+/** What counts as the center, beside how loud it and the rest are. */
+export const createCenterExtractorEditor = defineEffectEditor(
+  { hides: true, dialogClass: 'fx-wide' },
+  (context) =>
+    buildElement(
+      'div.fx-column',
+      fxBeside(
+        createTabs(
+          [
+            { label: 'Extraction', content: createExtraction(context) },
+            {
+              label: 'Discrimination',
+              content: paramControls(context, ['bleed', 'phaseDisc', 'ampDisc', 'decay']),
+            },
+          ],
+          { label: 'Center Channel Extractor settings' },
+        ),
+        fxGroup(
+          'Levels',
+          fxFaders(
+            paramFader(context, 'centerLevel', { label: 'Center' }),
+            paramFader(context, 'sideLevel', { label: 'Sides' }),
+          ),
+        ),
+      ),
+      createDisclosure('Advanced', paramControls(context, ['fftSize']), {
+        prefs: context.app.prefs,
+        key: 'centerChannelExtractor',
+      }),
+    ),
+);
+
+function createExtraction(context: EffectDialogContext): HTMLElement {
+  const rate = context.doc?.sampleRate ?? 48_000;
+  return buildElement(
+    'div.fx-column',
+    paramControls(context, ['target'], { labels: { target: 'Extract' } }),
+    enableWhen(
+      context,
+      paramControls(context, ['phaseAngle', 'pan', 'delay']),
+      ({ target }) => target === custom,
+    ),
+    paramControls(context, ['range']),
+    enableWhen(
+      context,
+      paramControls(context, ['lowFreq', 'highFreq'], { labels: { lowFreq: 'Start', highFreq: 'End' } }),
+      ({ range }) => range === custom,
+    ),
+    valueReadout(
+      context,
+      (values) => {
+        const [low, high] = extractorBand(values, rate);
+        const center = Math.sqrt(Math.max(20, low) * high);
+        const [from, to, middle, width] = [low, high, center, high - low].map(formatFrequencyText);
+        return `Band ${from} to ${to}: centre ${middle}, width ${width}`;
+      },
+      'note',
+    ),
+  );
+}

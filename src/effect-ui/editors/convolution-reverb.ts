@@ -1,0 +1,12 @@
+import { buildElement } from '../../core/ui/element';
+import { defineEffectEditor } from '../editor';
+import { paramControls } from '../form/bound-controls';
+import { createImpulseChooser } from './impulse-chooser';
+
+export const convolutionReverbEditor = defineEffectEditor({ hides: true }, (context) =>
+  buildElement(
+    'div.fx-column',
+    createImpulseChooser(context),
+    paramControls(context, ['mix', 'roomSize', 'dampLF', 'dampHF', 'preDelay', 'width', 'gain']),
+  ),
+);

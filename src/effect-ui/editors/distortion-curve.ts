@@ -1,0 +1,147 @@
+import { readCssVar } from '../../core/ui/colors';
+import { buildElement } from '../../core/ui/element';
+import { buildIconButton } from '../../core/ui/icon-button';
+import { drawPlotLine } from '../../core/ui/plot/plot';
+import type { EffectValues, EnvelopePoint } from '../../effects/params';
+import type { EffectDialogContext } from '../editor';
+import { enableWhen, follow, fxGroup, paramControls, valueReadout } from '../form/bound-controls';
+import { createBoundCurve } from '../graphs/bound-curve';
+import type { EnvelopeEditorOptions } from '../graphs/envelope-editor';
+import {
+  curveFromGraph,
+  curveToGraph,
+  type DistortionSide,
+  distortionAxis,
+  distortionCurveFor,
+  distortionFloorDb,
+  distortionShape,
+  distortionShapeDb,
+  drawnCurveAt,
+  drawnCurveId,
+  drawnCurveShape,
+  softSaturate,
+} from './distortion-shapes';
+
+/** How many levels the curve that is heard is drawn at. */
+const effectivePoints = 161;
+
+/** The curve that bends one half-wave. A built-in one becomes a drawn one as soon as a point is moved. */
+export function createDistortionCurveEditor(context: EffectDialogContext, side: DistortionSide): HTMLElement {
+  const title = side === 'positive' ? 'Positive' : 'Negative';
+  const other = side === 'positive' ? 'negative' : 'positive';
+  const current = () => distortionCurveFor(context.values, side);
+  const unlink = () => side === 'negative' && context.values.symmetric && context.set('symmetric', false);
+
+  const write = (drawn: readonly EnvelopePoint[]) => {
+    const before = current();
+    const points = curveFromGraph(drawn, before.points, distortionAxis(context.values));
+    unlink();
+    context.set(drawnCurveId(side), points);
+    context.set(side, drawnCurveShape);
+    // The points of a built-in curve hold the drive already.
+    const alike = context.values.symmetric || distortionCurveFor(context.values, other).drawn;
+    if (!before.drawn && alike) context.set('drive', 0);
+  };
+  const { el: curve } = createBoundCurve(context, {
+    axesKey: (values) => distortionAxis(values).key,
+    axes: (values) => createAxes(context, side, values),
+    points: (values) => curveToGraph(distortionCurveFor(values, side).points, distortionAxis(values)),
+    write,
+  });
+  follow(context, () => curve.classList.toggle('mirrored', current().mirrored));
+
+  const caption = valueReadout(
+    context,
+    ({ drive }) => {
+      const { mirrored, drawn } = current();
+      if (mirrored) return 'Mirrors the positive curve';
+      if (!drawn) return 'Drag a point to draw your own curve';
+      if (drive === 0) return 'Drawn curve';
+      return `Drawn curve; the drive adds ${Number(drive).toFixed(1)} dB before it (thin line)`;
+    },
+    'note',
+  );
+  const reset = buildIconButton('rotate-ccw', `Reset the ${side} curve`, {
+    title: `Reset the ${side} curve to a straight line`,
+    onclick() {
+      unlink();
+      context.set(drawnCurveId(side), [
+        { x: distortionFloorDb, y: distortionFloorDb },
+        { x: 0, y: 0 },
+      ]);
+      context.set(side, drawnCurveShape);
+    },
+  });
+  return fxGroup(
+    title,
+    curve,
+    buildElement('div.distortion-caption', caption, reset),
+    enableWhen(
+      context,
+      paramControls(context, [side], { labels: { [side]: 'Curve' } }),
+      ({ symmetric }) => side === 'positive' || !symmetric,
+    ),
+  );
+}
+
+function createAxes(
+  context: EffectDialogContext,
+  side: DistortionSide,
+  values: EffectValues,
+): Omit<EnvelopeEditorOptions, 'value' | 'onChange'> {
+  const axis = distortionAxis(values);
+  const { min, max } = axis.param;
+  const toValue = (level: number) => min + axis.placeOf(level) * (max - min);
+  const levelOf = (value: number) => axis.valueAt((value - min) / (max - min));
+  return {
+    param: { ...axis.param, label: side === 'positive' ? 'Positive curve' : 'Negative curve' },
+    className: 'distortion-curve',
+    xLabel: (t) => `${axis.text(axis.valueAt(t))} in`,
+    pointText: ({ t, v }) => `In ${axis.text(axis.valueAt(t))}, out ${axis.text(levelOf(v))}`,
+    xTicks: axis.ticks.map(({ at }) => axis.placeOf(at)),
+    xTickLabels: axis.ticks.map(({ label }) => label),
+    yTicks: axis.ticks.map(({ at }) => toValue(at)),
+    render(_, count) {
+      const { points } = distortionCurveFor(context.values, side);
+      return Float32Array.from({ length: count }, (_, i) =>
+        toValue(Math.max(distortionFloorDb, drawnCurveAt(points, axis.valueAt(i / (count - 1))))),
+      );
+    },
+    underlay(drawing, width, _, yOf) {
+      const unity = [
+        [0, yOf(min)],
+        [width, yOf(max)],
+      ] as const;
+      drawPlotLine(drawing, unity, { color: readCssVar('--grid-strong'), width: 1, dash: [3, 3] });
+    },
+    overlay(drawing, width, _, yOf) {
+      const levels = effectiveLevels(context.values, side, (i) => axis.valueAt(i / (effectivePoints - 1)));
+      if (!levels) return;
+      drawing.globalAlpha = 0.7;
+      drawPlotLine(
+        drawing,
+        levels.map((level, i) => [(i / (effectivePoints - 1)) * width, yOf(toValue(level))] as const),
+        { color: readCssVar('--hot'), width: 1.5 },
+      );
+      drawing.globalAlpha = 1;
+    },
+  };
+}
+
+/** What really comes out, where drive or smoothing make that differ from the points. */
+function effectiveLevels(
+  values: EffectValues,
+  side: DistortionSide,
+  levelAt: (index: number) => number,
+): number[] | null {
+  const { kind, drawn, points } = distortionCurveFor(values, side);
+  const drive = Number(values.drive);
+  const smoothing = Number(values.curveSmoothing) / 100;
+  if (smoothing === 0 && !(drawn && drive !== 0)) return null;
+  return Array.from({ length: effectivePoints }, (_, i) => {
+    const level = levelAt(i) + drive;
+    const driven = 10 ** (level / 20);
+    const bent = drawn ? 10 ** (drawnCurveAt(points, level) / 20) : distortionShape(kind, driven);
+    return distortionShapeDb(bent + (softSaturate(driven) - bent) * smoothing);
+  });
+}

@@ -1,0 +1,83 @@
+import { readCssVar } from '../../core/ui/colors';
+import { buildElement } from '../../core/ui/element';
+import { createPlot, drawPlotGrid, drawPlotLabel, drawPlotLine } from '../../core/ui/plot/plot';
+import { type DopplerPath, dopplerPitchRatio, dopplerPosition } from '../../effects/doppler-path';
+import type { EffectDialogContext } from '../editor';
+import { valueReadout } from '../form/bound-controls';
+
+/** Positions along the path. */
+const steps = 96;
+/** Room for the labels around the path, in pixels. */
+const margin = 18;
+
+/** The way of the sound around the listener, seen from above, and how far its pitch moves. */
+export function createDopplerPathView(context: EffectDialogContext): HTMLElement {
+  const { doc, range } = context;
+  const seconds = doc && range ? Math.max(0.1, (range[1] - range[0]) / doc.sampleRate) : 5;
+  const path = () => context.values as unknown as DopplerPath;
+
+  const plot = createPlot('doppler-path', 'Path of the sound', (drawing, width, height) => {
+    const reach = Math.max(2, farthest(path())) * 1.15;
+    const scale = (Math.min(width, height) / 2 - margin) / reach;
+    const [middle, center] = [width / 2, height / 2];
+    drawPlotGrid(drawing, width, height, [middle], [center], readCssVar('--grid-strong'));
+    drawPlotLabel(drawing, '0° front', middle + 4, 3);
+    drawPlotLabel(drawing, '180°', middle + 4, height - 14);
+    drawPlotLabel(drawing, '90°', width - 4, center + 3, 'right');
+    drawPlotLabel(drawing, '270°', 4, center + 3);
+    drawPlotLabel(drawing, `${Math.round(reach)} m`, width - 4, height - 14, 'right');
+    drawDot(drawing, middle, center, 4, readCssVar('--text'));
+
+    const color = readCssVar('--hot');
+    const places = Array.from({ length: steps + 1 }, (_, i) => {
+      const { x, y } = dopplerPosition(path(), (i / steps) * seconds);
+      return [middle + x * scale, center - y * scale] as const;
+    });
+    drawPlotLine(drawing, places, { color });
+    for (let i = 0; i < steps; i += steps / 4) drawDot(drawing, ...places[i], 3, color);
+    drawArrowHead(drawing, places[steps - 2], places[steps], color);
+  });
+  context.subscribe(plot.redraw);
+
+  const pitch = valueReadout(context, () => {
+    const ratios = [0, 0.25, 0.5, 0.75, 1].map((share) => dopplerPitchRatio(path(), share * seconds));
+    const text = (ratio: number) => `${ratio > 1 ? '+' : ''}${(12 * Math.log2(ratio)).toFixed(1)}`;
+    return `Pitch shift across ${seconds.toFixed(1)} s: ${text(Math.max(...ratios))} to ${text(Math.min(...ratios))} semitones`;
+  });
+  return buildElement('div', plot.el, buildElement('p.graph-status', pitch));
+}
+
+/** How far from the listener the sound comes, in metres. */
+function farthest(values: DopplerPath): number {
+  if (values.path === 1) return values.radius + Math.hypot(values.centerFront, values.centerRight);
+  return Math.max(values.startDistance, Math.hypot(values.passFront, values.passRight));
+}
+
+function drawDot(
+  drawing: CanvasRenderingContext2D,
+  x: number,
+  y: number,
+  radius: number,
+  color: string,
+): void {
+  drawing.beginPath();
+  drawing.arc(x, y, radius, 0, 2 * Math.PI);
+  drawing.fillStyle = color;
+  drawing.fill();
+}
+
+function drawArrowHead(
+  drawing: CanvasRenderingContext2D,
+  [fromX, fromY]: readonly [number, number],
+  [x, y]: readonly [number, number],
+  color: string,
+): void {
+  const direction = Math.atan2(y - fromY, x - fromX);
+  drawing.beginPath();
+  drawing.moveTo(x, y);
+  for (const side of [-0.45, 0.45]) {
+    drawing.lineTo(x - 9 * Math.cos(direction + side), y - 9 * Math.sin(direction + side));
+  }
+  drawing.fillStyle = color;
+  drawing.fill();
+}

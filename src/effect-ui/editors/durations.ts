@@ -1,0 +1,16 @@
+/** "1:15.500", "1:02:05.000" */
+export function formatDurationText(seconds: number): string {
+  // In whole milliseconds, so that nothing rounds up to sixty seconds.
+  const total = Math.round(Math.max(0, seconds) * 1000);
+  const hours = Math.floor(total / 3_600_000);
+  const minutes = Math.floor(total / 60_000) % 60;
+  const rest = ((total % 60_000) / 1000).toFixed(3).padStart(6, '0');
+  return hours > 0 ? `${hours}:${String(minutes).padStart(2, '0')}:${rest}` : `${minutes}:${rest}`;
+}
+
+/** The seconds in "1:30", "1:00:00" or "12.5 s"; NaN for what is no time. */
+export function parseDurationText(text: string): number {
+  const time = text.trim().replace(/\s*s$/i, '');
+  if (time === '') return Number.NaN;
+  return time.split(':').reduce((total, part) => total * 60 + (part.trim() ? Number(part) : Number.NaN), 0);
+}

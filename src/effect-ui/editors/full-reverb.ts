@@ -1,0 +1,110 @@
+import { createTabs } from '../../core/ui/controls/tabs';
+import { buildElement } from '../../core/ui/element';
+import { announce } from '../../core/ui/toast';
+import { estimateDecay, roomDimensions } from '../../effects/room';
+import { defineEffectEditor, type EffectDialogContext } from '../editor';
+import {
+  fxBar,
+  fxBeside,
+  fxFaders,
+  fxGroup,
+  paramCheckbox,
+  paramControls,
+  paramFader,
+  valueReadout,
+} from '../form/bound-controls';
+import { createResponseGraphEditor } from '../graphs/response-editor';
+
+const colorationGraph = createResponseGraphEditor({
+  label: 'Reverb coloration curve',
+  span: [-15, 15],
+  step: 5,
+  handles: (values) =>
+    [
+      { label: 'Low shelf', key: 'lowShelf' },
+      { label: 'Mid band', key: 'mid', q: 'midQ' },
+      { label: 'High shelf', key: 'highShelf' },
+    ].map(({ label, key, q }) => ({
+      label,
+      freq: Number(values[`${key}Freq`]),
+      gain: Number(values[`${key}Gain`]),
+      q: q ? Number(values[q]) : undefined,
+      ids: { freq: `${key}Freq`, gain: `${key}Gain`, q },
+    })),
+});
+
+/** The room and the colour of its sound, beside the levels of what is heard of it. */
+export const createFullReverbEditor = defineEffectEditor({ hides: true, dialogClass: 'fx-wide' }, (context) =>
+  fxBeside(
+    createTabs(
+      [
+        { label: 'Reverb Settings', content: createRoomSettings(context) },
+        { label: 'Coloration', content: createColoration(context) },
+      ],
+      { label: 'Full Reverb settings' },
+    ),
+    fxGroup(
+      'Output Level',
+      fxFaders(
+        paramFader(context, 'dry', { label: 'Dry' }),
+        paramFader(context, 'reverb', { label: 'Reverb' }),
+        paramFader(context, 'early', { label: 'Early' }),
+      ),
+      paramCheckbox(context, 'includeDirect'),
+      paramCheckbox(context, 'sumInputs'),
+    ),
+  ),
+);
+
+function createRoomSettings(context: EffectDialogContext): HTMLElement {
+  const room = ({ roomSize, dimension, perception }: typeof context.values) =>
+    [roomSize, dimension, perception].map(Number) as [number, number, number];
+  return buildElement(
+    'div.fx-column',
+    fxGroup('Reverberation', paramControls(context, ['decay', 'preDelay', 'diffusion', 'perception'])),
+    fxGroup(
+      'Early Reflections',
+      paramControls(context, ['roomSize', 'dimension', 'location', 'hpCut']),
+      fxBar(
+        valueReadout(
+          context,
+          (values) => {
+            const [size, ratio] = room(values);
+            const sides = roomDimensions(size, ratio).map((side) => side.toFixed(1));
+            return `Room: ${sides.join(' x ')} m (width x depth x height)`;
+          },
+          'note',
+        ),
+        buildElement('span.spacer'),
+        buildElement(
+          'button.button',
+          {
+            type: 'button',
+            title: 'Set the decay time from the room size and perception',
+            onclick() {
+              context.set('decay', estimateDecay(...room(context.values)));
+              announce(`Decay ${context.values.decay} ms`);
+            },
+          },
+          'Set Decay From Room Size',
+        ),
+      ),
+    ),
+  );
+}
+
+function createColoration(context: EffectDialogContext): HTMLElement {
+  return buildElement(
+    'div.fx-column',
+    colorationGraph(context),
+    paramControls(context, [
+      'lowShelfFreq',
+      'lowShelfGain',
+      'midFreq',
+      'midGain',
+      'midQ',
+      'highShelfFreq',
+      'highShelfGain',
+    ]),
+  );
+}

@@ -1,0 +1,64 @@
+import { defineEffectEditor, type EffectDialogContext } from '../editor';
+import { enableWhen, fxColumns, fxGroup, paramCheckbox, paramControls } from '../form/bound-controls';
+
+/** A guitar's way through the pedals to the loudspeaker. Each stage can be left out. */
+export const createGuitarSuiteEditor = defineEffectEditor(
+  { hides: true, dialogClass: 'fx-wide' },
+  (context) =>
+    fxColumns(
+      [
+        createStage(
+          context,
+          'Compressor',
+          'compBypass',
+          paramControls(context, ['compressor'], { labels: { compressor: 'Amount' } }),
+        ),
+        createStage(
+          context,
+          'Filter',
+          'filterBypass',
+          paramControls(context, ['filterType'], { labels: { filterType: 'Type' } }),
+          enableWhen(
+            context,
+            paramControls(context, ['filterFreq', 'resonance']),
+            ({ filterType }) => filterType !== 0,
+          ),
+        ),
+      ],
+      [
+        createStage(
+          context,
+          'Distortion',
+          'distBypass',
+          paramControls(context, ['distType', 'distAmount'], {
+            labels: { distType: 'Type', distAmount: 'Amount' },
+          }),
+        ),
+        createStage(
+          context,
+          'Amplifier',
+          'ampBypass',
+          paramControls(context, ['amp'], { labels: { amp: 'Cabinet' } }),
+          enableWhen(
+            context,
+            paramControls(context, ['ampAmount'], { labels: { ampAmount: 'Amount' } }),
+            ({ amp }) => amp !== 0,
+          ),
+        ),
+        fxGroup('Output', paramControls(context, ['mix', 'output'])),
+      ],
+    ),
+);
+
+function createStage(
+  context: EffectDialogContext,
+  title: string,
+  bypassId: string,
+  ...content: HTMLElement[]
+): HTMLElement {
+  return fxGroup(
+    title,
+    enableWhen(context, fxGroup('', ...content), (values) => !values[bypassId]),
+    paramCheckbox(context, bypassId, { label: 'Bypass' }),
+  );
+}

@@ -1,0 +1,66 @@
+import { buildElement } from '../../core/ui/element';
+import { defineEffectEditor, type EffectDialogContext } from '../editor';
+import {
+  fxColumns,
+  fxGroup,
+  paramCheckbox,
+  paramControls,
+  paramHotNumber,
+  paramRadios,
+} from '../form/bound-controls';
+import { createResponseGraphEditor } from '../graphs/response-editor';
+import './mastering.css';
+
+/** The bands of the equalizer, each with the parameters that begin with its key. */
+export const masteringBands = [
+  { key: 'lowShelf', name: 'Low Shelf' },
+  { key: 'peak', name: 'Peak' },
+  { key: 'highShelf', name: 'High Shelf' },
+];
+
+const createEqualizerCurve = createResponseGraphEditor({
+  label: 'Mastering equalizer curve',
+  span: [-18, 18],
+  handles: (values) =>
+    masteringBands.map(({ key, name }) => ({
+      label: name,
+      freq: Number(values[`${key}Freq`]),
+      gain: Number(values[`${key}Gain`]),
+      q: Number(values[`${key}Q`]),
+      enabled: Boolean(values[`${key}On`]),
+      ids: { freq: `${key}Freq`, gain: `${key}Gain`, q: `${key}Q` },
+    })),
+});
+
+/** An equalizer beside everything else that finishes a mix. */
+export const createMasteringEditor = defineEffectEditor(
+  { hides: true, dialogClass: 'fx-wide' },
+  (context) => {
+    const amount = (title: string, id: string, ...before: HTMLElement[]) =>
+      fxGroup(title, ...before, paramControls(context, [id], { labels: { [id]: 'Amount' } }));
+    return fxColumns(fxGroup('Equalizer', createEqualizerCurve(context), createBandTable(context)), [
+      amount('Reverb', 'reverb'),
+      amount('Exciter', 'exciter', paramRadios(context, 'exciterMode', { label: null })),
+      amount('Widener', 'width'),
+      amount('Loudness Maximizer', 'loudness'),
+      amount('Output Gain', 'output'),
+    ]);
+  },
+);
+
+function createBandTable(context: EffectDialogContext): HTMLElement {
+  const columns = [
+    { suffix: 'Freq', label: 'Frequency' },
+    { suffix: 'Gain', label: 'Gain' },
+    { suffix: 'Q', label: 'Q' },
+  ];
+  return buildElement(
+    'div.mastering-bands',
+    buildElement('span'),
+    columns.map(({ label }) => buildElement('span.name', { 'aria-hidden': 'true' }, label)),
+    masteringBands.map(({ key, name }) => [
+      paramCheckbox(context, `${key}On`, { label: name }),
+      columns.map(({ suffix }) => paramHotNumber(context, `${key}${suffix}`)),
+    ]),
+  );
+}

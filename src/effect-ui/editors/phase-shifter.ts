@@ -1,0 +1,62 @@
+import { buildElement } from '../../core/ui/element';
+import { buildIconButton } from '../../core/ui/icon-button';
+import { phaseCurveFrequency, phaseCurveX } from '../../effects/catalogue/graphic-phase-shifter';
+import type { CurvePoint, EffectValues } from '../../effects/params';
+import { clamp, roundTo } from '../../effects/values';
+import { defineEffectEditor, type EffectDialogContext } from '../editor';
+import { fxBar, paramCheckbox, paramControls, paramOf, paramRadios } from '../form/bound-controls';
+import { createBoundCurve } from '../graphs/bound-curve';
+import { formatFrequencyText, formatFrequencyTick } from '../graphs/frequency-axis';
+
+/** The phase over frequency, drawn by points. */
+export const createPhaseShifterEditor = defineEffectEditor({ hides: true }, (context) =>
+  buildElement(
+    'div.fx-column',
+    createPhaseCurveGraph(context),
+    fxBar(
+      paramCheckbox(context, 'spline'),
+      buildElement('span.spacer'),
+      buildIconButton('rotate-ccw', 'Reset the phase curve', {
+        onclick: () => context.set('curve', structuredClone(paramOf(context, 'curve').default)),
+      }),
+    ),
+    paramRadios(context, 'scale', { label: 'Frequency Scale' }),
+    paramRadios(context, 'range', { label: 'Range' }),
+    paramControls(context, ['channel', 'fftSize']),
+  ),
+);
+
+export function createPhaseCurveGraph(context: EffectDialogContext): HTMLElement {
+  const isLogarithmic = ({ scale }: EffectValues) => scale !== 1;
+  const reachOf = ({ range }: EffectValues) => (range === 360 ? 360 : 180);
+  const frequencyAt = (t: number) => phaseCurveFrequency(t, isLogarithmic(context.values));
+  return createBoundCurve(context, {
+    axesKey: (values) => `${isLogarithmic(values)} ${reachOf(values)}`,
+    axes(values) {
+      const logarithmic = isLogarithmic(values);
+      const reach = reachOf(values);
+      const ticks = logarithmic ? [100, 1000, 10_000] : [5000, 10_000, 15_000];
+      return {
+        param: { label: 'Phase shift', min: -reach, max: reach, step: 1, unit: 'deg' },
+        smooth: () => Boolean(context.values.spline),
+        xLabel: (t) => formatFrequencyText(frequencyAt(t)),
+        pointText: ({ t, v }) => `${formatFrequencyText(frequencyAt(t))}: ${Math.round(v)} deg`,
+        xTicks: ticks.map((tick) => phaseCurveX(tick, logarithmic)),
+        xTickLabels: ticks.map(formatFrequencyTick),
+        yTicks: [-3, -2, -1, 0, 1, 2, 3].map((quarter) => (quarter * reach) / 4),
+      };
+    },
+    points(values) {
+      const reach = reachOf(values);
+      return (values.curve as readonly CurvePoint[]).map(({ f, g }) => ({
+        t: clamp(phaseCurveX(f, isLogarithmic(values)), 0, 1),
+        v: clamp(g, -reach, reach),
+      }));
+    },
+    write: (points) =>
+      context.set(
+        'curve',
+        points.map(({ t, v }) => ({ f: roundTo(frequencyAt(t), 1), g: Math.round(v) })),
+      ),
+  }).el;
+}

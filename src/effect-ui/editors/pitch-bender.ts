@@ -1,0 +1,77 @@
+import { buildElement } from '../../core/ui/element';
+import { buildIconButton } from '../../core/ui/icon-button';
+import type { EffectValues, EnvelopePoint } from '../../effects/params';
+import { pitchBendRange } from '../../effects/pitch';
+import { defineEffectEditor, type EffectDialogContext } from '../editor';
+import {
+  fxBar,
+  paramCheckbox,
+  paramControls,
+  paramHotNumber,
+  paramOf,
+  paramRadios,
+  showWhen,
+  valueReadout,
+} from '../form/bound-controls';
+import { createBoundCurve } from '../graphs/bound-curve';
+import './pitch-bender.css';
+
+/** The pitch over the selection, drawn by points on top of its waveform. */
+export const createPitchBenderEditor = defineEffectEditor(
+  { hides: true, dialogClass: 'fx-wide' },
+  (context) =>
+    buildElement(
+      'div.fx-column',
+      createBendGraph(context),
+      fxBar(
+        paramCheckbox(context, 'spline'),
+        buildElement('span.spacer'),
+        buildIconButton('rotate-ccw', 'Reset the pitch envelope', {
+          onclick: () => context.set('envelope', structuredClone(paramOf(context, 'envelope').default)),
+        }),
+      ),
+      paramControls(context, ['quality']),
+      paramRadios(context, 'rangeMode', { label: 'Range' }),
+      showWhen(
+        context,
+        fxBar(paramHotNumber(context, 'range'), 'up and down'),
+        ({ rangeMode }) => rangeMode === 0,
+      ),
+      showWhen(
+        context,
+        fxBar(
+          paramHotNumber(context, 'bpmRange'),
+          'faster or slower, at a tempo of',
+          paramHotNumber(context, 'tempo'),
+          valueReadout(context, (values) => `(${bendRange(values).toFixed(2)} semitones)`, 'note'),
+        ),
+        ({ rangeMode }) => rangeMode === 1,
+      ),
+    ),
+);
+
+function bendRange(values: EffectValues): number {
+  return pitchBendRange(values as Parameters<typeof pitchBendRange>[0]);
+}
+
+function createBendGraph(context: EffectDialogContext): HTMLElement {
+  const { doc, range } = context;
+  const param = paramOf(context, 'envelope', 'envelope');
+  const reachOf = (values: EffectValues) => Math.max(0.1, bendRange(values));
+  return createBoundCurve(context, {
+    axesKey: (values) => reachOf(values).toFixed(4),
+    axes(values) {
+      const reach = reachOf(values);
+      return {
+        param: { label: param.label, unit: param.unit, min: -reach, max: reach, step: 0.01 },
+        className: 'pitch-envelope',
+        yTicks: [-reach / 2, 0, reach / 2],
+        smooth: () => Boolean(context.values.spline),
+        doc,
+        range,
+      };
+    },
+    points: ({ envelope }) => envelope as readonly EnvelopePoint[],
+    write: (points) => context.set('envelope', points),
+  }).el;
+}

@@ -1,0 +1,70 @@
+import { buildElement } from '../../core/ui/element';
+import { clamp } from '../../effects/values';
+import { defineEffectEditor, type EffectDialogContext } from '../editor';
+import { fxBeside, paramControls } from '../form/bound-controls';
+import './pitch-correction.css';
+
+const notes = ['C', 'C#', 'D', 'D#', 'E', 'F', 'F#', 'G', 'G#', 'A', 'A#', 'B'];
+
+/** How long a correction stays in sight after the last readout. */
+const staysMs = 800;
+
+/** The scale, beside how far the sound is being moved right now. */
+export const createPitchCorrectionEditor = defineEffectEditor({ hides: true }, (context) => {
+  const controls = paramControls(context, [
+    'scale',
+    'key',
+    'attack',
+    'sensitivity',
+    'reference',
+    'fftSize',
+    'calibration',
+  ]);
+  const { text, meter } = createCorrectionMeter(context);
+  return buildElement('div.pitch-correction', fxBeside(controls, meter), text);
+});
+
+function createCorrectionMeter(context: EffectDialogContext) {
+  const fill = buildElement('div.fill');
+  const track = buildElement(
+    'div.track',
+    { role: 'meter', 'aria-label': 'Pitch correction', 'aria-valuemin': '-100', 'aria-valuemax': '100' },
+    fill,
+  );
+  const text = buildElement('p.graph-status');
+  const show = (cents: number, heard = '') => {
+    const shown = clamp(cents, -100, 100);
+    fill.style.height = `${Math.abs(shown) / 2}%`;
+    fill.style.top = `${50 - Math.max(0, shown) / 2}%`;
+    fill.classList.toggle('far', Math.abs(shown) > 50);
+    track.ariaValueNow = String(Math.round(shown));
+    text.textContent = `Correction: ${cents.toFixed(1)} cents${heard}`;
+  };
+  show(0);
+
+  let rest: ReturnType<typeof setTimeout>;
+  context.onReadout((readout) => {
+    if (readout.length < 3) return;
+    const [cents, hertz, note] = Array.from(readout);
+    show(cents, hertz > 0 ? `, ${noteName(note)} (${hertz.toFixed(1)} Hz in)` : ', unvoiced');
+    clearTimeout(rest);
+    rest = setTimeout(() => show(0), staysMs);
+  });
+  context.onClose(() => clearTimeout(rest));
+
+  const scale = ['+100', '0', '-100'].map((label) => buildElement('span', label));
+  return {
+    text,
+    meter: buildElement(
+      'div.correction-meter',
+      buildElement('div.scale', { 'aria-hidden': 'true' }, scale),
+      track,
+    ),
+  };
+}
+
+/** The name of a MIDI note: 69 is A4. */
+export function noteName(note: number): string {
+  const whole = Math.round(note);
+  return `${notes[((whole % 12) + 12) % 12]}${Math.floor(whole / 12) - 1}`;
+}

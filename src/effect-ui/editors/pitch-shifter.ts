@@ -1,0 +1,84 @@
+import { createHotNumber, type HotNumber } from '../../core/ui/controls/hot-number';
+import { buildElement } from '../../core/ui/element';
+import { pitchFftSize, pitchRatio } from '../../effects/pitch';
+import { clamp } from '../../effects/values';
+import { defineEffectEditor, type EffectDialogContext } from '../editor';
+import {
+  buildParamRow,
+  enableWhen,
+  fxColumns,
+  fxGroup,
+  paramCheckbox,
+  paramControls,
+  paramRadios,
+  showWhen,
+  valueReadout,
+} from '../form/bound-controls';
+
+/** The interval as steps or as a ratio, and how the sound is cut up for it. */
+export const createPitchShifterEditor = defineEffectEditor({ hides: true }, (context) => {
+  const rate = context.doc?.sampleRate ?? 48_000;
+  const isAutomatic = ({ autoSplice }: typeof context.values) => autoSplice;
+  return buildElement(
+    'div.fx-column',
+    fxGroup(
+      'Pitch Transpose',
+      paramControls(context, ['semitones', 'cents']),
+      buildParamRow('Ratio', createPitchRatioField(context)),
+    ),
+    fxColumns(
+      fxGroup(
+        'Precision',
+        enableWhen(
+          context,
+          paramRadios(context, 'precision', { label: null, className: 'stacked' }),
+          isAutomatic,
+        ),
+      ),
+      fxGroup(
+        'Pitch Settings',
+        enableWhen(context, paramControls(context, ['splice', 'overlap']), (values) => !isAutomatic(values)),
+        paramCheckbox(context, 'autoSplice'),
+        showWhen(
+          context,
+          valueReadout(
+            context,
+            ({ precision }) => {
+              const size = pitchFftSize(Number(precision), rate);
+              return `Spectral frames of ${size} samples (${(rate / size).toFixed(1)} per second), 75 % overlap`;
+            },
+            'note',
+          ),
+          isAutomatic,
+        ),
+        enableWhen(context, paramCheckbox(context, 'formants'), isAutomatic),
+      ),
+    ),
+  );
+});
+
+/** Sets semitones and cents by the factor on the frequency. */
+export function createPitchRatioField(context: EffectDialogContext): HotNumber {
+  const current = () => pitchRatio(Number(context.values.semitones), Number(context.values.cents));
+  const set = (ratio: number) => {
+    const total = Math.round(1200 * Math.log2(clamp(ratio, 0.25, 4))) || 0;
+    const semitones = clamp(Math.round(total / 100), -24, 24);
+    context.set('semitones', semitones);
+    context.set('cents', clamp(total - 100 * semitones, -100, 100));
+  };
+  const field = createHotNumber({
+    value: current(),
+    min: 0.25,
+    max: 4,
+    step: 0.0001,
+    pixelsPerStep: 0.02,
+    defaultValue: 1,
+    label: 'Ratio',
+    format: (ratio) => ratio.toFixed(4),
+    parse: (text) => Number.parseFloat(text.replace(/[^\d.]/g, '')),
+    onInput: set,
+    onChange: set,
+  });
+  context.subscribe(() => field.setValue(current()));
+  return field;
+}

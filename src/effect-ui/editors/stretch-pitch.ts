@@ -1,0 +1,94 @@
+import { createDisclosure } from '../../core/ui/controls/disclosure';
+import { createHotNumber, type HotNumber } from '../../core/ui/controls/hot-number';
+import { buildElement } from '../../core/ui/element';
+import { buildCheckBox } from '../../core/ui/form';
+import { defineEffectEditor, type EffectDialogContext } from '../editor';
+import {
+  buildParamRow,
+  enableWhen,
+  follow,
+  fxGroup,
+  paramControls,
+  paramOf,
+  showWhen,
+  valueReadout,
+} from '../form/bound-controls';
+import { formatDurationText, parseDurationText } from './durations';
+
+/** The algorithm that moves pitch and speed together, as a tape does. */
+const varispeed = 2;
+
+/** The new length as a time or as a share, and the new pitch. */
+export const createStretchPitchEditor = defineEffectEditor({ hides: true }, (context) => {
+  const { doc, range } = context;
+  const seconds = doc && range ? (range[1] - range[0]) / doc.sampleRate : 0;
+  const current = seconds > 0 ? formatDurationText(seconds) : 'No audio selected';
+  return buildElement(
+    'div.fx-column',
+    paramControls(context, ['algorithm', 'precision']),
+    fxGroup(
+      'Duration',
+      buildParamRow('Current Duration', buildElement('span.duration', current)),
+      buildParamRow('New Duration', createDurationField(context, seconds)),
+    ),
+    fxGroup(
+      'Stretch and Pitch',
+      createSpeedLock(context),
+      paramControls(context, ['stretch']),
+      enableWhen(
+        context,
+        paramControls(context, ['semitones', 'cents'], { labels: { semitones: 'Pitch Shift' } }),
+        ({ algorithm }) => algorithm !== varispeed,
+      ),
+      showWhen(
+        context,
+        valueReadout(
+          context,
+          ({ stretch }) =>
+            `The pitch follows the speed: ${(12 * Math.log2(100 / Number(stretch))).toFixed(2)} semitones`,
+          'note',
+        ),
+        ({ algorithm }) => algorithm === varispeed,
+      ),
+    ),
+    createDisclosure('Advanced', paramControls(context, ['lockChannels', 'formants']), {
+      prefs: context.app.prefs,
+      key: 'stretchPitch',
+    }),
+  );
+});
+
+/** Sets the stretch by the length that comes of it. */
+function createDurationField(context: EffectDialogContext, seconds: number): HotNumber {
+  const { min, max } = paramOf(context, 'stretch', 'number');
+  const stretched = (percent: unknown) => (seconds * Number(percent)) / 100;
+  const set = (duration: number) => context.set('stretch', (duration / seconds) * 100);
+  const field = createHotNumber({
+    value: stretched(context.values.stretch),
+    min: stretched(min),
+    max: stretched(max),
+    step: 0.001,
+    pixelsPerStep: 0.02,
+    label: 'New duration',
+    format: formatDurationText,
+    parse: parseDurationText,
+    onInput: set,
+    onChange: set,
+  });
+  field.classList.add('duration');
+  field.disabled = seconds === 0;
+  context.subscribe((values) => field.setValue(stretched(values.stretch)));
+  return field;
+}
+
+/** Switches to varispeed, and back to the algorithm from before. */
+function createSpeedLock(context: EffectDialogContext): HTMLElement {
+  let free = 0;
+  const { el, box } = buildCheckBox('Lock Stretch and Pitch (Resample)', false);
+  box.addEventListener('change', () => context.set('algorithm', box.checked ? varispeed : free));
+  follow(context, ({ algorithm }) => {
+    box.checked = algorithm === varispeed;
+    if (!box.checked) free = Number(algorithm);
+  });
+  return el;
+}

@@ -1,0 +1,43 @@
+import { buildElement } from '../../core/ui/element';
+import { defineEffectEditor, type EffectDialogContext } from '../editor';
+import { fxFaders, fxGroup, paramControls, paramFader } from '../form/bound-controls';
+import { createImpulseChooser } from './impulse-chooser';
+import './surround-reverb.css';
+
+/** What goes into the room, the room, and what comes out of each speaker. */
+export const createSurroundReverbEditor = defineEffectEditor(
+  { hides: true, dialogClass: 'fx-wide' },
+  (context) =>
+    buildElement(
+      'div.fx-column',
+      buildElement(
+        'div.surround-reverb',
+        createFaders(context, 'Input', { centerSend: 'Center', lfeSend: 'LFE' }),
+        fxGroup(
+          'Reverb Settings',
+          createImpulseChooser(context),
+          paramControls(context, ['roomSize', 'dampLF', 'dampHF', 'preDelay', 'width', 'surroundWidth']),
+        ),
+        createFaders(context, 'Output', {
+          centerWet: 'C Wet',
+          balance: 'L/R Bal',
+          fbBalance: 'F/B Bal',
+          mix: 'Mix',
+          gain: 'Gain',
+        }),
+      ),
+      buildElement(
+        'p.note',
+        'On 5.1 tracks and a 5.1 master the reverb fills all six speakers. On stereo, moving F/B toward the back blends in the delayed rear reverb; the LFE send needs 5.1.',
+      ),
+    ),
+);
+
+function createFaders(
+  context: EffectDialogContext,
+  title: string,
+  labels: Readonly<Record<string, string>>,
+): HTMLElement {
+  const faders = Object.entries(labels).map(([id, label]) => paramFader(context, id, { label }));
+  return fxGroup(title, fxFaders(...faders));
+}

@@ -1,0 +1,11 @@
+import { buildElement } from '../../core/ui/element';
+import { defineEffectEditor } from '../editor';
+import { paramControls, paramRadios } from '../form/bound-controls';
+
+export const vocalEnhancerEditor = defineEffectEditor({ hides: true }, (context) =>
+  buildElement(
+    'div.fx-column',
+    paramRadios(context, 'mode', { label: null }),
+    paramControls(context, ['amount']),
+  ),
+);
