@@ -41,16 +41,33 @@ export class GapRepair {
     }
     if (!filler.solve(pointerTo(samples, from), to - from, this.clean.predictor)) return false;
 
-    const reach = 2 * (count + 16);
-    const left = max(0, start - reach);
-    const loudest = max(
-      largestSize(pointerTo(samples, left), start - left),
-      largestSize(pointerTo(samples, end), min(length, end + reach) - end),
-    );
-    for (let i = before; i < before + count; i++) {
-      if (!(Math.abs(filler.value(i)) <= 1.5 * loudest)) return false;
-    }
+    if (!fitsIn(filler, before, samples, length, start, end)) return false;
     for (let i = 0; i < count; i++) setFloat(samples, start + i, <f32>filler.value(before + i));
     return true;
   }
+}
+
+/**
+ * Whether what was found for the samples from `start` to `end`, the filler's lost ones from `first` on, is hardly louder
+ * than the sound on both sides. Where little is clear, a solution may lead anywhere.
+ */
+export function fitsIn(
+  filler: GapFiller,
+  first: i32,
+  samples: usize,
+  length: i32,
+  start: i32,
+  end: i32,
+): bool {
+  const count = end - start;
+  const reach = 2 * (count + 16);
+  const left = max(0, start - reach);
+  const loudest = max(
+    largestSize(pointerTo(samples, left), start - left),
+    largestSize(pointerTo(samples, end), min(length, end + reach) - end),
+  );
+  for (let i = first; i < first + count; i++) {
+    if (!(Math.abs(filler.value(i)) <= 1.5 * loudest)) return false;
+  }
+  return true;
 }

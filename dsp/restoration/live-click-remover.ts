@@ -3,6 +3,7 @@ import { allocateFloats } from '../kit/memory';
 import { CleanPredictor } from './clean-predictor';
 import { ClickSearch, clickTaps, levelCell } from './click-search';
 import { GapFiller } from './gap-filler';
+import { fitsIn } from './gap-repair';
 
 /** How far the sound that comes out lies behind. */
 export const clickWindow: i32 = 336;
@@ -88,6 +89,6 @@ export class LiveClickRemover extends ClickSearch {
     for (let place = start; place < end; place++) filler.lose(place - from);
     const part = pointerTo(this.samples, from);
     if (!filler.solve(part, end + clickTaps - from, this.clean.predictor)) return;
-    filler.write(part);
+    if (fitsIn(filler, 0, this.samples, reach, start, end)) filler.write(part);
   }
 }
