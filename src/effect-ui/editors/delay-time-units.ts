@@ -4,22 +4,13 @@ import type { EffectDialogContext } from '../editor';
 import { buildParamRow, paramOf } from '../form/bound-controls';
 import { buildParamForm, type ParamForm } from '../form/param-form';
 import './delay-editors.css';
-import {
-  type DelayTimeUnit,
-  delayTimeUnitOptions,
-  formatTempo,
-  msToUnit,
-  paramInUnit,
-  tempoContext,
-  unitToMs,
-} from './tempo';
+import { delayTimeUnitOptions, formatTempo, msToUnit, paramInUnit, tempoContext, unitToMs } from './tempo';
 
 export interface DelayTimeUnits {
-  unit(): DelayTimeUnit;
   /** The row in which the unit is chosen. */
   readonly select: HTMLElement;
-  /** A form of delay times in the chosen unit. Labels stand in place of the parameters' own, by id. */
-  rows(ids: readonly string[], options?: { labels?: Readonly<Record<string, string>> }): HTMLElement;
+  /** A form of delay times in the chosen unit. */
+  rows(ids: readonly string[]): HTMLElement;
 }
 
 /** Shows an effect's delay times in milliseconds, beats or samples. One choice holds for all effects. */
@@ -48,9 +39,8 @@ export function createDelayTimeUnits(context: EffectDialogContext): DelayTimeUni
   showNote();
 
   return {
-    unit: () => unit,
     select: buildParamRow('Delay Time Units', select, note),
-    rows(ids, { labels = {} } = {}) {
+    rows(ids) {
       const el = buildElement('div.param-form.delay-times');
       const convertedValues = () => {
         const tempo = tempoContext(context);
@@ -65,8 +55,7 @@ export function createDelayTimeUnits(context: EffectDialogContext): DelayTimeUni
         const tempo = tempoContext(context);
         const params = ids.map((id) => {
           const param = paramOf(context, id, 'number');
-          const label = labels[id] ?? param.label;
-          return { ...paramInUnit(param, unit, tempo), label, section: undefined, hidden: false };
+          return { ...paramInUnit(param, unit, tempo), section: undefined };
         });
         form = buildParamForm({ params }, convertedValues, (id, value) =>
           context.set(id, unitToMs(Number(value), unit, tempo)),

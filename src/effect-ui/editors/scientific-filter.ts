@@ -34,7 +34,7 @@ export const createScientificFilterView: EffectEditorFactory = (context) => {
   const scale = frequencyScale(top);
   const grid = logFrequencyGrid(curvePoints, lowestFrequency, top);
   const filter = (values: EffectValues) => values as unknown as ScientificFilterGoal;
-  const lines = frequencyGridTicks(top).filter(({ at }) => at > 30);
+  const lines = frequencyGridTicks(top, 50);
   let view: ScientificView = 'db';
 
   let computed: { values: EffectValues; view: ScientificView; response: ScientificResponse } | undefined;

@@ -3,7 +3,7 @@ import { eqResponseDb } from '../../effects/filter-design';
 import type { EffectValues } from '../../effects/params';
 import type { EffectEditorFactory } from '../editor';
 import { detectEqBands, type EqBandState, hasGain, readEqBands } from './eq-bands';
-import type { GraphLine } from './frequency-axis';
+import { frequencyGridTicks, type GraphLine } from './frequency-axis';
 import { createResponseGraph, type ResponseHandle } from './response-graph';
 
 export interface EqCurveOptions {
@@ -14,11 +14,6 @@ export interface EqCurveOptions {
   /** How far the graph reaches up and down, in dB. Default: as far as the parameters. */
   range?: number | ((values: EffectValues) => number);
 }
-
-const frequencyLines: readonly GraphLine[] = [50, 100, 200, 500, 1000, 2000, 5000, 10_000].map((at) => ({
-  at,
-  label: { 100: '100', 1000: '1k', 10000: '10k' }[at],
-}));
 
 /** The curve of an equalizer with a handle for each band. */
 export function eqCurveEditor(options: EqCurveOptions = {}): EffectEditorFactory {
@@ -36,7 +31,7 @@ export function eqCurveEditor(options: EqCurveOptions = {}): EffectEditorFactory
         const reach = typeof range === 'function' ? range(values) : range;
         return [-reach, reach];
       },
-      frequencies: frequencyLines,
+      frequencies: frequencyGridTicks(20_000, 50),
       levels: ([, reach]) => levelLines(reach),
       response: (values, frequencies, rate) =>
         def.response && !options.bands

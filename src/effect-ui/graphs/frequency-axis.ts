@@ -15,10 +15,10 @@ export function formatFrequencyTick(frequency: number): string {
   return frequency < 1000 ? `${frequency}` : `${frequency / 1000}k`;
 }
 
-/** Where a graph that ends at this frequency has its lines, in Hz. */
-export function frequencyGridTicks(top = 20_000): GraphLine[] {
+/** Where a graph has its lines from one frequency up to another, in Hz. */
+export function frequencyGridTicks(top = 20_000, from = 30): GraphLine[] {
   return [30, 50, 100, 200, 500, 1000, 2000, 5000, 10_000, 20_000]
-    .filter((at) => at < top)
+    .filter((at) => at >= from && at < top)
     .map((at) => ({ at, label: labelled.includes(at) ? formatFrequencyTick(at) : undefined }));
 }
 
@@ -38,7 +38,7 @@ export function drawDbFrequencyGrid(
   const xOf = (frequency: number) => frequencyScale().placeOf(frequency) * width;
   const yOf = (level: number) => ((top - level) / (top - bottom)) * height;
   const levels = Array.from({ length: Math.ceil((top - bottom) / step) - 1 }, (_, i) => top - step * (i + 1));
-  const frequencies = frequencyGridTicks().filter(({ at }) => at > 30);
+  const frequencies = frequencyGridTicks(20_000, 50);
   drawPlotGrid(
     drawing,
     width,
