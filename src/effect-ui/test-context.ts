@@ -9,12 +9,12 @@ import type { ReadoutListener } from './editor';
 export class TestContext extends EditedEffect {
   readonly #readouts = new Set<ReadoutListener>();
 
-  override onReadout(listener: ReadoutListener): () => void {
+  override readonly onReadout = (listener: ReadoutListener): (() => void) => {
     this.#readouts.add(listener);
     const off = () => void this.#readouts.delete(listener);
     this.onClose(off);
     return off;
-  }
+  };
 
   /** Tells what the effect measures, as the engine would. */
   measure(...readout: number[]): void {

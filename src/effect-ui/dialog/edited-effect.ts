@@ -14,7 +14,10 @@ export interface EditedEffectOptions {
   readonly slotId?: string | null;
 }
 
-/** An effect while it is being set up: its values, and whoever follows them until that ends. */
+/**
+ * An effect while it is being set up: its values, and whoever follows them until that ends. What editors use may be
+ * taken out of it and passed on.
+ */
 export class EditedEffect implements EffectDialogContext {
   readonly app: App;
   readonly def: EffectDefinition;
@@ -40,29 +43,29 @@ export class EditedEffect implements EffectDialogContext {
     return this.#values;
   }
 
-  set(id: string, value: unknown): void {
+  readonly set = (id: string, value: unknown): void => {
     const param = this.def.params.find((each) => each.id === id);
     if (param?.type === 'number') {
       this.#change(setLinkedValue(this.def, this.#values, id, value, this.#links));
     } else if (param) {
       this.#change({ ...this.#values, [id]: coerceParam(param, value) });
     }
-  }
+  };
 
   /** Takes over a whole set of values, such as a preset's. */
   load(values: EffectValues): void {
     this.#change(normalizeValues(this.def, values));
   }
 
-  subscribe(listener: (values: EffectValues) => void): void {
+  readonly subscribe = (listener: (values: EffectValues) => void): void => {
     this.#listeners.push(listener);
-  }
+  };
 
-  onClose(action: () => void): void {
+  readonly onClose = (action: () => void): void => {
     this.#closing.push(action);
-  }
+  };
 
-  onReadout(listener: ReadoutListener): () => void {
+  readonly onReadout = (listener: ReadoutListener): (() => void) => {
     const mine = this.slotId
       ? (key: string) => key.endsWith(`:${this.slotId}`)
       : (key: string) => key === previewKey(this.def);
@@ -71,7 +74,7 @@ export class EditedEffect implements EffectDialogContext {
     });
     this.onClose(off);
     return off;
-  }
+  };
 
   /** Has everyone who followed the effect let go of it. */
   close(): void {
