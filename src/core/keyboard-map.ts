@@ -191,6 +191,7 @@ export const defaultShortcuts: ReadonlyMap<string, readonly string[]> = new Map(
     'analysis.scanFrequency': ['Mod+Alt+F'],
 
     'fx.autoHeal': ['Mod+U'],
+    'fx.captureNoisePrint': ['Shift+P'],
     'fx.noiseReduction': ['Mod+Shift+P'],
 
     'window.maximize': ['`'],

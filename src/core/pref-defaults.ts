@@ -169,6 +169,7 @@ const settings = {
   fxPresets: new Setting({}, recordOf(listOf(namedValues))),
   fxPreviewLoop: true,
   genPreviewLoop: false,
+  speechSettings: { text: '', language: 'en-US', voice: '', neural: false, speed: 100, volume: 100 },
   fxOpenOnAdd: false,
   fxProcessBypassed: false,
   fxMenuSort: 'category',

@@ -4,11 +4,13 @@ import { registerEffectCommands } from './effect-commands';
 import { registerFavorites } from './favorites/registration';
 import { registerGenerators } from './generators/registration';
 import { quickEdits } from './quick-edits';
+import { restorationCommands } from './restoration-commands';
 
 /** Attaches the effects. */
 export function registerEffects(app: App): void {
   app.commands.register(quickEdits);
   registerEffectCommands(app);
+  app.commands.register(restorationCommands);
   registerFavorites(app);
   registerGenerators(app);
   void restoreSavedImpulses();

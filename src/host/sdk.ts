@@ -62,6 +62,11 @@ export interface OmbrixSdk {
     stat(path: string): Promise<CloudItem>;
     getReadURL(path: string, lifetime?: string): Promise<string>;
   };
+  /** Services that only some storages come with. */
+  readonly ai?: {
+    /** Answers with something that has the address of a sound file. */
+    txt2speech?(text: string, options: Readonly<Record<string, string>>): Promise<unknown>;
+  };
   exit?(): void;
 }
 

@@ -34,7 +34,7 @@ export async function openGeneratorDialog(
   const places = withPlacement && activeAudioDocument(app)?.hasSelection;
   const def = places ? { ...generator, params: [...generator.params, placementParam] } : generator;
   const context = new EditedEffect({ app, def, values: lastValues(app.prefs, def) });
-  const player = preview && new PreviewPlayer(app.prefs, (signal) => preview(context.values, signal));
+  const player = preview && new PreviewPlayer(app, (signal) => preview(context.values, signal));
   if (player) context.subscribe(player.refresh);
   const accepted = await showDialog({
     title: generator.name,

@@ -1,10 +1,11 @@
-import { beforeEach, expect, test } from 'vitest';
+import { beforeEach, expect, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
 import { AudioDocument, activeAudioDocument } from '../../audio/audio-document';
 import { SampleChannel } from '../../audio/samples';
 import { App } from '../../core/app';
 import { Prefs } from '../../core/prefs';
 import { AudioEngine } from '../../engine/engine';
+import { registerFiles } from '../../files/registration';
 import { registerGenerators } from './registration';
 
 let app: App;
@@ -56,4 +57,32 @@ test('long noise shows how far it is, and Cancel places nothing', async () => {
   await press('Cancel');
   await done;
   expect(app.documents).toHaveLength(0);
+});
+
+test('a text is spoken once for its preview and for the file, faster when asked to', async () => {
+  const spoken: unknown[] = [];
+  const tone = Float32Array.from({ length: 48000 }, (_, i) => Math.sin(i / 20) * 0.5);
+  registerFiles(app);
+  const ai = {
+    async txt2speech(...request: unknown[]) {
+      spoken.push(request);
+      return { src: URL.createObjectURL(app.files!.encodeWav([tone], 48000)) };
+    },
+  };
+  vi.stubGlobal('ombrix', { auth: { isSignedIn: () => true }, ai });
+  app.prefs.set('speechSettings', { ...app.prefs.get('speechSettings'), speed: 200 });
+  const done = app.commands.run('gen.speech');
+  await press('Generate');
+  await expect.element(page.getByText('Type some text to speak.')).toBeVisible();
+  await userEvent.fill(page.getByRole('textbox', { name: 'Text to speak' }), 'Hello');
+  await press('Preview speech');
+  await expect.poll(() => spoken.length).toBe(1);
+  await expect.element(page.getByText('Generating...')).not.toBeInTheDocument();
+  await press('Generate');
+  await done;
+  vi.unstubAllGlobals();
+  expect(spoken).toEqual([
+    ['Hello', { provider: 'aws-polly', voice: 'Joanna', language: 'en-US', engine: 'standard' }],
+  ]);
+  expect(activeAudioDocument(app)).toMatchObject({ name: 'Speech', length: 24000 });
 });

@@ -1,9 +1,8 @@
+import type { App } from '../../core/app';
 import { isCancellation } from '../../core/command';
-import type { Prefs } from '../../core/prefs';
 import { buildElement, debounce } from '../../core/ui/element';
 import { buildIconButton } from '../../core/ui/icon-button';
 import { createIcon } from '../../core/ui/icons';
-import { writeWav } from '../../files/formats/wav-file';
 import type { Generated } from './generate';
 
 const refreshDelayMs = 150;
@@ -11,15 +10,26 @@ const refreshDelayMs = 150;
 /** Plays what a dialog would make, and makes it anew while it plays and the settings change. */
 export class PreviewPlayer {
   readonly el: HTMLElement;
+  readonly #app: App;
   readonly #audio = new Audio();
   readonly #produce: (signal: AbortSignal) => Promise<Generated>;
   readonly #button: HTMLButtonElement;
   readonly #status = buildElement('span.preview-status', { role: 'status' });
   readonly #label: string;
+  readonly #waiting: string;
   /** The request that is being made or played. */
   #request: AbortController | null = null;
 
-  constructor(prefs: Prefs, produce: (signal: AbortSignal) => Promise<Generated>, label = 'Preview') {
+  constructor(
+    app: App,
+    produce: (signal: AbortSignal) => Promise<Generated>,
+    label = 'Preview',
+    /** What it says while the sound is made, where that takes a while. */
+    waiting = '',
+  ) {
+    this.#waiting = waiting;
+    const { prefs } = app;
+    this.#app = app;
     this.#produce = produce;
     this.#label = label;
     this.#button = buildIconButton('transport-play', label, {
@@ -50,13 +60,14 @@ export class PreviewPlayer {
     this.#request?.abort();
     const request = new AbortController();
     this.#request = request;
-    this.#status.textContent = '';
+    this.#status.textContent = this.#waiting;
     this.#showState();
     try {
       const { channels, rate } = await this.#produce(request.signal);
       if (this.#request !== request) return;
+      this.#status.textContent = '';
       if (!channels[0]?.length) return this.stop();
-      this.#load(writeWav({ sampleRate: rate, channels: channels.slice(0, 2), bitDepth: 32 }));
+      this.#load(this.#app.files!.encodeWav(channels.slice(0, 2), rate));
       this.#audio.currentTime = Math.min(from, channels[0].length / rate);
     } catch (error) {
       if (this.#request === request) this.stop((error as Error).message || 'The preview could not be made.');

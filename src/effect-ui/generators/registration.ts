@@ -7,5 +7,10 @@ export function registerGenerators(app: App): void {
     { id: 'gen.tones', label: 'Tones...', run: async () => (await load()).generateTones(app) },
     { id: 'gen.noise', label: 'Noise...', run: async () => (await load()).generateNoise(app) },
     { id: 'gen.silence', label: 'Silence...', run: async () => (await load()).generateSilence(app) },
+    {
+      id: 'gen.speech',
+      label: 'Speech...',
+      run: async () => (await import('./speech')).generateSpeech(app),
+    },
   ]);
 }

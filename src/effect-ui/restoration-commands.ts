@@ -1,0 +1,83 @@
+import { audioCommand } from '../audio/audio-command';
+import type { AudioDocument } from '../audio/audio-document';
+import type { App } from '../core/app';
+import { unlessCancelled } from '../core/command';
+import { runWithProgress } from '../core/ui/progress';
+import { measureNoisePrint } from '../effects/noise-print';
+import { getEffect } from '../effects/registry';
+import { longestExample, trainSoundModel } from '../effects/sound-model';
+import { loadDsp } from '../engine/dsp';
+import { lastValues } from './presets';
+
+const longestNoise = 30;
+const hasAudio = ({ length }: AudioDocument) => length > 0;
+
+/** What the restoration effects learn about a file before they can work on it. */
+export const restorationCommands = [
+  audioCommand({
+    id: 'fx.captureNoisePrint',
+    label: 'Capture Noise Print',
+    enabled: hasAudio,
+    run: captureNoisePrint,
+  }),
+  audioCommand({
+    id: 'fx.learnSoundModel',
+    label: 'Learn Sound Model',
+    enabled: hasAudio,
+    run: learnSoundModel,
+  }),
+];
+
+async function captureNoisePrint(document: AudioDocument, app: App): Promise<void> {
+  const { channels, sampleRate } = document.state;
+  const { start, end, cut } = example(document, longestNoise);
+  app.setStatus('Capturing noise print...');
+  try {
+    const range = channels.map((channel) => channel.slice(start, end));
+    const print = await measureNoisePrint(await loadDsp(), range, sampleRate);
+    document.noisePrint = print;
+    document.emit('change', { kind: 'noisePrint' });
+    app.notify(`Noise print captured from ${formatSeconds(print.seconds)} s of audio.${cut}`);
+  } catch (error) {
+    app.notify((error as Error).message || 'Could not capture a noise print.', { error: true });
+  }
+  app.setStatus('');
+}
+
+async function learnSoundModel(document: AudioDocument, app: App): Promise<void> {
+  const { state, channelMask } = document;
+  const { start, end, cut } = example(document, longestExample);
+  const range = state.channels
+    .filter((_, channel) => channelMask?.[channel] ?? true)
+    .map((channel) => channel.slice(start, end));
+  const values = lastValues(app.prefs, getEffect('soundRemover')!);
+  try {
+    const model = await unlessCancelled(
+      runWithProgress(
+        'Learning Sound Model',
+        (signal) => trainSoundModel(range, state.sampleRate, values, { signal }),
+        { indeterminate: true },
+      ),
+    );
+    if (!model) return;
+    document.soundModel = model;
+    document.emit('change', { kind: 'soundModel' });
+    const { seconds, bases } = model;
+    app.notify(
+      `Sound model learned from ${formatSeconds(seconds)} s of audio (${bases.k} components).${cut}`,
+    );
+  } catch (error) {
+    app.notify((error as Error).message || 'Could not learn a sound model.', { error: true });
+  }
+}
+
+/** The edited range up to a number of seconds, and what to say where that leaves something out. */
+function example(document: AudioDocument, seconds: number) {
+  const [start, last] = document.editRange();
+  const end = Math.min(last, start + Math.round(seconds * document.sampleRate));
+  return { start, end, cut: end < last ? ` Only the first ${seconds} s were used.` : '' };
+}
+
+function formatSeconds(seconds: number): string {
+  return seconds.toFixed(seconds < 10 ? 2 : 1);
+}
