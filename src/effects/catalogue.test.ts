@@ -7,7 +7,7 @@ import type { EffectDefinition } from './definition';
 import { paramFromPosition } from './param-scale';
 import type { EffectValues } from './params';
 import { effectLatency, effectTail, getEffect } from './registry';
-import { coerceParam, normalizeValues } from './values';
+import { coerceParam, effectDefaults, normalizeValues } from './values';
 
 const dsp = makeDsp();
 
@@ -28,9 +28,12 @@ function mixedValues({ params }: EffectDefinition, turn: number): EffectValues {
 const inMenu = ['dcOffset', ...effectCategories.flatMap(({ effects }) => effects)];
 
 describe.each(catalogue)('$name', (definition) => {
-  it('has its place in the menu, and presets of valid values', () => {
+  it('has its place in the menu, and valid values in its defaults and presets', () => {
     expect(inMenu).toContain(definition.id);
-    for (const { name, values } of definition.presets) {
+    for (const { name, values } of [
+      { name: 'the defaults', values: effectDefaults(definition) },
+      ...definition.presets,
+    ]) {
       for (const [id, value] of Object.entries(values)) {
         const param = definition.params.find((each) => each.id === id);
         expect(param && coerceParam(param, value), `${id} of ${name}`).toEqual(value);
