@@ -47,6 +47,8 @@ export type AnalysisWork = {
 
 export interface AnalysisProtocol {
   request: { module: WebAssembly.Module; work: AnalysisWork };
+  /** Samples that have served, to be filled again. */
+  part: Samples;
   result: AnalysisOperations[AnalysisOperation]['result'];
 }
 

@@ -13,6 +13,9 @@ import type {
 type Result<Op extends AnalysisOperation> = AnalysisOperations[Op]['result'];
 type Work<Op extends AnalysisOperation> = Extract<AnalysisWork, { op: Op }>;
 
+/** How many arrays wait to be filled again. */
+const mostServed = 8;
+
 interface AnalysisThread {
   readonly thread: Thread<AnalysisProtocol>;
   /** Requests that it has not answered. */
@@ -32,6 +35,7 @@ export class AnalysisPool {
   #threads: AnalysisThread[] = [];
   #ready: Promise<WebAssembly.Module> | undefined;
   #lastSession = 0;
+  #served: Float32Array<ArrayBuffer>[] = [];
 
   constructor(size: number) {
     this.size = size;
@@ -40,6 +44,15 @@ export class AnalysisPool {
   /** Requests that are on their way. */
   get pending(): number {
     return this.#threads.reduce((sum, { busy }) => sum + busy, 0);
+  }
+
+  /**
+   * An array for samples to be analysed. All of it has to be written: it may have served before, since fresh memory
+   * takes ten times as long to fill.
+   */
+  takeArray(length: number): Float32Array<ArrayBuffer> {
+    const index = this.#served.findIndex((samples) => samples.length === length);
+    return index < 0 ? new Float32Array(length) : this.#served.splice(index, 1)[0];
   }
 
   /** Has the least busy worker do something. `moving` are arrays of the message that move there without a copy. */
@@ -99,7 +112,14 @@ export class AnalysisPool {
     member.busy++;
     try {
       const request = transfer({ module, work }, moving);
-      return (await member.thread.run(request, { failure: 'Analysis failed' })) as Result<Op>;
+      const result = await member.thread.run(request, {
+        failure: 'Analysis failed',
+        onPart: (samples) => {
+          this.#served = [samples, ...this.#served].slice(0, mostServed);
+          return undefined;
+        },
+      });
+      return result as Result<Op>;
     } finally {
       member.busy--;
     }

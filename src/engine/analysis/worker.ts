@@ -11,9 +11,11 @@ const analyzers = new Map<string, SpectrumAnalyzer>();
 const sessions = new Map<number, OpenSession>();
 let dsp: DspModule | undefined;
 
-serveJobs<AnalysisProtocol>(({ module, work }) => {
+serveJobs<AnalysisProtocol>(({ module, work }, page) => {
   dsp ??= new DspModule(new WebAssembly.Instance(module, {}));
-  return run(dsp, work);
+  const result = run(dsp, work);
+  if (work.op === 'columns') page.tell(moved(work.samples));
+  return result;
 });
 
 function run(dsp: DspModule, work: AnalysisWork): AnalysisProtocol['result'] {

@@ -11,6 +11,7 @@ const zoomPerPixel = 1.0025;
 /** The settings button and the unit stand above the first lane's labels. */
 const headHeight = 26;
 const laneGap = 8;
+const narrowWidth = 40;
 
 /** The frequencies beside the spectrogram. Turning, dragging and double clicks zoom and scroll them. */
 export class FrequencyRuler {
@@ -19,6 +20,8 @@ export class FrequencyRuler {
     title: 'Frequency ruler: scroll to zoom, drag to scroll, double-click to show all frequencies',
   });
   readonly #band: SpectralBand;
+  /** What the ruler shows: scrolling in time leaves it as it is, and text takes long to draw. */
+  #drawn = '';
 
   constructor(band: SpectralBand) {
     this.#band = band;
@@ -38,18 +41,26 @@ export class FrequencyRuler {
 
   draw(): void {
     const { canvas } = this;
-    const { context } = canvas;
+    const { context, width, height, dpr } = canvas;
+    const scale = this.#band.scale();
+    const lanes = this.#band.lanes();
+    const { log, lo, hi } = scale;
+    const key = [log, lo, hi, lanes.length, width, height, dpr, readCssVar('--text-dim')].join();
+    if (key === this.#drawn) return;
+    this.#drawn = key;
     canvas.clear();
     context.font = canvasLabelFont;
     context.textBaseline = 'middle';
-    this.#band.lanes().forEach(({ top, bottom }, i) => {
-      for (const { y, label } of frequencyTicks(this.#band.scale(), bottom - top, 16)) {
+    lanes.forEach(({ top, bottom }, i) => {
+      for (const { y, label } of frequencyTicks(scale, bottom - top, 16)) {
         if (y < (i === 0 ? headHeight : laneGap)) continue;
         canvas.level(readCssVar('--text-faint'), top + y, 0, 4);
         context.fillStyle = readCssVar('--text-dim');
         context.fillText(label, 6, top + y);
       }
     });
+    // On a phone the settings button takes all of the width.
+    if (width < narrowWidth) return;
     context.fillStyle = readCssVar('--text-dim');
     context.fillText('Hz', 6, 12);
   }

@@ -22,8 +22,8 @@ export function pitchOverlaySettings(prefs: Prefs, rate: number): { n: number; f
   const fmin = prefs.get('pitchMinHz');
   const fmax = Math.min(rate / 2, Math.max(fmin * 1.1, prefs.get('pitchMaxHz')));
   const chosen = prefs.get('pitchWindow');
-  // Three periods of the lowest pitch are enough to find it.
-  const n = chosen > 0 ? chosen : 2 ** Math.ceil(Math.log2(Math.max(1024, (3 * rate) / fmin)));
+  // Two periods of the lowest pitch are enough to find it.
+  const n = chosen > 0 ? chosen : 2 ** Math.ceil(Math.log2(Math.max(1024, (2 * rate) / fmin)));
   return { n, fmin, fmax };
 }
 

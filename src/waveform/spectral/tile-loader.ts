@@ -2,6 +2,7 @@ import type { SampleChannel } from '../../audio/samples';
 import { getAnalysisPool } from '../../engine/analysis/pool';
 import { ByteBudgetCache } from './tile-cache';
 import {
+  countTileSamples,
   leastHop,
   planSpectrogramTiles,
   readTileSamples,
@@ -151,10 +152,12 @@ export class TileLoader {
 
   async #make(channel: SampleChannel, tile: SpectrogramTile): Promise<void> {
     const { key, fft, window, cols, hop, read } = tile;
-    const samples = readTileSamples(channel, tile);
+    const pool = getAnalysisPool();
+    const samples = pool.takeArray(countTileSamples(tile));
+    readTileSamples(channel, tile, samples);
     this.#pending.add(key);
     try {
-      const bytes = await getAnalysisPool().call(
+      const bytes = await pool.call(
         {
           op: 'columns',
           fft,

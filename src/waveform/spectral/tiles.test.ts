@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { SampleChannel } from '../../audio/samples';
 import { ByteBudgetCache } from './tile-cache';
-import { planSpectrogramTiles, readTileSamples, spectrogramHop } from './tiles';
+import { countTileSamples, planSpectrogramTiles, readTileSamples, spectrogramHop } from './tiles';
 
 const analysis = { fft: 2048, window: 3 };
 const noise = Float32Array.from({ length: 600_000 }, (_, i) => Math.sin(i * i));
@@ -48,7 +48,8 @@ test.each([
   expect(tiles[0].x0).toBeLessThanOrEqual(100_000);
   expect(tiles.at(-1)!.x1).toBeGreaterThanOrEqual(500_000);
   for (const tile of tiles) {
-    const samples = readTileSamples(channel, tile);
+    const samples = new Float32Array(countTileSamples(tile)).fill(9);
+    readTileSamples(channel, tile, samples);
     const step = tile.read.contiguous ? hop : fft;
     expect(samples.length).toBe((tile.cols - 1) * step + fft);
     const last = tile.cols - 1;

@@ -55,15 +55,19 @@ export function planSpectrogramTiles(
     : planGridTiles(channel, start, end, hop, analysis);
 }
 
-/** The samples that a tile's spectra are made of. Separate windows lie back to back. */
+/** How many samples a tile's spectra are made of. */
+export function countTileSamples({ read, fft }: SpectrogramTile): number {
+  return read.contiguous ? read.length : read.gather.length * fft;
+}
+
+/** Fills an array of that length with them. Separate windows lie back to back. */
 export function readTileSamples(
   channel: SampleChannel,
   { read, fft }: SpectrogramTile,
-): Float32Array<ArrayBuffer> {
-  if (read.contiguous) return channel.toArray(read.start, read.start + read.length);
-  const samples = new Float32Array(read.gather.length * fft);
-  read.gather.forEach((start, i) => channel.read(start, samples, i * fft, fft));
-  return samples;
+  samples: Float32Array,
+): void {
+  if (read.contiguous) channel.read(read.start, samples);
+  else read.gather.forEach((start, i) => channel.read(start, samples, i * fft, fft));
 }
 
 /** Columns on the grid of each block of samples, so that they stay the same wherever the block moves. */
