@@ -7,6 +7,7 @@ import { decodeAudioFile } from './decode-file';
 import { downloadBlob } from './download';
 import { audioFileAccept } from './formats/file-types';
 import { writeWav } from './formats/wav-file';
+import { registerMedia } from './media/registration';
 import { type OpenableItem, openFromPicker, openItems } from './open';
 import { openCommands } from './open-commands';
 import { pickLocalFiles } from './pick-files';
@@ -42,6 +43,7 @@ export function registerFiles(app: App): void {
     ...sessionMediaCommands,
     ...storedFileCommands,
   ]);
+  registerMedia(app);
   hookWindowClose(app);
   registerAutosave(app);
 }

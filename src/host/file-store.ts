@@ -82,7 +82,12 @@ export class FileStore {
   readonly delete = async (path: PathLike): Promise<boolean> => {
     const place = normalizePath(path);
     if (!confirm(texts.confirmDelete(place))) throw userCancelled();
-    if (place === '/') return true;
+    return place === '/' || this.discard(place);
+  };
+
+  /** Removes a file or folder without asking: for copies that nobody made by hand. */
+  readonly discard = async (path: PathLike): Promise<boolean> => {
+    const place = normalizePath(path);
     return changeStore(this.#database, 'files', async (store) => {
       store.delete(place);
       store.delete(below(place));

@@ -61,6 +61,8 @@ export interface OmbrixSdk {
     readdir(path: string): Promise<CloudItem[]>;
     stat(path: string): Promise<CloudItem>;
     getReadURL(path: string, lifetime?: string): Promise<string>;
+    /** Removes a copy that the storage made of its own accord, without asking. Storages without such copies have none. */
+    discard?(path: string): Promise<unknown>;
   };
   /** Services that only some storages come with. */
   readonly ai?: {

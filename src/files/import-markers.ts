@@ -1,0 +1,45 @@
+import type { AudioDocument } from '../audio/audio-document';
+import type { App } from '../core/app';
+import { createMarker, sortMarkers } from '../core/documents/markers';
+import { parseMarkerFile } from './marker-file';
+import { pickLocalFiles } from './pick-files';
+import { isCloudSignedIn, pickCloudFiles, readCloudFile } from './sdk';
+
+const extensions = '.csv,.txt,.tsv';
+const types = 'text/csv,text/plain,text/tab-separated-values';
+
+/** Adds the markers of a text file to the document. */
+export async function importMarkers(document: AudioDocument, app: App): Promise<void> {
+  const file = await pickMarkerFile();
+  if (!file) return;
+  const { state, sampleRate, length } = document;
+  const timeFormat = app.prefs.get('timeFormat');
+  const rows = parseMarkerFile(await file.text(), sampleRate, { ...app.timeOptions(), timeFormat });
+  const inside = rows.filter(({ start }) => start <= length);
+  if (inside.length === 0) {
+    app.notify('All markers in the file are past the end of this audio.', { error: true });
+    return;
+  }
+  const markers = inside.map((row) =>
+    createMarker({ ...row, duration: Math.min(row.duration, length - row.start) }),
+  );
+  const applied = await document.apply('Import Markers', {
+    ...state,
+    markers: sortMarkers([...state.markers, ...markers]),
+  });
+  if (!applied) return;
+  const skipped = rows.length - inside.length;
+  const note = skipped > 0 ? ` (${skipped} past the end were skipped)` : '';
+  app.notify(`Imported ${markers.length} marker${markers.length === 1 ? '' : 's'}${note}.`);
+  app.dock?.openPanel('markers', { focus: false });
+}
+
+async function pickMarkerFile(): Promise<Blob | null> {
+  if (!isCloudSignedIn()) {
+    const [file] = await pickLocalFiles({ accept: `${extensions},${types}`, multiple: false });
+    return file ?? null;
+  }
+  const [item] = await pickCloudFiles({ accept: extensions, multiple: false });
+  if (!item || item instanceof File) return item ?? null;
+  return item.read ? item.read() : readCloudFile(item.path);
+}

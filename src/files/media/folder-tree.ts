@@ -1,0 +1,145 @@
+import type { App } from '../../core/app';
+import { buildElement } from '../../core/ui/element';
+import { createIcon, type IconName } from '../../core/ui/icons';
+import { isCloudSignedIn, ombrixSdk } from '../sdk';
+import { importsFolder } from './imports';
+import { localFolderRootPath, localFoldersSupported } from './local-folders';
+import type { MediaFolders } from './media-folders';
+
+interface TreeActions {
+  signIn(): void;
+  addFolder(): void;
+}
+
+const indent = 12;
+
+/** The places to browse, and the folders in them. */
+export function createFolderTree(app: App, folders: MediaFolders, actions: TreeActions) {
+  const el = buildElement('div.folder-tree', { role: 'tree', 'aria-label': 'Folders' });
+  let focused: string | null = null;
+  const rows = () => [...el.querySelectorAll<HTMLElement>('[role="treeitem"]')];
+
+  function buildNode(path: string, name: string, icon: IconName, level = 0): HTMLElement[] {
+    const node = folders.nodes.get(path);
+    const root = folders.rootOf(path);
+    const locked = level === 0 && root && folders.permissions.get(root.id) !== 'granted';
+    const opens = !locked && (!node?.children || node.children.length > 0) && path !== importsFolder;
+    const row = buildElement(
+      'div.folder',
+      {
+        role: 'treeitem',
+        'aria-level': level + 1,
+        'aria-selected': String(path === folders.folder),
+        'aria-expanded': opens ? String(Boolean(node?.expanded)) : null,
+        title: locked ? 'Click to allow access' : name,
+        style: { paddingInlineStart: `${4 + level * indent}px` },
+        dataset: { path },
+      },
+      buildElement('span.arrow', opens && createIcon(node?.expanded ? 'chevron-down' : 'chevron-right', 12)),
+      createIcon(locked ? 'lock' : icon, 14),
+      buildElement('span.name', name),
+    );
+    const children = (opens && node?.expanded && node.children) || [];
+    return [
+      row,
+      ...children.flatMap((child) =>
+        buildNode(child, child.slice(child.lastIndexOf('/') + 1), 'folder', level + 1),
+      ),
+    ];
+  }
+
+  const buildAction = (action: keyof TreeActions, label: string, icon: IconName) =>
+    buildElement(
+      'div.folder.action',
+      { role: 'treeitem', dataset: { action } },
+      buildElement('span.arrow'),
+      createIcon(icon, 14),
+      label,
+    );
+  const heading = (text: string) => buildElement('div.heading', { role: 'presentation' }, text);
+
+  function draw(): void {
+    const hadFocus = el.contains(document.activeElement);
+    const { home, roots } = folders;
+    el.replaceChildren(
+      ...(ombrixSdk() ? [heading('Ombrix')] : []),
+      ...(home ? buildNode(home, 'Home', 'cloud') : []),
+      ...(home && ombrixSdk()?.fs.discard ? buildNode(importsFolder, 'Imports', 'download') : []),
+      ...(ombrixSdk() && !isCloudSignedIn() ? [buildAction('signIn', 'Sign in to browse', 'log-in')] : []),
+      ...(roots.length > 0 || localFoldersSupported ? [heading('This Device')] : []),
+      ...roots.flatMap(({ id, name }) => buildNode(localFolderRootPath(id), name, 'hard-drive')),
+      ...(localFoldersSupported ? [buildAction('addFolder', 'Add Folder...', 'folder-plus')] : []),
+    );
+    const all = rows();
+    const reachable =
+      all.find(({ dataset }) => (dataset.path ?? dataset.action) === focused) ??
+      all.find(({ dataset }) => dataset.path === folders.folder) ??
+      all[0];
+    for (const row of all) row.tabIndex = row === reachable ? 0 : -1;
+    if (hadFocus) reachable?.focus({ preventScroll: true });
+  }
+
+  function activate(row: HTMLElement): void {
+    const { path, action } = row.dataset;
+    if (path) void folders.open(path);
+    else actions[action as keyof TreeActions]();
+  }
+
+  function moveTo(row: HTMLElement | undefined): void {
+    if (!row) return;
+    focused = row.dataset.path ?? row.dataset.action!;
+    for (const other of rows()) other.tabIndex = other === row ? 0 : -1;
+    row.focus();
+  }
+
+  el.addEventListener('click', (event) => {
+    const target = event.target as Element;
+    const row = target.closest<HTMLElement>('[role="treeitem"]');
+    if (!row) return;
+    moveTo(row);
+    if (row.ariaExpanded && target.closest('.arrow')) void folders.toggle(row.dataset.path!);
+    else activate(row);
+  });
+  el.addEventListener('keydown', (event) => {
+    const all = rows();
+    const index = all.indexOf(event.target as HTMLElement);
+    if (index < 0 || event.altKey || event.ctrlKey || event.metaKey) return;
+    const row = all[index];
+    const level = Number(row.ariaLevel);
+    const { path } = row.dataset;
+    switch (event.key) {
+      case 'ArrowDown':
+        moveTo(all[index + 1]);
+        break;
+      case 'ArrowUp':
+        moveTo(all[index - 1]);
+        break;
+      case 'ArrowRight':
+        if (row.ariaExpanded === 'false') void folders.toggle(path!);
+        else moveTo(all[index + 1]);
+        break;
+      case 'ArrowLeft':
+        if (row.ariaExpanded === 'true' && level > 1) void folders.toggle(path!);
+        else moveTo(all.slice(0, index).findLast((other) => Number(other.ariaLevel) < level));
+        break;
+      case 'Enter':
+      case ' ':
+        activate(row);
+        break;
+      default:
+        return;
+    }
+    event.preventDefault();
+    event.stopPropagation();
+  });
+  el.addEventListener('contextmenu', (event) => {
+    const path = (event.target as Element).closest<HTMLElement>('[data-path]')?.dataset.path;
+    const root = path && folders.rootOf(path);
+    if (!root || path !== localFolderRootPath(root.id)) return;
+    event.preventDefault();
+    event.stopPropagation();
+    const run = () => folders.removeRoot(root);
+    app.openMenu([{ type: 'cmd', label: 'Remove from List', run }], { x: event.clientX, y: event.clientY });
+  });
+  return { el, draw };
+}

@@ -1,0 +1,53 @@
+import type { App } from '../../core/app';
+import { type CloudItem, isFolderItem, listCloudFolder, ombrixSdk } from '../sdk';
+
+/** Where the device's storage keeps what was opened through the picker, each file in a folder of its own. */
+export const importsFolder = '/Imports';
+
+/** Below this share of the storage, copies that nobody needs make room. */
+const leastFreeShare = 0.15;
+
+export async function listImports(): Promise<CloudItem[]> {
+  const folders = await listCloudFolder(importsFolder).catch(() => []);
+  const contents = await Promise.all(
+    folders.filter(isFolderItem).map(({ path }) => listCloudFolder(path).catch(() => [])),
+  );
+  return contents.flat().filter((item) => !isFolderItem(item));
+}
+
+/**
+ * Removes copies of opened files when room runs short, the oldest first. Those that were saved to hold an edit that is
+ * nowhere else; those and what is open, or at hand under Open Recent, stay.
+ */
+export async function makeRoomFromImports(app: App): Promise<number> {
+  const { fs } = ombrixSdk() ?? {};
+  if (!fs?.discard) return 0;
+  let removed = 0;
+  for (const copy of await unneededImports(app)) {
+    if (!(await isShortOfRoom())) break;
+    // The folder goes with its only file.
+    await fs.discard(copy.path.slice(0, copy.path.lastIndexOf('/')));
+    removed++;
+  }
+  return removed;
+}
+
+/** The oldest first. */
+export async function unneededImports({ documents, prefs }: App): Promise<CloudItem[]> {
+  const needed = new Set([
+    ...documents.map(({ source }) => source.path),
+    ...prefs.get('recent').map((entry) => (entry as { path?: string }).path),
+  ]);
+  const time = ({ created }: CloudItem) => Number(new Date(created ?? 0));
+  const copies = await listImports();
+  return copies
+    .filter(
+      ({ path, created, modified }) => !needed.has(path) && created !== undefined && created === modified,
+    )
+    .sort((a, b) => time(a) - time(b));
+}
+
+async function isShortOfRoom(): Promise<boolean> {
+  const { usage = 0, quota = 0 } = (await navigator.storage?.estimate?.()) ?? {};
+  return quota > 0 && quota - usage < leastFreeShare * quota;
+}

@@ -1,0 +1,163 @@
+import type { CloudItem } from '../sdk';
+
+const databaseName = 'quavelle-local-folders';
+const storeName = 'roots';
+const pathStart = 'local:';
+
+/** A folder of this device that the user has let the program read. */
+export interface LocalFolderRoot {
+  readonly id: string;
+  readonly name: string;
+  readonly handle: FileSystemDirectoryHandle;
+}
+
+/** A file or folder below a root, in the shape of a stored one. */
+export interface LocalItem extends CloudItem {
+  readonly local: true;
+}
+
+type PickerOptions = { id: string; mode: 'read' };
+type PermissionHandle = FileSystemDirectoryHandle & {
+  queryPermission?(options: { mode: 'read' }): Promise<PermissionState>;
+  requestPermission?(options: { mode: 'read' }): Promise<PermissionState>;
+};
+
+const picker = (
+  globalThis as { showDirectoryPicker?(options: PickerOptions): Promise<FileSystemDirectoryHandle> }
+).showDirectoryPicker;
+
+/** Whether this browser lets the program read folders of the device. */
+export const localFoldersSupported = Boolean(picker && globalThis.indexedDB);
+
+export function isLocalFolderPath(path: unknown): boolean {
+  return typeof path === 'string' && path.startsWith(pathStart);
+}
+
+/** "local:", the root's id, and the names of the folders below it. */
+export function parseLocalFolderPath(path: string): { rootId: string; parts: string[] } {
+  const [rootId = '', ...parts] = path.slice(pathStart.length).split('/').filter(Boolean);
+  return { rootId, parts };
+}
+
+export function localFolderRootPath(id: string): string {
+  return pathStart + id;
+}
+
+export function localFolderParentPath(path: string): string {
+  const { rootId, parts } = parseLocalFolderPath(path);
+  return [localFolderRootPath(rootId), ...parts.slice(0, -1)].join('/');
+}
+
+/** Lets the user choose a folder. Null when the user cancels; the one that is there when it was chosen before. */
+export async function addLocalFolder(): Promise<LocalFolderRoot | null> {
+  let handle: FileSystemDirectoryHandle;
+  try {
+    handle = await picker!.call(globalThis, { id: 'quavelle-media', mode: 'read' });
+  } catch (error) {
+    if ((error as Error).name === 'AbortError') return null;
+    throw error;
+  }
+  for (const root of await listLocalFolderRoots()) {
+    if (await root.handle.isSameEntry(handle)) return root;
+  }
+  const random = Math.random().toString(36).slice(2, 6).padEnd(4, '0');
+  const root = { id: `f${Date.now().toString(36)}${random}`, name: handle.name, handle };
+  await inStore('readwrite', (store) => store.put(root));
+  return root;
+}
+
+export async function listLocalFolderRoots(): Promise<LocalFolderRoot[]> {
+  if (!globalThis.indexedDB) return [];
+  const roots = await inStore<LocalFolderRoot[]>('readonly', (store) => store.getAll()).catch(() => []);
+  return roots.sort((a, b) => a.name.localeCompare(b.name, undefined, { sensitivity: 'base' }));
+}
+
+export async function removeLocalFolderRoot(id: string): Promise<void> {
+  await inStore('readwrite', (store) => store.delete(id));
+}
+
+/** Whether the folder may be read. Browsers ask the user on request only, and only after a click. */
+export async function localFolderPermission(
+  handle: PermissionHandle,
+  { request = false } = {},
+): Promise<PermissionState> {
+  try {
+    const state = (await handle.queryPermission?.({ mode: 'read' })) ?? 'granted';
+    if (state === 'granted' || !request) return state;
+    return (await handle.requestPermission?.({ mode: 'read' })) ?? 'granted';
+  } catch {
+    return 'denied';
+  }
+}
+
+export async function resolveLocalFolder(
+  roots: readonly LocalFolderRoot[],
+  path: string,
+): Promise<FileSystemDirectoryHandle> {
+  const { rootId, parts } = parseLocalFolderPath(path);
+  let folder = roots.find(({ id }) => id === rootId)?.handle;
+  if (!folder) throw new Error('This folder is no longer available.');
+  for (const part of parts) folder = await folder.getDirectoryHandle(part);
+  return folder;
+}
+
+/** What the folder holds, without what the system hides. Sizes are read later, file by file. */
+export async function listLocalFolder(roots: readonly LocalFolderRoot[], path: string): Promise<LocalItem[]> {
+  const folder = await resolveLocalFolder(roots, path);
+  const entries = folder as unknown as AsyncIterable<[string, FileSystemHandle]>;
+  const items: LocalItem[] = [];
+  for await (const [name, handle] of entries) {
+    if (name.startsWith('.')) continue;
+    const isFolder = handle.kind === 'directory';
+    const facts = isFolder ? null : await (handle as FileSystemFileHandle).getFile().catch(() => null);
+    items.push({
+      name,
+      path: `${path}/${name}`,
+      is_dir: isFolder,
+      local: true,
+      size: facts?.size ?? 0,
+      modified: facts?.lastModified ?? 0,
+    });
+  }
+  return items;
+}
+
+export async function readLocalFile(roots: readonly LocalFolderRoot[], path: string): Promise<File> {
+  const folder = await resolveLocalFolder(roots, localFolderParentPath(path));
+  const handle = await folder.getFileHandle(parseLocalFolderPath(path).parts.at(-1)!);
+  return handle.getFile();
+}
+
+/** The files behind references that were dragged. Those that are gone are left out. */
+export async function resolveDroppedItems(references: readonly Partial<LocalItem>[] = []): Promise<object[]> {
+  const roots = await listLocalFolderRoots();
+  const items = await Promise.all(
+    references.map((reference) =>
+      reference.local ? readLocalFile(roots, reference.path!).catch(() => null) : reference,
+    ),
+  );
+  return items.filter((item) => item !== null);
+}
+
+/** Opens the database for one request, since another tab may want to change it. */
+async function inStore<Result>(
+  mode: IDBTransactionMode,
+  action: (store: IDBObjectStore) => IDBRequest,
+): Promise<Result> {
+  const database = await new Promise<IDBDatabase>((resolve, reject) => {
+    const opening = indexedDB.open(databaseName, 1);
+    opening.onupgradeneeded = () => opening.result.createObjectStore(storeName, { keyPath: 'id' });
+    opening.onsuccess = () => resolve(opening.result);
+    opening.onerror = () => reject(opening.error);
+  });
+  try {
+    return await new Promise<Result>((resolve, reject) => {
+      const transaction = database.transaction(storeName, mode);
+      const request = action(transaction.objectStore(storeName));
+      transaction.oncomplete = () => resolve(request.result);
+      transaction.onabort = transaction.onerror = () => reject(transaction.error);
+    });
+  } finally {
+    database.close();
+  }
+}

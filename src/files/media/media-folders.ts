@@ -1,0 +1,229 @@
+import type { App } from '../../core/app';
+import { Emitter } from '../../core/emitter';
+import {
+  appFolder,
+  cloudHomeFolder,
+  cloudParentPath,
+  cloudPathExists,
+  isCloudSignedIn,
+  isFolderItem,
+  listCloudFolder,
+} from '../sdk';
+import { importsFolder, listImports } from './imports';
+import {
+  isLocalFolderPath,
+  type LocalFolderRoot,
+  listLocalFolder,
+  listLocalFolderRoots,
+  localFolderParentPath,
+  localFolderPermission,
+  localFolderRootPath,
+  parseLocalFolderPath,
+  removeLocalFolderRoot,
+} from './local-folders';
+import { type Crumb, type MediaItem, mediaBreadcrumbs, sortMediaItems } from './media-items';
+import { forgetProbes, probeItems } from './probes';
+
+/** A folder in the tree. Its children are unknown until someone looks. */
+export interface FolderNode {
+  readonly children?: readonly string[];
+  readonly expanded: boolean;
+}
+
+interface MediaFolderEvents {
+  /** Another folder, another state of it, or other places to go. */
+  change: [];
+  /** Something was found out about a file. */
+  probed: [item: MediaItem];
+}
+
+/** Where the Media Browser is, what is there, and which places it knows. */
+export class MediaFolders extends Emitter<MediaFolderEvents> {
+  folder: string;
+  items: readonly MediaItem[] = [];
+  loading = false;
+  error = '';
+  /** The user's folder in the storage, while someone is signed in. */
+  home: string | null = null;
+  roots: readonly LocalFolderRoot[] = [];
+  readonly permissions = new Map<string, PermissionState>();
+  readonly nodes = new Map<string, FolderNode>();
+  started = false;
+  /** Counts the folders that were opened, so that late answers are known as such. */
+  #visit = 0;
+  readonly #app: App;
+
+  constructor(app: App) {
+    super();
+    this.#app = app;
+    this.folder = app.prefs.get('mediaFolder');
+  }
+
+  /** Whether there is anything to browse. */
+  get hasPlaces(): boolean {
+    return isCloudSignedIn() || this.roots.length > 0;
+  }
+
+  get atTop(): boolean {
+    const { folder } = this;
+    if (!folder || folder === this.home || folder === '/' || folder === importsFolder) return true;
+    return isLocalFolderPath(folder) && parseLocalFolderPath(folder).parts.length === 0;
+  }
+
+  get crumbs(): Crumb[] {
+    if (!this.folder) return [];
+    const crumbs = mediaBreadcrumbs(this.folder, this.rootOf(this.folder)?.name);
+    const { home } = this;
+    if (!home || isLocalFolderPath(this.folder) || !isInside(this.folder, home)) return crumbs;
+    return crumbs
+      .filter(({ path }) => isInside(path, home))
+      .map((crumb) => (crumb.path === home ? { ...crumb, name: 'Home' } : crumb));
+  }
+
+  rootOf(path: string): LocalFolderRoot | undefined {
+    return isLocalFolderPath(path)
+      ? this.roots.find(({ id }) => id === parseLocalFolderPath(path).rootId)
+      : undefined;
+  }
+
+  /** Finds the places anew and goes where the user was, or to the first of them. */
+  async start(): Promise<void> {
+    this.started = true;
+    await this.loadRoots();
+    this.home = isCloudSignedIn() ? await cloudHomeFolder() : null;
+    if (this.home) this.#setNode(this.home, { expanded: true });
+    const folder = await this.#firstFolder();
+    if (folder) await this.open(folder);
+    else {
+      this.folder = '';
+      this.items = [];
+      this.emit('change');
+    }
+  }
+
+  async loadRoots(): Promise<void> {
+    this.roots = await listLocalFolderRoots();
+    for (const { id, handle } of this.roots) {
+      this.permissions.set(id, await localFolderPermission(handle));
+      const path = localFolderRootPath(id);
+      if (!this.nodes.has(path)) this.#setNode(path, { expanded: false });
+    }
+  }
+
+  async removeRoot({ id }: LocalFolderRoot): Promise<void> {
+    await removeLocalFolderRoot(id);
+    const path = localFolderRootPath(id);
+    for (const known of this.nodes.keys()) if (isInside(known, path)) this.nodes.delete(known);
+    if (isInside(this.folder, path)) await this.start();
+    else {
+      await this.loadRoots();
+      this.emit('change');
+    }
+  }
+
+  /** Asks the user where that is needed: call it after a click only. */
+  async allow(path: string): Promise<boolean> {
+    if (!isLocalFolderPath(path)) return true;
+    const root = this.rootOf(path);
+    if (!root) return false;
+    const permission = await localFolderPermission(root.handle, { request: true });
+    this.permissions.set(root.id, permission);
+    return permission === 'granted';
+  }
+
+  /** Shows a folder. `force` looks into its files again. */
+  async open(path: string, { force = false } = {}): Promise<void> {
+    if (!(await this.allow(path))) {
+      this.#app.notify('Allow access to this folder to browse it.');
+      this.emit('change');
+      return;
+    }
+    const visit = ++this.#visit;
+    const isCurrent = () => visit === this.#visit;
+    this.folder = path;
+    this.loading = true;
+    this.error = '';
+    this.items = [];
+    this.#app.prefs.set('mediaFolder', path);
+    this.emit('change');
+    try {
+      const items = sortMediaItems(await this.#list(path));
+      if (!isCurrent()) return;
+      this.items = items;
+      this.#setNode(path, { expanded: true, children: foldersIn(items) });
+      if (force) forgetProbes(items);
+    } catch (error) {
+      if (!isCurrent()) return;
+      this.error = (error as Error).message || 'This folder could not be read.';
+    }
+    this.loading = false;
+    this.emit('change');
+    void this.#openAncestors(isCurrent);
+    await probeItems(this.items, this.roots, isCurrent, (item) => this.emit('probed', item));
+  }
+
+  async openParent(): Promise<void> {
+    if (this.atTop) return;
+    await this.open(
+      isLocalFolderPath(this.folder) ? localFolderParentPath(this.folder) : cloudParentPath(this.folder),
+    );
+  }
+
+  /** Opens or closes a folder in the tree. */
+  async toggle(path: string): Promise<void> {
+    const node = this.nodes.get(path);
+    if (!node?.expanded && !(await this.allow(path))) return;
+    this.#setNode(path, { ...node, expanded: !node?.expanded });
+    this.emit('change');
+    if (!node?.children && !node?.expanded) await this.#loadChildren(path);
+  }
+
+  async #firstFolder(): Promise<string | undefined> {
+    const { folder, home } = this;
+    const root = this.rootOf(folder);
+    if (root && this.permissions.get(root.id) === 'granted') return folder;
+    if (home && (isInside(folder, home) || folder === importsFolder)) return folder;
+    if (home) {
+      const own = await appFolder();
+      return (await cloudPathExists(own)) ? own : home;
+    }
+    const open = this.roots.find(({ id }) => this.permissions.get(id) === 'granted');
+    return open && localFolderRootPath(open.id);
+  }
+
+  #list(path: string): Promise<MediaItem[]> {
+    if (path === importsFolder) return listImports();
+    return isLocalFolderPath(path) ? listLocalFolder(this.roots, path) : listCloudFolder(path);
+  }
+
+  async #loadChildren(path: string): Promise<void> {
+    const items = sortMediaItems(await this.#list(path).catch(() => []));
+    this.#setNode(path, { expanded: true, children: foldersIn(items) });
+    this.emit('change');
+  }
+
+  /** Lets the tree show the way to the current folder. */
+  async #openAncestors(isCurrent: () => boolean): Promise<void> {
+    for (const { path } of this.crumbs.slice(0, -1)) {
+      if (!isCurrent()) return;
+      const node = this.nodes.get(path);
+      if (!node?.children) await this.#loadChildren(path);
+      else if (!node.expanded) this.#setNode(path, { ...node, expanded: true });
+    }
+    if (isCurrent()) this.emit('change');
+  }
+
+  #setNode(path: string, node: FolderNode): void {
+    this.nodes.set(path, node);
+    for (const child of node.children ?? [])
+      if (!this.nodes.has(child)) this.nodes.set(child, { expanded: false });
+  }
+}
+
+function foldersIn(items: readonly MediaItem[]): string[] {
+  return items.filter(isFolderItem).map(({ path }) => path);
+}
+
+function isInside(path: string, folder: string): boolean {
+  return path === folder || path.startsWith(`${folder}/`);
+}

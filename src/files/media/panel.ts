@@ -1,0 +1,303 @@
+import type { App } from '../../core/app';
+import type { PanelInstance } from '../../core/dock/panel';
+import { fileExtension } from '../../core/file-names';
+import { formatFileSize } from '../../core/ui/byte-size';
+import { buildElement } from '../../core/ui/element';
+import { buildIconButton } from '../../core/ui/icon-button';
+import { createIcon } from '../../core/ui/icons';
+import type { MenuItem } from '../../core/ui/menu-items';
+import { LongTable } from '../../core/ui/table/long-table';
+import { openItems } from '../open';
+import { cloudParentPath, isFolderItem, ombrixSdk, signInToCloud } from '../sdk';
+import { createFolderTree } from './folder-tree';
+import {
+  addLocalFolder,
+  localFolderRootPath,
+  localFoldersSupported,
+  resolveDroppedItems,
+} from './local-folders';
+import { MediaFolders } from './media-folders';
+import {
+  filterMediaItems,
+  formatSeconds,
+  isAudioFileName,
+  type MediaItem,
+  mediaItemsMime,
+  probeSummary,
+  referenceTo,
+} from './media-items';
+import { MediaPreview } from './media-preview';
+import './panel.css';
+import { probeOf } from './probes';
+
+export interface MediaBrowserPane extends PanelInstance {
+  navigate(path: string): Promise<void>;
+  /** Shows a stored file in its folder. */
+  reveal(path: string): Promise<void>;
+}
+
+/** Finds sound in the storage and in folders of the device, and plays it before it is opened. */
+export function createMediaBrowserPane(app: App): MediaBrowserPane {
+  const { prefs } = app;
+  const folders = new MediaFolders(app);
+  let listed: readonly MediaItem[] = [];
+  let selected: MediaItem | null = null;
+  let shown = false;
+  const selectedFile = () => (selected && !isFolderItem(selected) ? selected : null);
+  const preview = new MediaPreview(app, folders, selectedFile);
+
+  const up = buildIconButton('corner-left-up', 'Up One Level', { onclick: () => folders.openParent() });
+  const refresh = buildIconButton('refresh-cw', 'Refresh', {
+    onclick: () => folders.open(folders.folder, { force: true }),
+  });
+  const add = buildIconButton('folder-plus', 'Add a Folder from This Device', {
+    hidden: !localFoldersSupported,
+    onclick: addFolder,
+  });
+  const crumbs = buildElement('nav.crumbs', { 'aria-label': 'Folder path' });
+  const search = buildElement('input', {
+    type: 'search',
+    placeholder: 'Search',
+    'aria-label': 'Search this folder',
+    oninput: drawTable,
+    onkeydown: (event: KeyboardEvent) => event.stopPropagation(),
+  });
+  const audioOnly = buildIconButton('file-audio', 'Show only audio files', {
+    onclick: () => {
+      prefs.toggle('mediaAudioOnly');
+      drawTable();
+    },
+  });
+  const tree = createFolderTree(app, folders, { signIn, addFolder });
+  const table = new LongTable<MediaItem>({
+    label: 'Files',
+    keyOf: ({ path }) => path,
+    createRow,
+    partsOf: (item) => [item, probeOf(item), item.path === selected?.path, isReachable(item)],
+  });
+  const column = (title: string, width?: string) =>
+    buildElement('th', { scope: 'col', style: width ? { width } : undefined }, title);
+  table.setColumns([
+    column('Name'),
+    column('Duration', 'var(--time-width)'),
+    column('Format', '168px'),
+    column('Size', '64px'),
+  ]);
+  const button = (label: string, onclick: () => void, className = 'button') =>
+    buildElement('button', { class: className, type: 'button', onclick }, label);
+  const open = button('Open', () => void openSelected(), 'button primary');
+  const insert = button('Insert into Multitrack', () => void insertSelected());
+  const gate = buildElement('div.empty-state.media-gate');
+  const content = buildElement(
+    'div.media-content',
+    buildElement('div.toolbar', up, refresh, add, crumbs, search, audioOnly),
+    buildElement('div.media-parts', tree.el, table.el),
+    buildElement('div.media-footer', preview.el, buildElement('div.field', open, insert)),
+  );
+  const el = buildElement('div.media-browser', content, gate);
+
+  async function signIn(): Promise<void> {
+    try {
+      if (!(await signInToCloud())) return;
+      await app.refreshAccount?.();
+      await folders.start();
+    } catch (error) {
+      app.notify((error as Error).message || 'Sign in failed.', { error: true });
+    }
+  }
+
+  async function addFolder(): Promise<void> {
+    try {
+      const root = await addLocalFolder();
+      if (!root) return;
+      await folders.loadRoots();
+      await folders.open(localFolderRootPath(root.id));
+    } catch (error) {
+      app.notify((error as Error).message || 'The folder could not be added.', { error: true });
+    }
+  }
+
+  const canInsert = () => app.commands.isEnabled('mt.insertFiles', { docs: [] });
+  const isReachable = ({ path }: MediaItem) => path === (selected ?? listed[0])?.path;
+
+  function createRow(item: MediaItem): HTMLTableRowElement {
+    const { name, size = 0 } = item;
+    const isFolder = isFolderItem(item);
+    const facts = isFolder ? undefined : probeOf(item);
+    const icon = isFolder ? 'folder' : isAudioFileName(name) ? 'file-audio' : 'file-plus';
+    const format = facts ? probeSummary(facts) : fileExtension(name).toUpperCase();
+    return buildElement(
+      'tr',
+      {
+        draggable: !isFolder,
+        tabindex: isReachable(item) ? 0 : -1,
+        'aria-selected': String(item.path === selected?.path),
+      },
+      buildElement('td', { title: name }, createIcon(icon, 14), buildElement('span', name)),
+      buildElement('td.number', facts?.duration ? formatSeconds(facts.duration) : ''),
+      buildElement('td', isFolder ? 'Folder' : format),
+      buildElement('td.number', isFolder ? '' : formatFileSize(size)),
+    );
+  }
+
+  function select(item: MediaItem, { play = true, focus = true } = {}): void {
+    selected = item;
+    drawTable();
+    if (focus) table.focus(item);
+    else table.reveal(item);
+    if (play && prefs.get('mediaAutoPlay') && selectedFile() && isAudioFileName(item.name)) {
+      void preview.play(item);
+    }
+  }
+
+  async function openSelected(): Promise<void> {
+    if (selected && isFolderItem(selected)) return folders.open(selected.path);
+    const opened = await openFiles(true);
+    if (opened.length > 0) app.dock?.openPanel('editor');
+  }
+
+  async function insertSelected(): Promise<void> {
+    const docs = await openFiles(false);
+    if (docs.length > 0) await app.commands.run('mt.insertFiles', { docs });
+  }
+
+  async function openFiles(activate: boolean) {
+    const file = selectedFile();
+    if (!file) return [];
+    preview.stop();
+    const items = await resolveDroppedItems([referenceTo(file)]);
+    return openItems(app, items as Parameters<typeof openItems>[1], { activate });
+  }
+
+  table.body.addEventListener('click', (event) => {
+    const item = table.itemAt(event.target);
+    if (item) select(item);
+  });
+  table.body.addEventListener('dblclick', () => void openSelected());
+  table.body.addEventListener('dragstart', (event) => {
+    const item = table.itemAt(event.target);
+    if (!item || !event.dataTransfer) return;
+    event.dataTransfer.setData(mediaItemsMime, JSON.stringify([referenceTo(item)]));
+    event.dataTransfer.setData('text/plain', item.name);
+    event.dataTransfer.effectAllowed = 'copy';
+  });
+  table.body.addEventListener('contextmenu', (event) => {
+    const item = table.itemAt(event.target);
+    if (!item) return;
+    event.preventDefault();
+    event.stopPropagation();
+    select(item, { play: false });
+    const isFolder = isFolderItem(item);
+    const items: MenuItem[] = [{ type: 'cmd', label: isFolder ? 'Open Folder' : 'Open', run: openSelected }];
+    if (!isFolder && canInsert())
+      items.push({ type: 'cmd', label: 'Insert into Multitrack', run: insertSelected });
+    if (!isFolder && isAudioFileName(item.name)) {
+      items.push({ type: 'sep' }, { type: 'cmd', label: 'Play Preview', run: () => preview.play(item) });
+    }
+    app.openMenu(items, { x: event.clientX, y: event.clientY });
+  });
+  table.el.addEventListener('keydown', (event) => {
+    const index = listed.findIndex(({ path }) => path === selected?.path);
+    const to = { ArrowDown: index + 1, ArrowUp: index - 1, Home: 0, End: listed.length - 1 }[event.key];
+    const file = selectedFile();
+    if (event.key === 'Backspace' || (event.altKey && event.key === 'ArrowUp')) void folders.openParent();
+    else if (event.ctrlKey || event.metaKey || event.altKey) return;
+    else if (to !== undefined) select(listed[Math.min(listed.length - 1, Math.max(0, to))] ?? selected!);
+    else if (event.key === 'Enter') void openSelected();
+    else if (event.key === ' ' && file) preview.toggle(file);
+    else return;
+    event.preventDefault();
+    event.stopPropagation();
+  });
+
+  function drawTable(): void {
+    const { items, loading, error, folder } = folders;
+    audioOnly.setAttribute('aria-pressed', String(prefs.get('mediaAudioOnly')));
+    listed = filterMediaItems(items, { query: search.value, audioOnly: prefs.get('mediaAudioOnly') });
+    if (!listed.some(({ path }) => path === selected?.path)) selected = null;
+    const empty = items.length > 0 ? 'No matching files' : 'This folder is empty';
+    table.show(listed, !folder ? 'Choose a folder on the left.' : loading ? 'Loading...' : error || empty);
+    open.disabled = !selectedFile();
+    insert.disabled = !selectedFile() || !canInsert();
+  }
+
+  function drawCrumbs(): void {
+    up.disabled = folders.atTop;
+    refresh.disabled = !folders.folder;
+    crumbs.replaceChildren(
+      ...folders.crumbs.map(({ name, path }) =>
+        buildElement(
+          'button',
+          {
+            type: 'button',
+            'aria-current': path === folders.folder ? 'location' : null,
+            onclick: () => folders.open(path),
+          },
+          name,
+        ),
+      ),
+    );
+  }
+
+  function drawGate(): void {
+    content.hidden = !folders.hasPlaces;
+    gate.hidden = folders.hasPlaces;
+    if (gate.hidden) return;
+    gate.replaceChildren(
+      createIcon('cloud', 28),
+      buildElement(
+        'p',
+        ombrixSdk()
+          ? 'Sign in to Ombrix to browse your audio files.'
+          : 'Ombrix is not available. Check your connection to browse your files.',
+      ),
+      ...(ombrixSdk() ? [button('Sign In', signIn, 'button primary')] : []),
+      ...(localFoldersSupported
+        ? [buildElement('p', 'Or browse a folder on this device.'), button('Add Folder...', addFolder)]
+        : []),
+    );
+  }
+
+  function draw(): void {
+    drawGate();
+    drawCrumbs();
+    tree.draw();
+    drawTable();
+  }
+
+  folders.on('change', draw);
+  folders.on('probed', drawTable);
+  app.on('documents', () => {
+    if (shown) drawTable();
+  });
+  app.on('account', () => {
+    if (shown) void folders.start();
+  });
+  return {
+    el,
+    show() {
+      shown = true;
+      if (!folders.started || (folders.items.length === 0 && !folders.loading)) void folders.start();
+      else draw();
+    },
+    hide() {
+      shown = false;
+      preview.pause();
+    },
+    focus() {
+      const item = selected ?? listed[0];
+      if (item) table.focus(item);
+      else search.focus();
+    },
+    navigate: (path) => folders.open(path),
+    async reveal(path) {
+      if (!folders.started) await folders.start();
+      search.value = '';
+      const parent = cloudParentPath(path);
+      // Imported files stand side by side, not in their own folders.
+      await folders.open(parent.startsWith('/Imports/') ? '/Imports' : parent);
+      const item = folders.items.find((other) => other.path === path);
+      if (item) select(item, { play: false, focus: false });
+    },
+  };
+}

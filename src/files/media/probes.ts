@@ -1,0 +1,58 @@
+import { fileExtension } from '../../core/file-names';
+import { type AudioInfo, probeAudioFile } from '../formats/header-probe';
+import { isFolderItem, readCloudFileRange } from '../sdk';
+import { type LocalFolderRoot, readLocalFile } from './local-folders';
+import { isAudioFileName, isLocalItem, type MediaItem } from './media-items';
+
+/** Reads at the same time, and files looked into per folder. */
+const workers = 3;
+const mostFiles = 300;
+
+/** What files hold, by path and time of their last change, for as long as the page lives. */
+const known = new Map<string, AudioInfo>();
+
+export function probeOf(item: MediaItem): AudioInfo | undefined {
+  return known.get(keyOf(item));
+}
+
+export function forgetProbes(items: readonly MediaItem[]): void {
+  for (const item of items) known.delete(keyOf(item));
+}
+
+/** Looks into a folder's audio files, a few at a time and while `goesOn` says so. */
+export async function probeItems(
+  items: readonly MediaItem[],
+  roots: readonly LocalFolderRoot[],
+  goesOn: () => boolean,
+  found: (item: MediaItem) => void,
+): Promise<void> {
+  const files = items.filter((item) => !isFolderItem(item) && isAudioFileName(item.name)).slice(0, mostFiles);
+  const waiting = files.filter((item) => !known.has(keyOf(item)));
+  const work = async () => {
+    while (goesOn()) {
+      const item = waiting.shift();
+      if (!item) return;
+      known.set(keyOf(item), await probe(item, roots));
+      if (goesOn()) found(item);
+    }
+  };
+  await Promise.all(Array.from({ length: workers }, work));
+}
+
+async function probe(item: MediaItem, roots: readonly LocalFolderRoot[]): Promise<AudioInfo> {
+  const { name, path, size } = item;
+  try {
+    const file = isLocalItem(item) ? await readLocalFile(roots, path) : null;
+    const read = async (start: number, end: number) => {
+      const part = file ? file.slice(start, end) : await readCloudFileRange(path, start, end - start);
+      return new Uint8Array(await part.arrayBuffer());
+    };
+    return await probeAudioFile(file?.size ?? size ?? Number.POSITIVE_INFINITY, read);
+  } catch {
+    return { format: fileExtension(name).toUpperCase() };
+  }
+}
+
+function keyOf({ path, modified }: MediaItem): string {
+  return `${path}:${modified}`;
+}

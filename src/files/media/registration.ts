@@ -1,0 +1,65 @@
+import { audioCommand } from '../../audio/audio-command';
+import type { App } from '../../core/app';
+import { registerIcons } from '../../core/ui/icons';
+import { importMarkers } from '../import-markers';
+import { createMetadataPanel } from '../metadata/panel';
+import { type OpenableItem, openItems } from '../open';
+import { makeRoomFromImports } from './imports';
+import { resolveDroppedItems } from './local-folders';
+import { mediaItemsMime } from './media-items';
+import { createMediaBrowserPane } from './panel';
+
+/** Attaches the Media Browser, the Metadata panel and the import of markers. */
+export function registerMedia(app: App): void {
+  registerIcons({ 'corner-left-up': '<path d="m14 9-5-5-5 5"/><path d="M20 20h-7a4 4 0 0 1-4-4V4"/>' });
+  app.registerPanel({
+    id: 'media',
+    title: 'Media Browser',
+    create: createMediaBrowserPane,
+    near: ['files', 'favorites'],
+  });
+  app.registerPanel({
+    id: 'metadata',
+    title: 'Metadata',
+    create: createMetadataPanel,
+    near: ['properties', 'markers'],
+  });
+  app.commands.register(audioCommand({ id: 'file.importMarkers', label: 'Markers...', run: importMarkers }));
+  acceptMediaItems(app);
+  // Where files were opened, the storage has got fuller.
+  app.on('documents', () => {
+    void makeRoomFromImports(app).catch(() => undefined);
+  });
+}
+
+/** Opens what is dragged out of the Media Browser; over a session, as clips where it was dropped. */
+function acceptMediaItems(app: App): void {
+  const carriesItems = ({ dataTransfer }: DragEvent) => dataTransfer?.types.includes(mediaItemsMime);
+  addEventListener('dragover', (event) => {
+    if (!carriesItems(event)) return;
+    event.preventDefault();
+    event.dataTransfer!.dropEffect = 'copy';
+  });
+  addEventListener('drop', async (event) => {
+    if (event.defaultPrevented || !carriesItems(event)) return;
+    event.preventDefault();
+    const items = await resolveDroppedItems(readReferences(event.dataTransfer!.getData(mediaItemsMime)));
+    if (items.length === 0) return;
+    const { target, clientX, clientY } = event;
+    const overEditor = app.dock?.instance('editor')?.el.contains(target as Node);
+    const inserts =
+      overEditor && app.active?.kind === 'session' && app.commands.isEnabled('mt.insertFiles', { docs: [] });
+    const docs = await openItems(app, items as OpenableItem[], { activate: !inserts });
+    if (inserts && docs.length > 0)
+      await app.commands.run('mt.insertFiles', { docs, items, clientX, clientY });
+  });
+}
+
+function readReferences(text: string): [] {
+  try {
+    const references = JSON.parse(text);
+    return Array.isArray(references) ? (references as []) : [];
+  } catch {
+    return [];
+  }
+}

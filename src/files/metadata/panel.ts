@@ -1,0 +1,138 @@
+import { type AudioDocument, activeAudioDocument } from '../../audio/audio-document';
+import type { App } from '../../core/app';
+import type { PanelInstance } from '../../core/dock/panel';
+import { createTabs } from '../../core/ui/controls/tabs';
+import { buildElement } from '../../core/ui/element';
+import { redrawWhileShown } from '../../core/ui/frames';
+import { cleanMetadata, metadataFields } from '../formats/metadata';
+import './panel.css';
+import { type MetadataTab, metadataTabs } from './tabs';
+import { setMetadataField, validateMetadataValue } from './validation';
+
+type Editor = HTMLInputElement | HTMLTextAreaElement;
+
+const step = 'Edit Metadata';
+const usualLimit = 500;
+
+interface FieldEditor {
+  readonly field: string;
+  readonly input: Editor;
+  show(text: string): void;
+}
+
+/** Edits what is known about the active file. Each change is one step. */
+export function createMetadataPanel(app: App): PanelInstance {
+  const { prefs } = app;
+  const editors: FieldEditor[] = [];
+  const pages = metadataTabs.map((tab) => ({ label: tab.label, content: buildPage(tab) }));
+  const shown = metadataTabs.findIndex(({ id }) => id === prefs.get('metadataTab'));
+  const tabs = createTabs(pages, {
+    label: 'Metadata formats',
+    selected: Math.max(0, shown),
+    onSelect: (index) => prefs.set('metadataTab', metadataTabs[index].id),
+  });
+  const tabButtons = [...tabs.querySelectorAll<HTMLElement>('[role="tab"]')];
+  const empty = buildElement('div.empty-state', 'Open an audio file to edit its metadata.');
+  const el = buildElement('div.metadata-panel', tabs, empty);
+  // What is typed here is text, whatever keys it takes.
+  el.addEventListener('keydown', (event) => {
+    if ((event.target as Element).matches('input, textarea')) event.stopPropagation();
+  });
+
+  function buildPage(tab: MetadataTab): HTMLElement {
+    const rows = tab.fields.map((entry) => {
+      const [id, label] = typeof entry === 'string' ? [entry, undefined] : entry;
+      return buildField(id, label);
+    });
+    const stamp =
+      tab.id === 'bwf' &&
+      buildElement(
+        'button.button',
+        { type: 'button', title: 'Set the origination date and time to now', onclick: stampNow },
+        'Stamp Date and Time',
+      );
+    return buildElement('div.page', rows, stamp, buildElement('p.note', tab.note));
+  }
+
+  function buildField(field: string, ownLabel?: string): HTMLElement {
+    const { label, kind, max, multiline } = metadataFields.find(({ id }) => id === field)!;
+    const error = buildElement('span.field-error', { role: 'alert', hidden: true });
+    const input: Editor = multiline
+      ? buildElement('textarea', { rows: field === 'bextDescription' ? 2 : 3, spellcheck: true })
+      : buildElement('input', {
+          type: 'text',
+          autocomplete: 'off',
+          placeholder: kind === 'date' ? 'YYYY-MM-DD' : kind === 'time' ? 'HH:MM:SS' : '',
+          inputMode: kind === 'int' || field === 'year' ? 'numeric' : 'text',
+          maxLength: max ?? (field === 'year' ? 10 : usualLimit),
+        });
+    const complain = (message: string) => {
+      error.textContent = message;
+      error.hidden = !message;
+      input.setAttribute('aria-invalid', String(message !== ''));
+    };
+    const show = (text: string) => {
+      input.value = text;
+      complain('');
+    };
+    input.addEventListener('change', () => {
+      const document = activeAudioDocument(app);
+      const checked = validateMetadataValue(field, input.value);
+      if ('error' in checked) {
+        complain(checked.error);
+        return;
+      }
+      show(checked.value);
+      const state = document && setMetadataField(document.state, field, checked.value);
+      if (state) void document.apply(step, state);
+    });
+    (input as HTMLElement).addEventListener('keydown', (event) => {
+      if (event.key === 'Escape') show(activeAudioDocument(app)?.state.meta[field] ?? '');
+      if (event.key === 'Escape' || (event.key === 'Enter' && !multiline)) input.blur();
+    });
+    editors.push({ field, input, show });
+    return buildElement(
+      'label.metadata-field',
+      buildElement('span.name', `${ownLabel ?? label}:`),
+      input,
+      error,
+    );
+  }
+
+  function stampNow(): void {
+    const document = activeAudioDocument(app);
+    if (!document) return;
+    const now = new Date();
+    const two = (value: number) => String(value).padStart(2, '0');
+    const { state } = document;
+    const meta = cleanMetadata({
+      ...state.meta,
+      bextDate: [now.getFullYear(), two(now.getMonth() + 1), two(now.getDate())].join('-'),
+      bextTime: [now.getHours(), now.getMinutes(), now.getSeconds()].map(two).join(':'),
+      bextOriginator: state.meta.bextOriginator || 'Quavelle',
+    });
+    void document.apply(step, { ...state, meta });
+  }
+
+  let drawn: AudioDocument | null = null;
+  const { redraw, ...visibility } = redrawWhileShown(() => {
+    const document = activeAudioDocument(app);
+    const meta = document?.state.meta ?? {};
+    tabs.hidden = !document;
+    empty.hidden = document !== null;
+    for (const { field, input, show } of editors) {
+      // Whoever is typing goes on, unless the file is another.
+      if (input !== globalThis.document.activeElement || document !== drawn) show(meta[field] ?? '');
+    }
+    drawn = document;
+    for (const [index, { fields }] of metadataTabs.entries()) {
+      const filled = fields.some((entry) => meta[typeof entry === 'string' ? entry : entry[0]]);
+      tabButtons[index].classList.toggle('filled', filled);
+    }
+  });
+  app.on('active', redraw);
+  app.on('doc-change', (document, { kind }) => {
+    if (document === app.active && (kind === 'edit' || kind === 'history')) redraw();
+  });
+  return { el, ...visibility, focus: () => tabButtons[tabs.selected()].focus() };
+}

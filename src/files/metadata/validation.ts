@@ -1,0 +1,48 @@
+import type { AudioState } from '../../audio/state';
+import { cleanMetadata, metadataFields } from '../formats/metadata';
+
+export type Validated = { readonly value: string } | { readonly error: string };
+
+/** What a typed text means for a field, in the form in which it is stored, or what is wrong with it. */
+export function validateMetadataValue(field: string, typed: string): Validated {
+  const { kind, max } = metadataFields.find(({ id }) => id === field) ?? {};
+  const text = typed.trim();
+  const read = { int: readNumber, date: readDate, time: readTime };
+  const result = text && kind ? read[kind](text) : { value: text };
+  if ('value' in result && max && new TextEncoder().encode(result.value).length > max) {
+    return { error: `Use at most ${max} characters.` };
+  }
+  return result;
+}
+
+/** A state with the field set to the value; null where that changes nothing. */
+export function setMetadataField(state: AudioState, field: string, value: string): AudioState | null {
+  const before = cleanMetadata(state.meta);
+  const meta = cleanMetadata({ ...before, [field]: value });
+  return JSON.stringify(meta) === JSON.stringify(before) ? null : { ...state, meta };
+}
+
+/** As text: sample counts have more digits than numbers keep. */
+function readNumber(text: string): Validated {
+  return /^\d+$/.test(text) ? { value: text.replace(/^0+(?=\d)/, '') } : { error: 'Enter a whole number.' };
+}
+
+function readDate(text: string): Validated {
+  const [, year, month, day] = /^(\d{4})[-/.:]?(\d{1,2})[-/.:]?(\d{1,2})$/.exec(text) ?? [];
+  if (!(Number(month) >= 1 && Number(month) <= 12 && Number(day) >= 1 && Number(day) <= 31)) {
+    return { error: 'Enter a date as YYYY-MM-DD.' };
+  }
+  return { value: [year, twoDigits(month), twoDigits(day)].join('-') };
+}
+
+function readTime(text: string): Validated {
+  const [, hours, minutes, seconds = '0'] = /^(\d{1,2})[:.-](\d{1,2})(?:[:.-](\d{1,2}))?$/.exec(text) ?? [];
+  if (!(Number(hours) <= 23 && Number(minutes) <= 59 && Number(seconds) <= 59)) {
+    return { error: 'Enter a time as HH:MM:SS.' };
+  }
+  return { value: [hours, minutes, seconds].map(twoDigits).join(':') };
+}
+
+function twoDigits(text: string): string {
+  return text.padStart(2, '0');
+}
