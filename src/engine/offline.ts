@@ -14,8 +14,11 @@ export interface RenderOptions {
   end: number;
   onProgress?(fraction: number): void;
   signal?: AbortSignal;
-  /** Takes the mix block by block, `at` frames after the start, in place of a result that holds all of it. */
-  onData?(at: number, channels: Float32Array<ArrayBuffer>[]): void;
+  /**
+   * Takes the mix block by block, `at` frames after the start, in place of a result that holds all of it. Rendering waits
+   * for one that takes longer.
+   */
+  onData?(at: number, channels: Float32Array<ArrayBuffer>[]): void | Promise<void>;
 }
 
 const renderers = new ThreadPool<RenderProtocol>(() => new RenderWorker());
@@ -39,9 +42,9 @@ export async function renderGraph(
     {
       signal,
       failure: 'Rendering failed',
-      onPart(part) {
+      async onPart(part) {
         if (part.type === 'need') return cutChunks(sources, part);
-        if (part.type === 'data') onData?.(part.at, part.channels);
+        if (part.type === 'data') await onData?.(part.at, part.channels);
         else onProgress?.(part.done / part.total);
       },
     },

@@ -1,9 +1,12 @@
 import type { ChainEntry } from './chain';
 
 /**
- * What to play: the one description that playback and offline rendering share. Positions are frames at
- * `rate`, gains are linear, pans run from -1 (left) to 1. A graph that was handed over never changes;
- * a change is a new graph.
+ * What to play: the one description that playback and offline rendering share. Positions are frames at `rate`, gains
+ * are linear, pans run from -1 (left) to 1.
+ *
+ * A graph that was handed over never changes; a change is a new graph. What is the same in both must be the same object:
+ * a track that nothing happened to is then not sent again, and the clips of one whose fader moves are not either. What
+ * changes while it plays glides, and what effects delay is made up for: positions are those at which things are heard.
  */
 export interface MixGraph {
   rate?: number;

@@ -15,6 +15,8 @@ const blockFrames = 8192;
 const chunksAtOnce = 8;
 /** Chunks kept beyond those at hand, so that a short clip that comes again need not ask again. */
 const spareChunks = 8;
+/** How many blocks may wait for a page that is slow to take them. */
+const mostUntaken = 64;
 /** How long a job works before it hears of a cancellation. */
 const turnMs = 50;
 
@@ -33,6 +35,7 @@ export class RenderJob {
   readonly #held = new Map<string, Chunk>();
   /** Those asked for that have not come yet. */
   readonly #awaited = new Map<string, Promise<void>>();
+  readonly #untaken: Promise<unknown>[] = [];
   /** Where on the timeline the chunks end that were asked for, how far ahead that reaches, and how many they are. */
   #asked = Number.NEGATIVE_INFINITY;
   #reach = sourceChunkFrames;
@@ -72,7 +75,7 @@ export class RenderJob {
       if (inBlocks) {
         const block = makeArrays(frames);
         mixer.render(frame, frames, block);
-        this.#page.tell(transfer({ type: 'data', at, channels: block }, block));
+        await this.#deliver(at, block);
       } else mixer.render(frame, frames, result, at);
 
       const done = at + frames;
@@ -80,8 +83,15 @@ export class RenderJob {
       this.#page.tell({ type: 'progress', done, total });
       reported = done;
     }
+    await Promise.all(this.#untaken);
     for (const { key, index } of this.#held.values()) this.#drop(key, index);
     return transfer(result, result);
+  }
+
+  /** Goes on once the page has taken all but a few of the blocks. */
+  async #deliver(at: number, channels: Float32Array<ArrayBuffer>[]): Promise<void> {
+    this.#untaken.push(this.#page.ask(transfer({ type: 'data', at, channels }, channels)));
+    if (this.#untaken.length > mostUntaken) await this.#untaken.shift();
   }
 
   #startEffects(): EffectHost | null {
@@ -135,6 +145,6 @@ export class RenderJob {
   async #load(chunks: Chunk[]): Promise<void> {
     const used = spare.splice(-chunks.length);
     const loaded = await this.#page.ask(transfer({ type: 'need', chunks, used }, used.flat()));
-    chunks.forEach(({ key, index }, i) => this.#store.put({ key, index, channels: loaded[i] }));
+    chunks.forEach(({ key, index }, i) => this.#store.put({ key, index, channels: loaded?.[i] ?? [] }));
   }
 }

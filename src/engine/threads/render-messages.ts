@@ -15,10 +15,13 @@ export interface RenderProtocol {
   };
   part: /** Asks for chunks of sources. `used` are the arrays of earlier ones, to be filled again. */
     | { type: 'need'; chunks: Pick<SourceChunk, 'key' | 'index'>[]; used: SourceChunk['channels'][] }
-    /** Rendered frames, `at` frames after the start: 2 channels, or 6 of a surround graph. */
+    /**
+     * Rendered frames, `at` frames after the start: 2 channels, or 6 of a surround graph. The page answers when it has
+     * taken them.
+     */
     | { type: 'data'; at: number; channels: Float32Array<ArrayBuffer>[] }
     | { type: 'progress'; done: number; total: number };
   /** The channels of each chunk that was asked for. */
-  answer: SourceChunk['channels'][];
+  answer: SourceChunk['channels'][] | undefined;
   result: Float32Array<ArrayBuffer>[];
 }
