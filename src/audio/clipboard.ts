@@ -44,7 +44,7 @@ export function newDocumentFromClip(
 ): AudioDocument {
   const { sampleRate, channels, markers = [] } = clip;
   const kept = app.prefs.get('markersWithClipboard') ? markers.map(createMarker) : [];
-  return app.addDocument(
-    new AudioDocument({ name: app.uniqueName(name), sampleRate, channels, markers: kept }),
-  );
+  const document = new AudioDocument({ name: app.uniqueName(name), sampleRate, channels, markers: kept });
+  if (document.length > 0) document.savedState = null;
+  return app.addDocument(document);
 }

@@ -166,8 +166,8 @@ export abstract class TimelineDocument<State extends TimelineState>
     return true;
   }
 
-  /** Edits made since that state leave the document changed. */
-  markSaved(state: State = this.state): void {
+  /** Edits made since that state leave the document changed. Null: no stored file holds any state of it. */
+  markSaved(state: State | null = this.state): void {
     this.savedState = state;
     this.emit('change', { kind: 'saved' });
   }

@@ -57,6 +57,19 @@ test('a tone keeps its pitch when it is pasted into a file of another rate', asy
   expect((rises.length - 1) / seconds).toBeCloseTo(1000, 0);
 });
 
+test.each(['edit.copyToNew', 'edit.pasteToNew', 'edit.extractChannels'])(
+  'what %s makes exists nowhere else, so it is unsaved',
+  async (command) => {
+    const source = openAudio(app, [createChannel(100, () => 0.5), createChannel(100, () => 0.25)]);
+    source.setSelection(0, 50);
+    await app.commands.run('edit.copy');
+    await app.commands.run(command);
+    const made = app.documents.filter((document) => document !== source);
+    expect(made.map(({ dirty }) => dirty)).toEqual(made.map(() => true));
+    expect(made).not.toHaveLength(0);
+  },
+);
+
 test('a conversion keeps the moments, and undo brings back the old sample type', async () => {
   const noise = () => createChannel(441000, (frame) => Math.sin(frame * frame) / 2);
   const document = openAudio(app, [noise(), noise()], {

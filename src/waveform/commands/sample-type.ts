@@ -45,9 +45,9 @@ export const sampleTypeCommands: Command[] = [
       for (const [i, channel] of channels.entries()) {
         if (!selection.channels[i]) continue;
         const name = app.uniqueName(`${stripExtension(document.name)} ${labels[i]}`);
-        app.addDocument(new AudioDocument({ name, sampleRate, channels: [channel], info }), {
-          activate: false,
-        });
+        const extracted = new AudioDocument({ name, sampleRate, channels: [channel], info });
+        extracted.savedState = null;
+        app.addDocument(extracted, { activate: false });
       }
       app.setStatus(`Extracted ${selection.channels.filter(Boolean).length} mono files`);
     },

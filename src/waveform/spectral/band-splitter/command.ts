@@ -39,15 +39,14 @@ async function splitIntoBandFiles(document: AudioDocument, app: App): Promise<vo
   if (!channels) return;
   bands.forEach(({ min, max }, band) => {
     const title = `${stripExtension(name)} ${formatBandEdge(min)}-${formatBandEdge(max)}`;
-    app.addDocument(
-      new AudioDocument({
-        name: app.uniqueName(title),
-        sampleRate,
-        channels: splitters.map((_, c) => channels[c * bands.length + band]),
-        info,
-      }),
-      { activate: band === 0 },
-    );
+    const file = new AudioDocument({
+      name: app.uniqueName(title),
+      sampleRate,
+      channels: splitters.map((_, c) => channels[c * bands.length + band]),
+      info,
+    });
+    file.savedState = null;
+    app.addDocument(file, { activate: band === 0 });
   });
   app.setStatus(`Split into ${bands.length} band files`);
 }
