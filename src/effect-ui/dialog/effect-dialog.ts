@@ -98,7 +98,8 @@ export async function openEffectDialog(
     buttons,
     footerStart: previewBar,
     className: `fx-dialog ${def.layout?.wide ? 'fx-wide' : ''} ${editor?.dialogClass ?? ''}`,
-    initialFocus: '.param-form :is(input, select, .hot-number):enabled, .effect-editor button:enabled',
+    initialFocus:
+      '.param-form :is(input:not([type=radio]:not(:checked)), select, .hot-number):enabled, .effect-editor button:enabled',
   });
 
   if (applies && doc) app.emit('effect-values', null);

@@ -1,16 +1,9 @@
 import { buildElement } from '../../core/ui/element';
 import { createPathIcon } from '../../core/ui/path-icon';
 import { defineEffectEditor, type EffectEditorFactory } from '../editor';
-import {
-  enableWhen,
-  fxBeside,
-  fxGroup,
-  paramCheckbox,
-  paramControls,
-  paramFader,
-  paramRadios,
-} from '../form/bound-controls';
+import { enableWhen, paramCheckbox, paramControls, paramFader, paramRadios } from '../form/bound-controls';
 import { createSpectrumView } from '../graphs/playhead-spectrum';
+import './focus.css';
 
 /** How strongly each choice works from the lows to the highs. */
 const focusIcons = [
@@ -23,22 +16,22 @@ const focusIcons = [
 
 /** The spectrum over the controls of an effect that can work on some frequencies more than on others. */
 export function createFocusEditor(extraIds: readonly string[], toggleId: string): EffectEditorFactory {
-  return defineEffectEditor({ hides: true }, (context) => {
-    const fader = paramFader(context, 'gain', { label: 'Gain' });
-    return fxBeside(
+  return defineEffectEditor({ hides: true }, (context) =>
+    buildElement(
+      'div.focus-editor',
+      createSpectrumView(context),
       buildElement(
         'div.fx-column',
-        createSpectrumView(context),
         paramRadios(context, 'focus', { icons: Object.fromEntries(focusIcons.map(createFocusIcon)) }),
         paramControls(context, ['amount', ...extraIds]),
       ),
-      fxGroup(
-        '',
+      buildElement(
+        'div.output',
         paramCheckbox(context, toggleId),
-        enableWhen(context, fader, ({ autoGain }) => !autoGain),
+        enableWhen(context, paramFader(context, 'gain', { label: 'Gain' }), ({ autoGain }) => !autoGain),
       ),
-    );
-  });
+    ),
+  );
 }
 
 function createFocusIcon(path: string, value: number): [string, SVGSVGElement] {

@@ -7,6 +7,7 @@ import { defineEffectEditor, type EffectDialogContext } from '../editor';
 import { fxBar, paramCheckbox, paramControls, paramOf, paramRadios } from '../form/bound-controls';
 import { createBoundCurve } from '../graphs/bound-curve';
 import { formatFrequencyText, formatFrequencyTick } from '../graphs/frequency-axis';
+import './phase-shifter.css';
 
 /** The phase over frequency, drawn by points. */
 export const createPhaseShifterEditor = defineEffectEditor({ hides: true }, (context) =>
@@ -38,6 +39,7 @@ export function createPhaseCurveGraph(context: EffectDialogContext): HTMLElement
       const ticks = logarithmic ? [100, 1000, 10_000] : [5000, 10_000, 15_000];
       return {
         param: { label: 'Phase shift', min: -reach, max: reach, step: 1, unit: 'deg' },
+        className: 'phase-curve',
         smooth: () => Boolean(context.values.spline),
         xLabel: (t) => formatFrequencyText(frequencyAt(t)),
         pointText: ({ t, v }) => `${formatFrequencyText(frequencyAt(t))}: ${Math.round(v)} deg`,

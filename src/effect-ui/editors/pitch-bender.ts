@@ -4,6 +4,7 @@ import type { EffectValues, EnvelopePoint } from '../../effects/params';
 import { pitchBendRange } from '../../effects/pitch';
 import { defineEffectEditor, type EffectDialogContext } from '../editor';
 import {
+  buildParamRow,
   fxBar,
   paramCheckbox,
   paramControls,
@@ -31,21 +32,25 @@ export const createPitchBenderEditor = defineEffectEditor(
         }),
       ),
       paramControls(context, ['quality']),
-      paramRadios(context, 'rangeMode', { label: 'Range' }),
-      showWhen(
-        context,
-        fxBar(paramHotNumber(context, 'range'), 'up and down'),
-        ({ rangeMode }) => rangeMode === 0,
-      ),
-      showWhen(
-        context,
-        fxBar(
-          paramHotNumber(context, 'bpmRange'),
-          'faster or slower, at a tempo of',
-          paramHotNumber(context, 'tempo'),
-          valueReadout(context, (values) => `(${bendRange(values).toFixed(2)} semitones)`, 'note'),
+      buildParamRow(
+        'Range',
+        paramRadios(context, 'rangeMode', { label: null }),
+        showWhen(
+          context,
+          buildElement('span.field', paramHotNumber(context, 'range'), 'up and down'),
+          ({ rangeMode }) => rangeMode === 0,
         ),
-        ({ rangeMode }) => rangeMode === 1,
+        showWhen(
+          context,
+          buildElement(
+            'span.field',
+            paramHotNumber(context, 'bpmRange'),
+            'faster or slower, at a tempo of',
+            paramHotNumber(context, 'tempo'),
+            valueReadout(context, (values) => `(${bendRange(values).toFixed(2)} semitones)`, 'note'),
+          ),
+          ({ rangeMode }) => rangeMode === 1,
+        ),
       ),
     ),
 );

@@ -6,7 +6,7 @@ import { defineEffectEditor, type EffectDialogContext } from '../editor';
 import {
   buildParamRow,
   enableWhen,
-  fxColumns,
+  fxBeside,
   fxGroup,
   paramCheckbox,
   paramControls,
@@ -19,6 +19,32 @@ import {
 export const createPitchShifterEditor = defineEffectEditor({ hides: true }, (context) => {
   const rate = context.doc?.sampleRate ?? 48_000;
   const isAutomatic = ({ autoSplice }: typeof context.values) => autoSplice;
+  const precision = fxGroup(
+    'Precision',
+    enableWhen(
+      context,
+      paramRadios(context, 'precision', { label: null, className: 'stacked' }),
+      isAutomatic,
+    ),
+  );
+  const settings = fxGroup(
+    'Pitch Settings',
+    enableWhen(context, paramControls(context, ['splice', 'overlap']), (values) => !isAutomatic(values)),
+    paramCheckbox(context, 'autoSplice'),
+    showWhen(
+      context,
+      valueReadout(
+        context,
+        (values) => {
+          const size = pitchFftSize(Number(values.precision), rate);
+          return `Spectral frames of ${size} samples (${(rate / size).toFixed(1)} per second), 75 % overlap`;
+        },
+        'note',
+      ),
+      isAutomatic,
+    ),
+    enableWhen(context, paramCheckbox(context, 'formants'), isAutomatic),
+  );
   return buildElement(
     'div.fx-column',
     fxGroup(
@@ -26,34 +52,7 @@ export const createPitchShifterEditor = defineEffectEditor({ hides: true }, (con
       paramControls(context, ['semitones', 'cents']),
       buildParamRow('Ratio', createPitchRatioField(context)),
     ),
-    fxColumns(
-      fxGroup(
-        'Precision',
-        enableWhen(
-          context,
-          paramRadios(context, 'precision', { label: null, className: 'stacked' }),
-          isAutomatic,
-        ),
-      ),
-      fxGroup(
-        'Pitch Settings',
-        enableWhen(context, paramControls(context, ['splice', 'overlap']), (values) => !isAutomatic(values)),
-        paramCheckbox(context, 'autoSplice'),
-        showWhen(
-          context,
-          valueReadout(
-            context,
-            ({ precision }) => {
-              const size = pitchFftSize(Number(precision), rate);
-              return `Spectral frames of ${size} samples (${(rate / size).toFixed(1)} per second), 75 % overlap`;
-            },
-            'note',
-          ),
-          isAutomatic,
-        ),
-        enableWhen(context, paramCheckbox(context, 'formants'), isAutomatic),
-      ),
-    ),
+    fxBeside(precision, settings, { wide: settings }),
   );
 });
 
@@ -74,7 +73,7 @@ export function createPitchRatioField(context: EffectDialogContext): HotNumber {
     pixelsPerStep: 0.02,
     defaultValue: 1,
     label: 'Ratio',
-    format: (ratio) => ratio.toFixed(4),
+    parts: (ratio) => [ratio.toFixed(4), ''],
     parse: (text) => Number.parseFloat(text.replace(/[^\d.]/g, '')),
     onInput: set,
     onChange: set,

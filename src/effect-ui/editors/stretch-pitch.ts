@@ -14,6 +14,7 @@ import {
   valueReadout,
 } from '../form/bound-controls';
 import { formatDurationText, parseDurationText } from './durations';
+import './stretch-pitch.css';
 
 /** The algorithm that moves pitch and speed together, as a tape does. */
 const varispeed = 2;
@@ -29,7 +30,7 @@ export const createStretchPitchEditor = defineEffectEditor({ hides: true }, (con
     fxGroup(
       'Duration',
       buildParamRow('Current Duration', buildElement('span.duration', current)),
-      buildParamRow('New Duration', createDurationField(context, seconds)),
+      buildParamRow('New Duration', buildElement('span', createDurationField(context, seconds))),
     ),
     fxGroup(
       'Stretch and Pitch',

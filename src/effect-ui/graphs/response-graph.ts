@@ -76,7 +76,8 @@ export function createResponseGraph(context: EffectDialogContext, options: Respo
       for (const { at, label } of frequencies) {
         if (label) drawPlotLabel(drawing, label, xOf(at) + 3, height - 14);
       }
-      for (const { at, label } of levels) if (label) drawPlotLabel(drawing, label, 3, yOf(at) + 2);
+      for (const { at, label } of levels)
+        if (label) drawPlotLabel(drawing, label, 3, Math.min(yOf(at) + 2, height - 14));
 
       const response = options.response(values, grid, rate);
       const onPlot = (y: number) => Math.min(height + 2, Math.max(-2, y));
