@@ -1,7 +1,7 @@
 import { afterEach, expect, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
 import '../../styles/base.css';
-import { getEffect } from '../../effects/registry';
+import { effectRegistry, getEffect } from '../../effects/registry';
 import { createChannel, createEditorApp, openAudio } from '../../waveform/commands/test-app';
 import { openEffectDialog } from './effect-dialog';
 
@@ -113,5 +113,16 @@ test('an effect with pages has its graph on one of them, and every parameter som
   for (const { label } of shown) {
     const control = page.getByRole('spinbutton', { name: label, includeHidden: true });
     expect(control.elements().length, label).toBeGreaterThan(0);
+  }
+});
+
+test('every effect opens with its name and leaves nothing behind', async () => {
+  const { app } = openFile();
+  for (const effect of effectRegistry.values()) {
+    const answer = openEffectDialog(app, effect);
+    expect(document.querySelector('.fx-dialog h2')?.textContent).toBe(`Effect - ${effect.name}`);
+    await new Promise(requestAnimationFrame);
+    document.querySelector<HTMLElement>('.dialog-footer .button')!.click();
+    expect(await answer).toBeNull();
   }
 });
