@@ -1,18 +1,22 @@
 import type { MetadataRecord } from '../../audio/state';
 import { viewOf } from './bytes';
 import { type Chunk, readChunks } from './chunks';
+import { readLabels } from './cue-chunks';
 import type { DecodedAudio, MarkerData } from './decoded-audio';
 import { readExtended80 } from './extended80';
 import { cleanMetadata } from './metadata';
 import { decodePcm, frameCount, mostChannels, type PcmFile, type SampleEncoding } from './pcm-reader';
 import { readTags } from './tags';
-import { chunkText, fourCc, latin1Text } from './text';
+import { chunkText, fourCc } from './text';
 
 const textChunks = new Map([
   ['NAME', 'title'],
   ['AUTH', 'artist'],
   ['ANNO', 'comment'],
 ]);
+
+/** Begins the chunk in which this program says what else it knows about the markers. */
+export const markerLabelsSignature = 'QVLL';
 
 export function isAiffFile(bytes: Uint8Array): boolean {
   const type = fourCc(bytes, 8);
@@ -34,7 +38,8 @@ export function readAiffHeader(bytes: Uint8Array): PcmFile {
 export function describeAiff(chunks: Iterable<Chunk>, form: string): PcmFile {
   let common: Uint8Array | undefined;
   let sound: Chunk | undefined;
-  let markers: MarkerData[] = [];
+  let marks: Uint8Array = new Uint8Array();
+  const labelLists: Uint8Array[] = [];
   const texts: Record<string, string> = {};
   let tags: MetadataRecord = {};
   for (const chunk of chunks) {
@@ -43,7 +48,8 @@ export function describeAiff(chunks: Iterable<Chunk>, form: string): PcmFile {
     if (text) texts[text] ||= chunkText(body);
     else if (id === 'COMM' && body.length >= 18) common = body;
     else if (id === 'SSND' && body.length >= 8) sound = chunk;
-    else if (id === 'MARK') markers = readMarkers(body);
+    else if (id === 'MARK') marks = body;
+    else if (id === 'APPL' && fourCc(body, 0) === markerLabelsSignature) labelLists.push(body.subarray(4));
     else if (id.toUpperCase() === 'ID3 ') tags = { ...readTags(body), ...tags };
   }
   if (!common || !sound) throw new Error('The AIFF file has no audio data.');
@@ -64,7 +70,9 @@ export function describeAiff(chunks: Iterable<Chunk>, form: string): PcmFile {
     bitDepth,
     float: encoding.startsWith('f'),
     flaw: frames < stated ? 'incomplete' : undefined,
-    markers: markers.filter(({ start }) => start <= frames).sort((a, b) => a.start - b.start),
+    markers: readMarkers(marks, labelLists)
+      .filter(({ start }) => start <= frames)
+      .sort((a, b) => a.start - b.start),
     meta: cleanMetadata({ ...tags, ...cleanMetadata(texts) }),
     pcm: { encoding, littleEndian, channels, frames, offset: sound.start + skipped },
   };
@@ -114,23 +122,33 @@ function integers(sign: 's' | 'u', bits: number): Encoding {
 
 const smallestMarker = 7;
 
-function readMarkers(body: Uint8Array): MarkerData[] {
+function readMarkers(body: Uint8Array, labelLists: readonly Uint8Array[]): MarkerData[] {
+  const marks = readMarks(body);
+  const labels = readLabels(
+    marks.map(({ id }) => id),
+    labelLists,
+  );
+  return marks.map(({ id, start, name }) => {
+    const label = labels.get(id)!;
+    // Another program may have given the ids to other markers since. Long names are cut in the mark itself.
+    return label.name.startsWith(name)
+      ? { start, ...label }
+      : { start, duration: 0, name, description: '', type: 'cue' };
+  });
+}
+
+function readMarks(body: Uint8Array): { id: number; start: number; name: string }[] {
   if (body.length < 2) return [];
   const view = viewOf(body);
-  const markers: MarkerData[] = [];
+  const marks: { id: number; start: number; name: string }[] = [];
   let left = view.getUint16(0);
   for (let at = 2; left > 0 && at + smallestMarker <= body.length; left--) {
     const nameStart = at + smallestMarker;
     const nameLength = body[nameStart - 1];
-    markers.push({
-      start: view.getUint32(at + 2),
-      duration: 0,
-      name: latin1Text(body.subarray(nameStart, nameStart + nameLength)),
-      description: '',
-      type: 'cue',
-    });
+    const name = chunkText(body.subarray(nameStart, nameStart + nameLength));
+    marks.push({ id: view.getUint16(at), start: view.getUint32(at + 2), name });
     // A name takes an even number of bytes, its length byte included.
     at = nameStart + nameLength + (nameLength % 2 === 0 ? 1 : 0);
   }
-  return markers;
+  return marks;
 }

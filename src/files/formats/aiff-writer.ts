@@ -1,19 +1,21 @@
+import { markerLabelsSignature } from './aiff-reader';
 import type { WriterOptions } from './audio-writer';
 import { ByteWriter, joinBytes } from './bytes';
 import { buildChunk } from './chunks';
+import { buildLabelList } from './cue-chunks';
 import type { MarkerData } from './decoded-audio';
 import { buildExtended80 } from './extended80';
 import { buildId3Tag } from './id3';
 import { cleanMetadata } from './metadata';
 import { PcmWriter, pcmBytes } from './pcm-writer';
-import { latin1Bytes, utf8Bytes } from './text';
+import { fitText, utf8Bytes } from './text';
 
 /** Room kept for all but the samples in a file whose sizes have 32 bits. */
 const headerRoom = 1024;
 
 const mostMarkers = 65535;
 
-/** Writes AIFF files, and AIFC files for floats, with texts and the places of the markers. */
+/** Writes AIFF files, and AIFC files for floats, with texts and markers. */
 export class AiffWriter extends PcmWriter {
   constructor(options: WriterOptions) {
     const header = buildHeader(options);
@@ -38,7 +40,7 @@ function buildHeader(options: WriterOptions): Uint8Array<ArrayBuffer> {
   const chunks = joinBytes([
     ...(float ? [buildAiffChunk('FVER', new ByteWriter('big-endian').u32(0xa2805140).finish())] : []),
     buildAiffChunk('COMM', common.finish()),
-    ...(markers.length > 0 ? [buildAiffChunk('MARK', buildMarkers(markers, frames))] : []),
+    ...buildMarkers(markers, frames),
     ...buildTexts(cleanMetadata(meta)),
   ]);
   return new ByteWriter('big-endian')
@@ -66,25 +68,40 @@ function buildTexts(record: Readonly<Record<string, string>>): Uint8Array[] {
   return chunks.flatMap(([id, body]) => (body ? [buildAiffChunk(id, body)] : []));
 }
 
-function buildMarkers(markers: readonly MarkerData[], frames: number): Uint8Array<ArrayBuffer> {
-  const stored = markers.slice(0, mostMarkers);
-  const body = new ByteWriter('big-endian').u16(stored.length);
+/** The format knows places and names. What else there is to a marker goes to a chunk that other programs pass over. */
+function buildMarkers(markers: readonly MarkerData[], frames: number): Uint8Array[] {
+  if (markers.length === 0) return [];
+  const stored = markers
+    .slice(0, mostMarkers)
+    .map((marker, index) => ({ ...marker, name: marker.name || `Marker ${index + 1}` }));
+  const marks = new ByteWriter('big-endian').u16(stored.length);
   stored.forEach(({ start, name }, index) => {
-    const id = index + 1;
-    body
-      .u16(id)
+    marks
+      .u16(index + 1)
       .u32(Math.min(frames, Math.max(0, Math.round(start))))
-      .bytes(pascalString(name || `Marker ${id}`));
+      .bytes(pascalString(name));
   });
-  return body.finish();
+  const chunks = [buildAiffChunk('MARK', marks.finish())];
+  if (stored.some(hasMoreThanMark)) {
+    const labels = joinBytes([utf8Bytes(markerLabelsSignature), buildLabelList(stored)]);
+    chunks.push(buildAiffChunk('APPL', labels));
+  }
+  return chunks;
 }
 
-/** A length byte, at most 255 characters, and a zero where that makes the whole even. */
+function hasMoreThanMark({ duration, description, type, name }: MarkerData): boolean {
+  return duration > 0 || description !== '' || type !== 'cue' || utf8Bytes(name).length > longestName;
+}
+
+const longestName = 255;
+
+/** A length byte, a UTF-8 text cut to the length that this can tell, and a zero where that makes the whole even. */
 function pascalString(text: string): Uint8Array<ArrayBuffer> {
-  const characters = latin1Bytes(text).subarray(0, 255);
+  const bytes = fitText(text, Math.min(longestName, utf8Bytes(text).length));
+  const length = bytes.findLastIndex((byte) => byte !== 0) + 1;
   return new ByteWriter('big-endian')
-    .u8(characters.length)
-    .bytes(characters)
-    .zeros((characters.length + 1) % 2)
+    .u8(length)
+    .bytes(bytes.subarray(0, length))
+    .zeros((length + 1) % 2)
     .finish();
 }

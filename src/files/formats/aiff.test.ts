@@ -27,19 +27,20 @@ test('an AIFF export keeps samples, texts and marker places', async () => {
     marker(0, 'Intro'),
     marker(50, 'Über → 8'),
     marker(101, ''),
-    { ...marker(20, 'a'), duration: 5 },
+    { start: 20, duration: 5, name: 'a', description: 'Quiet – häh?', type: 'subclip' },
+    marker(30, 'ü'.repeat(200)),
   ];
   const meta = { title: 'Zwölf', artist: 'Duo', comment: 'Live', album: 'Nr. 1', publisher: 'Own' };
   const bytes = await exportSine({ sampleRate: 44100, channels: 1, frames: 101, bitDepth: 8, markers, meta });
   const ids = Array.from(readChunks(bytes, false), ({ id }) => id);
-  expect(ids).toEqual(['COMM', 'MARK', 'NAME', 'AUTH', 'ANNO', 'ID3 ', 'SSND']);
+  expect(ids).toEqual(['COMM', 'MARK', 'APPL', 'NAME', 'AUTH', 'ANNO', 'ID3 ', 'SSND']);
   const { channels, ...audio } = readAiff(bytes);
   expect(audio).toEqual({
     sampleRate: 44100,
     bitDepth: 8,
     float: false,
     meta,
-    markers: [marker(0, 'Intro'), marker(20, 'a'), marker(50, 'Über ? 8'), marker(101, 'Marker 3')],
+    markers: [markers[0], markers[3], markers[4], markers[1], marker(101, 'Marker 3')],
   });
   expect(channels[0][7]).toBe(Math.round(Math.sin(7 / 9) * 128) / 128);
   const tooLong = { sampleRate: 48000, channels: 2, frames: 2 ** 30, bitDepth: 16 };

@@ -75,11 +75,13 @@ test('markers and every field that WAV has room for survive a save', async () =>
   const markers: MarkerData[] = [
     { start: 5, duration: 0, name: '', description: 'Where the choir comes in', type: 'cue' },
     { start: 7, duration: 9, name: 'Straße', description: '', type: 'cue' },
+    { start: 8, duration: 0, name: 'Two', description: '', type: 'cd' },
+    { start: 9, duration: 2, name: 'Spot', description: '', type: 'cart' },
   ];
   const options = { sampleRate: 44100, channels: 1, frames: 11, bitDepth: 8, meta: texts };
   const audio = readWav(await exportRamps({ ...options, markers }));
   expect(audio.meta).toEqual({ ...texts, cartUserDef: `x${'ü'.repeat(31)}` });
-  expect(audio.markers).toEqual([markers[0], { ...markers[1], duration: 4 }]);
+  expect(audio.markers).toEqual([markers[0], { ...markers[1], duration: 4 }, markers[2], markers[3]]);
 });
 
 test('markers by the hundred survive a save', async () => {
