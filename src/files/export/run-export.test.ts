@@ -124,9 +124,9 @@ test.runIf(hasTools('ffmpeg')).each([
   },
 );
 
-test('MP3 begins with a frame that tells its length', async () => {
+test('MP3 begins with a frame that tells its length and has the bit rate of the stream', async () => {
   const file = await encode({ rate: 44100, channels: [music(44100), music(44100)] }, { format: 'mp3' });
-  expect([...file.subarray(0, 3)]).toEqual([0xff, 0xfb, 0x90]);
+  expect([...file.subarray(0, 3)]).toEqual([0xff, 0xfb, 0xb0]);
   expect([fourCc(file, 36), utf8Text(file.subarray(156, 165))]).toEqual(['Info', 'LAME3.100']);
   expect([...file.subarray(177, 180)]).toEqual([0x24, 0x05, 0x7c]);
 });

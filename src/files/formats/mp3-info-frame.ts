@@ -25,9 +25,7 @@ export function buildInfoFrame(
   const frames = Math.round(streamBytes / meanLength);
   const padding = Math.min(4095, Math.max(0, frames * first.samples - encoderDelay - samples));
 
-  const header = firstHeader.slice(0, 4);
-  header[1] |= 1;
-  header[2] = ((first.version === 1 ? 9 : 8) << 4) | (header[2] & 0x0c);
+  const header = buildHeader(firstHeader, tagEnd(first));
   const { length } = parseMpegFrameHeader(header, 0)!;
   const frame = new ByteWriter('big-endian')
     .bytes(header)
@@ -45,6 +43,25 @@ export function buildInfoFrame(
     .zeros(4)
     .u32(streamBytes + length);
   return frame.zeros(length - frame.length).finish();
+}
+
+/** From its name to its last checksum. */
+const tagBytes = 152;
+
+function tagEnd(frame: MpegFrame): number {
+  return 4 + sideInfoBytes(frame) + tagBytes;
+}
+
+/**
+ * The header of the stream's own frames, since programs that know nothing of the tag tell the length by the first bit
+ * rate that they meet. Only where such a frame is too short for the tag, it is the next rate that has room.
+ */
+function buildHeader(streamHeader: Uint8Array, neededBytes: number): Uint8Array {
+  const header = streamHeader.slice(0, 4);
+  header[1] |= 1;
+  header[2] &= 0xfc;
+  while (parseMpegFrameHeader(header, 0)!.length < neededBytes) header[2] += 0x10;
+  return header;
 }
 
 /** What the silent first frame of an MP3 stream tells. */
