@@ -218,6 +218,7 @@ export function createMediaBrowserPane(app: App): MediaBrowserPane {
     const empty = items.length > 0 ? 'No matching files' : 'This folder is empty';
     table.show(listed, !folder ? 'Choose a folder on the left.' : loading ? 'Loading...' : error || empty);
     open.disabled = !selectedFile();
+    insert.hidden = !app.commands.get('mt.insertFiles');
     insert.disabled = !selectedFile() || !canInsert();
   }
 

@@ -1,0 +1,85 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { page, userEvent } from 'vitest/browser';
+import { AudioDocument } from '../../audio/audio-document';
+import { App } from '../../core/app';
+import { Prefs } from '../../core/prefs';
+import { AudioEngine } from '../../engine/engine';
+import { registerFiles } from '../registration';
+import { unneededImports } from './imports';
+import { createMediaBrowserPane } from './panel';
+
+const wav = (app: App, seconds: number) => app.files!.encodeWav([new Float32Array(8000 * seconds)], 8000);
+
+let app: App;
+let reading = 0;
+let most = 0;
+const read: string[] = [];
+
+beforeEach(() => {
+  document.body.replaceChildren();
+  app = new App(new AudioEngine(), new Prefs(null));
+  registerFiles(app);
+  reading = most = read.length = 0;
+  const file = wav(app, 3.5);
+  const item = (path: string, facts = {}) => ({
+    path,
+    name: path.slice(path.lastIndexOf('/') + 1),
+    ...facts,
+  });
+  const takes = Array.from({ length: 400 }, (_, i) =>
+    item(`/me/Takes/Take ${i + 1}.wav`, { size: file.size }),
+  );
+  const folders: Record<string, object[]> = {
+    '/me': [item('/me/Takes', { is_dir: true }), item('/me/Other', { is_dir: true })],
+    '/me/Takes': takes.toReversed(),
+    '/me/Other': [item('/me/Other/a.txt'), item('/me/Other/b.wav', { size: file.size })],
+    '/Imports': ['a', 'b', 'c', 'd'].map((id) => item(`/Imports/${id}`, { is_dir: true })),
+    '/Imports/a': [item('/Imports/a/saved.wav', { created: 1, modified: 5 })],
+    '/Imports/b': [item('/Imports/b/open.wav', { created: 2, modified: 2 })],
+    '/Imports/c': [item('/Imports/c/new.wav', { created: 4, modified: 4 })],
+    '/Imports/d': [item('/Imports/d/old.wav', { created: 3, modified: 3 })],
+  };
+  vi.stubGlobal('ombrix', {
+    auth: { isSignedIn: () => true, getUser: async () => ({ username: 'me' }) },
+    fs: {
+      readdir: async (path: string) => folders[path],
+      stat: async (path: string) => Promise.reject(new Error(path)),
+      async read(path: string, { offset = 0, byte_count = file.size } = {}) {
+        read.push(path);
+        most = Math.max(most, ++reading);
+        await new Promise((resolve) => setTimeout(resolve, 1));
+        reading--;
+        return file.slice(offset, offset + byte_count);
+      },
+    },
+  });
+});
+afterEach(() => vi.unstubAllGlobals());
+
+test('a folder shows its files in the order of their numbers, and looks into three at a time until another opens', async () => {
+  const pane = createMediaBrowserPane(app);
+  pane.el.style.height = '400px';
+  document.body.append(pane.el);
+  pane.show!();
+  await expect.element(page.getByRole('row', { name: 'Takes' })).toBeVisible();
+  await pane.navigate('/me/Takes');
+  expect(new Set(read).size).toBe(300);
+  expect(most).toBe(3);
+  const [first, second] = page.getByRole('row', { name: /Take/ }).elements();
+  expect(first.textContent).toBe('Take 1.wav0:03.500WAV 8 kHz 32-bit Mono109 KB');
+  expect(second.textContent).toContain('Take 2.wav');
+  await userEvent.fill(page.getByRole('searchbox'), '39');
+  await expect.poll(() => page.getByRole('row', { name: /Take/ }).elements().length).toBe(14);
+
+  const count = read.length;
+  await pane.navigate('/me/Other');
+  expect(page.getByRole('row', { name: /Take/ }).elements()).toEqual([]);
+  expect(read.slice(count)).toEqual(['/me/Other/b.wav']);
+});
+
+test('copies of opened files make room oldest first, but for those that are open or were saved to', async () => {
+  const source = { type: 'ombrix', path: '/Imports/b/open.wav' } as const;
+  app.addDocument(new AudioDocument({ name: 'open.wav', sampleRate: 8000, channels: [], source }));
+  const paths = (await unneededImports(app)).map(({ path }) => path);
+  expect(paths).toEqual(['/Imports/d/old.wav', '/Imports/c/new.wav']);
+});
