@@ -11,7 +11,7 @@ export const spareBins = 8;
 /** Makes sound of the spectra of overlapping frames. */
 export abstract class FrameStretcher extends Stretcher {
   protected bins: i32;
-  /** Samples under the window, three quarters of a frame. */
+  /** Samples under the window, five eighths of a frame. */
   protected span: i32;
   protected hop: i32;
   /** When the next frame's middle is heard. */
@@ -31,14 +31,14 @@ export abstract class FrameStretcher extends Stretcher {
     firstChannel: i32,
     channels: i32,
     size: i32,
-    /** Frames over each sample, a divisor of 48. */
+    /** Frames over each sample, 4, 5 or 8. */
     private overlap: i32,
   ) {
     super(input, firstChannel, channels);
     this.fft = new RealFft(size);
     this.bins = size / 2 + 1;
     this.row = size / 2 + 1 + spareBins;
-    this.span = (size / 4) * 3;
+    this.span = (size / 8) * 5;
     this.hop = this.span / overlap;
     this.window = allocateFloats(this.span);
     writeWindow(this.window, this.span, hannWindow);

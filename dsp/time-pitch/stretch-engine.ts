@@ -15,7 +15,7 @@ const musicSize = 4096;
 const formantSize = 2048;
 
 /** Frames over each sample, by precision. */
-const musicOverlaps: StaticArray<i32> = [3, 4, 6];
+const musicOverlaps: StaticArray<i32> = [4, 5, 8];
 
 /** How many seconds a piece of speech may be out of time, by precision. */
 const speechSlack: StaticArray<f32> = [0.007, 0.01, 0.012];
@@ -119,7 +119,7 @@ export class StretchEngine extends TimePitchEngine {
       return new WaveformStretcher(source, first, channels, map, rate, slack);
     }
     const size = frameSizeFor(rate, musicSize);
-    const map = new TimeMap(this.course, finder, 0.375 * size);
+    const map = new TimeMap(this.course, finder, 0.3125 * size);
     return new SpectralStretcher(source, first, channels, map, size, musicOverlaps[precision]);
   }
 

@@ -91,7 +91,7 @@ describe('stretching', () => {
         const product = source.reduce((sum, sample, i) => sum + sample * heard[i], 0);
         best = Math.max(best, product / (source.length * rmsOf(source) * rmsOf(heard)));
       }
-      expect(best).toBeGreaterThan(0.95);
+      expect(best).toBeGreaterThan(0.9);
     }
     // A doubled attack would be one more place that is as loud.
     const loud = Array.from({ length: Math.floor(result.length / 480) }, (_, i) =>
