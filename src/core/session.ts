@@ -1,3 +1,4 @@
+import type { RackSlot } from '../effect-ui/rack/rack';
 import type { App } from './app';
 import type { AppDocument, DocumentFacts, EditorView } from './documents/document';
 import type { TimelineState } from './documents/timeline-document';
@@ -14,7 +15,9 @@ export interface SessionDocument extends AppDocument {
   readonly pool: ReadonlyMap<string, SessionSource>;
   /** Switches tracks live, and records the change with its automation. */
   readonly controls?: { toggle(track: string, property: TrackSwitch): void };
-  apply(label: string, state: SessionState): boolean | Promise<boolean>;
+  /** Edits in a row with the same `coalesce` are one step until the gesture ends. */
+  apply(label: string, state: SessionState, options?: { coalesce?: string }): boolean | Promise<boolean>;
+  endGesture(): void;
   setAmp(amp: number): void;
   selectTrack(id: string): void;
 }
@@ -48,14 +51,25 @@ export interface SessionTrack {
   /** In pixels, before the vertical zoom. */
   readonly height: number;
   readonly color: string;
+  /** The track's effects. Empty slots keep their places. */
+  readonly fx?: readonly (RackSlot | null)[];
+  /** Absent: on. */
+  readonly fxPower?: boolean;
+  /** In dB, before and behind the effects. Absent: 0. */
+  readonly fxIn?: number;
+  readonly fxOut?: number;
+  /** Share of the effects, 0 to 1. Absent: all of it. */
+  readonly fxMix?: number;
 }
 
 export interface SessionClip {
   readonly id: string;
+  readonly name?: string;
   /** The clip's place in the pool. */
   readonly sourceId: string;
   readonly start: number;
   readonly length: number;
+  readonly fx?: readonly RackSlot[];
 }
 
 /** A session mixes in stereo and in float, and holds no samples of its own. */
@@ -96,4 +110,9 @@ export function activeSession({ active }: App): SessionDocument | null {
 
 export function selectedTrack({ state, selectedTrack }: SessionDocument): SessionTrack | undefined {
   return [...state.tracks, state.master].find(({ id }) => id === selectedTrack);
+}
+
+/** The state with every track changed, the master included. */
+export function mapTracks(state: SessionState, change: (track: SessionTrack) => SessionTrack): SessionState {
+  return { ...state, tracks: state.tracks.map(change), master: change(state.master) };
 }

@@ -71,7 +71,8 @@ export async function applyEffect(
   return true;
 }
 
-function whatIsMissing(doc: AudioDocument, def: EffectDefinition): string | null {
+/** Why an effect cannot be applied to a file yet, or null. */
+export function whatIsMissing(doc: AudioDocument, def: EffectDefinition): string | null {
   const { name, needsNoisePrint, needsSoundModel } = def;
   if (doc.length === 0) return 'There is no audio to process.';
   if (needsNoisePrint && !doc.noisePrint) {
@@ -83,7 +84,8 @@ function whatIsMissing(doc: AudioDocument, def: EffectDefinition): string | null
   return null;
 }
 
-function refuse(app: App, reason: string): false {
+/** Says why nothing was applied. */
+export function refuse(app: App, reason: string): false {
   app.notify(reason, { error: true });
   return false;
 }

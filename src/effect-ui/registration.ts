@@ -4,6 +4,7 @@ import { registerEffectCommands } from './effect-commands';
 import { registerFavorites } from './favorites/registration';
 import { registerGenerators } from './generators/registration';
 import { quickEdits } from './quick-edits';
+import { registerEffectsRack } from './rack/registration';
 import { restorationCommands } from './restoration-commands';
 
 /** Attaches the effects. */
@@ -11,6 +12,7 @@ export function registerEffects(app: App): void {
   app.commands.register(quickEdits);
   registerEffectCommands(app);
   app.commands.register(restorationCommands);
+  registerEffectsRack(app);
   registerFavorites(app);
   registerGenerators(app);
   void restoreSavedImpulses();

@@ -2,6 +2,7 @@ import type { App } from '../core/app';
 import { markerPrefs } from '../core/documents/marker-prefs';
 import type { Prefs } from '../core/prefs';
 import { spokenSwitch } from '../core/setting-switch';
+import { rackOptions } from '../effect-ui/rack/rack-chain';
 import { setResamplerSettings } from '../engine/resampler-settings';
 import { syncFiles } from './file-sync';
 import { exportSettings, importSettings } from './import-settings';
@@ -45,6 +46,7 @@ function applyModuleSettings(prefs: Prefs): void {
   markerPrefs.undo = prefs.get('markerUndo');
   markerPrefs.name = prefs.get('markerName').trim() || 'Marker';
   markerPrefs.lock = prefs.get('markerLock');
+  rackOptions.processBypassed = prefs.get('fxProcessBypassed');
   setResamplerSettings({ quality: prefs.get('srcQuality'), filter: prefs.get('srcFilter') });
 }
 

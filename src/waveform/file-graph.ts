@@ -59,7 +59,7 @@ function withoutValues(key: string, value: unknown): unknown {
 declare module '../core/services' {
   interface AppServices {
     /** Adds the file's Effects Rack to its graph. */
-    extendFileGraph?(graph: MixGraph, document: AppDocument): void;
+    extendFileGraph?(graph: MixGraph, document: AudioDocument): void;
     /** Run on every single-file graph before it plays. */
     fileGraphHooks?: ((graph: MixGraph, document: AppDocument) => void)[];
   }

@@ -1,7 +1,11 @@
 import { audioCommand } from '../../audio/audio-command';
+import { activeAudioDocument } from '../../audio/audio-document';
 import type { Command } from '../../core/command';
+import { applyEffectsRack } from './apply-rack';
+import { createRack, rackIsActive } from './rack';
+import { getRack, setRack } from './rack-store';
 
-/** Commands on the active file's Effects Rack. They come with it. */
+/** Commands on the active file's Effects Rack. */
 export const rackCommands: Command[] = [
   {
     id: 'fx.showRack',
@@ -11,28 +15,30 @@ export const rackCommands: Command[] = [
   audioCommand({
     id: 'fx.rackPower',
     label: 'Turn Effects Rack On or Off',
-    checked: ({ active, effectsRack }) => active && effectsRack?.rackOf(active).power,
+    checked(app) {
+      const document = activeAudioDocument(app);
+      return document && getRack(document).power;
+    },
     run(document, app) {
-      const rack = app.effectsRack!.rackOf(document);
-      app.effectsRack!.setRack(document, { ...rack, power: !rack.power });
+      const rack = getRack(document);
+      setRack(app, document, { ...rack, power: !rack.power });
       app.setStatus(`Effects Rack ${rack.power ? 'off' : 'on'}`);
     },
   }),
   audioCommand({
     id: 'fx.rackClear',
     label: 'Clear Effects Rack',
-    enabled: (document, { effectsRack }) => effectsRack?.rackOf(document).slots.some(Boolean),
+    enabled: (document) => getRack(document).slots.some(Boolean),
     run(document, app) {
-      const { power, process } = app.effectsRack!.rackOf(document);
-      app.effectsRack!.setRack(document, { ...app.effectsRack!.emptyRack(), power, process });
+      const { power, process } = getRack(document);
+      setRack(app, document, { ...createRack(), power, process });
       app.setStatus('Effects Rack cleared');
     },
   }),
   audioCommand({
     id: 'fx.rackApply',
     label: 'Apply Effects Rack',
-    enabled: (document, { effectsRack }) =>
-      document.length > 0 && effectsRack?.isActive(effectsRack.rackOf(document)),
-    run: (document, { effectsRack }) => effectsRack?.apply(document),
+    enabled: (document) => document.length > 0 && rackIsActive(getRack(document)),
+    run: (_, app) => applyEffectsRack(app),
   }),
 ];

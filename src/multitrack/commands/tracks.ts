@@ -2,6 +2,7 @@ import type { App } from '../../core/app';
 import type { Command } from '../../core/command';
 import {
   activeSession,
+  mapTracks,
   type SessionDocument,
   type SessionState,
   type SessionTrack,
@@ -105,10 +106,6 @@ function trackFor(app: App, test: TrackTest): SessionTrack | undefined {
   const session = activeSession(app);
   const track = session && selectedTrack(session);
   return track && test(track) ? track : undefined;
-}
-
-function mapTracks(state: SessionState, change: (track: SessionTrack) => SessionTrack): SessionState {
-  return { ...state, tracks: state.tracks.map(change), master: change(state.master) };
 }
 
 function trackSwitch(id: string, label: string, property: TrackSwitch, test: TrackTest): Command {

@@ -1,0 +1,38 @@
+import { activeAudioDocument } from '../../audio/audio-document';
+import { editSmoothFrames } from '../../audio/edit-prefs';
+import { crossfadeEditBoundaries } from '../../audio/processing';
+import type { App } from '../../core/app';
+import { unlessCancelled } from '../../core/command';
+import { runWithProgress } from '../../core/ui/progress';
+import { refuse, whatIsMissing } from '../apply-effect';
+import { activeRackSlots, padRackSlots, rackIsActive } from './rack';
+import { getRack, setRack } from './rack-store';
+import { renderRack } from './render-rack';
+
+/** Applies the active file's rack as one step and empties it. False when there is nothing to apply, or it was cancelled. */
+export async function applyEffectsRack(app: App): Promise<boolean> {
+  const doc = activeAudioDocument(app);
+  const rack = doc && getRack(doc);
+  if (!rack || !rackIsActive(rack)) return false;
+  for (const { definition } of activeRackSlots(rack)) {
+    const problem = whatIsMissing(doc, definition);
+    if (problem) return refuse(app, problem);
+  }
+  const { state, channelMask: mask } = doc;
+  const [start, end] = rack.process === 'file' ? [0, doc.length] : doc.editRange();
+  const rendered = await unlessCancelled(
+    runWithProgress('Applying Effects Rack', (signal, onProgress) =>
+      renderRack({ rack, state, start, end, mask, doc, signal, onProgress }),
+    ),
+  );
+  if (!rendered) return false;
+  if (doc.state !== state) {
+    return refuse(app, 'The rack was not applied because the file changed while it was processing.');
+  }
+  const smooth = editSmoothFrames(app, state.sampleRate);
+  const after = crossfadeEditBoundaries(state, rendered, start, end, smooth, mask);
+  if (!(await doc.apply('Effects Rack', after))) return false;
+  setRack(app, doc, { ...getRack(doc), slots: padRackSlots([]) });
+  app.setStatus('Effects Rack applied');
+  return true;
+}

@@ -1,0 +1,27 @@
+import { dbToGain } from '../../core/ui/decibels';
+import type { EffectDocument } from '../../effects/definition';
+import { clamp } from '../../effects/values';
+import type { MixGraph } from '../../engine/mix/graph';
+import { type EffectsRack, rackIsActive } from './rack';
+import { rackChain } from './rack-chain';
+
+/**
+ * Has an audio file heard through its rack. What is on the file's track already, such as an effect that is tried out,
+ * comes first. Below a full mix, a second track plays the file past the rack; the mixer keeps both in time.
+ */
+export function addRackToGraph(graph: MixGraph, rack: EffectsRack | undefined, doc: EffectDocument): void {
+  const file = graph.tracks.find(({ id }) => id === 'file');
+  if (!file || !rackIsActive(rack)) return;
+  const { gain, fx = [] } = file;
+  const output = gain * dbToGain(rack.output);
+  const mix = clamp(rack.mix, 0, 1);
+  file.fx = [...fx, ...rackChain(rack, { doc })];
+  file.gain = output * mix;
+  if (mix === 1) return;
+  graph.tracks.push({
+    ...file,
+    id: 'file-dry',
+    fx: fx.map((entry) => ({ ...entry, key: `dry:${entry.key}` })),
+    gain: output * dbToGain(rack.input) * (1 - mix),
+  });
+}

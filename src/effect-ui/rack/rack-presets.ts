@@ -1,0 +1,93 @@
+import { UserError } from '../../core/command';
+import type { Prefs } from '../../core/prefs';
+import { isRecord, type Reader } from '../../core/setting-shape';
+import type { EffectValues } from '../../effects/params';
+import {
+  createRack,
+  createRackSlot,
+  type EffectsRack,
+  isSlotOn,
+  padRackSlots,
+  type RackLevels,
+  type RackSlot,
+} from './rack';
+
+/** What a preset keeps of a rack: neither whether it is on nor what applying it changes. */
+export interface PresetRack extends RackLevels {
+  readonly slots: readonly (Required<Omit<RackSlot, 'id'>> | null)[];
+}
+
+export interface RackPreset {
+  readonly name: string;
+  readonly rack: PresetRack;
+}
+
+/** The name of the empty rack, which is always there. */
+export const defaultRackPreset = '(Default)';
+
+/** The user's presets by name. */
+export function listRackPresets(prefs: Prefs): RackPreset[] {
+  return prefs
+    .get('rackPresets')
+    .map(readRackPreset)
+    .filter((preset) => preset !== undefined);
+}
+
+export function rackToPreset({ slots, input, output, mix }: EffectsRack): PresetRack {
+  const kept = slots.map(
+    (slot) => slot && { effect: slot.effect, values: slot.values, enabled: isSlotOn(slot) },
+  );
+  return { slots: kept, input, output, mix };
+}
+
+/** The preset's effects and levels in a rack that is otherwise as `base`. */
+export function presetToRack({ slots, input, output, mix }: PresetRack, base = createRack()): EffectsRack {
+  const made = slots.map((slot) => slot && createRackSlot(slot.effect, slot.values, slot.enabled));
+  return { ...base, slots: padRackSlots(made), input, output, mix };
+}
+
+/** Whether a rack is just as a preset leaves it. */
+export function matchesPreset(rack: EffectsRack, preset: PresetRack): boolean {
+  return JSON.stringify(rackToPreset(rack)) === JSON.stringify(preset);
+}
+
+/** Stores the rack under a name, in place of the preset of that name, and gives the name as stored. */
+export function saveRackPreset(prefs: Prefs, typed: string, rack: EffectsRack): string {
+  const name = typed.trim();
+  if (!name) throw new UserError('Enter a preset name.');
+  if (name === defaultRackPreset) throw new UserError('Choose another name.');
+  const others = listRackPresets(prefs).filter((preset) => preset.name !== name);
+  const presets = [...others, { name, rack: rackToPreset(rack) }];
+  prefs.set(
+    'rackPresets',
+    presets.sort((a, b) => a.name.localeCompare(b.name)),
+  );
+  return name;
+}
+
+export function deleteRackPreset(prefs: Prefs, name: string): void {
+  prefs.set(
+    'rackPresets',
+    listRackPresets(prefs).filter((preset) => preset.name !== name),
+  );
+}
+
+/** Settings files may hold anything. What older versions stored is completed, so that it compares with racks of today. */
+const readRackPreset: Reader<RackPreset> = (stored) => {
+  if (!isRecord(stored) || typeof stored.name !== 'string' || !isRecord(stored.rack)) return undefined;
+  const { slots, input, output, mix } = stored.rack;
+  if (!Array.isArray(slots)) return undefined;
+  const levels = { input: numberOr(0, input), output: numberOr(0, output), mix: numberOr(1, mix) };
+  const rack = presetToRack({ slots: slots.map(readSlot), ...levels });
+  return { name: stored.name, rack: rackToPreset(rack) };
+};
+
+function readSlot(stored: unknown): PresetRack['slots'][number] {
+  if (!isRecord(stored) || typeof stored.effect !== 'string') return null;
+  const { effect, values, enabled } = stored;
+  return { effect, values: isRecord(values) ? (values as EffectValues) : {}, enabled: enabled !== false };
+}
+
+function numberOr(fallback: number, value: unknown): number {
+  return typeof value === 'number' && Number.isFinite(value) ? value : fallback;
+}

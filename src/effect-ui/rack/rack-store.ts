@@ -1,0 +1,48 @@
+import { type AudioDocument, activeAudioDocument } from '../../audio/audio-document';
+import type { App } from '../../core/app';
+import type { EffectValues } from '../../effects/params';
+import { getEffect } from '../../effects/registry';
+import type { MixGraph } from '../../engine/mix/graph';
+import { createRack, createRackSlot, type EffectsRack, setRackSlot } from './rack';
+import { addRackToGraph } from './rack-graph';
+
+declare module '../../core/services' {
+  interface AppEvents {
+    /** A file's Effects Rack has changed. */
+    rack: [document: AudioDocument];
+  }
+}
+
+/** Racks last as long as their documents and are never saved with them. */
+const racks = new WeakMap<AudioDocument, EffectsRack>();
+
+export function getRack(document: AudioDocument): EffectsRack {
+  const rack = racks.get(document) ?? createRack();
+  racks.set(document, rack);
+  return rack;
+}
+
+export function setRack(app: App, document: AudioDocument, rack: EffectsRack): void {
+  racks.set(document, rack);
+  if (document === app.active) app.syncGraph();
+  app.emit('rack', document);
+}
+
+/** Has the file in a graph heard through its rack. */
+export function addDocumentRackToGraph(graph: MixGraph, document: AudioDocument): void {
+  addRackToGraph(graph, racks.get(document), document);
+}
+
+/** Puts an effect into the first empty slot of the active file's rack. False when there is none. */
+export function addEffectToRack(app: App, effect: string, values?: EffectValues): boolean {
+  const document = activeAudioDocument(app);
+  if (!document || !getEffect(effect)) return false;
+  const rack = getRack(document);
+  const free = rack.slots.indexOf(null);
+  if (free < 0) {
+    app.notify('The rack is full. Remove an effect first.', { error: true });
+    return false;
+  }
+  setRack(app, document, { ...rack, slots: setRackSlot(rack.slots, free, createRackSlot(effect, values)) });
+  return true;
+}

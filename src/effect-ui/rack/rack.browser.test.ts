@@ -1,0 +1,238 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { page, userEvent } from 'vitest/browser';
+import type { AudioDocument } from '../../audio/audio-document';
+import type { App } from '../../core/app';
+import type { PanelInstance } from '../../core/dock/panel';
+import type { SessionDocument } from '../../core/session';
+import { createChannel, createEditorApp, openAudio } from '../../waveform/commands/test-app';
+import { registerEffects } from '../registration';
+import { createRackSlot, type EffectsRack, padRackSlots, type RackSlots } from './rack';
+import { addEffectToRack, getRack, setRack } from './rack-store';
+
+let app: App;
+let panel: PanelInstance;
+
+beforeEach(() => {
+  app = createEditorApp();
+  registerEffects(app);
+  panel = app.panels.get('effects')!.create(app);
+  panel.el.style.height = '700px';
+  document.body.append(panel.el);
+  panel.show?.();
+});
+afterEach(() => panel.el.remove());
+
+function fill(file: AudioDocument, effects: (string | null)[], fields: Partial<EffectsRack> = {}): void {
+  const slots = effects.map((effect) => effect && createRackSlot(effect)) as RackSlots;
+  setRack(app, file, { ...getRack(file), slots: padRackSlots(slots), ...fields });
+}
+
+const effectsOf = (slots: RackSlots) => slots.map((slot) => slot?.effect ?? '');
+const filled = (slots: RackSlots) => effectsOf(slots).join(' ').trim();
+const slot = (number: number) => page.getByRole('button', { name: new RegExp(`^Slot ${number}:`) });
+
+async function choose(number: number, group: string, effect: string): Promise<void> {
+  await userEvent.click(page.getByRole('button', { name: `Choose effect for slot ${number}`, exact: true }));
+  await userEvent.click(page.getByRole('menuitem', { name: group }));
+  await userEvent.click(page.getByRole('menuitemcheckbox', { name: effect, exact: true }));
+}
+
+test('applying a rack is one step that leaves its levels, and what was heard is what is there', async () => {
+  const file = openAudio(app, [createChannel(48_000, () => 0.5), createChannel(48_000, () => 0.5)]);
+  file.setSelection(100, 200);
+  const slots = padRackSlots([createRackSlot('amplify', { left: 6, right: 6 })]);
+  setRack(app, file, { ...getRack(file), slots, input: -6, mix: 0.25, process: 'file' });
+  expect(await app.commands.run('fx.rackApply')).toBe(true);
+  for (const channel of file.state.channels) {
+    const samples = channel.toArray(0, 48_000);
+    expect(Math.min(...samples)).toBeCloseTo(0.312945, 5);
+    expect(Math.max(...samples)).toBeCloseTo(0.312945, 5);
+  }
+  expect(file.history.entries.map(({ label }) => label)).toEqual(['Open', 'Effects Rack']);
+  expect(getRack(file)).toMatchObject({ input: -6, mix: 0.25, slots: padRackSlots([]) });
+  expect(app.commands.isEnabled('fx.rackApply')).toBe(false);
+});
+
+test('a click through half of a late effect stays one click, and what rings on is mixed in after it', async () => {
+  const click = createChannel(48_000, (frame) => (frame === 20_000 ? 0.5 : 0));
+  const file = openAudio(app, [click]);
+  fill(file, ['denoise'], { mix: 0.5, output: -6 });
+  await app.commands.run('fx.rackApply');
+  const heard = [...file.state.channels[0].toArray(0, 48_000)].flatMap((sample, frame) =>
+    Math.abs(sample) > 0.01 ? [frame] : [],
+  );
+  expect(heard).toEqual([20_000]);
+
+  const tone = openAudio(app, [createChannel(48_000, (frame) => (frame < 10_000 ? 0.5 : 0.1))]);
+  tone.setSelection(0, 10_000);
+  fill(tone, ['echo']);
+  await app.commands.run('fx.rackApply');
+  const [before, after] = [12_000, 20_000].map(
+    (frame) => tone.state.channels[0].toArray(frame, frame + 1)[0],
+  );
+  expect(before).toBeCloseTo(0.1, 5);
+  expect(after).toBeGreaterThan(0.2);
+  expect(tone.length).toBe(48_000);
+});
+
+test('what changes the file while the rack is applied is kept, and so is the rack', async () => {
+  const file = openAudio(app, [createChannel(1000, () => 0.5)]);
+  fill(file, ['amplify']);
+  const running = app.commands.run('fx.rackApply');
+  await app.commands.run('fx.invert');
+  expect(await running).toBe(false);
+  expect(file.history.entries.map(({ label }) => label)).toEqual(['Open', 'Invert']);
+  expect(filled(getRack(file).slots)).toBe('amplify');
+
+  fill(file, ['noiseReduction']);
+  const notices = vi.fn();
+  app.on('notice', notices);
+  expect(await app.commands.run('fx.rackApply')).toBe(false);
+  expect(notices.mock.lastCall![0]).toContain('needs a noise print');
+});
+
+test('slots are chosen, switched, moved and cleared by hand', async () => {
+  const file = openAudio(app, [createChannel(1000, () => 0.5)]);
+  await choose(1, 'Delay and Echo', 'Echo');
+  await expect.element(slot(1)).toHaveFocus();
+  await choose(3, 'Modulation', 'Chorus');
+  const slots = () => getRack(file).slots;
+  expect(effectsOf(slots()).slice(0, 4)).toEqual(['echo', '', 'chorus', '']);
+
+  await userEvent.keyboard('{Alt>}{ArrowUp}{ArrowUp}{ArrowUp}{/Alt}');
+  expect(effectsOf(slots()).slice(0, 3)).toEqual(['chorus', 'echo', '']);
+  await userEvent.click(page.getByRole('button', { name: 'Chorus: on' }));
+  expect(slots()[0]?.enabled).toBe(false);
+  await expect.element(page.getByRole('button', { name: 'Chorus: off' })).toBeVisible();
+
+  // Into the lower half of the fourth row.
+  const targetPosition = { x: 20, y: 20 };
+  await userEvent.dragAndDrop(panel.el.querySelector('.grip')!, slot(4), { targetPosition });
+  expect(effectsOf(slots()).slice(0, 4)).toEqual(['echo', '', '', 'chorus']);
+  await expect.element(slot(4)).toHaveFocus();
+
+  // The second press has nothing to clear, and must not reach the audio.
+  const pressed = vi.fn();
+  panel.el.addEventListener('keydown', pressed);
+  await userEvent.keyboard('{Delete}{Delete}');
+  expect(filled(slots())).toBe('echo');
+  expect(pressed).not.toHaveBeenCalled();
+});
+
+test('the dialog of a slot changes what plays, and nothing that has taken its place', async () => {
+  app.prefs.set('fxOpenOnAdd', true);
+  const file = openAudio(app, [createChannel(1000, () => 0.5)]);
+  await choose(2, 'Amplitude and Compression', 'Amplify');
+  await expect.element(page.getByRole('dialog', { name: 'Effect - Amplify (Slot 2)' })).toBeVisible();
+  const { id } = getRack(file).slots[1]!;
+  const left = page.getByRole('spinbutton', { name: 'Left' });
+  await userEvent.click(left);
+  await userEvent.keyboard('6{Enter}');
+  await userEvent.click(page.getByRole('button', { name: 'Effect power' }));
+  expect(getRack(file).slots[1]).toMatchObject({ id, enabled: false, values: { left: 6, right: 6 } });
+
+  fill(file, [null, 'amplify']);
+  await userEvent.click(left);
+  await userEvent.keyboard('9{Enter}');
+  expect(getRack(file).slots[1]!.values.left).toBe(0);
+  await userEvent.keyboard('{Escape}');
+
+  // Chosen again, it keeps its values and opens nothing.
+  setRack(app, file, { ...getRack(file), slots: padRackSlots([createRackSlot('amplify', { left: 3 })]) });
+  await choose(1, 'Amplitude and Compression', 'Amplify');
+  expect(getRack(file).slots[0]!.values.left).toBe(3);
+  expect(document.querySelector('.dialog')).toBeNull();
+});
+
+test('presets are saved, chosen and deleted, and levels and power follow', async () => {
+  const file = openAudio(app, [createChannel(1000, () => 0.5)]);
+  fill(file, ['echo', 'chorus']);
+  const presets = page.getByRole('combobox', { name: 'Rack presets' });
+  await expect.element(presets).toHaveDisplayValue('(Custom)');
+  await userEvent.click(page.getByRole('button', { name: 'Save rack as a preset' }));
+  await userEvent.keyboard('(Default){Enter}');
+  await expect.element(page.getByText('Choose another name.')).toBeVisible();
+  await userEvent.keyboard('{Control>}a{/Control}Wide{Enter}');
+  await expect.element(presets).toHaveDisplayValue('Wide');
+
+  await userEvent.click(page.getByRole('spinbutton', { name: 'Input' }));
+  await userEvent.keyboard('-4.5{Enter}');
+  await userEvent.click(page.getByRole('button', { name: 'Effects Rack power' }));
+  expect(getRack(file)).toMatchObject({ input: -4.5, power: false });
+  await expect.element(presets).toHaveDisplayValue('(Custom)');
+  await userEvent.selectOptions(presets, '(Default)');
+  expect(filled(getRack(file).slots)).toBe('');
+  await userEvent.selectOptions(presets, 'Wide');
+  expect(filled(getRack(file).slots)).toBe('echo chorus');
+  expect(getRack(file)).toMatchObject({ input: 0, power: false });
+  await userEvent.click(page.getByRole('button', { name: 'Delete rack preset' }));
+  await expect.element(presets).toHaveDisplayValue('(Custom)');
+});
+
+test('a seventeenth effect finds no room', () => {
+  const file = openAudio(app, [createChannel(1000, () => 0.5)]);
+  const added = Array.from({ length: 17 }, () => addEffectToRack(app, 'echo'));
+  expect(added.filter(Boolean)).toHaveLength(16);
+  expect(getRack(file).slots.every(Boolean)).toBe(true);
+});
+
+/** A session as far as the rack knows it. Edits with the same key in a gesture make one step. */
+function openSession(): SessionDocument & { steps: string[] } {
+  const steps: string[] = [];
+  let last: string | undefined;
+  const session = {
+    kind: 'session',
+    steps,
+    selection: { start: 0, end: 0 },
+    selectedTrack: '',
+    selectedClips: new Set<string>(),
+    state: {
+      tracks: [{ id: 't', name: 'Voice', type: 'audio' }],
+      master: { id: 'm', name: '', type: 'master' },
+      clips: [
+        { id: 'late', name: 'Outro', start: 9 },
+        { id: 'early', name: '', start: 5 },
+      ],
+    },
+    apply(label: string, state: SessionDocument['state'], { coalesce }: { coalesce?: string } = {}) {
+      if (!coalesce || coalesce !== last) steps.push(label);
+      last = coalesce;
+      session.state = state as never;
+      app.emit('doc-change', session as never, { kind: 'edit' });
+      return true;
+    },
+    endGesture() {
+      last = undefined;
+    },
+  };
+  app.active = session as never;
+  app.emit('active', app.active);
+  return session as never;
+}
+
+test('in a session, the rack edits the selected track and the first selected clip', async () => {
+  app.registerDocumentKind('session', {});
+  const session = openSession();
+  await expect.element(page.getByText('Select a track to edit its effects.')).toBeVisible();
+  expect(app.commands.isEnabled('fx.editClipEffects')).toBe(false);
+  Object.assign(session, { selectedTrack: 'm', selectedClips: new Set(['late', 'early']) });
+  app.emit('doc-change', session, { kind: 'selection' });
+  await expect.element(page.getByText('Track: Mix')).toBeVisible();
+
+  await choose(3, 'Delay and Echo', 'Echo');
+  await userEvent.click(page.getByRole('spinbutton', { name: 'Output' }));
+  await userEvent.keyboard('-3{Enter}');
+  await userEvent.click(page.getByRole('button', { name: 'Track effects power' }));
+  const { master } = session.state;
+  expect(effectsOf(master.fx!).slice(0, 4)).toEqual(['', '', 'echo', '']);
+  expect(master).toMatchObject({ fxOut: -3, fxPower: false });
+  expect(session.steps).toEqual(['Track Effects', 'Track Effects', 'Track Effects Off']);
+
+  await app.commands.run('fx.editClipEffects');
+  await expect.element(page.getByText('Clip: Clip')).toBeVisible();
+  expect(panel.el.querySelector<HTMLElement>('.rack-levels')!.hidden).toBe(true);
+  // A clip has no gaps: the effect is found where it went.
+  await choose(7, 'Delay and Echo', 'Echo');
+  await expect.element(slot(1)).toHaveFocus();
+  expect(session.state.clips.map(({ fx }) => fx?.length)).toEqual([undefined, 1]);
+});

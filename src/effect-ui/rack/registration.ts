@@ -1,0 +1,16 @@
+import type { App } from '../../core/app';
+import { rackCommands } from './commands';
+import { createEffectsRackPanel } from './panel';
+import { addDocumentRackToGraph } from './rack-store';
+import { rackTargetCommands } from './session-target';
+
+/** Attaches the Effects Rack: its panel, its commands, and its sound. */
+export function registerEffectsRack(app: App): void {
+  app.registerPanel({ id: 'effects', title: 'Effects Rack', create: createEffectsRackPanel });
+  app.commands.register([...rackCommands, ...rackTargetCommands]);
+  app.extendFileGraph = addDocumentRackToGraph;
+  app.on('doc-change', (document, { kind }) => {
+    // Effects in the rack work with what has just been learned.
+    if (document === app.active && (kind === 'noisePrint' || kind === 'soundModel')) app.syncGraph();
+  });
+}

@@ -1,0 +1,48 @@
+import type { ChannelMask } from '../../audio/edits';
+import type { AudioState } from '../../audio/state';
+import { UserError } from '../../core/command';
+import { dbToGain } from '../../core/ui/decibels';
+import { applyChain } from '../../effects/apply/apply-chain';
+import type { RangeOptions } from '../../effects/apply/run-on-range';
+import { spliceRendered } from '../../effects/apply/splice';
+import type { EffectDocument } from '../../effects/definition';
+import { clamp } from '../../effects/values';
+import type { ChainHost } from '../../engine/mix/graph';
+import { type EffectsRack, rackIsActive } from './rack';
+import { gainFx, rackChain, rackTailLatency } from './rack-chain';
+
+export interface RenderRackOptions extends Omit<RangeOptions, 'selected'> {
+  readonly rack: EffectsRack;
+  readonly state: AudioState;
+  readonly start: number;
+  readonly end: number;
+  readonly mask?: ChannelMask;
+  /** For effects that need something which was learned about the document. */
+  readonly doc?: EffectDocument | null;
+}
+
+/** Runs a range through a rack as it is heard live. What rings on is mixed into the audio after the range. */
+export async function renderRack({
+  rack,
+  state,
+  start,
+  end,
+  mask = null,
+  doc,
+  ...options
+}: RenderRackOptions): Promise<AudioState> {
+  if (!rackIsActive(rack)) throw new UserError('The rack has no enabled effects.');
+  const { channels, sampleRate: rate } = state;
+  const { tail } = rackTailLatency(rack, rate);
+  const chainFor = (count: number): ChainHost => {
+    const wet = rackChain(rack, { prefix: 'render', doc, channels: count });
+    const output = rack.output === 0 ? [] : [gainFx('render:out', rack.output)];
+    const blend = { fxMix: clamp(rack.mix, 0, 1), fxWet: wet.length, fxDry: dbToGain(rack.input) };
+    return { fx: [...wet, ...output], ...blend };
+  };
+  const onAll = chainFor(channels.length);
+  // One effect that takes two channels is enough for all of them to get the file's two by two.
+  const chain = onAll.fx?.every((entry) => entry.channels === 6) ? onAll : chainFor(2);
+  const rendered = await applyChain(channels, rate, chain, { ...options, start, end, tail, selected: mask });
+  return spliceRendered(state, start, end, rendered, mask, { tail });
+}

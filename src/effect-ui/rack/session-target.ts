@@ -1,0 +1,120 @@
+import type { App } from '../../core/app';
+import type { Command } from '../../core/command';
+import {
+  activeSession,
+  mapTracks,
+  type SessionClip,
+  type SessionDocument,
+  type SessionTrack,
+  selectedTrack,
+} from '../../core/session';
+import { createRack, padRackSlots, type RackSlot } from './rack';
+import type { RackTarget } from './rack-target';
+
+/** What of a session the Effects Rack shows. */
+export type SessionTargetKind = 'clip' | 'track';
+
+declare module '../../core/services' {
+  interface AppServices {
+    /** Absent: the selected track. */
+    rackTarget?: SessionTargetKind;
+  }
+  interface AppEvents {
+    'rack-target': [];
+  }
+}
+
+/** The effects of the selected track, or of the first selected clip. Null while there is none. */
+export function sessionRackTarget(session: SessionDocument, kind: SessionTargetKind): RackTarget | null {
+  if (kind === 'track') {
+    const track = selectedTrack(session);
+    return track ? trackTarget(session, track) : null;
+  }
+  const [first] = session.state.clips
+    .filter(({ id }) => session.selectedClips.has(id))
+    .toSorted((a, b) => a.start - b.start);
+  return first ? clipTarget(session, first) : null;
+}
+
+export function setRackTarget(app: App, kind: SessionTargetKind): void {
+  app.rackTarget = kind;
+  app.emit('rack-target');
+}
+
+export const rackTargetCommands: Command[] = [
+  editCommand('fx.editClipEffects', 'Edit Clip Effects in Effects Rack', 'clip'),
+  editCommand('fx.editTrackEffects', 'Edit Track Effects in Effects Rack', 'track'),
+];
+
+function editCommand(id: string, label: string, kind: SessionTargetKind): Command {
+  return {
+    id,
+    label,
+    enabled(app) {
+      const session = activeSession(app);
+      return session && sessionRackTarget(session, kind);
+    },
+    run(app) {
+      setRackTarget(app, kind);
+      app.dock?.openPanel('effects');
+    },
+  };
+}
+
+/** A clip's effects follow each other without gaps. */
+function clipTarget(session: SessionDocument, { id, name, fx = [] }: SessionClip): RackTarget {
+  const setSlots: RackTarget['setSlots'] = (slots) => {
+    const { state } = session;
+    const packed = slots.filter((slot): slot is RackSlot => slot !== null);
+    const clips = state.clips.map((clip) => (clip.id === id ? { ...clip, fx: packed } : clip));
+    session.apply('Clip Effects', { ...state, clips }, { coalesce: `clip-fx:${id}` });
+  };
+  return {
+    kind: 'clip',
+    name: name || 'Clip',
+    rack: { ...createRack(), slots: padRackSlots(fx) },
+    setSlots,
+    load: ({ slots }) => asOneGesture(session, () => setSlots(slots)),
+  };
+}
+
+function trackTarget(session: SessionDocument, track: SessionTrack): RackTarget {
+  const { id, name, type, fx = [], fxPower: power = true, fxIn = 0, fxOut = 0, fxMix = 1 } = track;
+  const change = (label: string, patch: Partial<SessionTrack>, coalesce?: string) => {
+    const changed = mapTracks(session.state, (other) => (other.id === id ? { ...other, ...patch } : other));
+    session.apply(label, changed, { coalesce });
+  };
+  const setSlots: RackTarget['setSlots'] = (slots) => change('Track Effects', { fx: slots }, `fx:${id}`);
+  const setLevels: RackTarget['setLevels'] = ({ input, output, mix }) => {
+    const patch: Partial<SessionTrack> = {
+      ...(input !== undefined && { fxIn: input }),
+      ...(output !== undefined && { fxOut: output }),
+      ...(mix !== undefined && { fxMix: mix }),
+    };
+    change('Track Effects', patch, `fx-levels:${id}`);
+  };
+  return {
+    kind: 'track',
+    name: name || (type === 'master' ? 'Mix' : 'Track'),
+    rack: { ...createRack(), slots: padRackSlots(fx), power, input: fxIn, output: fxOut, mix: fxMix },
+    setSlots,
+    setLevels,
+    setPower(on) {
+      session.endGesture();
+      change(`Track Effects ${on ? 'On' : 'Off'}`, { fxPower: on });
+    },
+    load({ slots, input, output, mix }) {
+      asOneGesture(session, () => {
+        setSlots(slots);
+        setLevels({ input, output, mix });
+      });
+    },
+  };
+}
+
+/** Keeps a change apart from those before and after it. */
+function asOneGesture(session: SessionDocument, change: () => void): void {
+  session.endGesture();
+  change();
+  session.endGesture();
+}

@@ -1,0 +1,34 @@
+import { onDrag } from '../../core/ui/drag';
+import type { SlotRow } from './slot-row';
+
+/** Lets a slot be dragged by its grip, and shows where it would go. `drop` gets the places, counted from 0. */
+export function dragSlots(rows: readonly SlotRow[], drop: (from: number, to: number) => void): void {
+  for (const [from, { el, grip }] of rows.entries()) {
+    onDrag(grip, (press) => {
+      if (press.button !== 0 || el.classList.contains('empty')) return undefined;
+      press.preventDefault();
+      const middles = rows.map((row) => {
+        const { top, height } = row.el.getBoundingClientRect();
+        return top + height / 2;
+      });
+      let to = from;
+      const finish = () => {
+        el.classList.remove('dragging');
+        rows[to].el.classList.remove('drop-target');
+        if (to !== from) drop(from, to);
+      };
+      el.classList.add('dragging');
+      return {
+        move({ clientY }) {
+          rows[to].el.classList.remove('drop-target');
+          const below = middles.findIndex((middle) => middle > clientY);
+          if (below < 0) to = rows.length - 1;
+          else to = below > from ? below - 1 : below;
+          if (to !== from) rows[to].el.classList.add('drop-target');
+        },
+        end: finish,
+        cancel: finish,
+      };
+    });
+  }
+}
