@@ -24,7 +24,6 @@ const gains: Gains = { left: 0, right: 0, leftStep: 0, rightStep: 0 };
 
 /** Adds the sound of a table's clips to a signal of 2 or 6 channels. */
 export class ClipMixer {
-  readonly table: ClipTable;
   readonly #clip: ClipReader;
   readonly #channels: number;
   readonly #setting: ClipSetting;
@@ -32,7 +31,6 @@ export class ClipMixer {
   readonly #patches: Patch[] = [];
 
   constructor(table: ClipTable, channels: number, setting: ClipSetting) {
-    this.table = table;
     this.#clip = new ClipReader(table);
     this.#channels = channels;
     this.#setting = setting;
@@ -41,7 +39,7 @@ export class ClipMixer {
   /** Mixes the timeline from `frame` on into `signal` at `at`. */
   add(signal: readonly Float64Array[], at: number, frame: number, frames: number): void {
     const inCell = automationFrames - (frame % automationFrames);
-    if (frames > inCell && this.table.envelopes.length > 0) {
+    if (frames > inCell && this.#clip.envelopes.length > 0) {
       this.add(signal, at, frame, inCell);
       this.add(signal, at + inCell, frame + inCell, frames - inCell);
       return;
@@ -107,8 +105,7 @@ export class ClipMixer {
 
   /** One side's gain at a position in the whole clip: 1 is the left one, -1 the right one. */
   #gainAt(position: number, side: number): number {
-    const { gain, volumeFrom, volumeTo, panFrom, panTo } = this.#clip;
-    const { envelopes } = this.table;
+    const { gain, envelopes, volumeFrom, volumeTo, panFrom, panTo } = this.#clip;
     const level = gain * envelopeAt(envelopes, position, 1, volumeFrom, volumeTo);
     if (this.#channels !== 2 || panTo === panFrom) return level;
     const { panLaw } = this.#setting;

@@ -9,6 +9,8 @@ import { makeBuffers } from './sum';
 /** Clips, and by how many frames they play after others so that all are heard in time. */
 interface Playing {
   readonly group: ClipGroup;
+  readonly start: number;
+  readonly end: number;
   readonly mixer: ClipMixer;
   readonly late: number;
 }
@@ -117,15 +119,19 @@ export class ClipPlayer {
   }
 
   /** Answers where the clips end within the frames; 0 when there is none. */
-  #read({ group, mixer, late }: Playing, signal: readonly Float64Array[], frames: number): number {
+  #read(
+    { start, end: groupEnd, mixer, late }: Playing,
+    signal: readonly Float64Array[],
+    frames: number,
+  ): number {
     let end = 0;
     for (let at = 0; at < frames; ) {
       const heard = this.#setting.trail.look(late + frames - at);
       const run = Math.min(frames - at, this.#setting.trail.run);
       const { frame } = this.#setting.trail;
-      if (heard && frame < group.end && frame + run > group.start) {
+      if (heard && frame < groupEnd && frame + run > start) {
         mixer.add(signal, at, frame, run);
-        end = at + Math.min(run, group.end - frame);
+        end = at + Math.min(run, groupEnd - frame);
       }
       at += run;
     }
@@ -133,6 +139,7 @@ export class ClipPlayer {
   }
 
   #makePlaying(group: ClipGroup, late: number): Playing {
-    return { group, late, mixer: new ClipMixer(group.clips, this.#channels, this.#setting) };
+    const { start, end, clips } = group;
+    return { group, start, end, late, mixer: new ClipMixer(clips, this.#channels, this.#setting) };
   }
 }

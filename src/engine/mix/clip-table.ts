@@ -51,15 +51,19 @@ export function packClips(clips: readonly MixClip[]): ClipTable {
 
 /** Looks at one clip of a table after the other, without an object for each. */
 export class ClipReader {
-  readonly table: ClipTable;
   readonly count: number;
+  /** Those of all clips. */
+  readonly envelopes: Float64Array;
   readonly #rows: Float64Array;
+  readonly #sources: readonly string[];
   #at = 0;
 
-  constructor(table: ClipTable) {
-    this.table = table;
-    this.#rows = table.rows;
-    this.count = table.rows.length / fields;
+  constructor({ rows, sources, envelopes }: ClipTable) {
+    this.count = rows.length / fields;
+    this.envelopes = envelopes;
+    this.#rows = rows;
+    // A list from another thread is of another kind to the compiler.
+    this.#sources = [...sources];
   }
 
   moveTo(row: number): void {
@@ -92,7 +96,7 @@ export class ClipReader {
   }
 
   get source(): string {
-    return this.table.sources[this.#rows[this.#at + 3]];
+    return this.#sources[this.#rows[this.#at + 3]];
   }
 
   /** The source frame heard at `start`. */

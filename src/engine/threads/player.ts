@@ -175,7 +175,6 @@ export class Player {
   #begin(module: WebAssembly.Module | null): void {
     this.#effects = module && this.#startEffects(module);
     this.#rehearsal = new Rehearsal(this.#effects);
-    this.#rehearsal.goOn();
     this.#mixer = this.#makeMixer();
     this.#mixer.set(this.#graph);
     this.#tellLatency();

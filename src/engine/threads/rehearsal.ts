@@ -6,6 +6,8 @@ import { SourceStore } from '../mix/source-store';
 import { sourceChunkFrames } from '../mix/sources';
 
 const pieceFrames = 128;
+/** Pieces that are mixed at once when the output opens, then in each block while nothing plays, and in all. */
+const piecesFirst = 1000;
 const piecesAtOnce = 8;
 const mostPieces = 8000;
 
@@ -21,21 +23,26 @@ export class Rehearsal {
   constructor(effects: EffectHost | null) {
     const store = new SourceStore();
     // Optimized code holds for the kinds of values that it has seen, so they are like those of real sound.
-    const channels = [0.3, 0.4].map((level) => new Float32Array(sourceChunkFrames).fill(level));
+    const channels = Array.from({ length: 2 }, () => new Float32Array(sourceChunkFrames).fill(0.3));
     store.put({ key: 'a', index: 0, channels });
     this.#mixer = new Mixer(store, { effects, metered: true, missing: () => {} });
     this.#mixer.set(packGraph(graph));
+    this.#mix(piecesFirst);
   }
 
   /** Does a little. Answers whether there is more to do. */
   goOn(): boolean {
-    for (let i = 0; i < piecesAtOnce; i++, this.#pieces++) {
-      const frame = (this.#pieces * pieceFrames) % sourceChunkFrames;
-      this.#mixer.render(frame, pieceFrames, this.#outputs);
-    }
+    this.#mix(piecesAtOnce);
     if (this.#pieces < mostPieces) return true;
     this.#mixer.set({ tracks: [], master: {} });
     return false;
+  }
+
+  #mix(pieces: number): void {
+    for (let i = 0; i < pieces; i++, this.#pieces++) {
+      const frame = (this.#pieces * pieceFrames) % sourceChunkFrames;
+      this.#mixer.render(frame, pieceFrames, this.#outputs);
+    }
   }
 }
 
