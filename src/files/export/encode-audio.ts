@@ -4,6 +4,7 @@ import { compileDspModule, getResamplerSettings } from '../../engine/dsp';
 import { runInThread } from '../../engine/threads/thread';
 import { transfer } from '../../engine/threads/thread-protocol';
 import type { MarkerData } from '../formats/decoded-audio';
+import type { ForeignPart } from '../formats/foreign-parts';
 import { noRoomFor } from '../no-room';
 import type { ExportJob, ExportProtocol } from './export-messages';
 import { type ExportOptions, normalizeExportOptions } from './export-options';
@@ -17,6 +18,8 @@ export interface ExportSource {
   readonly end?: number;
   readonly markers?: readonly MarkerData[];
   readonly meta?: MetadataRecord;
+  /** Parts of the file that the audio came from. */
+  readonly foreign?: readonly ForeignPart[];
 }
 
 export interface EncodeControls {
@@ -34,7 +37,7 @@ export async function encodeAudio(
   wanted: ExportOptions,
   { onProgress, signal }: EncodeControls = {},
 ): Promise<Blob> {
-  const { channels, sampleRate: sourceRate, meta = {}, start = 0 } = source;
+  const { channels, sampleRate: sourceRate, meta = {}, foreign, start = 0 } = source;
   const { options } = normalizeExportOptions(wanted.format, wanted);
   const frames = Math.max(0, (source.end ?? channels[0].length) - start);
   const job: ExportJob = {
@@ -43,6 +46,7 @@ export async function encodeAudio(
     frames,
     markers: rescaleMarkers(source, options.sampleRate),
     meta,
+    foreign,
     resampler: getResamplerSettings(),
   };
   const module = await compileDspModule().catch(() => null);

@@ -1,6 +1,7 @@
 import type { MetadataRecord } from '../../audio/state';
 import type { ResamplerSettings } from '../../engine/resampler-settings';
 import type { MarkerData } from '../formats/decoded-audio';
+import type { ForeignPart } from '../formats/foreign-parts';
 import type { ExportOptions } from './export-options';
 
 /** What the export worker is to encode. It asks for the audio itself bit by bit. */
@@ -13,6 +14,8 @@ export interface ExportJob {
   /** At the rate of the file, counted from its start. */
   readonly markers: readonly MarkerData[];
   readonly meta: MetadataRecord;
+  /** Left out like the metadata. */
+  readonly foreign?: readonly ForeignPart[];
   readonly resampler: ResamplerSettings;
 }
 

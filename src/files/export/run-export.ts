@@ -46,7 +46,8 @@ export async function runExport(
   const frames = Math.round((job.frames * sampleRate) / sourceRate);
   const markers = options.markers ? job.markers : [];
   const meta = options.meta ? job.meta : {};
-  const writer = writers[options.format]({ ...options, frames, sourceRate, markers, meta }, dsp);
+  const foreign = options.meta ? job.foreign : undefined;
+  const writer = writers[options.format]({ ...options, frames, sourceRate, markers, meta, foreign }, dsp);
   let converter: RateConverter | null = null;
   let left = frames;
   /** The file gets exactly the frames that its header announces. */

@@ -1,12 +1,13 @@
 import type { MetadataRecord } from '../../audio/state';
 import { viewOf } from './bytes';
-import { type Chunk, readChunks } from './chunks';
+import { type Chunk, isWhole, readChunks } from './chunks';
 import { readLabels } from './cue-chunks';
 import type { DecodedAudio, MarkerData } from './decoded-audio';
 import { readExtended80 } from './extended80';
+import type { ForeignPart } from './foreign-parts';
 import { cleanMetadata } from './metadata';
 import { decodePcm, frameCount, mostChannels, type PcmFile, type SampleEncoding } from './pcm-reader';
-import { readTags } from './tags';
+import { readForeignTags, readTags } from './tags';
 import { chunkText, fourCc } from './text';
 
 const textChunks = new Map([
@@ -77,6 +78,33 @@ export function describeAiff(chunks: Iterable<Chunk>, form: string): PcmFile {
     pcm: { encoding, littleEndian, channels, frames, offset: sound.start + skipped },
   };
 }
+
+const knownChunks = ['COMM', 'SSND', 'MARK', 'NAME', 'AUTH', 'ANNO', 'FVER'];
+
+/** What a file holds beside the things that `describeAiff` reads. */
+export function readForeignAiff(chunks: Iterable<Chunk>): ForeignPart[] {
+  const parts: ForeignPart[] = [];
+  let marksAreCounted = false;
+  for (const chunk of chunks) {
+    const { id, body } = chunk;
+    if (id === 'MARK') {
+      const marks = readMarks(body);
+      marksAreCounted = marks.every(
+        (mark, i) => mark.id === i + 1 && mark.start >= (marks[i - 1]?.start ?? 0),
+      );
+    } else if (id.toUpperCase() === 'ID3 ') {
+      parts.push(...readForeignTags(body));
+    } else if (!knownChunks.includes(id) && fourCc(body, 0) !== markerLabelsSignature && isWhole(chunk)) {
+      const holdsFor = markChunks.includes(id) ? 'same markers' : undefined;
+      parts.push({ place: 'aiff-chunk', id, body: body.slice(), holdsFor });
+    }
+  }
+  // Markers are written with the numbers from 1 on.
+  return marksAreCounted ? parts : parts.filter(({ holdsFor }) => !holdsFor);
+}
+
+/** Loops and comments, which name markers by their numbers. */
+const markChunks = ['INST', 'COMT'];
 
 function damagedHeader(): Error {
   return new Error('The AIFF file header is damaged.');

@@ -5,6 +5,7 @@ import { buildChunk } from './chunks';
 import { buildLabelList } from './cue-chunks';
 import type { MarkerData } from './decoded-audio';
 import { buildExtended80 } from './extended80';
+import { type ForeignPart, partsAt } from './foreign-parts';
 import { buildId3Tag } from './id3';
 import { cleanMetadata } from './metadata';
 import { PcmWriter, pcmBytes } from './pcm-writer';
@@ -28,7 +29,7 @@ export class AiffWriter extends PcmWriter {
 }
 
 function buildHeader(options: WriterOptions): Uint8Array<ArrayBuffer> {
-  const { sampleRate, channels, frames, bitDepth = 16, markers = [], meta = {} } = options;
+  const { sampleRate, channels, frames, bitDepth = 16, markers = [], meta = {}, foreign } = options;
   const float = bitDepth === 32;
   const dataBytes = pcmBytes(options);
   const common = new ByteWriter('big-endian')
@@ -41,7 +42,8 @@ function buildHeader(options: WriterOptions): Uint8Array<ArrayBuffer> {
     ...(float ? [buildAiffChunk('FVER', new ByteWriter('big-endian').u32(0xa2805140).finish())] : []),
     buildAiffChunk('COMM', common.finish()),
     ...buildMarkers(markers, frames),
-    ...buildTexts(cleanMetadata(meta)),
+    ...buildTexts(cleanMetadata(meta), foreign),
+    ...partsAt(foreign, 'aiff-chunk').map(({ id, body }) => buildAiffChunk(id, body)),
   ]);
   return new ByteWriter('big-endian')
     .name('FORM')
@@ -58,12 +60,15 @@ function buildAiffChunk(id: string, body: Uint8Array): Uint8Array<ArrayBuffer> {
   return buildChunk(id, body, 'big-endian');
 }
 
-function buildTexts(record: Readonly<Record<string, string>>): Uint8Array[] {
+function buildTexts(
+  record: Readonly<Record<string, string>>,
+  foreign: readonly ForeignPart[] | undefined,
+): Uint8Array[] {
   const chunks = [
     ['NAME', record.title && utf8Bytes(record.title)],
     ['AUTH', record.artist && utf8Bytes(record.artist)],
     ['ANNO', record.comment && utf8Bytes(record.comment)],
-    ['ID3 ', buildId3Tag(record)],
+    ['ID3 ', buildId3Tag(record, 0, foreign)],
   ] as const;
   return chunks.flatMap(([id, body]) => (body ? [buildAiffChunk(id, body)] : []));
 }

@@ -23,7 +23,7 @@ const marker = (start: number, name: string): MarkerData => {
 };
 
 test('an AIFF export keeps samples, texts and marker places', async () => {
-  const markers = [
+  const markers: MarkerData[] = [
     marker(0, 'Intro'),
     marker(50, 'Über → 8'),
     marker(101, ''),

@@ -1,6 +1,7 @@
 import type { Dither } from '../../audio/quantizer';
 import type { MetadataRecord } from '../../audio/state';
 import type { MarkerData } from './decoded-audio';
+import type { ForeignPart } from './foreign-parts';
 
 /** What a writer is told before the first sample. What its format does not store, it leaves out. */
 export interface WriterOptions {
@@ -13,6 +14,8 @@ export interface WriterOptions {
   readonly dither?: Dither;
   readonly markers?: readonly MarkerData[];
   readonly meta?: MetadataRecord;
+  /** What the file is to hold that this program does not know. */
+  readonly foreign?: readonly ForeignPart[];
   /** The rate of the document, where the export converts it. */
   readonly sourceRate?: number;
   readonly settings?: { readonly level?: number; readonly bitrate?: number };

@@ -51,6 +51,11 @@ function beginsChunk(bytes: Uint8Array, at: number, littleEndian: boolean): bool
 /** Sizes that programs write when they do not know how much will follow. */
 const streamSizes = [0x7ffff000, 0x7fffffff, Number.POSITIVE_INFINITY];
 
+/** Whether a chunk is what it says, with a name and all of its body, so that it can be written as it stands. */
+export function isWhole({ id, announced, body }: Chunk): boolean {
+  return /^[\x20-\x7e]{4}$/.test(id) && body.length === announced;
+}
+
 /** Whether the end of a chunk is missing. */
 export function isCutOff({ announced, size }: Chunk): boolean {
   return size < announced && !streamSizes.includes(announced);

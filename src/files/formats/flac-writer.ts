@@ -3,10 +3,15 @@ import type { DspModule } from '../../engine/dsp';
 import type { AudioWriter, WriterOptions } from './audio-writer';
 import { ByteSink } from './byte-sink';
 import { ByteWriter } from './bytes';
+import { partsAt } from './foreign-parts';
+import { flacBlocks } from './tags';
 import { buildVorbisComment } from './vorbis-comment';
 
 const streamInfoBytes = 34;
-const blockTypes = { streamInfo: 0, padding: 1, vorbisComment: 4 };
+
+const vendor = 'Quavelle FLAC encoder';
+
+const longestBlock = 2 ** 24 - 1;
 
 /** Room for other programs to change the tags without writing the whole file anew. */
 const paddingBytes = 4096;
@@ -55,12 +60,15 @@ export class FlacWriter implements AudioWriter {
     // Complete only now: it tells the length, the smallest frame and the checksum of all samples.
     const streamInfo = this.#bytes(this.#dsp.x.flac_streaminfo(this.#encoder), streamInfoBytes).slice();
     this.abort();
-    const tags = buildVorbisComment(this.#options.meta ?? {}, 'Quavelle FLAC encoder');
+    const { meta = {}, foreign } = this.#options;
+    const withForeign = buildVorbisComment(meta, vendor, foreign);
+    const tags = withForeign.length <= longestBlock ? withForeign : buildVorbisComment(meta, vendor);
     const header = new ByteWriter('big-endian')
       .name('fLaC')
-      .bytes(buildBlock(blockTypes.streamInfo, streamInfo))
-      .bytes(buildBlock(blockTypes.vorbisComment, tags))
-      .bytes(buildBlock(blockTypes.padding, new Uint8Array(paddingBytes), true));
+      .bytes(buildBlock(flacBlocks.streamInfo, streamInfo))
+      .bytes(buildBlock(flacBlocks.comments, tags));
+    for (const { id, body } of partsAt(foreign, 'flac-block')) header.bytes(buildBlock(Number(id), body));
+    header.bytes(buildBlock(flacBlocks.padding, new Uint8Array(paddingBytes), true));
     return new Blob([header.finish(), ...this.#sink.take()], { type: 'audio/flac' });
   }
 

@@ -1,8 +1,16 @@
 import type { MetadataRecord } from '../../audio/state';
-import { ByteWriter, viewOf } from './bytes';
-import { cleanMetadata, cleanTagText, fieldsByName, type TagNames } from './metadata';
+import { ByteWriter, joinBytes, viewOf } from './bytes';
+import { type ForeignPart, partsAt } from './foreign-parts';
+import {
+  cleanMetadata,
+  cleanTagText,
+  fieldsByName,
+  freeTagName,
+  metadataFields,
+  type TagNames,
+} from './metadata';
 import { fourCc, latin1Text, utf8Bytes, utf8Text } from './text';
-import { buildXmpPacket, hasXmpOnlyFields, readXmp } from './xmp';
+import { buildNeededXmp, readXmp, xmpOnlyFields } from './xmp';
 
 /** The text frames, named as in version 2.3. The comment has a frame of its own kind. */
 const frameNames: TagNames = [
@@ -36,6 +44,14 @@ const fieldsByShortFrame = fieldsByName([
   ['key', 'TKE'],
 ]);
 
+/** The fields without a frame of their own, as frames for any text name them. */
+const freeNames: TagNames = metadataFields
+  .map(({ id }) => id)
+  .filter((id) => id !== 'comment' && !xmpOnlyFields.includes(id) && !frameNames.some(([own]) => own === id))
+  .map((id) => [id, freeTagName(id)]);
+
+const fieldsByFreeName = fieldsByName(freeNames);
+
 /** A private frame's body that holds an XMP packet begins with this. */
 const xmpOwner = 'XMP\0';
 
@@ -54,15 +70,74 @@ export function readId3(bytes: Uint8Array): MetadataRecord {
   let xmp: MetadataRecord = {};
   for (const { id, body } of readFrames(bytes)) {
     if (id === 'PRIV' && fourCc(body, 0) === xmpOwner) xmp = readXmp(utf8Text(body.subarray(4)));
-    const field = fieldsByFrame.get(id) ?? fieldsByShortFrame.get(id);
+    const field = fieldOf(id, body);
     if (field && body.length > 1) record[field] ||= frameText(field, body);
   }
   return cleanMetadata({ ...xmp, ...record });
 }
 
+function fieldOf(id: string, body: Uint8Array): string | undefined {
+  if (id === 'TXXX' || id === 'TXX') return fieldsByFreeName.get(freeName(body).toUpperCase());
+  return fieldsByFrame.get(id) ?? fieldsByShortFrame.get(id);
+}
+
+function freeName(body: Uint8Array): string {
+  const start = textAfterName(body, 1);
+  return cleanTagText(decodeText(body[0], body.subarray(1, start)).replace(/\0+$/, ''));
+}
+
+/** Frames about the encoding and the bytes of the file that they were written for. */
+const staleFrames = ['TLEN', 'TSIZ', 'TSSE', 'MLLT', 'ASPI', 'SEEK', 'RBUF', 'ENCR', 'GRID', 'POSS', 'AENC'];
+
+const timedFrames = ['SYLT', 'SYTC', 'ETCO', 'CHAP', 'CTOC'];
+
+/** Frames of version 2.2 that are the same in later ones but for their names. */
+const longNames = new Map([
+  ['COM', 'COMM'],
+  ['POP', 'POPM'],
+  ['TPA', 'TPOS'],
+  ['TPB', 'TPUB'],
+  ['TXX', 'TXXX'],
+  ['UFI', 'UFID'],
+  ['ULT', 'USLT'],
+  ['WXX', 'WXXX'],
+]);
+
+/** The frames of a tag that no field stands for, such as pictures and lyrics. */
+export function readForeignFrames(bytes: Uint8Array): ForeignPart[] {
+  const version = bytes[3];
+  const place = version === 4 ? 'id3v2.4' : 'id3v2.3';
+  const known = new Set<string>();
+  const parts: ForeignPart[] = [];
+  for (const { id, body, isPacked } of readFrames(bytes)) {
+    const field = fieldOf(id, body);
+    const isFurtherComment = field === 'comment' && known.has(field);
+    if (field) known.add(field);
+    if (isPacked || staleFrames.includes(id) || (field && !isFurtherComment)) continue;
+    if (id === 'PRIV' && fourCc(body, 0) === xmpOwner) {
+      parts.push({ place: 'xmp', id: '', body: body.slice(4) });
+    } else if (id === 'PIC') {
+      parts.push({ place, id: 'APIC', body: buildPicture(body) });
+    } else if (version > 2 || longNames.has(id)) {
+      const holdsFor = timedFrames.includes(id) ? 'same length' : undefined;
+      parts.push({ place, id: longNames.get(id) ?? id, body: body.slice(), holdsFor });
+    }
+  }
+  return parts;
+}
+
+/** A picture of version 2.2, which names its kind by three letters. */
+function buildPicture(body: Uint8Array): Uint8Array<ArrayBuffer> {
+  const kind = latin1Text(body.subarray(1, 4)).toLowerCase();
+  const type = kind === '-->' ? kind : `image/${kind === 'jpg' ? 'jpeg' : kind}`;
+  return joinBytes([body.subarray(0, 1), utf8Bytes(`${type}\0`), body.subarray(4)]);
+}
+
 interface Frame {
   readonly id: string;
   readonly body: Uint8Array;
+  /** Compressed or encrypted. */
+  readonly isPacked: boolean;
 }
 
 function* readFrames(bytes: Uint8Array): Generator<Frame> {
@@ -79,12 +154,13 @@ function* readFrames(bytes: Uint8Array): Generator<Frame> {
     if (!/^[A-Z0-9]+$/.test(id)) return;
     const size = frameSize(tag, at + idLength, version);
     const frameFlags = version === 4 ? tag[at + 9] : 0;
+    const isPacked = (version === 3 && (tag[at + 9] & 0xc0) !== 0) || (frameFlags & 0x0c) !== 0;
     at += frameHeaderBytes;
     const stored = tag.subarray(at, at + size);
     at += size;
     // Version 2.4 escapes frame by frame, and may put the length before the body.
     const body = version === 4 && (escaped || frameFlags & 2) ? unescapeSync(stored) : stored;
-    yield { id, body: frameFlags & 1 ? body.subarray(4) : body };
+    yield { id, body: frameFlags & 1 ? body.subarray(4) : body, isPacked };
   }
 }
 
@@ -109,16 +185,21 @@ function unescapeSync(bytes: Uint8Array): Uint8Array {
 
 function frameText(field: string, body: Uint8Array): string {
   const encoding = body[0];
-  const start = field === 'comment' ? commentStart(body, encoding) : 1;
+  const start =
+    field === 'comment'
+      ? textAfterName(body, 4)
+      : freeNames.some(([free]) => free === field)
+        ? textAfterName(body, 1)
+        : 1;
   const text = cleanTagText(decodeText(encoding, body.subarray(start)));
   if (field === 'year') return text.slice(0, 4);
   return field === 'genre' ? text.replace(/^\((\d+)\)$/, '$1') : text;
 }
 
-/** A comment's text comes after its language and a short description that ends with a zero. */
-function commentStart(body: Uint8Array, encoding: number): number {
-  const width = encoding === 1 || encoding === 2 ? 2 : 1;
-  let at = 4;
+/** Where the text begins in frames that first name it: comments behind their language, free texts at once. */
+function textAfterName(body: Uint8Array, nameAt: number): number {
+  const width = body[0] === 1 || body[0] === 2 ? 2 : 1;
+  let at = nameAt;
   while (at < body.length && (body[at] !== 0 || (width === 2 && body[at + 1] !== 0))) at += width;
   return at + width;
 }
@@ -131,36 +212,65 @@ function decodeText(encoding: number, bytes: Uint8Array): string {
   return new TextDecoder(bigEndian ? 'utf-16be' : 'utf-16le').decode(whole);
 }
 
-/** An ID3v2.3 tag followed by `padding` zeros, or null when the record has nothing for it. */
-export function buildId3Tag(meta: MetadataRecord, padding = 0): Uint8Array<ArrayBuffer> | null {
+/** The most that a tag can say of its size. */
+const largestTag = 2 ** 28;
+
+/**
+ * An ID3 tag followed by `padding` zeros, or null when there is nothing for it. Its version is 2.3, which every program
+ * reads, unless there are foreign frames of 2.4.
+ */
+export function buildId3Tag(
+  meta: MetadataRecord,
+  padding = 0,
+  foreign?: readonly ForeignPart[],
+): Uint8Array<ArrayBuffer> | null {
   const record = cleanMetadata(meta);
+  const parts = partsAt(foreign, 'id3v2.3', 'id3v2.4');
+  const version = parts.some(({ place }) => place === 'id3v2.4') ? 4 : 3;
   const frames = new ByteWriter('big-endian');
-  const add = (id: string, body: Uint8Array) => frames.name(id).u32(body.length).u16(0).bytes(body);
+  const add = (id: string, body: Uint8Array) => {
+    frames.name(id);
+    if (version === 4) frames.bytes(sevenBits(body.length));
+    else frames.u32(body.length);
+    frames.u16(0).bytes(body);
+  };
   for (const [field, name] of frameNames) {
-    if (record[field]) add(name, buildText(record[field]));
+    if (record[field]) add(version === 4 && name === 'TYER' ? 'TDRC' : name, buildText(record[field]));
   }
-  if (record.comment) add('COMM', buildText(record.comment, true));
-  const xmp = hasXmpOnlyFields(record) ? buildXmpPacket(record) : null;
-  if (xmp) add('PRIV', utf8Bytes(xmpOwner + xmp));
+  if (record.comment) add('COMM', buildText(record.comment, { language: 'eng', name: '' }));
+  for (const [field, name] of freeNames) {
+    if (record[field]) add('TXXX', buildText(record[field], { name }));
+  }
+  const xmp = buildNeededXmp(record, foreign);
+  if (xmp) add('PRIV', joinBytes([utf8Bytes(xmpOwner), xmp]));
+  for (const { id, body } of parts) if (frames.length + body.length < largestTag / 2) add(id, body);
   if (frames.length === 0) return null;
-  const size = frames.length + padding;
   return new ByteWriter('big-endian')
     .name('ID3')
-    .bytes([3, 0, 0])
-    .bytes([21, 14, 7, 0].map((shift) => (size >> shift) & 0x7f))
+    .bytes([version, 0, 0])
+    .bytes(sevenBits(frames.length + padding))
     .bytes(frames.finish())
     .zeros(padding)
     .finish();
 }
 
-/** A text frame's body: Latin-1 where it can be, else UTF-16. A comment has a language and no description. */
-function buildText(text: string, comment = false): Uint8Array<ArrayBuffer> {
-  const units = Array.from({ length: text.length }, (_, i) => text.charCodeAt(i));
-  const wide = units.some((unit) => unit > 0xff);
-  const body = new ByteWriter('little-endian').u8(wide ? 1 : 0);
-  if (comment) body.name('eng').bytes(wide ? [0xff, 0xfe, 0, 0] : [0]);
-  if (!wide) return body.bytes(units).finish();
-  body.u16(0xfeff);
-  for (const unit of units) body.u16(unit);
-  return body.finish();
+function sevenBits(size: number): number[] {
+  return [21, 14, 7, 0].map((shift) => (size >> shift) & 0x7f);
+}
+
+/** A text frame's body: Latin-1 where it can be, else UTF-16. Comments and free texts have a name before the text. */
+function buildText(
+  text: string,
+  { language = '', name }: { language?: string; name?: string } = {},
+): Uint8Array<ArrayBuffer> {
+  const wide = [...text].some((character) => character > 'ÿ');
+  const body = new ByteWriter('little-endian').u8(wide ? 1 : 0).name(language);
+  const add = (part: string) => {
+    if (!wide) return body.name(part);
+    body.u16(0xfeff);
+    for (let i = 0; i < part.length; i++) body.u16(part.charCodeAt(i));
+    return body;
+  };
+  if (name !== undefined) add(name).zeros(wide ? 2 : 1);
+  return add(text).finish();
 }

@@ -83,6 +83,11 @@ export function cleanTagText(text: string): string {
 /** Fields and the names that a container has for them, in the order in which they are written. */
 export type TagNames = readonly (readonly [field: string, name: string])[];
 
+/** What a field is called where any name will do and none is customary: "CART_CUT_ID". */
+export function freeTagName(field: string): string {
+  return field.replace(/[A-Z]/g, (letter) => `_${letter}`).toUpperCase();
+}
+
 /** Looks up the field by the container's name for it. */
 export function fieldsByName(names: TagNames): Map<string, string> {
   return new Map(names.map(([field, name]) => [name, field]));

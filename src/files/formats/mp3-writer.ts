@@ -67,7 +67,7 @@ export class Mp3Writer implements AudioWriter {
     const stream = new Blob(this.#sink.take());
     const header = new Uint8Array(await stream.slice(0, 4).arrayBuffer());
     const info = buildInfoFrame(header, stream.size, this.#frames);
-    const tag = buildId3Tag(this.#options.meta ?? {}, paddingBytes);
+    const tag = buildId3Tag(this.#options.meta ?? {}, paddingBytes, this.#options.foreign);
     return new Blob(
       [tag, info, stream].filter((part) => part !== null),
       { type: 'audio/mpeg' },

@@ -2,6 +2,7 @@ import type { MetadataRecord } from '../../audio/state';
 import { aacPacketFrames, audioSpecificConfig } from './aac';
 import { ByteSink } from './byte-sink';
 import { ByteWriter } from './bytes';
+import type { ForeignPart } from './foreign-parts';
 import { buildBox, buildFullBox } from './mp4-boxes';
 import { buildMp4Tags } from './mp4-tags';
 import { utf8Bytes } from './text';
@@ -18,6 +19,7 @@ interface AacTrack {
   /** In bits a second. */
   readonly bitrate?: number;
   readonly meta?: MetadataRecord;
+  readonly foreign?: readonly ForeignPart[];
 }
 
 /** Wraps AAC packets in an MP4 file: first what it holds, then all packets as one chunk. */
@@ -78,7 +80,7 @@ function buildMovie(
     .u16(0x100)
     .u16(0)
     .bytes(words([...matrix, 0, 0]));
-  const tags = buildMp4Tags(meta);
+  const tags = buildMp4Tags(meta, track.foreign);
   return buildBox(
     'moov',
     buildFullBox('mvhd', 0, movieHeader.finish()),

@@ -1,6 +1,7 @@
 import type { MetadataRecord } from '../../audio/state';
 import { ByteSink } from './byte-sink';
 import { ByteWriter, joinBytes } from './bytes';
+import type { ForeignPart } from './foreign-parts';
 import {
   buildOggPage,
   continuedPacket,
@@ -27,6 +28,7 @@ interface OpusStream {
   /** The length of the audio at 48 kHz. */
   readonly frames: number;
   readonly meta?: MetadataRecord;
+  readonly foreign?: readonly ForeignPart[];
 }
 
 /** Lays Opus packets out as an Ogg file, a page at a time. */
@@ -38,11 +40,11 @@ export class OggOpusFile {
   #lacing: number[] = [];
   #packets: Uint8Array[] = [];
 
-  constructor({ channels, preSkip = 312, inputRate = 48000, frames, meta = {} }: OpusStream) {
+  constructor({ channels, preSkip = 312, inputRate = 48000, frames, meta = {}, foreign }: OpusStream) {
     this.#endGranule = preSkip + frames;
     const head = buildOpusHead(channels, preSkip, inputRate);
     this.#addPage(firstPage, 0, lacingValues(head.length), [head]);
-    this.#addTags(joinBytes([utf8Bytes('OpusTags'), buildVorbisComment(meta)]));
+    this.#addTags(joinBytes([utf8Bytes('OpusTags'), buildVorbisComment(meta, undefined, foreign)]));
   }
 
   /** Takes the packet over. `samples` is what it decodes to. */

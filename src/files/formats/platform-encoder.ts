@@ -162,8 +162,15 @@ export class OpusWriter extends PlatformEncoderWriter {
     if (head && head.length >= 12 && latin1Text(head.subarray(0, 8)) === 'OpusHead') {
       this.priming = viewOf(head).getUint16(10, true);
     }
-    const { frames, meta, sampleRate, sourceRate: inputRate = sampleRate } = this.options;
-    return new OggOpusFile({ channels: this.channels, preSkip: this.priming, inputRate, frames, meta });
+    const { frames, meta, foreign, sampleRate, sourceRate: inputRate = sampleRate } = this.options;
+    return new OggOpusFile({
+      channels: this.channels,
+      preSkip: this.priming,
+      inputRate,
+      frames,
+      meta,
+      foreign,
+    });
   }
 
   protected samplesOf(packet: EncodedAudioChunk): number {
@@ -183,8 +190,8 @@ export class M4aWriter extends PlatformEncoderWriter {
 
   protected begin(config: Uint8Array | undefined): PacketFile {
     const { channels, bitrate, priming } = this;
-    const { sampleRate, frames, meta } = this.options;
-    return new Mp4AudioFile({ sampleRate, channels, config, frames, priming, bitrate, meta });
+    const { sampleRate, frames, meta, foreign } = this.options;
+    return new Mp4AudioFile({ sampleRate, channels, config, frames, priming, bitrate, meta, foreign });
   }
 
   protected samplesOf(): number {

@@ -1,6 +1,7 @@
 import type { MetadataRecord } from '../../audio/state';
 import { ByteWriter } from './bytes';
 import { buildChunk, readChunks } from './chunks';
+import { type ForeignPart, partsAt } from './foreign-parts';
 import { cleanMetadata, cleanTagText, fieldsByName, type TagNames } from './metadata';
 import { chunkText, utf8Bytes } from './text';
 
@@ -32,11 +33,22 @@ export function readInfo(list: Uint8Array): MetadataRecord {
   return cleanMetadata(record);
 }
 
-/** That chunk, or nothing when no field of it is set. */
-export function buildInfo(record: MetadataRecord): Uint8Array<ArrayBuffer> | null {
+/** The texts of such a chunk that no field stands for. */
+export function readForeignInfo(list: Uint8Array): ForeignPart[] {
+  return Array.from(readChunks(list, true, 4))
+    .filter(({ id }) => !fields.has(id))
+    .map(({ id, body }) => ({ place: 'info', id, body: body.slice() }));
+}
+
+/** That chunk, or nothing when it would be empty. */
+export function buildInfo(
+  record: MetadataRecord,
+  foreign?: readonly ForeignPart[],
+): Uint8Array<ArrayBuffer> | null {
   const list = new ByteWriter('little-endian').name('INFO');
   for (const [field, name] of names) {
     if (record[field]) list.bytes(buildChunk(name, utf8Bytes(`${record[field]}\0`)));
   }
+  for (const { id, body } of partsAt(foreign, 'info')) list.bytes(buildChunk(id, body));
   return list.length > 4 ? buildChunk('LIST', list.finish()) : null;
 }

@@ -1,17 +1,18 @@
 import type { MetadataRecord } from '../../audio/state';
 import { joinBytes } from './bytes';
-import { readId3 } from './id3';
-import { readMp4Tags } from './mp4-tags';
+import type { ForeignPart } from './foreign-parts';
+import { readForeignFrames, readId3 } from './id3';
+import { readForeignAtoms, readMp4Tags } from './mp4-tags';
 import { fourCc, latin1Text } from './text';
-import { readVorbisComment } from './vorbis-comment';
+import { readForeignComments, readVorbisComment } from './vorbis-comment';
 
 /** The tags of an MP3, FLAC, Ogg or MP4 file. A damaged tag never keeps a file from opening. */
 export function readTags(bytes: Uint8Array): MetadataRecord {
   try {
     const start = fourCc(bytes, 0);
     if (start.startsWith('ID3')) return readId3(bytes);
-    if (start === 'fLaC') return readFlacTags(bytes);
-    if (start === 'OggS') return readOggTags(bytes);
+    if (start === 'fLaC') return readVorbisComment(findFlacComments(bytes));
+    if (start === 'OggS') return readVorbisComment(findOggComments(bytes));
     if (fourCc(bytes, 4) === 'ftyp') return readMp4Tags(bytes);
   } catch {
     // Read past its end: the audio may be sound all the same.
@@ -19,28 +20,59 @@ export function readTags(bytes: Uint8Array): MetadataRecord {
   return {};
 }
 
-const vorbisCommentBlock = 4;
+/** What the tags of the same files hold beside the fields that are known here. */
+export function readForeignTags(bytes: Uint8Array): ForeignPart[] {
+  try {
+    const start = fourCc(bytes, 0);
+    if (start.startsWith('ID3')) return readForeignFrames(bytes);
+    if (start === 'fLaC')
+      return [...readForeignBlocks(bytes), ...readForeignComments(findFlacComments(bytes))];
+    if (start === 'OggS') return readForeignComments(findOggComments(bytes));
+    if (fourCc(bytes, 4) === 'ftyp') return readForeignAtoms(bytes);
+  } catch {
+    // The same damage as above.
+  }
+  return [];
+}
 
-function readFlacTags(bytes: Uint8Array): MetadataRecord {
+export const flacBlocks = { streamInfo: 0, padding: 1, application: 2, comments: 4, cueSheet: 5, picture: 6 };
+
+function* readFlacBlocks(bytes: Uint8Array): Generator<{ type: number; body: Uint8Array }> {
   for (let at = 4, last = false; !last && at + 4 <= bytes.length; ) {
     const [header, high, middle, low] = bytes.subarray(at, at + 4);
     const start = at + 4;
     at = start + ((high << 16) | (middle << 8) | low);
-    if ((header & 0x7f) === vorbisCommentBlock) return readVorbisComment(bytes.subarray(start, at));
+    yield { type: header & 0x7f, body: bytes.subarray(start, at) };
     last = (header & 0x80) !== 0;
   }
-  return {};
+}
+
+function findFlacComments(bytes: Uint8Array): Uint8Array {
+  for (const { type, body } of readFlacBlocks(bytes)) if (type === flacBlocks.comments) return body;
+  return new Uint8Array();
+}
+
+function readForeignBlocks(bytes: Uint8Array): ForeignPart[] {
+  const { application, cueSheet, picture } = flacBlocks;
+  return [...readFlacBlocks(bytes)]
+    .filter(({ type }) => type === application || type === cueSheet || type === picture)
+    .map(({ type, body }) => ({
+      place: 'flac-block',
+      id: String(type),
+      body: body.slice(),
+      holdsFor: type === cueSheet ? 'same length' : undefined,
+    }));
 }
 
 /** Comments lie near the start, and no cover art within them is larger than this. */
 const oggTagBytes = 2 ** 24;
 
 /** The second packet of an Ogg stream holds its comments. */
-function readOggTags(bytes: Uint8Array): MetadataRecord {
+function findOggComments(bytes: Uint8Array): Uint8Array {
   const packet = secondOggPacket(bytes.subarray(0, oggTagBytes));
   const start = latin1Text(packet.subarray(0, 8));
-  if (start === 'OpusTags') return readVorbisComment(packet.subarray(8));
-  return start.startsWith('\x03vorbis') ? readVorbisComment(packet.subarray(7)) : {};
+  if (start === 'OpusTags') return packet.subarray(8);
+  return start.startsWith('\x03vorbis') ? packet.subarray(7) : new Uint8Array();
 }
 
 const pageHeaderBytes = 27;

@@ -1,9 +1,10 @@
 import type { MetadataRecord } from '../../audio/state';
 import { ByteWriter, viewOf } from './bytes';
-import { cleanMetadata, fieldsByName, type TagNames } from './metadata';
+import { type ForeignPart, partsAt } from './foreign-parts';
+import { cleanMetadata, fieldsByName, freeTagName, metadataFields, type TagNames } from './metadata';
 import { utf8Bytes, utf8Text } from './text';
 
-const names: TagNames = [
+const customaryNames: TagNames = [
   ['title', 'TITLE'],
   ['artist', 'ARTIST'],
   ['album', 'ALBUM'],
@@ -16,6 +17,15 @@ const names: TagNames = [
   ['copyright', 'COPYRIGHT'],
   ['bpm', 'BPM'],
   ['key', 'KEY'],
+  // The plain name is read as a comment.
+  ['description', 'LONG_DESCRIPTION'],
+];
+
+const names: TagNames = [
+  ...customaryNames,
+  ...metadataFields
+    .filter(({ id }) => !customaryNames.some(([field]) => field === id))
+    .map(({ id }) => [id, freeTagName(id)] as const),
 ];
 
 const fields = fieldsByName([...names, ['comment', 'DESCRIPTION'], ['year', 'YEAR']]);
@@ -24,14 +34,35 @@ const fields = fieldsByName([...names, ['comment', 'DESCRIPTION'], ['year', 'YEA
 export function readVorbisComment(body: Uint8Array): MetadataRecord {
   const record: Record<string, string> = {};
   for (const entry of readEntries(body)) {
-    const equals = entry.indexOf('=');
-    const field = fields.get(entry.slice(0, Math.max(0, equals)).toUpperCase());
-    if (field) record[field] ||= entry.slice(equals + 1).trim();
+    const [name, text] = splitEntry(utf8Text(entry));
+    const field = fields.get(name);
+    if (field) record[field] ||= text.trim();
   }
   return cleanMetadata({ ...record, year: record.year?.slice(0, 4) });
 }
 
-function* readEntries(body: Uint8Array): Generator<string> {
+const longestName = 256;
+
+/** What encoders write about themselves. */
+const staleNames = ['', 'ENCODER', 'ENCODER_OPTIONS'];
+
+/** The texts that no field stands for. Pictures are among them, as text. */
+export function readForeignComments(body: Uint8Array): ForeignPart[] {
+  return [...readEntries(body)]
+    .filter((entry) => {
+      const [name] = splitEntry(utf8Text(entry.subarray(0, longestName)));
+      return !fields.has(name) && !staleNames.includes(name);
+    })
+    .map((entry) => ({ place: 'vorbis-comment', id: '', body: entry.slice() }));
+}
+
+/** The name in upper case, since letter case has no meaning there. */
+function splitEntry(entry: string): [name: string, text: string] {
+  const equals = entry.indexOf('=');
+  return [entry.slice(0, Math.max(0, equals)).toUpperCase(), entry.slice(equals + 1)];
+}
+
+function* readEntries(body: Uint8Array): Generator<Uint8Array> {
   const view = viewOf(body);
   if (body.length < 8) return;
   let at = 4 + view.getUint32(0, true);
@@ -42,16 +73,21 @@ function* readEntries(body: Uint8Array): Generator<string> {
     const start = at + 4;
     at = start + view.getUint32(at, true);
     if (at > body.length) return;
-    yield utf8Text(body.subarray(start, at));
+    yield body.subarray(start, at);
   }
 }
 
 /** The same block for a file that this program, or an encoder named as its vendor, writes. */
-export function buildVorbisComment(meta: MetadataRecord, vendor = 'Quavelle'): Uint8Array<ArrayBuffer> {
+export function buildVorbisComment(
+  meta: MetadataRecord,
+  vendor = 'Quavelle',
+  foreign?: readonly ForeignPart[],
+): Uint8Array<ArrayBuffer> {
   const record = cleanMetadata(meta);
   const entries = names
     .filter(([field]) => record[field])
-    .map(([field, name]) => utf8Bytes(`${name}=${record[field]}`));
+    .map(([field, name]) => utf8Bytes(`${name}=${record[field]}`))
+    .concat(partsAt(foreign, 'vorbis-comment').map(({ body }) => body));
   const vendorBytes = utf8Bytes(vendor);
   const body = new ByteWriter('little-endian').u32(vendorBytes.length).bytes(vendorBytes).u32(entries.length);
   for (const entry of entries) body.u32(entry.length).bytes(entry);

@@ -1,12 +1,13 @@
 import type { MetadataRecord } from '../../audio/state';
 import { readBext, readCart } from './broadcast-chunks';
 import { viewOf } from './bytes';
-import { type Chunk, isCutOff, readChunks } from './chunks';
+import { type Chunk, isCutOff, isWhole, readChunks } from './chunks';
 import { readCueMarkers } from './cue-chunks';
 import type { DecodedAudio } from './decoded-audio';
+import type { ForeignPart } from './foreign-parts';
 import { cleanMetadata } from './metadata';
 import { decodePcm, frameCount, mostChannels, type PcmFile, type SampleEncoding } from './pcm-reader';
-import { readInfo } from './riff-info';
+import { readForeignInfo, readInfo } from './riff-info';
 import { fourCc, utf8Text } from './text';
 import { readXmp } from './xmp';
 
@@ -83,6 +84,32 @@ function gatherChunks(chunks: Iterable<Chunk>) {
     markers: readCueMarkers(cue, labelLists),
     meta: cleanMetadata({ ...tags, ...info }),
   };
+}
+
+const knownChunks = ['fmt ', 'data', 'cue ', 'bext', 'cart', '_PMX', 'ds64'];
+
+/** Room without meaning, and what describes samples that are about to be others. */
+const staleChunks = ['fact', 'PEAK', 'levl', 'MD5 ', 'JUNK', 'junk', 'PAD ', 'FLLR', 'filr', 'slnt', 'wavl'];
+
+/** Loops and beats. */
+const timedChunks = ['smpl', 'acid', 'strc', 'plst'];
+
+/** What a file holds beside the things that `describeWav` reads. */
+export function readForeignWav(chunks: Iterable<Chunk>): ForeignPart[] {
+  const parts: ForeignPart[] = [];
+  for (const chunk of chunks) {
+    const { id, body } = chunk;
+    const list = id === 'LIST' ? fourCc(body, 0) : '';
+    if (list === 'INFO') {
+      parts.push(...readForeignInfo(body));
+    } else if (id === '_PMX') {
+      parts.push({ place: 'xmp', id: '', body: body.slice() });
+    } else if (list !== 'adtl' && ![...knownChunks, ...staleChunks].includes(id) && isWhole(chunk)) {
+      const holdsFor = timedChunks.includes(id) ? 'same length' : undefined;
+      parts.push({ place: 'wav-chunk', id, body: body.slice(), holdsFor });
+    }
+  }
+  return parts;
 }
 
 function readFormat(body: Uint8Array) {

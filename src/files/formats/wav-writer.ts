@@ -5,11 +5,11 @@ import { ByteWriter, joinBytes } from './bytes';
 import { buildChunk } from './chunks';
 import { buildCueChunks } from './cue-chunks';
 import type { MarkerData } from './decoded-audio';
+import { type ForeignPart, partsAt } from './foreign-parts';
 import { cleanMetadata } from './metadata';
 import { PcmWriter, pcmBytes } from './pcm-writer';
 import { buildInfo } from './riff-info';
-import { utf8Bytes } from './text';
-import { buildXmpPacket, hasXmpOnlyFields } from './xmp';
+import { buildNeededXmp } from './xmp';
 
 /** The largest size that a RIFF file may state; from there on it is an RF64 file. */
 const largestRiff = 0xfffffff0;
@@ -30,10 +30,10 @@ export class WavWriter extends PcmWriter {
 
 /** Everything up to the samples, for a file in which `trailerBytes` follow them. */
 export function buildWavHeader(options: WriterOptions, trailerBytes = 0): Uint8Array<ArrayBuffer> {
-  const { sampleRate, channels, frames, bitDepth = 16, meta = {} } = options;
+  const { sampleRate, channels, frames, bitDepth = 16, meta = {}, foreign } = options;
   const dataBytes = pcmBytes(options);
   const formatBody = buildFormat(sampleRate, channels, bitDepth);
-  const tags = buildTagChunks(meta);
+  const tags = buildTagChunks(meta, foreign);
   const riffBytes = 4 + 8 + formatBody.length + tags.length + 8 + dataBytes + (dataBytes % 2) + trailerBytes;
   const large = riffBytes + ds64Bytes > largestRiff;
   const header = new ByteWriter('little-endian')
@@ -73,11 +73,15 @@ function buildFormat(sampleRate: number, channels: number, bitDepth: number): Ui
   return body.u16(22).u16(bitDepth).u32(speakers).u16(encoding).bytes(formatGuidTail).finish();
 }
 
-function buildTagChunks(meta: MetadataRecord): Uint8Array<ArrayBuffer> {
+function buildTagChunks(
+  meta: MetadataRecord,
+  foreign: readonly ForeignPart[] | undefined,
+): Uint8Array<ArrayBuffer> {
   const record = cleanMetadata(meta);
-  const xmp = hasXmpOnlyFields(record) ? buildXmpPacket(record) : null;
-  const xmpChunk = xmp ? buildChunk('_PMX', utf8Bytes(xmp)) : null;
-  const chunks = [buildBext(record), buildInfo(record), buildCart(record), xmpChunk];
+  const xmp = buildNeededXmp(record, foreign);
+  const xmpChunk = xmp && buildChunk('_PMX', xmp);
+  const others = partsAt(foreign, 'wav-chunk').map(({ id, body }) => buildChunk(id, body));
+  const chunks = [buildBext(record), buildInfo(record, foreign), buildCart(record), xmpChunk, ...others];
   return joinBytes(chunks.filter((chunk) => chunk !== null));
 }
 

@@ -1,5 +1,7 @@
 import type { MetadataRecord } from '../../audio/state';
+import { type ForeignPart, partsAt } from './foreign-parts';
 import { cleanMetadata } from './metadata';
+import { utf8Bytes, utf8Text } from './text';
 
 /** How a property holds its values: by language, in order, without order, or as plain text. */
 type Container = 'alt' | 'seq' | 'bag' | 'text';
@@ -19,8 +21,11 @@ const properties: readonly (readonly [field: string, property: string, container
   ['relation', 'dc:relation', 'bag'],
 ];
 
+/** Names what `dc:` stands for. */
+const dublinCore = 'xmlns:dc="http://purl.org/dc/elements/1.1/"';
+
 /** Fields that no other tag can hold, so that only they make an XMP packet necessary. */
-const xmpOnlyFields = [
+export const xmpOnlyFields: readonly string[] = [
   'description',
   'publisher',
   'contributor',
@@ -30,9 +35,46 @@ const xmpOnlyFields = [
   'relation',
 ];
 
-export function hasXmpOnlyFields(record: MetadataRecord): boolean {
+/**
+ * The packet that a file needs, or null where other tags hold everything. One that another program wrote is only brought
+ * up to date, since it may hold much more than is known here.
+ */
+export function buildNeededXmp(
+  record: MetadataRecord,
+  foreign?: readonly ForeignPart[],
+): Uint8Array<ArrayBuffer> | null {
   const clean = cleanMetadata(record);
-  return xmpOnlyFields.some((field) => clean[field]);
+  const [original] = partsAt(foreign, 'xmp');
+  const updated = original && updateXmp(utf8Text(original.body), clean);
+  if (updated) return utf8Bytes(updated);
+  const needed = xmpOnlyFields.some((field) => clean[field]);
+  return needed ? utf8Bytes(buildXmpPacket(clean)!) : null;
+}
+
+const descriptionEnd = '</rdf:Description>';
+
+/** Changes the properties that no longer say what the record says. Null where one has no place. */
+function updateXmp(packet: string, record: MetadataRecord): string | null {
+  const said = cleanMetadata(readXmp(packet));
+  let updated = packet;
+  for (const [field, property, container] of properties) {
+    const text = record[field] ?? '';
+    if (text === (said[field] ?? '')) continue;
+    const content = text && containerContent(text, container);
+    const element = findElement(updated, property);
+    if (element) {
+      const start = element.end - element.content.length;
+      updated = updated.slice(0, start) + content + updated.slice(element.end);
+    } else if (said[field]) {
+      updated = updated.replace(attributePattern(property), () => ` ${property}="${escapeXml(text)}"`);
+    } else if (xmpOnlyFields.includes(field)) {
+      const at = updated.lastIndexOf(descriptionEnd);
+      if (at < 0) return null;
+      const added = `<${property} ${dublinCore}>${content}</${property}>`;
+      updated = updated.slice(0, at) + added + updated.slice(at);
+    }
+  }
+  return updated;
 }
 
 /** The properties found in an XMP packet, by field. */
@@ -59,7 +101,7 @@ export function buildXmpPacket(record: MetadataRecord): string | null {
   return [
     '<?xpacket begin="\uFEFF" id="W5M0MpCehiHzreSzNTczkc9d"?>',
     '<rdf:RDF xmlns:rdf="http://www.w3.org/1999/02/22-rdf-syntax-ns#">',
-    ' <rdf:Description rdf:about="" xmlns:dc="http://purl.org/dc/elements/1.1/">',
+    ` <rdf:Description rdf:about="" ${dublinCore}>`,
     ...lines,
     ' </rdf:Description>',
     '</rdf:RDF>',
@@ -119,7 +161,11 @@ function elementValue(content: string, container: Container): string {
 
 /** Short forms of a packet write a property as an attribute of its description. */
 function attributeValue(packet: string, property: string): string {
-  return plainText(new RegExp(`\\s${property}="([^"]*)"`).exec(packet)?.[1] ?? '');
+  return plainText(attributePattern(property).exec(packet)?.[1] ?? '');
+}
+
+function attributePattern(property: string): RegExp {
+  return new RegExp(`\\s${property}="([^"]*)"`);
 }
 
 const entities = [

@@ -1,0 +1,137 @@
+import { expect, test } from 'vitest';
+import { AiffWriter } from './aiff-writer';
+import type { WriterOptions } from './audio-writer';
+import { ByteWriter, joinBytes } from './bytes';
+import { buildChunk } from './chunks';
+import { readForeignParts } from './file-tags';
+import type { ForeignPart, ForeignPlace } from './foreign-parts';
+import { buildId3Tag, id3TagSize } from './id3';
+import { Mp4AudioFile } from './mp4-writer';
+import { OggOpusFile } from './opus-ogg';
+import { readTags } from './tags';
+import { hasTools, runTool } from './test-tools';
+import { latin1Bytes, utf8Bytes, utf8Text } from './text';
+import { readWav } from './wav-reader';
+import { WavWriter } from './wav-writer';
+import { readXmp } from './xmp';
+
+const part = (
+  place: ForeignPlace,
+  id: string,
+  text: string,
+  holdsFor?: ForeignPart['holdsFor'],
+): ForeignPart => {
+  return { place, id, body: utf8Bytes(text), holdsFor };
+};
+const kept = async (file: Blob) =>
+  (await readForeignParts(file)).map(({ place, id, body }) => [place, id, utf8Text(body)]);
+
+const options: WriterOptions = {
+  sampleRate: 8000,
+  channels: 1,
+  frames: 4,
+  bitDepth: 16,
+  meta: { title: 'T' },
+};
+
+test('what this program does not know stays in every kind of file, with its fields beside it', async () => {
+  const foreign = [
+    part('wav-chunk', 'iXML', '<BWFXML/>'),
+    part('wav-chunk', 'smpl', 'loops'),
+    part('info', 'ILNG', 'de'),
+    part('aiff-chunk', 'INST', 'loops'),
+    part('id3v2.4', 'USLT', '\x03eng\0Là là'),
+    part('vorbis-comment', '', 'LYRICS=La=la'),
+    part('mp4-atom', 'covr', 'picture'),
+  ];
+  const wav = new WavWriter({ ...options, foreign });
+  const markers = [{ start: 1, duration: 0, name: 'A', description: '', type: 'cue' as const }];
+  const aiff = new AiffWriter({ ...options, markers, foreign });
+  for (const writer of [wav, aiff]) writer.write([new Float32Array(4)], 4);
+  const opus = new OggOpusFile({ ...options, foreign });
+  const mp4 = new Mp4AudioFile({ ...options, foreign });
+  opus.add(new Uint8Array(3), 4);
+  mp4.add(new Uint8Array(3));
+  expect(await kept(wav.finish())).toEqual([
+    ['info', 'ILNG', 'de'],
+    ['wav-chunk', 'iXML', '<BWFXML/>'],
+    ['wav-chunk', 'smpl', 'loops'],
+  ]);
+  expect(await kept(aiff.finish())).toEqual([
+    ['id3v2.4', 'USLT', '\x03eng\0Là là'],
+    ['aiff-chunk', 'INST', 'loops'],
+  ]);
+  const packets = new Blob(opus.finish());
+  expect(await kept(packets)).toEqual([['vorbis-comment', '', 'LYRICS=La=la']]);
+  const movie = new Blob(mp4.finish());
+  expect(await kept(movie)).toEqual([['mp4-atom', 'covr', 'picture']]);
+  for (const file of [packets, movie]) {
+    expect(readTags(new Uint8Array(await file.arrayBuffer()))).toEqual({ title: 'T' });
+  }
+});
+
+test('in the XMP packet of another program, only what has changed is written anew', async () => {
+  const packet =
+    '<rdf:Description dc:source="Tape"><dc:title>T</dc:title><own:rating>5</own:rating></rdf:Description>';
+  const save = async (meta: Record<string, string>) => {
+    const writer = new WavWriter({ ...options, meta, foreign: [part('xmp', '', packet)] });
+    writer.write([new Float32Array(4)], 4);
+    const file = writer.finish();
+    const [[, , written]] = (await kept(file)).filter(([place]) => place === 'xmp');
+    return { written, meta: readWav(new Uint8Array(await file.arrayBuffer())).meta };
+  };
+  expect((await save({ title: 'T', source: 'Tape', artist: 'A' })).written).toBe(packet);
+  const changed = { title: 'New & <old>', source: '"Disk"', description: 'Deep' };
+  const { written, meta } = await save(changed);
+  expect(written).toContain('<own:rating>5</own:rating>');
+  expect(readXmp(written)).toEqual(changed);
+  expect(meta).toEqual(changed);
+  expect((await save({})).meta).toEqual({});
+});
+
+test('pictures and texts of old ID3 tags are understood by later versions', async () => {
+  const frames = joinBytes(
+    [
+      ['PIC', '\0JPG\x03\0bits'],
+      ['ULT', '\0engsung\0La'],
+      ['TXX', '\0MOOD\0calm'],
+      ['TXX', '\0ENGINEER\0Ann'],
+      ['TLE', '\x001234'],
+    ].map(([id, body]) => {
+      return new ByteWriter('big-endian').name(id).u8(0).u16(body.length).name(body).finish();
+    }),
+  );
+  const head = new ByteWriter('big-endian').name('ID3').bytes([2, 0, 0, 0, 0, 0, frames.length]).finish();
+  const tag = joinBytes([head, frames]);
+  expect(readTags(tag)).toEqual({ engineer: 'Ann' });
+  expect(await kept(new Blob([tag]))).toEqual([
+    ['id3v2.3', 'APIC', '\0image/jpeg\0\x03\0bits'],
+    ['id3v2.3', 'USLT', '\0engsung\0La'],
+    ['id3v2.3', 'TXXX', '\0MOOD\0calm'],
+  ]);
+});
+
+test('a damaged chunk is not taken along', async () => {
+  const file = [latin1Bytes('RIFF____WAVE'), buildChunk('iXML', new Uint8Array(9)).subarray(0, 12)];
+  expect(await kept(new Blob(file))).toEqual([]);
+});
+
+test.runIf(hasTools('ffmpeg'))(
+  'a picture that another program put into an MP3 file is still one',
+  async () => {
+    const made = runTool('ffmpeg', [
+      ...['-f', 'lavfi', '-i', 'anullsrc', '-f', 'lavfi', '-i', 'color=red:size=16x16', '-t', '0.1'],
+      ...['-frames:v', '1', '-map', '0', '-map', '1', '-c:v', 'png', '-disposition:v', 'attached_pic'],
+      ...['-id3v2_version', '4', '-f', 'mp3', 'OUT'],
+    ]);
+    const foreign = await readForeignParts(new Blob([made]));
+    expect(foreign.map(({ id }) => id)).toEqual(['APIC']);
+    const tagged = joinBytes([
+      buildId3Tag({ title: 'Ω', year: '1999' }, 10, foreign)!,
+      made.subarray(id3TagSize(made)),
+    ]);
+    const said = utf8Text(runTool('ffprobe', ['-v', 'error', '-show_streams', '-show_format', 'IN'], tagged));
+    expect(said).toContain('codec_name=png');
+    expect(said).toContain('TAG:title=Ω');
+  },
+);
