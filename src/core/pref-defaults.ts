@@ -1,4 +1,14 @@
-import { anyRecord, isRecord, like, listOf, type Reader, readAll, recordOf, Setting } from './setting-shape';
+import {
+  anyRecord,
+  isRecord,
+  like,
+  listOf,
+  type Reader,
+  readAll,
+  recordOf,
+  Setting,
+  within,
+} from './setting-shape';
 
 /** What the playhead, selection edges and clips catch on while they are dragged. */
 export interface SnapSettings {
@@ -50,8 +60,8 @@ const settings = {
   layouts: namedRecords(),
   layoutVersion: 0,
   timeFormat: 'decimal',
-  tempo: 120,
-  beatsPerBar: 4,
+  tempo: new Setting(120, within(20, 400)),
+  beatsPerBar: new Setting(4, within(1, 16)),
   snapping: true,
   snap: {
     ruler: true,
@@ -224,9 +234,9 @@ const settings = {
   pitchWindow: 0,
   pitchMinHz: 50,
   pitchMaxHz: 2000,
-  customFps: 12,
-  beatNote: 4,
-  subdivisions: 100,
+  customFps: new Setting(12, within(1, 240)),
+  beatNote: new Setting(4, within(1, 32)),
+  subdivisions: new Setting(100, within(1, 100)),
   videoZoom: 'fit',
   videoFullscreen: true,
   videoTimecode: false,

@@ -167,3 +167,19 @@ test.each([
 ])('%s is brought up to date', (_, before, after) => {
   expect(migratePrefs(before)).toEqual(after);
 });
+
+test('two tabs keep what each of them adds, changes and removes', () => {
+  const storage = createStorage({
+    recent: [{ path: '/a' }, { path: '/b' }],
+    shortcuts: { x: ['F9'], y: ['F10'] },
+  });
+  const [one, other] = [openPrefs(storage), openPrefs(storage)];
+  one.set('recent', [{ path: '/new' }, { path: '/a' }, { path: '/b' }]);
+  other.set('recent', [{ path: '/a' }]);
+  expect(storage.prefs.recent).toEqual([{ path: '/a' }, { path: '/new' }]);
+  one.set('shortcuts', { x: ['F8'], y: ['F10'], z: ['F7'] });
+  other.set('shortcuts', { x: ['F9'] });
+  expect(storage.prefs.shortcuts).toEqual({ x: ['F8'], z: ['F7'] });
+  one.set('inputMap', [1, 1]);
+  expect(one.get('inputMap')).toEqual([1, 1]);
+});

@@ -1,4 +1,5 @@
 import { Emitter } from './emitter';
+import { mergeChange } from './merge-change';
 import { type PrefDefaults, prefDefaults, readStoredPref } from './pref-defaults';
 import { isRecord } from './setting-shape';
 
@@ -26,6 +27,9 @@ export type PrefSwitch = {
   [Key in keyof PrefDefaults]: PrefDefaults[Key] extends boolean ? Key : never;
 }[keyof PrefDefaults];
 
+/** What this window shows. Other tabs have their own. */
+const windowPrefKeys: ReadonlySet<string> = new Set(['workspace', 'prefsCategory', 'shortcutSet']);
+
 interface PrefsEvents {
   change: [key: string, value: unknown];
   /** The storage refused a write: settings last only until the page closes. Once a run. */
@@ -33,20 +37,26 @@ interface PrefsEvents {
 }
 
 /**
- * The one settings store. Reads fall back to `prefDefaults`; every change is written at once,
- * laid over what other tabs have stored meanwhile.
+ * The one settings store. Reads fall back to `prefDefaults`; every change is written at once, laid over what other
+ * tabs have stored meanwhile, and what they store is taken over as it comes.
  */
 export class Prefs extends Emitter<PrefsEvents> {
   readonly storage: Storage | null;
   values: Values;
   /** Keys that this tab has changed and the storage does not hold yet. */
   readonly #unsaved = new Set<string>();
+  readonly #isBlocked: boolean;
   #reportedUnsaved = false;
 
-  constructor(storage: Storage | null = localStorageOrNull()) {
+  /** Without storage, settings last until the page closes. */
+  constructor(storage?: Storage | null) {
     super();
-    this.storage = storage;
+    this.storage = storage === undefined ? localStorageOrNull() : storage;
+    this.#isBlocked = storage === undefined && this.storage === null;
     this.values = this.#read() ?? {};
+    globalThis.addEventListener?.('storage', ({ key, storageArea }: StorageEvent) => {
+      if (key === prefsStorageKey && storageArea === this.storage) this.#takeOver();
+    });
   }
 
   /** The setting's value. Where none is stored, or one of the wrong shape, a fresh copy of the default. */
@@ -58,9 +68,10 @@ export class Prefs extends Emitter<PrefsEvents> {
   }
 
   set<Key extends keyof PrefDefaults>(key: Key, value: PrefDefaults[Key]): void {
-    this.values[key] = value;
+    const stored = typeof value === 'object' && this.storage ? this.#read()?.[key] : undefined;
+    this.values[key] = stored === undefined ? value : mergeChange(this.values[key], value, stored);
     this.#save([key]);
-    this.emit('change', key, value);
+    this.emit('change', key, this.values[key]);
   }
 
   toggle(key: PrefSwitch): void {
@@ -105,6 +116,19 @@ export class Prefs extends Emitter<PrefsEvents> {
     return null;
   }
 
+  /** Another tab has stored something. */
+  #takeOver(): void {
+    const stored = this.#read() ?? {};
+    const keys = new Set([...Object.keys(this.values), ...Object.keys(stored)]);
+    for (const key of keys) {
+      if (windowPrefKeys.has(key) || this.#unsaved.has(key)) continue;
+      if (JSON.stringify(stored[key]) === JSON.stringify(this.values[key])) continue;
+      if (Object.hasOwn(stored, key)) this.values[key] = stored[key];
+      else delete this.values[key];
+      this.emit('change', key, this.get(key as keyof PrefDefaults));
+    }
+  }
+
   #keepUnreadable(text: string | null): void {
     if (!text) return;
     try {
@@ -116,7 +140,10 @@ export class Prefs extends Emitter<PrefsEvents> {
 
   /** Writes only the keys this tab changed, over what the other tabs have written since. */
   #save(changedKeys: readonly string[]): void {
-    if (!this.storage) return;
+    if (!this.storage) {
+      if (this.#isBlocked) this.#reportUnsaved();
+      return;
+    }
     for (const key of changedKeys) this.#unsaved.add(key);
     const stored = this.#read() ?? {};
     for (const key of this.#unsaved) {
@@ -127,10 +154,14 @@ export class Prefs extends Emitter<PrefsEvents> {
       this.storage.setItem(prefsStorageKey, JSON.stringify(stored));
       this.#unsaved.clear();
     } catch {
-      if (this.#reportedUnsaved) return;
-      this.#reportedUnsaved = true;
-      this.emit('unsaved');
+      this.#reportUnsaved();
     }
+  }
+
+  #reportUnsaved(): void {
+    if (this.#reportedUnsaved) return;
+    this.#reportedUnsaved = true;
+    this.emit('unsaved');
   }
 }
 

@@ -41,6 +41,12 @@ export function like<Value>(sample: Value): Reader<Value> {
   return read as Reader<Value>;
 }
 
+/** Reads a number and brings it into a range outside of which nothing good comes of it. */
+export function within(least: number, most: number): Reader<number> {
+  return (stored) =>
+    Number.isFinite(stored) ? Math.min(most, Math.max(least, stored as number)) : undefined;
+}
+
 /** Reads a list and leaves out the entries of the wrong shape. */
 export function listOf<Item>(read: Reader<Item>): Reader<readonly Item[]> {
   return (stored) =>

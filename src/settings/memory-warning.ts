@@ -1,8 +1,30 @@
 import { AudioDocument } from '../audio/audio-document';
+import { historyBytes, trimHistory } from '../audio/history-memory';
 import type { App } from '../core/app';
 import type { AppDocument } from '../core/documents/document';
 import type { SessionDocument } from '../core/session';
 import { formatFileSize } from '../core/ui/byte-size';
+import { debounce } from '../core/ui/element';
+
+/** The part of the device's memory that steps to undo may take. */
+const historyShare = 0.25;
+/** For browsers that do not tell. */
+const usualMemoryGb = 8;
+
+/** Keeps the steps to undo from filling the memory: the oldest go first, and the user is told once. */
+export function limitHistoryMemory(app: App): void {
+  const { deviceMemory = usualMemoryGb } = navigator as { deviceMemory?: number };
+  let told = false;
+  const check = debounce(() => {
+    const files = app.documents.filter((document) => document instanceof AudioDocument);
+    if (!trimHistory(files, historyShare * deviceMemory * 1024 ** 3) || told) return;
+    told = true;
+    app.notify('The oldest undo steps were removed, because they took too much memory.');
+  }, 300);
+  app.on('doc-change', (_, { kind }) => {
+    if (kind === 'edit') check();
+  });
+}
 
 /** Warns each time that open files begin to take more memory than the user wants. */
 export function warnOfMemory(app: App): void {
@@ -21,11 +43,15 @@ export function warnOfMemory(app: App): void {
   });
 }
 
-/** What the samples of all open documents take, as 32-bit floats. What a session shares with an open file counts once. */
+/**
+ * What the samples of all open documents take, with their steps to undo. What a session shares with an open file counts
+ * once.
+ */
 export function openAudioBytes({ documents }: App): number {
   const channels = new Set(documents.flatMap(channelsOf));
   const samples = [...channels].reduce((total, { length }) => total + length, 0);
-  return samples * Float32Array.BYTES_PER_ELEMENT;
+  const files = documents.filter((document) => document instanceof AudioDocument);
+  return samples * Float32Array.BYTES_PER_ELEMENT + historyBytes(files);
 }
 
 type Channel = { readonly length: number };

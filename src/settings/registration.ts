@@ -6,7 +6,7 @@ import { rackOptions } from '../effect-ui/rack/rack-chain';
 import { setResamplerSettings } from '../engine/resampler-settings';
 import { syncFiles } from './file-sync';
 import { exportSettings, importSettings } from './import-settings';
-import { warnOfMemory } from './memory-warning';
+import { limitHistoryMemory, warnOfMemory } from './memory-warning';
 import { preferenceCommands } from './preferences/commands';
 
 const graphKeys = new Set(['panLaw', 'panLawDb', 'fxProcessBypassed']);
@@ -24,6 +24,7 @@ export function registerSettings(app: App): void {
     if (deviceKeys.has(key)) applyDeviceSettings(app);
   });
   warnOfMemory(app);
+  limitHistoryMemory(app);
   syncFiles(app);
   const label = 'Application Settings...';
   const enabled = () => app.files;

@@ -91,6 +91,15 @@ export class History<State> extends Emitter<{ change: [history: History<State>] 
     return true;
   }
 
+  /** Forgets one step. The current one stays. */
+  drop(entry: HistoryEntry<State>): void {
+    const position = this.entries.indexOf(entry);
+    if (position < 0 || position === this.index) return;
+    this.entries.splice(position, 1);
+    if (position < this.index) this.index--;
+    this.#changed();
+  }
+
   /** Forgets every step but the current one. */
   clear(): void {
     this.entries = [this.entries[this.index]];

@@ -24,6 +24,10 @@ const textEditingKeys = new Set([
   ...['ArrowLeft', 'ArrowRight', 'ArrowUp', 'ArrowDown'],
 ]);
 
+/** What opens, closes, makes or starts something does so once a press, however long it lasts. */
+const oncePerPress =
+  /^(file|fav|fx|gen|help|prefs|window|workspace)\.|^marker\.(add|delete|rename)|^transport\.(toggle|record|pause|punchRoll)/;
+
 /** Runs the command of a key press, unless the press belongs to the control that has the focus. */
 export function handleGlobalKeyDown(app: App, event: KeyboardEvent): void {
   if (event.defaultPrevented || event.isComposing) return;
@@ -38,8 +42,7 @@ export function handleGlobalKeyDown(app: App, event: KeyboardEvent): void {
     if (target?.closest(ownNavigation) || !app.commands.isEnabled(id)) return;
   }
   event.preventDefault();
-  // A Space held a moment too long would start and stop again and again.
-  if (event.repeat && event.key === ' ') return;
+  if (event.repeat && (event.key === ' ' || oncePerPress.test(id))) return;
   app.commands.run(id);
 }
 

@@ -32,6 +32,8 @@ export interface DialogOptions {
 const okButton: DialogButton = { label: 'OK', value: true, primary: true };
 const fieldSelector = 'input, select, textarea';
 const focusableSelector = `button, a[href], ${fieldSelector}, [tabindex]:not([tabindex="-1"])`;
+/** In which time a second click may belong to the first one. */
+const doubleClickMs = 500;
 let dialogCount = 0;
 
 /**
@@ -65,6 +67,11 @@ export function showDialog(options: DialogOptions): Promise<unknown> {
 
   const box = buildDialogBox(options, buttons, close);
   const backdrop = buildElement('div.dialog-backdrop', box);
+  const opened = performance.now();
+  const endsDoubleClick = ({ detail }: MouseEvent) =>
+    detail > 1 && performance.now() - opened < doubleClickMs;
+  // Who opens a dialog by a double click has not pressed anything in it yet.
+  backdrop.addEventListener('click', (event) => endsDoubleClick(event) && event.stopPropagation(), true);
   let pressedBackdrop = false;
   backdrop.addEventListener('pointerdown', (event) => {
     pressedBackdrop = event.target === backdrop;
@@ -83,6 +90,12 @@ export function showDialog(options: DialogOptions): Promise<unknown> {
       return;
     }
     if (target.closest('.hot-edit, [data-own-keys]')) return;
+    // Whoever holds a key down has not read the question that it would answer.
+    if (event.repeat && (event.key === 'Enter' || event.key === 'Escape') && !target.closest('textarea')) {
+      event.preventDefault();
+      event.stopPropagation();
+      return;
+    }
     // The browser closes what floats over the dialog first.
     if (event.key === 'Escape' && box.querySelector(':popover-open')) return;
     const primary = buttons.find((button) => button.primary);

@@ -1,0 +1,20 @@
+import { expect, test } from 'vitest';
+import { AudioDocument } from './audio-document';
+import { historyBytes, trimHistory } from './history-memory';
+import { SampleChannel } from './samples';
+
+test('the oldest steps go when they take too much, but never what was saved or is current', async () => {
+  const make = () => SampleChannel.fromSamples(new Float32Array(1000));
+  const document = new AudioDocument({ name: 'File', sampleRate: 48000, channels: [make()] });
+  for (const label of ['One', 'Two', 'Three', 'Four']) {
+    await document.apply(label, { ...document.state, channels: [make()] });
+    if (label === 'Two') document.markSaved();
+  }
+  expect(historyBytes([document])).toBe(4 * 4000);
+  expect(trimHistory([document], 9000)).toBe(true);
+  expect(document.history.entries.map(({ label }) => label)).toEqual(['Two', 'Three', 'Four']);
+  trimHistory([document], 0);
+  expect(document.history.entries.map(({ label }) => label)).toEqual(['Two', 'Four']);
+  expect(document.history.undo()).toBe(true);
+  expect(document.dirty).toBe(false);
+});
