@@ -218,6 +218,12 @@ export class AudioEngine extends Emitter<EngineEvents> {
     this.#post({ type: 'skip', skip: wholeRange(skip) });
   }
 
+  /** Moves the end of what plays. Playback that is past it ends at once. */
+  setEnd(to: number | null): void {
+    this.#turn({ ...this.#playhead.path, to });
+    this.#post({ type: 'end', to });
+  }
+
   /** Counts users of the output tap; it runs while there is one. */
   tap(on: boolean): void {
     this.#tapUsers = Math.max(0, this.#tapUsers + (on ? 1 : -1));

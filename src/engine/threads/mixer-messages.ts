@@ -16,6 +16,7 @@ export type MixerCommand =
   | { type: 'seek'; run?: number; frame: number }
   | { type: 'loop'; loop: FrameRange | null }
   | { type: 'skip'; skip: FrameRange | null }
+  | { type: 'end'; to: number | null }
   | { type: 'tap'; on: boolean };
 
 /**

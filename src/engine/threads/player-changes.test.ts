@@ -2,8 +2,12 @@ import { describe, expect, it } from 'vitest';
 import { builtModule } from '../../../tests/built-dsp';
 import type { ChainEntry } from '../mix/chain';
 import type { MixGraph, MixTrack } from '../mix/graph';
+import { packGraph } from '../mix/packed-graph';
+import { cutChunk, type SourceMap } from '../mix/sources';
 import { makeChannel, makeClip, makeTrack } from '../mix/test-graph';
 import type { MixerCommand } from './mixer-messages';
+import { RenderJob } from './render-job';
+import type { RenderProtocol } from './render-messages';
 import { TestPlayer } from './test-player';
 
 const length = 90_000;
@@ -143,19 +147,32 @@ describe('a click through a limiter is one click, at its own frame', () => {
       [{ sends: [{ target: 'bus', gain: 1, pan: 0 }] }, { id: 'bus', bus: true, clips: [], fx: [limited()] }],
       1,
     ],
-  ])('%s', (_, tracks, level) => {
+  ])('%s', async (_, tracks, level) => {
+    const graph = { tracks: tracks.map((fields) => makeTrack({ clips: [click], ...fields })) };
     const player = new TestPlayer();
     player.player.receive({ type: 'init', module: builtModule });
-    player.set({ tracks: tracks.map((fields) => makeTrack({ clips: [click], ...fields })) }, clicks);
+    player.set(graph, clicks);
     player.player.receive({ type: 'play', from: 4000, to: null, loop: null });
-    const latency = player.reports.find((report) => report.type === 'latency')?.frames ?? 0;
+    const latency = player.reports.find((report) => report.type === 'latency')?.frames;
     expect(latency).toBe(239);
-    for (const side of player.play(4096)) {
-      const heard = [...side.entries()].filter(([, sample]) => Math.abs(sample) > 1e-4);
-      expect(heard).toEqual([[at - 4000 + latency, expect.closeTo(level, 3)]]);
+    const live = player.play(4096).map((samples) => samples.subarray(latency));
+    const offline = await renderOffline(graph, clicks, 4000, 8096 - latency!);
+    expect(live).toEqual(offline);
+    for (const samples of offline) {
+      const heard = [...samples.entries()].filter(([, sample]) => Math.abs(sample) > 1e-4);
+      expect(heard).toEqual([[at - 4000, expect.closeTo(level, 3)]]);
     }
   });
 });
+
+function renderOffline(graph: MixGraph, sources: SourceMap, start: number, end: number) {
+  const request = { graph: packGraph(graph), start, end, inBlocks: false, module: builtModule };
+  const ask = async (part: RenderProtocol['part']) =>
+    part.type === 'need'
+      ? part.chunks.map(({ key, index }) => cutChunk(key, sources.get(key)!, index).channels)
+      : undefined;
+  return new RenderJob(request, { signal: new AbortController().signal, tell: () => {}, ask }).run();
+}
 
 describe('with effects that come late', () => {
   const ramp = new Map([['ramp', [makeChannel(length, (frame) => frame / 2 ** 17)]]]);

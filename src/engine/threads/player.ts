@@ -90,6 +90,9 @@ export class Player {
       case 'skip':
         this.#path = { ...this.#path, skip: command.skip };
         break;
+      case 'end':
+        this.#path = { ...this.#path, to: command.to };
+        break;
       case 'tap':
         this.#monitor.tapping = command.on;
     }
