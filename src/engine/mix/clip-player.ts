@@ -33,7 +33,8 @@ export class ClipPlayer {
   readonly #setting: ClipSetting;
   readonly #room: (readonly Float64Array[])[];
   readonly #playing: Succession<Playing>;
-  /** For how many frames the effects still ring. */
+  /** For how many frames the effects ring behind the clips, and for how many they still do. */
+  #tail = 0;
   #ringing = 0;
 
   constructor(channels: number, setting: ClipSetting, effects: EffectChain | null) {
@@ -59,6 +60,7 @@ export class ClipPlayer {
     const { wanted } = this.#playing;
     if (group === wanted.group) return;
     this.#playing.set(this.#makePlaying(group, wanted.late), glide);
+    this.#tail = group.tail;
     this.effects?.set(group, glide);
   }
 
@@ -111,7 +113,7 @@ export class ClipPlayer {
 
   /** Runs the effects, and on behind the clips' end. Answers for how many frames there is sound. */
   #ring(effects: EffectChain, signal: readonly Float64Array[], end: number, frames: number): number {
-    if (end > 0) this.#ringing = this.#playing.wanted.group.tail + effects.latency;
+    if (end > 0) this.#ringing = this.#tail + effects.latency;
     const sounding = Math.min(frames, end + this.#ringing);
     this.#ringing -= sounding - end;
     if (sounding > 0) effects.process(signal, sounding);
