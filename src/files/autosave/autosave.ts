@@ -1,9 +1,11 @@
 import { AudioDocument, openAudioDocuments } from '../../audio/audio-document';
 import type { AudioState } from '../../audio/state';
 import type { App } from '../../core/app';
+import type { AppDocument } from '../../core/documents/document';
 import { createMarker, sortMarkers } from '../../core/documents/markers';
 import type { Recording } from '../../recording/recording';
 import { runFileTask } from '../file-task';
+import { keepStorage } from '../persistent-storage';
 import { type AutosaveRecord, autosaveBytes, buildAutosaveRecord, pickAutosaveDocuments } from './record';
 import { usableStorage } from './storage-budget';
 import type { AutosaveStore } from './store';
@@ -26,7 +28,7 @@ interface Copy {
 
 /**
  * Keeps copies of changed audio and of the running recording in this browser, and gives back those of pages that
- * ended without saving. A copy goes when its document is saved or closed.
+ * ended without saving. A copy goes when its document is stored or closed.
  */
 export class Autosave {
   readonly store: AutosaveStore;
@@ -51,7 +53,7 @@ export class Autosave {
     this.#tab = tab;
     this.#interval = intervalMs;
     app.on('doc-change', (document, { kind }) => {
-      if (kind === 'saved' && !document.dirty) this.#drop(document.id);
+      if (kind === 'saved' && !needsCopy(document)) this.#drop(document.id);
     });
     app.on('documents', () => {
       const open = new Set(app.documents.map(({ id }) => id));
@@ -136,7 +138,7 @@ export class Autosave {
 
   async #updateCopies(): Promise<void> {
     const { recorder } = this.#app;
-    const unsaved = openAudioDocuments(this.#app).filter(({ dirty }) => dirty);
+    const unsaved = openAudioDocuments(this.#app).filter(needsCopy);
     const ids = new Set(unsaved.map(({ id }) => id));
     for (const id of this.#copies.keys()) if (!ids.has(id)) this.#drop(id);
     const changed = unsaved.filter(
@@ -151,7 +153,8 @@ export class Autosave {
   async #write(document: AudioDocument): Promise<void> {
     try {
       await this.#enqueue(async () => {
-        if (!document.dirty || !this.#app.documents.includes(document)) return;
+        if (!needsCopy(document) || !this.#app.documents.includes(document)) return;
+        keepStorage();
         const copy = this.#copyOf(document);
         const { state } = document;
         const origins = [...copy.origins];
@@ -254,6 +257,11 @@ export class Autosave {
     document.savedState = null;
     return document;
   }
+}
+
+/** Nobody tells the page whether a download has arrived, so what went there is kept as if it were unsaved. */
+function needsCopy({ dirty, source }: AppDocument): boolean {
+  return dirty || source.type === 'download';
 }
 
 declare module '../../core/services' {
