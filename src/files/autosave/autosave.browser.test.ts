@@ -125,6 +125,18 @@ test('a copy goes when its file is saved, taken back to what was saved, or close
   expect(await fileNames()).toEqual([]);
 });
 
+test('a download may have been refused, so its copy stays until the file is closed', async () => {
+  const { app, autosave } = openTab('here');
+  const document = openChanged(app);
+  await autosave.run();
+  document.source = { type: 'download' };
+  document.markSaved();
+  await autosave.run();
+  expect(await tabsOfRecords()).toEqual(['here']);
+  await app.closeDocument(document);
+  await expect.poll(tabsOfRecords).toEqual([]);
+});
+
 test('an unchanged file is not written again, and one that is being recorded into not at all', async () => {
   const { app, autosave } = openTab();
   const write = vi.spyOn(store, 'write');
