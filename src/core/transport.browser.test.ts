@@ -80,6 +80,46 @@ describe('what plays', () => {
   });
 });
 
+describe('an end that moves while it plays', () => {
+  const endOf = () => vi.spyOn(app.engine, 'setEnd');
+  const cut = (from: number, to: number) => file.apply('Cut', deleteRange(file.state, from, to));
+
+  it('stays that of the file and of the selection', async () => {
+    const setEnd = endOf();
+    await app.play();
+    cut(5 * rate, 8 * rate);
+    await vi.waitFor(() => expect(setEnd).toHaveBeenLastCalledWith(7 * rate));
+    file.history.undo();
+    await vi.waitFor(() => expect(setEnd).toHaveBeenLastCalledWith(10 * rate));
+    app.stop();
+    file.setSelection(0, 2 * rate);
+    file.setCursor(0);
+    await app.play();
+    file.setSelection(0, 4 * rate);
+    expect(setEnd).toHaveBeenLastCalledWith(4 * rate);
+  });
+
+  it('takes a loop along when its part is gone, and ends with the last of the audio', async () => {
+    app.prefs.set('loop', true);
+    file.setSelection(8 * rate, 10 * rate);
+    await app.play();
+    file.apply('Delete', deleteRange(file.state, 8 * rate, 10 * rate), {
+      selection: { start: 8 * rate, end: 8 * rate },
+    });
+    await vi.waitFor(() => expect(app.engine.loop).toEqual({ start: 0, end: 8 * rate }));
+    cut(0, 8 * rate);
+    await vi.waitFor(() => expect(app.engine.playing).toBe(false));
+  });
+
+  it('is left alone where playback was given one of its own', async () => {
+    const setEnd = endOf();
+    await app.play({ to: 3 * rate });
+    cut(5 * rate, 8 * rate);
+    await Promise.resolve();
+    expect(setEnd).not.toHaveBeenCalled();
+  });
+});
+
 it('gives the engine one graph for a change that is heard, and none for any other', async () => {
   const graphs = vi.spyOn(app.engine, 'setGraph');
   const count = async (change: () => unknown) => {

@@ -27,6 +27,10 @@ export class Transport {
   #playback: PlaybackGraph | null = null;
   /** The document has changed since. */
   #outdated = false;
+  /** Whose end the playback that runs stops at. Null: an end of its own. */
+  #endOf: 'document' | 'selection' | null = null;
+  /** The document's, when loop and end were last fitted to it. */
+  #length = 0;
   /** Whether the playback that runs leaves out the selection, with the setting on. */
   #skips = false;
   readonly #app: App;
@@ -93,7 +97,11 @@ export class Transport {
     let first = from ?? active.cursor;
     let last = to;
     const inSelection = selected && first >= start && first < end;
-    if (inSelection && last === undefined && !skip && prefs.get('stopAtSelectionEnd')) last = end;
+    const stopsInside = inSelection && to === undefined && !skip && prefs.get('stopAtSelectionEnd');
+    if (stopsInside) last = end;
+    const toEnd = to === undefined || to === active.length;
+    this.#endOf = stopsInside ? 'selection' : toEnd ? 'document' : null;
+    this.#length = active.length;
     if (first >= active.length && !selected) first = 0;
     const range = loop ? this.loopRange(active) : null;
     if (range && !selected) last = Math.max(last ?? 0, range.end);
@@ -133,6 +141,7 @@ export class Transport {
     this.#lastScrub = now;
     this.scrubbing = true;
     this.#skips = false;
+    this.#endOf = null;
     clearTimeout(this.#scrubTimer);
     this.#scrubTimer = setTimeout(() => {
       this.endScrub();
@@ -186,6 +195,7 @@ export class Transport {
     if (kind !== 'selection') return;
     const { start, end } = document.selection;
     if (engine.playing && engine.loop && end > start) engine.setLoop({ start, end });
+    if (this.#endOf === 'selection') this.#followEnd();
     this.#followSkip();
   }
 
@@ -194,8 +204,31 @@ export class Transport {
     if (this.#outdated) return;
     this.#outdated = true;
     queueMicrotask(() => {
-      if (this.#outdated) this.syncGraph();
+      if (!this.#outdated) return;
+      this.syncGraph();
+      this.#followEnd();
     });
+  }
+
+  /** Fits loop and end anew to what they were taken from: the selection, or a document that has another length. */
+  #followEnd(): void {
+    const { active, engine } = this.#app;
+    if (!engine.playing || this.scrubbing || !active) return;
+    const { length, selection } = active;
+    const resized = length !== this.#length;
+    this.#length = length;
+    if (length === 0) {
+      this.stop();
+      return;
+    }
+    if (resized && engine.loop) engine.setLoop(this.loopRange(active));
+    const inSelection = engine.position >= selection.start && engine.position < selection.end;
+    if (this.#endOf === 'selection' && inSelection) {
+      engine.setEnd(selection.end);
+    } else if (this.#endOf === 'selection' || (this.#endOf === 'document' && resized)) {
+      this.#endOf = 'document';
+      engine.setEnd(length);
+    }
   }
 
   #followSkip(): void {

@@ -36,8 +36,11 @@ export function buildFileGraph(app: App, document: AudioDocument): PlaybackGraph
         solo: false,
         clips: document.length > 0 ? [clip] : [],
         fx: [...(app.previewFx ?? [])],
+        six: channels.length === 6,
       },
     ],
+    // Two speakers play the centre and the surrounds, too.
+    surround: channels.length === 6,
     master: { gain: 1 },
   };
   app.extendFileGraph?.(graph, document);
