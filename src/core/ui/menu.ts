@@ -66,6 +66,8 @@ export class PopupMenu {
   onNavigate?: (step: 1 | -1) => void;
   readonly #app: App;
   readonly #rows = new Map<Element, MenuItem>();
+  /** Leads back to the menu that this one covers. */
+  readonly #backRow: HTMLElement | null;
   readonly #onClose?: (reason: MenuCloseReason) => void;
 
   constructor(
@@ -80,6 +82,7 @@ export class PopupMenu {
     this.returnFocus = parentMenu ? null : findReturnFocus(app, options.anchor);
     this.#onClose = options.onClose;
     for (const item of items) this.#rows.set(buildRow(item), item);
+    this.#backRow = parentMenu && app.layoutMode === 'phone' ? buildBackRow(options.label) : null;
     this.el = buildElement(
       'div.menu',
       {
@@ -91,6 +94,7 @@ export class PopupMenu {
         onclick: (event: MouseEvent) => this.#choose(this.#rowAt(event.target)),
         oncontextmenu: (event: Event) => event.preventDefault(),
       },
+      this.#backRow,
       [...this.#rows.keys()],
     );
     document.body.append(this.el);
@@ -170,7 +174,8 @@ export class PopupMenu {
   /** What a click, Enter and Space do. */
   #choose(row: HTMLElement | null): void {
     const item = row && this.#rows.get(row);
-    if (item?.type === 'sub') this.#openSubmenu(row as HTMLElement, item, 'first');
+    if (row && row === this.#backRow) this.#goBack('back');
+    else if (item?.type === 'sub') this.#openSubmenu(row as HTMLElement, item, 'first');
     else if (item?.type === 'cmd') this.#activate(item);
   }
 
@@ -296,6 +301,16 @@ function buildRow(item: MenuItem): HTMLElement {
     buildElement('span.menu-label', item.label),
     buildElement('span.menu-shortcut', shortcut),
     buildElement('span.menu-arrow', isSubmenu && createIcon('chevron-right', 14)),
+  );
+}
+
+/** On a phone a menu lies over the one that opened it, with no place left to press beside it. */
+function buildBackRow(label = ''): HTMLElement {
+  return buildElement(
+    'div.menu-row.menu-back',
+    { role: 'menuitem', tabindex: -1, 'aria-label': `Back from ${label}` },
+    buildElement('span.menu-check', createIcon('chevron-left', 14)),
+    buildElement('span.menu-label', label),
   );
 }
 
