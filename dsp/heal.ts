@@ -33,13 +33,17 @@ export function spec_heal(
 
   const rebuilt = allocateFloats(length);
   copyFloats(rebuilt, samples, length);
-  if (highest > 0) rebuild(rebuilt, length, weights, 0.9 * highest, columns, hop, first);
+  const isBridged = rebuild(rebuilt, length, weights, 0.9 * highest, columns, hop, first);
   for (let column = 0; column < columns; column++, mask = pointerTo(mask, bins)) {
     if (floatAt(weights, column) == 0) continue;
     const start = first + column * hop - size / 2;
     frame.take(samples, length, start);
     rebuiltFrame.take(rebuilt, length, start);
-    const level = levelBeside(mask, frame, rebuiltFrame);
+    let level = levelBeside(mask, frame, rebuiltFrame);
+    if (level == 0) {
+      if (!isBridged) continue;
+      level = 1;
+    }
     for (let bin = 0; bin < bins; bin++) {
       // Soft edges would let through too much of a click, whose energy lies in all frames around it.
       const weight = min(highest, 2 * floatAt(mask, bin));
@@ -51,7 +55,10 @@ export function spec_heal(
   freeInstance(closeInstance(frame));
 }
 
-/** Builds anew all that lies under columns with a weight of at least `chosen`: less is the mask's soft edge. */
+/**
+ * Builds anew all that lies under columns with a weight of at least `chosen`: less is the mask's soft edge. Answers false
+ * where there is nothing before or behind it to build from, but noise that takes its level from what lies beside it.
+ */
 function rebuild(
   samples: usize,
   length: i32,
@@ -60,18 +67,22 @@ function rebuild(
   columns: i32,
   hop: i32,
   first: i32,
-): void {
+): bool {
   const bridge = new Bridge(length);
+  let isBridged = true;
   for (let column = 0; column < columns; column++) {
-    if (floatAt(weights, column) < chosen) continue;
+    if (floatAt(weights, column) < chosen || chosen == 0) continue;
     const start = max(0, first + column * hop - hop / 2);
     while (column + 1 < columns && floatAt(weights, column + 1) >= chosen) column++;
     const end = min(length, first + column * hop + hop / 2);
-    if (end > start) bridge.build(samples, length, start, end - start);
+    if (end <= start || bridge.build(samples, length, start, end - start)) continue;
+    bridge.hiss(samples, start, end - start);
+    isBridged = false;
   }
+  return isBridged;
 }
 
-/** How much louder the sound above and below the region is than where it was built anew. */
+/** How much louder the sound above and below the region is than where it was built anew; 0 where there is none. */
 function levelBeside(weights: usize, frame: SpectralFrame, rebuilt: SpectralFrame): f32 {
   const bins = frame.bins;
   let real: f32 = 0;
@@ -88,5 +99,5 @@ function levelBeside(weights: usize, frame: SpectralFrame, rebuilt: SpectralFram
     real += frame.power(bin);
     built += rebuilt.power(bin);
   }
-  return real > 0 && built > 0 ? min<f32>(2, sqrt(real / built)) : 1;
+  return real > 0 && built > 0 ? min<f32>(2, sqrt(real / built)) : 0;
 }

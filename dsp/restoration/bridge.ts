@@ -1,11 +1,11 @@
-import { floatAt, pointerTo, setFloat } from '../kit/floats';
+import { floatAt, largestSize, pointerTo, setFloat } from '../kit/floats';
 import { allocate } from '../kit/memory';
 import { Predictor } from './predictor';
 
 /** Samples on each side that tell how the sound goes on. */
 const context = 4096;
 const mostTaps = 512;
-const fewestTaps = 8;
+const fewestSamples = 24;
 
 /**
  * Leads the sound across a long gap: what rings goes on from both sides, and what is noise is made anew, as loud and of
@@ -31,8 +31,8 @@ export class Bridge {
     const end = start + count;
     const before = min(start, context);
     const behind = min(length - end, context);
-    const isOpenLeft = before < 3 * fewestTaps;
-    const isOpenRight = behind < 3 * fewestTaps;
+    const isOpenLeft = saysNothing(pointerTo(samples, start - before), before);
+    const isOpenRight = saysNothing(pointerTo(samples, end), behind);
     if ((isOpenLeft && isOpenRight) || count > this.longest) return false;
 
     memory.fill(pointerTo(samples, start), 0, (<usize>count) << 2);
@@ -47,6 +47,11 @@ export class Bridge {
       this.add(pointerTo(samples, end - 1), -4, count, isOpenLeft);
     }
     return true;
+  }
+
+  /** Writes white noise in place of `count` samples. */
+  hiss(samples: usize, start: i32, count: i32): void {
+    for (let i = start; i < start + count; i++) setFloat(samples, i, <f32>this.chance());
   }
 
   /** Goes on from the `known` samples of the context. */
@@ -106,4 +111,9 @@ export class Bridge {
     this.seed = this.seed * 1664525 + 1013904223;
     return <f64>(<i32>this.seed) / 2147483648;
   }
+}
+
+/** Whether a side is too short to learn from, or silent as before the beginning of a file. */
+function saysNothing(samples: usize, count: i32): bool {
+  return count < fewestSamples || largestSize(samples, count) == 0;
 }

@@ -31,19 +31,24 @@ export class CleanPredictor {
     this.limit = <f32>Math.sqrt(outlier * predictor.errorPower) + softestClick;
 
     predictor.restart();
+    let clicks = 0;
     let clean = 0;
     let from = 0;
     for (let i = 0; i <= count; i++) {
       const isGap = i >= start && i < end;
-      if (i < count && !isGap && !this.isClick(i)) continue;
+      const isJump = i < count && floatAt(this.steps, i) > this.limit;
+      if (i < count && !isGap && !isJump && !this.isClick(i)) continue;
+      if (!isGap) clicks++;
       const length = i - from;
       if (length > 3 * taps && predictor.canTake) {
         predictor.take(pointerTo(samples, from), length);
         clean += length;
       }
-      from = i + 1;
+      // What fades away after a jump belongs to the click.
+      from = max(from, i + (isJump ? taps : 1));
     }
-    if (clean > count / 4 && clean < count + start - end) predictor.learn(taps);
+    // Where much stands out, it is the sound that is louder there.
+    if (clicks > 1 && clicks < count / 8 && clean > count / 4) predictor.learn(taps);
   }
 
   /** Whether one of the samples last learned from belongs to a click. */

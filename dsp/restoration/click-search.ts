@@ -1,4 +1,4 @@
-import { floatAt, pointerTo, setFloat } from '../kit/floats';
+import { floatAt, largestSize, pointerTo, setFloat } from '../kit/floats';
 import { allocate, allocateFloats } from '../kit/memory';
 import { softestClick } from './clean-predictor';
 import { Predictor } from './predictor';
@@ -10,6 +10,8 @@ export const levelCell = 64;
 /** The median of errors that are the smaller ones of two, for noise that a single prediction misses by 1. */
 const medianOfNoise: f32 = 0.376;
 const longestClick = 1024;
+/** Jumps from one sample to the next are common in voices: they say less than samples that stand alone. */
+const jumpShare: f32 = 0.25;
 /** Samples between the pulses of sounds that have a pitch. Slower ones are heard one by one. */
 const shortestPeriod = 32;
 const longestPeriod = 400;
@@ -75,46 +77,48 @@ export class ClickSearch {
   next(detection: f32, discrimination: f32, longest: i32, last: i32 = this.length): bool {
     longest = min(longest, longestClick);
     const least = max(detection, discrimination);
-    const edge = max<f32>(2.5, detection / 2);
+    const lowest = max<f32>(2.5, detection / 2);
     while (this.place < last) {
       const start = this.place;
       if (start >= this.raisedEnd) this.raise = 1;
       const before = this.levelAround(start, -1);
+      const edge = this.raise * lowest * before;
+      const step = jumpShare * floatAt(this.steps, start);
       let end = start + 1;
-      if (floatAt(this.errors, start) >= this.raise * edge * before) {
-        end = this.endOf(start, this.raise * edge * before);
+      if (floatAt(this.errors, start) >= edge) {
+        end = this.endOf(start, edge);
         if (end - start > longest) {
           // Clicks so close to each other that all between them stands out may still part at a higher level.
           this.raise *= 2;
           this.raisedEnd = max(end, this.raisedEnd);
           continue;
         }
-        const usual = max(before, this.levelAround(end - 1, 1));
-        const largest = this.largest(start, end);
-        if (largest >= least * usual && !this.recurs(this.errors, start, end, largest)) {
-          this.place = max(end, this.tailOf(start, usual, longest));
-          return this.found(start, largest / usual);
-        }
-      } else if (floatAt(this.steps, start) >= least * before) {
+      } else if (step < least * before) {
+        this.place = end;
+        continue;
+      }
+      let largest = this.largest(start, end);
+      if (max(largest, step) >= least * before) {
         // The samples of a click that begins with a jump and fades away lead on to each other.
         const tail = this.tailOf(start, before, longest);
-        const usual = max(before, this.levelAround(tail - 1, 1));
-        const step = floatAt(this.steps, start);
-        if (tail > start && step >= least * usual && !this.recurs(this.steps, start, start + 1, step)) {
-          this.place = tail;
-          return this.found(start, step / usual);
+        if (tail > start && !this.isEnd(tail)) {
+          end = max(end, tail);
+          largest = max(largest, step);
         }
       }
       this.place = end;
+      const usual = max(before, this.levelAround(end - 1, 1));
+      if (
+        largest >= least * usual &&
+        !this.recurs(start, end, max(this.largest(start, end), floatAt(this.steps, start)))
+      ) {
+        this.start = start;
+        this.count = end - start;
+        this.ratio = largest / usual;
+        return true;
+      }
     }
     return false;
-  }
-
-  private found(start: i32, ratio: f32): bool {
-    this.start = start;
-    this.count = this.place - start;
-    this.ratio = ratio;
-    return true;
   }
 
   /** The end of a run of errors above `limit`, with short interruptions. */
@@ -160,27 +164,30 @@ export class ClickSearch {
     return start + length;
   }
 
+  /** Whether nothing follows: sound that is cut off jumps to silence. */
+  private isEnd(place: i32): bool {
+    return largestSize(pointerTo(this.samples, place), min(levelCell, this.length - place)) == 0;
+  }
+
   /** Whether errors like this one come again and again at the same distance: pulses of a voice or a trumpet. */
-  private recurs(errors: usize, start: i32, end: i32, error: f32): bool {
+  private recurs(start: i32, end: i32, error: f32): bool {
     const least = error / 3;
-    for (let period = shortestPeriod; period < longestPeriod; period++) {
-      if (start >= period && floatAt(errors, start - period) >= least) {
-        const around = 1 + period / 32 + end - start;
-        const next = start + period;
-        const last = start - 2 * period;
-        return (
-          this.stands(errors, next - around, next + around, least) ||
-          this.stands(errors, last - around, last + around, least)
-        );
-      }
+    for (let period = shortestPeriod; period < min(longestPeriod, start); period++) {
+      if (max(floatAt(this.errors, start - period), floatAt(this.steps, start - period)) < least) continue;
+      const around = 1 + period / 32 + end - start;
+      const next = start + period;
+      const last = start - 2 * period;
+      return (
+        this.stands(next - around, next + around, least) || this.stands(last - around, last + around, least)
+      );
     }
     return false;
   }
 
   /** Whether there is an error of at least `least` from `start` to `end`. */
-  private stands(errors: usize, start: i32, end: i32, least: f32): bool {
+  private stands(start: i32, end: i32, least: f32): bool {
     for (let i = max(0, start); i < min(this.length, end); i++) {
-      if (floatAt(errors, i) >= least) return true;
+      if (max(floatAt(this.errors, i), floatAt(this.steps, i)) >= least) return true;
     }
     return false;
   }

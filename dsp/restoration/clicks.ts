@@ -26,9 +26,9 @@ export function rs_click_detect(
   let found = 0;
   let end = 0;
   while (finder.next(detection, discrimination, longest)) {
-    const margin = <i32>nearest(oversample * <f32>finder.count) + 1;
-    const start = max(end, finder.start - margin);
-    end = min(length, finder.start + finder.count + margin);
+    const margins = marginsOf(finder.count, oversample);
+    const start = max(end, finder.start - margins / 2);
+    end = min(length, finder.start + finder.count + margins - margins / 2);
     if (found < most) {
       setFloat(out, 3 * found, <f32>start);
       setFloat(out, 3 * found + 1, <f32>(end - start));
@@ -38,6 +38,11 @@ export function rs_click_detect(
   }
   freeInstance(closeInstance(finder));
   return found;
+}
+
+/** How much longer a run is than its click, which callers work out again from the run. */
+function marginsOf(count: i32, oversample: f32): i32 {
+  return <i32>nearest(oversample * <f32>count * 2) + 2;
 }
 
 /** Finds clicks and rebuilds them, again and again until a pass finds none. Answers how many there were. */
@@ -60,9 +65,9 @@ export function rs_declick(
     finder.listen(samples, length);
     let end = 0;
     while (finder.next(detection, discrimination, longest)) {
-      const margin = <i32>nearest(oversample * <f32>finder.count) + 1;
-      const start = max(end, finder.start - margin);
-      end = min(length, finder.start + finder.count + margin);
+      const margins = marginsOf(finder.count, oversample);
+      const start = max(end, finder.start - margins / 2);
+      end = min(length, finder.start + finder.count + margins - margins / 2);
       if (repair.fill(samples, length, start, end - start)) repaired++;
     }
     if (repaired == before) break;

@@ -1,5 +1,5 @@
 import { pointerTo } from '../kit/floats';
-import { allocate } from '../kit/memory';
+import { allocate, reserve } from '../kit/memory';
 import { Predictor } from './predictor';
 
 /**
@@ -28,7 +28,7 @@ export class GapFiller {
     this.weights = allocate((mostTaps + 1) << 3);
     this.known = allocate((longest + 2 * mostTaps + 2) << 3) + ((<usize>mostTaps) << 3);
     this.solution = allocate((mostLost + 2) << 3);
-    this.rows = allocate(mostLost * (mostTaps + 1) * 8);
+    this.rows = reserve(mostLost * (mostTaps + 1) * 8);
   }
 
   restart(): void {

@@ -2,10 +2,12 @@ import { largestSize, pointerTo, setFloat } from '../kit/floats';
 import { CleanPredictor } from './clean-predictor';
 import { GapFiller } from './gap-filler';
 
-/** Samples on each side of a gap that tell what belongs in it. */
+/** Samples on each side of a gap that tell what belongs in it: fewer for short ones. */
+const leastContext = 512;
 const context = 1024;
 const fewestTaps = 32;
 const mostTaps = 128;
+const fewestKnown = 16;
 /** The longest gap. */
 export const longestGap = 512;
 
@@ -25,8 +27,10 @@ export class GapRepair {
 
   private fillWith(taps: i32, samples: usize, length: i32, start: i32, count: i32): bool {
     const end = start + count;
-    const first = max(0, start - context);
-    const last = min(length, end + context);
+    const reach = min(context, leastContext + 8 * count);
+    const first = max(0, start - reach);
+    const last = min(length, end + reach);
+    if (last - first - count < fewestKnown) return false;
     this.clean.learn(pointerTo(samples, first), last - first, taps, start - first, end - first);
 
     const from = max(first, start - taps);

@@ -17,6 +17,8 @@ const ahead: i32 = 192;
 /** A predictor serves for so many steps. */
 const stepsPerPredictor: i32 = 8;
 
+const plainTaps: i32 = 8;
+
 /** The longest click that fits. */
 export const longestLiveClick: i32 = 100;
 
@@ -83,12 +85,22 @@ export class LiveClickRemover extends ClickSearch {
     const margin = 1 + min(15, this.count / 4);
     const start = this.start - margin;
     const end = this.start + this.count + margin;
+    if (this.fill(start, end) || this.clean.predictor.taps <= plainTaps) return;
+    // A predictor with few taps takes a plain way across. The next step learns another.
+    this.clean.learn(this.samples, reach, plainTaps, start, end);
+    this.stepsDone = 0;
+    this.fill(start, end);
+  }
+
+  private fill(start: i32, end: i32): bool {
     const from = start - clickTaps;
     const filler = this.filler;
     filler.restart();
     for (let place = start; place < end; place++) filler.lose(place - from);
     const part = pointerTo(this.samples, from);
-    if (!filler.solve(part, end + clickTaps - from, this.clean.predictor)) return;
-    if (fitsIn(filler, 0, this.samples, reach, start, end)) filler.write(part);
+    if (!filler.solve(part, end + clickTaps - from, this.clean.predictor)) return false;
+    if (!fitsIn(filler, 0, this.samples, reach, start, end)) return false;
+    filler.write(part);
+    return true;
   }
 }

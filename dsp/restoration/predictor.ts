@@ -4,10 +4,10 @@ import { allocate } from '../kit/memory';
 /** Stretches that one predictor is learned from at most, such as those before and behind a gap. */
 const mostStretches = 16;
 
-/** Errors this many times as strong as the others count less and less. */
-const outlier: f64 = 4;
-/** What is left of the mean power of noise when they do. */
-const keptShare: f64 = 0.93;
+/** Errors this many times as strong as the others don't count. */
+const outlier: f64 = 8;
+/** As long as this share of all still does. */
+const mostPairs: f64 = 0.7;
 
 /**
  * All sound counts as having this much noise. A predictor that trusts every digit of a pure tone would make much of
@@ -21,7 +21,7 @@ const one = f64x2.splat(1);
 
 /**
  * Predicts each sample from those before it, and, read the other way round, from those behind it. It is learned by
- * Burg's method, which never makes a prediction grow without end. Clicks in the sound that it learns from hardly
+ * Burg's method, which never makes a prediction grow without end. Clicks in the sound that it learns from don't
  * count: they stand out as errors.
  */
 export class Predictor {
@@ -40,7 +40,9 @@ export class Predictor {
   private lengths: StaticArray<i32> = new StaticArray<i32>(mostStretches);
   private stretches: i32 = 0;
   private count: i32 = 0;
-  /** Sums over all pairs of errors, by how much they count: the pairs, their products, and their powers. */
+  /** The power from which on errors don't count. */
+  private limit: f64 = 0;
+  /** Sums over the pairs of errors that count: how many there are, their products, and their powers. */
   private pairs: f64 = 0;
   private products: f64 = 0;
   private powers: f64 = 0;
@@ -80,19 +82,20 @@ export class Predictor {
   learn(taps: i32): void {
     store<f64>(this.factors, 1);
     this.taps = 0;
-    this.measure(Infinity);
-    for (let i = 0; i < 4; i++) this.measure(outlier * this.meanPower);
+    this.limit = Infinity;
+    this.measure();
+    for (let i = 0; i < 4; i++) this.measure();
     const floor = this.meanPower * noiseShare;
     taps = min(taps, this.count / 3);
     while (this.taps < taps && this.meanPower > 1e-24) {
       this.lengthen((-2 * this.products) / (this.powers + this.pairs * floor));
-      this.measure(outlier * this.meanPower);
+      this.measure();
     }
     this.errorPower = this.meanPower / 2;
   }
 
   private get meanPower(): f64 {
-    return this.pairs > 0 ? this.powers / (keptShare * this.pairs) : 0;
+    return this.pairs > 0 ? this.powers / this.pairs : 0;
   }
 
   /**
@@ -101,33 +104,43 @@ export class Predictor {
    * `steps` gets the same for the step from the sample before to this one.
    */
   writeErrors(samples: usize, length: i32, start: i32, end: i32, out: usize, steps: usize): void {
-    let before = this.backwardError(samples, length, start - 1);
-    for (let i = start; i < end; i++, out += 4, steps += 4) {
-      const forward = i < this.taps ? Infinity : Math.abs(this.errorOf(pointerTo(samples, i), -4));
-      const backward = this.backwardError(samples, length, i);
-      store<f32>(out, <f32>Math.min(largestError, Math.min(forward, backward)));
-      store<f32>(steps, <f32>Math.min(largestError, Math.min(forward, before)));
-      before = backward;
+    const none = f64x2.splat(largestError);
+    let before = largestError;
+    if (start > 0 && start <= length - this.taps) {
+      before = f64x2.extract_lane(this.errorsOf(pointerTo(samples, start - 1), 4), 0);
+    }
+    for (let i = start; i < end; i += 2, out += 8, steps += 8) {
+      const at = pointerTo(samples, i);
+      let forward = i + 1 >= this.taps ? this.errorsOf(at, -4) : none;
+      if (i < this.taps) forward = f64x2.replace_lane(forward, 0, largestError);
+      let backward = i < length - this.taps ? this.errorsOf(at, 4) : none;
+      if (i + 1 >= length - this.taps) backward = f64x2.replace_lane(backward, 1, largestError);
+      const last = f64x2.replace_lane(v128.shuffle<f64>(backward, backward, 0, 0), 0, before);
+      before = f64x2.extract_lane(backward, 1);
+      const errors = f32x4.demote_f64x2_zero(f64x2.pmin(forward, backward));
+      const jumps = f32x4.demote_f64x2_zero(f64x2.pmin(forward, last));
+      store<f32>(out, f32x4.extract_lane(errors, 0));
+      store<f32>(steps, f32x4.extract_lane(jumps, 0));
+      if (i + 1 == end) break;
+      store<f32>(out, f32x4.extract_lane(errors, 1), 4);
+      store<f32>(steps, f32x4.extract_lane(jumps, 1), 4);
     }
   }
 
-  private backwardError(samples: usize, length: i32, index: i32): f64 {
-    if (index < 0 || index >= length - this.taps) return Infinity;
-    return Math.abs(this.errorOf(pointerTo(samples, index), 4));
-  }
-
-  private errorOf(at: usize, step: isize): f64 {
-    let error: f64 = 0;
+  /** The errors of a sample and the next, with `step` bytes to the samples that predict them. */
+  private errorsOf(at: usize, step: isize): v128 {
+    let errors = f64x2.splat(0);
     for (let factor = this.factors, end = factor + ((<usize>this.taps) << 3); factor <= end; factor += 8) {
-      error += load<f64>(factor) * <f64>load<f32>(at);
+      const pair = f64x2.promote_low_f32x4(v128.load64_zero(at));
+      errors = f64x2.add(errors, f64x2.mul(v128.load64_splat(factor), pair));
       at += step;
     }
-    return error;
+    return f64x2.pmin(f64x2.abs(errors), f64x2.splat(largestError));
   }
 
-  /** Sums up the errors. Pairs above `limit` count less the stronger they are. */
-  private measure(limit: f64): void {
-    const limits = f64x2.splat(limit);
+  /** Sums up the pairs of errors that are not much stronger than most. */
+  private measure(): void {
+    const limits = f64x2.splat(this.limit);
     let pairs = f64x2.splat(0);
     let products = f64x2.splat(0);
     let powers = f64x2.splat(0);
@@ -139,16 +152,17 @@ export class Predictor {
         const error = v128.load(ahead);
         const other = v128.load(behind);
         const power = f64x2.add(f64x2.mul(error, error), f64x2.mul(other, other));
-        const share = f64x2.pmin(one, f64x2.div(limits, power));
-        const weight = f64x2.mul(share, share);
-        pairs = f64x2.add(pairs, weight);
-        products = f64x2.add(products, f64x2.mul(weight, f64x2.mul(error, other)));
-        powers = f64x2.add(powers, f64x2.mul(weight, power));
+        const counts = f64x2.le(power, limits);
+        pairs = f64x2.add(pairs, v128.and(one, counts));
+        products = f64x2.add(products, v128.and(f64x2.mul(error, other), counts));
+        powers = f64x2.add(powers, v128.and(power, counts));
       }
     }
     this.pairs = f64x2.extract_lane(pairs, 0) + f64x2.extract_lane(pairs, 1);
     this.products = f64x2.extract_lane(products, 0) + f64x2.extract_lane(products, 1);
     this.powers = f64x2.extract_lane(powers, 0) + f64x2.extract_lane(powers, 1);
+    // Where many are stronger they are no clicks: the sound is louder there.
+    if (this.pairs > mostPairs * this.count) this.limit = outlier * this.meanPower;
   }
 
   /** Adds a tap. */

@@ -1,0 +1,207 @@
+import { describe, expect, it } from 'vitest';
+import { dsp, levelAt, makeEffect, pinkNoise, process, rmsOf, sine } from '../effects/test-effect';
+
+const rate = 48000;
+const length = 100_000;
+const x = dsp.x;
+
+/** Has an export change a copy of the samples in place. */
+function change(samples: Float32Array, run: (ptr: number, count: number) => unknown): Float32Array {
+  const copy = dsp.copyIn(samples);
+  run(copy.ptr, copy.n);
+  const changed = copy.view().slice();
+  copy.free();
+  return changed;
+}
+
+function errorOf(samples: Float32Array, expected: Float32Array): number {
+  return 20 * Math.log10(rmsOf(samples.map((sample, i) => sample - expected[i])) + 1e-12);
+}
+
+/** Tones that fade and start again, over a little noise. */
+const music = pinkNoise(length, 3).map((noise, i) => {
+  const loudness = 0.2 * Math.exp((-4 * (i % 24_000)) / rate);
+  const tone = (hertz: number) => Math.sin((2 * Math.PI * hertz * i) / rate);
+  return 0.05 * noise + loudness * (tone(220) + 0.5 * tone(661) + 0.1 * tone(3300));
+});
+
+/** A click every thousand samples, but for a few at random. */
+function withClicks(samples: Float32Array, shape: (i: number) => number, width: number): Float32Array {
+  const clicked = samples.slice();
+  for (let at = 2000; at < length - 2000; at += 900 + ((at * 7919) % 211)) {
+    for (let i = 0; i < width; i++) clicked[at + i] += shape(i);
+  }
+  return clicked;
+}
+
+const declick = (longest: number) => (ptr: number, count: number) =>
+  x.rs_declick(ptr, count, 8, 10.4, longest, 0.5, 2);
+
+function playThroughRemover(samples: Float32Array): Float32Array {
+  const remover = makeEffect(136, [30, 40]);
+  const latency = x.fx_latency(remover);
+  const input = new Float32Array(length + latency);
+  input.set(samples);
+  const [output] = process(remover, [input, input], [128]);
+  x.fx_free(remover);
+  return output.subarray(latency);
+}
+
+describe('clicks', () => {
+  it.each([
+    { name: 'single samples', sound: music, shape: () => 0.5, width: 1, error: -75 },
+    {
+      name: 'single samples in a pure tone',
+      sound: sine(440, -20, length),
+      shape: () => 0.5,
+      width: 1,
+      error: -100,
+    },
+    {
+      name: 'bursts',
+      sound: music,
+      shape: (i: number) => 0.3 * Math.cos(i * i) * 0.8 ** i,
+      width: 15,
+      error: -58,
+    },
+    { name: 'pops', sound: music, shape: (i: number) => 0.4 * 0.9 ** i, width: 40, error: -43 },
+  ])('are rebuilt, now and while sound plays: $name', ({ sound, shape, width, error }) => {
+    const clicked = withClicks(sound, shape, width);
+    const offline = change(clicked, declick(64));
+    expect(errorOf(offline, sound)).toBeLessThan(error);
+    expect(errorOf(playThroughRemover(clicked), sound)).toBeLessThan(error);
+    expect(offline.subarray(0, 1900)).toEqual(sound.subarray(0, 1900));
+  });
+
+  it('are told from music', () => {
+    const saw = music.map((_, i) => 0.3 * (((2 * i * 220.3) / rate) % 2) - 0.3);
+    const drums = pinkNoise(length, 8).map((noise, i) => {
+      const time = i % 20_000;
+      return (
+        0.02 * noise + Math.exp(-time / 1500) * (noise * Math.exp(-time / 300) + 0.6 * Math.sin(time * 0.01))
+      );
+    });
+    for (const sound of [music, saw, drums]) {
+      expect(errorOf(change(sound, declick(200)), sound)).toBe(errorOf(sound, sound));
+      expect(errorOf(playThroughRemover(sound), sound)).toBe(errorOf(sound, sound));
+    }
+  });
+
+  it('are reported with their margins and by how much they stand out', () => {
+    const clicked = music.slice();
+    const clicks = [
+      { at: 10_000, width: 1, size: 0.5 },
+      { at: 30_000, width: 12, size: 0.5 },
+      { at: 50_000, width: 1, size: 0.05 },
+    ];
+    for (const { at, width, size } of clicks) {
+      for (let i = 0; i < width; i++) clicked[at + i] += i % 2 ? size : -size;
+    }
+    const out = dsp.floats(6);
+    let found = 0;
+    change(clicked, (ptr, count) => {
+      found = x.rs_click_detect(ptr, count, 8, 8, 32, 0.5, out.ptr, 2);
+    });
+    const [start, run, strength, nextStart, nextRun] = out.view();
+    out.free();
+    expect(found).toBe(3);
+    expect([start, run, nextStart, nextRun]).toEqual([10_000 - 1, 1 + 1 + 2, 30_000 - 7, 12 + 12 + 2]);
+    expect(strength).toBeGreaterThan(100);
+  });
+});
+
+describe('a gap', () => {
+  const fill = (sound: Float32Array, start: number, count: number) => {
+    const gap = sound.slice().fill(0.9, start, start + count);
+    return change(gap, (ptr, n) => expect(x.rs_fill_gap(ptr, n, start, count)).not.toBe(0));
+  };
+
+  it.each([20, 200, 1000, 4096])(
+    'of %i samples is bridged by tones, and by noise as loud as around it',
+    (count) => {
+      const tone = sine(440, -12, length);
+      const filled = fill(tone, 40_000, count);
+      expect(
+        errorOf(filled.subarray(40_000, 40_000 + count), tone.subarray(40_000, 40_000 + count)),
+      ).toBeLessThan(-25);
+      expect(filled.subarray(40_000 + count)).toEqual(tone.subarray(40_000 + count));
+
+      const noise = pinkNoise(length);
+      const level = rmsOf(fill(noise, 40_000, count).subarray(40_000, 40_000 + count)) / rmsOf(noise);
+      expect(Math.abs(20 * Math.log10(level))).toBeLessThan(8);
+    },
+  );
+
+  it('stays where nothing is around it', () => {
+    change(music.subarray(0, 50), (ptr, n) => {
+      expect(x.rs_fill_gap(ptr, n, 0, 50)).toBe(0);
+      expect(x.rs_fill_gap(ptr, n, 40, 20)).toBe(0);
+    });
+  });
+});
+
+it.each([
+  { name: 'a curve', method: 0, gained: { tone: 35, music: 1 } },
+  { name: 'a predictor', method: 1, gained: { tone: 40, music: 3 } },
+])('clipped tops are rebuilt by $name', ({ method, gained }) => {
+  const peak = music.reduce((most, sample) => Math.max(most, Math.abs(sample)), 0);
+  const sounds = { tone: sine(440, 0, length), music: music.map((sample) => sample / peak) };
+  for (const [name, sound] of Object.entries(sounds)) {
+    const clipped = sound.map((sample) => Math.max(-0.7, Math.min(0.7, sample)));
+    const rebuilt = change(clipped, (ptr, n) => x.rs_declip(ptr, n, 0.6999, 3, method));
+    const gain = errorOf(clipped, sound) - errorOf(rebuilt, sound);
+    expect(gain, name).toBeGreaterThan(gained[name as keyof typeof gained]);
+    expect(rebuilt.every((sample, i) => Math.abs(clipped[i]) >= 0.6999 || sample === clipped[i])).toBe(true);
+  }
+});
+
+describe('a spot in the spectrum', () => {
+  const size = 2048;
+  const hop = size / 4;
+  const bins = size / 2 + 1;
+
+  /** Heals the cells of a mask whose edges are as soft as those of a selection. */
+  const heal = (sound: Float32Array, isInside: (column: number, bin: number) => boolean) => {
+    const columns = Math.floor((sound.length - size) / hop) + 1;
+    const weights = new Float32Array(columns * bins);
+    for (let column = 0; column < columns; column++) {
+      for (let bin = 0; bin < bins; bin++) {
+        const near = [-2, -1, 0, 1, 2].map((side) => (isInside(column + side, bin) ? 3 - Math.abs(side) : 0));
+        weights[column * bins + bin] = Math.max(...near) / 3;
+      }
+    }
+    const mask = dsp.copyIn(weights);
+    const out = dsp.floats(sound.length);
+    change(sound, (ptr, n) => x.spec_heal(ptr, n, out.ptr, mask.ptr, columns, size, hop, size / 2));
+    const healed = sound.map((sample, i) => sample + out.view()[i]);
+    mask.free();
+    out.free();
+    return healed;
+  };
+
+  it('loses its click, and the tone goes on', () => {
+    const tone = sine(440, -12, 20_000);
+    const clicked = tone.slice();
+    for (let i = 0; i < 20; i++) clicked[10_150 + i] = i % 2 ? 0.9 : -0.9;
+    const healed = heal(clicked, (column) => column === 18);
+    expect(errorOf(healed, tone)).toBeLessThan(-60);
+    expect(healed.subarray(0, 7000)).toEqual(tone.subarray(0, 7000));
+  });
+
+  it('loses its beep, and sounds as above and below it', () => {
+    const noise = pinkNoise(length);
+    const beep = sine(1500, -15, length).map((sample, i) => (i > 30_000 && i < 70_000 ? sample : 0));
+    const healed = heal(
+      noise.map((sample, i) => sample + beep[i]),
+      (column, bin) => column > 55 && column < 137 && bin > 56 && bin < 72,
+    );
+    const during = (samples: Float32Array, hertz: number) => {
+      const near = [-60, -40, -20, 0, 20, 40, 60].map((step) =>
+        levelAt(samples.subarray(32_000, 68_000), hertz + step),
+      );
+      return 10 * Math.log10(near.reduce((sum, level) => sum + 10 ** (level / 10), 0) / near.length);
+    };
+    expect(Math.abs(during(healed, 1500) - during(noise, 1500))).toBeLessThan(6);
+    expect(during(healed, 1000)).toBeCloseTo(during(noise, 1000), 1);
+  });
+});
