@@ -137,16 +137,28 @@ test('a download may have been refused, so its copy stays until the file is clos
   await expect.poll(tabsOfRecords).toEqual([]);
 });
 
-test('an unchanged file is not written again, and one that is being recorded into not at all', async () => {
+test('each pass writes what is new, also of a file that is being recorded into', async () => {
   const { app, autosave } = openTab();
   const write = vi.spyOn(store, 'write');
-  const [first, second] = [openChanged(app, 'a'), openChanged(app, 'b')];
-  app.recorder = { document: second } as typeof app.recorder;
+  const document = openChanged(app, 'a', 200_000);
+  app.recorder = { document } as typeof app.recorder;
   await autosave.run();
   await autosave.run();
-  change(first);
+  const [channel, other] = document.state.channels;
+  const edited = SampleChannel.fromSamples(new Float32Array(1000).fill(0.25)).concat(
+    channel.slice(1000, 200_000),
+  );
+  await document.apply('Edit', { ...document.state, channels: [edited, other] });
   await autosave.run();
-  expect(write.mock.calls.map(([, { name }]) => name)).toEqual(['a', 'a']);
+  expect(write).toHaveBeenCalledTimes(2);
+  const [record] = await store.list();
+  const folder = await openFolder();
+  const sizes = await Promise.all(
+    record.layout!.files.map(async (name) => (await (await folder.getFileHandle(name)).getFile()).size),
+  );
+  expect(sizes.toSorted((a, b) => a - b)).toEqual([4000, 1_600_000]);
+  const { channels } = await store.readAudio(record, () => {}, new AbortController().signal);
+  expect(channels[0].toArray()).toEqual(edited.toArray());
 });
 
 test('a file that the storage has no room for is named once', async () => {
@@ -224,9 +236,10 @@ describe('a running recording', () => {
     document.apply('Add Marker', { ...document.state, markers });
     await copied(1.5);
     const { autosave } = openTab('here');
-    const [file] = await autosave.recover(await autosave.check());
+    const isTake = ({ name }: { name: string }) => name === 'Recording in Voice';
+    const [file] = await autosave.recover((await autosave.check()).filter(isTake));
     expect([file.name, file.sampleRate, file.channelCount, file.source]).toEqual([
-      'Voice',
+      'Recording in Voice',
       32_000,
       1,
       { type: 'recovered' },

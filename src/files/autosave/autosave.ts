@@ -6,10 +6,11 @@ import { createMarker, sortMarkers } from '../../core/documents/markers';
 import type { Recording } from '../../recording/recording';
 import { runFileTask } from '../file-task';
 import { keepStorage } from '../persistent-storage';
-import { type AutosaveRecord, autosaveBytes, buildAutosaveRecord, pickAutosaveDocuments } from './record';
+import { type AutosaveRecord, buildAutosaveRecord, pickAutosaveDocuments } from './record';
+import { SampleFiles } from './sample-files';
 import { usableStorage } from './storage-budget';
 import type { AutosaveStore } from './store';
-import { liveTabs } from './tab-lock';
+import { claimCopy, claimedCopies, liveTabs } from './tab-lock';
 import { TakeCopy } from './take-copy';
 
 /** The most that one pass writes, and the most that a document may take. */
@@ -20,6 +21,7 @@ const adviceWhileRecording = 'The recording is not affected: save it when it is 
 /** The files that stand in for an open document should the page crash. */
 interface Copy {
   readonly key: string;
+  readonly samples: SampleFiles;
   /** What they hold. */
   state: AudioState | null;
   /** Files that the document's audio came from: of an earlier page, or a take's. They stay until its own are complete. */
@@ -104,7 +106,7 @@ export class Autosave {
   async check(): Promise<AutosaveRecord[]> {
     const records = await this.store.list().catch(() => []);
     const live = await liveTabs(this.#tab);
-    const recovered = new Set([...this.#copies.values()].flatMap(({ origins }) => [...origins]));
+    const recovered = await claimedCopies();
     return records
       .filter(({ key, session }) => !live.has(session) && !recovered.has(key))
       .toSorted((one, other) => other.savedAt - one.savedAt);
@@ -122,6 +124,7 @@ export class Autosave {
         if (!document) continue;
         this.#app.addDocument(document, { activate: recovered.length === 0 });
         this.#copyOf(document).origins.add(record.key);
+        claimCopy(record.key);
         recovered.push(document);
       } catch (error) {
         console.error('[autosave] recovery failed', error);
@@ -137,17 +140,15 @@ export class Autosave {
   }
 
   async #updateCopies(): Promise<void> {
-    const { recorder } = this.#app;
     const unsaved = openAudioDocuments(this.#app).filter(needsCopy);
     const ids = new Set(unsaved.map(({ id }) => id));
     for (const id of this.#copies.keys()) if (!ids.has(id)) this.#drop(id);
-    const changed = unsaved.filter(
-      (document) => document !== recorder?.document && !this.#isCopied(document),
-    );
+    const changed = unsaved.filter((document) => !this.#isCopied(document));
     if (changed.length === 0) return;
     const budget = Math.min(largestPassBytes, await usableStorage());
-    for (const document of pickAutosaveDocuments(changed, budget)) await this.#write(document);
-    for (const document of changed) if (autosaveBytes(document) > budget) this.#reportTooLarge(document);
+    const bytesOf = (document: AudioDocument) => this.#copyOf(document).samples.bytesFor(document.state);
+    for (const document of pickAutosaveDocuments(changed, budget, bytesOf)) await this.#write(document);
+    for (const document of changed) if (bytesOf(document) > budget) this.#reportTooLarge(document);
   }
 
   async #write(document: AudioDocument): Promise<void> {
@@ -158,7 +159,7 @@ export class Autosave {
         const copy = this.#copyOf(document);
         const { state } = document;
         const origins = [...copy.origins];
-        await this.store.write(state, buildAutosaveRecord(document, copy.key, this.#tab));
+        await this.store.write(state, buildAutosaveRecord(document, copy.key, this.#tab), copy.samples);
         copy.state = state;
         for (const key of origins) {
           await this.store.remove(key).catch(() => {});
@@ -174,6 +175,8 @@ export class Autosave {
   async #copyTake(recording: Recording): Promise<void> {
     const { document } = recording;
     if (this.stopped || !document) return;
+    // What was changed before the recording is copied as it begins, and not only when the next pass is due.
+    if (!this.#take) void this.run();
     try {
       this.#take ??= new TakeCopy(recording, document, `${this.#tab}-take${++this.#takes}`, this.#tab);
       await this.#take.update();
@@ -216,7 +219,10 @@ export class Autosave {
   }
 
   #copyOf({ id }: AudioDocument): Copy {
-    const copy = this.#copies.get(id) ?? { key: `${this.#tab}-${id}`, state: null, origins: new Set() };
+    const known = this.#copies.get(id);
+    if (known) return known;
+    const key = `${this.#tab}-${id}`;
+    const copy: Copy = { key, samples: new SampleFiles(key), state: null, origins: new Set() };
     this.#copies.set(id, copy);
     return copy;
   }
@@ -242,7 +248,7 @@ export class Autosave {
     const { name, bitDepth, format, exportOptions, source, markers, meta } = record;
     const audio = await runFileTask(
       'Recovering',
-      (report, signal) => this.store.readAudio(record.key, report, signal),
+      (report, signal) => this.store.readAudio(record, report, signal),
       { detail: name },
     );
     if (!audio) return null;

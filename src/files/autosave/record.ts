@@ -3,6 +3,7 @@ import type { MetadataRecord } from '../../audio/state';
 import type { DocumentSource } from '../../core/documents/document';
 import { isRecord } from '../../core/prefs';
 import type { MarkerData } from '../formats/decoded-audio';
+import type { SampleLayout } from './sample-files';
 
 /** What stands beside the autosaved samples, so that a document can be made of them again. */
 export interface AutosaveRecord {
@@ -24,8 +25,9 @@ export interface AutosaveRecord {
   readonly meta: MetadataRecord;
   /** In milliseconds since 1970. */
   readonly savedAt: number;
-  /** Of the samples' file. */
   readonly bytes: number;
+  /** Where the samples are. Absent: in one file of that name, as those of a take. */
+  readonly layout?: SampleLayout;
 }
 
 /** Of the samples' file, before its first sample. */
@@ -64,8 +66,9 @@ export function buildAutosaveRecord(document: AudioDocument, key: string, sessio
 /** Whether what a file held is a record. Keys become file names, so they hold nothing but letters, digits and hyphens. */
 export function isAutosaveRecord(value: unknown): value is AutosaveRecord {
   if (!isRecord(value) || value.version !== 1) return false;
-  const { key, sampleRate, channels, frames } = value;
+  const { key, sampleRate, channels, frames, layout } = value;
   return (
+    (layout === undefined || isLayout(layout, key)) &&
     typeof key === 'string' &&
     /^[a-z\d-]+$/i.test(key) &&
     Number(sampleRate) > 0 &&
@@ -74,17 +77,35 @@ export function isAutosaveRecord(value: unknown): value is AutosaveRecord {
   );
 }
 
+/** Its files are the record's own, whatever else their names say. */
+function isLayout(layout: unknown, key: unknown): boolean {
+  if (!isRecord(layout) || !Array.isArray(layout.files) || !Array.isArray(layout.runs)) return false;
+  const { files, runs } = layout;
+  const isRun = (run: unknown) =>
+    Array.isArray(run) && run.length === 3 && run.every((number) => Number.isInteger(number) && number >= 0);
+  return (
+    files.every((file) => typeof file === 'string' && /^\d+$/.test(file.replace(`${key}.`, ''))) &&
+    runs.every(
+      (channel) => Array.isArray(channel) && channel.every((run) => isRun(run) && run[0] < files.length),
+    )
+  );
+}
+
 /**
  * Which of the documents are written in one pass: the smallest first, as long as they fit together. One that does not
  * fit now comes in a later pass, unless it is larger than the whole budget.
  */
-export function pickAutosaveDocuments(documents: readonly AudioDocument[], budget: number): AudioDocument[] {
+export function pickAutosaveDocuments(
+  documents: readonly AudioDocument[],
+  budget: number,
+  bytesOf: (document: AudioDocument) => number = autosaveBytes,
+): AudioDocument[] {
   let left = budget;
   return documents
-    .toSorted((one, other) => autosaveBytes(one) - autosaveBytes(other))
+    .toSorted((one, other) => bytesOf(one) - bytesOf(other))
     .filter((document) => {
-      const fits = autosaveBytes(document) <= left;
-      if (fits) left -= autosaveBytes(document);
+      const fits = bytesOf(document) <= left;
+      if (fits) left -= bytesOf(document);
       return fits;
     });
 }

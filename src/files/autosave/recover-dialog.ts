@@ -1,6 +1,6 @@
 import type { App } from '../../core/app';
 import { formatFileSize } from '../../core/ui/byte-size';
-import { showDialog } from '../../core/ui/dialog';
+import { confirmDialog, showDialog } from '../../core/ui/dialog';
 import { buildElement } from '../../core/ui/element';
 import type { Autosave } from './autosave';
 import type { AutosaveRecord } from './record';
@@ -37,13 +37,22 @@ export async function showRecoverDialog(
       { label: 'Recover', value: 'recover', primary: true },
     ],
   });
-  if (answer === 'discard') await autosave.discard(records);
+  if (answer === 'discard' && (await confirmDiscard(records.length))) await autosave.discard(records);
   if (answer !== 'recover') return;
   const chosen = rows.filter(({ box }) => box.checked).map(({ record }) => record);
+  // The others are offered again next time.
   const { length } = await autosave.recover(chosen);
-  await autosave.discard(records.filter((record) => !chosen.includes(record)));
   if (length === 1) app.notify('Recovered 1 file. Save to keep it.');
   else if (length > 1) app.notify(`Recovered ${length} files. Save to keep them.`);
+}
+
+function confirmDiscard(count: number): Promise<boolean> {
+  return confirmDialog({
+    title: 'Discard Unsaved Audio',
+    message: `Delete ${count === 1 ? 'this file' : `these ${count} files`}? The audio cannot be restored afterwards.`,
+    confirm: 'Discard',
+    danger: true,
+  });
 }
 
 function describe(app: App, { frames, sampleRate, bytes, savedAt }: AutosaveRecord): string {

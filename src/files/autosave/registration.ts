@@ -1,7 +1,7 @@
 import type { App } from '../../core/app';
 import { Autosave } from './autosave';
 import { AutosaveStore, canWriteOriginFiles } from './store';
-import { claimTab } from './tab-lock';
+import { claimTab, offerAlone } from './tab-lock';
 
 /** Lets the window come to rest before it asks anything. */
 const offerAfterMs = 600;
@@ -26,14 +26,18 @@ export function registerAutosave(app: App): void {
     label: 'Recover Unsaved Files...',
     enabled: ({ autosave }) => autosave,
     async run() {
-      if (!(await offerRecovery(app))) app.notify('There are no autosaved files to recover.');
+      if ((await offerRecovery(app)) === false) app.notify('There are no autosaved files to recover.');
     },
   });
   setTimeout(() => offerRecovery(app), offerAfterMs);
 }
 
-/** False when there is nothing to recover. */
-async function offerRecovery(app: App): Promise<boolean> {
+/** False when there is nothing to recover; undefined while another tab is asking. */
+function offerRecovery(app: App): Promise<boolean | undefined> {
+  return offerAlone(() => offerCopies(app));
+}
+
+async function offerCopies(app: App): Promise<boolean> {
   const records = (await app.autosave?.check()) ?? [];
   if (records.length === 0) return false;
   const { showRecoverDialog } = await import('./recover-dialog');

@@ -1,10 +1,9 @@
 import { blockFrames, SampleChannel } from '../../audio/samples';
-import { type AudioState, stateLength } from '../../audio/state';
-import { startPacing } from '../../core/pacing';
+import type { AudioState } from '../../audio/state';
 import { decodePcmInSlices } from '../formats/pcm-reader';
-import { floatWavHeader } from '../formats/wav-file';
 import { readWavHeader } from '../formats/wav-reader';
 import { type AutosaveRecord, headerBytes, isAutosaveRecord } from './record';
+import { readLayout, type SampleFiles } from './sample-files';
 
 const folderName = 'quavelle-autosave';
 
@@ -32,11 +31,16 @@ interface ThreadFileHandle extends FileSystemFileHandle {
   createSyncAccessHandle(): Promise<GrowingFile>;
 }
 
-/** Copies of unsaved audio in the browser's private file system: "{key}.wav" and, once that is whole, "{key}.json". */
+/**
+ * Copies of unsaved audio in the browser's private file system: samples in "{key}.1", "{key}.2" and so on, those of a take
+ * in "{key}.wav", and, once they are whole, "{key}.json".
+ */
 export class AutosaveStore {
-  async write(state: AudioState, record: AutosaveRecord): Promise<void> {
-    await this.#writeFile(`${record.key}.wav`, (file) => writeSamples(file, state));
-    await this.writeRecord(record);
+  /** Writes what the copy does not hold yet, and then the record: until that stands, the one before it does. */
+  async write(state: AudioState, record: AutosaveRecord, samples: SampleFiles): Promise<void> {
+    const layout = await samples.add(state, (name, fill) => this.#writeFile(name, fill));
+    await this.writeRecord({ ...record, layout });
+    for (const name of samples.forgetUnused(layout)) await this.#removeFile(name).catch(() => {});
   }
 
   writeRecord(record: AutosaveRecord): Promise<void> {
@@ -51,11 +55,14 @@ export class AutosaveStore {
 
   /** In parts, since no browser reads a long recording in one go. Reports the share that is read. */
   async readAudio(
-    key: string,
+    { key, layout, sampleRate: rate }: AutosaveRecord,
     report: (fraction: number) => void,
     signal: AbortSignal,
   ): Promise<{ sampleRate: number; channels: SampleChannel[] }> {
-    const file = await (await (await openFolder()).getFileHandle(`${key}.wav`)).getFile();
+    const folder = await openFolder();
+    const open = async (name: string) => (await folder.getFileHandle(name)).getFile();
+    if (layout) return { sampleRate: rate, channels: await readLayout(layout, open, report, signal) };
+    const file = await open(`${key}.wav`);
     const read = async (at: number, length: number) =>
       new Uint8Array(await file.slice(at, at + length).arrayBuffer());
     const { sampleRate, pcm } = readWavHeader(await read(0, headerBytes));
@@ -74,7 +81,10 @@ export class AutosaveStore {
 
   /** The record goes first, since samples without one are offered to nobody. */
   async remove(key: string): Promise<void> {
-    for (const ending of ['json', 'wav']) await this.#removeFile(`${key}.${ending}`);
+    await this.#removeFile(`${key}.json`);
+    for await (const name of (await openFolder()).keys()) {
+      if (name.startsWith(`${key}.`)) await this.#removeFile(name);
+    }
   }
 
   /** Every record that can be read. Clears away what no longer belongs to one. */
@@ -124,25 +134,6 @@ export class AutosaveStore {
 async function openFolder(): Promise<FileSystemDirectoryHandle> {
   const root = await navigator.storage.getDirectory();
   return root.getDirectoryHandle(folderName, { create: true });
-}
-
-/** In blocks, so that no second copy of the document comes into memory. */
-async function writeSamples(file: FileSystemWritableFileStream, state: AudioState): Promise<void> {
-  const { channels, sampleRate } = state;
-  const frames = stateLength(state);
-  const samples = new Float32Array(blockFrames);
-  const interleaved = new Float32Array(blockFrames * channels.length);
-  const pace = startPacing();
-  await file.write(floatWavHeader(sampleRate, channels.length, frames));
-  for (let start = 0; start < frames; start += blockFrames) {
-    const count = Math.min(blockFrames, frames - start);
-    channels.forEach((channel, index) => {
-      channel.read(start, samples, 0, count);
-      for (let i = 0, at = index; i < count; i++, at += channels.length) interleaved[at] = samples[i];
-    });
-    await file.write(interleaved.subarray(0, count * channels.length));
-    await pace();
-  }
 }
 
 /** Undefined for what can never become a record, null for a file that another tab is just writing. */

@@ -65,7 +65,8 @@ export class TakeCopy {
       const end = Math.min(take.length, this.#written + blockFrames);
       const file = this.#asFile(end);
       if (autosaveBytes(file) > (await this.#budget)) throw new Error('The storage is nearly full.');
-      const record = buildAutosaveRecord(file, this.key, this.#tab);
+      const name = `Recording in ${file.name}`;
+      const record = { ...buildAutosaveRecord(file, this.key, this.#tab), name };
       const channels = file.state.channels.map((channel) => channel.toArray(this.#written));
       await this.#thread.run(transfer({ type: 'append', record, channels }, channels));
       this.#written = end;

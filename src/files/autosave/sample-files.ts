@@ -1,0 +1,139 @@
+import { type SampleBlock, SampleChannel } from '../../audio/samples';
+import type { AudioState } from '../../audio/state';
+import { startPacing } from '../../core/pacing';
+
+/** Samples one after the other in one of the files: its place in the list, and frames. */
+type Run = readonly [file: number, at: number, length: number];
+
+/** How a document's samples lie in files of 32-bit floats. */
+export interface SampleLayout {
+  readonly files: readonly string[];
+  /** A channel each. */
+  readonly runs: readonly (readonly Run[])[];
+}
+
+interface Place {
+  readonly file: string;
+  readonly at: number;
+}
+
+const bytesPerSample = Float32Array.BYTES_PER_ELEMENT;
+
+/** What may lie in the files that nothing needs any more, before all is written anew. */
+const mostWaste = 2;
+const readFrames = 2 ** 22;
+
+/**
+ * Which blocks of samples a copy has on the disk. Blocks never change, so each is written once: what an edit costs is
+ * what it made.
+ */
+export class SampleFiles {
+  readonly #key: string;
+  #places = new Map<SampleBlock, Place>();
+  /** The samples that each file holds. */
+  #lengths = new Map<string, number>();
+  #count = 0;
+
+  constructor(key: string) {
+    this.#key = key;
+  }
+
+  /** Writes what is not there yet, as one new file, and tells where everything is. */
+  async add(
+    { channels }: AudioState,
+    write: (name: string, fill: (file: FileSystemWritableFileStream) => Promise<void>) => Promise<void>,
+  ): Promise<SampleLayout> {
+    const blocks = blocksOf(channels);
+    const needed = sum(blocks, ({ data }) => data.length);
+    if (sum(this.#lengths.values(), (length) => length) > mostWaste * needed) this.#places = new Map();
+    const fresh = [...blocks].filter((block) => !this.#places.has(block));
+    if (fresh.length > 0) {
+      const file = `${this.#key}.${++this.#count}`;
+      const pace = startPacing();
+      await write(file, async (stream) => {
+        for (const { data } of fresh) {
+          await stream.write(data as Float32Array<ArrayBuffer>);
+          await pace();
+        }
+      });
+      let at = 0;
+      for (const block of fresh) {
+        this.#places.set(block, { file, at });
+        at += block.data.length;
+      }
+      this.#lengths.set(file, at);
+    }
+    return this.#layOut(channels);
+  }
+
+  /** Forgets the files that a layout does without, and names them. */
+  forgetUnused({ files }: SampleLayout): string[] {
+    const unused = [...this.#lengths.keys()].filter((file) => !files.includes(file));
+    for (const file of unused) this.#lengths.delete(file);
+    for (const [block, { file }] of this.#places) if (!this.#lengths.has(file)) this.#places.delete(block);
+    return unused;
+  }
+
+  /** The bytes that a state would add. */
+  bytesFor({ channels }: AudioState): number {
+    const fresh = [...blocksOf(channels)].filter((block) => !this.#places.has(block));
+    return bytesPerSample * sum(fresh, ({ data }) => data.length);
+  }
+
+  #layOut(channels: readonly SampleChannel[]): SampleLayout {
+    const files: string[] = [];
+    const runs = channels.map(({ pieces }) => {
+      const found: Run[] = [];
+      for (const { block, offset, length } of pieces) {
+        const place = this.#places.get(block)!;
+        if (!files.includes(place.file)) files.push(place.file);
+        const file = files.indexOf(place.file);
+        const at = place.at + offset;
+        const last = found.at(-1);
+        if (last && last[0] === file && last[1] + last[2] === at)
+          found[found.length - 1] = [file, last[1], last[2] + length];
+        else found.push([file, at, length]);
+      }
+      return found;
+    });
+    return { files, runs };
+  }
+}
+
+/** Reads the channels of a layout back, in parts, since no browser reads a long recording in one go. */
+export async function readLayout(
+  { files, runs }: SampleLayout,
+  open: (name: string) => Promise<Blob>,
+  report: (fraction: number) => void,
+  signal: AbortSignal,
+): Promise<SampleChannel[]> {
+  const opened = await Promise.all(files.map(open));
+  const total = sum(runs.flat(), ([, , length]) => length);
+  let done = 0;
+  const channels: SampleChannel[] = [];
+  for (const channel of runs) {
+    const parts: SampleChannel[] = [];
+    for (const [file, at, length] of channel) {
+      for (let start = 0; start < length; start += readFrames) {
+        signal.throwIfAborted();
+        report(done / total);
+        const end = Math.min(length, start + readFrames);
+        const bytes = opened[file].slice(bytesPerSample * (at + start), bytesPerSample * (at + end));
+        parts.push(SampleChannel.fromSamples(new Float32Array(await bytes.arrayBuffer())));
+        done += end - start;
+      }
+    }
+    channels.push(SampleChannel.empty().concat(...parts));
+  }
+  return channels;
+}
+
+function blocksOf(channels: readonly SampleChannel[]): Set<SampleBlock> {
+  return new Set(channels.flatMap(({ pieces }) => pieces.map(({ block }) => block)));
+}
+
+function sum<Item>(items: Iterable<Item>, measure: (item: Item) => number): number {
+  let total = 0;
+  for (const item of items) total += measure(item);
+  return total;
+}
