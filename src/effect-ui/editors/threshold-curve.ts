@@ -150,6 +150,8 @@ export function createThresholdCurveGraph(context: EffectDialogContext, view: Th
       return true;
     },
   });
+  // The press would take the focus away from the point in use.
+  plot.el.addEventListener('mousedown', (event) => event.preventDefault());
   plot.el.addEventListener('click', (event) => {
     if ((event.target as Element).closest('button')) return;
     const [x, y] = placeInside(plot.el, event);

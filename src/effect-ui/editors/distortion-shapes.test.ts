@@ -1,0 +1,52 @@
+import { expect, it } from 'vitest';
+import { applyEffect } from '../../../dsp/effects/test-effect';
+import { distortion } from '../../effects/catalogue/distortion';
+import type { TransferPoint } from '../../effects/params';
+import { normalizeValues } from '../../effects/values';
+import {
+  curveFromGraph,
+  curveToGraph,
+  distortionAxis,
+  distortionCurveFor,
+  distortionShape,
+  drawnCurveAt,
+} from './distortion-shapes';
+
+it.each([0, 1, 2, 3, 4, 5, 6])('draws curve %i as the kernel bends the sound', (kind) => {
+  const steady = (level: number) => {
+    const sound = new Float32Array(4000).fill(level);
+    return applyEffect(distortion, { positive: kind, drive: 6 }, [sound])[0][2000];
+  };
+  for (const level of [0.05, 0.3, 0.7]) {
+    expect(steady(level)).toBeCloseTo(distortionShape(kind, level * 10 ** (6 / 20)), 3);
+  }
+});
+
+it('keeps what a narrow graph does not show', () => {
+  const gated = distortion.presets.find(({ name }) => name === 'Gated Fuzz')!.values
+    .posCurve as TransferPoint[];
+  const axis = distortionAxis({ dbRange: -36 });
+  const shown = curveToGraph(gated, axis);
+  const moved = shown.with(2, { t: 0.5, v: -10 });
+  expect(curveFromGraph(shown, gated, axis)).toEqual(gated);
+  expect(curveFromGraph(moved, gated, axis)).toEqual(gated.with(4, { x: -18, y: -10 }));
+  const raised = curveFromGraph(shown.with(0, { t: 0, v: -20 }), gated, axis);
+  expect([-48, -36].map((x) => drawnCurveAt(raised, x))).toEqual([-40, -20]);
+
+  const between = distortionAxis({ dbRange: -48 });
+  expect(curveFromGraph(curveToGraph(gated, between), gated, between)).toEqual(gated);
+});
+
+it('labels every second level from the top', () => {
+  const labels = (values: object) => distortionAxis({ ...values }).ticks.map(({ label }) => label);
+  expect(labels({ dbRange: -100 })).toEqual(['-20', '', '-60', '']);
+  expect(labels({ dbRange: -30 })).toEqual(['-10', '']);
+  expect(labels({ linearScale: true })).toEqual(['0.75', '0.5', '0.25']);
+});
+
+it('has the other half follow while both are linked', () => {
+  const values = normalizeValues(distortion, { positive: 2, negative: 6, drive: 0 });
+  const curve = distortionCurveFor(values, 'negative');
+  expect(curve).toMatchObject({ mirrored: true, kind: 2, drawn: false });
+  expect(distortionCurveFor({ ...values, symmetric: false }, 'negative').kind).toBe(6);
+});
