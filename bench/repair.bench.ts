@@ -1,0 +1,37 @@
+import { makeDsp } from '../tests/built-dsp';
+import { asFloats, minute, rate } from './recording';
+import { type BenchEntry, bestOf } from './run';
+
+const dsp = makeDsp();
+const { x } = dsp;
+const seconds = 10;
+const count = seconds * rate;
+const size = 2048;
+
+/** A copy of some music with a click every tenth of a second, for each run. */
+const sound = asFloats(minute[0].subarray(0, count));
+for (let i = 5000; i < count; i += rate / 10) sound[i] = 0.9;
+
+const bases = dsp.floats(8 * (size / 2 + 1));
+
+export const repairs: BenchEntry[] = [
+  { name: 'Click repair', run: (ptr: number) => x.rs_declick(ptr, count, 8, 10.4, 32, 0.5, 2) },
+  { name: 'Declipping', run: (ptr: number) => x.rs_declip(ptr, count, 0.5, 3, 1) },
+  { name: 'Learning a sound', run: (ptr: number) => x.rs_sound_learn(ptr, count, size, 8, 100, bases.ptr) },
+  {
+    name: 'Removing a sound',
+    run: (ptr: number) => x.rs_sound_remove(ptr, 1, count, size, bases.ptr, 8, 16, 40, 1, -40, 1, 0, rate, 0),
+  },
+].map(({ name, run }) => ({
+  name,
+  goal: 'a stereo file 15 times faster than it plays',
+  run() {
+    const samples = dsp.floats(count);
+    const time = bestOf(3, () => {
+      samples.view().set(sound);
+      run(samples.ptr);
+    });
+    samples.free();
+    return `${Math.round((1000 * seconds) / time / 2)} times real time for both channels`;
+  },
+}));
