@@ -24,6 +24,8 @@ export class EffectSlot {
   /** Whether the dry path has been kept, and the effect run, since they last began. */
   #keepsDry = true;
   #runs = true;
+  /** What an effect that starts hears fades in: a delay would repeat the beginning as a click. */
+  readonly #input = new Glide(1);
   /** How much of the output is the effect's. */
   readonly #share = new Glide(0);
   /** How much of the slot is there: the rest is its input as it comes. */
@@ -49,7 +51,8 @@ export class EffectSlot {
 
   /** Comes in over so many frames, once its output is complete, or at once for none. */
   enter(glide: number): void {
-    this.#presence.set(1, glide, this.effect.latency);
+    this.#fadeInput(glide);
+    this.#presence.set(1, glide, this.effect.latency + glide);
     this.set(this.#entry, glide);
     this.#share.arrive();
   }
@@ -78,6 +81,7 @@ export class EffectSlot {
     this.#route = this.#entry.route;
     this.#glide = 0;
     this.#aim();
+    this.#input.arrive();
     this.#share.arrive();
     this.#presence.arrive();
   }
@@ -103,9 +107,23 @@ export class EffectSlot {
     this.#runs = Boolean(this.#entry.shadow) || !share.restsAt(0);
     if (this.#runs) {
       if (this.#route) copyRouted(this.#route.in, this.#dry.early, host.samples, frames);
+      this.#input.move(frames);
+      if (!this.#input.restsAt(1)) this.#scaleInput(host.samples, frames);
       this.effect.process(frames);
     }
     this.#blend(host.samples, frames);
+  }
+
+  #fadeInput(glide: number): void {
+    this.#input.set(0);
+    this.#input.set(1, glide);
+  }
+
+  #scaleInput(samples: Float32Array, frames: number): void {
+    const { level, step } = this.#input;
+    for (let c = 0; c < this.#channels; c++) {
+      for (let i = 0, at = c * frames; i < frames; i++, at++) samples[at] *= level + step * i;
+    }
   }
 
   #blend(samples: Float32Array, frames: number): void {
@@ -135,12 +153,19 @@ export class EffectSlot {
 
   /** Sees to it that both the effect and its dry path run. Returns in how many frames their output is complete. */
   #complete(): number {
-    const complete = this.#runs && this.#keepsDry;
-    if (!this.#runs) this.effect.reset();
-    if (!this.#keepsDry) this.#dry.clear();
+    let wait = 0;
+    if (!this.#keepsDry) {
+      this.#dry.clear();
+      wait = this.latency;
+    }
+    if (!this.#runs) {
+      this.effect.reset();
+      this.#fadeInput(this.#glide);
+      wait = this.latency + this.#glide;
+    }
     this.#runs = true;
     this.#keepsDry = true;
-    return complete ? 0 : this.latency;
+    return wait;
   }
 }
 

@@ -1,0 +1,48 @@
+import { expect, it } from 'vitest';
+import { builtModule } from '../../tests/built-dsp';
+import type { ChainEntry } from '../engine/mix/chain';
+import { makeChannel, makeClip, makeTrack } from '../engine/mix/test-graph';
+import { rate, TestPlayer } from '../engine/threads/test-player';
+import { catalogue } from './catalogue';
+import { makeChainEntry } from './chain-entry';
+import { effectLatency, isRealtime } from './registry';
+import { effectDefaults } from './values';
+
+/** Long enough for an echo to bring back a click. */
+const turnFrames = 30_080;
+const clip = makeClip({ length: 10 * rate });
+const sources = new Map([['a', [makeChannel(10 * rate, () => 0.5)]]]);
+
+it.each(catalogue.filter(isRealtime).map((definition) => [definition.name, definition] as const))(
+  '%s comes, is switched and goes without a click while a steady level plays',
+  (_, definition) => {
+    const values = effectDefaults(definition);
+    const entry = makeChainEntry(definition, values, { rate });
+    const player = new TestPlayer();
+    const turn = (fx: ChainEntry[]) => {
+      player.set({ rate, tracks: [makeTrack({ clips: [clip], fx })] }, sources);
+      return largestStep(player.play(turnFrames));
+    };
+    player.player.receive({ type: 'init', module: builtModule });
+    player.set({ rate, tracks: [makeTrack({ clips: [clip] })] }, sources);
+    player.player.receive({ type: 'play', from: 1000, to: null, loop: null });
+    player.play(1024);
+
+    const coming = turn([entry]);
+    const itself = largestStep(player.play(turnFrames));
+    const steps = [coming, turn([{ ...entry, enabled: false }]), turn([entry]), turn([])];
+    expect(Math.max(...steps)).toBeLessThan(Math.max(0.01, 1.5 * itself));
+    const latencies = player.reports.filter((report) => report.type === 'latency');
+    expect(latencies[0]?.frames ?? 0).toBe(effectLatency(definition, values, rate));
+  },
+);
+
+function largestStep(channels: readonly Float32Array[]): number {
+  let largest = 0;
+  for (const samples of channels) {
+    for (let i = 1; i < samples.length; i++) {
+      largest = Math.max(largest, Math.abs(samples[i] - samples[i - 1]));
+    }
+  }
+  return largest;
+}
