@@ -118,7 +118,7 @@ test('a recording comes back after the browser has crashed in the middle of it',
 
   await crash();
   page = await openWindow(baseURL!);
-  await recover(page, 'Lecture');
-  await expect(page).toHaveTitle('Lecture * - Quavelle');
+  await recover(page, 'Recording in Lecture');
+  await expect(page).toHaveTitle('Recording in Lecture * - Quavelle');
   await expect(page.getByRole('contentinfo')).toContainText(/32000 Hz.*Mono.*0:0[3-9]\.\d{3}/);
 });

@@ -1,5 +1,5 @@
 import { AudioDocument, openAudioDocuments } from '../../audio/audio-document';
-import type { AudioState } from '../../audio/state';
+import { type AudioState, stateLength } from '../../audio/state';
 import type { App } from '../../core/app';
 import type { AppDocument } from '../../core/documents/document';
 import { createMarker, sortMarkers } from '../../core/documents/markers';
@@ -143,7 +143,7 @@ export class Autosave {
     const unsaved = openAudioDocuments(this.#app).filter(needsCopy);
     const ids = new Set(unsaved.map(({ id }) => id));
     for (const id of this.#copies.keys()) if (!ids.has(id)) this.#drop(id);
-    const changed = unsaved.filter((document) => !this.#isCopied(document));
+    const changed = unsaved.filter((document) => !this.#isCopied(document) && !this.#isOnlyTake(document));
     if (changed.length === 0) return;
     const budget = Math.min(largestPassBytes, await usableStorage());
     const bytesOf = (document: AudioDocument) => this.#copyOf(document).samples.bytesFor(document.state);
@@ -175,10 +175,11 @@ export class Autosave {
   async #copyTake(recording: Recording): Promise<void> {
     const { document } = recording;
     if (this.stopped || !document) return;
-    // What was changed before the recording is copied as it begins, and not only when the next pass is due.
-    if (!this.#take) void this.run();
+    const begins = !this.#take;
     try {
       this.#take ??= new TakeCopy(recording, document, `${this.#tab}-take${++this.#takes}`, this.#tab);
+      // What was changed before is copied as the recording begins, and not only when the next pass is due.
+      if (begins) void this.run();
       await this.#take.update();
     } catch (error) {
       this.#warn(adviceWhileRecording, error);
@@ -210,6 +211,16 @@ export class Autosave {
     this.#app.notify(
       `"${name}" is too large for autosave in this browser. Save your work to Ombrix or download it.`,
       { error: true },
+    );
+  }
+
+  /** Whether the take that is being recorded, which has a copy of its own, is all that the file holds. */
+  #isOnlyTake(document: AudioDocument): boolean {
+    const { entries, index } = document.history;
+    return (
+      this.#take !== null &&
+      document === this.#app.recorder?.document &&
+      entries.slice(0, index).every(({ state }) => stateLength(state) === 0)
     );
   }
 
