@@ -7,6 +7,7 @@ import { LoudestFirst } from './loudest-first';
 /** Bins so much quieter than the loudest one, -90 dB, follow their own past. */
 const faint: f32 = 1e-9;
 
+/** A bin belongs to an attack when that brings as much sound as there is. */
 const newShare: f32 = 2;
 
 /**
@@ -49,6 +50,7 @@ export class PhaseSpread {
     this.queue = new LoudestFirst(2 * row);
   }
 
+  /** Gets ready for the channels of a new frame. */
   begin(): void {
     const row = this.bins + spareBins;
     clearFloats(this.powers, row);
@@ -96,7 +98,7 @@ export class PhaseSpread {
 
   /**
    * Lets the bins of an attack go back to their own phases, so that it sounds as it did: those that will be louder
-   * than they are now. The spectrum's powers are taken in with `addPower`.
+   * than they are now. Between `beginAttack` and this, `expect` takes the channels in.
    */
   release(): void {
     const powers = this.powers;
@@ -112,6 +114,7 @@ export class PhaseSpread {
     }
   }
 
+  /** Gets ready for the channels of an attack in sight. */
   beginAttack(): void {
     clearFloats(this.powers, this.bins + spareBins);
     clearFloats(this.pastPowers, this.bins + spareBins);
