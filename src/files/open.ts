@@ -7,6 +7,7 @@ import { fileExtension } from '../core/file-names';
 import { decodeFile, type OpenedFile } from './decode-file';
 import { runFileTask } from './file-task';
 import type { FileFlaw } from './formats/decoded-audio';
+import { rememberOpenedFile } from './opened-file';
 import { openDialogAccept, pickLocalFiles } from './pick-files';
 import { addRecentFile } from './recent';
 import {
@@ -16,6 +17,7 @@ import {
   ombrixSdk,
   pickCloudFiles,
   readCloudFile,
+  storedVersion,
 } from './sdk';
 
 /** A file of this device, or one in the storage. */
@@ -91,11 +93,16 @@ export async function openAudioFile(
   return createDocument(await decodeFile(data, name), data, name, source);
 }
 
-function createDocument(audio: OpenedFile, data: Blob, name: string, source: DocumentSource): AudioDocument {
+async function createDocument(
+  audio: OpenedFile,
+  data: Blob,
+  name: string,
+  source: DocumentSource,
+): Promise<AudioDocument> {
   const markers = audio.markers.map((marker, index) =>
     createMarker({ ...marker, name: marker.name || `Marker ${String(index + 1).padStart(2, '0')}` }),
   );
-  return new AudioDocument({
+  const document = new AudioDocument({
     name,
     sampleRate: audio.sampleRate,
     channels: audio.channels,
@@ -104,6 +111,8 @@ function createDocument(audio: OpenedFile, data: Blob, name: string, source: Doc
     info: { bitDepth: audio.bitDepth, format: audio.format, size: data.size },
     source,
   });
+  await rememberOpenedFile(document, data);
+  return document;
 }
 
 async function openItem(
@@ -170,15 +179,17 @@ async function openAsAudio(
   );
   if (!audio) throw cancellation();
   if (audio.flaw) app.notify(`"${name}" ${flawTexts[audio.flaw]}`);
-  const document = createDocument(audio, data, name, source);
+  const document = await createDocument(audio, data, name, source);
   for (const hook of postOpenHooks) await hook(app, document, data, name, source);
   return document;
 }
 
 async function readItem(item: OpenableItem): Promise<[data: Blob, source: DocumentSource]> {
   if (item instanceof File) return [item, { type: 'local' }];
+  // Before the data: what is written in between then counts as newer than what is open.
+  const modified = await storedVersion(item.path);
   const data = item.read ? await item.read() : await readCloudFile(item.path);
-  return [data, { type: 'ombrix', path: item.path, uid: item.uid ?? item.id }];
+  return [data, { type: 'ombrix', path: item.path, uid: item.uid ?? item.id, modified }];
 }
 
 function hasOpener({ name }: OpenableItem): boolean {

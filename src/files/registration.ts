@@ -12,6 +12,7 @@ import { type OpenableItem, openFromPicker, openItems } from './open';
 import { openCommands } from './open-commands';
 import { pickLocalFiles } from './pick-files';
 import { recentCommands, recentMenuItems } from './recent-menu';
+import { watchReplacedFiles } from './replaced-files';
 import { saveCommands } from './save-commands';
 import { isCloudSignedIn, pickCloudFiles } from './sdk';
 import { sessionMediaCommands } from './session-media';
@@ -45,5 +46,6 @@ export function registerFiles(app: App): void {
   ]);
   registerMedia(app);
   hookWindowClose(app);
+  watchReplacedFiles(app);
   registerAutosave(app);
 }

@@ -3,10 +3,16 @@ import { page } from 'vitest/browser';
 import { AudioDocument, type AudioDocumentOptions } from '../audio/audio-document';
 import { SampleChannel } from '../audio/samples';
 import { App } from '../core/app';
+import { createMarker } from '../core/documents/markers';
 import { Prefs } from '../core/prefs';
 import { AudioEngine } from '../engine/engine';
 import { installLocalSdk } from '../host/local-sdk';
+import { encodeAudio } from './export/encode-audio';
+import { defaultExportOptions } from './export/export-options';
+import { readForeignParts } from './formats/file-tags';
+import { readMp3Bitrate } from './formats/mp3-bitrate';
 import { readWav } from './formats/wav-reader';
+import { openAudioFile } from './open';
 import { type ExportedFile, saveDocument, saveDocumentAs } from './save';
 
 let app: App;
@@ -117,6 +123,99 @@ test('what is edited while a file is written stays unsaved', async () => {
   expect(document.dirty).toBe(false);
 });
 
+test('the last state wins when Save is pressed again while a slow save runs', async () => {
+  const document = openDocument({ source: { type: 'ombrix', path: `${folder}/Busy.wav` } });
+  const { fs } = globalThis.ombrix!;
+  const { write } = fs;
+  let finishFirst = () => {};
+  vi.spyOn(fs, 'write').mockImplementationOnce(async (...file) => {
+    await new Promise<void>((resolve) => {
+      finishFirst = resolve;
+    });
+    return write(...file);
+  });
+  fill(document, 0.5);
+  const first = saveDocument(app, document);
+  await expect.poll(() => vi.mocked(fs.write).mock.calls.length).toBe(1);
+  fill(document, 0.75);
+  const others = [saveDocument(app, document), saveDocument(app, document)];
+  finishFirst();
+  expect(await Promise.all([first, ...others])).toEqual([true, true, true]);
+  expect((await readStored('Busy.wav')).channels[0][0]).toBe(0.75);
+  expect([document.dirty, vi.mocked(fs.write).mock.calls.length]).toEqual([false, 2]);
+});
+
+test('a newer version from another tab is not replaced unasked, nor taken for saved here', async () => {
+  const { fs } = globalThis.ombrix!;
+  const path = `${folder}/Shared.wav`;
+  const { modified } = await fs.write(path, 'old');
+  const document = openDocument({ source: { type: 'ombrix', path, modified: Number(modified) } });
+  await fs.write(path, 'newer');
+  const saving = saveDocument(app, document);
+  await press('Replace Newer File?', 'Cancel');
+  expect(await saving).toBe(false);
+  expect(await (await fs.read(path)).text()).toBe('newer');
+
+  const other = openDocument({ name: 'Shared' });
+  const replacing = saveDocument(app, other, { saveAs: true });
+  await press('Save As', 'Save');
+  await press('Replace File?', 'Replace');
+  expect(await replacing).toBe(true);
+  expect([other.dirty, document.dirty]).toEqual([false, true]);
+  expect(await saveDocument(app, other)).toBe(true);
+});
+
+test('markers that a format does not store are lost only after the user has been told', async () => {
+  const document = openDocument({ source: { type: 'ombrix', path: `${folder}/Take.flac` } });
+  const mark = (name: string) => {
+    const markers = [...document.state.markers, createMarker({ start: 1, name })];
+    document.apply('Add Marker', { ...document.state, markers });
+  };
+  mark('A');
+  for (const name of ['A', 'B']) {
+    if (name === 'B') mark(name);
+    const saving = saveDocument(app, document);
+    await expect.element(dialog('Save As')).toHaveTextContent('FLAC does not store markers; choose Wave PCM');
+    await press('Save As', 'Save');
+    expect(await saving).toBe(true);
+    fill(document, 0.5);
+    expect(await saveDocument(app, document)).toBe(true);
+  }
+});
+
+test('Save keeps the bit rate and the cover picture of an MP3 file', async () => {
+  const path = `${folder}/Song.mp3`;
+  const picture = { place: 'id3v2.3', id: 'APIC', body: new Uint8Array([0, 1, 2, 3]) } as const;
+  const options = defaultExportOptions({ sampleRate: 44100, channels: 2 }, 'mp3');
+  const channels = [0, 1].map(() => SampleChannel.silence(44100));
+  const song = await encodeAudio(
+    { sampleRate: 44100, channels, foreign: [picture] },
+    { ...options, settings: { bitrate: 320 } },
+  );
+  const document = app.addDocument(await openAudioFile(song, 'Song.mp3', { type: 'ombrix', path }));
+  fill(document, 0.1);
+  expect(await saveDocument(app, document)).toBe(true);
+  const saved = await globalThis.ombrix!.fs.read(path);
+  expect([await readMp3Bitrate(saved), await readForeignParts(saved)]).toEqual([320, [picture]]);
+});
+
+test('a changed copy of an opened file is offered as a download once', async () => {
+  for (const name of ['a.wav', 'b.wav']) {
+    const document = openDocument({ name, source: { type: 'ombrix', path: `/Imports/1/${name}` } });
+    expect(await saveDocument(app, document)).toBe(true);
+    if (name === 'a.wav') await press('Saved in This Browser', 'Not Now');
+  }
+  expect(dialog('Saved in This Browser').elements()).toEqual([]);
+});
+
+test('what was never saved is offered without loss, whatever was exported last', async () => {
+  app.prefs.set('exportPrefs', { format: 'mp3' });
+  const saving = saveDocument(app, openDocument());
+  await expect.element(dialog('Save As').getByLabelText('Format:', { exact: true })).toHaveValue('wav');
+  await press('Save As', 'Cancel');
+  expect(await saving).toBe(false);
+});
+
 test('a selection becomes a file of its own', async () => {
   const document = openDocument({ name: 'Take 1.wav' });
   const saving = saveDocumentAs(app, document, { mode: 'selection', range: { start: 100, end: 300 } });
@@ -168,6 +267,17 @@ test('a finished file that the storage refuses is not lost', async () => {
   const saving = saveDocument(app, document, { saveAs: true });
   await press('Save As', 'Save');
   await expect.element(dialog('Download Instead?')).toHaveTextContent('It is too long.');
+  await press('Download Instead?', 'Download');
+  expect(await saving).toBe(true);
+  expect([document.dirty, document.source.type]).toEqual([false, 'download']);
+  write.mockRestore();
+});
+
+test('a stored file that has grown too large is offered as a download by Save, too', async () => {
+  const document = openDocument({ source: { type: 'ombrix', path: `${folder}/Long.wav` } });
+  fill(document, 0.5);
+  const write = vi.spyOn(globalThis.ombrix!.fs, 'write').mockRejectedValue(new Error('It is too long.'));
+  const saving = saveDocument(app, document);
   await press('Download Instead?', 'Download');
   expect(await saving).toBe(true);
   expect([document.dirty, document.source.type]).toEqual([false, 'download']);

@@ -1,5 +1,4 @@
 import type { AudioDocument } from '../audio/audio-document';
-import type { AudioState } from '../audio/state';
 import type { App } from '../core/app';
 import { fileExtension } from '../core/file-names';
 import { confirmDialog } from '../core/ui/dialog';
@@ -9,14 +8,18 @@ import { downloadBlob } from './download';
 import { documentExportOptions, rememberFileOptions } from './export/document-options';
 import { encodeAudio } from './export/encode-audio';
 import type { ExportMode } from './export/export-defaults';
-import { type ExportChoice, showExportDialog } from './export/export-dialog';
-import { formatIdFromFileName } from './export/export-formats';
+import { formatIdFromFileName, getExportFormat } from './export/export-formats';
 import { type ExportOptions, normalizeExportOptions } from './export/export-options';
 import { writableFormats } from './export/writable-formats';
 import { runFileTask } from './file-task';
 import { videoExtensions } from './formats/file-types';
+import { foreignPartsOf } from './opened-file';
+import { keepStorage } from './persistent-storage';
 import { addRecentFile } from './recent';
-import { appFolder, cloudPathExists, ensureSignedIn, joinPath, writeCloudFile } from './sdk';
+import { reportStoredFile } from './replaced-files';
+import { explainImportedFile, nameMissingFields } from './save-notices';
+import { askForTarget, confirmNewest } from './save-target';
+import { ensureSignedIn, joinPath, versionOf, writeCloudFile } from './sdk';
 
 declare module '../core/services' {
   interface AppEvents {
@@ -33,25 +36,64 @@ export interface ExportedFile {
   readonly mode: ExportMode;
 }
 
+interface SaveOptions {
+  readonly saveAs?: boolean;
+  readonly copy?: boolean;
+}
+
+/** The last save of each document that has one under way. */
+const saves = new WeakMap<AudioDocument, Promise<boolean>>();
+
 /**
  * Writes a document to its own file, or asks for one where it has none that can hold it. False when the user
- * cancelled. Edits made meanwhile leave the document changed.
+ * cancelled. Edits made meanwhile leave the document changed. A document's saves run one after the other, so that the
+ * last state is the one that stays.
  */
 export async function saveDocument(
   app: App,
   document: AudioDocument,
-  { saveAs = false, copy = false } = {},
+  options: SaveOptions = {},
 ): Promise<boolean> {
+  const earlier = saves.get(document);
+  const saving = earlier ? saveAfter(earlier, app, document, options) : save(app, document, options);
+  saves.set(document, saving);
+  try {
+    return await saving;
+  } finally {
+    if (saves.get(document) === saving) saves.delete(document);
+  }
+}
+
+async function saveAfter(
+  earlier: Promise<boolean>,
+  app: App,
+  document: AudioDocument,
+  options: SaveOptions,
+): Promise<boolean> {
+  const saved = await earlier.catch(() => false);
+  // Pressing Save twice asks for one file, and who has cancelled it is not asked again.
+  const isDone = !saved || !document.dirty;
+  return isDone && !options.saveAs && !options.copy ? saved : save(app, document, options);
+}
+
+async function save(app: App, document: AudioDocument, { saveAs, copy }: SaveOptions): Promise<boolean> {
   const options = saveAs || copy ? null : await findFileOptions(document);
   if (!options) return saveDocumentAs(app, document, { mode: copy ? 'copy' : 'saveAs' });
   if (!(await ensureSignedIn())) return false;
   const { state, name, source } = document;
+  const path = source.path!;
   const title = `Saving ${name}`;
-  const data = await encode(title, state, options);
-  if (!data) return false;
-  await showWriting(title, writeCloudFile(source.path!, data));
+  const data = await encode(title, document, options);
+  if (!data || !(await confirmNewest(document))) return false;
+  const stored = await store(title, path, name, data);
+  document.source = stored ? { ...source, modified: versionOf(stored) } : { type: 'download' };
   document.markSaved(state);
-  app.setStatus(`Saved ${name}`);
+  app.setStatus(`${stored ? 'Saved' : 'Downloaded'} ${name}`);
+  nameMissingFields(app, document, options);
+  if (stored) {
+    reportStoredFile(app, path, document);
+    explainImportedFile(app, path, name, data).catch((error) => app.notify(error.message, { error: true }));
+  }
   return true;
 }
 
@@ -66,7 +108,7 @@ export async function saveDocumentAs(
   const { fileName, options, folder } = target;
   const { state } = document;
   const title = `${mode === 'export' || mode === 'download' ? 'Exporting' : 'Saving'} ${fileName}`;
-  const data = await encode(title, state, options, range);
+  const data = await encode(title, document, options, range);
   if (!data) {
     app.setStatus('Cancelled');
     return false;
@@ -77,16 +119,26 @@ export async function saveDocumentAs(
   const path = stored && wanted;
   if (path) addRecentFile(app, { name: fileName, path });
   if (mode === 'saveAs') {
-    document.source = path ? { type: 'ombrix', path, uid: stored?.uid } : { type: 'download' };
+    document.source = path
+      ? { type: 'ombrix', path, uid: stored?.uid, modified: versionOf(stored!) }
+      : { type: 'download' };
     Object.assign(document.info, { format: options.format, size: data.size });
     rememberFileOptions(document, options);
+    if (!getExportFormat(options.format)?.markers) {
+      leftOutMarkers.set(document, new Set(state.markers.map(({ id }) => id)));
+    }
     if (document.name !== fileName) document.rename(fileName);
     document.markSaved(state);
   }
+  if (path) reportStoredFile(app, path, mode === 'saveAs' ? document : null);
   app.setStatus(stored ? `Saved ${fileName} to ${folder}` : `Downloaded ${fileName}`);
+  nameMissingFields(app, document, options);
   app.emit('exported', { doc: document, path, fileName, options, mode });
   return true;
 }
+
+/** Markers that the user has saved a document without, having read that its format does not store them. */
+const leftOutMarkers = new WeakMap<AudioDocument, ReadonlySet<string>>();
 
 /** How to write the document's own file anew. Null where that would lose what the file or the document has. */
 async function findFileOptions(document: AudioDocument): Promise<ExportOptions | null> {
@@ -94,66 +146,33 @@ async function findFileOptions(document: AudioDocument): Promise<ExportOptions |
   const format = formatIdFromFileName(path);
   if (type !== 'ombrix' || !format || videoExtensions.includes(fileExtension(path))) return null;
   if (!(await writableFormats()).has(format)) return null;
+  const leftOut = leftOutMarkers.get(document);
+  const losesMarkers = document.state.markers.some(({ id }) => !leftOut?.has(id));
+  if (losesMarkers && !getExportFormat(format)!.markers) return null;
   const wanted = documentExportOptions(document, format);
   const { options } = normalizeExportOptions(format, wanted);
   return options.channels < wanted.channels ? null : options;
 }
 
-interface Target extends ExportChoice {
-  /** Null for a download. */
-  readonly folder: string | null;
-}
-
-/** Shows the dialog again, as it was filled in, until the file has a place to go. Null when cancelled. */
-async function askForTarget(
-  app: App,
-  document: AudioDocument,
-  mode: ExportMode,
-  { start, end }: FrameRange = { start: 0, end: document.length },
-): Promise<Target | null> {
-  let previous: ExportChoice | null = null;
-  for (;;) {
-    const choice = await showExportDialog(app, document, { mode, frames: end - start, previous });
-    if (!choice) return null;
-    const { location, fileName } = choice;
-    if (location.type === 'download') return { ...choice, folder: null };
-    if (await ensureSignedIn()) {
-      const folder = location.dir ?? (await appFolder());
-      const path = joinPath(folder, fileName);
-      const isOwn = mode === 'saveAs' && path === document.source.path;
-      if (isOwn || !(await cloudPathExists(path)) || (await confirmReplace(fileName, folder))) {
-        return { ...choice, folder };
-      }
-    } else {
-      app.notify(`${texts.storageMissing}. Выберите This device.`, { error: true });
-    }
-    previous = choice;
-  }
-}
-
-function confirmReplace(fileName: string, folder: string): Promise<boolean> {
-  return confirmDialog({
-    title: 'Replace File?',
-    message: `"${fileName}" already exists in ${folder}. Do you want to replace it?`,
-    confirm: 'Replace',
-    danger: true,
-  });
-}
-
 /** Null when the user cancels. */
-function encode(
+async function encode(
   title: string,
-  state: AudioState,
+  document: AudioDocument,
   options: ExportOptions,
-  range?: FrameRange,
+  range: FrameRange = { start: 0, end: document.length },
 ): Promise<Blob | null> {
+  const { state } = document;
+  const length = range.end - range.start;
+  const { sampleRate } = options;
+  const foreign = await foreignPartsOf(document, { length, sampleRate, markers: state.markers });
   return runFileTask(title, (onProgress, signal) =>
-    encodeAudio({ ...state, ...range }, options, { onProgress, signal }),
+    encodeAudio({ ...state, ...range, foreign }, options, { onProgress, signal }),
   );
 }
 
 /** Null when the storage refuses the file and the user takes it as a download instead: no work is thrown away. */
 async function store(title: string, path: string, fileName: string, data: Blob) {
+  keepStorage();
   try {
     return await showWriting(title, writeCloudFile(path, data));
   } catch (error) {

@@ -118,6 +118,15 @@ export async function cloudPathExists(path: string): Promise<boolean> {
   return (await attempt(() => statCloudPath(path))) !== undefined;
 }
 
+/** A number that grows whenever the file is written. Undefined where the storage has none, or no such file. */
+export async function storedVersion(path: string): Promise<number | undefined> {
+  return versionOf(await attempt(() => statCloudPath(path)));
+}
+
+export function versionOf(item: CloudItem | undefined): number | undefined {
+  return Number(item?.modified) || undefined;
+}
+
 /** An address that a media element can play for that long. */
 export function getCloudReadUrl(path: string, lifetime = '2h'): Promise<string> {
   return ombrixSdk()!.fs.getReadURL(path, lifetime);

@@ -51,6 +51,8 @@ export interface DocumentSource {
   type: 'new' | 'local' | 'ombrix' | 'download' | 'recovered';
   path?: string;
   uid?: string;
+  /** Which version of the stored file the document knows: it grows with every write. */
+  modified?: number;
 }
 
 /** What lists, headers and the status bar tell of a document, whatever its kind. */

@@ -1,7 +1,7 @@
 import type { AudioDocument } from '../../audio/audio-document';
 import type { Dither } from '../../audio/quantizer';
 import { fileOptions } from './document-options';
-import { type ExportFormatId, formatIdFromFileName, getExportFormat } from './export-formats';
+import { type ExportFormatId, formatIdFromFileName, formatName, getExportFormat } from './export-formats';
 import { stripAudioExtension, withFormatExtension } from './export-names';
 import {
   documentSampleType,
@@ -29,13 +29,15 @@ export function exportDialogDefaults(
   { mode, last, includeMeta, canEncode }: ExportStart,
 ): { readonly name: string } & FittedOptions {
   const own = formatIdFromFileName(document.source.path ?? document.name);
-  const candidates = mode === 'saveAs' ? [own, last.format] : [last.format, own];
+  // What is nowhere else is not offered in a format that loses sound, whatever was exported last.
+  const lossless = getExportFormat(last.format)?.bitDepths && last.format;
+  const candidates = mode === 'saveAs' ? [own, lossless] : [last.format, own];
   const format = candidates.find((id) => id && canEncode(id)) ?? 'wav';
   const name = mode === 'selection' ? `${stripAudioExtension(document.name)} Selection` : document.name;
   const settings = mode === 'saveAs' ? fileOptions(document, format)?.settings : undefined;
   return {
     name: withFormatExtension(name, format),
-    ...normalizeExportOptions(format, {
+    ...fitDocument(document, format, {
       ...documentSampleType(document),
       dither: preferredDither(format, last),
       settings: { ...last.settings[format], ...settings },
@@ -53,7 +55,7 @@ export function changeFormat(
   last: ExportPrefs,
 ): FittedOptions {
   const own = documentSampleType(document);
-  return normalizeExportOptions(format, {
+  return fitDocument(document, format, {
     ...own,
     bitDepth: bitDepth ?? own.bitDepth,
     dither: preferredDither(format, last),
@@ -61,6 +63,19 @@ export function changeFormat(
     markers,
     meta,
   });
+}
+
+/** Also says when the document's markers will be missing. */
+function fitDocument(
+  { state }: AudioDocument,
+  formatId: ExportFormatId,
+  wanted: Partial<ExportOptions>,
+): FittedOptions {
+  const { options, notes } = normalizeExportOptions(formatId, wanted);
+  const format = getExportFormat(formatId)!;
+  if (format.markers || state.markers.length === 0) return { options, notes };
+  const note = `${formatName(format)} does not store markers; choose Wave PCM or AIFF to keep them.`;
+  return { options, notes: [...notes, note] };
 }
 
 function preferredDither(format: ExportFormatId, { dither }: ExportPrefs): Dither | undefined {

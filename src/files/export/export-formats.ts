@@ -1,5 +1,7 @@
 import type { Dither } from '../../audio/quantizer';
 import { fileExtension } from '../../core/file-names';
+import { metadataFields } from '../formats/metadata';
+import { mp4Fields } from '../formats/mp4-tags';
 
 export type ExportFormatId = 'wav' | 'aiff' | 'flac' | 'mp3' | 'opus' | 'm4a';
 
@@ -36,6 +38,8 @@ export interface ExportFormat {
   readonly maxChannels: number;
   /** Whether files keep markers. */
   readonly markers?: boolean;
+  /** Metadata fields that its files have no place for. */
+  readonly missingFields?: readonly string[];
   readonly defaultDither?: Dither;
   /** Encoded by the browser, which may not be able to. */
   readonly platform?: boolean;
@@ -85,6 +89,7 @@ export const exportFormats: readonly ExportFormat[] = [
     bitDepths: [8, 16, 24, 32],
     maxChannels: 8,
     markers: true,
+    missingFields: ['albumArtist', 'composer', 'bpm', 'key'],
     settings: [],
   },
   {
@@ -139,6 +144,7 @@ export const exportFormats: readonly ExportFormat[] = [
     mime: 'audio/mp4',
     rates: [44100, 48000],
     maxChannels: 2,
+    missingFields: metadataFields.map(({ id }) => id).filter((id) => !mp4Fields.includes(id)),
     platform: true,
     settings: [bitrateSetting('Bitrate', 192, () => [96, 128, 160, 192])],
   },
@@ -146,6 +152,11 @@ export const exportFormats: readonly ExportFormat[] = [
 
 export function getExportFormat(id: unknown): ExportFormat | null {
   return exportFormats.find((format) => format.id === id) ?? null;
+}
+
+/** The label without the extensions. */
+export function formatName({ label }: ExportFormat): string {
+  return label.replace(/ \(.*/, '');
 }
 
 /** The format that a file of that name has, or null when no format here writes such files. */

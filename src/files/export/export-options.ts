@@ -5,6 +5,7 @@ import {
   type ExportFormatId,
   exportFormats,
   type FormatSettings,
+  formatName,
   getExportFormat,
 } from './export-formats';
 
@@ -104,11 +105,6 @@ function fitSettings(
     return [setting.id, nearestValue(allowed, Number(value) || setting.default)];
   });
   return Object.fromEntries(fitted);
-}
-
-/** The label without the extensions. */
-function formatName({ label }: ExportFormat): string {
-  return label.replace(/ \(.*/, '');
 }
 
 /** The best that a format offers for audio of that type. */

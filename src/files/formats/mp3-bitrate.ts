@@ -1,0 +1,23 @@
+import { id3TagSize } from './id3';
+import { readInfoFrame } from './mp3-info-frame';
+import { findFrame, parseMpegFrameHeader } from './mpeg-frame';
+
+/** Enough frames to tell a constant bit rate from a varying one. */
+const searchedBytes = 2 ** 17;
+
+/** The bit rate of an MP3 file in kbit/s, or the mean over its first seconds where it varies. Null for other files. */
+export async function readMp3Bitrate(file: Blob): Promise<number | null> {
+  const start = id3TagSize(new Uint8Array(await file.slice(0, 10).arrayBuffer()));
+  const bytes = new Uint8Array(await file.slice(start, start + searchedBytes).arrayBuffer());
+  const first = findFrame(bytes, 0, bytes.length, parseMpegFrameHeader);
+  if (!first) return null;
+  let at = first.at + (readInfoFrame(bytes, first.at, first.frame) ? first.frame.length : 0);
+  let sum = 0;
+  let frames = 0;
+  for (let frame = parseMpegFrameHeader(bytes, at); frame; frame = parseMpegFrameHeader(bytes, at)) {
+    sum += frame.bitrate;
+    frames++;
+    at += frame.length;
+  }
+  return frames > 0 ? sum / frames : first.frame.bitrate;
+}

@@ -1,0 +1,66 @@
+import type { AudioDocument } from '../audio/audio-document';
+import type { Marker } from '../core/documents/markers';
+import { rememberFileOptions } from './export/document-options';
+import { formatIdFromFileName, getExportFormat } from './export/export-formats';
+import { documentSampleType, normalizeExportOptions } from './export/export-options';
+import { readForeignParts } from './formats/file-tags';
+import type { ForeignPart } from './formats/foreign-parts';
+import { readMp3Bitrate } from './formats/mp3-bitrate';
+import { readCloudFile } from './sdk';
+
+/** What a document's file held that the document does not, and what the sound was like then. */
+interface OpenedFile {
+  readonly parts: Promise<readonly ForeignPart[]>;
+  readonly length: number;
+  readonly sampleRate: number;
+  readonly markers: readonly Marker[];
+}
+
+const openedFiles = new WeakMap<AudioDocument, OpenedFile>();
+
+/** Lets Save give back what the program itself has no use for, and keep the bit rate. */
+export async function rememberOpenedFile(document: AudioDocument, file: Blob): Promise<void> {
+  const { length, sampleRate, state } = document;
+  const parts = readForeignParts(file).catch(() => []);
+  openedFiles.set(document, { parts, length, sampleRate, markers: state.markers });
+  await rememberBitrate(document, file).catch(() => {});
+}
+
+/** Of what the document's file held, all that is still true of a file with this sound. */
+export async function foreignPartsOf(
+  document: AudioDocument,
+  { length, sampleRate, markers }: Pick<OpenedFile, 'length' | 'sampleRate' | 'markers'>,
+): Promise<readonly ForeignPart[]> {
+  const opened = openedFiles.get(document);
+  const sameLength = opened?.length === length && opened.sampleRate === sampleRate;
+  const sameMarkers = sameLength && opened.markers === markers;
+  return (await (opened?.parts ?? readStoredParts(document))).filter(({ holdsFor }) => {
+    if (holdsFor === 'same markers') return sameMarkers;
+    return holdsFor !== 'same length' || sameLength;
+  });
+}
+
+/** For documents that came back after a crash. */
+async function readStoredParts({ source }: AudioDocument): Promise<readonly ForeignPart[]> {
+  if (!source.path) return [];
+  return readCloudFile(source.path)
+    .then(readForeignParts)
+    .catch(() => []);
+}
+
+/** The lowest bit rate on offer that is no worse than the file's own. */
+async function rememberBitrate(document: AudioDocument, file: Blob): Promise<void> {
+  const format = formatIdFromFileName(document.name);
+  const setting = format && getExportFormat(format)?.settings.find(({ id }) => id === 'bitrate');
+  if (!setting) return;
+  const isMp3 = format === 'mp3';
+  const own = isMp3 ? await readMp3Bitrate(file) : (file.size * 8) / document.duration / 1000;
+  if (!own) return;
+  const sampleType = documentSampleType(document);
+  const offered = setting.options(sampleType.sampleRate).map(([bitrate]) => bitrate);
+  // Encoders of the other formats spend less than they are allowed: each Save would take the next lower rate.
+  const least = isMp3 ? own : Math.max(own, setting.default);
+  const bitrate = offered.find((rate) => rate >= least) ?? offered.at(-1);
+  const { options } = normalizeExportOptions(format, { ...sampleType, settings: { bitrate } });
+  rememberFileOptions(document, { ...options, ...sampleType });
+}

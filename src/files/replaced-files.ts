@@ -1,0 +1,25 @@
+import { openAudioDocuments } from '../audio/audio-document';
+import type { App } from '../core/app';
+import type { AppDocument } from '../core/documents/document';
+
+const channel = new BroadcastChannel('quavelle-stored-files');
+
+/** Lets documents follow what other tabs do to their stored files. */
+export function watchReplacedFiles(app: App): void {
+  channel.addEventListener('message', ({ data }) => markReplaced(app, String(data)));
+}
+
+/**
+ * Says that a stored file was written. Whatever else is open from it, here and in other tabs, has lost its place and
+ * counts as changed. `owner` is the document that the file now holds.
+ */
+export function reportStoredFile(app: App, path: string, owner: AppDocument | null): void {
+  markReplaced(app, path, owner);
+  channel.postMessage(path);
+}
+
+function markReplaced(app: App, path: string, owner: AppDocument | null = null): void {
+  for (const document of openAudioDocuments(app)) {
+    if (document !== owner && document.source.path === path) document.markSaved(null);
+  }
+}

@@ -1,0 +1,62 @@
+import type { AudioDocument } from '../audio/audio-document';
+import type { App } from '../core/app';
+import { confirmDialog } from '../core/ui/dialog';
+import type { FrameRange } from '../engine/mix/play-path';
+import { texts } from '../host/texts';
+import type { ExportMode } from './export/export-defaults';
+import { type ExportChoice, showExportDialog } from './export/export-dialog';
+import { appFolder, cloudPathExists, ensureSignedIn, joinPath, storedVersion } from './sdk';
+
+interface Target extends ExportChoice {
+  /** Null for a download. */
+  readonly folder: string | null;
+}
+
+/** Shows the dialog again, as it was filled in, until the file has a place to go. Null when cancelled. */
+export async function askForTarget(
+  app: App,
+  document: AudioDocument,
+  mode: ExportMode,
+  { start, end }: FrameRange = { start: 0, end: document.length },
+): Promise<Target | null> {
+  let previous: ExportChoice | null = null;
+  for (;;) {
+    const choice = await showExportDialog(app, document, { mode, frames: end - start, previous });
+    if (!choice) return null;
+    const { location, fileName } = choice;
+    if (location.type === 'download') return { ...choice, folder: null };
+    if (await ensureSignedIn()) {
+      const folder = location.dir ?? (await appFolder());
+      const path = joinPath(folder, fileName);
+      const isOwn = mode === 'saveAs' && path === document.source.path;
+      const isFree = isOwn
+        ? await confirmNewest(document)
+        : !(await cloudPathExists(path)) || (await confirmReplace(fileName, folder));
+      if (isFree) return { ...choice, folder };
+    } else {
+      app.notify(`${texts.storageMissing}. Выберите This device.`, { error: true });
+    }
+    previous = choice;
+  }
+}
+
+/** Asks before a document replaces a version of its own file that it does not know, such as another tab's. */
+export async function confirmNewest({ name, source }: AudioDocument): Promise<boolean> {
+  const version = source.path && (await storedVersion(source.path));
+  if (!version || !source.modified || version <= source.modified) return true;
+  return confirmDialog({
+    title: 'Replace Newer File?',
+    message: `"${name}" has been saved from somewhere else since it was opened here. Do you want to replace that newer version?`,
+    confirm: 'Replace',
+    danger: true,
+  });
+}
+
+function confirmReplace(fileName: string, folder: string): Promise<boolean> {
+  return confirmDialog({
+    title: 'Replace File?',
+    message: `"${fileName}" already exists in ${folder}. Do you want to replace it?`,
+    confirm: 'Replace',
+    danger: true,
+  });
+}
