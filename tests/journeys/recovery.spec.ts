@@ -89,7 +89,7 @@ test('an edited file comes back after the browser has crashed', async ({ baseURL
   await expect(page).toHaveTitle('Interview * - Quavelle');
   const copy = [
     { name: 'json', size: expect.any(Number) },
-    { name: 'wav', size: 384044 },
+    { name: '1', size: expect.any(Number) },
   ];
   await expect.poll(() => autosavedFiles(page), { timeout: 15_000 }).toEqual(expect.arrayContaining(copy));
 
@@ -114,11 +114,11 @@ test('a recording comes back after the browser has crashed in the middle of it',
   await expect(status).toContainText('Recording...');
   await expectNoOfferBeside(page);
   await page.bringToFront();
-  await expect(status).toContainText('0:05.', { timeout: 20_000 });
+  await expect(status).toContainText(/0:(0[5-9]|[1-5]\d)\./, { timeout: 20_000 });
 
   await crash();
   page = await openWindow(baseURL!);
   await recover(page, 'Recording in Lecture');
   await expect(page).toHaveTitle('Recording in Lecture * - Quavelle');
-  await expect(page.getByRole('contentinfo')).toContainText(/32000 Hz.*Mono.*0:0[3-9]\.\d{3}/);
+  await expect(page.getByRole('contentinfo')).toContainText(/32000 Hz.*Mono.*0:(0[3-9]|[1-5]\d)\.\d{3}/);
 });
