@@ -8,6 +8,7 @@ import { buildIconButton } from '../core/ui/icon-button';
 import { createIcon } from '../core/ui/icons';
 import type { MenuEntry } from '../core/ui/menu-items';
 import { LongTable } from '../core/ui/table/long-table';
+import { keepTypingKeys } from '../core/ui/text-keys';
 import { followMarkers } from './follow-markers';
 import {
   appendToPlaylist,
@@ -196,7 +197,7 @@ export function createPlaylistPanel(app: App): PlaylistPanel {
 
   function handleKey(event: KeyboardEvent): void {
     if (isField(event.target)) {
-      event.stopPropagation();
+      keepTypingKeys(event);
       return;
     }
     const at = entries.indexOf(table.itemAt(event.target)!);

@@ -5,6 +5,7 @@ import type { AppDocument } from '../core/documents/document';
 import { formatBytes } from '../core/ui/byte-size';
 import { buildElement } from '../core/ui/element';
 import { createIcon } from '../core/ui/icons';
+import { keepTypingKeys } from '../core/ui/text-keys';
 import { timeFormatPrefKeys } from '../core/ui/time-format';
 import { bitDepthText, channelsText } from './audio-facts';
 import './properties-panel.css';
@@ -56,7 +57,7 @@ function createFileSection(app: App) {
   const name = buildElement('input', {
     type: 'text',
     'aria-label': 'File name',
-    onkeydown: (event: Event) => event.stopPropagation(),
+    onkeydown: keepTypingKeys,
     onchange() {
       const document = shown.deref();
       const text = name.value.trim();

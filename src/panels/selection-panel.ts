@@ -3,6 +3,7 @@ import type { PanelInstance } from '../core/dock/panel';
 import type { AppDocument } from '../core/documents/document';
 import { buildElement } from '../core/ui/element';
 import { redrawWhileShown } from '../core/ui/frames';
+import { keepTypingKeys } from '../core/ui/text-keys';
 import { parseTimeText, timeFormatPrefKeys } from '../core/ui/time-format';
 import type { FrameRange } from '../engine/mix/play-path';
 import './selection-panel.css';
@@ -80,11 +81,12 @@ export function createSelectionPanel(app: App): PanelInstance {
   }
 
   function handleKey(event: KeyboardEvent, field: TimeField): void {
-    event.stopPropagation();
+    keepTypingKeys(event);
     if (event.key === 'Escape') showValue(field);
     if (event.key !== 'Enter') return;
     commit(field);
-    field.input.select();
+    // The next key is meant for the audio, such as Space or Delete.
+    app.focusTarget()?.focus({ preventScroll: true });
   }
 
   app.on('active', redraw);
@@ -115,7 +117,9 @@ function partOf({ start, end }: FrameRange, part: Part): number {
 function changeSelection(document: AppDocument, part: Part, frames: number): void {
   const { start, end } = selectedRange(document);
   const from = part === 'start' ? frames : start;
-  const to = { start: end, end: frames, duration: start + frames }[part];
+  // Without a selection there is no end to keep yet: the next one that is typed selects from here.
+  const kept = document.hasSelection ? end : from;
+  const to = { start: kept, end: frames, duration: start + frames }[part];
   document.setSelection(from, to);
   document.setCursor(Math.min(from, to));
 }

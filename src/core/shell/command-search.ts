@@ -4,6 +4,7 @@ import { buildElement, debounce } from '../ui/element';
 import { createIcon } from '../ui/icons';
 import type { PopupMenu } from '../ui/menu';
 import type { CommandItem } from '../ui/menu-items';
+import { keepTypingKeys } from '../ui/text-keys';
 import { announce } from '../ui/toast';
 
 const mostMatches = 14;
@@ -23,7 +24,7 @@ export function createCommandSearch(app: App): HTMLElement {
     spellcheck: 'false',
     oninput: showResults,
     onkeydown: (event: KeyboardEvent) => {
-      event.stopPropagation();
+      keepTypingKeys(event);
       if (!event.isComposing) handleKey(event);
     },
   });

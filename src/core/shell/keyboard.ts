@@ -1,4 +1,5 @@
 import type { App } from '../app';
+import { belongsToText, isTextField } from '../ui/text-keys';
 
 /** A selected tab or option has no use for Space: there it plays, as everywhere else. */
 const ownSpaceAndEnter =
@@ -18,12 +19,6 @@ const navigationKeys = new Set([
   ...['ArrowLeft', 'ArrowRight', 'ArrowUp', 'ArrowDown'],
 ]);
 
-/** What a text field does by itself while Control or Command is held. Undo is left to the commands. */
-const textEditingKeys = new Set([
-  ...['a', 'c', 'x', 'v', 'Home', 'End', 'Backspace', 'Delete'],
-  ...['ArrowLeft', 'ArrowRight', 'ArrowUp', 'ArrowDown'],
-]);
-
 /** What opens, closes, makes or starts something does so once a press, however long it lasts. */
 const oncePerPress =
   /^(file|fav|fx|gen|help|prefs|window|workspace)\.|^marker\.(add|delete|rename)|^transport\.(toggle|record|pause|punchRoll)/;
@@ -33,9 +28,13 @@ export function handleGlobalKeyDown(app: App, event: KeyboardEvent): void {
   if (event.defaultPrevented || event.isComposing) return;
   const target = event.target instanceof Element ? event.target : null;
   if (isTextField(target) && belongsToText(event)) return;
-  if (document.querySelector('.dialog-backdrop')) return;
   const id = app.commands.match(event);
   if (!id) return;
+  if (document.querySelector('.dialog-backdrop')) {
+    // Else the browser would offer to save the page.
+    if (id === 'file.save') event.preventDefault();
+    return;
+  }
   const plain = !event.ctrlKey && !event.metaKey && !event.altKey;
   if (plain && (event.key === ' ' || event.key === 'Enter') && target?.closest(ownSpaceAndEnter)) return;
   if (plain && navigationKeys.has(event.key)) {
@@ -43,7 +42,14 @@ export function handleGlobalKeyDown(app: App, event: KeyboardEvent): void {
   }
   event.preventDefault();
   if (event.repeat && (event.key === ' ' || oncePerPress.test(id))) return;
+  if (isTextField(target)) endTyping(target);
   app.commands.run(id);
+}
+
+/** Has what was typed count before a command acts. The field keeps the focus. */
+function endTyping(field: HTMLElement): void {
+  field.blur();
+  if (field.isConnected) field.focus({ preventScroll: true });
 }
 
 /**
@@ -56,7 +62,7 @@ export function keepFocusFromButtons(container: HTMLElement): void {
     if (!(event.target as Element).closest('button:not([role=tab]), label.check, [role=separator]')) return;
     event.preventDefault();
     const { activeElement } = document;
-    if (isTextField(activeElement)) (activeElement as HTMLElement).blur();
+    if (isTextField(activeElement)) activeElement.blur();
   });
   // The browser also gives the focus to a check box when the words beside it are clicked.
   container.addEventListener('click', (event) => {
@@ -65,22 +71,4 @@ export function keepFocusFromButtons(container: HTMLElement): void {
     event.preventDefault();
     box.click();
   });
-}
-
-function isTextField(target: Element | null): boolean {
-  if (target instanceof HTMLInputElement) {
-    return !['checkbox', 'radio', 'range', 'button'].includes(target.type);
-  }
-  return (
-    target instanceof HTMLTextAreaElement ||
-    target instanceof HTMLSelectElement ||
-    (target instanceof HTMLElement && target.isContentEditable)
-  );
-}
-
-function belongsToText(event: KeyboardEvent): boolean {
-  if (!event.ctrlKey && !event.metaKey) return true;
-  // Windows reports AltGr, which many layouts need for brackets and signs, as Control with Alt.
-  if (event.getModifierState('AltGraph')) return true;
-  return textEditingKeys.has(event.key.length === 1 ? event.key.toLowerCase() : event.key);
 }

@@ -7,6 +7,7 @@ import { buildIconButton } from '../../core/ui/icon-button';
 import { createIcon } from '../../core/ui/icons';
 import type { MenuItem } from '../../core/ui/menu-items';
 import { LongTable } from '../../core/ui/table/long-table';
+import { keepTypingKeys } from '../../core/ui/text-keys';
 import { openItems } from '../open';
 import { cloudParentPath, isFolderItem, ombrixSdk, signInToCloud } from '../sdk';
 import { createFolderTree } from './folder-tree';
@@ -60,7 +61,7 @@ export function createMediaBrowserPane(app: App): MediaBrowserPane {
     placeholder: 'Search',
     'aria-label': 'Search this folder',
     oninput: drawTable,
-    onkeydown: (event: KeyboardEvent) => event.stopPropagation(),
+    onkeydown: keepTypingKeys,
   });
   const audioOnly = buildIconButton('file-audio', 'Show only audio files', {
     onclick: () => {

@@ -4,6 +4,7 @@ import type { PanelInstance } from '../../core/dock/panel';
 import { createTabs } from '../../core/ui/controls/tabs';
 import { buildElement } from '../../core/ui/element';
 import { redrawWhileShown } from '../../core/ui/frames';
+import { keepTypingKeys } from '../../core/ui/text-keys';
 import { cleanMetadata, metadataFields } from '../formats/metadata';
 import './panel.css';
 import { type MetadataTab, metadataTabs } from './tabs';
@@ -36,7 +37,7 @@ export function createMetadataPanel(app: App): PanelInstance {
   const el = buildElement('div.metadata-panel', tabs, empty);
   // What is typed here is text, whatever keys it takes.
   el.addEventListener('keydown', (event) => {
-    if ((event.target as Element).matches('input, textarea')) event.stopPropagation();
+    if ((event.target as Element).matches('input, textarea')) keepTypingKeys(event);
   });
 
   function buildPage(tab: MetadataTab): HTMLElement {

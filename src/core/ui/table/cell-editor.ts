@@ -1,4 +1,5 @@
 import { buildElement } from '../element';
+import { keepTypingKeys } from '../text-keys';
 
 /**
  * Lets a cell's text be typed anew in its place. Enter or leaving the cell hands the text over, Escape does not;
@@ -24,7 +25,7 @@ export function editCell(
     'aria-label': label,
     onblur: () => end(input.value, false),
     onkeydown(event: KeyboardEvent) {
-      event.stopPropagation();
+      keepTypingKeys(event);
       if (event.isComposing) return;
       if (event.key === 'Enter') end(input.value, true);
       if (event.key === 'Escape') end(null, true);

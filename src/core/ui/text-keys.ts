@@ -1,0 +1,38 @@
+/** What a text field does by itself while Control or Command is held. */
+const textEditingKeys = new Set([
+  ...['a', 'c', 'x', 'v', 'Home', 'End', 'Backspace', 'Delete'],
+  ...['ArrowLeft', 'ArrowRight', 'ArrowUp', 'ArrowDown'],
+]);
+
+const undoKeys = new Set(['z', 'y']);
+
+export function isTextField(target: Element | null): target is HTMLElement {
+  if (target instanceof HTMLInputElement) {
+    return !['checkbox', 'radio', 'range', 'button'].includes(target.type);
+  }
+  return (
+    target instanceof HTMLTextAreaElement ||
+    target instanceof HTMLSelectElement ||
+    (target instanceof HTMLElement && target.isContentEditable)
+  );
+}
+
+/** Whether a key press types or moves in the text. Undo is left to the commands. */
+export function belongsToText(event: KeyboardEvent): boolean {
+  if (!event.ctrlKey && !event.metaKey) return true;
+  // Windows reports AltGr, which many layouts need for brackets and signs, as Control with Alt.
+  if (event.getModifierState('AltGraph')) return true;
+  return textEditingKeys.has(plainKey(event));
+}
+
+/**
+ * For a field within something that has keys of its own: keeps to the field what belongs to typing, and lets pass
+ * what runs commands, such as Save. Undo takes back what was typed.
+ */
+export function keepTypingKeys(event: KeyboardEvent): void {
+  if (belongsToText(event) || undoKeys.has(plainKey(event))) event.stopPropagation();
+}
+
+function plainKey({ key }: KeyboardEvent): string {
+  return key.length === 1 ? key.toLowerCase() : key;
+}
