@@ -125,17 +125,8 @@ export function createEffectsRackPanel(app: App): PanelInstance {
   const hint = buildElement('p.empty-state');
   const head = buildElement('div.toolbar.rack-target', choice, name);
   const list = buildElement('div.slots-part', slots.el);
-  const el = buildElement(
-    'div.effects-rack',
-    head,
-    toolbar,
-    entry,
-    hint,
-    list,
-    levels.el,
-    processing,
-    nothing,
-  );
+  const parts = [head, toolbar, entry, hint, list, levels.el, processing, nothing];
+  const el = buildElement('div.effects-rack', buildElement('div.parts', parts));
   const endGesture = () => activeSession(app)?.endGesture();
   el.addEventListener('pointerdown', endGesture, true);
   el.addEventListener('keydown', endGesture, true);
