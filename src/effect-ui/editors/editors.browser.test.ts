@@ -2,20 +2,11 @@ import { expect, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
 import '../../styles/base.css';
 import { drag } from '../../core/ui/test-pointer';
-import { getEffect } from '../../effects/registry';
 import { createChannel, createEditorApp, openAudio } from '../../waveform/commands/test-app';
-import { chooseEffectEditor } from '../choose-editor';
-import { createTestContext, type TestContext } from '../test-context';
+import { editorStage } from './test-editor';
 
 const app = createEditorApp();
-
-/** Shows the editor that the effect has in its dialog. */
-function showEditor(id: string, options: Parameters<typeof createTestContext>[1] = {}): TestContext {
-  const context = createTestContext(getEffect(id)!, { app, ...options });
-  document.body.replaceChildren(chooseEffectEditor(context.def)!(context)!);
-  return context;
-}
-
+const showEditor = editorStage(app);
 const number = (name: string) => page.getByRole('spinbutton', { name, exact: true });
 const slider = (name: string) => page.getByRole('slider', { name, exact: true });
 const button = (name: string) => page.getByRole('button', { name, exact: true });

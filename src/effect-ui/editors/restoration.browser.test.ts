@@ -6,9 +6,10 @@ import { drag } from '../../core/ui/test-pointer';
 import { parseNoisePrint } from '../../effects/noise-print';
 import type { CurvePoint } from '../../effects/params';
 import { createChannel, createEditorApp, openAudio } from '../../waveform/commands/test-app';
-import { showEditor } from './test-editor';
+import { editorStage } from './test-editor';
 
 const app = createEditorApp();
+const showEditor = editorStage(app);
 const button = (name: string) => page.getByRole('button', { name, exact: true });
 const point = (number: number) => page.getByRole('slider', { name: `Threshold point ${number}` });
 const status = page.getByRole('status');
@@ -20,7 +21,7 @@ function openNoise(seconds: number, rate = 8000) {
 
 test('a noise floor is captured from the first seconds, drawn anew and forgotten', async () => {
   const notices = vi.spyOn(app, 'notify');
-  const hiss = showEditor(app, 'hissReduction', { doc: openNoise(45) });
+  const hiss = showEditor('hissReduction', { doc: openNoise(45) });
   const floor = () => hiss.values.floorLeft as readonly CurvePoint[];
   await expect.element(button('Track the noise floor automatically')).toBeDisabled();
   await button('Capture Noise Floor').click();
@@ -44,7 +45,7 @@ test('a noise floor is captured from the first seconds, drawn anew and forgotten
 });
 
 test('points of the threshold keep their order and their limits', async () => {
-  const reduction = showEditor(app, 'noiseReduction', { doc: openNoise(1, 48_000) });
+  const reduction = showEditor('noiseReduction', { doc: openNoise(1, 48_000) });
   const curve = () => reduction.values.curve as readonly CurvePoint[];
   await userEvent.selectOptions(page.getByRole('combobox', { name: 'Frequency scale' }), 'Logarithmic');
   expect(app.prefs.get('nrGraphScale')).toBe('log');
@@ -72,7 +73,7 @@ test('a noise print is saved, loaded and refused', async () => {
     downloadBlob: async (data: Blob) => void saved.push(data),
   } as Partial<FileService> as FileService;
   const notices = vi.spyOn(app, 'notify');
-  showEditor(app, 'noiseReduction', { doc });
+  showEditor('noiseReduction', { doc });
   await expect.element(status).toHaveTextContent('Noise print: none');
 
   const print = { type: 'quavelle-noise-print', rate: 8000, seconds: 4.5, channels: [Array(129).fill(1e-6)] };
@@ -92,7 +93,7 @@ test('a noise print is saved, loaded and refused', async () => {
 });
 
 test('a reverb that is taken away sets its own gain', async () => {
-  showEditor(app, 'dereverb');
+  showEditor('dereverb');
   const gain = page.getByRole('slider', { name: 'Gain' });
   await expect.element(gain).toBeEnabled();
   await page.getByRole('checkbox', { name: 'Auto Gain' }).click();

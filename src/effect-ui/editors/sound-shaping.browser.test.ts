@@ -6,9 +6,10 @@ import { drag } from '../../core/ui/test-pointer';
 import { getLoadedImpulse } from '../../effects/impulses/loaded-impulses';
 import { loadedImpulseIndex } from '../../effects/impulses/reverb-impulse';
 import { createChannel, createEditorApp, openAudio } from '../../waveform/commands/test-app';
-import { showEditor } from './test-editor';
+import { editorStage } from './test-editor';
 
 const app = createEditorApp();
+const showEditor = editorStage(app);
 const button = (name: string) => page.getByRole('button', { name, exact: true });
 const number = (name: string) => page.getByRole('spinbutton', { name, exact: true });
 const text = () => document.body.textContent;
@@ -20,13 +21,13 @@ async function type(name: string, words: string): Promise<void> {
 
 test('a built-in distortion becomes a drawn one, with its drive in the points', async () => {
   const firstPoint = () => page.getByRole('slider', { name: 'Point 3 of 12' });
-  const linked = showEditor(app, 'distortion');
+  const linked = showEditor('distortion');
   await drag(firstPoint().first().element(), [6, 6], [6, 30]);
   expect(linked.values).toMatchObject({ positive: 7, drive: 0, symmetric: true });
   await drag(firstPoint().last().element(), [6, 6], [6, 30]);
   expect(linked.values).toMatchObject({ negative: 7, symmetric: false });
 
-  const apart = showEditor(app, 'distortion', { values: { symmetric: false, negative: 2 } });
+  const apart = showEditor('distortion', { values: { symmetric: false, negative: 2 } });
   await drag(firstPoint().first().element(), [6, 6], [6, 30]);
   expect(apart.values).toMatchObject({ positive: 7, drive: 12 });
   expect(text()).toContain('Drawn curve; the drive adds 12.0 dB before it (thin line)');
@@ -36,7 +37,7 @@ test('a built-in distortion becomes a drawn one, with its drive in the points', 
 
 test('sound is stretched to a length, and goes back to its algorithm', async () => {
   const doc = openAudio(app, [createChannel(80_000, () => 0)], { sampleRate: 8000 });
-  const stretch = showEditor(app, 'stretchPitch', { doc, values: { algorithm: 1 } });
+  const stretch = showEditor('stretchPitch', { doc, values: { algorithm: 1 } });
   await type('New duration', '0:15');
   expect(stretch.values.stretch).toBe(150);
   await type('New duration', '200');
@@ -50,7 +51,7 @@ test('sound is stretched to a length, and goes back to its algorithm', async () 
   await lock.click();
   expect(stretch.values.algorithm).toBe(1);
 
-  showEditor(app, 'stretchPitch');
+  showEditor('stretchPitch');
   expect(text()).toContain('No audio selected');
   await expect.element(number('New duration')).toBeDisabled();
 });
@@ -60,13 +61,13 @@ test.each([
   ['4', 24, 0],
   ['0.25', -24, 0],
 ])('a ratio of %s is an interval', async (ratio, semitones, cents) => {
-  const shifter = showEditor(app, 'pitchShifter');
+  const shifter = showEditor('pitchShifter');
   await type('Ratio', ratio);
   expect(shifter.values).toMatchObject({ semitones, cents });
 });
 
 test('the bend of a tempo sets the height of the graph', async () => {
-  const bender = showEditor(app, 'pitchBender', { values: { tempo: 90, bpmRange: 40 } });
+  const bender = showEditor('pitchBender', { values: { tempo: 90, bpmRange: 40 } });
   const start = page.getByRole('slider', { name: 'Point 1 of 2' });
   await expect.element(start).toHaveAttribute('aria-valuemax', '2');
   await page.getByRole('radio', { name: 'Tempo' }).click();
@@ -77,7 +78,7 @@ test('the bend of a tempo sets the height of the graph', async () => {
 });
 
 test('the correction of a pitch reads as a note', () => {
-  const correction = showEditor(app, 'automaticPitchCorrection');
+  const correction = showEditor('automaticPitchCorrection');
   correction.measure(-22.25, 445.7, 69);
   expect(text()).toContain('Correction: -22.3 cents, A4 (445.7 Hz in)');
   correction.measure(3, 0, 69);
@@ -92,7 +93,7 @@ test('an impulse file replaces the older one of its name, and a missing one is n
     pickLocalFiles: async () => [new File([], 'ir.wav')],
     decodeAudioFile: async () => ({ sampleRate: 1000, channels: [new Float32Array(length)] }),
   } as unknown as FileService;
-  const reverb = showEditor(app, 'convolutionReverb', {
+  const reverb = showEditor('convolutionReverb', {
     values: { impulse: loadedImpulseIndex, impulseName: 'old.wav' },
   });
   await expect
@@ -110,20 +111,20 @@ test('an impulse file replaces the older one of its name, and a missing one is n
 });
 
 test('a room says how large it is and how long it rings', async () => {
-  const reverb = showEditor(app, 'fullReverb', { values: { decay: 100 } });
+  const reverb = showEditor('fullReverb', { values: { decay: 100 } });
   expect(text()).toContain('Room: 12.1 x 8.1 x 4.6 m (width x depth x height)');
   await button('Set Decay From Room Size').click();
   expect(reverb.values.decay).toBeGreaterThan(500);
 });
 
 test('what has no say is off', async () => {
-  showEditor(app, 'guitarSuite');
+  showEditor('guitarSuite');
   const amount = number('Amount').last();
   await expect.element(amount).toBeEnabled();
   await userEvent.selectOptions(page.getByRole('combobox', { name: 'Cabinet' }), 'None');
   await expect.element(amount).toBeDisabled();
 
-  showEditor(app, 'centerChannelExtractor', { values: { range: 1 } });
+  showEditor('centerChannelExtractor', { values: { range: 1 } });
   expect(text()).toContain('Band 80 Hz to 8 kHz: centre 800 Hz, width 7.92 kHz');
   await expect.element(number('Start')).toBeDisabled();
 });
