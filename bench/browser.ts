@@ -13,6 +13,8 @@ export async function runInBrowser<Result>(page: string): Promise<Result> {
     build: {
       outDir,
       emptyOutDir: true,
+      // The program's one style sheet comes with its page, and these have none.
+      cssCodeSplit: true,
       rolldownOptions: {
         input: `bench/pages/${page}.ts`,
         preserveEntrySignatures: 'strict',

@@ -1,6 +1,7 @@
 import { compileDspModule } from '../dsp';
 import { Thread } from '../threads/thread';
 import { transfer } from '../threads/thread-protocol';
+import { UsedArrays } from '../threads/used-arrays';
 import type {
   AnalysisOperation,
   AnalysisOperations,
@@ -12,9 +13,6 @@ import type {
 
 type Result<Op extends AnalysisOperation> = AnalysisOperations[Op]['result'];
 type Work<Op extends AnalysisOperation> = Extract<AnalysisWork, { op: Op }>;
-
-/** How many arrays wait to be filled again. */
-const mostServed = 8;
 
 interface AnalysisThread {
   readonly thread: Thread<AnalysisProtocol>;
@@ -32,10 +30,11 @@ export interface AnalysisSession<Result> {
 /** Workers that measure audio: spectra, pitch, levels and loudness. They stay for the next request. */
 export class AnalysisPool {
   readonly size: number;
+  /** For the samples of requests. Those of `columns` come back. */
+  readonly arrays = new UsedArrays(8);
   #threads: AnalysisThread[] = [];
   #ready: Promise<WebAssembly.Module> | undefined;
   #lastSession = 0;
-  #served: Float32Array<ArrayBuffer>[] = [];
 
   constructor(size: number) {
     this.size = size;
@@ -44,15 +43,6 @@ export class AnalysisPool {
   /** Requests that are on their way. */
   get pending(): number {
     return this.#threads.reduce((sum, { busy }) => sum + busy, 0);
-  }
-
-  /**
-   * An array for samples to be analysed. All of it has to be written: it may have served before, since fresh memory
-   * takes ten times as long to fill.
-   */
-  takeArray(length: number): Float32Array<ArrayBuffer> {
-    const index = this.#served.findIndex((samples) => samples.length === length);
-    return index < 0 ? new Float32Array(length) : this.#served.splice(index, 1)[0];
   }
 
   /** Has the least busy worker do something. `moving` are arrays of the message that move there without a copy. */
@@ -115,7 +105,7 @@ export class AnalysisPool {
       const result = await member.thread.run(request, {
         failure: 'Analysis failed',
         onPart: (samples) => {
-          this.#served = [samples, ...this.#served].slice(0, mostServed);
+          this.arrays.put(samples);
           return undefined;
         },
       });

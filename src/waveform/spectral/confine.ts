@@ -1,9 +1,12 @@
+import type { SampleChannel } from '../../audio/samples';
 import { type AudioState, stateLength } from '../../audio/state';
 import { cancellation } from '../../core/command';
+import { startPacing } from '../../core/pacing';
 import { compileDspModule } from '../../engine/dsp';
 import { ThreadPool } from '../../engine/threads/thread-pool';
 import { transfer } from '../../engine/threads/thread-protocol';
-import type { SpectralChange, SpectralEditProtocol } from './edit-messages';
+import { UsedArrays } from '../../engine/threads/used-arrays';
+import { type SpectralChange, type SpectralEditProtocol, samplesOf } from './edit-messages';
 import { type MaskPlan, spectralMaskPlan } from './mask';
 import type { SpectralSelection } from './shapes';
 
@@ -17,8 +20,11 @@ export interface SpectralEditOptions {
   onProgress?(fraction: number): void;
 }
 
+/** Reads as many samples as a piece has. */
+type ReadSamples = (channel: SampleChannel, start: number) => Samples;
+
 /** How many frames one job writes. Healing looks at its surroundings, so it gets more at once. */
-const pieceFrames = 2 ** 18;
+const pieceFrames = 2 ** 17;
 const healedFrames = 2 ** 21;
 /** How many jobs hold their samples at the same time. */
 const mostAtOnce = 6;
@@ -54,10 +60,8 @@ export async function restrictEditToSpectralSelection(
   options?: SpectralEditOptions,
 ): Promise<AudioState> {
   if (!changesSamplesInPlace(before, after)) return after;
-  const processed = (channel: number, samples: Samples, start: number) =>
-    after.channels[channel] === before.channels[channel]
-      ? null
-      : after.channels[channel].toArray(start, start + samples.length);
+  const processed = (c: number, _: Samples, start: number, read: ReadSamples) =>
+    after.channels[c] === before.channels[c] ? null : read(after.channels[c], start);
   const confined = await editSpectrum(before, selection, pieceFrames, processed, options);
   const onlySamples = after.markers === before.markers && after.meta === before.meta;
   return confined === before && onlySamples ? before : { ...after, channels: confined.channels };
@@ -85,36 +89,41 @@ async function editSpectrum(
   state: AudioState,
   selection: SpectralSelection,
   frames: number,
-  changeOf: (channel: number, before: Samples, start: number) => SpectralChange | null,
+  changeOf: (channel: number, before: Samples, start: number, read: ReadSamples) => SpectralChange | null,
   { signal, onProgress }: SpectralEditOptions = {},
 ): Promise<AudioState> {
   const { sampleRate: rate } = state;
+  const { shapes } = selection;
   const plan = spectralMaskPlan(selection, rate);
   if (!plan || stateLength(state) === 0) return state;
   const module = await compileDspModule();
-  threads ??= startThreads();
-  const pool = await threads;
+  const pool = await startThreads();
+  const arrays = new UsedArrays(4 * mostAtOnce);
   const pieces = cutPlan(plan, frames, stateLength(state));
-  const channels = [...state.channels];
   const queue = pieces.values();
+  const channels = [...state.channels];
+  const pause = startPacing();
   let done = 0;
+
+  const readPiece = (start: number, length: number): SpectralEditProtocol['request']['channels'] => {
+    const read: ReadSamples = (channel, from) => channel.read(from, arrays.take(length)) as Samples;
+    return state.channels.map((channel, c) => {
+      if (selection.channels[c] === false) return null;
+      const before = read(channel, start);
+      const change = changeOf(c, before, start, read);
+      return change === null ? null : { before, change };
+    });
+  };
   const work = async () => {
-    for (const { from, to, ...piece } of queue) {
+    for (const { length, ...piece } of queue) {
+      await pause();
       if (signal?.aborted) throw cancellation();
-      const samples = state.channels.map((channel, c) => {
-        if (selection.channels[c] === false) return null;
-        const before = channel.toArray(piece.start, piece.start + piece.length);
-        const change = changeOf(c, before, piece.start);
-        return change === null ? null : { before, change };
-      });
-      const moving = samples.flatMap((part) =>
-        part ? [part.before, ...(part.change instanceof Float32Array ? [part.change] : [])] : [],
+      const changes = readPiece(piece.start, length);
+      const { rewritten, used } = await pool.run(
+        transfer({ module, rate, shapes, ...piece, channels: changes }, samplesOf(changes)),
+        { signal, failure: 'The spectral edit has failed' },
       );
-      const request = transfer(
-        { module, rate, ...piece, shapes: selection.shapes, from, to, channels: samples },
-        moving,
-      );
-      const rewritten = await pool.run(request, { signal, failure: 'The spectral edit has failed' });
+      arrays.put(...used);
       rewritten.forEach((part, c) => {
         if (part) channels[c] = channels[c].write(part.at, part.samples);
       });
@@ -125,10 +134,17 @@ async function editSpectrum(
   return channels.every((channel, c) => channel === state.channels[c]) ? state : { ...state, channels };
 }
 
-async function startThreads(): Promise<ThreadPool<SpectralEditProtocol>> {
+/** After a failure the next edit tries again. */
+function startThreads(): Promise<ThreadPool<SpectralEditProtocol>> {
   // Kept at hand with the page, but not in its first script.
-  const { default: EditWorker } = await import('./edit-worker?worker&inline');
-  return new ThreadPool(() => new EditWorker());
+  threads ??= import('./edit-worker?worker&inline').then(
+    ({ default: EditWorker }) => new ThreadPool(() => new EditWorker()),
+    (error) => {
+      threads = undefined;
+      throw error;
+    },
+  );
+  return threads;
 }
 
 /**

@@ -17,10 +17,19 @@ export interface SpectralEditProtocol {
     from: number;
     to: number;
     /** Null for channels that are left alone. */
-    channels: ({ before: Samples; change: SpectralChange } | null)[];
+    channels: (ChangedChannel | null)[];
   };
-  /** The samples that changed, from the first one to the last. Null where none did. */
-  result: (RewrittenSamples | null)[];
+  result: {
+    /** The samples that changed, from the first one to the last. Null where none did. */
+    rewritten: (RewrittenSamples | null)[];
+    /** Arrays that have served, to be filled again. */
+    used: Samples[];
+  };
+}
+
+export interface ChangedChannel {
+  before: Samples;
+  change: SpectralChange;
 }
 
 /** What happens inside the selection: other samples, the old ones times a gain, or what the surroundings suggest. */
@@ -30,4 +39,11 @@ export interface RewrittenSamples {
   /** The document frame of the first one. */
   at: number;
   samples: Samples;
+}
+
+/** The arrays that travel with the channels of a stretch. */
+export function samplesOf(channels: readonly (ChangedChannel | null)[]): Samples[] {
+  return channels.flatMap((channel) =>
+    channel ? [channel.before, channel.change].filter((part) => part instanceof Float32Array) : [],
+  );
 }

@@ -94,9 +94,9 @@ test('columns are marked from the first to the last that the selection reaches',
 test('edges widen first and fade then, and are weaker at the end of the bins', () => {
   const mask = new Float32Array(5 * 5);
   mask[2 * 5] = 1;
-  const wide = dilateMask(mask, 5, 1, 1);
-  expect([...wide]).toEqual([0, 0, 0, 0, 0, 1, 1, 0, 0, 0, 1, 1, 0, 0, 0, 1, 1, 0, 0, 0, 0, 0, 0, 0, 0]);
-  const soft = blurMask(wide, 5, 1, 1);
-  expect([...soft.subarray(10, 15)].map((weight) => Math.round(weight * 9))).toEqual([6, 6, 3, 0, 0]);
-  expect([...soft.subarray(0, 5)].map((weight) => Math.round(weight * 9))).toEqual([2, 2, 1, 0, 0]);
+  dilateMask(mask, 5, 1, 1);
+  expect([...mask]).toEqual([0, 0, 0, 0, 0, 1, 1, 0, 0, 0, 1, 1, 0, 0, 0, 1, 1, 0, 0, 0, 0, 0, 0, 0, 0]);
+  blurMask(mask, 5, 1, 1);
+  expect([...mask.subarray(10, 15)].map((weight) => Math.round(weight * 9))).toEqual([6, 6, 3, 0, 0]);
+  expect([...mask.subarray(0, 5)].map((weight) => Math.round(weight * 9))).toEqual([2, 2, 1, 0, 0]);
 });

@@ -44,15 +44,15 @@ export function spectralMaskPlan(selection: SpectralSelection | null, rate: numb
 
 /**
  * How strongly an edit acts on each bin of each column, from 0 to 1, column after column. What a shape reaches between
- * two columns counts for the nearer one, so that the finest stroke acts.
+ * two columns counts for the nearer one, so that the finest stroke acts. It can be written to an array of zeros.
  */
 export function rasterizeSpectralSelection(
   { shapes }: { readonly shapes: readonly SpectralShape[] },
   { first, cols, hop, n, rate, growBins = 2, growCols = 1 }: MaskOptions,
+  mask = new Float32Array(cols * (n / 2 + 1)),
 ): Float32Array<ArrayBuffer> {
   const bins = n / 2 + 1;
   const binWidth = rate / n;
-  const mask = new Float32Array(cols * bins);
   for (let column = 0; column < cols; column++) {
     const middle = first + column * hop;
     for (const shape of shapes) {
@@ -65,48 +65,58 @@ export function rasterizeSpectralSelection(
       }
     }
   }
-  if (growBins === 0 && growCols === 0) return mask;
-  return blurMask(dilateMask(mask, bins, growBins, growCols), bins, growBins, growCols);
+  if (growBins > 0 || growCols > 0) {
+    dilateMask(mask, bins, growBins, growCols);
+    blurMask(mask, bins, growBins, growCols);
+  }
+  return mask;
 }
 
 /** Gives each cell the largest weight around it. */
-export function dilateMask(mask: Float32Array, bins: number, growBins: number, growCols: number) {
-  return mergeNeighbours(mask, bins, growBins, growCols, (cells, others) => {
+export function dilateMask(mask: Float32Array, bins: number, growBins: number, growCols: number): void {
+  mergeNeighbours(mask, bins, growBins, growCols, (cells, others) => {
     for (let i = 0; i < cells.length; i++) if (others[i] > cells[i]) cells[i] = others[i];
   });
 }
 
 /** Gives each cell the mean of those around it. There are zeros beyond the edges. */
-export function blurMask(mask: Float32Array, bins: number, growBins: number, growCols: number) {
-  const sums = mergeNeighbours(mask, bins, growBins, growCols, (cells, others) => {
+export function blurMask(mask: Float32Array, bins: number, growBins: number, growCols: number): void {
+  mergeNeighbours(mask, bins, growBins, growCols, (cells, others) => {
     for (let i = 0; i < cells.length; i++) cells[i] += others[i];
   });
   const share = 1 / ((2 * growBins + 1) * (2 * growCols + 1));
-  for (let i = 0; i < sums.length; i++) sums[i] *= share;
-  return sums;
+  for (let i = 0; i < mask.length; i++) mask[i] *= share;
 }
 
-/** Merges into each cell its neighbours within its column, then those of the same bin in the columns beside it. */
+/**
+ * Merges into each cell its neighbours within its column, then those of the same bin in the columns beside it. It
+ * remembers only a few columns as they were: fresh memory for a whole mask takes longer than the work.
+ */
 function mergeNeighbours(
   mask: Float32Array,
   bins: number,
   growBins: number,
   growCols: number,
   merge: (cells: Float32Array, others: Float32Array) => void,
-): Float32Array<ArrayBuffer> {
-  const { length } = mask;
-  const upright = new Float32Array(mask);
-  for (let start = 0; start < length; start += bins) {
-    const end = start + bins;
+): void {
+  const columnAt = (start: number) => mask.subarray(start, start + bins);
+  const old = new Float32Array(bins);
+  for (let start = 0; start < mask.length; start += bins) {
+    const cells = columnAt(start);
+    old.set(cells);
     for (let shift = 1; shift <= growBins; shift++) {
-      merge(upright.subarray(start + shift, end), mask.subarray(start, end - shift));
-      merge(upright.subarray(start, end - shift), mask.subarray(start + shift, end));
+      merge(cells.subarray(shift), old.subarray(0, bins - shift));
+      merge(cells.subarray(0, bins - shift), old.subarray(shift));
     }
   }
-  const merged = upright.slice();
-  for (let shift = bins; shift <= Math.min(growCols * bins, length - bins); shift += bins) {
-    merge(merged.subarray(shift), upright.subarray(0, length - shift));
-    merge(merged.subarray(0, length - shift), upright.subarray(shift));
+  const before = Array.from({ length: growCols + 1 }, () => new Float32Array(bins));
+  for (let start = 0; start < mask.length; start += bins) {
+    const cells = columnAt(start);
+    const own = before.shift()!;
+    own.set(cells);
+    for (const column of before) merge(cells, column);
+    before.push(own);
+    const last = Math.min(start + growCols * bins, mask.length - bins);
+    for (let next = start + bins; next <= last; next += bins) merge(cells, columnAt(next));
   }
-  return merged;
 }

@@ -153,7 +153,7 @@ export class TileLoader {
   async #make(channel: SampleChannel, tile: SpectrogramTile): Promise<void> {
     const { key, fft, window, cols, hop, read } = tile;
     const pool = getAnalysisPool();
-    const samples = pool.takeArray(countTileSamples(tile));
+    const samples = pool.arrays.take(countTileSamples(tile));
     readTileSamples(channel, tile, samples);
     this.#pending.add(key);
     try {
