@@ -48,7 +48,7 @@ test('Space plays and stops wherever the last click was, with the selection that
   for (const clicked of [
     page.getByRole('option', { name: 'Insert Silence' }),
     page.getByRole('tab', { name: 'Properties' }),
-    page.getByText('Auto-play'),
+    page.getByTitle('Play files as you select them'),
   ]) {
     await clicked.click();
     await page.keyboard.press('Space');
