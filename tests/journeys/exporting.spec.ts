@@ -2,11 +2,11 @@ import { crc32 } from 'node:zlib';
 import { expect, type Page, test } from '@playwright/test';
 import { hasTools, runTool } from '../../src/files/formats/test-tools';
 import { utf8Text } from '../../src/files/formats/text';
-import { exportFile } from './files';
+import { exportFile, nextFileChooser } from './files';
 
 /** Opens frames of a constant 0.1 as raw data. */
 async function importConstant(page: Page, frames: number, channels: number): Promise<void> {
-  const chooser = page.waitForEvent('filechooser');
+  const chooser = nextFileChooser(page);
   await page.getByRole('menuitem', { name: 'File', exact: true }).click();
   await page.getByRole('menuitem', { name: 'Import', exact: true }).click();
   await page.getByRole('menuitem', { name: 'Raw Data...' }).click();
@@ -32,7 +32,7 @@ test('a 16-bit export is the same on every machine, to the last bit', async ({ p
     };
     expect(await checksum('Triangular')).toBe(triangular);
     expect(await checksum('Triangular, Noise Shaped')).toBe(shaped);
-    await expect(page.getByRole('status')).toHaveText(/^Downloaded tenth.*\.wav$/);
+    await expect(page.locator('.status-message')).toHaveText(/^Downloaded tenth.*\.wav$/);
   }
 });
 
@@ -68,7 +68,7 @@ test('a file saved, converted and saved again opens as it was converted', async 
   await page.getByRole('button', { name: 'OK' }).click();
   await expect(status).toContainText('44100 Hz • 16-bit • Mono');
   await page.keyboard.press('Control+s');
-  await expect(page.getByRole('status')).toHaveText('Saved tenth.wav');
+  await expect(page.locator('.status-message')).toHaveText('Saved tenth.wav');
   await page.keyboard.press('Alt+w');
   await expect(status).not.toContainText('Mono');
 

@@ -1,9 +1,21 @@
 import { readFileSync } from 'node:fs';
-import { expect, type Page } from '@playwright/test';
+import { expect, type FileChooser, type Page } from '@playwright/test';
+
+const watchedPages = new WeakSet<Page>();
+
+/**
+ * The file chooser that opens next. Playwright catches choosers only while somebody listens, and needs a moment to begin:
+ * one listener that stays keeps it from losing those that follow.
+ */
+export function nextFileChooser(page: Page): Promise<FileChooser> {
+  if (!watchedPages.has(page)) page.on('filechooser', () => {});
+  watchedPages.add(page);
+  return page.waitForEvent('filechooser');
+}
 
 /** Opens a file through the menu and waits until it is in front. */
 export async function openFile(page: Page, name: string, content: Uint8Array): Promise<void> {
-  const chooser = page.waitForEvent('filechooser');
+  const chooser = nextFileChooser(page);
   await page.getByRole('menuitem', { name: 'File', exact: true }).click();
   await page.getByRole('menuitem', { name: /^Open\.\.\./ }).click();
   await (await chooser).setFiles({ name, mimeType: '', buffer: Buffer.from(content) });

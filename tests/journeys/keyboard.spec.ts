@@ -1,5 +1,6 @@
 import { expect, type Page, test } from '@playwright/test';
 import { buildWavHeader } from '../../src/files/formats/wav-writer';
+import { nextFileChooser } from './files';
 
 /** Presses the key and waits until a screen reader has been told this. */
 async function pressAndHear(page: Page, key: string, words: string): Promise<void> {
@@ -13,7 +14,7 @@ test('a file is opened, cut, marked, saved and closed without a mouse or a look 
   const content = Buffer.alloc(44 + 480000 * 2, 64);
   content.set(buildWavHeader({ sampleRate: 48000, channels: 1, frames: 480000, bitDepth: 16 }));
   await page.goto('/');
-  const chooser = page.waitForEvent('filechooser');
+  const chooser = nextFileChooser(page);
   await page.locator('.editor-stage').getByRole('button', { name: 'Open' }).press('Enter');
   await (await chooser).setFiles({ name: 'Talk.wav', mimeType: '', buffer: content });
   const waveform = page.getByRole('application', { name: 'Waveform of Talk.wav' });

@@ -1,5 +1,6 @@
 import { readFileSync } from 'node:fs';
 import { expect, type Page, test } from '@playwright/test';
+import { nextFileChooser } from './files';
 
 async function runCommand(page: Page, name: string) {
   const search = page.getByPlaceholder('Search commands');
@@ -8,7 +9,7 @@ async function runCommand(page: Page, name: string) {
 }
 
 async function chooseFile(page: Page, command: string, name: string, text: string) {
-  const chooser = page.waitForEvent('filechooser');
+  const chooser = nextFileChooser(page);
   await runCommand(page, command);
   await (await chooser).setFiles({ name, mimeType: 'text/plain', buffer: Buffer.from(text) });
 }

@@ -11,7 +11,7 @@ test('the window comes up from one small script, without an error, and then rest
   });
   await page.addInitScript(countWork);
   await page.goto('/');
-  await expect(page.getByRole('status')).toHaveText(/Launched in \d+\.\d\d seconds/);
+  await expect(page.locator('.status-message')).toHaveText(/Launched in \d+\.\d\d seconds/);
   await expect(page).toHaveTitle('Quavelle');
   const sizes = (await Promise.all(scripts)).map((script) => gzipSync(script).length);
   expect(Math.max(...sizes)).toBeLessThan(300 * 1024);
