@@ -2,14 +2,14 @@ import { readCssVar } from '../../core/ui/colors';
 import { buildElement } from '../../core/ui/element';
 import { buildIconButton } from '../../core/ui/icon-button';
 import { drawPlotLine } from '../../core/ui/plot/plot';
-import type { EffectValues, EnvelopePoint } from '../../effects/params';
+import type { EffectValues, TransferPoint } from '../../effects/params';
+import { roundTo } from '../../effects/values';
 import type { EffectDialogContext } from '../editor';
 import { enableWhen, follow, fxGroup, paramControls, valueReadout } from '../form/bound-controls';
 import { createBoundCurve } from '../graphs/bound-curve';
 import type { EnvelopeEditorOptions } from '../graphs/envelope-editor';
 import {
-  curveFromGraph,
-  curveToGraph,
+  anchorCurve,
   type DistortionSide,
   distortionAxis,
   distortionCurveFor,
@@ -19,7 +19,10 @@ import {
   drawnCurveAt,
   drawnCurveId,
   drawnCurveShape,
+  levelToValue,
   softSaturate,
+  valueToLevel,
+  withHiddenPoints,
 } from './distortion-shapes';
 
 /** How many levels the curve that is heard is drawn at. */
@@ -32,9 +35,9 @@ export function createDistortionCurveEditor(context: EffectDialogContext, side: 
   const current = () => distortionCurveFor(context.values, side);
   const unlink = () => side === 'negative' && context.values.symmetric && context.set('symmetric', false);
 
-  const write = (drawn: readonly EnvelopePoint[]) => {
+  const write = (shown: readonly TransferPoint[]) => {
     const before = current();
-    const points = curveFromGraph(drawn, before.points, distortionAxis(context.values));
+    const points = withHiddenPoints(shown, before.points, distortionAxis(context.values));
     unlink();
     context.set(drawnCurveId(side), points);
     context.set(side, drawnCurveShape);
@@ -45,7 +48,15 @@ export function createDistortionCurveEditor(context: EffectDialogContext, side: 
   const { el: curve } = createBoundCurve(context, {
     axesKey: (values) => distortionAxis(values).key,
     axes: (values) => createAxes(context, side, values),
-    points: (values) => curveToGraph(distortionCurveFor(values, side).points, distortionAxis(values)),
+    points: (values) => anchorCurve(distortionCurveFor(values, side).points, distortionAxis(values)),
+    toGraph({ x, y }, values) {
+      const axis = distortionAxis(values);
+      return { t: axis.placeOf(x), v: levelToValue(axis, y) };
+    },
+    fromGraph({ t, v }, values) {
+      const axis = distortionAxis(values);
+      return { x: roundTo(axis.valueAt(t), 1), y: roundTo(valueToLevel(axis, v), 1) };
+    },
     write,
   });
   follow(context, () => curve.classList.toggle('mirrored', current().mirrored));
@@ -91,13 +102,12 @@ function createAxes(
 ): Omit<EnvelopeEditorOptions, 'value' | 'onChange'> {
   const axis = distortionAxis(values);
   const { min, max } = axis.param;
-  const toValue = (level: number) => min + axis.placeOf(level) * (max - min);
-  const levelOf = (value: number) => axis.valueAt((value - min) / (max - min));
+  const toValue = (level: number) => levelToValue(axis, level);
   return {
     param: { ...axis.param, label: side === 'positive' ? 'Positive curve' : 'Negative curve' },
     className: 'distortion-curve',
     xLabel: (t) => `${axis.text(axis.valueAt(t))} in`,
-    pointText: ({ t, v }) => `In ${axis.text(axis.valueAt(t))}, out ${axis.text(levelOf(v))}`,
+    pointText: ({ t, v }) => `In ${axis.text(axis.valueAt(t))}, out ${axis.text(valueToLevel(axis, v))}`,
     xTicks: axis.ticks.map(({ at }) => axis.placeOf(at)),
     xTickLabels: axis.ticks.map(({ label }) => label),
     yTicks: axis.ticks.map(({ at }) => toValue(at)),

@@ -4,12 +4,12 @@ import { distortion } from '../../effects/catalogue/distortion';
 import type { TransferPoint } from '../../effects/params';
 import { normalizeValues } from '../../effects/values';
 import {
-  curveFromGraph,
-  curveToGraph,
+  anchorCurve,
   distortionAxis,
   distortionCurveFor,
   distortionShape,
   drawnCurveAt,
+  withHiddenPoints,
 } from './distortion-shapes';
 
 it.each([0, 1, 2, 3, 4, 5, 6])('draws curve %i as the kernel bends the sound', (kind) => {
@@ -25,16 +25,13 @@ it.each([0, 1, 2, 3, 4, 5, 6])('draws curve %i as the kernel bends the sound', (
 it('keeps what a narrow graph does not show', () => {
   const gated = distortion.presets.find(({ name }) => name === 'Gated Fuzz')!.values
     .posCurve as TransferPoint[];
-  const axis = distortionAxis({ dbRange: -36 });
-  const shown = curveToGraph(gated, axis);
-  const moved = shown.with(2, { t: 0.5, v: -10 });
-  expect(curveFromGraph(shown, gated, axis)).toEqual(gated);
-  expect(curveFromGraph(moved, gated, axis)).toEqual(gated.with(4, { x: -18, y: -10 }));
-  const raised = curveFromGraph(shown.with(0, { t: 0, v: -20 }), gated, axis);
-  expect([-48, -36].map((x) => drawnCurveAt(raised, x))).toEqual([-40, -20]);
-
-  const between = distortionAxis({ dbRange: -48 });
-  expect(curveFromGraph(curveToGraph(gated, between), gated, between)).toEqual(gated);
+  for (const dbRange of [-36, -48, -120]) {
+    const axis = distortionAxis({ dbRange });
+    expect(withHiddenPoints(anchorCurve(gated, axis), gated, axis)).toEqual(gated);
+  }
+  const axis = distortionAxis({ dbRange: -48 });
+  const raised = withHiddenPoints(anchorCurve(gated, axis).with(0, { x: -48, y: -20 }), gated, axis);
+  expect([-60, -54, -48].map((x) => drawnCurveAt(raised, x))).toEqual([-60, -40, -20]);
 });
 
 it('labels every second level from the top', () => {

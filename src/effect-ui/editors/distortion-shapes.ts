@@ -1,7 +1,7 @@
 import type { ControlScale } from '../../core/ui/controls/control-range';
 import { distortionCurveShapes } from '../../effects/catalogue/distortion';
 import { linearTransferAt } from '../../effects/filter-design';
-import type { EffectValues, EnvelopePoint, TransferPoint } from '../../effects/params';
+import type { EffectValues, TransferPoint } from '../../effects/params';
 import { clamp, roundTo } from '../../effects/values';
 import type { ValueAxis } from '../graphs/envelope-editor';
 
@@ -97,6 +97,15 @@ export interface DistortionAxis extends ControlScale {
   text(level: number): string;
 }
 
+/** The place of a level on the axis that goes up. */
+export function levelToValue({ param: { min, max }, placeOf }: DistortionAxis, level: number): number {
+  return min + placeOf(level) * (max - min);
+}
+
+export function valueToLevel({ param: { min, max }, valueAt }: DistortionAxis, value: number): number {
+  return valueAt((value - min) / (max - min));
+}
+
 export function distortionAxis({ linearScale, dbRange = -60 }: EffectValues): DistortionAxis {
   if (linearScale) {
     const placeOf = (level: number) => (level <= distortionFloorDb ? 0 : 10 ** (level / 20));
@@ -132,30 +141,14 @@ export function anchorCurve(points: readonly TransferPoint[], { bottom }: Distor
   return [start, ...points.filter(({ x }) => x > bottom + 1e-6).sort((a, b) => a.x - b.x)];
 }
 
-/** The points of a curve as a graph shows them. */
-export function curveToGraph(points: readonly TransferPoint[], axis: DistortionAxis): EnvelopePoint[] {
-  const { min, max } = axis.param;
-  return anchorCurve(points, axis).map(({ x, y }) => ({
-    t: axis.placeOf(x),
-    v: min + axis.placeOf(y) * (max - min),
-  }));
-}
-
-/** A curve as it was drawn over an older one. What the graph could not show of that, and nobody moved, stays. */
-export function curveFromGraph(
-  drawn: readonly EnvelopePoint[],
+/** Puts back what the axis hid of a curve while its shown part was drawn anew. */
+export function withHiddenPoints(
+  shown: readonly TransferPoint[],
   before: readonly TransferPoint[],
   axis: DistortionAxis,
 ): TransferPoint[] {
-  const { min, max } = axis.param;
-  const known = anchorCurve(before, axis);
-  const places = curveToGraph(before, axis);
-  const points = drawn.map(({ t, v }) => {
-    const same = places.findIndex((place) => place.t === t && place.v === v);
-    if (same >= 0) return known[same];
-    return { x: roundTo(axis.valueAt(t), 1), y: roundTo(axis.valueAt((v - min) / (max - min)), 1) };
-  });
-  const startMoved = points[0] !== known[0];
+  const [start] = anchorCurve(before, axis);
+  const startMoved = shown[0].x !== start.x || shown[0].y !== start.y;
   const hidden = before.filter(({ x }) => x < axis.bottom + (startMoved ? -1e-6 : 1e-6));
-  return [...hidden, ...points.slice(startMoved || hidden.length === 0 ? 0 : 1)];
+  return [...hidden, ...shown.slice(startMoved || hidden.length === 0 ? 0 : 1)];
 }

@@ -23,15 +23,11 @@ export function createNoiseFloorGraph(context: EffectDialogContext, channelShown
   const idShown = () => (channelShown() === 1 ? 'floorRight' : 'floorLeft');
   const floorOf = (values: EffectValues) => values[idShown()] as readonly CurvePoint[];
 
-  const toFloor = (points: readonly EnvelopePoint[]): CurvePoint[] => {
-    const scale = scaleOf(context.values);
-    // The first point stays where it was, also where the graph begins above it.
-    const lowest = floorOf(context.values)[0]?.f ?? 1;
-    return points.map(({ t, v }) => ({
-      f: t === 0 ? lowest : roundTo(scale.valueAt(t), 1),
-      g: roundTo(v, 1),
-    }));
-  };
+  /** A floor begins at 1 Hz, also where the graph begins above that. */
+  const fromGraph = ({ t, v }: EnvelopePoint): CurvePoint => ({
+    f: t > 0 ? roundTo(scaleOf(context.values).valueAt(t), 1) : 1,
+    g: v,
+  });
 
   const notice = createPlot('noise-floor', 'Noise floor', (drawing, width, height) => {
     drawPlotGrid(
@@ -65,7 +61,7 @@ export function createNoiseFloorGraph(context: EffectDialogContext, channelShown
         xTicks: ticks.map(scale.placeOf),
         xTickLabels: ticks.map(formatFrequencyTick),
         yTicks: [-120, -100, -80, -60, -40, -20],
-        render: (points, count) => levelsAt(toFloor(points), count),
+        render: (points, count) => levelsAt(points.map(fromGraph), count),
         overlay(drawing, width, _, yOf) {
           const raise = thresholdAboveFloor + Number(context.values.noiseFloor);
           const levels = levelsAt(floorOf(context.values), Math.max(2, Math.floor(width / 2) + 1));
@@ -80,8 +76,10 @@ export function createNoiseFloorGraph(context: EffectDialogContext, channelShown
         },
       };
     },
-    points: (values) => floorOf(values).map(({ f, g }) => ({ t: scaleOf(values).placeOf(f), v: g })),
-    write: (points) => context.set(idShown(), toFloor(points)),
+    points: floorOf,
+    toGraph: ({ f, g }, values) => ({ t: scaleOf(values).placeOf(f), v: g }),
+    fromGraph,
+    write: (points) => context.set(idShown(), points),
   });
 
   const show = () => {

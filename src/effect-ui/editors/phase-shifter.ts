@@ -2,7 +2,7 @@ import { buildElement } from '../../core/ui/element';
 import { buildIconButton } from '../../core/ui/icon-button';
 import { phaseCurveFrequency, phaseCurveX } from '../../effects/catalogue/graphic-phase-shifter';
 import type { CurvePoint, EffectValues } from '../../effects/params';
-import { clamp, roundTo } from '../../effects/values';
+import { roundTo } from '../../effects/values';
 import { defineEffectEditor, type EffectDialogContext } from '../editor';
 import { fxBar, paramCheckbox, paramControls, paramOf, paramRadios } from '../form/bound-controls';
 import { createBoundCurve } from '../graphs/bound-curve';
@@ -48,17 +48,9 @@ export function createPhaseCurveGraph(context: EffectDialogContext): HTMLElement
         yTicks: [-3, -2, -1, 0, 1, 2, 3].map((quarter) => (quarter * reach) / 4),
       };
     },
-    points(values) {
-      const reach = reachOf(values);
-      return (values.curve as readonly CurvePoint[]).map(({ f, g }) => ({
-        t: clamp(phaseCurveX(f, isLogarithmic(values)), 0, 1),
-        v: clamp(g, -reach, reach),
-      }));
-    },
-    write: (points) =>
-      context.set(
-        'curve',
-        points.map(({ t, v }) => ({ f: roundTo(frequencyAt(t), 1), g: Math.round(v) })),
-      ),
+    points: ({ curve }) => curve as readonly CurvePoint[],
+    toGraph: ({ f, g }, values) => ({ t: phaseCurveX(f, isLogarithmic(values)), v: g }),
+    fromGraph: ({ t, v }) => ({ f: roundTo(frequencyAt(t), 1), g: Math.round(v) }),
+    write: (points) => context.set('curve', points),
   }).el;
 }

@@ -77,6 +77,8 @@ function createBendGraph(context: EffectDialogContext): HTMLElement {
       };
     },
     points: ({ envelope }) => envelope as readonly EnvelopePoint[],
+    toGraph: (point) => point,
+    fromGraph: (point) => point,
     write: (points) => context.set('envelope', points),
   }).el;
 }

@@ -35,6 +35,22 @@ test('a built-in distortion becomes a drawn one, with its drive in the points', 
   expect(apart.values.positive).toBe(2);
 });
 
+test('a curve keeps what its graph has no room for', async () => {
+  const slider = (name: string) => page.getByRole('slider', { name }).first().element();
+  const posCurve = [-120, -30, -12, 0].map((x) => ({ x, y: x < -12 ? x - 30 : x }));
+  const distortion = showEditor('distortion', { values: { positive: 7, posCurve, dbRange: -36 } });
+  const { posCurve: before } = distortion.values as { posCurve: typeof posCurve };
+  await drag(slider('Point 4 of 4'), [3, 6], [3, 30]);
+  const { posCurve: after } = distortion.values as { posCurve: typeof posCurve };
+  expect(after).toEqual(before.with(3, after[3]));
+  expect(after[3].y).toBeLessThan(-2);
+
+  const envelope = [0, 0.5, 1].map((t) => ({ t, v: 12 * t }));
+  const bender = showEditor('pitchBender', { values: { envelope, range: 2 } });
+  await drag(slider('Point 1 of 3'), [6, 6], [6, 30]);
+  expect((bender.values.envelope as typeof envelope).slice(1)).toEqual(envelope.slice(1));
+});
+
 test('sound is stretched to a length, and goes back to its algorithm', async () => {
   const doc = openAudio(app, [createChannel(80_000, () => 0)], { sampleRate: 8000 });
   const stretch = showEditor('stretchPitch', { doc, values: { algorithm: 1 } });

@@ -1,16 +1,20 @@
 import { buildElement } from '../../core/ui/element';
+import { normalizeEnvelopeParam } from '../../effects/envelope-points';
 import type { EffectValues, EnvelopePoint } from '../../effects/params';
 import type { EffectDialogContext } from '../editor';
 import { createEnvelopeEditor, type EnvelopeEditorOptions, type PointsEditor } from './envelope-editor';
 
-export interface BoundCurveOptions {
+export interface BoundCurveOptions<Point> {
   /** The curve's axes. Whenever they change, the graph is built anew. */
   axes(values: EffectValues): Omit<EnvelopeEditorOptions, 'value' | 'onChange'>;
   /** Names the axes that the values ask for. */
   axesKey(values: EffectValues): string;
-  points(values: EffectValues): readonly EnvelopePoint[];
+  /** What the values hold, as far as the graph shows it. */
+  points(values: EffectValues): readonly Point[];
+  toGraph(point: Point, values: EffectValues): EnvelopePoint;
+  fromGraph(point: EnvelopePoint, values: EffectValues): Point;
   /** Sets the values for points that someone has drawn. */
-  write(points: readonly EnvelopePoint[]): void;
+  write(points: readonly Point[]): void;
 }
 
 export interface BoundCurve {
@@ -20,9 +24,9 @@ export interface BoundCurve {
 }
 
 /** A drawn curve that sets and follows the dialog's values, on axes that depend on them too. */
-export function createBoundCurve(
+export function createBoundCurve<Point>(
   context: EffectDialogContext,
-  { axes, axesKey, points, write }: BoundCurveOptions,
+  { axes, axesKey, points, toGraph, fromGraph, write }: BoundCurveOptions<Point>,
 ): BoundCurve {
   const el = buildElement('div.bound-curve');
   let editor: PointsEditor<EnvelopePoint>;
@@ -31,24 +35,37 @@ export function createBoundCurve(
   /** The graph has its own points already. Those that come back are rounded. */
   let writing = false;
 
+  const placesIn = (values: EffectValues) => points(values).map((point) => toGraph(point, values));
+  const build = (values: EffectValues) => {
+    const options = axes(values);
+    return createEnvelopeEditor({
+      ...options,
+      value: placesIn(values),
+      onChange(drawn) {
+        const { values: before } = context;
+        const known = points(before);
+        const places = normalizeEnvelopeParam(placesIn(before), options.param);
+        // The graph may end before a point does. Who moves another one must not cut it off.
+        const changed = drawn.map((point) => {
+          const same = places.findIndex(({ t, v }) => t === point.t && v === point.v);
+          return same < 0 ? fromGraph(point, before) : known[same];
+        });
+        writing = true;
+        write(changed);
+        writing = false;
+      },
+    });
+  };
   const refresh = () => {
     const { values } = context;
     const key = axesKey(values);
-    const value = points(values);
-    const text = JSON.stringify(value);
+    const places = placesIn(values);
+    const text = JSON.stringify(places);
     if (key !== shownAxes) {
-      editor = createEnvelopeEditor({
-        ...axes(values),
-        value,
-        onChange(drawn) {
-          writing = true;
-          write(drawn);
-          writing = false;
-        },
-      });
+      editor = build(values);
       el.replaceChildren(editor);
     } else if (text !== shownPoints && !writing) {
-      editor.setPoints(value);
+      editor.setPoints(places);
     } else {
       editor.redraw();
     }
