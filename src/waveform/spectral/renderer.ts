@@ -165,7 +165,8 @@ export class SpectrogramRenderer {
   }
 
   deleteTile(texture: WebGLTexture): void {
-    if (!this.available) return;
+    // Those of a lost GPU are gone already.
+    if (!this.available || !this.#gl!.isTexture(texture)) return;
     this.#gl!.deleteTexture(texture);
     this.#gl!.deleteTexture(this.#rows.get(texture)?.texture ?? null);
     this.#rows.delete(texture);
