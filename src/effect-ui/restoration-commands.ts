@@ -8,6 +8,7 @@ import { getEffect } from '../effects/registry';
 import { longestExample, trainSoundModel } from '../effects/sound-model';
 import { loadDsp } from '../engine/dsp';
 import { lastValues } from './presets';
+import { formatSeconds } from './seconds-text';
 
 const longestNoise = 30;
 const hasAudio = ({ length }: AudioDocument) => length > 0;
@@ -76,8 +77,4 @@ function example(document: AudioDocument, seconds: number) {
   const [start, last] = document.editRange();
   const end = Math.min(last, start + Math.round(seconds * document.sampleRate));
   return { start, end, cut: end < last ? ` Only the first ${seconds} s were used.` : '' };
-}
-
-function formatSeconds(seconds: number): string {
-  return seconds.toFixed(seconds < 10 ? 2 : 1);
 }

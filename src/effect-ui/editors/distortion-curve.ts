@@ -10,6 +10,7 @@ import { createBoundCurve } from '../graphs/bound-curve';
 import type { EnvelopeEditorOptions } from '../graphs/envelope-editor';
 import {
   anchorCurve,
+  type DistortionCurve,
   type DistortionSide,
   distortionAxis,
   distortionCurveFor,
@@ -125,12 +126,19 @@ function createAxes(
       drawPlotLine(drawing, unity, { color: readCssVar('--grid-strong'), width: 1, dash: [3, 3] });
     },
     overlay(drawing, width, _, yOf) {
-      const levels = effectiveLevels(context.values, side, (i) => axis.valueAt(i / (effectivePoints - 1)));
-      if (!levels) return;
+      const { values: current } = context;
+      const curve = distortionCurveFor(current, side);
+      const line = Array.from({ length: effectivePoints }, (_, i) => {
+        const at = i / (effectivePoints - 1);
+        const input = axis.valueAt(at);
+        const heard = toValue(outputLevel(curve, current, input));
+        return { at, heard, drawn: toValue(drawnCurveAt(curve.points, input)) };
+      });
+      if (line.every(({ drawn, heard }) => Math.abs(heard - drawn) < (max - min) / 100)) return;
       drawing.globalAlpha = 0.7;
       drawPlotLine(
         drawing,
-        levels.map((level, i) => [(i / (effectivePoints - 1)) * width, yOf(toValue(level))] as const),
+        line.map(({ at, heard }) => [at * width, yOf(heard)] as const),
         { color: readCssVar('--hot'), width: 1.5 },
       );
       drawing.globalAlpha = 1;
@@ -138,20 +146,15 @@ function createAxes(
   };
 }
 
-/** What really comes out, where drive or smoothing make that differ from the points. */
-function effectiveLevels(
-  values: EffectValues,
-  side: DistortionSide,
-  levelAt: (index: number) => number,
-): number[] | null {
-  const { kind, drawn, points } = distortionCurveFor(values, side);
-  const drive = Number(values.drive);
-  const smoothing = Number(values.curveSmoothing) / 100;
-  if (smoothing === 0 && !(drawn && drive !== 0)) return null;
-  return Array.from({ length: effectivePoints }, (_, i) => {
-    const level = levelAt(i) + drive;
-    const driven = 10 ** (level / 20);
-    const bent = drawn ? 10 ** (drawnCurveAt(points, level) / 20) : distortionShape(kind, driven);
-    return distortionShapeDb(bent + (softSaturate(driven) - bent) * smoothing);
-  });
+/** What really comes out for a level. Drive, smoothing and folds make it differ from the line through the points. */
+function outputLevel(
+  { kind, drawn, points }: DistortionCurve,
+  { drive, curveSmoothing }: EffectValues,
+  input: number,
+): number {
+  const level = input + Number(drive);
+  const driven = 10 ** (level / 20);
+  const bent = drawn ? 10 ** (drawnCurveAt(points, level) / 20) : distortionShape(kind, driven);
+  const smoothed = bent + (softSaturate(driven) - bent) * (Number(curveSmoothing) / 100);
+  return distortionShapeDb(Math.abs(smoothed));
 }

@@ -8,8 +8,8 @@ import { measureNoisePrint } from '../../effects/noise-print';
 import { loadDsp } from '../../engine/dsp';
 import { defineEffectEditor, type EffectDialogContext } from '../editor';
 import { follow, fxBar, paramControls, paramOf } from '../form/bound-controls';
+import { formatSeconds } from '../seconds-text';
 import { createNoiseFloorGraph } from './noise-floor-graph';
-import { formatSeconds } from './seconds-text';
 import { runWithButton } from './task-button';
 
 /** Longer noise tells nothing new. */

@@ -67,6 +67,8 @@ export async function loadImpulseFile(context: EffectDialogContext): Promise<voi
   const [file] = await files.pickLocalFiles({ accept: files.audioFileAccept, multiple: false });
   if (!file) return;
   const { sampleRate: rate, channels } = await files.decodeAudioFile(await file.arrayBuffer(), file.name);
+  // The button says what that means.
+  if (!channels[0]?.length) throw new Error();
   const longest = Math.round(longestImpulseSeconds * rate);
   const impulse = { rate, channels: channels.slice(0, 2).map((samples) => samples.subarray(0, longest)) };
   storeLoadedImpulse(file.name, impulse);

@@ -7,8 +7,8 @@ import { parseNoisePrint, serializeNoisePrint } from '../../effects/noise-print'
 import { defineEffectEditor, type EffectDialogContext } from '../editor';
 import { fxBar, paramControls, paramOf } from '../form/bound-controls';
 import './noise-reduction.css';
+import { formatSeconds } from '../seconds-text';
 import { createReferenceBar } from './reference-bar';
-import { formatSeconds } from './seconds-text';
 import { createThresholdCurveGraph, type ThresholdView } from './threshold-curve';
 
 /** The noise print under the threshold that is drawn over it. */

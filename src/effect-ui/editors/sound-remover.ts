@@ -4,8 +4,8 @@ import { buildElement } from '../../core/ui/element';
 import { longestExample, trainSoundModel } from '../../effects/sound-model';
 import { defineEffectEditor, type EffectDialogContext } from '../editor';
 import { fxGroup, paramControls } from '../form/bound-controls';
+import { formatSeconds } from '../seconds-text';
 import { createReferenceBar } from './reference-bar';
-import { formatSeconds } from './seconds-text';
 
 /** The sound that was learned, and how it is told from everything else. */
 export const createSoundRemoverEditor = defineEffectEditor({ hides: true }, (context) =>

@@ -93,9 +93,9 @@ export function createThresholdCurveGraph(context: EffectDialogContext, view: Th
       for (const { at, label } of frequencies) {
         if (label) drawPlotLabel(drawing, label, xOf(at) + 3, height - 14);
       }
+      for (const level of levels) drawPlotLabel(drawing, `${level} dB`, 3, yOf(level) + 2);
       const shown = measured();
       if (shown) {
-        for (const level of levels) drawPlotLabel(drawing, `${level} dB`, 3, yOf(level) + 2);
         drawPrint(drawing, shown.print, shown.levels.raw, width, xOf, yOf);
       } else {
         drawPlotNotice(drawing, 'No noise print yet: select noise only and capture one.');
