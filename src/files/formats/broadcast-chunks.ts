@@ -1,6 +1,7 @@
 import type { MetadataRecord } from '../../audio/state';
 import { ByteWriter, getUint64, viewOf } from './bytes';
 import { buildChunk } from './chunks';
+import { type ForeignPart, partsAt } from './foreign-parts';
 import { cleanMetadata, cleanTagText } from './metadata';
 import { chunkText, fitText, utf8Bytes } from './text';
 
@@ -15,6 +16,8 @@ const bextLayout: Layout = [
   ['bextTime', 8],
 ];
 const timeReferenceAt = 338;
+const umidAt = 348;
+const umidBytes = 64;
 const codingHistoryAt = 602;
 
 /** From offset 4 on. The producer is the program that writes the chunk, and no field of the record. */
@@ -49,8 +52,20 @@ export function readBext(body: Uint8Array): MetadataRecord {
   });
 }
 
-export function buildBext(record: MetadataRecord): Uint8Array<ArrayBuffer> | null {
-  if (!Object.keys(record).some((field) => field.startsWith('bext'))) return null;
+/** The identifier of the material, where the chunk has one. */
+export function readUmid(body: Uint8Array): ForeignPart[] {
+  const umid = body.slice(umidAt, umidAt + umidBytes);
+  return umid.length === umidBytes && umid.some((byte) => byte !== 0)
+    ? [{ place: 'umid', id: '', body: umid }]
+    : [];
+}
+
+export function buildBext(
+  record: MetadataRecord,
+  foreign?: readonly ForeignPart[],
+): Uint8Array<ArrayBuffer> | null {
+  const [umid] = partsAt(foreign, 'umid');
+  if (!umid && !Object.keys(record).some((field) => field.startsWith('bext'))) return null;
   const timeReference = Math.max(0, Math.floor(Number(record.bextTimeRef)) || 0);
   const body = new ByteWriter('little-endian');
   writeLayout(body, bextLayout, record);
@@ -58,6 +73,7 @@ export function buildBext(record: MetadataRecord): Uint8Array<ArrayBuffer> | nul
     .u32(timeReference % 2 ** 32)
     .u32(Math.floor(timeReference / 2 ** 32))
     .u16(1)
+    .bytes(umid?.body ?? [])
     .zeros(codingHistoryAt - body.length)
     .bytes(openText(record.bextCodingHistory));
   return buildChunk('bext', body.finish());

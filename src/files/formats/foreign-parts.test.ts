@@ -10,7 +10,8 @@ import { Mp4AudioFile } from './mp4-writer';
 import { OggOpusFile } from './opus-ogg';
 import { readTags } from './tags';
 import { hasTools, runTool } from './test-tools';
-import { latin1Bytes, utf8Bytes, utf8Text } from './text';
+import { latin1Bytes, latin1Text, utf8Bytes, utf8Text } from './text';
+import { buildVorbisComment, readForeignComments, readVorbisComment } from './vorbis-comment';
 import { readWav } from './wav-reader';
 import { WavWriter } from './wav-writer';
 import { readXmp } from './xmp';
@@ -38,6 +39,7 @@ test('what this program does not know stays in every kind of file, with its fiel
   const foreign = [
     part('wav-chunk', 'iXML', '<BWFXML/>'),
     part('wav-chunk', 'smpl', 'loops'),
+    part('umid', '', 'u'.repeat(64)),
     part('info', 'ILNG', 'de'),
     part('aiff-chunk', 'INST', 'loops'),
     part('id3v2.4', 'USLT', '\x03eng\0Là là'),
@@ -53,6 +55,7 @@ test('what this program does not know stays in every kind of file, with its fiel
   opus.add(new Uint8Array(3), 4);
   mp4.add(new Uint8Array(3));
   expect(await kept(wav.finish())).toEqual([
+    ['umid', '', 'u'.repeat(64)],
     ['info', 'ILNG', 'de'],
     ['wav-chunk', 'iXML', '<BWFXML/>'],
     ['wav-chunk', 'smpl', 'loops'],
@@ -87,6 +90,23 @@ test('in the XMP packet of another program, only what has changed is written ane
   expect(readXmp(written)).toEqual(changed);
   expect(meta).toEqual(changed);
   expect((await save({})).meta).toEqual({});
+});
+
+test('whole dates and further artists stay while the year and the first one do', () => {
+  const entries = ['DATE=2020-05-04', 'ARTIST=A', 'ARTIST=B', 'ARTIST=C', 'GENRE=G', 'GENRE=H'];
+  const body = new ByteWriter('little-endian').u32(0).u32(entries.length);
+  for (const entry of entries) body.u32(entry.length).name(entry);
+  const comments = body.finish();
+  const foreign = readForeignComments(comments);
+  const written = (changes: Record<string, string>) => {
+    const file = buildVorbisComment({ ...readVorbisComment(comments), ...changes }, '', foreign);
+    return entries.filter((entry) => latin1Text(file).includes(entry));
+  };
+  expect(written({})).toEqual(entries);
+  expect(written({ year: '2021', artist: 'New' })).toEqual(['GENRE=G', 'GENRE=H']);
+  const id3 = buildId3Tag({ year: '2020' }, 0, foreign)!;
+  expect(latin1Text(id3)).toContain('TDAT\0\0\0\x05\0\0\x000405');
+  expect(readTags(id3)).toEqual({ year: '2020' });
 });
 
 test('pictures and texts of old ID3 tags are understood by later versions', async () => {

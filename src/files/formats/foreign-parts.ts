@@ -1,6 +1,11 @@
+import type { MetadataRecord } from '../../audio/state';
+import { utf8Bytes, utf8Text } from './text';
+
 /** Where a foreign part stands. Writers take over those of the places that their files have. */
 export type ForeignPlace =
   | 'wav-chunk'
+  /** The identifier of the material, in the Broadcast Wave extension. */
+  | 'umid'
   /** A text in the INFO list of a WAV file. */
   | 'info'
   | 'aiff-chunk'
@@ -8,6 +13,8 @@ export type ForeignPlace =
   | 'id3v2.3'
   | 'id3v2.4'
   | 'xmp'
+  /** The whole date of which the document has the year. */
+  | 'date'
   | 'flac-block'
   /** "NAME=text" in FLAC and Ogg files. */
   | 'vorbis-comment'
@@ -24,6 +31,20 @@ export interface ForeignPart {
   readonly body: Uint8Array<ArrayBuffer>;
   /** Speaks of places in the sound, or of markers by their number: of no use once those are others. */
   readonly holdsFor?: 'same length' | 'same markers';
+  /** A further value of a field, which goes with the first one. */
+  readonly besides?: { readonly field: string; readonly text: string };
+}
+
+/** The date that a file had, unless it is of another year than the record now says. */
+export function dateOf({ year = '' }: MetadataRecord, parts: readonly ForeignPart[] | undefined): string {
+  const [date] = partsAt(parts, 'date').map(({ body }) => utf8Text(body));
+  return year && date?.startsWith(year) ? date : year;
+}
+
+/** What readers of tags leave of a date, for `dateOf`. */
+export function keepDate(date: string): ForeignPart[] {
+  const text = date.trim();
+  return text.length > 4 ? [{ place: 'date', id: '', body: utf8Bytes(text) }] : [];
 }
 
 /** The parts of one place, in file order. */

@@ -1,6 +1,6 @@
 import type { MetadataRecord } from '../../audio/state';
 import { ByteWriter, joinBytes, viewOf } from './bytes';
-import { type ForeignPart, partsAt } from './foreign-parts';
+import { dateOf, type ForeignPart, keepDate, partsAt } from './foreign-parts';
 import {
   cleanMetadata,
   cleanTagText,
@@ -113,6 +113,7 @@ export function readForeignFrames(bytes: Uint8Array): ForeignPart[] {
     const field = fieldOf(id, body);
     const isFurtherComment = field === 'comment' && known.has(field);
     if (field) known.add(field);
+    if (id === 'TDRC') parts.push(...keepDate(cleanTagText(decodeText(body[0], body.subarray(1)))));
     if (isPacked || staleFrames.includes(id) || (field && !isFurtherComment)) continue;
     if (id === 'PRIV' && fourCc(body, 0) === xmpOwner) {
       parts.push({ place: 'xmp', id: '', body: body.slice(4) });
@@ -235,8 +236,12 @@ export function buildId3Tag(
     frames.u16(0).bytes(body);
   };
   for (const [field, name] of frameNames) {
-    if (record[field]) add(version === 4 && name === 'TYER' ? 'TDRC' : name, buildText(record[field]));
+    if (record[field] && (name !== 'TYER' || version === 3)) add(name, buildText(record[field]));
   }
+  const date = dateOf(record, foreign);
+  const [, month, day] = /^\d{4}-(\d\d)-(\d\d)/.exec(date) ?? [];
+  if (date && version === 4) add('TDRC', buildText(date));
+  else if (day) add('TDAT', buildText(day + month));
   if (record.comment) add('COMM', buildText(record.comment, { language: 'eng', name: '' }));
   for (const [field, name] of freeNames) {
     if (record[field]) add('TXXX', buildText(record[field], { name }));

@@ -1,6 +1,6 @@
 import type { MetadataRecord } from '../../audio/state';
 import { ByteWriter } from './bytes';
-import { type ForeignPart, partsAt } from './foreign-parts';
+import { dateOf, type ForeignPart, keepDate, partsAt } from './foreign-parts';
 import { cleanMetadata, fieldsByName, type TagNames } from './metadata';
 import { buildBox, buildFullBox, readBoxes } from './mp4-boxes';
 import { fourCc, utf8Bytes, utf8Text } from './text';
@@ -43,6 +43,7 @@ export function readForeignAtoms(bytes: Uint8Array): ForeignPart[] {
   let itemsEnd = 0;
   for (const { type, start, end } of readBoxes(bytes, pathToItems)) {
     if (type === 'ilst') itemsEnd = end;
+    else if (type === '©day') parts.push(...keepDate(utf8Text(bytes.subarray(start + textAt, end))));
     else if (end <= itemsEnd && !fields.has(type) && type !== encoderAtom) {
       parts.push({ place: 'mp4-atom', id: type, body: bytes.slice(start, end) });
     }
@@ -55,7 +56,8 @@ export function buildMp4Tags(
   meta: MetadataRecord,
   foreign?: readonly ForeignPart[],
 ): Uint8Array<ArrayBuffer> | null {
-  const record = cleanMetadata(meta);
+  const clean = cleanMetadata(meta);
+  const record: MetadataRecord = { ...clean, year: dateOf(clean, foreign) };
   const items = atoms
     .filter(([field]) => record[field])
     .map(([field, atom]) => {

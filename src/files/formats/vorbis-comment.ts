@@ -1,6 +1,6 @@
 import type { MetadataRecord } from '../../audio/state';
 import { ByteWriter, viewOf } from './bytes';
-import { type ForeignPart, partsAt } from './foreign-parts';
+import { dateOf, type ForeignPart, keepDate, partsAt } from './foreign-parts';
 import { cleanMetadata, fieldsByName, freeTagName, metadataFields, type TagNames } from './metadata';
 import { utf8Bytes, utf8Text } from './text';
 
@@ -46,14 +46,23 @@ const longestName = 256;
 /** What encoders write about themselves. */
 const staleNames = ['', 'ENCODER', 'ENCODER_OPTIONS'];
 
-/** The texts that no field stands for. Pictures are among them, as text. */
+/** The texts that no field stands for, pictures among them, and further values of those that one does. */
 export function readForeignComments(body: Uint8Array): ForeignPart[] {
-  return [...readEntries(body)]
-    .filter((entry) => {
-      const [name] = splitEntry(utf8Text(entry.subarray(0, longestName)));
-      return !fields.has(name) && !staleNames.includes(name);
-    })
-    .map((entry) => ({ place: 'vorbis-comment', id: '', body: entry.slice() }));
+  const record = readVorbisComment(body);
+  const parts: ForeignPart[] = [];
+  const seen = new Set<string>();
+  for (const entry of readEntries(body)) {
+    const [name] = splitEntry(utf8Text(entry.subarray(0, longestName)));
+    if (staleNames.includes(name)) continue;
+    const field = fields.get(name);
+    const isFirst = field !== undefined && !seen.has(field);
+    if (field) seen.add(field);
+    if (isFirst && field === 'year') parts.push(...keepDate(splitEntry(utf8Text(entry))[1]));
+    if (isFirst) continue;
+    const besides = field ? { field, text: record[field] ?? '' } : undefined;
+    parts.push({ place: 'vorbis-comment', id: '', body: entry.slice(), besides });
+  }
+  return parts;
 }
 
 /** The name in upper case, since letter case has no meaning there. */
@@ -83,11 +92,16 @@ export function buildVorbisComment(
   vendor = 'Quavelle',
   foreign?: readonly ForeignPart[],
 ): Uint8Array<ArrayBuffer> {
-  const record = cleanMetadata(meta);
+  const clean = cleanMetadata(meta);
+  const record: MetadataRecord = { ...clean, year: dateOf(clean, foreign) };
   const entries = names
     .filter(([field]) => record[field])
     .map(([field, name]) => utf8Bytes(`${name}=${record[field]}`))
-    .concat(partsAt(foreign, 'vorbis-comment').map(({ body }) => body));
+    .concat(
+      partsAt(foreign, 'vorbis-comment')
+        .filter(({ besides }) => !besides || record[besides.field] === besides.text)
+        .map(({ body }) => body),
+    );
   const vendorBytes = utf8Bytes(vendor);
   const body = new ByteWriter('little-endian').u32(vendorBytes.length).bytes(vendorBytes).u32(entries.length);
   for (const entry of entries) body.u32(entry.length).bytes(entry);

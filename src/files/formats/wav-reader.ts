@@ -1,5 +1,5 @@
 import type { MetadataRecord } from '../../audio/state';
-import { readBext, readCart } from './broadcast-chunks';
+import { readBext, readCart, readUmid } from './broadcast-chunks';
 import { viewOf } from './bytes';
 import { type Chunk, isCutOff, isWhole, readChunks } from './chunks';
 import { readCueMarkers } from './cue-chunks';
@@ -102,6 +102,8 @@ export function readForeignWav(chunks: Iterable<Chunk>): ForeignPart[] {
     const list = id === 'LIST' ? fourCc(body, 0) : '';
     if (list === 'INFO') {
       parts.push(...readForeignInfo(body));
+    } else if (id === 'bext') {
+      parts.push(...readUmid(body));
     } else if (id === '_PMX') {
       parts.push({ place: 'xmp', id: '', body: body.slice() });
     } else if (list !== 'adtl' && ![...knownChunks, ...staleChunks].includes(id) && isWhole(chunk)) {

@@ -81,7 +81,13 @@ function buildTagChunks(
   const xmp = buildNeededXmp(record, foreign);
   const xmpChunk = xmp && buildChunk('_PMX', xmp);
   const others = partsAt(foreign, 'wav-chunk').map(({ id, body }) => buildChunk(id, body));
-  const chunks = [buildBext(record), buildInfo(record, foreign), buildCart(record), xmpChunk, ...others];
+  const chunks = [
+    buildBext(record, foreign),
+    buildInfo(record, foreign),
+    buildCart(record),
+    xmpChunk,
+    ...others,
+  ];
   return joinBytes(chunks.filter((chunk) => chunk !== null));
 }
 
