@@ -1,7 +1,7 @@
 import { activeAudioDocument } from '../../audio/audio-document';
 import type { App } from '../../core/app';
 import type { PanelInstance } from '../../core/dock/panel';
-import { activeSession } from '../../core/session';
+import { activeSession, isSession } from '../../core/session';
 import { setPressed } from '../../core/shell/command-buttons';
 import { createSelect } from '../../core/ui/controls/select';
 import { buildElement } from '../../core/ui/element';
@@ -170,7 +170,8 @@ export function createEffectsRackPanel(app: App): PanelInstance {
   const { redraw, ...visibility } = redrawWhileShown(draw);
   for (const event of ['active', 'rack', 'rack-target'] as const) app.on(event, redraw);
   app.on('doc-change', (document, { kind }) => {
-    if (document === app.active && kind !== 'cursor' && kind !== 'view') redraw();
+    const concernsRack = !['cursor', 'view', 'selection'].includes(kind) || isSession(document);
+    if (document === app.active && concernsRack) redraw();
   });
   app.on('prefs', (key) => {
     if (key !== 'rackPresets') return;

@@ -1,0 +1,88 @@
+import { AudioDocument } from '../../src/audio/audio-document';
+import { SampleChannel } from '../../src/audio/samples';
+import { App } from '../../src/core/app';
+import { Prefs } from '../../src/core/prefs';
+import { registerCore } from '../../src/core/registration';
+import { mountShell } from '../../src/core/shell/mount';
+import { createRackSlot, toggleRackSlot } from '../../src/effect-ui/rack/rack';
+import { getRack, setRack } from '../../src/effect-ui/rack/rack-store';
+import { renderRack } from '../../src/effect-ui/rack/render-rack';
+import { registerEffects } from '../../src/effect-ui/registration';
+import { AudioEngine } from '../../src/engine/engine';
+import { registerTimeline } from '../../src/timeline/registration';
+import { registerEditor } from '../../src/waveform/registration';
+import { countLost } from './lost';
+
+const sampleRate = 48000;
+const mostTurns = 10 * 60;
+// biome-ignore format: a list stays on as few lines as it fills
+const effects = [
+  'parametricEq', 'dehummer', 'deesser', 'singleBandCompressor', 'tubeCompressor', 'multibandCompressor',
+  'graphicEq10', 'distortion', 'chorus', 'flanger', 'phaser', 'delay', 'echo', 'studioReverb', 'stereoExpander',
+  'hardLimiter',
+];
+
+export interface RackSpeed {
+  /**
+   * Milliseconds of sound that the device had to do without in 10 s: without the rack, with it while the page draws, and
+   * while slots change.
+   */
+  plain: number;
+  drawing: number;
+  changing: number;
+  /** Milliseconds that the page takes for a change of one slot. */
+  change: number;
+  /** How many times faster than it plays a file is rendered through the rack. */
+  rendering: number;
+}
+
+/** Plays a minute of stereo through sixteen effects. */
+export async function run(): Promise<RackSpeed> {
+  const app = new App(new AudioEngine(), new Prefs(null));
+  for (const register of [registerCore, registerTimeline, registerEditor, registerEffects]) register(app);
+  const root = document.createElement('div');
+  root.style.height = '100vh';
+  document.body.append(root);
+  mountShell(app, root);
+  const tone = (_: unknown, i: number) => 0.3 * Math.sin(i / 15) * Math.sin(i / 7000);
+  const channels = [0, 1].map(() =>
+    SampleChannel.fromSamples(Float32Array.from({ length: 60 * sampleRate }, tone)),
+  );
+  const file = app.addDocument(new AudioDocument({ name: 'tone.wav', sampleRate, channels }));
+  await new Promise((resolve) => setTimeout(resolve, 1000));
+
+  const play = async (turn: (turns: number) => void) => {
+    await app.play({ from: 0 });
+    const lost = await countLost(app.engine, (turns) => {
+      turn(turns);
+      return turns < mostTurns;
+    });
+    app.stop();
+    return lost;
+  };
+  const zoom = (turns: number) => file.setView(0, (2 + (turns % 50)) * sampleRate);
+  const plain = await play(zoom);
+  const slots = effects.map((effect) => createRackSlot(effect));
+  setRack(app, file, { ...getRack(file), slots });
+  const drawing = await play(zoom);
+  const changes: number[] = [];
+  const changing = await play((turns) => {
+    const start = performance.now();
+    const rack = getRack(file);
+    const output = turns % 2;
+    if (turns % 20 === 0) {
+      setRack(app, file, { ...rack, slots: toggleRackSlot(rack.slots, (turns / 20) % 16) });
+    } else setRack(app, file, { ...rack, output });
+    changes.push(performance.now() - start);
+  });
+
+  const start = performance.now();
+  await renderRack({ rack: { ...getRack(file), slots }, state: file.state, start: 0, end: file.length });
+  return {
+    plain,
+    drawing,
+    changing,
+    change: changes.sort((a, b) => a - b)[changes.length >> 1],
+    rendering: (60 * 1000) / (performance.now() - start),
+  };
+}

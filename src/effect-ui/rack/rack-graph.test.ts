@@ -1,0 +1,57 @@
+import { expect, test } from 'vitest';
+import { builtModule } from '../../../tests/built-dsp';
+import type { MixGraph } from '../../engine/mix/graph';
+import { makeChannel, makeClip, makeTrack } from '../../engine/mix/test-graph';
+import { TestPlayer } from '../../engine/threads/test-player';
+import { createRack, createRackSlot, type EffectsRack, toggleRackSlot } from './rack';
+import { addRackToGraph } from './rack-graph';
+
+const length = 90_000;
+
+/** Plays a file through its rack from frame 0 on. */
+function playFile(sample: (frame: number) => number) {
+  const player = new TestPlayer();
+  player.player.receive({ type: 'init', module: builtModule });
+  const sources = new Map([['file', [makeChannel(length, sample)]]]);
+  const clips = [makeClip({ source: 'file', length })];
+  return {
+    player,
+    hear(rack: Partial<EffectsRack>) {
+      const graph: MixGraph = { tracks: [makeTrack({ id: 'file', clips })] };
+      addRackToGraph(graph, { ...createRack(), ...rack }, { sampleRate: 48000 });
+      player.set(graph, sources);
+    },
+    start: () => player.player.receive({ type: 'play', from: 0, to: null, loop: null }),
+  };
+}
+
+test('a click through half of a late effect is heard as one click', () => {
+  const { player, hear, start } = playFile((frame) => (frame === 20_000 ? 0.5 : 0));
+  hear({ slots: [createRackSlot('denoise')], mix: 0.5 });
+  start();
+  const heard = [...player.play(40_000)[0].entries()].filter(([, sample]) => Math.abs(sample) > 0.01);
+  expect(heard).toHaveLength(1);
+});
+
+test('a steady level has no step when slots, mix and power of its rack change', () => {
+  const { player, hear, start } = playFile(() => 0.4);
+  const slots = [createRackSlot('amplify', { left: -12, right: -12 }), createRackSlot('hardLimiter')];
+  const off = toggleRackSlot(slots, 0);
+  const changes: Partial<EffectsRack>[] = [
+    ...[{ slots }, { slots: off }, { slots }, { slots, mix: 0.5 }, { slots, mix: 0.5, output: -6 }],
+    ...[{ slots: slots.toReversed(), mix: 0.5 }, { slots, power: false }, { slots }],
+  ];
+  hear(changes[0]);
+  start();
+  const levels = changes.map((rack) => {
+    hear(rack);
+    const [left] = player.play(8192);
+    return left;
+  });
+  const played = levels.flatMap((samples) => [...samples]).slice(1024);
+  const steps = played.slice(1).map((sample, i) => Math.abs(sample - played[i]));
+  expect(Math.max(...steps)).toBeLessThan(0.01);
+  expect(levels.map((samples) => Number(samples.at(-1)!.toFixed(2)))).toEqual([
+    ...[0.1, 0.4, 0.1, 0.25, 0.13, 0.25, 0.4, 0.1],
+  ]);
+});
