@@ -3,6 +3,7 @@ import type { Prefs } from './prefs';
 import { showDialog } from './ui/dialog';
 import { buildElement } from './ui/element';
 import { buildCheckBox } from './ui/form';
+import './one-time-notice.css';
 
 export interface OneTimeNotice {
   /** Names it among those that the user does not want to see again. */

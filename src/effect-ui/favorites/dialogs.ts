@@ -33,11 +33,7 @@ export async function newFavoriteDialog(app: App): Promise<Favorite | null> {
   const shortcut = favoriteShortcutField(app, '');
   const answer = await showDialog({
     title: 'New Favorite',
-    body: buildElement(
-      'div.form',
-      buildFields(['Name:', name], ['Effect:', effects]),
-      buildElement('div.fields', buildElement('span', 'Shortcut:'), shortcut.el),
-    ),
+    body: buildElement('div.form', buildFields(['Name:', name], ['Effect:', effects], shortcut.row)),
     buttons: [cancelAndOk[0], { label: 'Next: Settings...', value: true, primary: true }],
     onSubmit() {
       if (!effects.value) throw new UserError('There are no effects to choose from.');
@@ -67,16 +63,13 @@ export async function editFavoriteDialog(app: App, favorite: Favorite): Promise<
     title: 'Edit Favorite',
     wide: steps !== null,
     body: buildElement(
-      'div.form',
+      'div',
       { class: steps ? 'form favorite-steps' : 'form' },
-      buildFields(['Name:', name]),
-      !steps &&
-        buildElement(
-          'div.fields',
-          buildElement('span', 'Action:'),
-          buildElement('span', favoriteActionText(app, favorite)),
-        ),
-      buildElement('div.fields', buildElement('span', 'Shortcut:'), shortcut.el),
+      buildFields(
+        ['Name:', name],
+        ...(steps ? [] : [['Action:', buildElement('output', favoriteActionText(app, favorite))] as const]),
+        shortcut.row,
+      ),
       steps && buildGroup('Steps', steps.el),
     ),
     buttons: [

@@ -25,6 +25,7 @@ export function createFavoritesPanel(app: App): PanelInstance {
   const dialogs = () => import('./dialogs');
 
   const record = buildIconButton('transport-record', recordLabel, {
+    class: 'icon-button record-button',
     onclick: () => app.commands.run(app.favorites!.recording ? 'fav.recordStop' : 'fav.recordStart'),
   });
   const apply = buildIconButton('transport-play', 'Apply favorite', { onclick: run });
@@ -40,10 +41,12 @@ export function createFavoritesPanel(app: App): PanelInstance {
     body,
   );
   const details = buildElement('div.details', { 'aria-live': 'polite' });
+  const progress = buildElement('div.recorded', { role: 'status' });
   const el = buildElement(
     'div.favorites-panel',
     buildElement('div.toolbar', record, apply, buildElement('span.separator'), add, edit, remove),
     buildElement('div.parts', buildElement('div.list-part', table), details),
+    progress,
   );
 
   async function run(): Promise<void> {
@@ -122,6 +125,10 @@ export function createFavoritesPanel(app: App): PanelInstance {
     setPressed(record, recording);
     record.setAttribute('aria-label', label);
     record.title = label;
+    const steps = app.favorites?.recordedSteps().length ?? 0;
+    progress.textContent = recording
+      ? `Recording: ${steps} ${steps === 1 ? 'step' : 'steps'} so far. Press Record again to stop and save.`
+      : '';
     apply.disabled = !favorite || favoriteProblem(app, favorite) !== '';
     edit.disabled = remove.disabled = !favorite;
     const hadFocus = body.contains(document.activeElement);
@@ -156,7 +163,8 @@ function buildDetails(app: App, favorite: Favorite | undefined): HTMLElement[] {
   const notes = problem ? [buildElement('p.note', problem)] : [];
   if (action.type === 'sequence') {
     const rows = action.steps.map((step) => [stepText(app, step), ...stepSelectionText(app, step)]);
-    return [buildTable(`${name} actions`, ['Action Name', 'Selection', 'Start', 'End'], rows), ...notes];
+    const headings = ['Action Name', 'Selection', 'Start', 'End'];
+    return [buildTable(`${name} actions`, headings, rows), ...notes];
   }
   const settings = favoriteSettingsRows(favorite);
   return [

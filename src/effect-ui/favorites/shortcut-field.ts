@@ -40,7 +40,9 @@ export function favoriteShortcutField({ commands }: App, shortcut: string, favor
     }
     field.value = formatShortcut(value);
   });
-  return { el: buildElement('div.field', field, note), get: () => value };
+  /** A row for `buildFields`. */
+  const row = ['Shortcut:', field, note] as const;
+  return { row, get: () => value };
 }
 
 function capitalize(word: string): string {

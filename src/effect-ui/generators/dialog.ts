@@ -45,7 +45,7 @@ export async function openGeneratorDialog(
     ),
     footerStart: player?.el,
     className: `fx-dialog ${wide ? 'fx-wide' : ''}`,
-    initialFocus: '.effect-controls :is(input, select, .hot-number):enabled',
+    initialFocus: '.effect-controls :is(input:not([type="range"]), select, .hot-number):enabled',
     buttons: [
       { label: 'Cancel', value: null },
       { label: 'OK', value: true, primary: true },

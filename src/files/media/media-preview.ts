@@ -71,7 +71,7 @@ export class MediaPreview {
   /** Plays, pauses or goes on with a file. */
   toggle(item: MediaItem): void {
     if (item.path !== this.#item?.path) void this.play(item);
-    else if (this.#audio.paused) void this.#audio.play();
+    else if (this.#audio.paused) void this.#audio.play().catch(() => undefined);
     else this.#audio.pause();
   }
 

@@ -8,7 +8,7 @@ import { createIcon } from '../../core/ui/icons';
 import type { MenuItem } from '../../core/ui/menu-items';
 import { LongTable } from '../../core/ui/table/long-table';
 import { keepTypingKeys } from '../../core/ui/text-keys';
-import { openItems } from '../open';
+import { type OpenableItem, openItems } from '../open';
 import { cloudParentPath, isFolderItem, ombrixSdk, signInToCloud } from '../sdk';
 import { createFolderTree } from './folder-tree';
 import {
@@ -153,21 +153,21 @@ export function createMediaBrowserPane(app: App): MediaBrowserPane {
 
   async function openSelected(): Promise<void> {
     if (selected && isFolderItem(selected)) return folders.open(selected.path);
-    const opened = await openFiles(true);
+    const opened = await openItems(app, await openableItems());
     if (opened.length > 0) app.dock?.openPanel('editor');
   }
 
   async function insertSelected(): Promise<void> {
-    const docs = await openFiles(false);
-    if (docs.length > 0) await app.commands.run('mt.insertFiles', { docs });
+    const items = await openableItems();
+    const docs = await openItems(app, items, { activate: false });
+    if (docs.length > 0) await app.commands.run('mt.insertFiles', { docs, items });
   }
 
-  async function openFiles(activate: boolean) {
+  async function openableItems(): Promise<OpenableItem[]> {
     const file = selectedFile();
     if (!file) return [];
     preview.stop();
-    const items = await resolveDroppedItems([referenceTo(file)]);
-    return openItems(app, items as Parameters<typeof openItems>[1], { activate });
+    return (await resolveDroppedItems([referenceTo(file)])) as OpenableItem[];
   }
 
   table.body.addEventListener('click', (event) => {

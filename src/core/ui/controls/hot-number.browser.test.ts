@@ -42,6 +42,14 @@ test.for([
   expect(hot.getValue()).toBe(accepted ?? 50);
 });
 
+test('a digit typed on the number itself begins a new one', async () => {
+  const { hot, onChange } = showHotNumber();
+  hot.focus();
+  await userEvent.keyboard('20{Enter}');
+  expect(onChange.mock.calls).toEqual([[20]]);
+  expect(document.activeElement).toBe(hot);
+});
+
 test('looking at a rounded value does not round it, and Tab goes on to the next control', async () => {
   const { hot, onChange } = showHotNumber({ value: 15.734, format: (value) => `${value.toFixed(1)} kHz` });
   hot.click();

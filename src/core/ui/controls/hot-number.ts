@@ -36,7 +36,7 @@ const clickSlop = 3;
 const unitAtEnd = /(?<=[\d\s])\s*(?:dB|%|Hz|ms|s)$/i;
 
 /**
- * A number to drag sideways, to click and type over, or to change by keys. It stands where a text field would, and
+ * A number to drag sideways, to type over, or to change by keys. It stands where a text field would, and
  * takes less room than a slider.
  */
 export function createHotNumber(options: HotNumberOptions): HotNumber {
@@ -131,6 +131,12 @@ export function createHotNumber(options: HotNumberOptions): HotNumber {
           return max;
       }
     };
+    if (/^[\d.,-]$/.test(event.key)) {
+      // The field has the focus before the key is typed, so its text gives way to it.
+      edit();
+      event.stopPropagation();
+      return;
+    }
     if (event.key === 'Enter' || event.key === 'F2') edit();
     else {
       const target = next();

@@ -36,7 +36,7 @@ export function renderChannelMap({ prefs, engine }: App, direction: 'input' | 'o
   const button = (label: string, onclick: () => void) =>
     buildElement('button.button', { type: 'button', onclick }, label);
   const el = buildElement(
-    'div.channel-map',
+    'div.device-channels',
     buildElement('p.help', deviceLine(engine, direction)),
     buildElement(
       'table',
