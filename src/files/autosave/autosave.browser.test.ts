@@ -137,6 +137,17 @@ test('a download may have been refused, so its copy stays until the file is clos
   await expect.poll(tabsOfRecords).toEqual([]);
 });
 
+test('of a page that is closed, the next one offers what was unsaved, but not what was downloaded', async () => {
+  const { app, autosave } = openTab('closed');
+  const [downloaded] = ['downloaded.wav', 'unsaved.wav'].map((name) => openChanged(app, name));
+  downloaded.source = { type: 'download' };
+  downloaded.markSaved();
+  await autosave.run();
+  dispatchEvent(new PageTransitionEvent('pagehide'));
+  expect(await openTab('next').autosave.check()).toMatchObject([{ name: 'unsaved.wav' }]);
+  expect(await tabsOfRecords()).toEqual(['closed']);
+});
+
 test('each pass writes what is new, also of a file that is being recorded into', async () => {
   const { app, autosave } = openTab();
   const write = vi.spyOn(store, 'write');

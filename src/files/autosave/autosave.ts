@@ -6,6 +6,7 @@ import { createMarker, sortMarkers } from '../../core/documents/markers';
 import type { Recording } from '../../recording/recording';
 import { runFileTask } from '../file-task';
 import { keepStorage } from '../persistent-storage';
+import { leaveForRemoval, takeLeftCopies } from './closed-copies';
 import { type AutosaveRecord, buildAutosaveRecord, pickAutosaveDocuments } from './record';
 import { SampleFiles } from './sample-files';
 import { usableStorage } from './storage-budget';
@@ -66,6 +67,9 @@ export class Autosave {
     document.addEventListener('visibilitychange', () => {
       if (document.hidden && !this.stopped) this.run();
     });
+    addEventListener('pagehide', ({ persisted }) => {
+      if (!persisted) leaveForRemoval(this.#keysOfSaved());
+    });
     this.start();
   }
 
@@ -104,6 +108,7 @@ export class Autosave {
 
   /** What pages that are gone have left behind, the latest first. */
   async check(): Promise<AutosaveRecord[]> {
+    await this.discard(takeLeftCopies().map((key) => ({ key })));
     const records = await this.store.list().catch(() => []);
     const live = await liveTabs(this.#tab);
     const recovered = await claimedCopies();
@@ -135,7 +140,7 @@ export class Autosave {
     return recovered;
   }
 
-  async discard(records: readonly AutosaveRecord[]): Promise<void> {
+  async discard(records: readonly Pick<AutosaveRecord, 'key'>[]): Promise<void> {
     for (const { key } of records) await this.#remove(key);
   }
 
@@ -236,6 +241,14 @@ export class Autosave {
     const copy: Copy = { key, samples: new SampleFiles(key), state: null, origins: new Set() };
     this.#copies.set(id, copy);
     return copy;
+  }
+
+  /** Closing the page closes the files that were downloaded, too. */
+  #keysOfSaved(): string[] {
+    return openAudioDocuments(this.#app)
+      .filter((document) => !document.dirty && needsCopy(document))
+      .map((document) => this.#copyOf(document))
+      .flatMap(({ key, origins }) => [key, ...origins]);
   }
 
   #drop(id: string): void {
