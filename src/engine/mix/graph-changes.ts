@@ -29,12 +29,19 @@ export class GraphSender {
     this.#tracks = new Map(packed.tracks.map((track) => [track.id, track]));
     this.#tables = new Set(tablesOf(packed).map(([name]) => name));
 
-    const packTable = (entry: ChainEntry, table: ChainData): ChainData => {
-      if (sentTables.has(nameOf(entry, table))) return { ...table, values: nothing };
-      // Copied here, since a thread that takes in an array holds up the sound for as long as that takes.
-      const values = new Float32Array(table.values);
-      moving.push(values.buffer);
-      return { ...table, values };
+    // Copied here, since the audio thread would hold up the sound while it takes in a long array.
+    const move = <Values extends Float32Array | Float64Array>(values: Values): Values => {
+      const copy = values.slice() as Values;
+      moving.push(copy.buffer as ArrayBuffer);
+      return copy;
+    };
+    const packTable = (entry: ChainEntry, table: ChainData): ChainData => ({
+      ...table,
+      values: sentTables.has(nameOf(entry, table)) ? nothing : move(table.values),
+    });
+    const packClips = (group: ClipGroup): ClipGroup => {
+      const { rows } = group.clips;
+      return rows.length < longRows ? group : { ...group, clips: { ...group.clips, rows: move(rows) } };
     };
     const packTables = <Host extends { fx?: ChainEntry[] }>(host: Host): Host => {
       if (!host.fx?.some(({ data }) => data)) return host;
@@ -50,7 +57,8 @@ export class GraphSender {
       tracks: packed.tracks.map((track) => {
         const sent = sentTracks.get(track.id);
         if (sent === track) return track.id;
-        const clips = sent?.clips === track.clips ? undefined : track.clips.map(packTables);
+        const clips =
+          sent?.clips === track.clips ? undefined : track.clips.map((group) => packTables(packClips(group)));
         return { ...packTables(track), clips };
       }),
     };
@@ -79,6 +87,9 @@ export class GraphReceiver {
 }
 
 const nothing = new Float32Array(0);
+
+/** From so many numbers on it pays to move a table of clips. */
+const longRows = 10_000;
 
 function tablesOf(graph: PackedGraph): [name: string, table: ChainData][] {
   return effectsOf(graph).flatMap((entry) =>
