@@ -54,6 +54,8 @@ export class App extends Emitter<AppEvents> {
   dock: Dock | null = null;
   lastCommand: { id: string; args?: CommandArguments } | null = null;
   layoutMode: LayoutMode = 'desktop';
+  /** The window has little height, as on a phone held sideways: the editor gets all that can be spared. */
+  lowWindow = false;
   statusMessage = '';
   readonly #closing = new Map<AppDocument, Promise<boolean>>();
 
@@ -183,7 +185,7 @@ export class App extends Emitter<AppEvents> {
   }
 
   currentLayout(): LayoutNode {
-    if (this.layoutMode !== 'desktop') return fixedLayouts[this.layoutMode]();
+    if (this.layoutMode !== 'desktop') return fixedLayouts[this.lowWindow ? 'low' : this.layoutMode]();
     const name = this.prefs.get('workspace');
     for (const key of ['layouts', 'savedLayouts', 'customWorkspaces'] as const) {
       const layout = readLayouts(this.prefs.get(key)).get(name);

@@ -24,6 +24,8 @@ export interface Command {
    * something that only it can end.
    */
   busy?(app: App): unknown;
+  /** Not run a second time while it still runs, such as while its dialog is being fetched. */
+  once?: boolean;
   /** A successful run becomes the App's `lastCommand`, which Repeat Last Command runs again. */
   repeatable?: boolean;
   /** One of the commands made per effect; favorites record these in their own way. */

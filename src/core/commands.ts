@@ -22,6 +22,7 @@ export class CommandRegistry {
   /** The user's own keys by command id. An empty list means that the command has none. */
   overrides: Map<string, string[]>;
   readonly watchers = new Set<CommandWatcher>();
+  readonly #running = new Set<Command>();
   readonly app: App;
 
   constructor(app: App) {
@@ -124,6 +125,11 @@ export class CommandRegistry {
       return undefined;
     }
     if (!this.isEnabled(id, args)) return undefined;
+    const registered = this.commands.get(id);
+    if (registered?.once) {
+      if (this.#running.has(registered)) return undefined;
+      this.#running.add(registered);
+    }
     try {
       for (const watcher of [...this.watchers]) watcher.before?.(id, args);
       const result = await command.run(this.app, args);
@@ -135,6 +141,8 @@ export class CommandRegistry {
       const message = error instanceof Error ? error.message : '';
       this.app.notify(message || 'Something went wrong.', { error: true });
       return undefined;
+    } finally {
+      if (registered) this.#running.delete(registered);
     }
   }
 

@@ -215,7 +215,7 @@ const settings = {
   insertMultiple: 'tracks',
   clipStretchMode: 'realtime',
   returnToStartOn: 'first',
-  scrollAfterReturn: false,
+  scrollAfterReturn: true,
   stopAtSelectionEnd: true,
   scrollWave: 'page',
   scrollMulti: 'page',

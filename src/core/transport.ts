@@ -167,7 +167,7 @@ export class Transport {
       const returns = prefs.get('returnToStart') && start !== null;
       const atOnce = returns && prefs.get('returnToStartOn') !== 'second';
       if (atOnce) this.#returnTo(start);
-      else active.setCursor(frame);
+      else this.#putCursor(active, frame);
       if (returns && !atOnce) this.pendingReturn = start;
     }
     this.#app.emit('transport', 'stopped');
@@ -177,11 +177,17 @@ export class Transport {
     const { active, prefs } = this.#app;
     this.pendingReturn = null;
     if (!active) return;
-    active.setCursor(frame);
-    const { start, end } = active.view;
-    if (!prefs.get('scrollAfterReturn') || (frame >= start && frame <= end)) return;
+    if (prefs.get('scrollAfterReturn')) this.#putCursor(active, frame);
+    else active.setCursor(frame);
+  }
+
+  /** Puts the cursor on a frame, in sight. */
+  #putCursor(document: AppDocument, frame: number): void {
+    document.setCursor(frame);
+    const { start, end } = document.view;
+    if (frame >= start && frame <= end) return;
     const span = end - start;
-    active.setView(frame - span / 10, frame + span * 0.9);
+    document.setView(frame - span / 10, frame + span * 0.9);
   }
 
   #followDocument(document: AppDocument, kind: string): void {

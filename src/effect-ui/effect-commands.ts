@@ -38,6 +38,7 @@ function registerEffectCommand({ commands }: App, { id, name, params, measureOnl
   commands.register({
     id: `fx.${id}`,
     label: params.length > 0 ? `${name}...` : name,
+    once: params.length > 0,
     effectCommand: true,
     repeatable: !measureOnly,
     enabled: (app) => getEffect(id) && (activeAudioDocument(app)?.length ?? 0) > 0,

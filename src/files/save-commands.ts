@@ -24,11 +24,13 @@ export const saveCommands: Command[] = [
   audioCommand({
     id: 'file.exportFile',
     label: 'File...',
+    once: true,
     run: async (document, app) => (await import('./save')).saveDocumentAs(app, document),
   }),
   audioCommand({
     id: 'file.saveSelectionAs',
     label: 'Save Selection As...',
+    once: true,
     enabled: hasSelection,
     async run(document, app) {
       const { saveDocumentAs } = await import('./save');
@@ -39,6 +41,7 @@ export const saveCommands: Command[] = [
   audioCommand({
     id: 'file.download',
     label: 'Download to This Device...',
+    once: true,
     run: async (document, app) =>
       (await import('./save')).saveDocumentAs(app, document, { mode: 'download' }),
   }),
@@ -62,5 +65,10 @@ export const saveCommands: Command[] = [
 ];
 
 function saveCommand(id: string, label: string, options: { saveAs?: boolean; copy?: boolean }): Command {
-  return audioCommand({ id, label, run: (document, app) => app.files!.saveDocument(document, options) });
+  return audioCommand({
+    id,
+    label,
+    once: options.saveAs || options.copy,
+    run: (document, app) => app.files!.saveDocument(document, options),
+  });
 }

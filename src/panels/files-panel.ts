@@ -36,7 +36,7 @@ export function createFilesPanel(app: App): PanelInstance {
     commandButton(app, 'file.import', 'download', 'Import'),
     commandButton(app, 'file.newAudio', 'file-plus', 'New Audio File'),
     commandButton(app, 'mt.insertFiles', 'mode-multitrack', 'Insert into Multitrack'),
-    commandButton(app, 'file.close', 'trash-2', 'Close'),
+    commandButton(app, 'file.close', 'x', 'Close'),
   ];
   const headers = new SortHeaders(fileListColumns, (sort) => prefs.set('filesSort', sort));
   const table = new LongTable<FileRow>({
@@ -59,8 +59,11 @@ export function createFilesPanel(app: App): PanelInstance {
   function draw(): void {
     const hidden = readHiddenFileColumns(prefs);
     const sort = readFileSort(prefs);
-    columns = fileListColumns.filter(({ id }) => !hidden.has(id));
     listed = filterFileList(app.documents, search.value, sort);
+    // Where nothing is changed, names have the room of the empty column.
+    if (!listed.some(({ dirty }) => dirty)) hidden.add('status');
+    columns = fileListColumns.filter(({ id }) => !hidden.has(id));
+    table.el.style.setProperty('--status-width', hidden.has('status') ? '0px' : '58px');
     headers.show(sort);
     headers.cells.get('name')!.colSpan = nameSpan(columns);
     table.setColumns(columns.map(({ id }) => headers.cells.get(id)!));

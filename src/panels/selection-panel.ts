@@ -23,6 +23,9 @@ type Part = (typeof parts)[number];
 /** The selection and the visible range as times that can be typed. */
 export function createSelectionPanel(app: App): PanelInstance {
   const fields: TimeField[] = [];
+  const names: HTMLElement[] = [];
+  let size = { width: 0, height: 0 };
+  let fitted = '';
   const { redraw, show, hide } = redrawWhileShown(draw);
 
   function createRow(
@@ -44,7 +47,7 @@ export function createSelectionPanel(app: App): PanelInstance {
     });
     return buildElement(
       'tr',
-      buildElement('th', { scope: 'row' }, name),
+      names[names.push(buildElement('th', { scope: 'row', 'aria-label': name }, name)) - 1],
       inputs.map((input) => buildElement('td', input)),
     );
   }
@@ -60,7 +63,19 @@ export function createSelectionPanel(app: App): PanelInstance {
 
   function draw(): void {
     for (const field of fields) if (field.input !== document.activeElement) showValue(field);
-    table.style.setProperty('--chars', String(Math.max(8, ...fields.map(({ shown }) => shown.length))));
+    fitToPanel();
+  }
+
+  /** Arranges the table for the panel's size. Style sheets could, but it would cost half of a frame while playing. */
+  function fitToPanel(): void {
+    const fitting = fitTable(size, Math.max(8, ...fields.map(({ shown }) => shown.length)));
+    const key = JSON.stringify(fitting);
+    if (key === fitted) return;
+    fitted = key;
+    table.className = fitting.looks;
+    table.style.setProperty('--text-size', `${fitting.textSize}px`);
+    table.style.setProperty('--text-inset', `${fitting.inset}px`);
+    names[0].textContent = fitting.looks.includes('short-names') ? 'Sel.' : 'Selection';
   }
 
   function showValue(field: TimeField): void {
@@ -102,7 +117,37 @@ export function createSelectionPanel(app: App): PanelInstance {
     ['Start', 'End', 'Duration'].map((label) => buildElement('th', { scope: 'col' }, label)),
   );
   const table = buildElement('table', buildElement('thead', header), buildElement('tbody', rows));
-  return { el: buildElement('div.selection-panel', { onfocusout: redraw }, table), show, hide };
+  const el = buildElement('div.selection-panel', { onfocusout: redraw }, table);
+  new ResizeObserver(([{ contentRect }]) => {
+    size = contentRect;
+    fitToPanel();
+  }).observe(el);
+  return { el, show, hide };
+}
+
+/** How the table's times, so many characters long, fit into a panel: the classes of its looks, and sizes in pixels. */
+function fitTable({ width, height }: { width: number; height: number }, chars: number) {
+  const largest = 12;
+  const smallest = 10;
+  const widthAt = (textSize: number) => chars * textSize * 0.57;
+  const narrow = width < 230;
+  const turned = narrow && height >= 88;
+  // What the names and the frames leave to each text.
+  const besideShortNames = (width - 71) / 3;
+  const nameless = narrow && !turned && besideShortNames < widthAt(smallest);
+  const beside = narrow ? (nameless ? (width - 45) / 3 : besideShortNames) : (width - 95) / 3;
+  const room = turned ? (width - 82) / 2 : beside;
+  const looks = [
+    turned && 'turned',
+    !turned && narrow && (nameless ? 'nameless' : 'short-names'),
+    !turned && height < 92 && (height < 66 ? 'lowest' : 'low'),
+    !turned && height < 57 && 'headless',
+  ];
+  return {
+    looks: looks.filter(Boolean).join(' '),
+    textSize: Math.min(largest, Math.max(smallest, Math.floor((room / widthAt(1)) * 10) / 10)),
+    inset: Math.min(8, Math.max(2, Math.floor(2 + (room - widthAt(largest)) / 2))),
+  };
 }
 
 /** Without a selection, the cursor as an empty one. */

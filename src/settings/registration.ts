@@ -31,8 +31,8 @@ export function registerSettings(app: App): void {
   const showShortcuts = async () => (await import('./shortcuts/dialog')).showShortcutsDialog(app);
   commands.register([
     ...preferenceCommands,
-    { id: 'edit.keyboardShortcuts', label: 'Keyboard Shortcuts...', run: showShortcuts },
-    { id: 'help.shortcuts', label: 'Keyboard Shortcuts', run: showShortcuts },
+    { id: 'edit.keyboardShortcuts', label: 'Keyboard Shortcuts...', once: true, run: showShortcuts },
+    { id: 'help.shortcuts', label: 'Keyboard Shortcuts', once: true, run: showShortcuts },
     { id: 'file.importSettings', label, enabled, run: importSettings },
     { id: 'file.exportSettings', label, enabled, run: exportSettings },
     spokenSwitch(

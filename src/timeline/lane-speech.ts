@@ -23,6 +23,8 @@ export class LaneSpeech {
     this.#edit = undefined;
   }, announceDelayMs);
   #edit?: string;
+  /** What has moved last is what people ask for. */
+  #moved: 'cursor' | 'selection' = 'selection';
 
   constructor(view: TimelineView, { role, title, hint }: LaneTexts) {
     const { doc, surface } = view;
@@ -44,6 +46,7 @@ export class LaneSpeech {
   /** Says which edit was made, or where a command has gone. Sound that plays or is recorded speaks for itself. */
   follow({ kind, label }: DocumentChange): void {
     if (kind === 'rename') this.#nameLanes();
+    if (kind === 'cursor' || kind === 'selection') this.#moved = kind;
     const { app, doc } = this.#view;
     if (app.active !== doc || app.engine.playing || app.recording) return;
     if (kind === 'edit') this.#edit = label;
@@ -58,6 +61,7 @@ export class LaneSpeech {
     const { app, doc, playhead } = this.#view;
     const { start, end } = doc.selection;
     const time = (frame: number) => app.formatTime(frame, doc.sampleRate);
-    return doc.hasSelection ? `Selection ${time(start)} to ${time(end)}` : `Playhead ${time(playhead)}`;
+    const selected = doc.hasSelection && this.#moved === 'selection';
+    return selected ? `Selection ${time(start)} to ${time(end)}` : `Playhead ${time(playhead)}`;
   }
 }

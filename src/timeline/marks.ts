@@ -1,22 +1,19 @@
-import { type Marker, markerEnd } from '../core/documents/markers';
+import { type Marker, markerEdges, markerTypes } from '../core/documents/markers';
 import { readCssVar } from '../core/ui/colors';
 import type { CrispCanvas } from '../core/ui/crisp-canvas';
 import { markerColor } from './marker-color';
 import type { TimelineView } from './timeline-view';
 
-/** Draws the markers over the whole height, unless the settings keep them to the ruler. */
+/** Draws where markers begin and end over the whole height, unless the settings keep them to the ruler. */
 export function drawMarkerLines(canvas: CrispCanvas, view: TimelineView, markers: readonly Marker[]): void {
   if (!view.app.prefs.get('showMarkerLines')) return;
-  for (const marker of markers) {
-    if (marker.duration === 0) continue;
-    const left = view.xOf(marker.start);
-    const right = view.xOf(markerEnd(marker));
-    if (right < 0 || left > canvas.width) continue;
-    canvas.fill(readCssVar('--marker-range'), left, 0, right, canvas.height);
-  }
-  for (const { start, type } of markers) {
-    const x = view.xOf(start);
-    if (x >= 0 && x <= canvas.width) canvas.dashed(markerColor(type), x);
+  for (const { id } of markerTypes) {
+    const ofType = markers.filter(({ type }) => type === id);
+    const places = markerEdges(ofType).map((frame) => view.xOf(frame));
+    canvas.dashed(
+      markerColor(id),
+      places.filter((x) => x >= 0 && x <= canvas.width),
+    );
   }
 }
 

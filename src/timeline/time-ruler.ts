@@ -13,6 +13,8 @@ const grabDistance = 5;
 /** Flags stand in the ruler's lower part; a press above them always moves the playhead. */
 const flagsFrom = 0.45;
 const flagHeight = 10;
+/** Between two labels, in pixels. */
+const labelGap = 9;
 
 /**
  * The strip of times above a timeline, with the selection and the markers. A press puts the playhead there;
@@ -35,8 +37,10 @@ export class TimeRuler {
     this.#host = host;
     onDrag(this.el, (event) => this.#press(event));
     this.el.addEventListener('pointermove', (event) => {
-      const onFlag = event.buttons === 0 && this.#flagAt(event);
-      this.el.style.cursor = onFlag ? 'ew-resize' : '';
+      if (event.buttons !== 0) return;
+      const marker = this.#flagAt(event);
+      this.el.style.cursor = marker ? 'ew-resize' : '';
+      this.el.title = marker ? this.#describe(marker) : '';
     });
     this.el.addEventListener('dblclick', ({ offsetX }) => {
       const marker = this.#markerNear(offsetX);
@@ -78,7 +82,7 @@ export class TimeRuler {
     const left = Math.max(0, this.xOf(start, timeline));
     const right = Math.min(width, this.xOf(end, timeline));
     if (right > left) canvas.fill(readCssVar('--accent-soft'), left, height - 6, right, height);
-    for (const marker of timeline.markers) this.#drawMarker(marker, timeline);
+    this.#drawMarkers(timeline);
     this.el.ariaValueMax = String(Math.round(timeline.length / timeline.rate));
   }
 
@@ -94,18 +98,42 @@ export class TimeRuler {
     context.font = canvasLabelFont;
     context.textBaseline = 'top';
     const unit = rulerUnit(scale.format);
-    const labelsFrom = context.measureText(unit).width + 9;
+    let free = context.measureText(unit).width + labelGap;
+    let last = '';
     for (const frame of multiplesBetween(ticks.major, start, end)) {
       const x = this.xOf(frame, timeline);
       this.#canvas.upright(tickColor, x, height - 9);
       const label = ticks.label(frame);
       const labelWidth = context.measureText(label).width;
       const left = Math.min(width - labelWidth - 1, x - labelWidth / 2);
+      // Ticks that stand closer than the format can tell apart have one label.
+      if (left < free || label === last) continue;
       context.fillStyle = readCssVar('--text-dim');
-      if (left >= labelsFrom) context.fillText(label, left, 3);
+      context.fillText(label, left, 3);
+      free = left + labelWidth + labelGap;
+      last = label;
     }
     context.fillStyle = readCssVar('--text-dim');
     context.fillText(unit, 3, 3);
+  }
+
+  /** Of markers that share a column the first is drawn, and every selected one. */
+  #drawMarkers(timeline: Timeline): void {
+    const taken = new Set<number>();
+    for (const marker of timeline.markers) {
+      const column = Math.round(this.xOf(marker.start, timeline));
+      if (marker.duration === 0 && !marker.selected && taken.has(column)) continue;
+      taken.add(column);
+      this.#drawMarker(marker, timeline);
+    }
+  }
+
+  #describe({ name, start, duration }: TimelineMarker): string {
+    const { rate } = this.#host.timeline();
+    const times = (duration > 0 ? [start, start + duration] : [start]).map((frame) =>
+      this.#app.formatTime(frame, rate),
+    );
+    return `${name || 'Marker'}, ${times.join(' – ')}`;
   }
 
   #drawMarker(marker: TimelineMarker, timeline: Timeline): void {

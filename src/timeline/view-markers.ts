@@ -30,12 +30,12 @@ export class ViewMarkers {
   move(id: string, frame: number, preview: boolean): void {
     const { doc } = this.#view;
     const { markers } = doc.state;
-    const { duration = 0 } = markers.find((marker) => marker.id === id) ?? {};
+    const { duration = 0, start: from } = markers.find((marker) => marker.id === id) ?? {};
     const start = Math.max(0, Math.min(doc.extent - duration, Math.round(frame)));
     this.#dragged = preview ? { id, start } : null;
     this.#view.invalidate('ruler');
     this.#view.invalidate('overlay');
-    if (preview) return;
+    if (preview || start === from) return;
     const moved = markers.map((marker) => (marker.id === id ? { ...marker, start } : marker));
     doc.apply('Move Marker', { ...doc.state, markers: sortMarkers(moved) });
   }

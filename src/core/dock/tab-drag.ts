@@ -46,6 +46,15 @@ export function startTabDrag(dock: Dock, id: string, press: PointerEvent): void 
   addEventListener('pointermove', follow, { signal });
   addEventListener('pointercancel', end, { signal });
   addEventListener(
+    'keydown',
+    (event) => {
+      if (event.key !== 'Escape' || !ghost.isConnected) return;
+      event.stopPropagation();
+      end();
+    },
+    { signal, capture: true },
+  );
+  addEventListener(
     'pointerup',
     () => {
       end();

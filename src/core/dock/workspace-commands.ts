@@ -35,6 +35,7 @@ const workspaceCommands: readonly Command[] = [
   {
     id: 'workspace.edit',
     label: 'Edit Workspaces...',
+    once: true,
     run: async (app) => (await import('./edit-workspaces')).editWorkspaces(app),
   },
   {

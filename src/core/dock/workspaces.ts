@@ -90,9 +90,9 @@ export const builtInWorkspaces = new Map<string, () => LayoutNode>([
       column([5, 1], panels('editor mixer'), row([1, 1, 2], panels('transport'), panels('time'), panels('levels'))))],
 ]);
 
-/** Narrow windows have one arrangement each. */
+/** Narrow windows have one arrangement each, and those that are low as well show one panel at a time. */
 // biome-ignore format: the lines show how the panels lie
-export const fixedLayouts: Record<'phone' | 'tablet', () => LayoutNode> = {
+export const fixedLayouts: Record<'phone' | 'tablet' | 'low', () => LayoutNode> = {
   tablet: () =>
     row([3, 1.15],
       column([6, 1], panels('editor mixer'), panels('levels')),
@@ -103,6 +103,8 @@ export const fixedLayouts: Record<'phone' | 'tablet', () => LayoutNode> = {
     column([3, 1.5],
       panels('editor mixer'),
       panels('levels files effects markers history properties selection favorites assistant media tracks trackPanner')),
+  low: () =>
+    panels('editor mixer levels files effects markers history properties selection favorites assistant media tracks trackPanner'),
 };
 
 /** The well-formed layouts among stored ones, by workspace name. */

@@ -77,6 +77,8 @@ export abstract class TimelineDocument<State extends TimelineState>
   view: Required<DocumentView> = { start: 0, end: 0, amp: 1 };
   selection: DocumentSelection = { start: 0, end: 0 };
   cursor = 0;
+  /** Whether the view shows all there is. It goes on doing so when that becomes longer or shorter. */
+  #showsAll = true;
   /** Every edit passes them in this order before it is recorded. */
   readonly filters: EditFilter<State>[] = [];
 
@@ -197,6 +199,7 @@ export abstract class TimelineDocument<State extends TimelineState>
     const span = Math.min(Math.max(shortestView, end - start), Math.max(extent, this.sampleRate));
     const from = Math.min(Math.max(0, start), Math.max(0, extent - span));
     this.view = { start: from, end: from + span, amp: this.view.amp };
+    this.#showsAll = from === 0 && this.view.end === this.fullSpan;
     if (!silent) this.emit('change', { kind: 'view' });
   }
 
@@ -208,7 +211,8 @@ export abstract class TimelineDocument<State extends TimelineState>
 
   /** Brings view, selection and cursor back inside a document that got shorter. */
   clampView(): void {
-    this.setView(this.view.start, this.view.end, { silent: true });
+    const { start, end } = this.#showsAll ? { start: 0, end: this.fullSpan } : this.view;
+    this.setView(start, end, { silent: true });
     this.setSelection(this.selection.start, this.selection.end, { silent: true });
     this.setCursor(this.cursor, { silent: true });
   }

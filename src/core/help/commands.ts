@@ -12,6 +12,7 @@ const helpCommands: Command[] = [
   {
     id: 'help.gettingStarted',
     label: 'Getting Started',
+    once: true,
     run: async (app) => (await import('./getting-started')).showGettingStarted(app),
   },
   {
@@ -29,6 +30,7 @@ const helpCommands: Command[] = [
   {
     id: 'help.about',
     label: 'About Quavelle',
+    once: true,
     run: async () => (await import('./about')).showAbout(),
   },
   ...(projectPage ? projectCommands(projectPage) : []),

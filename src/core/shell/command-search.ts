@@ -50,6 +50,8 @@ export function createCommandSearch(app: App): HTMLElement {
         if (reason === 'activate') leave();
       },
     });
+    // What Enter would run.
+    firstResult()?.classList.add('menu-choice');
     input.focus();
   }
 

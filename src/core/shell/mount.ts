@@ -2,6 +2,7 @@ import type { App, LayoutMode } from '../app';
 import { Dock } from '../dock/dock';
 import { buildElement } from '../ui/element';
 import { oncePerFrame } from '../ui/frames';
+import { isTextField } from '../ui/text-keys';
 import { announce } from '../ui/toast';
 import { createAppBar } from './app-bar';
 import { acceptDroppedFiles } from './drop-files';
@@ -37,12 +38,20 @@ export function mountShell(app: App, container: HTMLElement): void {
   const dock = new Dock(app, main);
   app.dock = dock;
   dock.on('change', () => app.saveLayout());
+  let width = 0;
   const fitLayout = () => {
-    const mode = layoutModeForWidth(innerWidth);
-    if (mode === app.layoutMode && dock.groups.length > 0) return;
+    // The keyboard of a tablet takes half of the window's height for as long as someone types.
+    if (innerWidth === width && isTextField(document.activeElement)) return;
+    width = innerWidth;
+    const low = isLowWindow(width, innerHeight);
+    const fitting = layoutModeForWidth(width);
+    const mode = low && fitting === 'tablet' ? 'phone' : fitting;
+    if (mode === app.layoutMode && low === app.lowWindow && dock.groups.length > 0) return;
     // The mode comes first: the dock reports its new layout at once, and only desktop layouts are kept.
     app.layoutMode = mode;
+    app.lowWindow = low;
     document.documentElement.dataset.layout = mode;
+    document.documentElement.toggleAttribute('data-low', low);
     dock.setLayout(app.currentLayout());
     refreshSoon();
   };
@@ -62,4 +71,9 @@ export function mountShell(app: App, container: HTMLElement): void {
 export function layoutModeForWidth(width: number): LayoutMode {
   if (width < 700) return 'phone';
   return width < 1100 ? 'tablet' : 'desktop';
+}
+
+/** A phone held sideways, or a laptop at twice the usual zoom. */
+function isLowWindow(width: number, height: number): boolean {
+  return height < 540 && width > height;
 }

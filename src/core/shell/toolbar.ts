@@ -2,6 +2,7 @@ import type { App } from '../app';
 import { buildElement } from '../ui/element';
 import { commandButtonRow, refreshCommandButtons } from './command-buttons';
 import { createCommandSearch } from './command-search';
+import { LowWindowBar } from './low-window-bar';
 import { createEditorSwitch, displayButtons, toolButtons } from './tool-buttons';
 import './toolbar.css';
 import { createWorkspaceTabs } from './workspace-tabs';
@@ -12,9 +13,11 @@ export function createToolbar(app: App) {
   const displays = commandButtonRow(app, displayButtons).list;
   const tools = commandButtonRow(app, toolButtons).list;
   const workspaces = createWorkspaceTabs(app);
+  const lowBar = new LowWindowBar(app);
   const group = (label: string, buttons: HTMLElement[]) =>
     buildElement('div.toolbar-group', { role: 'group', 'aria-label': label }, buttons);
   const el = buildElement('div.main-toolbar', { role: 'toolbar', 'aria-label': 'Main toolbar' }, [
+    lowBar.el,
     editorSwitch.el,
     group('Display', displays),
     group('Tools', tools),
@@ -28,6 +31,7 @@ export function createToolbar(app: App) {
       editorSwitch.update();
       refreshCommandButtons(app, [...displays, ...tools]);
       workspaces.update();
+      lowBar.update();
     },
   };
 }

@@ -30,6 +30,7 @@ export function createWorkspaceTabs(app: App) {
         role: 'tab',
         'aria-selected': String(selected),
         tabIndex: selected ? 0 : -1,
+        title: name,
         onclick: () => selected || app.setWorkspace(name),
         onkeydown: (event: KeyboardEvent) => {
           const target = tabForKey(event, names.indexOf(name), names.length);

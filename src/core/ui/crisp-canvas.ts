@@ -14,6 +14,9 @@ export function fitCanvas(canvas: HTMLCanvasElement, width: number, height: numb
   canvas.style.imageRendering = 'pixelated';
 }
 
+/** By dash length and colour. */
+const dashPatterns = new Map<string, CanvasPattern>();
+
 /**
  * A surface for rulers, grids and marks. It is drawn on in layout pixels, but every edge falls on a whole
  * device pixel, so that lines are sharp and equally strong at any zoom of the page.
@@ -68,18 +71,33 @@ export class CrispCanvas {
     this.fill(color, left, top, right, top + this.#hairline);
   }
 
-  /** An upright line of short dashes over the whole height. */
-  dashed(color: string, x: number): void {
-    const { context } = this;
-    const middle = this.#snap(x) + this.#hairline / 2;
-    context.strokeStyle = color;
-    context.lineWidth = this.#hairline;
-    context.setLineDash([3, 3]);
-    context.beginPath();
-    context.moveTo(middle, 0);
-    context.lineTo(middle, this.height);
-    context.stroke();
-    context.setLineDash([]);
+  /** Upright lines of short dashes over the whole height. Of those in one place, one is drawn. */
+  dashed(color: string, places: readonly number[]): void {
+    if (places.length === 0) return;
+    const { context, dpr, el } = this;
+    context.save();
+    context.resetTransform();
+    context.fillStyle = this.#dashes(color);
+    for (const column of new Set(places.map((x) => Math.round(x * dpr)))) {
+      context.fillRect(column, 0, Math.max(1, Math.floor(dpr)), el.height);
+    }
+    context.restore();
+  }
+
+  /** A pattern, since the browser's own dashes take far longer for thousands of lines. */
+  #dashes(color: string): CanvasPattern {
+    const dash = Math.round(3 * this.dpr);
+    const key = `${dash} ${color}`;
+    let pattern = dashPatterns.get(key);
+    if (!pattern) {
+      const tile = new OffscreenCanvas(1, 2 * dash);
+      const context = tile.getContext('2d')!;
+      context.fillStyle = color;
+      context.fillRect(0, 0, 1, dash);
+      pattern = context.createPattern(tile, 'repeat')!;
+      dashPatterns.set(key, pattern);
+    }
+    return pattern;
   }
 
   get #hairline(): number {

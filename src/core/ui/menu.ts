@@ -315,6 +315,6 @@ function buildBackRow(label = ''): HTMLElement {
 }
 
 function findReturnFocus(app: App, anchor?: HTMLElement): HTMLElement | null {
-  if (anchor?.closest('[role="menubar"]')) return app.focusTarget();
+  if (anchor?.closest('[role="menubar"]')) return app.focusTarget() ?? anchor;
   return document.activeElement as HTMLElement | null;
 }

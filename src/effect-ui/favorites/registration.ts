@@ -69,6 +69,7 @@ export function registerFavorites(app: App): void {
     {
       id: 'fav.add',
       label: 'New Favorite...',
+      once: true,
       run: async () => (await import('./dialogs')).newFavoriteDialog(app),
     },
     { id: 'fav.edit', label: 'Edit Favorites...', run: () => app.dock?.openPanel('favorites') },

@@ -4,12 +4,18 @@ import type { App } from '../../core/app';
 export function registerGenerators(app: App): void {
   const load = () => import('./commands');
   app.commands.register([
-    { id: 'gen.tones', label: 'Tones...', run: async () => (await load()).generateTones(app) },
-    { id: 'gen.noise', label: 'Noise...', run: async () => (await load()).generateNoise(app) },
-    { id: 'gen.silence', label: 'Silence...', run: async () => (await load()).generateSilence(app) },
+    { id: 'gen.tones', label: 'Tones...', once: true, run: async () => (await load()).generateTones(app) },
+    { id: 'gen.noise', label: 'Noise...', once: true, run: async () => (await load()).generateNoise(app) },
+    {
+      id: 'gen.silence',
+      label: 'Silence...',
+      once: true,
+      run: async () => (await load()).generateSilence(app),
+    },
     {
       id: 'gen.speech',
       label: 'Speech...',
+      once: true,
       run: async () => (await import('./speech')).generateSpeech(app),
     },
   ]);

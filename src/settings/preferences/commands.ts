@@ -3,11 +3,17 @@ import { preferencePageNames } from './pages';
 
 /** One command for the page that was open last, and one a page. */
 export const preferenceCommands: readonly Command[] = [
-  { id: 'edit.preferences', label: 'Preferences...', run: async (app, args) => (await load())(app, args) },
+  {
+    id: 'edit.preferences',
+    label: 'Preferences...',
+    once: true,
+    run: async (app, args) => (await load())(app, args),
+  },
   ...Object.entries(preferencePageNames).map(
     ([category, name]): Command => ({
       id: `prefs.${category}`,
       label: `${name}...`,
+      once: true,
       run: async (app) => (await load())(app, { category }),
     }),
   ),

@@ -11,7 +11,7 @@ import {
   sortMarkers,
 } from '../../core/documents/markers';
 import { stripExtension } from '../../core/file-names';
-import { seekTo } from '../../timeline/playhead';
+import { jumpPlayheadTo } from '../../timeline/playhead';
 import { markerListText } from '../marker-list';
 
 export const markerCommands: Command[] = [
@@ -45,6 +45,7 @@ export const markerCommands: Command[] = [
   audioCommand({
     id: 'marker.rename',
     label: 'Rename Selected Marker',
+    once: true,
     enabled: (document, app, args) => args?.id || selectedMarkers(app, document, args).length > 0,
     async run(document, app, args) {
       const chosen = args?.id
@@ -118,7 +119,7 @@ export const markerCommands: Command[] = [
     label: 'Move Playhead to Previous Marker',
     run({ state }, app) {
       const edges = markerEdges(state.markers).filter((frame) => frame < app.playhead - 1);
-      seekTo(app, Math.max(0, ...edges));
+      jumpPlayheadTo(app, Math.max(0, ...edges));
     },
   }),
   audioCommand({
@@ -126,7 +127,7 @@ export const markerCommands: Command[] = [
     label: 'Move Playhead to Next Marker',
     run({ state, length }, app) {
       const edges = markerEdges(state.markers).filter((frame) => frame > app.playhead + 1);
-      seekTo(app, Math.min(length, ...edges));
+      jumpPlayheadTo(app, Math.min(length, ...edges));
     },
   }),
   audioCommand({

@@ -12,6 +12,7 @@ import type { MixPasteChoice } from '../dialogs/mix-paste';
 export const mixPasteCommand: Command = audioCommand({
   id: 'edit.mixPaste',
   label: 'Mix Paste...',
+  once: true,
   async run(document, app) {
     const { askMixPaste } = await import('../dialogs/mix-paste');
     const choice = await askMixPaste(app);

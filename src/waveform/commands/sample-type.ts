@@ -13,6 +13,7 @@ export const sampleTypeCommands: Command[] = [
   audioCommand({
     id: 'edit.convertSampleType',
     label: 'Convert Sample Type...',
+    once: true,
     async run(document, app) {
       const { askSampleType } = await import('../dialogs/sample-type');
       const choice = await askSampleType(app, document);
@@ -22,6 +23,7 @@ export const sampleTypeCommands: Command[] = [
   audioCommand({
     id: 'edit.interpretRate',
     label: 'Interpret Sample Rate...',
+    once: true,
     async run(document, app) {
       const { askInterpretedRate } = await import('../dialogs/interpret-rate');
       const rate = await askInterpretedRate(app, document);

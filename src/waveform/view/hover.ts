@@ -1,5 +1,5 @@
 import { gainToDb } from '../../core/ui/decibels';
-import { channelLabel, laneAt } from './lanes';
+import { channelLabel, channelsAt, laneAt } from './lanes';
 import { grabPixels } from './selecting';
 import type { WaveformView } from './waveform-view';
 
@@ -13,7 +13,21 @@ export function reportHover(view: WaveformView, event: PointerEvent): void {
   const { start, end } = doc.selection;
   const nearEdge = [start, end].some((edge) => Math.abs(view.frameAt(x) - edge) < grabPixels * fpp);
   const shapes = view.visibleLayers().map((layer) => layer.cursor?.(event));
-  surface.style.cursor = shapes.findLast(Boolean) ?? (doc.hasSelection && nearEdge ? 'ew-resize' : 'text');
+  const usual = doc.hasSelection && nearEdge ? 'ew-resize' : selectingCursor(view, y);
+  surface.style.cursor = shapes.findLast(Boolean) ?? usual;
+}
+
+/** Where a drag would select in one channel alone, the pointer carries the channel's name. */
+function selectingCursor(view: WaveformView, y: number): string {
+  const chosen = channelsAt(y, view.lanes(), view.waveHeight) ?? [];
+  if (chosen.filter(Boolean).length !== 1) return 'text';
+  const name = channelLabel(chosen.indexOf(true), chosen.length);
+  const beam = '<path d="M3 2h6M6 2v16M3 18h6" fill="none" stroke';
+  const text = `x="11" y="18" style="font:600 11px sans-serif" paint-order="stroke"`;
+  const picture =
+    `<svg xmlns="http://www.w3.org/2000/svg" width="32" height="20">${beam}="#000" stroke-width="3"/>` +
+    `${beam}="#fff"/><text ${text} fill="#fff" stroke="#000" stroke-width="3">${name}</text></svg>`;
+  return `url("data:image/svg+xml,${encodeURIComponent(picture)}") 6 10, text`;
 }
 
 function levelAt(view: WaveformView, frame: number, y: number) {

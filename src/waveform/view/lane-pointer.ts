@@ -7,7 +7,8 @@ import type { WaveformView } from './waveform-view';
 /** Has presses on the lanes select, unless a layer takes them for its tools. */
 export function followPointer(view: WaveformView): void {
   const pointer = new SurfacePointer(view, {
-    press: (event) => offerToLayers(view, event) ?? select(view, event, pointer.countClicks(event)),
+    press: (event) =>
+      offerToLayers(view, event) ?? new SelectingDrag(view, event, pointer.countClicks(event)),
     hover: (event) => reportHover(view, event),
     leave: () => view.app.emit('cursor-data', null),
     openMenu: (event) => openLaneMenu(view, event),
@@ -23,12 +24,4 @@ function offerToLayers(view: WaveformView, press: PointerEvent): SurfaceDrag | u
       cancel: (event) => layer.pointer?.(event, 'cancel'),
     }
   );
-}
-
-/** One press selects or places the playhead, a second one takes what is in view, a third one everything. */
-function select(view: WaveformView, press: PointerEvent, clicks: number): SurfaceDrag | undefined {
-  const { doc } = view;
-  if (clicks === 1) return new SelectingDrag(view, press);
-  if (clicks === 2) doc.setSelection(Math.max(0, doc.view.start), Math.min(doc.length, doc.view.end));
-  else doc.setSelection(0, doc.length);
 }

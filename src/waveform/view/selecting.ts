@@ -27,24 +27,30 @@ function heldEdge(
   return undefined;
 }
 
-/** A drag that selects. Let go before it has moved, it puts the playhead where it was pressed. */
+/**
+ * A drag that selects. Let go before it has moved, it puts the playhead where it was pressed; the second click in a row
+ * takes what is in view, the third one everything.
+ */
 export class SelectingDrag implements SurfaceDrag {
   started: boolean;
   readonly #view: WaveformView;
   readonly #anchor: number;
   readonly #x: number;
   readonly #threshold: number;
+  readonly #clicks: number;
   readonly #before: { selection: DocumentSelection; cursor: number };
   /** What to select in; undefined leaves the channels as they are. */
   readonly #channels: boolean[] | undefined;
 
-  constructor(view: WaveformView, press: PointerEvent) {
+  constructor(view: WaveformView, press: PointerEvent, clicks = 1) {
     const { doc, fpp } = view;
     const { x, y } = view.pointIn(press);
     const frame = view.frameAt(x);
-    const held = heldEdge(frame, grabPixels * fpp, press.shiftKey, doc.selection, doc.cursor);
+    const held =
+      clicks === 1 ? heldEdge(frame, grabPixels * fpp, press.shiftKey, doc.selection, doc.cursor) : undefined;
     this.#view = view;
     this.#x = x;
+    this.#clicks = clicks;
     this.#anchor = held ?? view.snap(frame);
     this.#threshold = press.pointerType === 'touch' ? touchThreshold : mouseThreshold;
     this.#before = { selection: doc.selection, cursor: doc.cursor };
@@ -65,6 +71,14 @@ export class SelectingDrag implements SurfaceDrag {
   end(): void {
     if (this.started) return;
     const { doc } = this.#view;
+    if (this.#clicks === 2) {
+      doc.setSelection(Math.max(0, doc.view.start), Math.min(doc.length, doc.view.end));
+      return;
+    }
+    if (this.#clicks > 2) {
+      doc.setSelection(0, doc.length);
+      return;
+    }
     const frame = this.#view.snap(this.#view.frameAt(this.#x));
     doc.setSelection(frame, frame, { channels: doc.selection.channels.map(() => true) });
     this.#view.seek(frame);

@@ -12,6 +12,7 @@ const label = 'Frequency Band Splitter';
 export const bandSplitterCommand = audioCommand({
   id: 'edit.bandSplitter',
   label: `${label}...`,
+  once: true,
   run: splitIntoBandFiles,
 });
 
