@@ -68,19 +68,20 @@ export async function openItems(
   { activate = true } = {},
 ): Promise<AppDocument[]> {
   const context: OpenContext = { items, consumed: new Set() };
+  const troubles = new Troubles();
   const opened: AppDocument[] = [];
   const [withOpener, others] = [items.filter(hasOpener), items.filter((item) => !hasOpener(item))];
   for (const item of [...withOpener, ...others]) {
     if (context.consumed.has(item)) continue;
     try {
-      const document = await openItem(app, item, context, activate && opened.length === 0);
+      const document = await openItem(app, item, context, troubles, activate && opened.length === 0);
       if (document) opened.push(document);
     } catch (error) {
       if (isCancellation(error)) break;
       throw error;
     }
   }
-  if (activate && opened.length > 0) app.activate(opened[0]);
+  troubles.tell(app);
   return opened;
 }
 
@@ -119,6 +120,7 @@ async function openItem(
   app: App,
   item: OpenableItem,
   context: OpenContext,
+  troubles: Troubles,
   activate: boolean,
 ): Promise<AppDocument | null> {
   const start = performance.now();
@@ -133,7 +135,7 @@ async function openItem(
     const opener = fileOpeners.get(fileExtension(name));
     const document = opener
       ? await opener(app, data, name, source, context)
-      : await openAsAudio(app, data, name, source);
+      : await openAsAudio(app, data, name, source, troubles);
     app.addDocument(document, { activate });
     app.setStatus(`Opened in ${((performance.now() - start) / 1000).toFixed(2)} seconds`);
     if (source.path) addRecentFile(app, { name, path: source.path });
@@ -144,10 +146,34 @@ async function openItem(
       throw error;
     }
     console.error(error);
-    app.notify(describeFailure(error as Error, name), { error: true });
+    troubles.failed.push([name, describeFailure(error as Error, name)]);
     app.setStatus(`Could not open ${name}`);
     return null;
   }
+}
+
+/** What went wrong with the files of one call: their names, each with a sentence. However many there are, they make one notice of each kind. */
+class Troubles {
+  readonly failed: [name: string, text: string][] = [];
+  readonly flawed: [name: string, text: string][] = [];
+
+  tell(app: App): void {
+    const tell = (files: [name: string, text: string][], what: string, error: boolean) => {
+      if (files.length === 1) app.notify(files[0][1], { error });
+      if (files.length < 2) return;
+      const names = listNames(files.map(([name]) => name));
+      app.notify(`${files.length} files ${what}: ${names}.`, { error });
+    };
+    tell(this.failed, 'could not be opened', true);
+    tell(this.flawed, 'are damaged or incomplete. What could not be read is silent', false);
+  }
+}
+
+/** The first few names, and how many others there are. */
+function listNames(names: readonly string[]): string {
+  const shown = names.slice(0, 3).map((name) => `"${name}"`);
+  const rest = names.length - shown.length;
+  return rest > 0 ? `${shown.join(', ')} and ${rest} more` : shown.join(', ');
 }
 
 /** Browsers hand over a dropped folder as a file that is not there. */
@@ -171,6 +197,7 @@ async function openAsAudio(
   data: Blob,
   name: string,
   source: DocumentSource,
+  troubles: Troubles,
 ): Promise<AudioDocument> {
   const audio = await runFileTask(
     `Opening ${name}`,
@@ -178,7 +205,7 @@ async function openAsAudio(
     { delay: progressDelay, detail: 'Reading the file...' },
   );
   if (!audio) throw cancellation();
-  if (audio.flaw) app.notify(`"${name}" ${flawTexts[audio.flaw]}`);
+  if (audio.flaw) troubles.flawed.push([name, `"${name}" ${flawTexts[audio.flaw]}`]);
   const document = await createDocument(audio, data, name, source);
   for (const hook of postOpenHooks) await hook(app, document, data, name, source);
   return document;
