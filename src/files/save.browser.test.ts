@@ -199,6 +199,18 @@ test('Save keeps the bit rate and the cover picture of an MP3 file', async () =>
   expect([await readMp3Bitrate(saved), await readForeignParts(saved)]).toEqual([320, [picture]]);
 });
 
+test('texts that the format has no place for are named once', async () => {
+  const notices: string[] = [];
+  app.on('notice', (message) => notices.push(message));
+  const meta = { title: 'T', composer: 'C', key: 'Am' };
+  const document = openDocument({ meta, source: { type: 'ombrix', path: `${folder}/Take.wav` } });
+  for (const value of [0.1, 0.2]) {
+    fill(document, value);
+    await saveDocument(app, document);
+  }
+  expect(notices).toEqual(['Wave PCM files have no place for Composer, Key.']);
+});
+
 test('a changed copy of an opened file is offered as a download once', async () => {
   for (const name of ['a.wav', 'b.wav']) {
     const document = openDocument({ name, source: { type: 'ombrix', path: `/Imports/1/${name}` } });
