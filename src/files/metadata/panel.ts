@@ -57,7 +57,8 @@ export function createMetadataPanel(app: App): PanelInstance {
 
   function buildField(field: string, ownLabel?: string): HTMLElement {
     const { label, kind, max, multiline } = metadataFields.find(({ id }) => id === field)!;
-    const error = buildElement('span.field-error', { role: 'alert', hidden: true });
+    const id = `metadata-${editors.length}`;
+    const error = buildElement('span.field-error', { id: `${id}-error`, role: 'alert', hidden: true });
     const input: Editor = multiline
       ? buildElement('textarea', { rows: field === 'bextDescription' ? 2 : 3, spellcheck: true })
       : buildElement('input', {
@@ -91,10 +92,12 @@ export function createMetadataPanel(app: App): PanelInstance {
       if (event.key === 'Escape') show(activeAudioDocument(app)?.state.meta[field] ?? '');
       if (event.key === 'Escape' || (event.key === 'Enter' && !multiline)) input.blur();
     });
+    input.id = id;
+    input.setAttribute('aria-describedby', error.id);
     editors.push({ field, input, show });
     return buildElement(
-      'label.metadata-field',
-      buildElement('span.name', `${ownLabel ?? label}:`),
+      'div.metadata-field',
+      buildElement('label.name', { for: id }, `${ownLabel ?? label}:`),
       input,
       error,
     );
