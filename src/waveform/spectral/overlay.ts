@@ -120,7 +120,7 @@ function drawShapes(
 
   context.beginPath();
   for (const points of outlines.flat()) trace(context, points, true);
-  context.globalAlpha = heals ? 0.35 : 0.22;
+  context.globalAlpha = heals || light ? 0.35 : 0.22;
   context.fillStyle = heals ? readCssVar('--warning') : light ? '#1473e6' : '#ffffff';
   context.fill('nonzero');
 
