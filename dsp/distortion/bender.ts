@@ -16,6 +16,9 @@ export class Bender {
   /** How much of each new power counts for the level; 1 while every sample is bent for itself. */
   private levelShare: f64 = 1;
   private levelGain: f64 = 1;
+  /** What both grow by with every sample. */
+  private shareSlope: f64 = 0;
+  private gainSlope: f64 = 0;
   private power: f64 = 0;
   /** The last sample as it came and driven, and what was added to it. */
   private last: f32 = 0;
@@ -37,18 +40,24 @@ export class Bender {
 
   /**
    * From 0, where the curves bend every wave, to 1, where they set the level as a slow compressor does and
-   * waves keep their shape.
+   * waves keep their shape. It gets there in `count` samples, or at once when that is 0.
    */
-  set smoothing(share: f32) {
+  smooth(share: f32, count: i32): void {
     const frames = <f64>(share * share * longestMean * this.rate);
-    this.levelShare = frames > 0 ? 1 - Math.exp(-1 / frames) : 1;
+    const levelShare = frames > 0 ? 1 - Math.exp(-1 / frames) : 1;
     // A steady sine is to count by its peak.
-    this.levelGain = 1 + (Math.SQRT2 - 1) * Math.min(1, 4 * <f64>share);
+    const levelGain = 1 + (Math.SQRT2 - 1) * Math.min(1, 4 * <f64>share);
+    if (count == 0) {
+      this.levelShare = levelShare;
+      this.levelGain = levelGain;
+    }
+    this.shareSlope = count > 0 ? (levelShare - this.levelShare) / <f64>count : 0;
+    this.gainSlope = count > 0 ? (levelGain - this.levelGain) / <f64>count : 0;
   }
 
   /** Puts the changes in the place of the samples, which are driven by a factor that grows by `slope`. */
   process(samples: usize, count: i32, drive: f32, slope: f32): void {
-    if (this.levelShare < 1) this.level(samples, count, drive, slope);
+    if (this.levelShare < 1 || this.shareSlope != 0) this.level(samples, count, drive, slope);
     else this.bend(samples, count, drive, slope);
   }
 
@@ -81,13 +90,17 @@ export class Bender {
   private level(samples: usize, count: i32, drive: f32, slope: f32): void {
     let power = this.power;
     let change = this.lastChange;
+    let share = this.levelShare;
+    let gain = this.levelGain;
     for (const end = pointerTo(samples, count); samples < end; samples += 4) {
       drive += slope;
       const sample = load<f32>(samples);
       const driven = sample * drive;
-      power += this.levelShare * (<f64>driven * <f64>driven - power);
+      share += this.shareSlope;
+      gain += this.gainSlope;
+      power += share * (<f64>driven * <f64>driven - power);
       // An attack is bent at once: the mean comes too late for it.
-      const level = max(abs(driven), <f32>(this.levelGain * Math.sqrt(power)));
+      const level = max(abs(driven), <f32>(gain * Math.sqrt(power)));
       const curve = driven < 0 ? this.lower : this.upper;
       const nextChange = level > 1e-9 ? (driven * curve.at(level)) / level - sample : 0;
       store<f32>(samples, 0.5 * (change + nextChange));
@@ -96,6 +109,8 @@ export class Bender {
       this.lastDriven = driven;
     }
     this.lastChange = change;
+    this.levelShare = share;
+    this.levelGain = gain;
     this.power = power < 1e-30 ? 0 : power;
   }
 

@@ -53,7 +53,9 @@ export class Waveshaper {
   tune(drive: f32, smoothing: f32, frames: i32): void {
     if (frames == 0) this.drive = drive;
     this.slope = frames > 0 ? (drive - this.drive) / <f32>(frames * oversampling) : 0;
-    for (let channel = 0; channel < this.channels; channel++) this.benders[channel].smoothing = smoothing;
+    for (let channel = 0; channel < this.channels; channel++) {
+      this.benders[channel].smooth(smoothing, frames * oversampling);
+    }
   }
 
   /** Changes any number of frames in place. */
