@@ -35,10 +35,15 @@ export class Formants {
   /** How much each ripple of the spectrum counts, by its fineness. */
   private weights: usize = allocateFloats(mostPlaces + 8);
   /** The period of the voice in samples. Partials make ripples as fine as this; the outline's are coarser. */
-  private period: f32;
+  private period: f32 = 0;
 
   constructor(private rate: f32) {
-    this.period = rate * shortestPeriod * 2;
+    this.restart();
+  }
+
+  /** Forgets the voice that it has heard. */
+  restart(): void {
+    this.period = this.rate * shortestPeriod * 2;
   }
 
   /** Writes a factor for each bin of a spectrum that will be moved by `ratio`, from the powers of its bins. */

@@ -62,6 +62,7 @@ export class PitchShift {
     clearFloats(this.lastIm, this.channels * this.row);
     clearFloats(this.powers, this.row);
     clearFloats(this.turns, this.row);
+    this.formants.restart();
   }
 
   /** Compares a frame with the one before. */
