@@ -14,6 +14,7 @@ export interface LocalFolderRoot {
 /** A file or folder below a root, in the shape of a stored one. */
 export interface LocalItem extends CloudItem {
   readonly local: true;
+  readonly handle?: FileSystemFileHandle;
 }
 
 type PickerOptions = { id: string; mode: 'read' };
@@ -101,25 +102,38 @@ export async function resolveLocalFolder(
   return folder;
 }
 
-/** What the folder holds, without what the system hides. Sizes are read later, file by file. */
+/**
+ * What the folder holds, without what the system hides. Sizes and times are 0 until `readLocalFacts` brings them: with
+ * thousands of files that takes seconds.
+ */
 export async function listLocalFolder(roots: readonly LocalFolderRoot[], path: string): Promise<LocalItem[]> {
   const folder = await resolveLocalFolder(roots, path);
   const entries = folder as unknown as AsyncIterable<[string, FileSystemHandle]>;
   const items: LocalItem[] = [];
   for await (const [name, handle] of entries) {
     if (name.startsWith('.')) continue;
-    const isFolder = handle.kind === 'directory';
-    const facts = isFolder ? null : await (handle as FileSystemFileHandle).getFile().catch(() => null);
+    const file = handle.kind === 'file' ? { handle: handle as FileSystemFileHandle } : {};
     items.push({
       name,
       path: `${path}/${name}`,
-      is_dir: isFolder,
+      is_dir: handle.kind === 'directory',
       local: true,
-      size: facts?.size ?? 0,
-      modified: facts?.lastModified ?? 0,
+      size: 0,
+      modified: 0,
+      ...file,
     });
   }
   return items;
+}
+
+/** The items with the size of each file and the time of its last change. */
+export function readLocalFacts<Item extends Partial<LocalItem>>(items: readonly Item[]): Promise<Item[]> {
+  return Promise.all(
+    items.map(async (item) => {
+      const file = await item.handle?.getFile().catch(() => null);
+      return file ? { ...item, size: file.size, modified: file.lastModified } : item;
+    }),
+  );
 }
 
 export async function readLocalFile(roots: readonly LocalFolderRoot[], path: string): Promise<File> {

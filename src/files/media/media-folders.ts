@@ -19,6 +19,7 @@ import {
   localFolderPermission,
   localFolderRootPath,
   parseLocalFolderPath,
+  readLocalFacts,
   removeLocalFolderRoot,
 } from './local-folders';
 import { type Crumb, type MediaItem, mediaBreadcrumbs, sortMediaItems } from './media-items';
@@ -30,11 +31,14 @@ export interface FolderNode {
   readonly expanded: boolean;
 }
 
+/** Files of the device whose sizes are asked for at the same time. */
+const factsAtOnce = 250;
+
 interface MediaFolderEvents {
   /** Another folder, another state of it, or other places to go. */
   change: [];
-  /** Something was found out about a file. */
-  probed: [item: MediaItem];
+  /** Something was found out about files. */
+  probed: [];
 }
 
 /** Where the Media Browser is, what is there, and which places it knows. */
@@ -151,7 +155,6 @@ export class MediaFolders extends Emitter<MediaFolderEvents> {
       if (!isCurrent()) return;
       this.items = items;
       this.#setNode(path, { expanded: true, children: foldersIn(items) });
-      if (force) forgetProbes(items);
     } catch (error) {
       if (!isCurrent()) return;
       this.error = (error as Error).message || 'This folder could not be read.';
@@ -159,7 +162,20 @@ export class MediaFolders extends Emitter<MediaFolderEvents> {
     this.loading = false;
     this.emit('change');
     void this.#openAncestors(isCurrent);
-    await probeItems(this.items, this.roots, isCurrent, (item) => this.emit('probed', item));
+    if (isLocalFolderPath(path)) await this.#readFacts(isCurrent);
+    if (!isCurrent()) return;
+    if (force) forgetProbes(this.items);
+    await probeItems(this.items, this.roots, isCurrent, () => this.emit('probed'));
+  }
+
+  /** Completes what the device has told of the files, in the order in which they stand. */
+  async #readFacts(isCurrent: () => boolean): Promise<void> {
+    for (let start = 0; start < this.items.length; start += factsAtOnce) {
+      const known = await readLocalFacts<MediaItem>(this.items.slice(start, start + factsAtOnce));
+      if (!isCurrent()) return;
+      this.items = this.items.toSpliced(start, known.length, ...known);
+      this.emit('probed');
+    }
   }
 
   async openParent(): Promise<void> {

@@ -6,6 +6,7 @@ import { Prefs } from '../../core/prefs';
 import { AudioEngine } from '../../engine/engine';
 import { registerFiles } from '../registration';
 import { unneededImports } from './imports';
+import { listLocalFolder, readLocalFacts } from './local-folders';
 import { createMediaBrowserPane } from './panel';
 
 const wav = (app: App, seconds: number) => app.files!.encodeWav([new Float32Array(8000 * seconds)], 8000);
@@ -82,4 +83,21 @@ test('copies of opened files make room oldest first, but for those that are open
   app.addDocument(new AudioDocument({ name: 'open.wav', sampleRate: 8000, channels: [], source }));
   const paths = (await unneededImports(app)).map(({ path }) => path);
   expect(paths).toEqual(['/Imports/d/old.wav', '/Imports/c/new.wav']);
+});
+
+test('a folder of the device lists its names at once, and its sizes when asked', async () => {
+  const handle = await (await navigator.storage.getDirectory()).getDirectoryHandle('Takes', { create: true });
+  for (const name of ['.hidden', 'a.wav']) {
+    const writer = await (await handle.getFileHandle(name, { create: true })).createWritable();
+    await writer.write('12345');
+    await writer.close();
+  }
+  await handle.getDirectoryHandle('Inner', { create: true });
+  const items = await listLocalFolder([{ id: 'r', name: 'Takes', handle }], 'local:r');
+  expect(items.map(({ path, size }) => [path, size]).sort()).toEqual([
+    ['local:r/Inner', 0],
+    ['local:r/a.wav', 0],
+  ]);
+  expect((await readLocalFacts(items)).map(({ size }) => size).sort()).toEqual([0, 5]);
+  await expect(listLocalFolder([], 'local:r')).rejects.toThrow('This folder is no longer available.');
 });

@@ -215,7 +215,7 @@ export function createMediaBrowserPane(app: App): MediaBrowserPane {
     const { items, loading, error, folder } = folders;
     audioOnly.setAttribute('aria-pressed', String(prefs.get('mediaAudioOnly')));
     listed = filterMediaItems(items, { query: search.value, audioOnly: prefs.get('mediaAudioOnly') });
-    if (!listed.some(({ path }) => path === selected?.path)) selected = null;
+    selected = listed.find(({ path }) => path === selected?.path) ?? null;
     const empty = items.length > 0 ? 'No matching files' : 'This folder is empty';
     table.show(listed, !folder ? 'Choose a folder on the left.' : loading ? 'Loading...' : error || empty);
     open.disabled = !selectedFile();

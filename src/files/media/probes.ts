@@ -24,7 +24,7 @@ export async function probeItems(
   items: readonly MediaItem[],
   roots: readonly LocalFolderRoot[],
   goesOn: () => boolean,
-  found: (item: MediaItem) => void,
+  found: () => void,
 ): Promise<void> {
   const files = items.filter((item) => !isFolderItem(item) && isAudioFileName(item.name)).slice(0, mostFiles);
   const waiting = files.filter((item) => !known.has(keyOf(item)));
@@ -33,7 +33,7 @@ export async function probeItems(
       const item = waiting.shift();
       if (!item) return;
       known.set(keyOf(item), await probe(item, roots));
-      if (goesOn()) found(item);
+      if (goesOn()) found();
     }
   };
   await Promise.all(Array.from({ length: workers }, work));
