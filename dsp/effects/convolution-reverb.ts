@@ -35,8 +35,9 @@ const halfPower: f32 = Mathf.SQRT1_2;
  * six speakers: the rear ones hear it later and more diffuse, the LFE its lowest part.
  *
  * On two channels, the centre is what left and right share: `centerSend` is how much of that goes into the
- * room, and `centerWet` how loud the middle of the room's answer is, with 50 % as it is. The balance between
- * front and back blends in what the rear speakers would hear.
+ * room, and `centerWet` how loud the middle of the room's answer is, with 50 % as it is. Half of the middle
+ * always stays, or nothing would in mono. The balance between front and back blends in what the rear speakers
+ * would hear.
  */
 export class ConvolutionReverb extends BlendEffect {
   private room: ImpulseRoom;
@@ -94,7 +95,7 @@ export class ConvolutionReverb extends BlendEffect {
 
   private tuneStereo(left: f32, right: f32, behind: f32, frames: i32): void {
     const front: f32 = 1 - behind / 2;
-    const middle = this.part(centerWet, 1) * 2;
+    const middle: f32 = 0.5 + this.part(centerWet, 1);
     const sides = this.part(width, 3);
     this.send.slideToWidth(this.part(centerSend, 1), 1, frames);
     slideWidth(this.front, left * front, right * front, middle, sides, frames);
