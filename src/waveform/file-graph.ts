@@ -1,4 +1,5 @@
 import type { AudioDocument } from '../audio/audio-document';
+import type { AudioState } from '../audio/state';
 import type { App } from '../core/app';
 import type { AppDocument, PlaybackGraph } from '../core/documents/document';
 import type { MixClip, MixGraph } from '../engine/mix/graph';
@@ -13,18 +14,20 @@ const lastGraphs = new WeakMap<AppDocument, { text: string; playback: PlaybackGr
  */
 export function buildFileGraph(app: App, document: AudioDocument): PlaybackGraph {
   const { channels, sampleRate } = document.state;
-  const key = sourceKey(channels);
-  const clip: MixClip = {
-    id: 'file',
-    source: key,
-    channels: channels.length,
-    start: 0,
-    offset: 0,
-    length: document.length,
-    gain: 1,
-    fadeIn: 0,
-    fadeOut: 0,
-  };
+  const parts = heardParts(channels);
+  const clips = parts.map(
+    ({ id, source, gain }): MixClip => ({
+      id,
+      source: sourceKey(source),
+      channels: source.length,
+      start: 0,
+      offset: 0,
+      length: document.length,
+      gain,
+      fadeIn: 0,
+      fadeOut: 0,
+    }),
+  );
   const graph: MixGraph = {
     rate: sampleRate,
     tracks: [
@@ -34,13 +37,10 @@ export function buildFileGraph(app: App, document: AudioDocument): PlaybackGraph
         pan: 0,
         mute: false,
         solo: false,
-        clips: document.length > 0 ? [clip] : [],
+        clips: document.length > 0 ? clips : [],
         fx: [...(app.previewFx ?? [])],
-        six: channels.length === 6,
       },
     ],
-    // Two speakers play the centre and the surrounds, too.
-    surround: channels.length === 6,
     master: { gain: 1 },
   };
   app.extendFileGraph?.(graph, document);
@@ -49,9 +49,21 @@ export function buildFileGraph(app: App, document: AudioDocument): PlaybackGraph
   const text = JSON.stringify(graph, withoutValues);
   const last = lastGraphs.get(document);
   if (last?.text === text) return last.playback;
-  const playback = { graph, sources: new Map([[key, channels]]) };
+  const playback = { graph, sources: new Map(parts.map(({ source }) => [sourceKey(source), source])) };
   lastGraphs.set(document, { text, playback });
   return playback;
+}
+
+/** What two speakers play of a file. Of 5.1 they also play the centre and the surrounds, at -3 dB. */
+function heardParts(channels: AudioState['channels']) {
+  const front = { id: 'file', source: channels, gain: 1 };
+  if (channels.length !== 6) return [front];
+  const [left, right, centre, , leftSurround, rightSurround] = channels;
+  return [
+    { ...front, source: [left, right] },
+    { id: 'centre', source: [centre], gain: Math.SQRT1_2 },
+    { id: 'surrounds', source: [leftSurround, rightSurround], gain: Math.SQRT1_2 },
+  ];
 }
 
 /** An effect's data may hold millions of values. Its id changes with them. */

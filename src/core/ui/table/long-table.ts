@@ -40,6 +40,8 @@ export class LongTable<Item> {
   #rowHeight = 24;
   #height = 0;
   #scrollTop = 0;
+  /** Where the table stood sideways before the focus came in. Null: someone has scrolled it since. */
+  #restingLeft: number | null = null;
 
   constructor(options: LongTableOptions<Item>) {
     this.#options = options;
@@ -55,6 +57,7 @@ export class LongTable<Item> {
       this.body,
     );
     this.el = buildElement('div.long-table', { onscroll: () => this.#followScroll() }, this.#grid);
+    this.#keepSidewaysPlace();
     new ResizeObserver(() => {
       this.#rowHeight = this.#head.offsetHeight || this.#rowHeight;
       this.#height = this.el.clientHeight;
@@ -111,6 +114,27 @@ export class LongTable<Item> {
 
   focus(item: Item): void {
     this.reveal(item)?.focus({ preventScroll: true });
+  }
+
+  /** Takes back what the browser scrolled sideways to show a field that Tab had led to. */
+  #keepSidewaysPlace(): void {
+    const { el } = this;
+    const isInside = ({ relatedTarget }: FocusEvent) => el.contains(relatedTarget as Node | null);
+    el.addEventListener('focusin', (event) => {
+      if (!isInside(event)) this.#restingLeft = el.scrollLeft;
+    });
+    el.addEventListener('focusout', (event) => {
+      if (!isInside(event) && this.#restingLeft !== null) el.scrollLeft = this.#restingLeft;
+    });
+    for (const own of ['wheel', 'pointerdown'] as const) {
+      el.addEventListener(
+        own,
+        () => {
+          this.#restingLeft = null;
+        },
+        { passive: true },
+      );
+    }
   }
 
   #followScroll(): void {
