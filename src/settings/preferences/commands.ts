@@ -1,19 +1,17 @@
 import type { Command } from '../../core/command';
 import { preferencePageNames } from './pages';
 
-/** One command for the page that was open last, and one a page. */
+/** One command for the page that was open last, and one a page. Run again, they turn the open dialog to their page. */
 export const preferenceCommands: readonly Command[] = [
   {
     id: 'edit.preferences',
     label: 'Preferences...',
-    once: true,
     run: async (app, args) => (await load())(app, args),
   },
   ...Object.entries(preferencePageNames).map(
     ([category, name]): Command => ({
       id: `prefs.${category}`,
       label: `${name}...`,
-      once: true,
       run: async (app) => (await load())(app, { category }),
     }),
   ),

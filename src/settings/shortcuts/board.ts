@@ -45,7 +45,7 @@ export function createBoard(
         const el = buildElement(
           'button.board-key',
           { ...place(width), type: 'button', onclick: () => pressKey(key) },
-          buildElement('span', caption),
+          buildElement('span', { class: caption.length > 6 * width ? 'long' : null }, caption),
           command,
         );
         keys.push({ key, el, command });
