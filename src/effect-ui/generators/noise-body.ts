@@ -1,6 +1,6 @@
 import { readCssVar } from '../../core/ui/colors';
-import { buildElement } from '../../core/ui/element';
-import { createPlot, drawPlotGrid, drawPlotLabel, drawPlotLine } from '../../core/ui/plot/plot';
+import { buildElement, canvasLabelFont } from '../../core/ui/element';
+import { createPlot, drawPlotGrid, drawPlotLine } from '../../core/ui/plot/plot';
 import { loadDsp } from '../../engine/dsp';
 import type { EffectDialogContext } from '../editor';
 import { enableWhen, fxGroup, paramControls, showWhen } from '../form/bound-controls';
@@ -9,6 +9,7 @@ import { type NoiseColor, type NoiseSpectrum, noiseSpectrum } from './noise';
 
 /** The quietest level in the picture. */
 const range = 80;
+const labelHeight = 14;
 
 /** The colour of noise with a picture of it, and how its channels differ. */
 export function buildNoiseBody(context: EffectDialogContext): HTMLElement {
@@ -54,9 +55,9 @@ function createSpectrumPlot(context: EffectDialogContext): HTMLElement {
         [1000, '1k'],
         [10000, '10k'],
       ] as const) {
-        drawPlotLabel(canvas, label, x(frequency) + 3, height - 4);
+        drawLabel(canvas, label, x(frequency) + 3, height - labelHeight);
       }
-      for (const level of levels) drawPlotLabel(canvas, `${level} dB`, 4, y(level) - 3);
+      for (const level of levels) drawLabel(canvas, `${level} dB`, 4, y(level) + 2);
     },
   );
   const update = async () => {
@@ -72,4 +73,12 @@ function createSpectrumPlot(context: EffectDialogContext): HTMLElement {
   context.subscribe(() => void update());
   void update();
   return plot.el;
+}
+
+/** Reads well on the filled curve. */
+function drawLabel(canvas: CanvasRenderingContext2D, text: string, x: number, y: number): void {
+  canvas.font = canvasLabelFont;
+  canvas.fillStyle = readCssVar('--text');
+  canvas.textBaseline = 'top';
+  canvas.fillText(text, x, y);
 }
