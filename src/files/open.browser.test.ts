@@ -42,8 +42,8 @@ test('one file that fails does not keep the others from opening, and the first o
   const opened = (await openItems(app, items)) as AudioDocument[];
   expect([names(), app.active?.name]).toEqual([['a.wav', 'b.wav'], 'a.wav']);
   expect(notices).toEqual([
-    '"broken.mp3" could not be decoded. It may be damaged or in a format this browser does not support.',
     '"Takes" is a folder. Open audio files from it in the Media Browser.',
+    '"broken.mp3" could not be decoded. It may be damaged or in a format this browser does not support.',
     'File not found',
   ]);
   const { sampleRate, length, info, source, state, dirty } = opened[0];
@@ -51,6 +51,12 @@ test('one file that fails does not keep the others from opening, and the first o
   expect([source, state.markers[0].name]).toEqual([{ type: 'local' }, 'Marker 01']);
   await openItems(app, [wavFile('c.wav')], { activate: false });
   expect(app.active?.name).toBe('a.wav');
+  notices = [];
+  await openItems(
+    app,
+    Array.from({ length: 5 }, (_, i) => new File(['no sound'], `${i}.mp3`)),
+  );
+  expect(notices).toEqual(['5 files could not be opened: "0.mp3", "1.mp3", "2.mp3" and 2 more.']);
 });
 
 test('a long file comes out of its thread as a short one does, and so does what is wrong with it', async () => {

@@ -152,15 +152,20 @@ async function openItem(
   }
 }
 
-/** What went wrong with the files of one call: their names, each with a sentence. However many there are, they make one notice of each kind. */
+/** More files than this make one notice together. */
+const mostNotices = 3;
+
+/** What went wrong with the files of one call: their names, each with a sentence. */
 class Troubles {
   readonly failed: [name: string, text: string][] = [];
   readonly flawed: [name: string, text: string][] = [];
 
   tell(app: App): void {
     const tell = (files: [name: string, text: string][], what: string, error: boolean) => {
-      if (files.length === 1) app.notify(files[0][1], { error });
-      if (files.length < 2) return;
+      if (files.length <= mostNotices) {
+        for (const [, text] of files) app.notify(text, { error });
+        return;
+      }
       const names = listNames(files.map(([name]) => name));
       app.notify(`${files.length} files ${what}: ${names}.`, { error });
     };

@@ -5,6 +5,7 @@ import { createEditorOnPage, frames, showAudio } from './test-view';
 test('the playhead moves without drawing, and the view turns the page when it gets to the edge', async () => {
   const app = await createEditorOnPage();
   const { doc, view } = await showAudio(app, [createChannel(480_000, () => 0)]);
+  app.prefs.set('scrollAfterReturn', false);
   doc.setView(0, 48_000);
   await frames(2);
   const redraws: number[] = [];

@@ -40,6 +40,14 @@ test('a click puts the playhead there, two take what is in view, three the whole
   expect(doc.hasSelection).toBe(false);
 });
 
+test('a drag right after a click selects what it covers, not the view', async () => {
+  const { doc, view } = await showAudio(app, [channel]);
+  const time = Date.now() / 1000;
+  await drag(view.surface, [300, 100], { time });
+  await drag(view.surface, [300, 100], [350, 100], [400, 100], { time: time + 0.2 });
+  expect(doc.selection).toMatchObject({ start: 30_000, end: 40_000 });
+});
+
 test.each([
   [10, [true, false]],
   [40, [true, true]],
