@@ -1,4 +1,4 @@
-import { admitSamples, copyFloats, floatAt, pointerTo, setFloat } from '../kit/floats';
+import { admitSamples, clearFloats, copyFloats, floatAt, pointerTo, setFloat } from '../kit/floats';
 import { allocate, allocateFloats, closeInstance, openInstance, release, usualNeed } from '../kit/memory';
 
 const mostParameters = 128;
@@ -13,10 +13,10 @@ const slideSeconds: f32 = 0.02;
  * any length. A kernel says what it does in `tune` and `render`; it allocates in its constructor alone.
  */
 export abstract class Effect {
-  /** The values as they were set, and as they sound at this moment. */
+  /** The values as they were set, as they sound at this moment, and by how much they move in a step. */
   private settings: usize = allocateFloats(mostParameters);
   private values: usize = allocateFloats(mostParameters);
-  private slopes: usize = allocateFloats(mostParameters);
+  private paces: usize = allocateFloats(mostParameters);
   private tables: usize = allocate(4 * dataSlots);
   private tableLengths: usize = allocate(4 * dataSlots);
   /** Frames until the step under way ends. */
@@ -103,12 +103,7 @@ export abstract class Effect {
 
   /** From here on the values move to the settings. */
   private slide(): void {
-    const steps = <i32>ceil((this.rate * slideSeconds) / <f32>stepFrames);
-    for (let i = 0; i < mostParameters; i++) {
-      const slope = (this.setting(i) - this.value(i)) / <f32>steps;
-      setFloat(this.slopes, i, slope);
-    }
-    this.stepsLeft = steps;
+    this.stepsLeft = <i32>ceil((this.rate * slideSeconds) / <f32>stepFrames);
     this.sliding = true;
   }
 
@@ -153,24 +148,36 @@ export abstract class Effect {
   /** The parameters have arrived. */
   private settle(): void {
     memory.copy(this.values, this.settings, mostParameters << 2);
+    clearFloats(this.paces, mostParameters);
     this.sliding = false;
     this.stepRest = 0;
     this.stepsLeft = 0;
     this.tune(0);
   }
 
-  private slope(index: i32): f32 {
-    return floatAt(this.slopes, index);
-  }
-
   private step(): void {
     if (this.stepsLeft == 0) return this.settle();
+    const part: f32 = 1 / <f32>this.stepsLeft;
+    for (let i = 0; i < mostParameters; i++) this.approach(i, part);
     this.stepsLeft--;
     this.stepRest = stepFrames;
-    for (let i = 0; i < mostParameters; i++) {
-      const value = this.stepsLeft ? this.value(i) + this.slope(i) : this.setting(i);
-      setFloat(this.values, i, value);
-    }
     this.tune(stepFrames);
+  }
+
+  /**
+   * Moves a value by a part of the time that is left, on a curve that goes on from its pace and comes to rest at the
+   * setting: a bend in the course of a delay would be heard as a click.
+   */
+  private approach(index: i32, part: f32): void {
+    const setting = this.setting(index);
+    const way = setting - this.value(index);
+    if (way == 0) return setFloat(this.paces, index, 0);
+    // More would lead beyond the setting.
+    const ahead = min<f32>(3, max<f32>(0, floatAt(this.paces, index) / (part * way)));
+    const rest: f32 = 1 - part;
+    const moved = part * (ahead * rest * rest + part * (3 - 2 * part));
+    const pace = rest * (ahead * (1 - 3 * part) + 6 * part);
+    setFloat(this.values, index, part < 1 ? setting - (1 - moved) * way : setting);
+    setFloat(this.paces, index, part * pace * way);
   }
 }
