@@ -41,6 +41,7 @@ test.each([
   ['Ctrl+Alt+ArrowUp', 'Ctrl+Alt+↑', '⌃⌥↑'],
   ['Mod+Ctrl+PageUp', 'Ctrl+PageUp', '⌃⌘PageUp'],
   ['Space', 'Space', 'Space'],
+  ['mod+f9', 'Ctrl+F9', '⌘F9'],
   ['', '', ''],
 ])('%s shows as %s, on Apple devices as %s', (text, elsewhere, apple) => {
   expect([formatShortcut(text, false), formatShortcut(text, true)]).toEqual([elsewhere, apple]);

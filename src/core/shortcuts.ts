@@ -38,6 +38,8 @@ const keyLabels: Record<string, string> = {
   ' ': 'Space',
   space: 'Space',
   tab: 'Tab',
+  pageup: 'PageUp',
+  pagedown: 'PageDown',
 };
 
 const reservedEverywhere = shortcutSet('mod+n mod+shift+n mod+t mod+shift+t mod+w mod+shift+w mod+q f11');
@@ -81,7 +83,7 @@ export function formatShortcut(text: string, apple = isApplePlatform()): string 
   if (!text) return '';
   const parts = splitShortcut(text);
   const key = parts.pop()!;
-  const keyLabel = keyLabels[key.toLowerCase()] ?? (key.length === 1 ? key.toUpperCase() : key);
+  const keyLabel = keyLabels[key.toLowerCase()] ?? key[0].toUpperCase() + key.slice(1);
   const modifiers = parts.map((part) => part.toLowerCase());
   if (apple) {
     const command = modifiers.includes('mod') || modifiers.includes('cmd');

@@ -64,6 +64,7 @@ async function signIn(app: App, { auth }: OmbrixSdk): Promise<boolean> {
   if (!wanted) return false;
   try {
     await auth.signIn();
+    await app.refreshAccount?.();
   } catch (error) {
     app.notify(`Sign-in did not complete: ${errorText(error)}`, { error: true });
   }

@@ -30,6 +30,8 @@ export function createCommandTree(commands: CommandRegistry, { select, capture }
     }))
     .sort((a, b) => a.category.localeCompare(b.category) || a.label.localeCompare(b.label));
   const expanded = new Set<string>();
+  /** Rows as they were drawn last, with what they were drawn from: a search shows most of them again. */
+  const drawn = new Map<string, { readonly el: HTMLElement; readonly keys: string }>();
   let selected: string | null = null;
   let query = '';
 
@@ -74,7 +76,20 @@ export function createCommandTree(commands: CommandRegistry, { select, capture }
       buildElement('span', category),
       buildElement('span.count', found.length),
     );
-    return [row, ...(isOpen ? found.map(buildRow) : [])];
+    return [row, ...(isOpen ? found.map(rowFor) : [])];
+  }
+
+  function rowFor(entry: TreeEntry): HTMLElement {
+    const { id } = entry;
+    const keys = `${commands.overrides.has(id)} ${commands.keysFor(id).join(' ')}`;
+    let row = drawn.get(id);
+    if (row?.keys !== keys) {
+      row = { el: buildRow(entry), keys };
+      drawn.set(id, row);
+    }
+    row.el.tabIndex = id === selected ? 0 : -1;
+    row.el.setAttribute('aria-selected', String(id === selected));
+    return row.el;
   }
 
   function buildRow({ id, label }: TreeEntry): HTMLElement {
@@ -110,8 +125,6 @@ export function createCommandTree(commands: CommandRegistry, { select, capture }
       'div.command-row',
       {
         role: 'treeitem',
-        tabindex: id === selected ? 0 : -1,
-        'aria-selected': String(id === selected),
         dataset: { command: id },
         onclick: () => id !== selected && select(id),
       },
@@ -137,10 +150,23 @@ export function createCommandTree(commands: CommandRegistry, { select, capture }
     selected = id;
     const groups = groupByCategory(entries.filter(matches));
     const { scrollTop } = list;
+    const { activeElement } = document;
+    const hadFocus = list.contains(activeElement);
     list.replaceChildren(...[...groups].flatMap(([category, found]) => buildGroup(category, found)));
     if (groups.size === 0) list.append(buildElement('div.empty-state', 'No matching commands.'));
     list.scrollTop = scrollTop;
+    if (hadFocus && list.contains(activeElement)) {
+      (activeElement as HTMLElement).focus({ preventScroll: true });
+    }
   }
+
+  // Before anyone types, for the first search shows hundreds of rows.
+  const waiting = [...entries];
+  const drawAhead = (idle: IdleDeadline) => {
+    while (waiting.length > 0 && idle.timeRemaining() > 1) rowFor(waiting.pop()!);
+    if (waiting.length > 0) requestIdleCallback(drawAhead);
+  };
+  globalThis.requestIdleCallback?.(drawAhead);
 
   return {
     el,
@@ -156,6 +182,12 @@ export function createCommandTree(commands: CommandRegistry, { select, capture }
       row?.scrollIntoView({ block: middle ? 'center' : 'nearest' });
       if (focus) row?.focus({ preventScroll: true });
     },
-    chip: (id: string, index: number) => rowOf(id)?.querySelectorAll<HTMLElement>('.chip')[index] ?? null,
+    /** Shows that a key is being waited for, until the tree is drawn again. */
+    await(id: string, index: number): void {
+      const chip = rowOf(id)?.querySelectorAll<HTMLElement>('.chip')[index];
+      chip?.classList.add('capturing');
+      chip?.replaceChildren('Press keys…');
+      drawn.delete(id);
+    },
   };
 }

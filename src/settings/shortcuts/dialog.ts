@@ -132,9 +132,7 @@ export async function showShortcutsDialog(app: App): Promise<true | null> {
 
   function capture(id: string, index: number): void {
     select(id);
-    const chip = tree.chip(id, index);
-    chip?.classList.add('capturing');
-    chip?.replaceChildren('Press keys…');
+    tree.await(id, index);
     say(`Press the new shortcut for "${labelOf(id)}", or Escape to cancel.`);
     stopCapture = captureShortcut((shortcut) => {
       stopCapture = null;
