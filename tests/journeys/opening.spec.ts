@@ -26,7 +26,8 @@ test('a damaged M4A file keeps its length, and a notice tells', async ({ page })
   file.fill(255, file.length / 2, file.length / 2 + 2000);
   await page.goto('/');
   await openFile(page, 'take.m4a', file);
-  await expect(page.getByText('"take.m4a" is damaged. What could not be read is silent.')).toBeVisible();
+  const notice = '"take.m4a" is damaged. What could not be read is silent.';
+  await expect(page.getByRole('status').filter({ hasText: notice })).toBeVisible();
   await expect(page.getByRole('contentinfo')).toContainText('0:30.000');
 });
 

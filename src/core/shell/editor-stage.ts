@@ -48,8 +48,9 @@ export function createEditorPanel(app: App, strip?: HTMLElement): PanelInstance 
       onStage = view;
       stage.replaceChildren(view?.el ?? createEmptyStage(app));
       if (visible) view?.show?.();
-      // What had the focus may just have left the stage.
-      if (document.activeElement === document.body) view?.focus();
+      // What had the focus may just have left the stage, or be the menu by which the document was opened.
+      const { activeElement, body } = document;
+      if (activeElement === body || activeElement?.closest('[role=menubar]')) view?.focus();
       requestAnimationFrame(() => view === onStage && view?.layout?.());
     }
     updateBar();
