@@ -20,7 +20,10 @@ test.afterEach(async () => {
 
 /** A window in a browser of its own, which can crash and keeps what it has stored. */
 async function openWindow(address: string): Promise<Page> {
-  const flags = ['--headless', '--no-sandbox', '--remote-debugging-port=0', `--user-data-dir=${profile}`];
+  const flags = [
+    ...['--headless', '--no-sandbox', '--window-size=1440,900'],
+    ...['--remote-debugging-port=0', `--user-data-dir=${profile}`],
+  ];
   browser = spawn(findChromium()!, [...flags, ...chromiumFlags], {
     detached: true,
     stdio: ['ignore', 'ignore', 'pipe'],
