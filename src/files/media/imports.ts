@@ -21,7 +21,7 @@ export async function listImports(): Promise<CloudItem[]> {
  */
 export async function makeRoomFromImports(app: App): Promise<number> {
   const { fs } = ombrixSdk() ?? {};
-  if (!fs?.discard) return 0;
+  if (!fs?.discard || !(await isShortOfRoom())) return 0;
   let removed = 0;
   for (const copy of await unneededImports(app)) {
     if (!(await isShortOfRoom())) break;
