@@ -57,7 +57,7 @@ const brightnessTokens = [
 export const themeTokens: readonly string[] = [
   '--accent', '--accent-strong', '--accent-soft', '--hot', '--focus', '--cti', '--bg-editor',
   '--wave', '--wave-dim', '--wave-sel', '--sel-bg', '--sel-edge', '--playhead',
-  '--marker', '--marker-range', '--marker-subclip', '--marker-cart', '--marker-cd',
+  '--marker', '--marker-subclip', '--marker-cart', '--marker-cd',
   ...brightnessTokens,
 ];
 
@@ -136,7 +136,6 @@ function editorTokens(stored: unknown, theme: ResolvedTheme): Record<string, str
     '--playhead': playhead,
     '--cti': playhead,
     '--marker': cue,
-    '--marker-range': cue && formatRgba(parseCssColor(cue), dark ? 0.18 : 0.16),
     '--marker-subclip': subclip,
     '--marker-cart': cart,
     '--marker-cd': cd,
