@@ -29,7 +29,8 @@ const readFrames = 2 ** 22;
  */
 export class SampleFiles {
   readonly #key: string;
-  #places = new Map<SampleBlock, Place>();
+  /** Weak, so that audio which the document has done with leaves the memory. */
+  #places = new WeakMap<SampleBlock, Place>();
   /** The samples that each file holds. */
   #lengths = new Map<string, number>();
   #count = 0;
@@ -45,8 +46,8 @@ export class SampleFiles {
   ): Promise<SampleLayout> {
     const blocks = blocksOf(channels);
     const needed = sum(blocks, ({ data }) => data.length);
-    if (sum(this.#lengths.values(), (length) => length) > mostWaste * needed) this.#places = new Map();
-    const fresh = [...blocks].filter((block) => !this.#places.has(block));
+    if (sum(this.#lengths.values(), (length) => length) > mostWaste * needed) this.#places = new WeakMap();
+    const fresh = [...blocks].filter((block) => !this.#placeOf(block));
     if (fresh.length > 0) {
       const file = `${this.#key}.${++this.#count}`;
       const pace = startPacing();
@@ -70,14 +71,18 @@ export class SampleFiles {
   forgetUnused({ files }: SampleLayout): string[] {
     const unused = [...this.#lengths.keys()].filter((file) => !files.includes(file));
     for (const file of unused) this.#lengths.delete(file);
-    for (const [block, { file }] of this.#places) if (!this.#lengths.has(file)) this.#places.delete(block);
     return unused;
   }
 
   /** The bytes that a state would add. */
   bytesFor({ channels }: AudioState): number {
-    const fresh = [...blocksOf(channels)].filter((block) => !this.#places.has(block));
+    const fresh = [...blocksOf(channels)].filter((block) => !this.#placeOf(block));
     return bytesPerSample * sum(fresh, ({ data }) => data.length);
+  }
+
+  #placeOf(block: SampleBlock): Place | undefined {
+    const place = this.#places.get(block);
+    return place && this.#lengths.has(place.file) ? place : undefined;
   }
 
   #layOut(channels: readonly SampleChannel[]): SampleLayout {
