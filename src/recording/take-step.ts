@@ -60,12 +60,15 @@ export class TakeStep {
     if (part[0].length === 0) return;
     const document = this.#document;
     if (!this.#written) this.#base = document.state;
+    const { start: left, end: right } = document.view;
     const state = spliceTake(this.#base, part, this.#place);
     if (this.#written) document.history.amend(state);
     else document.record('Record', state);
     this.#written = state;
     const end = this.#place.start + part[0].length;
     document.setCursor(end, { silent: true });
+    // A view of the whole file would grow with the take, however long that becomes.
+    document.setView(left, right, { silent: true });
     followRecording(document, end);
   }
 
