@@ -3,6 +3,7 @@ import { App } from '../../core/app';
 import { Prefs, prefsStorageKey } from '../../core/prefs';
 import { AudioEngine } from '../../engine/engine';
 import { registerRecording } from '../../recording/registration';
+import { preferenceCommands } from './commands';
 import { openPreferences, preferencePages } from './dialog';
 import { searchPreferences } from './search';
 import { preferenceTable } from './table';
@@ -72,6 +73,18 @@ test('changes act at once, and Cancel takes back those that the dialog made', as
     prefsCategory: 'multitrack',
     recent: [{ name: 'Take.wav' }],
   });
+});
+
+test('the command turns the open dialog to another page', async () => {
+  app.commands.register(preferenceCommands);
+  for (const [category, heading] of [
+    ['time', 'Time Display'],
+    ['video', 'Video'],
+  ]) {
+    void app.commands.run('edit.preferences', { category });
+    await expect.poll(() => find('.preferences h3')?.textContent).toBe(heading);
+  }
+  press('Cancel');
 });
 
 test('rows wait for what they depend on, and keep what a settings file brought', () => {
