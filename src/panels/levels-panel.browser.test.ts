@@ -10,6 +10,7 @@ let app: App;
 let panel: PanelInstance;
 
 beforeEach(async () => {
+  await page.viewport(800, 600);
   app = createEditorApp();
   document.body.replaceChildren();
   await openPanel();
