@@ -49,7 +49,7 @@ export async function run(): Promise<RackSpeed> {
     SampleChannel.fromSamples(Float32Array.from({ length: 60 * sampleRate }, tone)),
   );
   const file = app.addDocument(new AudioDocument({ name: 'tone.wav', sampleRate, channels }));
-  await new Promise((resolve) => setTimeout(resolve, 1000));
+  await rest();
 
   const play = async (turn: (turns: number) => void) => {
     await app.play({ from: 0 });
@@ -64,6 +64,7 @@ export async function run(): Promise<RackSpeed> {
   const plain = await play(zoom);
   const slots = effects.map((effect) => createRackSlot(effect));
   setRack(app, file, { ...getRack(file), slots });
+  await rest();
   const drawing = await play(zoom);
   const changes: number[] = [];
   const changing = await play((turns) => {
@@ -85,4 +86,9 @@ export async function run(): Promise<RackSpeed> {
     change: changes.sort((a, b) => a - b)[changes.length >> 1],
     rendering: (60 * 1000) / (performance.now() - start),
   };
+}
+
+/** Lets the sound's thread come to rest. */
+function rest(): Promise<void> {
+  return new Promise((resolve) => setTimeout(resolve, 1000));
 }
