@@ -76,6 +76,10 @@ test('a folder shows its files in the order of their numbers, and looks into thr
   await pane.navigate('/me/Other');
   expect(page.getByRole('row', { name: /Take/ }).elements()).toEqual([]);
   expect(read.slice(count)).toEqual(['/me/Other/b.wav']);
+
+  // Shown at once, and not when all 300 files have been looked into.
+  void pane.reveal('/me/Takes/Take 200.wav');
+  await expect.element(page.getByRole('row', { name: /^Take 200/ })).toHaveAttribute('aria-selected', 'true');
 });
 
 test('copies of opened files make room oldest first, but for those that are open or were saved to', async () => {

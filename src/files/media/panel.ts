@@ -43,6 +43,8 @@ export function createMediaBrowserPane(app: App): MediaBrowserPane {
   const folders = new MediaFolders(app);
   let listed: readonly MediaItem[] = [];
   let selected: MediaItem | null = null;
+  /** The path of what to select once its folder is listed, which may be the one that the user comes from. */
+  let wanted: string | null = null;
   let shown = false;
   const selectedFile = () => (selected && !isFolderItem(selected) ? selected : null);
   const preview = new MediaPreview(app, folders, selectedFile);
@@ -143,6 +145,7 @@ export function createMediaBrowserPane(app: App): MediaBrowserPane {
 
   function select(item: MediaItem, { play = true, focus = true } = {}): void {
     selected = item;
+    wanted = null;
     drawTable();
     if (focus) table.focus(item);
     else table.reveal(item);
@@ -215,6 +218,7 @@ export function createMediaBrowserPane(app: App): MediaBrowserPane {
     const { items, loading, error, folder } = folders;
     audioOnly.setAttribute('aria-pressed', String(prefs.get('mediaAudioOnly')));
     listed = filterMediaItems(items, { query: search.value, audioOnly: prefs.get('mediaAudioOnly') });
+    if (loading && selected) wanted = selected.path;
     selected = listed.find(({ path }) => path === selected?.path) ?? null;
     const empty = items.length > 0 ? 'No matching files' : 'This folder is empty';
     table.show(listed, !folder ? 'Choose a folder on the left.' : loading ? 'Loading...' : error || empty);
@@ -264,7 +268,9 @@ export function createMediaBrowserPane(app: App): MediaBrowserPane {
     drawGate();
     drawCrumbs();
     tree.draw();
-    drawTable();
+    const item = folders.items.find(({ path }) => path === wanted);
+    if (item) select(item, { play: false, focus: false });
+    else drawTable();
   }
 
   folders.on('change', draw);
@@ -295,11 +301,10 @@ export function createMediaBrowserPane(app: App): MediaBrowserPane {
     async reveal(path) {
       if (!folders.started) await folders.start();
       search.value = '';
+      wanted = path;
       const parent = cloudParentPath(path);
       // Imported files stand side by side, not in their own folders.
       await folders.open(parent.startsWith('/Imports/') ? '/Imports' : parent);
-      const item = folders.items.find((other) => other.path === path);
-      if (item) select(item, { play: false, focus: false });
     },
   };
 }

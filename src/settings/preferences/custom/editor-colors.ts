@@ -89,6 +89,7 @@ export function renderEditorColors({ prefs }: App): CustomControl {
     if (!name) return;
     const colors = normalizeEditorColors(prefs.get('waveColors'));
     prefs.set('waveColorPresets', [...othersThan(name), { ...colors, name }]);
+    refresh();
     announce(`Saved preset ${name}`);
   }
 
@@ -98,6 +99,7 @@ export function renderEditorColors({ prefs }: App): CustomControl {
   function deletePreset(): void {
     const { name } = listPresets(prefs.get('waveColorPresets'))[select.selectedIndex];
     prefs.set('waveColorPresets', othersThan(name));
+    refresh();
     announce(`Deleted preset ${name}`);
   }
 
