@@ -33,12 +33,13 @@ describe('Pitch Shifter', () => {
     { name: 'up a fifth', values: { semitones: 7 }, clean: -55 },
     { name: 'down an octave', values: { semitones: -12, precision: 2 }, clean: -55 },
     { name: 'by 12 cents', values: { cents: 12 }, clean: -55 },
-    { name: 'by splices', values: { semitones: 5, autoSplice: false }, clean: -45 },
-    { name: 'down by splices', values: { semitones: -5, autoSplice: false }, clean: -45 },
-  ])('moves a tone $name', ({ values, clean }) => {
+    { name: 'by splices', values: { semitones: 5, autoSplice: false }, clean: -70 },
+    { name: 'down by splices', values: { semitones: -5, autoSplice: false }, clean: -70 },
+    { name: 'by splices when it is low', tone: 110, values: { semitones: 7, autoSplice: false }, clean: -70 },
+  ])('moves a tone $name', ({ tone = 997, values, clean }) => {
     const shift = (values.semitones ?? 0) + (values.cents ?? 0) / 100;
-    const pitch = 997 * 2 ** (shift / 12);
-    const [result] = applyEffect(pitchShifter, values, [sine(997, -6, rate)]);
+    const pitch = tone * 2 ** (shift / 12);
+    const [result] = applyEffect(pitchShifter, values, [sine(tone, -6, rate)]);
     const middle = result.subarray(8000, 40_768);
     expect(levelAt(middle, pitch)).toBeCloseTo(-6, 0);
     for (const other of [pitch / 2, pitch - 100, pitch + 100, 2 * pitch]) {

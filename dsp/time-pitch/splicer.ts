@@ -5,7 +5,7 @@ import { MovingTap } from '../kit/moving-tap';
 import { productOf } from './likeness';
 
 /** The part of the distance within which the next piece may begin, to meet the sound where it is most alike. */
-const choice: f32 = 0.3;
+const choice: f32 = 0.5;
 
 /** Samples that are compared for that, and how far apart the places are that are tried first. */
 const compared = 96;
@@ -127,9 +127,7 @@ export class Splicer {
     let last = range;
     for (let step = stride; step > 0; step -= stride - 1) {
       for (let offset = first; offset <= last; offset += step) {
-        const sounds = pointerTo(this.sounds, offset);
-        const size = sqrt(own * productOf(sounds, sounds, compared)) + 1e-12;
-        const likeness = productOf(sounds, this.pattern, compared) / size;
+        const likeness = this.likenessAt(offset, own);
         if (likeness <= most) continue;
         most = likeness;
         best = offset;
@@ -138,7 +136,20 @@ export class Splicer {
       last = min(range, best + stride - 1);
     }
     this.likeness = max<f32>(0, most);
-    return <f32>(nearestDelay + range - best);
+    const delay = <f32>(nearestDelay + range - best);
+    if (best == 0 || best == range) return delay;
+    // The true maximum lies between two samples, where a parabola through three likenesses has its top.
+    const before = this.likenessAt(best - 1, own);
+    const after = this.likenessAt(best + 1, own);
+    const bend = before - 2 * most + after;
+    return bend < 0 ? delay - (0.5 * (before - after)) / bend : delay;
+  }
+
+  /** How much the sound at an offset is like what is heard, whose power is `own`: 1 at most. */
+  private likenessAt(offset: i32, own: f32): f32 {
+    const sounds = pointerTo(this.sounds, offset);
+    const size = sqrt(own * productOf(sounds, sounds, compared)) + 1e-12;
+    return productOf(sounds, this.pattern, compared) / size;
   }
 
   /** Writes the sum of the channels from `delay` back on. */
