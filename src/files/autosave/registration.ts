@@ -21,15 +21,20 @@ export function registerAutosave(app: App): void {
     else if (key === 'autosave') app.autosave?.stop();
     else if (key === 'autosaveInterval' && app.autosave) app.autosave.interval = readInterval(app);
   });
+  /** The offer that comes by itself. */
+  let firstOffer: Promise<unknown> | undefined;
   app.commands.register({
     id: 'file.recover',
     label: 'Recover Unsaved Files...',
     enabled: ({ autosave }) => autosave,
     async run() {
+      await firstOffer;
       if ((await offerRecovery(app)) === false) app.notify('There are no autosaved files to recover.');
     },
   });
-  setTimeout(() => offerRecovery(app), offerAfterMs);
+  setTimeout(() => {
+    firstOffer = offerRecovery(app);
+  }, offerAfterMs);
 }
 
 /** False when there is nothing to recover; undefined while another tab is asking. */
