@@ -180,6 +180,12 @@ describe('DeReverb', () => {
     expect(change(output, 0.2, 0.4)).toBeLessThan(-8);
   });
 
+  it('does not take a note that is held for a tail', () => {
+    const note = sine(440, -12, 2 * second);
+    const [output] = applyEffect(dereverb, { decay: 1500 }, [note]);
+    expect(levelAt(output.subarray(second), 440)).toBeGreaterThan(-16);
+  });
+
   it('gives the lost level back with Auto Gain', () => {
     const ringing = noise(4 * second, -20).map(
       (sample, i) => sample * 10 ** ((-3 * (i % 24000)) / (0.6 * second)),

@@ -9,6 +9,9 @@ const mostFrames = 32;
 const roomShare: f32 = 0.25;
 const overrating: f32 = 1.2;
 
+/** At most this much of the power of a held note counts as tail: with a little more, the note would be taken for one. */
+const heldShare: f32 = 0.2;
+
 /** The time over which powers are evened out before they ring on. */
 const evenSeconds: f32 = 0.015;
 
@@ -39,10 +42,14 @@ export class ReverbTail {
   follow(powers: usize, bins: i32, seconds: f32, decaySeconds: f32, out: usize): void {
     const late = min(mostFrames, max(1, <i32>nearest(earlySeconds / seconds)));
     const kept = <f32>Math.pow(10, (-6 * seconds) / max<f32>(decaySeconds, 0.01));
-    const ringing = f32x4.splat(kept * (1 - roomShare));
-    const joining = f32x4.splat(kept * roomShare);
+    const lateShare = overrating * <f32>Math.pow(kept, late - 1);
+    // A held note would fill a room of a long decay time with ever more of its power.
+    const excess = kept * (lateShare - heldShare);
+    const share = excess > 0 ? min(roomShare, (heldShare * (1 - kept)) / excess) : roomShare;
+    const ringing = f32x4.splat(kept * (1 - share));
+    const joining = f32x4.splat(kept * share);
     const past = f32x4.splat(<f32>Math.pow(0.5, seconds / (evenSeconds * <f32>Math.LN2)));
-    const fall = f32x4.splat(overrating * <f32>Math.pow(kept, late - 1));
+    const fall = f32x4.splat(lateShare);
     const before = this.frame(0);
     this.latest = (this.latest + 1) % mostFrames;
     const now = this.frame(0);
