@@ -66,6 +66,16 @@ export function normalizeShortcut(text: string, apple = isApplePlatform()): stri
   );
 }
 
+/** Keys that make no shortcut by themselves. */
+export const loneKeys: ReadonlySet<string> = new Set([
+  'Shift',
+  'Control',
+  'Alt',
+  'AltGraph',
+  'Meta',
+  'CapsLock',
+]);
+
 export function shortcutFromEvent(event: KeyPress, apple = isApplePlatform()): string {
   const mod = apple ? event.metaKey : event.ctrlKey;
   return joinShortcut(mod, apple && event.ctrlKey, event.altKey, event.shiftKey, getEventKeyName(event));

@@ -1,8 +1,6 @@
 import type { App } from '../../core/app';
-import { formatShortcut, shortcutFromEvent } from '../../core/shortcuts';
+import { formatShortcut, loneKeys, shortcutFromEvent } from '../../core/shortcuts';
 import { buildElement } from '../../core/ui/element';
-
-const loneKeys = new Set(['Shift', 'Control', 'Alt', 'AltGraph', 'Meta', 'CapsLock']);
 
 /** Names the command that a favorite has while it has a key. */
 export function favoriteCommand(id: string): string {

@@ -1,6 +1,4 @@
-import { shortcutFromEvent } from '../../core/shortcuts';
-
-const loneKeys = new Set(['Shift', 'Control', 'Alt', 'AltGraph', 'Meta', 'CapsLock']);
+import { loneKeys, shortcutFromEvent } from '../../core/shortcuts';
 
 /**
  * Takes the next key press anywhere in the window, ahead of everything else, and hands over its shortcut; null for
