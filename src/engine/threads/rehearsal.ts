@@ -6,8 +6,7 @@ import { SourceStore } from '../mix/source-store';
 import { sourceChunkFrames } from '../mix/sources';
 
 const pieceFrames = 128;
-/** Pieces that are mixed at once when the output opens, then in each block while nothing plays, and in all. */
-const piecesFirst = 1000;
+/** Pieces that are mixed in each block while nothing plays, and in all. */
 const piecesAtOnce = 8;
 const mostPieces = 8000;
 
@@ -27,22 +26,17 @@ export class Rehearsal {
     store.put({ key: 'a', index: 0, channels });
     this.#mixer = new Mixer(store, { effects, metered: true, missing: () => {} });
     this.#mixer.set(packGraph(graph));
-    this.#mix(piecesFirst);
   }
 
   /** Does a little. Answers whether there is more to do. */
   goOn(): boolean {
-    this.#mix(piecesAtOnce);
-    if (this.#pieces < mostPieces) return true;
-    this.#mixer.set({ tracks: [], master: {} });
-    return false;
-  }
-
-  #mix(pieces: number): void {
-    for (let i = 0; i < pieces; i++, this.#pieces++) {
+    for (let i = 0; i < piecesAtOnce; i++, this.#pieces++) {
       const frame = (this.#pieces * pieceFrames) % sourceChunkFrames;
       this.#mixer.render(frame, pieceFrames, this.#outputs);
     }
+    if (this.#pieces < mostPieces) return true;
+    this.#mixer.set({ tracks: [], master: {} });
+    return false;
   }
 }
 
