@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import type { MetadataRecord } from '../../audio/state';
 import { AiffWriter } from './aiff-writer';
 import type { WriterOptions } from './audio-writer';
 import { ByteWriter, joinBytes } from './bytes';
@@ -6,9 +7,11 @@ import { buildChunk } from './chunks';
 import { readForeignParts } from './file-tags';
 import type { ForeignPart, ForeignPlace } from './foreign-parts';
 import { buildId3Tag, id3TagSize } from './id3';
+import { buildBox, buildFullBox } from './mp4-boxes';
+import { buildMp4Tags } from './mp4-tags';
 import { Mp4AudioFile } from './mp4-writer';
 import { OggOpusFile } from './opus-ogg';
-import { readTags } from './tags';
+import { readForeignTags, readTags } from './tags';
 import { hasTools, runTool } from './test-tools';
 import { latin1Bytes, latin1Text, utf8Bytes, utf8Text } from './text';
 import { buildVorbisComment, readForeignComments, readVorbisComment } from './vorbis-comment';
@@ -107,6 +110,39 @@ test('whole dates and further artists stay while the year and the first one do',
   const id3 = buildId3Tag({ year: '2020' }, 0, foreign)!;
   expect(latin1Text(id3)).toContain('TDAT\0\0\0\x05\0\0\x000405');
   expect(readTags(id3)).toEqual({ year: '2020' });
+});
+
+test('several artists stay apart, and come back as they were unless the text is changed', () => {
+  const artists = buildBox(
+    '©ART',
+    ...['A', 'B'].map((name) => buildBox('data', utf8Bytes(`\0\0\0\x01____${name}`))),
+  );
+  const title = buildBox('©nam', buildBox('data', utf8Bytes('\0\0\0\x01____T')));
+  const items = buildFullBox('meta', 0, buildBox('ilst', artists, title));
+  const movie = joinBytes([buildBox('ftyp'), buildBox('moov', buildBox('udta', items))]);
+  const frame = new ByteWriter('big-endian').name('TPE1').u32(9).u16(0).name('\x01ÿþA\0\0\0B').u8(0);
+  const head = new ByteWriter('big-endian').name('ID3').bytes([4, 0, 0, 0, 0, 0, frame.length]);
+  const tag = joinBytes([head.finish(), frame.finish()]);
+  const files = [
+    { file: tag, build: buildId3Tag, as: (made: Uint8Array) => made, kept: '\x01ÿþA\0\0\0B' },
+    {
+      file: movie,
+      build: (meta: MetadataRecord, _: number, foreign: ForeignPart[]) => buildMp4Tags(meta, foreign),
+      as: (made: Uint8Array) => joinBytes([buildBox('ftyp'), buildBox('moov', made)]),
+      kept: latin1Text(artists),
+    },
+  ];
+  for (const { file, build, as, kept } of files) {
+    const foreign = readForeignTags(file);
+    const meta = readTags(file);
+    expect(meta.artist).toBe('A; B');
+    const same = as(build({ ...meta, title: 'New' }, 0, foreign)!);
+    expect(readTags(same)).toEqual({ title: 'New', artist: 'A; B' });
+    expect(latin1Text(same).split(kept).length).toBe(2);
+    const changed = as(build({ artist: 'C' }, 0, foreign)!);
+    expect(readTags(changed)).toEqual({ artist: 'C' });
+    expect(readForeignTags(changed)).toEqual([]);
+  }
 });
 
 test('pictures and texts of old ID3 tags are understood by later versions', async () => {

@@ -33,6 +33,16 @@ export interface ForeignPart {
   readonly holdsFor?: 'same length' | 'same markers';
   /** A further value of a field, which goes with the first one. */
   readonly besides?: { readonly field: string; readonly text: string };
+  /** All the values of a field that has several. They stand for the text that the record has of them. */
+  readonly insteadOf?: { readonly field: string; readonly text: string };
+}
+
+/** Several values as a record shows them, in one text. */
+export function joinValues(values: readonly string[]): string {
+  return values
+    .map((value) => value.trim())
+    .filter(Boolean)
+    .join('; ');
 }
 
 /** The date that a file had, unless it is of another year than the record now says. */
@@ -50,4 +60,18 @@ export function keepDate(date: string): ForeignPart[] {
 /** The parts of one place, in file order. */
 export function partsAt(parts: readonly ForeignPart[] | undefined, ...places: ForeignPlace[]): ForeignPart[] {
   return parts?.filter(({ place }) => places.includes(place)) ?? [];
+}
+
+/**
+ * The parts that still hold beside a record, and what of the record is left to write: fields whose several values are
+ * among the parts are not.
+ */
+export function keepValues(
+  record: MetadataRecord,
+  parts: readonly ForeignPart[],
+): { parts: ForeignPart[]; rest: MetadataRecord } {
+  const kept = parts.filter(({ insteadOf }) => !insteadOf || record[insteadOf.field] === insteadOf.text);
+  const written = kept.map(({ insteadOf }) => insteadOf?.field);
+  const rest = Object.entries(record).filter(([field]) => !written.includes(field));
+  return { parts: kept, rest: Object.fromEntries(rest) };
 }

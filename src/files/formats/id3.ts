@@ -1,6 +1,6 @@
 import type { MetadataRecord } from '../../audio/state';
 import { ByteWriter, joinBytes, viewOf } from './bytes';
-import { dateOf, type ForeignPart, keepDate, partsAt } from './foreign-parts';
+import { dateOf, type ForeignPart, joinValues, keepDate, keepValues, partsAt } from './foreign-parts';
 import {
   cleanMetadata,
   cleanTagText,
@@ -103,7 +103,7 @@ const longNames = new Map([
   ['WXX', 'WXXX'],
 ]);
 
-/** The frames of a tag that no field stands for, such as pictures and lyrics. */
+/** The frames of a tag that no field stands for, such as pictures and lyrics, and those with several values. */
 export function readForeignFrames(bytes: Uint8Array): ForeignPart[] {
   const version = bytes[3];
   const place = version === 4 ? 'id3v2.4' : 'id3v2.3';
@@ -112,6 +112,11 @@ export function readForeignFrames(bytes: Uint8Array): ForeignPart[] {
   for (const { id, body, isPacked } of readFrames(bytes)) {
     const field = fieldOf(id, body);
     const isFurtherComment = field === 'comment' && known.has(field);
+    if (field && !known.has(field) && !isPacked && valuesOf(field, body).length > 1) {
+      const name = frameNames.find(([own]) => own === field)?.[1] ?? 'TXXX';
+      const insteadOf = { field, text: frameText(field, body) };
+      parts.push({ place, id: name, body: body.slice(), insteadOf });
+    }
     if (field) known.add(field);
     if (id === 'TDRC') parts.push(...keepDate(cleanTagText(decodeText(body[0], body.subarray(1)))));
     if (isPacked || staleFrames.includes(id) || (field && !isFurtherComment)) continue;
@@ -185,16 +190,22 @@ function unescapeSync(bytes: Uint8Array): Uint8Array {
 }
 
 function frameText(field: string, body: Uint8Array): string {
-  const encoding = body[0];
+  const text = joinValues(valuesOf(field, body));
+  if (field === 'year') return text.slice(0, 4);
+  return field === 'genre' ? text.replace(/^\((\d+)\)$/, '$1') : text;
+}
+
+/** Zeros stand between the values of a frame. A comment has one, whatever strays into it, and so has a date. */
+function valuesOf(field: string, body: Uint8Array): string[] {
   const start =
     field === 'comment'
       ? textAfterName(body, 4)
       : freeNames.some(([free]) => free === field)
         ? textAfterName(body, 1)
         : 1;
-  const text = cleanTagText(decodeText(encoding, body.subarray(start)));
-  if (field === 'year') return text.slice(0, 4);
-  return field === 'genre' ? text.replace(/^\((\d+)\)$/, '$1') : text;
+  const text = decodeText(body[0], body.subarray(start));
+  if (field === 'comment' || field === 'year') return [cleanTagText(text)];
+  return text.split('\0').filter((value) => value.trim());
 }
 
 /** Where the text begins in frames that first name it: comments behind their language, free texts at once. */
@@ -226,7 +237,7 @@ export function buildId3Tag(
   foreign?: readonly ForeignPart[],
 ): Uint8Array<ArrayBuffer> | null {
   const record = cleanMetadata(meta);
-  const parts = partsAt(foreign, 'id3v2.3', 'id3v2.4');
+  const { parts, rest } = keepValues(record, partsAt(foreign, 'id3v2.3', 'id3v2.4'));
   const version = parts.some(({ place }) => place === 'id3v2.4') ? 4 : 3;
   const frames = new ByteWriter('big-endian');
   const add = (id: string, body: Uint8Array) => {
@@ -236,7 +247,7 @@ export function buildId3Tag(
     frames.u16(0).bytes(body);
   };
   for (const [field, name] of frameNames) {
-    if (record[field] && (name !== 'TYER' || version === 3)) add(name, buildText(record[field]));
+    if (rest[field] && (name !== 'TYER' || version === 3)) add(name, buildText(rest[field]));
   }
   const date = dateOf(record, foreign);
   const [, month, day] = /^\d{4}-(\d\d)-(\d\d)/.exec(date) ?? [];
@@ -244,7 +255,7 @@ export function buildId3Tag(
   else if (day) add('TDAT', buildText(day + month));
   if (record.comment) add('COMM', buildText(record.comment, { language: 'eng', name: '' }));
   for (const [field, name] of freeNames) {
-    if (record[field]) add('TXXX', buildText(record[field], { name }));
+    if (rest[field]) add('TXXX', buildText(rest[field], { name }));
   }
   const xmp = buildNeededXmp(record, foreign);
   if (xmp) add('PRIV', joinBytes([utf8Bytes(xmpOwner), xmp]));
