@@ -85,6 +85,21 @@ test('a file with an opener of its own comes first and may use what lies beside 
   fileOpeners.delete('test');
 });
 
+test('a file that is open is shown, and not opened once more', async () => {
+  const stored = await globalThis.ombrix!.fs.write('/twice.wav', wav());
+  await Promise.all([openItems(app, [stored]), openItems(app, [stored])]);
+  const takes = ['a', 'b', 'a'].map((id) => new File([wav(), id], 'take.wav', { lastModified: 1 }));
+  for (const take of takes) await openItems(app, [take]);
+  await openItems(app, [takes[0]], { activate: false });
+  expect(names()).toEqual(['twice.wav', 'take.wav', 'take.wav', 'take.wav']);
+  expect(app.active).toBe(app.documents[1]);
+  expect(await openItems(app, [stored], { activate: false })).toEqual([app.documents[0]]);
+
+  app.documents[1].source = { type: 'download' };
+  await openItems(app, [takes[0]]);
+  expect(app.active).toBe(app.documents[3]);
+});
+
 test('stored files are at hand again: the latest first, twelve at most, without those that are gone', async () => {
   const paths = Array.from({ length: 13 }, (_, number) => `/recent/${number}.wav`);
   for (const path of paths) await globalThis.ombrix!.fs.write(path, wav());
@@ -105,7 +120,7 @@ test('stored files are at hand again: the latest first, twelve at most, without 
     '1',
   ]);
   await chooseRecent('7.wav');
-  expect([app.active?.name, app.documents.length]).toEqual(['7.wav', 14]);
+  expect([app.active?.name, app.documents.length]).toEqual(['7.wav', 13]);
 
   await app.closeDocument(app.active);
   vi.spyOn(window, 'confirm').mockReturnValue(true);

@@ -1,4 +1,4 @@
-import { AudioDocument } from '../audio/audio-document';
+import { AudioDocument, openAudioDocuments } from '../audio/audio-document';
 import type { App } from '../core/app';
 import { cancellation, isCancellation } from '../core/command';
 import type { AppDocument, DocumentSource } from '../core/documents/document';
@@ -7,7 +7,7 @@ import { fileExtension } from '../core/file-names';
 import { decodeFile, type OpenedFile } from './decode-file';
 import { runFileTask } from './file-task';
 import type { FileFlaw } from './formats/decoded-audio';
-import { rememberOpenedFile } from './opened-file';
+import { isOpenFrom, rememberOpenedFile } from './opened-file';
 import { openDialogAccept, pickLocalFiles } from './pick-files';
 import { addRecentFile } from './recent';
 import {
@@ -60,28 +60,30 @@ export async function openFromPicker(app: App): Promise<AppDocument[]> {
 
 /**
  * Opens one item after the other, files with openers of their own first, and says what failed. Cancelling one leaves
- * out those after it. Returns the documents that did open.
+ * out those after it. Returns the documents that did open, and those that had been open already: a stored file never
+ * has two, which would save over each other, and one of the device only without `activate`.
  */
 export async function openItems(
   app: App,
   items: readonly OpenableItem[],
   { activate = true } = {},
 ): Promise<AppDocument[]> {
-  const context: OpenContext = { items, consumed: new Set() };
-  const troubles = new Troubles();
+  const call: OpenCall = { items, consumed: new Set(), troubles: new Troubles(), showsOpen: activate };
   const opened: AppDocument[] = [];
   const [withOpener, others] = [items.filter(hasOpener), items.filter((item) => !hasOpener(item))];
   for (const item of [...withOpener, ...others]) {
-    if (context.consumed.has(item)) continue;
+    if (call.consumed.has(item)) continue;
     try {
-      const document = await openItem(app, item, context, troubles, activate && opened.length === 0);
-      if (document) opened.push(document);
+      const document = await openItem(app, item, call);
+      if (!document) continue;
+      if (activate && opened.length === 0) app.activate(document);
+      opened.push(document);
     } catch (error) {
       if (isCancellation(error)) break;
       throw error;
     }
   }
-  troubles.tell(app);
+  call.troubles.tell(app);
   return opened;
 }
 
@@ -116,13 +118,13 @@ async function createDocument(
   return document;
 }
 
-async function openItem(
-  app: App,
-  item: OpenableItem,
-  context: OpenContext,
-  troubles: Troubles,
-  activate: boolean,
-): Promise<AppDocument | null> {
+interface OpenCall extends OpenContext {
+  readonly troubles: Troubles;
+  /** Whether a file of the device that is open already is shown, and not opened once more. */
+  readonly showsOpen: boolean;
+}
+
+async function openItem(app: App, item: OpenableItem, call: OpenCall): Promise<AppDocument | null> {
   const start = performance.now();
   const name = item.name || 'Untitled';
   app.setStatus(`Opening ${name}...`);
@@ -131,14 +133,13 @@ async function openItem(
     return null;
   }
   try {
-    const [data, source] = await readItem(item);
-    const opener = fileOpeners.get(fileExtension(name));
-    const document = opener
-      ? await opener(app, data, name, source, context)
-      : await openAsAudio(app, data, name, source, troubles);
-    app.addDocument(document, { activate });
+    const read = (!(item instanceof File) && findStored(app, item)) || (await readDocument(app, item, call));
+    // Another call may have opened it meanwhile.
+    const document = findStored(app, read.source) ?? read;
+    if (!app.documents.includes(document)) app.addDocument(document, { activate: false });
     app.setStatus(`Opened in ${((performance.now() - start) / 1000).toFixed(2)} seconds`);
-    if (source.path) addRecentFile(app, { name, path: source.path });
+    const { path } = document.source;
+    if (path) addRecentFile(app, { name, path });
     return document;
   } catch (error) {
     if (isCancellation(error)) {
@@ -146,10 +147,24 @@ async function openItem(
       throw error;
     }
     console.error(error);
-    troubles.failed.push([name, describeFailure(error as Error, name)]);
+    call.troubles.failed.push([name, describeFailure(error as Error, name)]);
     app.setStatus(`Could not open ${name}`);
     return null;
   }
+}
+
+function findStored(app: App, { path }: { path?: string }): AppDocument | undefined {
+  return path ? app.documents.find(({ source }) => source.path === path) : undefined;
+}
+
+async function readDocument(app: App, item: OpenableItem, call: OpenCall): Promise<AppDocument> {
+  const name = item.name || 'Untitled';
+  const [data, source] = await readItem(item);
+  if (call.showsOpen && data instanceof File) {
+    for (const document of openAudioDocuments(app)) if (await isOpenFrom(document, data)) return document;
+  }
+  const opener = fileOpeners.get(fileExtension(name));
+  return opener ? opener(app, data, name, source, call) : openAsAudio(app, data, name, source, call.troubles);
 }
 
 /** More files than this make one notice together. */

@@ -33,11 +33,6 @@ function isSessionName(name: string): boolean {
 /** A file that cannot be opened any more leaves the list. */
 async function openRecent(app: App, { name, path }: RecentFile): Promise<void> {
   if (ombrixSdk() && !(await ensureSignedIn())) return;
-  const open = app.documents.find(({ source }) => source.path === path);
-  if (open) {
-    app.activate(open);
-    return;
-  }
   const opened = await openItems(app, [{ name, path }]);
   if (opened.length > 0) return;
   app.prefs.set(
