@@ -10,6 +10,7 @@ import { registerEffects } from './effect-ui/registration';
 import { AudioEngine } from './engine/engine';
 import { registerFiles } from './files/registration';
 import { ombrixSdk } from './files/sdk';
+import { registerControlSurface } from './multitrack/control-surface/registration';
 import { registerRecording } from './recording/registration';
 import { registerSettings } from './settings/registration';
 import { registerTimeline } from './timeline/registration';
@@ -30,6 +31,7 @@ export const bootRegistrations: readonly ((app: App) => void)[] = [
   registerHelp,
   registerWorkspacePanels,
   registerSettings,
+  registerControlSurface,
 ];
 
 /** The commands that the host of a packaged app may ask for, such as its notification's Stop button. */

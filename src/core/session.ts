@@ -13,8 +13,7 @@ export interface SessionDocument extends AppDocument {
   readonly selectedClips: ReadonlySet<string>;
   /** The audio behind the clips, by source id. */
   readonly pool: ReadonlyMap<string, SessionSource>;
-  /** Switches tracks live, and records the change with its automation. */
-  readonly controls?: { toggle(track: string, property: TrackSwitch): void };
+  readonly controls?: TrackControls;
   /** Edits in a row with the same `coalesce` are one step until the gesture ends. */
   apply(label: string, state: SessionState, options?: { coalesce?: string }): boolean | Promise<boolean>;
   endGesture(): void;
@@ -37,6 +36,21 @@ export interface SessionState extends TimelineState {
 }
 
 export type TrackSwitch = 'mute' | 'solo' | 'arm' | 'monitor';
+
+/** In dB, and from -100 for the left to 100 for the right. */
+export type TrackLevel = 'volume' | 'pan';
+
+/**
+ * The live faders, knobs and switches of a session's tracks. Whatever moves one goes through here, so that moves are
+ * written into the track's automation while it is being recorded.
+ */
+export interface TrackControls {
+  /** Where the control stands now, automation included. */
+  value(track: SessionTrack, level: TrackLevel): number;
+  /** Moves with the phase "input" belong to a gesture that still goes on. */
+  set(track: string, level: TrackLevel, value: number, phase?: 'input' | 'change'): void;
+  toggle(track: string, property: TrackSwitch): void;
+}
 
 export interface SessionTrack {
   readonly id: string;

@@ -10,7 +10,8 @@ export interface PreferenceSection {
   keywords: string;
   /** Settings that belong to the section, and are reset with its page. */
   keys?: readonly string[];
-  build(app: App): HTMLElement;
+  /** `shown` aborts when the section leaves the screen. */
+  build(app: App, shown: AbortSignal): HTMLElement;
 }
 
 declare module '../services' {

@@ -41,7 +41,7 @@ export function preferencePages(app: App): PreferencePage[] {
     const extensions = added
       .filter(({ category }) => pageOf(category) === page.id)
       .map(({ title, keywords, keys = [], build }) => {
-        const render = (owner: App) => ({ el: build(owner) });
+        const render = (owner: App, shown: AbortSignal) => ({ el: build(owner, shown) });
         const row: PreferenceRow = { type: 'custom', label: title, keywords, keys, bare: true, render };
         return { title, items: [row] };
       });
@@ -75,6 +75,7 @@ function showPreferences(app: App, wanted: string): OpenDialog {
   const snapshot = structuredClone(prefs.values);
   let current = find(wanted) ?? find(prefs.get('prefsCategory')) ?? pages[0];
   let rows: RowControl[] = [];
+  let shown = new AbortController();
   let resetting = false;
 
   const search = buildElement('input', {
@@ -123,11 +124,13 @@ function showPreferences(app: App, wanted: string): OpenDialog {
 
   function drawPane(): void {
     const found = new Set(matches().map(({ item }) => item));
+    shown.abort();
+    shown = new AbortController();
     rows = [];
     const sections = current.sections.flatMap(({ title, items }) => {
       const controls = items
         .filter((item) => !searching() || found.has(item))
-        .map((item) => buildPreferenceRow(app, item));
+        .map((item) => buildPreferenceRow(app, item, shown.signal));
       rows.push(...controls);
       if (controls.length === 0) return [];
       const heading = title && buildElement('legend', title);
@@ -242,6 +245,7 @@ function showPreferences(app: App, wanted: string): OpenDialog {
     ],
   }).then((value) => {
     stopFollowing();
+    shown.abort();
     if (value === true) return true;
     const reverted = revertPreferences(prefs, snapshot, [...allKeys(), ...otherKeys]);
     if (reverted.length > 0) app.setStatus('Preference changes canceled');

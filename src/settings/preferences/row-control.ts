@@ -31,10 +31,10 @@ interface Parts {
 
 let rowCount = 0;
 
-/** A row's control, which writes every change to the settings at once. */
-export function buildPreferenceRow(app: App, row: PreferenceRow): RowControl {
+/** A row's control, which writes every change to the settings at once. `shown` aborts when it leaves the screen. */
+export function buildPreferenceRow(app: App, row: PreferenceRow, shown: AbortSignal): RowControl {
   const { prefs } = app;
-  const { label, control, field = control, refresh = () => {} } = buildParts(app, row);
+  const { label, control, field = control, refresh = () => {} } = buildParts(app, row, shown);
   const id = `pref-${++rowCount}`;
   field.id = id;
   const help = row.help && buildElement('p.help', { id: `${id}-help` }, row.help);
@@ -49,7 +49,7 @@ export function buildPreferenceRow(app: App, row: PreferenceRow): RowControl {
   return { el, row, refresh: update };
 }
 
-function buildParts(app: App, row: PreferenceRow): Parts {
+function buildParts(app: App, row: PreferenceRow, shown: AbortSignal): Parts {
   const { prefs } = app;
   switch (row.type) {
     case 'check': {
@@ -75,7 +75,7 @@ function buildParts(app: App, row: PreferenceRow): Parts {
     case 'text':
       return buildText(prefs, row);
     case 'custom': {
-      const { el, refresh } = row.render(app);
+      const { el, refresh } = row.render(app, shown);
       if (row.bare) return { control: el, refresh };
       return { label: buildElement('span.name', row.label), control: el, refresh };
     }

@@ -76,7 +76,7 @@ export interface CustomRow extends RowFields {
   readonly keys: readonly string[];
   /** Takes the full width; the label is only searched. */
   readonly bare?: boolean;
-  render(app: App): CustomControl;
+  render(app: App, shown: AbortSignal): CustomControl;
 }
 
 export type PreferenceRow = CheckRow | CheckNumberRow | ChoiceRow | NumberRow | TextRow | CustomRow;

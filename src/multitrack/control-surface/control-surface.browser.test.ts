@@ -1,0 +1,91 @@
+import { afterEach, expect, test, vi } from 'vitest';
+import { createEditorApp } from '../../waveform/commands/test-app';
+import { registerControlSurface } from './registration';
+
+const port = (id: string) => ({ id, name: `Desk ${id}`, send: vi.fn(), onmidimessage: null as unknown });
+
+/** An app with a surface that is plugged in, and what its controls send. */
+function plugIn() {
+  const input = port('in');
+  const output = port('out');
+  const access = {
+    inputs: new Map([['in', input]]),
+    outputs: new Map([['out', output]]),
+    onstatechange: () => undefined,
+  };
+  vi.spyOn(navigator, 'requestMIDIAccess').mockResolvedValue(access as unknown as MIDIAccess);
+  const app = createEditorApp();
+  registerControlSurface(app);
+  const surface = app.controlSurface!;
+  const send = (...data: number[]) =>
+    (input.onmidimessage as ((event: object) => void) | null)?.({ data: new Uint8Array(data) });
+  const settings = app.prefs.get('controlSurface');
+  const turnOn = async (change: object) => {
+    app.prefs.set('controlSurface', { ...settings, enabled: true, ...change });
+    await expect.poll(() => surface.status.text).not.toBe('Off');
+  };
+  return { access, app, input, output, send, surface, turnOn };
+}
+
+afterEach(() => {
+  vi.restoreAllMocks();
+});
+
+test('a surface drives the program, shows what it does, and may be unplugged and plugged in again', async () => {
+  const { access, app, input, output, send, surface, turnOn } = plugIn();
+  expect(navigator.requestMIDIAccess).not.toHaveBeenCalled();
+  await turnOn({ output: 'out' });
+  expect(surface.status.text).toBe('Listening to Desk in');
+
+  send(0x90, 86, 127);
+  expect(app.loop).toBe(true);
+  await expect.poll(() => output.send.mock.calls).toContainEqual([[0x90, 86, 127]]);
+
+  access.inputs.delete('in');
+  access.onstatechange();
+  await expect.poll(() => surface.status.text).toBe('No MIDI input connected.');
+  access.inputs.set('in', input);
+  access.onstatechange();
+  await expect.poll(() => surface.status.text).toBe('Listening to Desk in');
+  send(0x90, 86, 127);
+  expect(app.loop).toBe(false);
+});
+
+test('another device does not stand in for the one that was chosen', async () => {
+  const { surface, turnOn } = plugIn();
+  await turnOn({ input: 'unplugged' });
+  expect(surface.status.text).toBe('No MIDI input connected.');
+});
+
+test('a refusal is told, and the next try asks again', async () => {
+  const { surface, turnOn } = plugIn();
+  vi.mocked(navigator.requestMIDIAccess).mockRejectedValueOnce(new DOMException('', 'SecurityError'));
+  await turnOn({});
+  expect(surface.status.text).toBe('MIDI access was not allowed.');
+  await surface.connect();
+  expect(surface.status.text).toBe('Listening to Desk in');
+});
+
+test('the user gives a control to an action by moving it', async () => {
+  const { app, send, surface, turnOn } = plugIn();
+  await turnOn({ protocol: 'learn' });
+  const shown = new AbortController();
+  const el = app.preferenceSections!.at(-1)!.build(app, shown.signal);
+  const button = (name: string) => el.querySelector<HTMLButtonElement>(`[aria-label="${name}"]`)!;
+
+  button('Learn Loop Playback').click();
+  expect(button('Move a control... Loop Playback').textContent).toBe('Move a control...');
+  send(0xb0, 20, 127);
+  await expect
+    .poll(() => button('Learn Loop Playback').closest('tr')!.textContent)
+    .toContain('CC 20, channel 1');
+  expect(app.loop).toBe(false);
+  send(0xb0, 20, 0);
+  send(0xb0, 20, 127);
+  expect(app.loop).toBe(true);
+
+  // A control that is moved once the page is left is not taken for the answer.
+  const learned = surface.learn();
+  shown.abort();
+  expect(await learned).toBeUndefined();
+});

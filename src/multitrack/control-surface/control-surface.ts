@@ -1,0 +1,178 @@
+import type { App } from '../../core/app';
+import { decodeLearnedMessage } from './learned-controls';
+import { decodeMcuMessage, mcuFeedback } from './mcu-protocol';
+import { midiMappingKey, parseMidiMessage } from './midi-message';
+import { type ControlSurfaceSettings, readControlSurfaceSettings } from './settings';
+import type { SurfaceAction } from './surface-action';
+import { SurfaceMixer } from './surface-mixer';
+
+/** What changes within this time is shown on the surface at once. */
+const feedbackDelayMs = 50;
+
+export const hasMidi = () => 'requestMIDIAccess' in navigator;
+
+/** Lets a hardware controller drive playback and the mixer, and shows on it what they do. */
+export class ControlSurface {
+  readonly status = { text: 'Off', listeners: new Set<(text: string) => void>() };
+  readonly #app: App;
+  readonly #mixer: SurfaceMixer;
+  #access: MIDIAccess | null = null;
+  #asking: Promise<boolean> | null = null;
+  #input: MIDIInput | undefined;
+  #output: MIDIOutput | undefined;
+  #learn: ((key?: string) => void) | null = null;
+  #feedback: ReturnType<typeof setTimeout> | undefined;
+  /** Where each controller stood that the user has given to an action. */
+  readonly #lastValues = new Map<string, number>();
+
+  constructor(app: App) {
+    this.#app = app;
+    this.#mixer = new SurfaceMixer(app);
+  }
+
+  get #settings(): ControlSurfaceSettings {
+    return readControlSurfaceSettings(this.#app.prefs);
+  }
+
+  /** Empty until access was granted. */
+  get ports(): { inputs: MIDIInput[]; outputs: MIDIOutput[] } {
+    return {
+      inputs: [...(this.#access?.inputs.values() ?? [])],
+      outputs: [...(this.#access?.outputs.values() ?? [])],
+    };
+  }
+
+  /** False when there is no MIDI here, or the user refuses. They are asked again the next time. */
+  requestAccess(): Promise<boolean> {
+    this.#asking ??= this.#askForAccess().finally(() => {
+      this.#asking = null;
+    });
+    return this.#asking;
+  }
+
+  /** Listens to the port that the settings name, if any. */
+  async connect(): Promise<void> {
+    this.#detach();
+    if (!this.#settings.enabled) {
+      this.cancelLearn();
+      return this.#report('Off');
+    }
+    if (!hasMidi()) return this.#report('This browser has no MIDI support.');
+    const allowed = await this.requestAccess();
+    // It may have been turned off while the browser asked.
+    if (!this.#settings.enabled) return;
+    if (allowed) this.#attach();
+    else this.#report('MIDI access was not allowed.');
+  }
+
+  /** The key of the control that is moved next, which does nothing else. Undefined when cancelled. */
+  learn(): Promise<string | undefined> {
+    this.cancelLearn();
+    return new Promise((resolve) => {
+      this.#learn = resolve;
+    });
+  }
+
+  cancelLearn(): void {
+    this.#endLearn();
+  }
+
+  perform(action: SurfaceAction): void {
+    if (action.kind === 'command') void this.#app.commands.run(action.id);
+    else this.#mixer.perform(action);
+    this.requestFeedback();
+  }
+
+  /** Shows on the surface how things stand a moment from now. */
+  requestFeedback(): void {
+    if (this.#feedback !== undefined || !this.#output || this.#settings.protocol !== 'mcu') return;
+    this.#feedback = setTimeout(() => {
+      this.#feedback = undefined;
+      this.#sendFeedback();
+    }, feedbackDelayMs);
+  }
+
+  async #askForAccess(): Promise<boolean> {
+    if (this.#access) return true;
+    try {
+      this.#access = await navigator.requestMIDIAccess({ sysex: false });
+    } catch {
+      return false;
+    }
+    this.#access.onstatechange = () => this.#followPorts();
+    return true;
+  }
+
+  /** The device that is wanted may have come or gone. */
+  #followPorts(): void {
+    const { input, output } = this.#wantedPorts();
+    if (input?.id !== this.#input?.id || output?.id !== this.#output?.id) void this.connect();
+    this.#app.emit('midi-ports');
+  }
+
+  #wantedPorts(): { input?: MIDIInput; output?: MIDIOutput } {
+    const { enabled, input, output } = this.#settings;
+    if (!enabled) return {};
+    const { inputs, outputs } = this.ports;
+    return {
+      input: input ? inputs.find(({ id }) => id === input) : inputs[0],
+      output: outputs.find(({ id }) => id === output),
+    };
+  }
+
+  #attach(): void {
+    const { input, output } = this.#wantedPorts();
+    this.#input = input;
+    this.#output = output;
+    if (input) input.onmidimessage = ({ data }) => data && this.#receive(data);
+    this.#report(input ? `Listening to ${input.name || input.id}` : 'No MIDI input connected.');
+    this.requestFeedback();
+  }
+
+  #detach(): void {
+    if (this.#input) this.#input.onmidimessage = null;
+    this.#input = this.#output = undefined;
+  }
+
+  #report(status: string): void {
+    this.status.text = status;
+    for (const listener of this.status.listeners) listener(status);
+  }
+
+  #receive(message: Uint8Array): void {
+    const event = parseMidiMessage(message);
+    if (!event) return;
+    if (this.#learn && event.kind !== 'noteoff') {
+      this.#endLearn(midiMappingKey(event));
+      return;
+    }
+    const { protocol, mappings } = this.#settings;
+    const action =
+      protocol === 'mcu' ? decodeMcuMessage(event) : decodeLearnedMessage(event, mappings, this.#lastValues);
+    if (action) this.perform(action);
+  }
+
+  #endLearn(key?: string): void {
+    const learn = this.#learn;
+    this.#learn = null;
+    learn?.(key);
+  }
+
+  #sendFeedback(): void {
+    try {
+      for (const message of mcuFeedback(this.#mixer.display())) this.#output?.send(message);
+    } catch {
+      // The device has just been unplugged.
+    }
+  }
+}
+
+declare module '../../core/services' {
+  interface AppServices {
+    controlSurface?: ControlSurface;
+  }
+  interface AppEvents {
+    /** A MIDI port came or went. */
+    'midi-ports': [];
+  }
+}

@@ -1,0 +1,65 @@
+import { buildElement } from '../../core/ui/element';
+import { buildIconButton } from '../../core/ui/icon-button';
+import type { ControlSurface } from './control-surface';
+import { type ControlMappings, controlOf, learnActions, mapControl, unmapAction } from './learned-controls';
+import { describeMappingKey } from './midi-message';
+import type { ControlSurfaceSettings } from './settings';
+
+/** Lets the user give the surface's controls to actions by moving them. */
+export function buildMappingTable(
+  surface: ControlSurface,
+  store: (mappings: ControlMappings) => void,
+): { el: HTMLElement; refresh(settings: ControlSurfaceSettings): void } {
+  let settings: ControlSurfaceSettings;
+  /** The action that waits for its control. */
+  let learning: string | null = null;
+
+  async function learn(action: string): Promise<void> {
+    if (learning === action) return surface.cancelLearn();
+    const moved = surface.learn();
+    learning = action;
+    refresh(settings);
+    const key = await moved;
+    if (learning === action) learning = null;
+    if (key) store(mapControl(settings.mappings, key, action));
+    else refresh(settings);
+  }
+
+  const rows = learnActions.map(([action, label]) => {
+    const control = buildElement('td');
+    const learnButton = buildElement('button.button', { type: 'button', onclick: () => learn(action) });
+    const clearButton = buildIconButton('x', `Clear ${label}`, {
+      title: 'Clear',
+      onclick: () => store(unmapAction(settings.mappings, action)),
+    });
+    const el = buildElement(
+      'tr',
+      buildElement('td', label),
+      control,
+      buildElement('td', buildElement('div.field', learnButton, clearButton)),
+    );
+    const refreshRow = () => {
+      const key = controlOf(settings.mappings, action);
+      const text = learning === action ? 'Move a control...' : 'Learn';
+      control.textContent = key ? describeMappingKey(key) : 'Not assigned';
+      learnButton.textContent = text;
+      learnButton.ariaLabel = `${text} ${label}`;
+      learnButton.disabled = !settings.enabled;
+      clearButton.disabled = !key;
+    };
+    return { el, refresh: refreshRow };
+  });
+
+  function refresh(now: ControlSurfaceSettings): void {
+    settings = now;
+    for (const row of rows) row.refresh();
+  }
+
+  const headings = ['Action', 'Control', ''].map((heading) => buildElement('th', heading));
+  const el = buildElement(
+    'table',
+    buildElement('tr', headings),
+    rows.map((row) => row.el),
+  );
+  return { el, refresh };
+}

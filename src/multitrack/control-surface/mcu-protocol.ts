@@ -1,0 +1,103 @@
+import { faderDbToPosition, silentDb } from '../fader-curve';
+import type { MidiEvent } from './midi-message';
+import type { SurfaceAction } from './surface-action';
+
+/** How many channel strips such a surface has. */
+export const mcuStrips = 8;
+
+/** The note of each button on the first strip. The other strips' notes follow. */
+export const mcuStripNotes = { arm: 0, solo: 8, mute: 16, select: 24 };
+
+const stripButtons = Object.keys(mcuStripNotes) as (keyof typeof mcuStripNotes)[];
+const masterChannel = 8;
+const firstEncoder = 16;
+
+export const mcuTransportNotes: ReadonlyMap<number, string> = new Map([
+  [91, 'transport.rewind'],
+  [92, 'transport.forward'],
+  [93, 'transport.stop'],
+  [94, 'transport.play'],
+  [95, 'transport.record'],
+  [86, 'transport.loop'],
+  [89, 'marker.add'],
+  [84, 'marker.previous'],
+  [85, 'marker.next'],
+  [70, 'edit.undo'],
+  [71, 'edit.redo'],
+  [72, 'file.save'],
+]);
+
+/** By how many tracks each of these moves the strips. */
+export const mcuBankNotes: ReadonlyMap<number, number> = new Map([
+  [46, -8],
+  [47, 8],
+  [48, -1],
+  [49, 1],
+]);
+
+export function decodeMcuMessage(event: MidiEvent): SurfaceAction | null {
+  const { kind, channel, number, value } = event;
+  if (kind === 'pitchbend') {
+    if (channel === masterChannel) return { kind: 'master', value };
+    return channel < mcuStrips ? { kind: 'fader', strip: channel, value } : null;
+  }
+  if (kind === 'cc') {
+    const strip = number - firstEncoder;
+    if (strip < 0 || strip >= mcuStrips) return null;
+    const turn = (event.raw & 63) * 2;
+    return { kind: 'pan', strip, delta: event.raw & 64 ? -turn : turn };
+  }
+  return kind === 'noteon' ? decodeButton(number) : null;
+}
+
+function decodeButton(note: number): SurfaceAction | null {
+  const button = stripButtons.find((name) => Math.floor((note - mcuStripNotes[name]) / mcuStrips) === 0);
+  const strip = note % mcuStrips;
+  if (button === 'select') return { kind: 'select', strip };
+  if (button) return { kind: 'toggle', strip, key: button };
+  const id = mcuTransportNotes.get(note);
+  if (id) return { kind: 'command', id };
+  const delta = mcuBankNotes.get(note);
+  return delta === undefined ? null : { kind: 'bank', delta };
+}
+
+/** What the surface's lights and motor faders show. */
+export interface SurfaceDisplay {
+  readonly strips: readonly {
+    readonly arm: boolean;
+    readonly solo: boolean;
+    readonly mute: boolean;
+    /** This track is selected. */
+    readonly select: boolean;
+    /** In dB, as all volumes here. */
+    readonly volume: number;
+  }[];
+  /** Absent without a session. */
+  readonly masterVolume?: number;
+  readonly playing: boolean;
+  readonly recording: boolean;
+  readonly loop: boolean;
+}
+
+/** The messages that bring the surface's lights and faders up to date. */
+export function mcuFeedback({ strips, masterVolume, playing, recording, loop }: SurfaceDisplay): number[][] {
+  const messages = Array.from({ length: mcuStrips }, (_, i) => {
+    const strip = strips[i];
+    return [
+      ...stripButtons.map((button) => light(mcuStripNotes[button] + i, strip?.[button])),
+      fader(i, strip?.volume ?? silentDb),
+    ];
+  }).flat();
+  if (masterVolume !== undefined) messages.push(fader(masterChannel, masterVolume));
+  messages.push(light(94, playing), light(93, !playing && !recording), light(95, recording), light(86, loop));
+  return messages;
+}
+
+function light(note: number, lit = false): number[] {
+  return [0x90, note, lit ? 127 : 0];
+}
+
+function fader(channel: number, volume: number): number[] {
+  const position = Math.round(faderDbToPosition(volume) * 16383);
+  return [0xe0 | channel, position & 127, position >> 7];
+}

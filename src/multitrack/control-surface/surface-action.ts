@@ -1,0 +1,12 @@
+import type { TrackSwitch } from '../../core/session';
+
+/** What a message from the surface asks for. Strips count from 0; values run from 0 to 1. */
+export type SurfaceAction =
+  | { readonly kind: 'command'; id: string }
+  | { readonly kind: 'fader'; strip: number; value: number }
+  | { readonly kind: 'master' | 'selectedVolume' | 'selectedPan'; value: number }
+  | { readonly kind: 'pan'; strip: number; delta: number }
+  | { readonly kind: 'toggle'; strip: number; key: Exclude<TrackSwitch, 'monitor'> }
+  | { readonly kind: 'select'; strip: number }
+  /** Moves the strips along the tracks. */
+  | { readonly kind: 'bank'; delta: number };

@@ -1,0 +1,45 @@
+import { expect, test } from 'vitest';
+import type { App } from '../../core/app';
+import type { SessionTrack } from '../../core/session';
+import { SurfaceMixer } from './surface-mixer';
+
+/** A session of ten tracks and a hidden one, whose pans stand at 95, and the mixer of a surface on it. */
+function openMixer() {
+  const moves: unknown[][] = [];
+  const status: string[] = [];
+  const tracks = Array.from({ length: 11 }, (_, i) => ({ id: `t${i}`, hidden: i === 0 }) as SessionTrack);
+  const session = {
+    kind: 'session',
+    selectedTrack: 'master',
+    state: { tracks, master: { id: 'master' } },
+    controls: {
+      value: (_: SessionTrack, level: string) => (level === 'pan' ? 95 : -6),
+      set: (...move: unknown[]) => moves.push(move),
+      toggle: (...move: unknown[]) => moves.push(move),
+    },
+    selectTrack: (id: string) => moves.push([id]),
+  };
+  const app = { active: session, engine: {}, setStatus: (text: string) => status.push(text) };
+  return { mixer: new SurfaceMixer(app as unknown as App), moves, status };
+}
+
+test('moves reach the tracks that are shown, and the bank buttons stop at the last', () => {
+  const { mixer, moves, status } = openMixer();
+  mixer.perform({ kind: 'fader', strip: 0, value: 1 });
+  mixer.perform({ kind: 'pan', strip: 1, delta: 10 });
+  mixer.perform({ kind: 'bank', delta: 8 });
+  mixer.perform({ kind: 'toggle', strip: 1, key: 'mute' });
+  mixer.perform({ kind: 'select', strip: 2 });
+  mixer.perform({ kind: 'bank', delta: 8 });
+  mixer.perform({ kind: 'master', value: 0 });
+  mixer.perform({ kind: 'selectedVolume', value: 0.648 });
+  expect(moves).toEqual([
+    ['t1', 'volume', 15, 'input'],
+    ['t2', 'pan', 100, 'input'],
+    ['t10', 'mute'],
+    ['master', 'volume', -96, 'input'],
+    ['master', 'volume', -6, 'input'],
+  ]);
+  expect(status).toEqual(['Control surface: tracks 9-10', 'Control surface: tracks 10-10']);
+  expect(mixer.display().strips).toHaveLength(1);
+});

@@ -1,0 +1,86 @@
+import type { App } from '../../core/app';
+import {
+  activeSession,
+  type SessionDocument,
+  type SessionTrack,
+  selectedTrack,
+  type TrackLevel,
+} from '../../core/session';
+import { faderPositionToDb, silentDb } from '../fader-curve';
+import { mcuStrips, type SurfaceDisplay } from './mcu-protocol';
+import type { SurfaceAction } from './surface-action';
+
+type MixerAction = Exclude<SurfaceAction, { kind: 'command' }>;
+type LevelAction = Exclude<MixerAction, { kind: 'bank' | 'select' | 'toggle' }>;
+
+/**
+ * The mixer of the session in front, as the surface has it: strips for eight of the tracks that are shown. Moves go
+ * through the track's own controls, and no gesture ends here: all moves of a fader in a row are one step to undo.
+ */
+export class SurfaceMixer {
+  /** Which of the shown tracks the first strip has. */
+  #bank = 0;
+  readonly #app: App;
+
+  constructor(app: App) {
+    this.#app = app;
+  }
+
+  perform(action: MixerAction): void {
+    const session = activeSession(this.#app);
+    if (!session) return;
+    if (action.kind === 'bank') {
+      this.#moveBank(session, action.delta);
+      return;
+    }
+    const track = this.#trackFor(session, action);
+    const { controls } = session;
+    if (!track || !controls) return;
+    if (action.kind === 'select') session.selectTrack(track.id);
+    else if (action.kind === 'toggle') controls.toggle(track.id, action.key);
+    else controls.set(track.id, ...movedLevel(action, () => controls.value(track, 'pan')), 'input');
+  }
+
+  /** What the surface should show now. Its faders stand where those on the screen do. */
+  display(): SurfaceDisplay {
+    const { engine, recording = false, loop } = this.#app;
+    const session = activeSession(this.#app);
+    const volume = (track: SessionTrack) => session?.controls?.value(track, 'volume') ?? silentDb;
+    const strips = session ? shownTracks(session).slice(this.#bank, this.#bank + mcuStrips) : [];
+    return {
+      strips: strips.map((track) => ({
+        ...track,
+        select: track.id === session?.selectedTrack,
+        volume: volume(track),
+      })),
+      masterVolume: session ? volume(session.state.master) : undefined,
+      playing: engine.playing,
+      recording,
+      loop,
+    };
+  }
+
+  #trackFor(session: SessionDocument, action: Exclude<MixerAction, { kind: 'bank' }>) {
+    if ('strip' in action) return shownTracks(session)[this.#bank + action.strip];
+    return action.kind === 'master' ? session.state.master : selectedTrack(session);
+  }
+
+  #moveBank(session: SessionDocument, delta: number): void {
+    const { length } = shownTracks(session);
+    if (length === 0) return;
+    this.#bank = Math.min(length - 1, Math.max(0, this.#bank + delta));
+    const last = Math.min(length, this.#bank + mcuStrips);
+    this.#app.setStatus(`Control surface: tracks ${this.#bank + 1}-${last}`);
+  }
+}
+
+/** Where a fader or knob goes. Encoders turn the pan from where it is. */
+function movedLevel(action: LevelAction, pan: () => number): [level: TrackLevel, value: number] {
+  if (action.kind === 'pan') return ['pan', Math.min(100, Math.max(-100, pan() + action.delta))];
+  if (action.kind === 'selectedPan') return ['pan', Math.round(action.value * 200 - 100)];
+  return ['volume', Math.round(faderPositionToDb(action.value) * 10) / 10];
+}
+
+function shownTracks({ state }: SessionDocument): SessionTrack[] {
+  return state.tracks.filter(({ hidden }) => !hidden);
+}
