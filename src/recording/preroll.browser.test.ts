@@ -70,5 +70,5 @@ it.each([
   await rolling;
   expect([app.recorder!.active, app.engine.playing, app.engine.input]).toEqual([false, false, null]);
   expect(app.statusMessage).toBe('Pre-roll cancelled');
-  expect(file.dirty).toBe(false);
+  expect([file.dirty, file.cursor]).toEqual([false, 3 * rate]);
 });

@@ -12,12 +12,13 @@ const toleranceSeconds = 0.05;
  */
 export async function runPreroll(
   app: App,
-  { sampleRate }: AudioDocument,
+  document: AudioDocument,
   punchFrame: number,
   seconds: number,
   signal: AbortSignal,
 ): Promise<boolean> {
-  const { engine } = app;
+  const { engine, transport } = app;
+  const { cursor, sampleRate } = document;
   const secondsLeft = () => (punchFrame - engine.position) / sampleRate;
   let end: (begins: boolean) => void;
   const ended = new Promise<boolean>((resolve) => {
@@ -39,7 +40,12 @@ export async function runPreroll(
 
   const begins = await ended;
   for (const undo of cleanUp) undo();
-  if (!begins && engine.playing) app.stop();
+  if (!begins) {
+    if (engine.playing) app.stop();
+    // The next attempt is to come in at the same point, not where this one began to play.
+    transport.pendingReturn = null;
+    document.setCursor(cursor);
+  }
   app.setStatus(begins ? '' : 'Pre-roll cancelled');
   return begins;
 }
