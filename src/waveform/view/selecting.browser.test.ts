@@ -97,6 +97,16 @@ test('a second finger takes back the selection of the first and zooms around bot
   expect(doc.selection).toMatchObject({ start: 1000, end: 2000 });
 });
 
+test('a finger takes an edge from farther away, and moves it only when it moves itself', async () => {
+  const { doc, view } = await showAudio(app, [channel]);
+  doc.setSelection(20_000, 40_000);
+  await touch(view.surface, 'touchStart', [413, 100]);
+  expect(doc.selection).toMatchObject({ start: 20_000, end: 40_000 });
+  await touch(view.surface, 'touchMove', [500, 100]);
+  await touch(view.surface, 'touchEnd');
+  expect(doc.selection).toMatchObject({ start: 20_000, end: 50_000 });
+});
+
 test('a finger that rests opens one menu; one that moves on selects', async () => {
   const { doc, view } = await showAudio(app, [channel]);
   doc.setSelection(1000, 2000);

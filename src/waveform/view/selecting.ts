@@ -4,6 +4,8 @@ import { channelsAt } from './lanes';
 import type { WaveformView } from './waveform-view';
 
 export const grabPixels = 6;
+/** A finger hides the edge that it reaches for. */
+const touchGrabPixels = 16;
 const mouseThreshold = 3;
 const touchThreshold = 8;
 
@@ -21,10 +23,8 @@ function heldEdge(
   const toStart = Math.abs(frame - start);
   const toEnd = Math.abs(frame - end);
   if (start === end) return shift ? cursor : undefined;
-  if (toStart < reach) return end;
-  if (toEnd < reach) return start;
-  if (shift) return toStart < toEnd ? end : start;
-  return undefined;
+  if (!shift && Math.min(toStart, toEnd) >= reach) return undefined;
+  return toStart < toEnd ? end : start;
 }
 
 /**
@@ -46,17 +46,19 @@ export class SelectingDrag implements SurfaceDrag {
     const { doc, fpp } = view;
     const { x, y } = view.pointIn(press);
     const frame = view.frameAt(x);
-    const held =
-      clicks === 1 ? heldEdge(frame, grabPixels * fpp, press.shiftKey, doc.selection, doc.cursor) : undefined;
+    const finger = press.pointerType === 'touch';
+    const reach = (finger ? touchGrabPixels : grabPixels) * fpp;
+    const held = clicks === 1 ? heldEdge(frame, reach, press.shiftKey, doc.selection, doc.cursor) : undefined;
     this.#view = view;
     this.#x = x;
     this.#clicks = clicks;
     this.#anchor = held ?? view.snap(frame);
-    this.#threshold = press.pointerType === 'touch' ? touchThreshold : mouseThreshold;
+    this.#threshold = finger ? touchThreshold : mouseThreshold;
     this.#before = { selection: doc.selection, cursor: doc.cursor };
     this.#channels =
       held === undefined ? channelsAt(y, view.lanes(), view.waveHeight) : doc.selection.channels;
-    this.started = held !== undefined;
+    // A finger that only taps or rests near an edge leaves it where it is.
+    this.started = held !== undefined && !finger;
     if (this.started) this.#selectTo(x);
   }
 
