@@ -3,7 +3,7 @@ import { stepInRange } from '../../core/ui/controls/control-range';
 import type { HotNumber } from '../../core/ui/controls/hot-number';
 import { buildElement } from '../../core/ui/element';
 import { onWheelSteps } from '../../core/ui/wheel-steps';
-import { isLogScale, paramTicks } from '../../effects/param-scale';
+import { isLogScale, type ParamTicks, paramTicks } from '../../effects/param-scale';
 import { formatParam } from '../../effects/param-text';
 import type { EffectValues, NumberParam } from '../../effects/params';
 import { type BoundControl, createParamNumber, type SetParam, scaleOf } from './param-number';
@@ -83,12 +83,10 @@ export function createParamRuler(param: NumberParam, { vertical = false } = {}):
   const { major, minor } = paramTicks(param, { maxLabels: vertical ? 5 : 7 });
   const tick = (place: number, name: string, label?: string) =>
     buildElement('i', { class: name, style: { '--place': String(place) } }, label);
-  let taken = Number.NEGATIVE_INFINITY;
-  const labelled = major.map(({ x, label }) => {
-    const half = (label.length * 6 + 4) / 2 / narrowRuler;
-    const crowded = x - half < taken;
-    if (!crowded) taken = x + half;
-    return tick(x, crowded ? 'major crowded' : 'major', vertical ? undefined : label);
+  const crowded = rulerLengths.map((length) => crowdedTicks(major, length));
+  const labelled = major.map(({ x, label }, i) => {
+    const names = rulerLengths.filter((_, k) => crowded[k].has(i)).map((length) => `crowded-${length}`);
+    return tick(x, ['major', ...names].join(' '), vertical ? undefined : label);
   });
   return buildElement(
     'div.param-ruler',
@@ -98,8 +96,20 @@ export function createParamRuler(param: NumberParam, { vertical = false } = {}):
   );
 }
 
-/** Labels that would touch in a ruler of so many pixels show only in longer ones. */
-const narrowRuler = 130;
+/** How short, in pixels, a ruler gets on phones and in usual dialogs. Longer ones have room for all labels. */
+const rulerLengths = [130, 200];
+
+/** Which labels would touch the one before in a ruler of so many pixels. */
+function crowdedTicks(ticks: ParamTicks['major'], length: number): Set<number> {
+  const crowded = new Set<number>();
+  let taken = Number.NEGATIVE_INFINITY;
+  for (const [i, { x, label }] of ticks.entries()) {
+    const half = (label.length * 6 + 4) / 2;
+    if (x * length - half < taken) crowded.add(i);
+    else taken = x * length + half;
+  }
+  return crowded;
+}
 
 /** An upright slider with its name above and its number below, to stand in a row with others. */
 export function createVerticalParamSlider(
