@@ -61,6 +61,8 @@ export function createPresetList(
       const { name } = matching!;
       deleteUserPreset(prefs, owner.id, name);
       list();
+      // The button has nothing more to delete, and would take the focus with it.
+      select.focus();
       announce(`Preset ${name} deleted`);
     },
   });
