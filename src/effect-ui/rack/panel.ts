@@ -164,7 +164,10 @@ export function createEffectsRackPanel(app: App): PanelInstance {
     slots.render();
     levels.show(rack);
     range.value = rack.process;
-    apply.disabled = !app.commands.isEnabled('fx.rackApply');
+    const canApply = app.commands.isEnabled('fx.rackApply');
+    // A rack that was applied is empty. The button would take the focus with it.
+    if (!canApply && document.activeElement === apply) slots.focus();
+    apply.disabled = !canApply;
   }
 
   const { redraw, ...visibility } = redrawWhileShown(draw);

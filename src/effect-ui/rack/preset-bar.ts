@@ -59,6 +59,7 @@ export function createRackPresets({ prefs }: App, actions: () => RackPresetActio
   const remove = buildIconButton('trash-2', 'Delete rack preset', {
     onclick() {
       const name = select.value;
+      if (document.activeElement === remove) select.focus();
       deleteRackPreset(prefs, name);
       announce(`Rack preset ${name} deleted`);
     },
