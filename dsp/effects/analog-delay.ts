@@ -1,4 +1,5 @@
 import { DelayLine } from '../kit/delay-line';
+import { ease } from '../kit/ease';
 import { FilterDesign } from '../kit/filter-design';
 import { addFloats, admitSamples, copyFloats, floatAt, setFloat } from '../kit/floats';
 import { Gain } from '../kit/gain';
@@ -34,8 +35,13 @@ const capstanShare: f32 = 0.2;
 const mostWaver: f32 = 0.003;
 const longestWaver: f32 = 0.0004;
 
-/** A new delay is reached as a tape finds its new speed, which bends the pitch on the way. */
+/**
+ * A new delay is reached as a tape finds its new speed, which bends the pitch on the way. Where it would have to run
+ * much faster, the head lifts off for a moment and comes down at the new place.
+ */
 const moveSeconds: f32 = 0.3;
+const longestMove: f32 = 0.3;
+const liftSeconds: f32 = 0.02;
 
 /** How much each medium overloads by itself, and how much more at full Trash. */
 const tapeDrive: f32 = 0.6;
@@ -57,12 +63,6 @@ export class AnalogDelay extends SweptEffect {
   private capstan: Sweep = new Sweep(this.rate);
   private reelRow: usize = allocateFloats(sweepFrames);
   private capstanRow: usize = allocateFloats(sweepFrames);
-  /** In frames. */
-  private place: f32 = 0;
-  private delay: Glide = new Glide();
-  private waver: Glide = new Glide();
-  /** The right channel's delay as a multiple of the left one's. */
-  private ratio: Glide = new Glide();
   private drive: f32 = 0;
   private bias: f32 = 0;
 
@@ -99,12 +99,10 @@ export class AnalogDelay extends SweptEffect {
 
   protected plan(): void {
     const wanted = (within(this.setting(time), 10, 8000) / 1000) * this.rate;
-    const share: f32 = this.fresh ? 1 : 1 - Mathf.exp(-(<f32>sweepFrames) / (moveSeconds * this.rate));
-    this.place += share * (wanted - this.place);
     const wavers: f32 = 1 - within(this.value(mode) - 1, 0, 1);
-    this.delay.moveTo(this.place, this.fresh);
-    this.waver.moveTo(wavers * min(mostWaver * this.place, longestWaver * this.rate), this.fresh);
-    this.ratio.moveTo(1 + spreadShare * within(this.value(spread) / 100, 0, 2), this.fresh);
+    const later: f32 = 1 + spreadShare * within(this.setting(spread) / 100, 0, 2);
+    this.left.head.moveTo(wanted, wavers, this.fresh);
+    this.right.head.moveTo(later * wanted, wavers, this.fresh);
     this.reel.setSpeed(reelSpeed);
     this.capstan.setSpeed(capstanSpeed);
     this.reel.writeSine(this.reelRow, 0);
@@ -115,9 +113,8 @@ export class AnalogDelay extends SweptEffect {
       const reel: f32 = 2 * floatAt(this.reelRow, i) - 1;
       const capstan: f32 = 2 * floatAt(this.capstanRow, i) - 1;
       const waver = reel + capstanShare * (capstan - reel);
-      const left = this.delay.next() + this.waver.next() * waver;
-      setFloat(this.left.delays, i, left);
-      setFloat(this.right.delays, i, left * this.ratio.next());
+      setFloat(this.left.delays, i, this.left.head.nextDelay(waver));
+      setFloat(this.right.delays, i, this.right.head.nextDelay(waver));
     }
   }
 
@@ -137,6 +134,7 @@ class Loop {
   echo: usize = allocateFloats(sweepFrames);
   private sent: usize = allocateFloats(sweepFrames);
   private line: DelayLine;
+  readonly head: Head;
   private tap: MovingTap = new MovingTap();
   private saturation: Saturation = new Saturation();
   private dry: Gain = new Gain();
@@ -144,6 +142,7 @@ class Loop {
   private back: Gain = new Gain();
 
   constructor(rate: f32) {
+    this.head = new Head(rate);
     const furthest = longestTime * (1 + 2 * spreadShare) * (1 + mostWaver);
     this.line = new DelayLine(<i32>(furthest * rate) + sweepFrames);
   }
@@ -164,7 +163,7 @@ class Loop {
     for (let i = 0; i < count; i++) {
       // The saturation takes half a sample.
       this.tap.aim(floatAt(this.delays, from + i) - <f32>i - 0.5);
-      setFloat(this.echo, i, this.tap.read(this.line));
+      setFloat(this.echo, i, this.head.contact.next() * this.tap.read(this.line));
     }
     this.saturation.apply(this.echo, count, drive, bias);
   }
@@ -179,5 +178,38 @@ class Loop {
     this.dry.apply(samples, count);
     this.wet.apply(this.echo, count);
     addFloats(samples, this.echo, count);
+  }
+}
+
+/** Where a channel's repeats are read. */
+class Head {
+  /** How firmly it lies on the tape, from 0 to 1. */
+  readonly contact: Glide = new Glide();
+  private touch: f32 = 1;
+  /** Where it is, and where it is going, in frames. */
+  private place: f32 = 0;
+  private aim: f32 = 0;
+  private delay: Glide = new Glide();
+  private waver: Glide = new Glide();
+
+  constructor(private rate: f32) {}
+
+  /** Plans the next 32 frames on the way to a delay of `wanted` frames, which wavers by up to `wavers` of its most. */
+  moveTo(wanted: f32, wavers: f32, atOnce: bool): void {
+    const isFar = abs(wanted - this.aim) > longestMove * this.rate;
+    const lands = atOnce || (isFar && this.touch == 0);
+    const share: f32 = 1 - Mathf.exp((-2 * <f32>sweepFrames) / (moveSeconds * this.rate));
+    if (lands) this.place = this.aim = wanted;
+    else if (!isFar) this.aim += share * (wanted - this.aim);
+    this.place += share * (this.aim - this.place);
+    this.delay.moveTo(this.place, lands);
+    this.waver.moveTo(wavers * min(mostWaver * this.place, longestWaver * this.rate), lands);
+    const step = <f32>sweepFrames / (liftSeconds * this.rate);
+    this.touch = atOnce ? 1 : within(this.touch + (isFar && !lands ? -step : step), 0, 1);
+    this.contact.moveTo(ease(this.touch), atOnce);
+  }
+
+  nextDelay(waver: f32): f32 {
+    return this.delay.next() + this.waver.next() * waver;
   }
 }

@@ -6,7 +6,6 @@ const dataSlots = 4;
 
 /** Parameters move in steps of this many frames, and kernels slide their gains and filters across a step. */
 const stepFrames: i32 = 32;
-const slideSeconds: f32 = 0.02;
 
 /**
  * What all effects share: the parameters with their smoothing, the tables that definitions send, and blocks of
@@ -38,6 +37,11 @@ export abstract class Effect {
 
   /** Empties delay lines, filters and envelopes. */
   clear(): void {}
+
+  /** How long parameters take to where they were set. */
+  protected get slideSeconds(): f32 {
+    return 0.05;
+  }
 
   /**
    * Takes the parameters over. `frames` is 0 when they hold still from here on; while a live change slides it
@@ -103,7 +107,7 @@ export abstract class Effect {
 
   /** From here on the values move to the settings. */
   private slide(): void {
-    this.stepsLeft = <i32>ceil((this.rate * slideSeconds) / <f32>stepFrames);
+    this.stepsLeft = <i32>ceil((this.rate * this.slideSeconds) / <f32>stepFrames);
     this.sliding = true;
   }
 

@@ -78,6 +78,9 @@ export class Mastering extends StereoEffect {
     const dryOnly = ambience <= 0 && frames == 0;
     if (this.dryOnly && !dryOnly) this.ambience.clear();
     this.dryOnly = dryOnly;
+    // Sound that was suddenly there would be heard as a click in every reflection.
+    const send: f32 = dryOnly ? 0 : 1;
+    this.ambience.send.slideToWidth(send, send, rest);
     const wet = within(ambience / 100, 0, 1) * mostReverb;
     this.ambience.wet.slideToWidth(wet, wet, frames);
     this.width.slideToWidth(1, 1 + within(this.value(width) / 100, -1, 1), frames);

@@ -1,23 +1,9 @@
 import { describe, expect, it } from 'vitest';
 import { chorus } from '../../src/effects/catalogue/chorus';
 import { chorusFlanger } from '../../src/effects/catalogue/chorus-flanger';
-import { delay } from '../../src/effects/catalogue/delay';
-import { echo } from '../../src/effects/catalogue/echo';
 import { flanger } from '../../src/effects/catalogue/flanger';
 import { phaser } from '../../src/effects/catalogue/phaser';
-import { normalizeValues } from '../../src/effects/values';
-import {
-  answerAt,
-  applyEffect,
-  clickAt,
-  dsp,
-  levelAt,
-  makeEffect,
-  peakOf,
-  process,
-  rmsOf,
-  sine,
-} from './test-effect';
+import { answerAt, applyEffect, clickAt, levelAt, rmsOf, sine } from './test-effect';
 
 const rate = 48000;
 const click = clickAt(0, 20000);
@@ -160,25 +146,3 @@ it.each([chorus, flanger, phaser, chorusFlanger])(
     }
   },
 );
-
-it.each([delay, echo, chorus, flanger, phaser, chorusFlanger])('no knob of $name crackles', (definition) => {
-  const tone = sine(440, -6, 2 * rate);
-  const values = normalizeValues(definition, {});
-  const params = definition.params.map(({ id }) => Number(values[id]));
-  const effect = makeEffect(definition.kind!, params);
-  definition.params.forEach((param, i) => {
-    dsp.x.fx_reset(effect);
-    process(effect, [tone.subarray(0, rate), tone.subarray(0, rate)]);
-    dsp.x.fx_set(effect, i, param.type === 'number' ? (param.min + param.max) / 2 : 1 - params[i]);
-    const output = process(effect, [tone.subarray(rate), tone.subarray(rate)]);
-    dsp.x.fx_set(effect, i, params[i]);
-    // A smooth tone all but vanishes in its third difference, and a step does not.
-    const roughness = output.map((channel) =>
-      peakOf(
-        channel.map((sample, k) => sample - 3 * channel[k - 1] + 3 * channel[k - 2] - channel[k - 3] || 0),
-      ),
-    );
-    expect(Math.max(...roughness), param.id).toBeLessThan(0.05);
-  });
-  dsp.x.fx_free(effect);
-});

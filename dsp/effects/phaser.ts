@@ -1,4 +1,5 @@
 import { decibelsToGain } from '../kit/decibels';
+import { ease } from '../kit/ease';
 import { floatAt, setFloat } from '../kit/floats';
 import { Glide } from '../kit/glide';
 import { allocate } from '../kit/memory';
@@ -52,7 +53,9 @@ export class Phaser extends SweptEffect {
     const level = decibelsToGain(within(this.value(gain), -20, 12));
     this.back.moveTo(back, this.fresh);
     this.shares.moveTo(strength * within(this.value(mix) / 100, 0, 1), back, level, this.fresh);
-    this.stages.moveTo(within(this.value(stages), 2, <f32>mostStages), this.fresh);
+    const count = within(this.value(stages), 2, <f32>mostStages);
+    const whole = Mathf.floor(count);
+    this.stages.moveTo(whole + ease(count - whole), this.fresh);
     this.sweep.setSpeed(within(this.value(speed), 0.01, 10));
     const ahead = within(this.value(phaseDifference), -180, 180) / 360;
     if (this.fresh) {

@@ -8,6 +8,11 @@ export abstract class SweptEffect extends StereoEffect {
   /** Nothing was planned since the effect was cleared: values have nowhere to come from. */
   protected fresh: bool = true;
 
+  /** Delays that moved faster would bend the pitch far enough to whistle. */
+  protected get slideSeconds(): f32 {
+    return 0.15;
+  }
+
   clear(): void {
     this.done = 0;
     this.fresh = true;

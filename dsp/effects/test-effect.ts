@@ -205,6 +205,7 @@ export const testKinds: readonly TestKind[] = [
     kind: 71,
     from: [1, 5, 90, 50, 0.3, 0, 0, 1, 50, 0],
     to: [0, 9, 180, 80, 2, 0, 1, 0, 60, -3],
+    settling: 20_000,
     neutral: [1, 5, 90, 50, 0.3, 0, 0, 1, 0, 0],
   },
   {
@@ -219,6 +220,7 @@ export const testKinds: readonly TestKind[] = [
     kind: 73,
     from: [0, 0.8, 50, 30, 0, 50],
     to: [1, 3, 90, 60, 0, 30],
+    settling: 5000,
     neutral: [0, 0.8, 50, 30, 100, 0],
   },
   {

@@ -1,4 +1,5 @@
 import { DelayLine } from './delay-line';
+import { ease } from './ease';
 import { floatAt, pointerTo, setFloat } from './floats';
 import { allocateFloats } from './memory';
 
@@ -59,7 +60,7 @@ export class FadingTap {
   private fade(line: DelayLine, ahead: i32, target: usize, count: i32): void {
     line.read(this.copy, this.next + ahead, count);
     for (let i = 0; i < count; i++) {
-      const share = <f32>(this.elapsed + i + 1) / <f32>this.fadeFrames;
+      const share = ease(<f32>(this.elapsed + i + 1) / <f32>this.fadeFrames);
       const old = floatAt(target, i);
       setFloat(target, i, old + share * (floatAt(this.copy, i) - old));
     }

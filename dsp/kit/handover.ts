@@ -1,3 +1,4 @@
+import { ease } from './ease';
 import { copyFloats, floatAt, pointerTo, setFloat } from './floats';
 import { allocateFloats } from './memory';
 
@@ -60,7 +61,7 @@ export class Handover {
       const copy = this.copies + channel * this.copyStride;
       const mixed = samples + channel * stride;
       for (let i = 0; i < count; i++) {
-        const share = min<f32>(1, max<f32>(0, <f32>(waited + i) / this.fadeFrames));
+        const share = ease(min<f32>(1, max<f32>(0, <f32>(waited + i) / this.fadeFrames)));
         setFloat(mixed, i, floatAt(mixed, i) + share * (floatAt(copy, i) - floatAt(mixed, i)));
       }
     }

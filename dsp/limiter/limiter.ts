@@ -44,8 +44,8 @@ export class Limiter {
   private latest: StaticArray<usize>;
   /** One for each channel, of which linked channels use the first. */
   private controls: StaticArray<GainControl>;
-  /** The ceiling at each frame. */
-  private ceilings: usize = allocateFloats(limiterPiece);
+  /** The ceiling at each frame: what comes out keeps to the one that it was measured against. */
+  private ceilings: History;
   /** Sizes of samples, then the gains that they lead to. */
   private row: usize = allocateFloats(limiterPiece + 4);
 
@@ -60,6 +60,7 @@ export class Limiter {
     this.delays = new StaticArray<History>(channels);
     this.latest = new StaticArray<usize>(channels);
     this.controls = new StaticArray<GainControl>(channels);
+    this.ceilings = new History(longest + truePeakDelay, limiterPiece);
     for (let channel = 0; channel < channels; channel++) {
       this.gains[channel] = new Gain();
       this.delays[channel] = new History(longest + truePeakDelay + 2 * fullReach, limiterPiece);
@@ -78,6 +79,7 @@ export class Limiter {
       this.meterPeak.setReach(min(meterReach, this.reach));
     }
     const attack = this.latency - this.reach;
+    this.ceilings.clear();
     for (let channel = 0; channel < this.channels; channel++) {
       this.delays[channel].clear();
       // A peak between two samples holds the gain for both.
@@ -113,8 +115,9 @@ export class Limiter {
 
   private processPiece(samples: usize, stride: usize, count: i32): void {
     const channels = this.channels;
-    for (let i = 0; i < count; i++) setFloat(this.ceilings, i, 1);
-    this.ceiling.apply(this.ceilings, count);
+    const ceilings = this.ceilings.advance(count);
+    for (let i = 0; i < count; i++) setFloat(ceilings, i, 1);
+    this.ceiling.apply(ceilings, count);
     for (let channel = 0; channel < channels; channel++) {
       const latest = this.delays[channel].advance(count);
       copyFloats(latest, samples + <usize>channel * stride, count);
@@ -126,9 +129,9 @@ export class Limiter {
         clearFloats(this.row, count);
         const end = this.linked ? channels : channel + 1;
         for (let heard = channel; heard < end; heard++) this.measure(this.latest[heard], count);
-        this.controls[channel].apply(this.row, this.ceilings, count, this.recovery);
+        this.controls[channel].apply(this.row, ceilings, count, this.recovery);
       }
-      this.write(this.latest[channel], samples + <usize>channel * stride, count);
+      this.write(this.latest[channel], samples + <usize>channel * stride, ceilings, count);
     }
   }
 
@@ -145,12 +148,13 @@ export class Limiter {
   }
 
   /** Sends out what came in `latency` frames ago, times the gains of the row. */
-  private write(latest: usize, to: usize, count: i32): void {
+  private write(latest: usize, to: usize, ceilings: usize, count: i32): void {
     const delayed = latest - pointerTo(0, this.latency);
+    const measured = ceilings - pointerTo(0, this.latency - this.reach);
     for (let i = 0; i < count; i++) {
       // Rounding can lift a sample above the ceiling by its last bit.
       const sample = floatAt(delayed, i) * floatAt(this.row, i);
-      const ceiling = floatAt(this.ceilings, i);
+      const ceiling = floatAt(measured, i);
       setFloat(to, i, min(ceiling, max(-ceiling, sample)));
     }
   }

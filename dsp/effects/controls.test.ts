@@ -1,0 +1,65 @@
+import { expect, it } from 'vitest';
+import { analogDelay } from '../../src/effects/catalogue/analog-delay';
+import { chorus } from '../../src/effects/catalogue/chorus';
+import { chorusFlanger } from '../../src/effects/catalogue/chorus-flanger';
+import { delay } from '../../src/effects/catalogue/delay';
+import { echo } from '../../src/effects/catalogue/echo';
+import { flanger } from '../../src/effects/catalogue/flanger';
+import { hardLimiter } from '../../src/effects/catalogue/hard-limiter';
+import { loudnessMaximizer } from '../../src/effects/catalogue/loudness-maximizer';
+import { mastering } from '../../src/effects/catalogue/mastering';
+import { phaser } from '../../src/effects/catalogue/phaser';
+import { effectParamVector } from '../../src/effects/chain-entry';
+import type { EffectDefinition } from '../../src/effects/definition';
+import { dsp, makeEffect, process, sine } from './test-effect';
+
+const rate = 48000;
+const tone = sine(440, -6, 3 * rate);
+
+const analyzer = dsp.analyzer(1024, 3);
+
+/** The highest level that a signal reaches above 2.5 kHz, in dB. */
+function highsOf(samples: Float32Array): number {
+  let most = 0;
+  for (let start = 0; start + analyzer.size <= samples.length; start += 256) {
+    const levels = analyzer.frame(samples.subarray(start)).subarray(Math.ceil((2500 * analyzer.size) / rate));
+    most = Math.max(
+      most,
+      levels.reduce((power, level) => power + 10 ** (level / 10), 0),
+    );
+  }
+  return 10 * Math.log10(most);
+}
+
+/** What is heard beside a steady low tone while a control goes from one value to another at once. */
+function throwControl(definition: EffectDefinition, id: string, from: number, to: number): number {
+  const index = definition.params.findIndex((param) => param.id === id);
+  const effect = makeEffect(definition.kind!, effectParamVector(definition, { [id]: from }));
+  const before = process(effect, [tone, tone]);
+  dsp.x.fx_set(effect, index, to);
+  const after = process(effect, [tone.subarray(0, rate / 2), tone.subarray(0, rate / 2)]);
+  dsp.x.fx_free(effect);
+  const heard = before.map((channel, c) => Float32Array.of(...channel.subarray(-analyzer.size), ...after[c]));
+  return Math.max(...heard.map(highsOf));
+}
+
+it.each<{ definition: EffectDefinition; only?: readonly string[] }>([
+  { definition: delay },
+  { definition: echo, only: ['leftDelay', 'leftLevel', 'dry', 'lock', 'bounce'] },
+  { definition: analogDelay, only: ['delay', 'spread'] },
+  { definition: chorus },
+  { definition: flanger, only: ['initialDelay', 'finalDelay', 'phasing', 'feedback', 'mix', 'gain'] },
+  { definition: phaser },
+  { definition: chorusFlanger },
+  { definition: hardLimiter, only: ['ceiling', 'lookahead'] },
+  { definition: loudnessMaximizer },
+  { definition: mastering, only: ['reverb'] },
+])('no control of $definition.name clicks when it is thrown from end to end', ({ definition, only }) => {
+  for (const param of definition.params) {
+    if (param.type !== 'number' && param.type !== 'bool') continue;
+    if (only && !only.includes(param.id)) continue;
+    const [low, high] = param.type === 'number' ? [param.min, param.max] : [0, 1];
+    expect(throwControl(definition, param.id, low, high), `${param.id} up`).toBeLessThan(-66);
+    expect(throwControl(definition, param.id, high, low), `${param.id} down`).toBeLessThan(-66);
+  }
+});
