@@ -12,7 +12,12 @@ export const transportCommands: Command[] = [
     id: 'transport.toggle',
     label: 'Play/Stop',
     enabled: hasDocument,
-    run: (app) => app.togglePlay(),
+    run(app) {
+      const { active, engine, recorder, recording } = app;
+      // What plays into a running take would be recorded with it. Another file may be listened to.
+      const ends = recording && !engine.playing && recorder?.document === active;
+      return ends ? app.commands.run('transport.stop') : app.togglePlay();
+    },
   },
   {
     id: 'transport.stop',
