@@ -17,7 +17,8 @@ export function mountShell(app: App, container: HTMLElement): void {
   const [appBar, toolbar, statusBar] = rows.map(({ el }) => el);
   const main = buildElement('main.workspace', { 'aria-label': 'Workspace' });
   container.append(appBar, toolbar, main, statusBar);
-  document.body.append(
+  // Behind the window, its one pixel would make the page longer than the screen.
+  document.body.prepend(
     buildElement('div#live-region.visually-hidden', { 'aria-live': 'polite', 'aria-atomic': 'true' }),
   );
 
