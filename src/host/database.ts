@@ -2,8 +2,32 @@ import { texts } from './texts';
 
 export type StoreName = 'files' | 'kv';
 
-/** The device's own database, with a store of files and one of small values. Both are keyed by text. */
-export function openDatabase(name: string): Promise<IDBDatabase> {
+/**
+ * The device's own database, with a store of files and one of small values. Both are keyed by text. Browsers close it
+ * while a page is in the background or when they clear what is stored; it opens anew for whoever needs it next.
+ */
+export class Database {
+  readonly #name: string;
+  ready: Promise<IDBDatabase>;
+
+  constructor(name: string) {
+    this.#name = name;
+    this.ready = openDatabase(name);
+  }
+
+  async begin(store: StoreName, mode: IDBTransactionMode): Promise<IDBTransaction> {
+    const known = this.ready;
+    try {
+      return (await known).transaction(store, mode);
+    } catch (error) {
+      if ((error as Error).name !== 'InvalidStateError') throw error;
+      if (this.ready === known) this.ready = openDatabase(this.#name);
+      return (await this.ready).transaction(store, mode);
+    }
+  }
+}
+
+function openDatabase(name: string): Promise<IDBDatabase> {
   const opening = indexedDB.open(name, 1);
   opening.onupgradeneeded = () => {
     opening.result.createObjectStore('files');
@@ -21,11 +45,11 @@ export function resultOf<Result>(request: IDBRequest<Result>): Promise<Result> {
 
 /** Looks something up in a store. */
 export async function readStore<Result>(
-  database: Promise<IDBDatabase>,
+  database: Database,
   name: StoreName,
   ask: (store: IDBObjectStore) => IDBRequest<Result>,
 ): Promise<Result> {
-  return resultOf(ask((await database).transaction(name).objectStore(name)));
+  return resultOf(ask((await database.begin(name, 'readonly')).objectStore(name)));
 }
 
 /**
@@ -33,11 +57,11 @@ export async function readStore<Result>(
  * requests to that store; when it fails, nothing is changed.
  */
 export async function changeStore<Result>(
-  database: Promise<IDBDatabase>,
+  database: Database,
   name: StoreName,
   change: (store: IDBObjectStore) => Promise<Result>,
 ): Promise<Result> {
-  const transaction = (await database).transaction(name, 'readwrite');
+  const transaction = await database.begin(name, 'readwrite');
   const written = new Promise<void>((resolve, reject) => {
     transaction.oncomplete = () => resolve();
     transaction.onabort = () => reject(transaction.error ?? new Error(texts.writeAborted));

@@ -1,13 +1,14 @@
 import { beforeEach, expect, test, vi } from 'vitest';
-import { openDatabase } from './database';
+import { Database } from './database';
 import { FileStore } from './file-store';
 import { KeyStore } from './key-store';
 
+let database: Database;
 let files: FileStore;
 let keys: KeyStore;
 
 beforeEach(() => {
-  const database = openDatabase(`test-${crypto.randomUUID()}`);
+  database = new Database(`test-${crypto.randomUUID()}`);
   files = new FileStore(database, async (_, name) => {
     if (name === 'refused.wav') throw new Error('refused');
   });
@@ -30,6 +31,12 @@ test('a file comes with its folders, and a folder lists only what lies in it', a
   expect(await (await files.read(file, { offset: 1, byte_count: 3 })).text()).toBe('oun');
   expect(await (await files.read(file, { offset: 3 })).text()).toBe('nd');
   await expect(files.read('/a')).rejects.toMatchObject({ code: 'subject_does_not_exist' });
+});
+
+test('files can be written and read after the browser has closed the database', async () => {
+  await files.write('/x.wav', 'a');
+  (await database.ready).close();
+  expect(await Promise.all([files.write('/y.wav', 'b'), textOf('/x.wav')])).toEqual([expect.anything(), 'a']);
 });
 
 test('a file keeps its identity when it is written again, and every write can be told from the last', async () => {

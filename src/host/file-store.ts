@@ -1,4 +1,4 @@
-import { changeStore, readStore, resultOf } from './database';
+import { changeStore, type Database, readStore, resultOf } from './database';
 import { nameOf, normalizePath, numberedPath, parentPath, pathInside, pathWithAncestors } from './paths';
 import type { CloudItem, ReadOptions, WriteOptions } from './sdk';
 import { codedError, texts, userCancelled } from './texts';
@@ -27,10 +27,10 @@ type PathLike = string | Partial<CloudItem> | null;
 
 /** Files and folders in this device's database, behind the operations that a cloud storage would offer. */
 export class FileStore {
-  readonly #database: Promise<IDBDatabase>;
+  readonly #database: Database;
   readonly #exportToHost: (data: Blob, name: string) => Promise<unknown>;
 
-  constructor(database: Promise<IDBDatabase>, exportToHost: (data: Blob, name: string) => Promise<unknown>) {
+  constructor(database: Database, exportToHost: (data: Blob, name: string) => Promise<unknown>) {
     this.#database = database;
     this.#exportToHost = exportToHost;
   }

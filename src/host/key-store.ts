@@ -1,4 +1,4 @@
-import { changeStore, readStore, resultOf } from './database';
+import { changeStore, type Database, readStore, resultOf } from './database';
 
 interface KeyRow {
   key: string;
@@ -7,9 +7,9 @@ interface KeyRow {
 
 /** Small values by name, beside the files. */
 export class KeyStore {
-  readonly #database: Promise<IDBDatabase>;
+  readonly #database: Database;
 
-  constructor(database: Promise<IDBDatabase>) {
+  constructor(database: Database) {
     this.#database = database;
   }
 

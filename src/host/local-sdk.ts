@@ -1,5 +1,5 @@
 import { chooseFiles } from './choose-files';
-import { openDatabase } from './database';
+import { Database } from './database';
 import { exportDownloadsToHost } from './download-interception';
 import { FileStore, hostFolder } from './file-store';
 import { exportBlob } from './host-export';
@@ -24,14 +24,14 @@ const offlineCode = 'OFFLINE_UNAVAILABLE';
  */
 export function installLocalSdk(): void {
   const app = document.documentElement.dataset.fabrinApp ?? 'quavelle';
-  const ready = openDatabase(`ombrix-local-${app}`);
+  const database = new Database(`ombrix-local-${app}`);
   // Every operation reports it to its caller.
-  ready.catch(() => {});
-  const files = new FileStore(ready, exportBlob);
+  database.ready.catch(() => {});
+  const files = new FileStore(database, exportBlob);
   const fs = { ...files, move: files.rename, remove: files.delete };
-  const kv = { ...new KeyStore(ready) };
+  const kv = { ...new KeyStore(database) };
   globalThis.ombrix = buildSdk(app, fs, kv);
-  globalThis.__fabrinSDK = { fs, kv, exportBlob, app, ready };
+  globalThis.__fabrinSDK = { fs, kv, exportBlob, app, ready: database.ready };
   globalThis.__fabrinReceive = receiveFromHost;
   addEventListener('unhandledrejection', (event) => {
     if (event.reason?.code !== offlineCode) return;
