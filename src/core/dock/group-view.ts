@@ -2,7 +2,7 @@ import { buildElement } from '../ui/element';
 import { buildMenuButton } from '../ui/menu-button';
 import type { MenuItem } from '../ui/menu-items';
 import { tabForKey } from '../ui/tab-keys';
-import { arrangeChildren } from './arrange-children';
+import { arrangeChildren, moveChild } from './arrange-children';
 import type { Dock } from './dock';
 import type { LayoutGroup } from './layout';
 import { panelMenuItems } from './panel-menu';
@@ -91,7 +91,7 @@ export class GroupView implements NodeView {
     for (const id of this.#group.tabs) {
       const panel = id === active ? this.#dock.instance(id) : this.#dock.instances.get(id);
       if (!panel) continue;
-      if (panel.el.parentElement !== body) body.append(panel.el);
+      if (panel.el.parentElement !== body) moveChild(body, panel.el, null);
       panel.el.hidden = id !== active;
     }
   }

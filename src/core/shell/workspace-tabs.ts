@@ -58,9 +58,11 @@ export function createWorkspaceTabs(app: App) {
       const next = JSON.stringify([names, current]);
       if (next === shown) return;
       shown = next;
-      const hasFocus = tabs.querySelector('.tab:focus-visible');
+      const focused = tabs.querySelector('.tab:focus');
+      const byKeys = focused?.matches(':focus-visible');
       tabs.replaceChildren(...names.flatMap((name) => createTab(name, current)));
-      if (hasFocus) tabs.querySelector<HTMLElement>('[aria-selected=true]')?.focus();
+      if (byKeys) tabs.querySelector<HTMLElement>('[aria-selected=true]')?.focus();
+      else if (focused) app.focusTarget()?.focus({ preventScroll: true });
     },
   };
 }
