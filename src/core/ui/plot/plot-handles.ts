@@ -46,19 +46,31 @@ export interface PlotHandles {
 export function createPlotHandles({ el, layer }: Plot, actions: PlotHandleActions): PlotHandles {
   let buttons: HTMLButtonElement[] = [];
 
+  /** Where handles stand close, what can be hit of one lies over the next. */
+  const nearestTo = (press: PointerEvent, pressed: number) => {
+    const distances = buttons.map((button) => {
+      const { x, y } = offsetFrom(button, press);
+      return button.hidden ? Number.POSITIVE_INFINITY : Math.hypot(x, y);
+    });
+    const least = Math.min(...distances);
+    return least < distances[pressed] ? distances.indexOf(least) : pressed;
+  };
+
   const build = (index: number) => {
     const button = buildElement('button.plot-handle', { type: 'button', role: 'slider' });
+    let meant = index;
     // The handle stays under the pointer where it was gripped, and does not jump to it.
     let grip = { x: 0, y: 0 };
-    button.addEventListener('pointerdown', ({ clientX, clientY }) => {
-      const { left, top, width, height } = button.getBoundingClientRect();
-      grip = { x: clientX - left - width / 2, y: clientY - top - height / 2 };
-    });
     const drag = (_x: number, _y: number, event: PointerEvent) => {
       const middle = { clientX: event.clientX - grip.x, clientY: event.clientY - grip.y };
-      actions.drag?.(index, ...placeInside(el, middle), event);
+      actions.drag?.(meant, ...placeInside(el, middle), event);
     };
-    trackPointer(button, el, drag, () => actions.dragEnd?.(index));
+    trackPointer(button, el, drag, () => actions.dragEnd?.(meant));
+    button.addEventListener('pointerdown', (press) => {
+      meant = nearestTo(press, index);
+      grip = offsetFrom(buttons[meant], press);
+      buttons[meant].focus({ preventScroll: true });
+    });
     button.addEventListener('keydown', (event) => {
       if (event.ctrlKey || event.metaKey || !actions.key?.(index, event)) return;
       event.preventDefault();
@@ -67,7 +79,7 @@ export function createPlotHandles({ el, layer }: Plot, actions: PlotHandleAction
     onWheelSteps(button, (up) => actions.wheel?.(index, up) ?? false);
     button.addEventListener('dblclick', (event) => {
       event.stopPropagation();
-      actions.doubleClick?.(index);
+      actions.doubleClick?.(meant);
     });
     return button;
   };
@@ -83,6 +95,12 @@ export function createPlotHandles({ el, layer }: Plot, actions: PlotHandleAction
     focus: (index) => buttons[index]?.focus({ preventScroll: true }),
     focused: () => buttons.indexOf(document.activeElement as HTMLButtonElement),
   };
+}
+
+/** How far the pointer is from the middle of a handle. */
+function offsetFrom(button: HTMLElement, { clientX, clientY }: PointerEvent): { x: number; y: number } {
+  const { left, top, width, height } = button.getBoundingClientRect();
+  return { x: clientX - left - width / 2, y: clientY - top - height / 2 };
 }
 
 function place(button: HTMLButtonElement, handle: PlotHandle): void {
