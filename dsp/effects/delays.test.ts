@@ -105,6 +105,7 @@ it.each([
   { definition: chorus, values: { feedback: 35 } },
   { definition: flanger, values: { feedback: 80 } },
   { definition: phaser, values: { feedback: -60 } },
+  { definition: phaser, values: { feedback: 90, upperFreq: 500 } },
   { definition: chorusFlanger, values: { mode: 1, intensity: 80 } },
 ])('$definition.name has faded by 60 dB when its tail ends', ({ definition, values }) => {
   const input = clickAt(0, 5 * rate);

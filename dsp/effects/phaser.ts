@@ -4,7 +4,7 @@ import { floatAt, setFloat } from '../kit/floats';
 import { Glide } from '../kit/glide';
 import { allocate } from '../kit/memory';
 import { within } from '../kit/range';
-import { Sweep } from '../kit/sweep';
+import { Sweep, sweepFrames } from '../kit/sweep';
 import { LoopMix } from '../modulation/loop-mix';
 import { SweptEffect } from './swept-effect';
 
@@ -21,6 +21,9 @@ const gain = 8;
 const mostStages = 12;
 /** How far the sweep goes down at full depth. */
 const octaves: f32 = 5;
+
+/** High feedback would ring for half a second, but effects that are applied wait no longer than this for it. */
+const ringSeconds: f32 = 0.048;
 
 const one = f64x2.splat(1);
 const silence = f64x2.splat(0);
@@ -40,11 +43,17 @@ export class Phaser extends SweptEffect {
   private back: Glide = new Glide();
   private shares: LoopMix = new LoopMix();
   private stages: Glide = new Glide();
+  private isSilent: bool = false;
+  /** What is left of the time that it rings on in silence, from 1 to 0. In the second half, the ringing fades. */
+  private timeToRing: f32 = 1;
+  private ring: Glide = new Glide();
 
   clear(): void {
     super.clear();
     memory.fill(this.states, 0, 16 * mostStages);
     this.sweep.restart(0);
+    this.isSilent = false;
+    this.timeToRing = 1;
   }
 
   protected plan(): void {
@@ -66,6 +75,10 @@ export class Phaser extends SweptEffect {
       const kept = v128.load(state);
       v128.store(state, v128.and(kept, f64x2.ge(f64x2.abs(kept), inaudible)));
     }
+    const passed = <f32>sweepFrames / (ringSeconds * this.rate);
+    this.timeToRing = this.isSilent ? max<f32>(0, this.timeToRing - passed) : 1;
+    this.ring.moveTo(ease(min<f32>(1, 2 * this.timeToRing)), this.fresh);
+    this.isSilent = true;
     this.sweep.advance();
     this.leftPass.moveTo(this.passAt(0), false);
     this.rightPass.moveTo(this.passAt(ahead), false);
@@ -84,7 +97,8 @@ export class Phaser extends SweptEffect {
       const sample = f64x2(floatAt(left, i), floatAt(right, i));
       const turned = this.turn(sample);
       const dry = this.shares.dry.next();
-      const wet = this.shares.wet.next();
+      const wet = this.shares.wet.next() * this.ring.next();
+      if (floatAt(left, i) != 0 || floatAt(right, i) != 0) this.isSilent = false;
       setFloat(left, i, dry * floatAt(left, i) + wet * <f32>f64x2.extract_lane(turned, 0));
       setFloat(right, i, dry * floatAt(right, i) + wet * <f32>f64x2.extract_lane(turned, 1));
     }
