@@ -19,6 +19,8 @@ export function createHistoryPanel(app: App): PanelInstance {
   const count = buildElement('span');
   const clearButton = buildIconButton('trash-2', 'Clear history', { onclick: () => clearHistory(app) });
   const { redraw, show, hide } = redrawWhileShown(draw);
+  /** The step that was last brought into sight. */
+  let seen = -1;
 
   /** Only what changed is drawn anew: an undo moves the mark, an edit replaces the last lines. */
   function draw(): void {
@@ -33,6 +35,9 @@ export function createHistoryPanel(app: App): PanelInstance {
     });
     count.textContent = `${index} Undo`;
     clearButton.disabled = entries.length < 2;
+    // A recording changes its step many times a second, while someone may be looking at other steps.
+    if (index === seen) return;
+    seen = index;
     list.children[index]?.scrollIntoView({ block: 'nearest' });
   }
 
@@ -55,7 +60,10 @@ export function createHistoryPanel(app: App): PanelInstance {
     (list.children[position] as HTMLElement).focus({ preventScroll: true });
   }
 
-  app.on('active', redraw);
+  app.on('active', () => {
+    seen = -1;
+    redraw();
+  });
   app.on('doc-change', (document, { kind }) => {
     if (document === app.active && (kind === 'history' || kind === 'edit')) redraw();
   });
