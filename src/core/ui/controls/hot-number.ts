@@ -1,6 +1,7 @@
 import { onDrag } from '../drag';
 import { buildElement } from '../element';
 import { type ControlRange, coerceToRange, moveInRange, stepInRange } from './control-range';
+import { holdValue } from './held-value';
 import './hot-number.css';
 
 export interface HotNumberOptions extends ControlRange {
@@ -40,8 +41,7 @@ const unitAtEnd = /(?<=[\d\s])\s*(?:dB|%|Hz|ms|s)$/i;
  * takes less room than a slider.
  */
 export function createHotNumber(options: HotNumberOptions): HotNumber {
-  const { min, max, format = String, parts, parse = Number, onInput, onChange, defaultValue } = options;
-  let { value } = options;
+  const { min, max, format = String, parts, parse = Number, defaultValue } = options;
   /** Whether the press that is going on, or ended last, moved the value. */
   let dragged = false;
 
@@ -54,7 +54,7 @@ export function createHotNumber(options: HotNumberOptions): HotNumber {
     parts && unit,
   );
 
-  const show = () => {
+  const show = (value: number) => {
     const [text, unitText] = parts ? parts(value) : [format(value), ''];
     number.textContent = text;
     unit.textContent = unitText;
@@ -62,23 +62,13 @@ export function createHotNumber(options: HotNumberOptions): HotNumber {
     if (Number.isFinite(value)) field.setAttribute('aria-valuenow', String(value));
     else field.removeAttribute('aria-valuenow');
   };
-  const input = (next: number) => {
-    if (!Number.isFinite(next) || next === value) return;
-    value = next;
-    show();
-    onInput?.(value);
-  };
-  const commit = (next: number) => {
-    if (!Number.isFinite(next)) return;
-    value = next;
-    show();
-    onChange?.(value);
-  };
+  const { getValue, setValue, input, commit } = holdValue(options, show);
   const restoreDefault = () => commit(coerceToRange(options, defaultValue!));
 
-  const shownText = () => (parts ? parts(value).join(' ').trim() : format(value));
   const edit = () => {
-    const text = options.editText?.(value) ?? shownText().replace(unitAtEnd, '');
+    const value = getValue();
+    const shownText = parts ? parts(value).join(' ').trim() : format(value);
+    const text = options.editText?.(value) ?? shownText.replace(unitAtEnd, '');
     openTextField(field, text, {
       // Only what was typed counts: the text is rounded, and leaving it must not round the value.
       accept: (typed) => typed.trim() && commit(coerceToRange(options, parse(typed))),
@@ -89,7 +79,7 @@ export function createHotNumber(options: HotNumberOptions): HotNumber {
   onDrag(field, (press) => {
     if (press.button !== 0 || field.disabled) return undefined;
     const { pixelsPerStep = 2 } = options;
-    const from = value;
+    const from = getValue();
     let x = press.clientX;
     let steps = 0;
     dragged = false;
@@ -103,8 +93,8 @@ export function createHotNumber(options: HotNumberOptions): HotNumber {
         x = event.clientX;
         input(moveInRange(options, from, steps));
       },
-      end: () => dragged && commit(value),
-      cancel: () => dragged && commit(value),
+      end: () => dragged && commit(getValue()),
+      cancel: () => dragged && commit(getValue()),
     };
   });
   // Screen readers and the space bar click without a press: their clicks count none.
@@ -117,14 +107,14 @@ export function createHotNumber(options: HotNumberOptions): HotNumber {
       switch (event.key) {
         case 'ArrowUp':
         case 'ArrowRight':
-          return stepInRange(options, value, event.shiftKey ? 10 : 1);
+          return stepInRange(options, getValue(), event.shiftKey ? 10 : 1);
         case 'ArrowDown':
         case 'ArrowLeft':
-          return stepInRange(options, value, event.shiftKey ? -10 : -1);
+          return stepInRange(options, getValue(), event.shiftKey ? -10 : -1);
         case 'PageUp':
-          return stepInRange(options, value, 10);
+          return stepInRange(options, getValue(), 10);
         case 'PageDown':
-          return stepInRange(options, value, -10);
+          return stepInRange(options, getValue(), -10);
         case 'Home':
           return min;
         case 'End':
@@ -149,14 +139,7 @@ export function createHotNumber(options: HotNumberOptions): HotNumber {
 
   if (Number.isFinite(min)) field.setAttribute('aria-valuemin', String(min));
   if (Number.isFinite(max)) field.setAttribute('aria-valuemax', String(max));
-  show();
-  return Object.assign(field, {
-    setValue(next: number) {
-      value = next;
-      show();
-    },
-    getValue: () => value,
-  });
+  return Object.assign(field, { setValue, getValue });
 }
 
 interface TextFieldActions {

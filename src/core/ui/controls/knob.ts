@@ -1,6 +1,7 @@
 import { onDrag } from '../drag';
 import { buildElement } from '../element';
 import { type ControlRange, coerceToRange, moveInRange, placeInRange, stepInRange } from './control-range';
+import { holdValue } from './held-value';
 import './knob.css';
 
 export interface KnobOptions extends ControlRange {
@@ -37,8 +38,7 @@ const radius = 9;
 export function createKnob(options: KnobOptions): Knob {
   const range = { ...options, min: options.min ?? 0, max: options.max ?? 1, step: options.step ?? 0.01 };
   const { min, max, step, scale, label = '', format = String, defaultValue = options.value } = range;
-  const { bipolar, size = 22, onInput, onChange } = range;
-  let { value } = range;
+  const { bipolar, size = 22 } = range;
 
   const arc = svgElement('path', { class: 'arc' });
   const pointer = svgElement('line', { class: 'pointer' });
@@ -51,7 +51,7 @@ export function createKnob(options: KnobOptions): Knob {
   );
 
   const angleOf = (at: number) => (2 * placeInRange(range, at) - 1) * farthestAngle;
-  const show = () => {
+  const show = (value: number) => {
     const angle = angleOf(value);
     arc.setAttribute('d', arcPath(bipolar ? angleOf(0) : -farthestAngle, angle));
     const [x1, y1] = pointAt(angle, 2.5);
@@ -62,23 +62,12 @@ export function createKnob(options: KnobOptions): Knob {
     knob.setAttribute('aria-valuenow', String(value));
     knob.setAttribute('aria-valuetext', text);
   };
-  const input = (next: number) => {
-    if (!Number.isFinite(next) || next === value) return;
-    value = next;
-    show();
-    onInput?.(value);
-  };
-  const commit = (next: number) => {
-    if (!Number.isFinite(next)) return;
-    value = next;
-    show();
-    onChange?.(value);
-  };
+  const { getValue, setValue, input, commit } = holdValue(range, show);
   const restoreDefault = () => commit(coerceToRange(range, defaultValue));
 
   onDrag(knob, (press) => {
     if (press.button !== 0 || knob.disabled) return undefined;
-    const from = value;
+    const from = getValue();
     const stepsPerPixel = (scale ? 1 : max - min) / step / dragPixels;
     let { clientX: x, clientY: y } = press;
     let steps = 0;
@@ -90,17 +79,17 @@ export function createKnob(options: KnobOptions): Knob {
         y = event.clientY;
         input(moveInRange(range, from, steps));
       },
-      end: () => commit(value),
-      cancel: () => commit(value),
+      end: () => commit(getValue()),
+      cancel: () => commit(getValue()),
     };
   });
   knob.addEventListener('dblclick', restoreDefault);
   knob.addEventListener('keydown', (event) => {
     if (event.ctrlKey || event.metaKey || event.altKey) return;
     const steps = event.shiftKey ? 10 : 1;
-    if (event.key === 'ArrowUp' || event.key === 'ArrowRight') commit(stepInRange(range, value, steps));
+    if (event.key === 'ArrowUp' || event.key === 'ArrowRight') commit(stepInRange(range, getValue(), steps));
     else if (event.key === 'ArrowDown' || event.key === 'ArrowLeft')
-      commit(stepInRange(range, value, -steps));
+      commit(stepInRange(range, getValue(), -steps));
     else if (event.key === 'Home') commit(min);
     else if (event.key === 'End') commit(max);
     else if (event.key === 'Delete' || event.key === 'Backspace') restoreDefault();
@@ -109,14 +98,7 @@ export function createKnob(options: KnobOptions): Knob {
     event.stopPropagation();
   });
 
-  show();
-  return Object.assign(knob, {
-    setValue(next: number) {
-      value = next;
-      show();
-    },
-    getValue: () => value,
-  });
+  return Object.assign(knob, { setValue, getValue });
 }
 
 function arcPath(from: number, to: number): string {
