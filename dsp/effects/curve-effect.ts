@@ -43,15 +43,15 @@ export abstract class CurveEffect extends SizedEffect implements ResponseSource 
     return frameSizeFrom(this.setting(this.sizeIndex), this.smallest, this.largest);
   }
 
-  protected isSetUp(set: i32): bool {
+  isSetUp(set: i32): bool {
     return this.sets[set].size == this.frameSize();
   }
 
-  protected restart(set: i32): void {
+  restart(set: i32): void {
     this.sets[set].restart(this.frameSize(), this);
   }
 
-  protected run(set: i32, samples: usize, stride: usize, frames: i32): void {
+  run(set: i32, samples: usize, stride: usize, frames: i32): void {
     this.sets[set].process(samples, stride, frames, this);
   }
 

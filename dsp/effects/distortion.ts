@@ -42,7 +42,7 @@ export class Distortion extends BlendEffect {
   clear(): void {
     super.clear();
     this.filter.clear();
-    this.shaper.restart();
+    this.shaper.clear();
   }
 
   protected accept(_slot: i32): void {

@@ -69,15 +69,15 @@ export class DynamicsProcessing extends SizedEffect {
     return framesIn(within(this.setting(lookahead), 0, longestTime), this.rate);
   }
 
-  protected isSetUp(set: i32): bool {
+  isSetUp(set: i32): bool {
     return this.sets[set].lookahead == this.frameSize();
   }
 
-  protected restart(set: i32): void {
+  restart(set: i32): void {
     this.sets[set].restart(this.frameSize());
   }
 
-  protected run(set: i32, samples: usize, stride: usize, frames: i32): void {
+  run(set: i32, samples: usize, stride: usize, frames: i32): void {
     for (; frames > 0; frames -= levelPiece) {
       const count = min(frames, levelPiece);
       if (this.channels == 1) copyFloats(this.double, samples, count);

@@ -56,7 +56,7 @@ export class GuitarSuite extends BlendEffect {
     super.clear();
     this.sustainer.clear();
     this.tone.clear();
-    this.pedal.restart();
+    this.pedal.clear();
     this.cabinet.clear();
     this.filter.clear();
   }

@@ -21,7 +21,7 @@ export class HardLimiter extends Effect {
   }
 
   clear(): void {
-    this.limiter.restart();
+    this.limiter.clear();
   }
 
   tune(frames: i32): void {

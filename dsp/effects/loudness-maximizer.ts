@@ -22,7 +22,7 @@ export class LoudnessMaximizer extends StereoEffect {
 
   clear(): void {
     this.lift.restart();
-    this.limiter.restart();
+    this.limiter.clear();
   }
 
   tune(frames: i32): void {

@@ -73,7 +73,7 @@ export class MultibandCompressor extends StereoEffect {
     }
     this.softDetector.restart();
     this.softLimiter.restart();
-    this.wall.restart();
+    this.wall.clear();
   }
 
   tune(frames: i32): void {

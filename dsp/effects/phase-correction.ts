@@ -65,7 +65,7 @@ export class PhaseCorrection extends SpectralEffect {
     return this.latency() / 2;
   }
 
-  protected fillingTime(): i32 {
+  fillingTime(): i32 {
     // Shifts can hold sound back for half as long again.
     return this.latency() + this.latency() / 2;
   }
@@ -81,7 +81,7 @@ export class PhaseCorrection extends SpectralEffect {
     }
   }
 
-  protected run(set: i32, samples: usize, stride: usize, frames: i32): void {
+  run(set: i32, samples: usize, stride: usize, frames: i32): void {
     while (frames > 0) {
       const since = this.counts[set];
       const count = min(frames, pace - since);

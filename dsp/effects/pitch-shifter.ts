@@ -57,12 +57,12 @@ export class PitchShifter extends SpectralEffect {
     return max<f32>(8, this.rate / min(highestSplice, max(lowestSplice, this.setting(splice))));
   }
 
-  protected isSetUp(set: i32): bool {
+  isSetUp(set: i32): bool {
     const distance = this.distance();
     return this.distances[set] == distance && (distance > 0 || super.isSetUp(set));
   }
 
-  protected restart(set: i32): void {
+  restart(set: i32): void {
     this.distances[set] = this.distance();
     if (this.distances[set] > 0) this.splicers[set].restart(this.distances[set]);
     else super.restart(set);
@@ -72,7 +72,7 @@ export class PitchShifter extends SpectralEffect {
     this.shiftOf(frames).restart();
   }
 
-  protected run(set: i32, samples: usize, stride: usize, frames: i32): void {
+  run(set: i32, samples: usize, stride: usize, frames: i32): void {
     if (this.distances[set] == 0) return super.run(set, samples, stride, frames);
     const overlap = min<f32>(0.5, max<f32>(0.01, this.value(overlapping) / 100));
     this.splicers[set].process(samples, stride, frames, this.ratio(), overlap);

@@ -45,21 +45,21 @@ export class ScientificFilter extends SizedEffect {
     return 0;
   }
 
-  protected fillingTime(): i32 {
+  fillingTime(): i32 {
     const edge = within(this.setting(cutoff), 10, 20000);
     const width = abs(within(this.setting(highCutoff), 10, 20000) - edge);
     const seconds = settlingPeriods / (<i32>this.setting(mode) < bandPass ? edge : max<f32>(1, width));
     return <i32>(min(longestSettling, seconds) * this.rate);
   }
 
-  protected isSetUp(set: i32): bool {
+  isSetUp(set: i32): bool {
     for (let i = 0; i < designParameters; i++) {
       if (floatAt(this.madeFrom, set * designParameters + i) != this.setting(i)) return false;
     }
     return true;
   }
 
-  protected restart(set: i32): void {
+  restart(set: i32): void {
     for (let i = 0; i < designParameters; i++) {
       setFloat(this.madeFrom, set * designParameters + i, this.setting(i));
     }
@@ -74,7 +74,7 @@ export class ScientificFilter extends SizedEffect {
     );
   }
 
-  protected run(set: i32, samples: usize, stride: usize, frames: i32): void {
+  run(set: i32, samples: usize, stride: usize, frames: i32): void {
     this.sets[set].process(samples, this.channels > 1 ? samples + stride : samples, frames);
   }
 

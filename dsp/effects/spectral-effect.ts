@@ -29,17 +29,17 @@ export abstract class SpectralEffect extends SizedEffect implements SpectralChan
 
   expectSpectra(_frames: OverlapAdd, _part: i32): void {}
 
-  protected isSetUp(set: i32): bool {
+  isSetUp(set: i32): bool {
     const frames = this.sets[set];
     return frames.size == this.frameSize() && frames.hop * this.overlap() == frames.span;
   }
 
-  protected restart(set: i32): void {
+  restart(set: i32): void {
     this.sets[set].restart(this.frameSize(), this.overlap());
     this.restartFrames(this.sets[set]);
   }
 
-  protected run(set: i32, samples: usize, stride: usize, frames: i32): void {
+  run(set: i32, samples: usize, stride: usize, frames: i32): void {
     this.sets[set].process(samples, stride, frames, this);
   }
 }

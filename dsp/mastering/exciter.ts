@@ -47,7 +47,7 @@ export class Exciter {
   }
 
   clear(): void {
-    this.shaper.restart();
+    this.shaper.clear();
     this.band.clear();
     this.leftDelay.clear();
     this.rightDelay.clear();
@@ -73,7 +73,7 @@ export class Exciter {
     this.level.slideTo(amount, frames);
     const resting = amount == 0 && frames == 0;
     if (this.resting && !resting) {
-      this.shaper.restart();
+      this.shaper.clear();
       this.band.clear();
     }
     this.resting = resting;
