@@ -5,9 +5,11 @@ test.each([
   ['decimal', 48, 4800, 2400, '2.0'],
   ['decimal', 44.1 * 48, 48_000 * 5, 48_000, '2.0'],
   ['samples', 48, 4800, 2400, '96000'],
+  ['decimal', 0.04, 4.8, 2.4, '2.0000'],
+  ['samples', 0.02, 2, 1, '96000'],
   ['bars', 400, 96_000, 24_000, '2:1.00'],
 ])(
-  'a ruler in %s at %d frames a pixel has ticks on round times',
+  'a ruler in %s at %f frames a pixel has ticks on round times',
   (format, framesPerPixel, major, minor, label) => {
     const ticks = pickRulerTicks(framesPerPixel, { rate: 48_000, format, options: {} });
     expect(ticks).toMatchObject({ major, minor });

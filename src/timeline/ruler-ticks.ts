@@ -4,6 +4,8 @@ import { formatTimeText, type TimeOptions } from '../core/ui/time-format';
 
 const labelSpacing = 70;
 const beatTickSpacing = 10;
+/** For ticks less than a millisecond apart, where a round time would fall between two samples. */
+const sampleSteps = [1, 2, 5, 10, 20, 50, 100, 200];
 
 /** How a timeline writes its times. */
 export interface TimeScale {
@@ -29,6 +31,10 @@ export function pickRulerTicks(framesPerPixel: number, { rate, format, options }
     };
   }
   const seconds = pickTimeRulerStep(framesPerPixel / rate, labelSpacing);
+  if (format === 'samples' && seconds < 0.001) {
+    const major = sampleSteps.find((step) => step >= framesPerPixel * labelSpacing)!;
+    return { major, minor: Math.max(1, major / 10), label: fullLabel };
+  }
   const shortLabel = (frame: number) => formatRulerSeconds(Math.max(0, frame / rate), seconds);
   return {
     major: seconds * rate,

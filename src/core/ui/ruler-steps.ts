@@ -1,8 +1,8 @@
 import { formatClock, getBeatSeconds, type TimeOptions } from './time-format';
 
 const rulerSteps = [
-  0.001, 0.002, 0.005, 0.01, 0.02, 0.05, 0.1, 0.2, 0.5, 1, 2, 5, 10, 15, 30, 60, 120, 300, 600, 900, 1800,
-  3600,
+  0.00001, 0.00002, 0.00005, 0.0001, 0.0002, 0.0005, 0.001, 0.002, 0.005, 0.01, 0.02, 0.05, 0.1, 0.2, 0.5, 1,
+  2, 5, 10, 15, 30, 60, 120, 300, 600, 900, 1800, 3600,
 ];
 
 /** The distance in seconds between labels of a time ruler, so that they stand `spacing` pixels apart. */
@@ -14,7 +14,7 @@ export function pickTimeRulerStep(secondsPerPixel: number, spacing = 80): number
 /** A ruler label with no more decimals than the step needs. */
 export function formatRulerSeconds(seconds: number, step: number): string {
   if (step >= 60) return formatClock(Math.round(seconds));
-  const decimals = step >= 0.1 ? 1 : step >= 0.01 ? 2 : 3;
+  const decimals = Math.max(1, -Math.floor(Math.log10(step)));
   const rounded = Number(seconds.toFixed(decimals));
   if (rounded < 60) return rounded.toFixed(decimals);
   const rest = (rounded % 60).toFixed(decimals).padStart(decimals + 3, '0');
