@@ -11,18 +11,18 @@ export const documentCommands: Command[] = [
     id: 'edit.undo',
     label: ({ active }) => `Undo ${active?.history?.undoLabel ?? ''}`.trim(),
     enabled: ({ active }) => active?.history?.canUndo,
-    run: ({ active, commands }) => {
-      const label = commands.label('edit.undo');
-      if (active?.history?.undo()) announce(label);
+    run(app) {
+      const label = app.commands.label('edit.undo');
+      if (app.active?.history?.undo()) tell(app, label);
     },
   },
   {
     id: 'edit.redo',
     label: ({ active }) => `Redo ${active?.history?.redoLabel ?? ''}`.trim(),
     enabled: ({ active }) => active?.history?.canRedo,
-    run: ({ active, commands }) => {
-      const label = commands.label('edit.redo');
-      if (active?.history?.redo()) announce(label);
+    run(app) {
+      const label = app.commands.label('edit.redo');
+      if (app.active?.history?.redo()) tell(app, label);
     },
   },
   {
@@ -87,6 +87,12 @@ export function documentMenuItems(app: App): MenuItem[] {
     checked: document === app.active,
     run: () => app.activate(document),
   }));
+}
+
+/** Else the status bar would go on saying that the step was applied. */
+function tell(app: App, news: string): void {
+  app.setStatus(news);
+  announce(news);
 }
 
 /** Back to the saved state: where it stands in the history, or else as a new step. */
