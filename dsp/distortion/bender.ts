@@ -114,11 +114,14 @@ export class Bender {
     this.power = power < 1e-30 ? 0 : power;
   }
 
+  /** Zero has a sign too, which the curves would take for a high level. */
   private at(driven: f32): f32 {
-    return driven < 0 ? -this.lower.at(-driven) : this.upper.at(driven);
+    const size = abs(driven);
+    return driven < 0 ? -this.lower.at(size) : this.upper.at(size);
   }
 
   private areaTo(driven: f32): f64 {
-    return driven < 0 ? this.lower.areaTo(-driven) : this.upper.areaTo(driven);
+    const size = abs(driven);
+    return driven < 0 ? this.lower.areaTo(size) : this.upper.areaTo(size);
   }
 }

@@ -1,8 +1,19 @@
 import { describe, expect, it } from 'vitest';
-import { distortionCurveTable } from '../../src/effects/catalogue/distortion';
+import { distortion, distortionCurveTable } from '../../src/effects/catalogue/distortion';
+import { guitarSuite } from '../../src/effects/catalogue/guitar-suite';
 import { mastering } from '../../src/effects/catalogue/mastering';
 import { normalizeValues } from '../../src/effects/values';
-import { dsp, levelAt, makeEffect, process, sine, type TestKind } from './test-effect';
+import {
+  applyEffect,
+  dsp,
+  levelAt,
+  makeEffect,
+  peakOf,
+  pinkNoise,
+  process,
+  sine,
+  type TestKind,
+} from './test-effect';
 
 const rate = 48000;
 
@@ -139,6 +150,16 @@ describe('Mastering', () => {
     expect(power(loud)).toBeGreaterThan(4 * power(tone));
     expect(Math.max(...loud.map(Math.abs))).toBeLessThan(10 ** (-0.3 / 20) + 1e-6);
   });
+});
+
+it.each([distortion, guitarSuite, mastering])('$name stays silent after the sound', (definition) => {
+  const sound = new Float32Array(rate);
+  sound.set(pinkNoise(rate / 4));
+  for (const { name, values } of definition.presets) {
+    if (values.reverb) continue;
+    const [left] = applyEffect(definition, values, [sound, sound]);
+    expect(peakOf(left.subarray(0.35 * rate)), name).toBeLessThan(1e-4);
+  }
 });
 
 it('the Vocal Enhancer clears a voice and makes room for it in music', () => {
