@@ -7,6 +7,9 @@ export const importsFolder = '/Imports';
 /** Below this share of the storage, copies that nobody needs make room. */
 const leastFreeShare = 0.15;
 
+/** So do they above this many bytes in the storage, since some browsers do not tell how much room there is. */
+const mostStoredBytes = 2 ** 30;
+
 export async function listImports(): Promise<CloudItem[]> {
   const folders = await listCloudFolder(importsFolder).catch(() => []);
   const contents = await Promise.all(
@@ -23,11 +26,14 @@ export async function makeRoomFromImports(app: App): Promise<number> {
   const { fs } = ombrixSdk() ?? {};
   if (!fs?.discard || !(await isShortOfRoom())) return 0;
   let removed = 0;
+  /** Browsers count it only once they have cleared it away. */
+  let freed = 0;
   for (const copy of await unneededImports(app)) {
-    if (!(await isShortOfRoom())) break;
+    if (!(await isShortOfRoom(freed))) break;
     // The folder goes with its only file.
     await fs.discard(copy.path.slice(0, copy.path.lastIndexOf('/')));
     removed++;
+    freed += copy.size ?? 0;
   }
   return removed;
 }
@@ -47,7 +53,8 @@ export async function unneededImports({ documents, prefs }: App): Promise<CloudI
     .sort((a, b) => time(a) - time(b));
 }
 
-async function isShortOfRoom(): Promise<boolean> {
+async function isShortOfRoom(freed = 0): Promise<boolean> {
   const { usage = 0, quota = 0 } = (await navigator.storage?.estimate?.()) ?? {};
-  return quota > 0 && quota - usage < leastFreeShare * quota;
+  const used = usage - freed;
+  return used > mostStoredBytes || (quota > 0 && quota - used < leastFreeShare * quota);
 }
