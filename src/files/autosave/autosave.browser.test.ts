@@ -125,6 +125,19 @@ test('a copy goes when its file is saved, taken back to what was saved, or close
   expect(await fileNames()).toEqual([]);
 });
 
+test('copies that the browser has cleared away are written anew, with all their samples', async () => {
+  const { app, autosave } = openTab('here');
+  const document = openChanged(app);
+  await autosave.run();
+  const root = await navigator.storage.getDirectory();
+  await root.removeEntry('quavelle-autosave', { recursive: true });
+  change(document);
+  await autosave.run();
+  const [record] = await store.list();
+  const { channels } = await store.readAudio(record, () => {}, new AbortController().signal);
+  expect(channels.map(({ length }) => length)).toEqual([100_000, 100_000]);
+});
+
 test('a download may have been refused, so its copy stays until the file is closed', async () => {
   const { app, autosave } = openTab('here');
   const document = openChanged(app);

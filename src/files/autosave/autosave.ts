@@ -148,12 +148,20 @@ export class Autosave {
     const unsaved = openAudioDocuments(this.#app).filter(needsCopy);
     const ids = new Set(unsaved.map(({ id }) => id));
     for (const id of this.#copies.keys()) if (!ids.has(id)) this.#drop(id);
+    await this.#forgetCleared();
     const changed = unsaved.filter((document) => !this.#isCopied(document) && !this.#isOnlyTake(document));
     if (changed.length === 0) return;
     const budget = Math.min(largestPassBytes, await usableStorage());
     const bytesOf = (document: AudioDocument) => this.#copyOf(document).samples.bytesFor(document.state);
     for (const document of pickAutosaveDocuments(changed, budget, bytesOf)) await this.#write(document);
     for (const document of changed) if (bytesOf(document) > budget) this.#reportTooLarge(document);
+  }
+
+  /** Browsers may clear what a page has stored while it is open: all of it is written anew then. */
+  async #forgetCleared(): Promise<void> {
+    for (const [id, { key, state }] of this.#copies) {
+      if (state && !(await this.store.has(key))) this.#copies.delete(id);
+    }
   }
 
   async #write(document: AudioDocument): Promise<void> {

@@ -43,6 +43,16 @@ export class AutosaveStore {
     for (const name of samples.forgetUnused(layout)) await this.#removeFile(name).catch(() => {});
   }
 
+  /** Whether there is a record. True where the browser does not say. */
+  async has(key: string): Promise<boolean> {
+    try {
+      await (await openFolder()).getFileHandle(`${key}.json`);
+      return true;
+    } catch (error) {
+      return (error as Error).name !== 'NotFoundError';
+    }
+  }
+
   writeRecord(record: AutosaveRecord): Promise<void> {
     return this.#writeFile(`${record.key}.json`, (file) => file.write(JSON.stringify(record)));
   }
