@@ -90,4 +90,26 @@ test.describe('on a phone', () => {
     await page.getByRole('menuitemcheckbox', { name: 'Light' }).tap();
     await expect(page.locator('html')).toHaveAttribute('data-theme-resolved', 'light');
   });
+
+  test('turned and turned back, it shows the panel that was in front', async ({ page }) => {
+    await page.goto('/');
+    const markers = page.getByRole('tab', { name: 'Markers' });
+    await markers.tap();
+    await page.setViewportSize({ width: 844, height: 390 });
+    await expect(markers).toHaveAttribute('aria-selected', 'false');
+    await page.setViewportSize({ width: 390, height: 844 });
+    await expect(markers).toHaveAttribute('aria-selected', 'true');
+  });
+
+  test('turned while its keyboard is open, a tablet has its usual layout once that closes', async ({
+    page,
+  }) => {
+    await page.setViewportSize({ width: 820, height: 1180 });
+    await page.goto('/');
+    await page.getByPlaceholder('Search files').tap();
+    await page.setViewportSize({ width: 1180, height: 440 });
+    await expect(page.locator('html')).toHaveAttribute('data-low');
+    await page.setViewportSize({ width: 1180, height: 820 });
+    await expect(page.locator('html')).not.toHaveAttribute('data-low');
+  });
 });

@@ -1,5 +1,6 @@
 import type { App, LayoutMode } from '../app';
 import { Dock } from '../dock/dock';
+import type { LayoutNode } from '../dock/layout';
 import { buildElement } from '../ui/element';
 import { oncePerFrame } from '../ui/frames';
 import { isTextField } from '../ui/text-keys';
@@ -40,20 +41,27 @@ export function mountShell(app: App, container: HTMLElement): void {
   app.dock = dock;
   dock.on('change', () => app.saveLayout());
   let width = 0;
+  let height = 0;
+  /** How the panels stood in each layout, for when a phone or tablet is turned back. */
+  const layouts = new Map<string, LayoutNode>();
+  const layoutName = () => `${app.layoutMode} ${app.lowWindow}`;
   const fitLayout = () => {
     // The keyboard of a tablet takes half of the window's height for as long as someone types.
-    if (innerWidth === width && isTextField(document.activeElement)) return;
+    if (innerWidth === width && innerHeight < height && isTextField(document.activeElement)) return;
     width = innerWidth;
-    const low = isLowWindow(width, innerHeight);
+    height = innerHeight;
+    const low = isLowWindow(width, height);
     const fitting = layoutModeForWidth(width);
     const mode = low && fitting === 'tablet' ? 'phone' : fitting;
     if (mode === app.layoutMode && low === app.lowWindow && dock.groups.length > 0) return;
+    if (dock.groups.length > 0) layouts.set(layoutName(), dock.layout);
     // The mode comes first: the dock reports its new layout at once, and only desktop layouts are kept.
     app.layoutMode = mode;
     app.lowWindow = low;
     document.documentElement.dataset.layout = mode;
     document.documentElement.toggleAttribute('data-low', low);
-    dock.setLayout(app.currentLayout());
+    const earlier = mode === 'desktop' ? undefined : layouts.get(layoutName());
+    dock.setLayout(earlier ?? app.currentLayout());
     refreshSoon();
   };
   fitLayout();
