@@ -1,3 +1,4 @@
+import { SampleChannel } from '../../audio/samples';
 import type { App } from '../../core/app';
 import { unlessCancelled } from '../../core/command';
 import { runWithProgress } from '../../core/ui/progress';
@@ -24,9 +25,9 @@ export async function generateSilence(app: App): Promise<unknown> {
   const values = await openGeneratorDialog(app, silence);
   if (!values) return null;
   const rate = generatorRate(app);
-  const samples = new Float32Array(Math.round(Number(values.duration) * rate));
+  const silent = SampleChannel.silence(Math.round(Number(values.duration) * rate));
   const options = { label: 'Generate Silence', name: 'Silence', placement: 'insert' } as const;
-  return placeGeneratedAudio(app, [samples], rate, options);
+  return placeGeneratedAudio(app, [silent], rate, options);
 }
 
 /** Makes the sound while its progress shows, and places it. */
@@ -36,7 +37,7 @@ export async function runGenerator(
   options: PlaceOptions,
 ): Promise<unknown> {
   const made = await unlessCancelled(runWithProgress(options.label, produce));
-  return made && placeGeneratedAudio(app, made.channels, made.rate, options);
+  return made && placeGeneratedAudio(app, made.channels.map(SampleChannel.fromSamples), made.rate, options);
 }
 
 async function run(

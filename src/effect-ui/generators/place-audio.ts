@@ -1,7 +1,7 @@
 import { AudioDocument, activeAudioDocument } from '../../audio/audio-document';
 import { fitChannels } from '../../audio/channels';
 import { insertAt, replaceRange } from '../../audio/edits';
-import { SampleChannel } from '../../audio/samples';
+import type { SampleChannel } from '../../audio/samples';
 import type { App } from '../../core/app';
 import { announce } from '../../core/ui/toast';
 
@@ -21,13 +21,12 @@ export interface PlaceOptions {
  */
 export async function placeGeneratedAudio(
   app: App,
-  samples: readonly Float32Array<ArrayBuffer>[],
+  generated: readonly SampleChannel[],
   rate: number,
   { label, name, placement = 'replace' }: PlaceOptions,
 ): Promise<AudioDocument | null> {
-  const length = samples[0]?.length ?? 0;
+  const length = generated[0]?.length ?? 0;
   if (length === 0) return null;
-  const generated = samples.map((channel) => SampleChannel.fromSamples(channel));
   const document = activeAudioDocument(app);
   if (!document) {
     const count = app.prefs.get('defaultChannels') === 1 ? 1 : 2;

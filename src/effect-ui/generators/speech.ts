@@ -1,4 +1,5 @@
 import { activeAudioDocument } from '../../audio/audio-document';
+import { SampleChannel } from '../../audio/samples';
 import type { App } from '../../core/app';
 import { UserError, unlessCancelled } from '../../core/command';
 import { confirmDialog, showDialog } from '../../core/ui/dialog';
@@ -51,7 +52,7 @@ export async function generateSpeech(app: App): Promise<unknown> {
   );
   const { placement } = chosen;
   const options = { label: 'Generate Speech', name: 'Speech', placement };
-  return made && placeGeneratedAudio(app, made.channels, rate, options);
+  return made && placeGeneratedAudio(app, made.channels.map(SampleChannel.fromSamples), rate, options);
 }
 
 async function signIn(app: App, { auth }: OmbrixSdk): Promise<boolean> {
