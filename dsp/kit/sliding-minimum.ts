@@ -1,6 +1,8 @@
 import { copyFloats, pointerTo, setFloat } from './floats';
 import { allocateFloats } from './memory';
 
+const infinite = f32x4.splat(Infinity);
+
 /** Replaces each value by the smallest of the last ones, itself included. Costs the same for any length. */
 export class SlidingMinimum {
   /** The smallest value from each place to the end of the last full window. */
@@ -38,7 +40,16 @@ export class SlidingMinimum {
     while (count > 0) {
       const part = min(count, length - index);
       let behind = pointerTo(this.behind, index);
-      for (const end = pointerTo(values, part); values < end; values += 4, behind += 4) {
+      const end = pointerTo(values, part);
+      let least = f32x4.splat(since);
+      for (; values + 16 <= end; values += 16, behind += 16) {
+        const four = v128.load(values);
+        least = f32x4.pmin(splatLast(least), leastSoFar(four));
+        v128.store(values, f32x4.pmin(least, v128.load(behind, 4)));
+        v128.store(behind, four);
+      }
+      since = f32x4.extract_lane(least, 3);
+      for (; values < end; values += 4, behind += 4) {
         const value = load<f32>(values);
         since = smaller(value, since);
         store<f32>(values, smaller(since, load<f32>(behind, 4)));
@@ -57,12 +68,38 @@ export class SlidingMinimum {
 
   /** Turns the values of a window into the smallest from each on. */
   private endWindow(): void {
-    let least: f32 = Infinity;
-    for (let at = pointerTo(this.behind, this.length - 1); at >= this.behind; at -= 4) {
-      least = smaller(load<f32>(at), least);
-      store<f32>(at, least);
+    let at = pointerTo(this.behind, this.length);
+    let four = infinite;
+    for (; at - 16 >= this.behind; at -= 16) {
+      four = f32x4.pmin(splatFirst(four), leastFromHere(v128.load(at - 16)));
+      v128.store(at - 16, four);
+    }
+    let least = f32x4.extract_lane(four, 0);
+    for (; at > this.behind; at -= 4) {
+      least = smaller(load<f32>(at - 4), least);
+      store<f32>(at - 4, least);
     }
   }
+}
+
+/** Of four values, the smallest up to each. */
+function leastSoFar(four: v128): v128 {
+  const pairs = f32x4.pmin(four, v128.shuffle<f32>(infinite, four, 3, 4, 5, 6));
+  return f32x4.pmin(pairs, v128.shuffle<f32>(infinite, pairs, 2, 3, 4, 5));
+}
+
+/** Of four values, the smallest from each on. */
+function leastFromHere(four: v128): v128 {
+  const pairs = f32x4.pmin(four, v128.shuffle<f32>(four, infinite, 1, 2, 3, 4));
+  return f32x4.pmin(pairs, v128.shuffle<f32>(pairs, infinite, 2, 3, 4, 5));
+}
+
+function splatFirst(four: v128): v128 {
+  return v128.shuffle<f32>(four, four, 0, 0, 0, 0);
+}
+
+function splatLast(four: v128): v128 {
+  return v128.shuffle<f32>(four, four, 3, 3, 3, 3);
 }
 
 /** As `min`, which takes much longer for the sake of what is not a number. */

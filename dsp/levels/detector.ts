@@ -1,5 +1,5 @@
 import { powersToDecibels } from '../kit/decibels';
-import { copyFloats, floatAt, pointerTo, setFloat } from '../kit/floats';
+import { copyFloats, floatAt, pointerTo } from '../kit/floats';
 import { allocateFloats } from '../kit/memory';
 import { MovingAverage } from '../kit/moving-average';
 import { within } from '../kit/range';
@@ -16,7 +16,7 @@ const holdSeconds: f32 = 0.01;
 const meanSeconds: f32 = 0.02;
 
 /** What is more than 60 dB over full scale counts as no louder. */
-const mostPower: f32 = 1e6;
+const mostPower = f32x4.splat(1e6);
 
 /** Tells how loud a channel is at each sample, in dB: by its highest samples, or by their mean power. */
 export class Detector {
@@ -72,12 +72,12 @@ export class Detector {
 
   /** Measures up to 256 samples. */
   measure(samples: usize, frames: i32): void {
-    for (let i = 0; i < frames; i++) {
-      const sample = floatAt(samples, i);
-      const power = min(mostPower, sample * sample);
-      setFloat(this.means, i, power);
+    for (let at: usize = 0, end = pointerTo(0, frames); at < end; at += 16) {
+      const four = v128.load(samples + at);
+      const powers = f32x4.pmin(mostPower, f32x4.mul(four, four));
+      v128.store(this.means + at, powers);
       // The highest power is the smallest of the negatives.
-      setFloat(this.now, i, -power);
+      v128.store(this.now + at, f32x4.neg(powers));
     }
     this.peak.apply(this.now, frames);
     copyFloats(this.held, this.now, frames);

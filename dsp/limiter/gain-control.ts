@@ -1,6 +1,9 @@
-import { floatAt, setFloat } from '../kit/floats';
+import { floatAt, pointerTo, setFloat } from '../kit/floats';
 import { MovingAverage } from '../kit/moving-average';
 import { SlidingMinimum } from '../kit/sliding-minimum';
+
+const none = f32x4.splat(0);
+const one = f32x4.splat(1);
 
 /** Two peaks whose gains lie as close together as this may belong to a tone. */
 const alike: f64 = 1.05;
@@ -21,6 +24,9 @@ export class GainControl {
   private lastPeak: f64 = 1;
   /** Frames until the gain recovers. */
   private rest: i32 = 0;
+  /** How long a peak is remembered, and frames until the last one is forgotten. From then on all gains are 1. */
+  private reach: i32 = 0;
+  private busy: i32 = 0;
 
   /** Looks ahead by `longest` frames at most, and waits `patience` frames for the next peak of a low tone. */
   constructor(
@@ -42,6 +48,8 @@ export class GainControl {
     this.isPeak = false;
     this.lastPeak = 1;
     this.rest = 0;
+    this.reach = hold + lookahead + 2;
+    this.busy = 0;
   }
 
   /**
@@ -50,11 +58,17 @@ export class GainControl {
    * holds still through a low tone and doesn't distort it.
    */
   apply(row: usize, ceilings: usize, count: i32, recovery: f64): void {
-    for (let i = 0; i < count; i++) {
-      const size = floatAt(row, i);
-      const ceiling = floatAt(ceilings, i);
-      setFloat(row, i, size > ceiling ? ceiling / size : 1);
+    let peaks = none;
+    for (let at: usize = 0; at < pointerTo(0, count); at += 16) {
+      const sizes = v128.load(row + at);
+      const most = v128.load(ceilings + at);
+      const isOver = f32x4.gt(sizes, most);
+      peaks = v128.or(peaks, isOver);
+      v128.store(row + at, v128.bitselect(f32x4.div(most, sizes), one, isOver));
     }
+    if (v128.any_true(peaks) || <f32>this.gain < 1) this.busy = this.reach;
+    else if (this.busy > 0) this.busy -= count;
+    else return;
     this.held.apply(row, count);
     let gain = this.gain;
     let rest = this.rest;
@@ -71,7 +85,7 @@ export class GainControl {
         lastPeak = gain;
       } else if (rest > 0) rest--;
       else gain += (1 - gain) * recovery;
-      gain = Math.min(most, gain);
+      if (most < gain) gain = most;
       setFloat(row, i, <f32>gain);
     }
     this.gain = gain;

@@ -1,4 +1,12 @@
-import { admitSamples, clearFloats, copyFloats, floatAt, pointerTo, setFloat } from '../kit/floats';
+import {
+  admitSamples,
+  boundFloats,
+  clearFloats,
+  copyFloats,
+  multiplyFloats,
+  pointerTo,
+  setFloat,
+} from '../kit/floats';
 import { Gain } from '../kit/gain';
 import { History } from '../kit/history';
 import { longestTime, lookaheadFrames } from '../kit/lookahead';
@@ -149,14 +157,10 @@ export class Limiter {
 
   /** Sends out what came in `latency` frames ago, times the gains of the row. */
   private write(latest: usize, to: usize, ceilings: usize, count: i32): void {
-    const delayed = latest - pointerTo(0, this.latency);
-    const measured = ceilings - pointerTo(0, this.latency - this.reach);
-    for (let i = 0; i < count; i++) {
-      // Rounding can lift a sample above the ceiling by its last bit.
-      const sample = floatAt(delayed, i) * floatAt(this.row, i);
-      const ceiling = floatAt(measured, i);
-      setFloat(to, i, min(ceiling, max(-ceiling, sample)));
-    }
+    copyFloats(to, latest - pointerTo(0, this.latency), count);
+    multiplyFloats(to, this.row, count);
+    // Rounding can lift a sample above the ceiling by its last bit.
+    boundFloats(to, ceilings - pointerTo(0, this.latency - this.reach), count);
   }
 }
 
