@@ -94,6 +94,9 @@ test('a file that is open is shown, and not opened once more', async () => {
   expect(names()).toEqual(['twice.wav', 'take.wav', 'take.wav', 'take.wav']);
   expect(app.active).toBe(app.documents[1]);
   expect(await openItems(app, [stored], { activate: false })).toEqual([app.documents[0]]);
+  await globalThis.ombrix!.fs.write('/twice.wav', wav());
+  const [newer] = await openItems(app, [stored]);
+  expect([newer, ...(await openItems(app, [stored]))]).toEqual([app.documents[4], app.documents[4]]);
 
   app.documents[1].source = { type: 'download' };
   await openItems(app, [takes[0]]);

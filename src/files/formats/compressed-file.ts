@@ -57,8 +57,9 @@ interface RunDecoder {
 
 async function openPacketDecoder(config: AudioDecoderConfig): Promise<RunDecoder | null> {
   if (typeof AudioDecoder === 'undefined') return null;
-  const { supported } = await AudioDecoder.isConfigSupported(config);
-  return supported ? new PacketDecoder(config) : null;
+  // It throws where a damaged header says what cannot be.
+  const answer = await AudioDecoder.isConfigSupported(config).catch(() => null);
+  return answer?.supported ? new PacketDecoder(config) : null;
 }
 
 async function* decodeTrack(
