@@ -36,6 +36,12 @@ export function createParamSlider(
   const sliderValue = () => (byPlace ? scale.valueAt(slider.valueAsNumber / places) : slider.valueAsNumber);
   slider.addEventListener('input', () => set(id, sliderValue()));
   slider.addEventListener('dblclick', () => set(id, param.default));
+  // A finger that goes on to scroll leaves the value as it was, to the last digit.
+  let pressed = param.default;
+  slider.addEventListener('pointerdown', () => {
+    pressed = Number(getValues()[id]);
+  });
+  slider.addEventListener('pointercancel', () => set(id, pressed));
   // The wheel turns the slider that is in use, and scrolls past all others.
   onWheelSteps(slider, (up) => {
     if (document.activeElement !== slider) return false;

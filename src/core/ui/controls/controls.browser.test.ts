@@ -2,10 +2,12 @@ import { expect, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
 import '../../../styles/base.css';
 import { Prefs } from '../../prefs';
-import { drag } from '../test-pointer';
+import { buildElement } from '../element';
+import { drag, touch } from '../test-pointer';
 import { createDisclosure } from './disclosure';
 import { createKnob } from './knob';
 import { createLevelMeter, createMeterStrip } from './level-meter';
+import { restoreScrolledSliders } from './scrolled-sliders';
 import { createTabs } from './tabs';
 
 test('a knob turns up and right, over its whole range in 150 pixels', async () => {
@@ -24,6 +26,21 @@ test('a knob turns up and right, over its whole range in 150 pixels', async () =
   await userEvent.keyboard('{ArrowDown}{Home}{Delete}');
   expect(onChange.mock.calls.slice(-3)).toEqual([[0.69], [0], [0.5]]);
   expect(knob.title).toBe('Pan: 0.5');
+});
+
+test('a finger that scrolls on from a slider leaves its value alone', async () => {
+  restoreScrolledSliders();
+  const onInput = vi.fn();
+  const slider = buildElement('input', { type: 'range', value: '80', oninput: () => onInput(slider.value) });
+  const body = buildElement('div', { style: { height: '200px', width: '200px', overflow: 'auto' } });
+  body.append(buildElement('div', { style: { height: '150px' } }), slider);
+  body.append(buildElement('div', { style: { height: '600px' } }));
+  document.body.replaceChildren(body);
+  await touch(slider, 'touchStart', [20, 10]);
+  for (const y of [-5, -30, -60, -90]) await touch(slider, 'touchMove', [20, y]);
+  await touch(slider, 'touchEnd');
+  await expect.poll(() => body.scrollTop).toBeGreaterThan(20);
+  expect(onInput).toHaveBeenLastCalledWith('80');
 });
 
 test('a reduction shows at once and goes back in steps that can be read', () => {
