@@ -23,12 +23,14 @@ export async function askForTarget(
   for (;;) {
     const choice = await showExportDialog(app, document, { mode, frames: end - start, previous });
     if (!choice) return null;
-    const { location, fileName } = choice;
+    const { location, fileName, options } = choice;
     if (location.type === 'download') return { ...choice, folder: null };
     if (await ensureSignedIn()) {
       const folder = location.dir ?? (await appFolder());
       const path = joinPath(folder, fileName);
-      const isOwn = mode === 'saveAs' && path === document.source.path;
+      // A file that has more channels than the new one is as precious as any other.
+      const keepsChannels = options.channels >= document.channelCount;
+      const isOwn = mode === 'saveAs' && path === document.source.path && keepsChannels;
       const isFree = isOwn
         ? await confirmNewest(document)
         : !(await cloudPathExists(path)) || (await confirmReplace(fileName, folder));

@@ -108,6 +108,19 @@ test.each([
   expect(await saving).toBe(false);
 });
 
+test('a file does not lose channels to its own Save unasked', async () => {
+  const path = `${folder}/Choir.wav`;
+  await globalThis.ombrix!.fs.write(path, 'ten channels');
+  const channels = Array(10).fill(SampleChannel.silence(100));
+  const document = openDocument({ name: 'Choir.wav', channels, source: { type: 'ombrix', path } });
+  const saving = saveDocument(app, document);
+  await press('Save As', 'Save');
+  await press('Replace File?', 'Cancel');
+  await press('Save As', 'Cancel');
+  expect(await saving).toBe(false);
+  expect(await (await globalThis.ombrix!.fs.read(path)).text()).toBe('ten channels');
+});
+
 test('what is edited while a file is written stays unsaved', async () => {
   const document = openDocument({ source: { type: 'ombrix', path: `${folder}/Busy.wav` } });
   const { fs } = globalThis.ombrix!;
