@@ -30,7 +30,7 @@ export class Convolver {
   private started: bool = false;
   private heard: Impulse;
   private coming: Impulse;
-  /** Arrived while another one was fading in. */
+  /** Arrived while another one was on its way. */
   private waiting: Impulse;
   private prepared: bool = false;
   private faded: i32 = 0;
@@ -65,14 +65,9 @@ export class Convolver {
 
   /** Takes a table that begins with its number of channels. Allocates. */
   load(table: usize, count: i32): void {
-    if (!this.started) {
-      this.heard.load(table, count, this.longestImpulse);
-    } else if (this.coming.loaded && this.coming.running) {
-      this.waiting.load(table, count, this.longestImpulse);
-    } else {
-      this.coming.load(table, count, this.longestImpulse);
-      this.prepared = false;
-    }
+    // One that is on its way arrives: while a control is dragged, something newer is always there.
+    const impulse = !this.started ? this.heard : this.coming.loaded ? this.waiting : this.coming;
+    impulse.load(table, count, this.longestImpulse);
   }
 
   /** Takes in a step of both channels and writes the echo that is due next over it. */

@@ -178,6 +178,11 @@ describe('Convolution Reverb', () => {
     });
     return values;
   };
+  const send = (effect: number, gain: number) => {
+    const table = dsp.copyIn(impulse(gain));
+    dsp.x.fx_data(effect, 0, table.ptr, table.n);
+    table.free();
+  };
   const expected = (samples: Float32Array, gain: number, at: number) =>
     echoes.reduce((sum, echo, i) => sum + ((samples[at - 256 - echo] ?? 0) * gain) / (i + 1), 0);
 
@@ -197,11 +202,7 @@ describe('Convolution Reverb', () => {
     const blocks = { first: noise.subarray(0, rate * 1.5), rest: noise.subarray(rate * 1.5) };
     process(effect, [blocks.first, blocks.first], [128]);
     // The last of several impulses counts.
-    for (const gain of [0.1, 0.2, 1]) {
-      const table = dsp.copyIn(impulse(gain));
-      dsp.x.fx_data(effect, 0, table.ptr, table.n);
-      table.free();
-    }
+    for (const gain of [0.1, 0.2, 1]) send(effect, gain);
     const [changed] = process(effect, [blocks.rest, blocks.rest], [128]);
     dsp.x.fx_free(effect);
     const settled = rate * 1.5;
@@ -212,13 +213,22 @@ describe('Convolution Reverb', () => {
     }
   });
 
+  it('lets a room be heard while its control is still dragged', () => {
+    const effect = makeEffect(83, wet, { data: [{ slot: 0, values: [...impulse(0.1)] }] });
+    const noise = pinkNoise(rate / 20);
+    const levels = Array.from({ length: 50 }, (_, step) => {
+      if (step >= 20) send(effect, 1 + step / 50);
+      return power(process(effect, [noise, noise], [128])[0]);
+    });
+    dsp.x.fx_free(effect);
+    expect(levels[49]).toBeGreaterThan(20 * levels[19]);
+  });
+
   it('starts with its newest impulse', () => {
     const effect = makeEffect(83, wet, { data: [{ slot: 0, values: [...impulse(0.5)] }] });
     const noise = pinkNoise(rate);
     process(effect, [noise, noise], [128]);
-    const table = dsp.copyIn(impulse(1));
-    dsp.x.fx_data(effect, 0, table.ptr, table.n);
-    table.free();
+    send(effect, 1);
     dsp.x.fx_reset(effect);
     const [left] = process(effect, [noise, noise], [128]);
     dsp.x.fx_free(effect);
