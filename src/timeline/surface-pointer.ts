@@ -58,6 +58,7 @@ export class SurfacePointer {
     surface.addEventListener('touchend', (event) => {
       // Lifted, the finger would click on what now lies under it in the menu.
       if (this.#held) event.preventDefault();
+      this.#held = false;
     });
   }
 

@@ -117,6 +117,11 @@ test('a finger that rests opens one menu; one that moves on selects', async () =
   expect(document.querySelectorAll('.menu')).toHaveLength(1);
   expect(doc.selection).toMatchObject({ start: 1000, end: 2000 });
   document.querySelector('.menu')!.remove();
+  // The next tap is one again.
+  const pin = view.el.querySelector('.hud-pin')!;
+  await touch(pin, 'touchStart', [10, 10]);
+  await touch(pin, 'touchEnd');
+  await expect.poll(() => pin.ariaPressed).toBe('true');
 });
 
 test('the right button asks for the menu or, if so set, extends the selection', async () => {
