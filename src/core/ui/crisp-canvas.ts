@@ -14,6 +14,9 @@ export function fitCanvas(canvas: HTMLCanvasElement, width: number, height: numb
   canvas.style.imageRendering = 'pixelated';
 }
 
+/** How far apart dashed lines stand on average when they hide nothing. */
+const clearSpacing = 8;
+
 /** By dash length and colour. */
 const dashPatterns = new Map<string, CanvasPattern>();
 
@@ -71,14 +74,19 @@ export class CrispCanvas {
     this.fill(color, left, top, right, top + this.#hairline);
   }
 
-  /** Upright lines of short dashes over the whole height. Of those in one place, one is drawn. */
+  /**
+   * Upright lines of short dashes over the whole height. Of those in one place, one is drawn. Where there are many, they
+   * are faint, so that what lies below stays in sight.
+   */
   dashed(color: string, places: readonly number[]): void {
     if (places.length === 0) return;
     const { context, dpr, el } = this;
     context.save();
     context.resetTransform();
     context.fillStyle = this.#dashes(color);
-    for (const column of new Set(places.map((x) => Math.round(x * dpr)))) {
+    const columns = new Set(places.map((x) => Math.round(x * dpr)));
+    context.globalAlpha = Math.min(1, this.width / columns.size / clearSpacing);
+    for (const column of columns) {
       context.fillRect(column, 0, Math.max(1, Math.floor(dpr)), el.height);
     }
     context.restore();
