@@ -41,7 +41,8 @@ export function buildFileGraph(app: App, document: AudioDocument): PlaybackGraph
         fx: [...(app.previewFx ?? [])],
       },
     ],
-    master: { gain: 1 },
+    // Effects work in stereo, and are folded when they are applied to a mono file. That is how they are to be heard.
+    master: { gain: 1, mono: channels.length === 1 },
   };
   app.extendFileGraph?.(graph, document);
   for (const hook of app.fileGraphHooks ?? []) hook(graph, document);
