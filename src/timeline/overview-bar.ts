@@ -7,6 +7,7 @@ import './overview-bar.css';
 import type { RulerHost, Timeline } from './ruler-host';
 
 const grabDistance = 6;
+const narrowestWindow = 6;
 
 type Grip = 'start' | 'end' | 'window';
 
@@ -78,7 +79,7 @@ export class OverviewBar {
     }
     this.placePlayhead(timeline.cursor);
     this.#window.style.transform = `translateX(${left}px)`;
-    this.#window.style.width = `${Math.max(6, right - left)}px`;
+    this.#window.style.width = `${Math.max(narrowestWindow, right - left)}px`;
     this.el.ariaValueNow = String(Math.round((view.start / totalFrames(timeline)) * 100));
   }
 
@@ -142,10 +143,12 @@ export class OverviewBar {
   #gripAt(x: number): Grip | undefined {
     const timeline = this.#host.timeline();
     const left = this.#xOf(timeline.view.start, timeline);
-    const right = this.#xOf(timeline.view.end, timeline);
-    if (Math.abs(x - left) <= grabDistance) return 'start';
-    if (Math.abs(x - right) <= grabDistance) return 'end';
-    return x > left && x < right ? 'window' : undefined;
+    const right = Math.max(left + narrowestWindow, this.#xOf(timeline.view.end, timeline));
+    if (x < left - grabDistance || x > right + grabDistance) return undefined;
+    // A narrow window can still be moved: its grips lie outside.
+    const inside = Math.min(grabDistance, Math.max(0, (right - left) / 2 - grabDistance));
+    if (x < left + inside) return 'start';
+    return x > right - inside ? 'end' : 'window';
   }
 
   #cursorAt(x: number): string {
