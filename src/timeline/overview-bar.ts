@@ -69,8 +69,7 @@ export class OverviewBar {
     const { view, selection } = timeline;
     this.#canvas.clear();
     this.#readPeaks(totalFrames(timeline));
-    const left = Math.max(0, this.#xOf(view.start, timeline));
-    const right = Math.min(width, this.#xOf(view.end, timeline));
+    const [left, right] = this.#windowEdges(timeline);
     this.#peaks.forEach((lane, i) => this.#drawLane(lane, i, left, right));
     if (selection.end > selection.start) {
       const from = this.#xOf(selection.start, timeline);
@@ -79,7 +78,7 @@ export class OverviewBar {
     }
     this.placePlayhead(timeline.cursor);
     this.#window.style.transform = `translateX(${left}px)`;
-    this.#window.style.width = `${Math.max(narrowestWindow, right - left)}px`;
+    this.#window.style.width = `${right - left}px`;
     this.el.ariaValueNow = String(Math.round((view.start / totalFrames(timeline)) * 100));
   }
 
@@ -141,14 +140,18 @@ export class OverviewBar {
   }
 
   #gripAt(x: number): Grip | undefined {
-    const timeline = this.#host.timeline();
-    const left = this.#xOf(timeline.view.start, timeline);
-    const right = Math.max(left + narrowestWindow, this.#xOf(timeline.view.end, timeline));
+    const [left, right] = this.#windowEdges(this.#host.timeline());
     if (x < left - grabDistance || x > right + grabDistance) return undefined;
     // A narrow window can still be moved: its grips lie outside.
     const inside = Math.min(grabDistance, Math.max(0, (right - left) / 2 - grabDistance));
     if (x < left + inside) return 'start';
     return x > right - inside ? 'end' : 'window';
+  }
+
+  /** Always wide enough to be seen and taken hold of, at the bar's end too. */
+  #windowEdges(timeline: Timeline): [left: number, right: number] {
+    const left = Math.min(this.#xOf(timeline.view.start, timeline), this.#canvas.width - narrowestWindow);
+    return [left, Math.max(this.#xOf(timeline.view.end, timeline), left + narrowestWindow)];
   }
 
   #cursorAt(x: number): string {
