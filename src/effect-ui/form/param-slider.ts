@@ -103,7 +103,7 @@ export function createParamRuler(param: NumberParam, { vertical = false } = {}):
 }
 
 /** How short, in pixels, a ruler gets on phones and in usual dialogs. Longer ones have room for all labels. */
-const rulerLengths = [130, 200];
+const rulerLengths = [100, 130, 200];
 
 /** Which labels would touch the one before in a ruler of so many pixels. */
 function crowdedTicks(ticks: ParamTicks['major'], length: number): Set<number> {
