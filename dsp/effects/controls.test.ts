@@ -9,6 +9,7 @@ import { hardLimiter } from '../../src/effects/catalogue/hard-limiter';
 import { loudnessMaximizer } from '../../src/effects/catalogue/loudness-maximizer';
 import { mastering } from '../../src/effects/catalogue/mastering';
 import { phaser } from '../../src/effects/catalogue/phaser';
+import { singleBandCompressor } from '../../src/effects/catalogue/single-band-compressor';
 import { effectParamVector } from '../../src/effects/chain-entry';
 import type { EffectDefinition } from '../../src/effects/definition';
 import { dsp, makeEffect, process, sine } from './test-effect';
@@ -53,6 +54,7 @@ it.each<{ definition: EffectDefinition; only?: readonly string[] }>([
   { definition: chorusFlanger },
   { definition: hardLimiter, only: ['ceiling', 'lookahead'] },
   { definition: loudnessMaximizer },
+  { definition: singleBandCompressor, only: ['threshold', 'ratio'] },
   { definition: mastering, only: ['reverb'] },
 ])('no control of $definition.name clicks when it is thrown from end to end', ({ definition, only }) => {
   for (const param of definition.params) {

@@ -19,6 +19,8 @@ export class Follower {
   private gain: f64 = 0;
   /** The level that the gain is for, which comes along on the same way. */
   private level: f64 = silence;
+  /** What the curve wanted for this level. */
+  private lastWanted: f64 = NaN;
   private attack: f64 = 1;
   private release: f64 = 1;
 
@@ -27,12 +29,14 @@ export class Follower {
   restart(gain: f64): void {
     this.gain = gain;
     this.level = silence;
+    this.lastWanted = NaN;
   }
 
   /** Goes on from where another one is. */
   continueFrom(other: Follower): void {
     this.gain = other.gain;
     this.level = other.level;
+    this.lastWanted = other.lastWanted;
   }
 
   /** In ms. */
@@ -45,11 +49,13 @@ export class Follower {
   follow(levels: Detector, curve: LevelCurve, count: i32): void {
     const gains = this.gains;
     const heldGains = this.heldGains;
+    const slope = this.wayOf(curve) / count;
     curve.write(levels.now, gains, count);
     curve.write(levels.held, heldGains, count);
     let gain = this.gain;
     let level = this.level;
     for (let i = 0; i < count; i++) {
+      gain += slope;
       const louder = floatAt(levels.now, i) - level;
       const softer = max(silence, floatAt(levels.held, i)) - level;
       if (louder > 0) {
@@ -63,6 +69,22 @@ export class Follower {
     }
     this.gain = Math.abs(gain) < nothing ? 0 : gain;
     this.level = level;
+    this.lastWanted = this.wantedBy(curve);
+  }
+
+  /** How far a curve that has moved since takes the gain along: as far as it went, but not past where it is now. */
+  private wayOf(curve: LevelCurve): f64 {
+    const wanted = this.wantedBy(curve);
+    const moved = wanted - this.lastWanted;
+    const missing = wanted - this.gain;
+    if (moved * missing > 0) return Math.abs(moved) < Math.abs(missing) ? moved : missing;
+    return 0;
+  }
+
+  private wantedBy(curve: LevelCurve): f64 {
+    setFloat(this.heldGains, 0, <f32>this.level);
+    curve.write(this.heldGains, this.heldGains, 1);
+    return floatAt(this.heldGains, 0);
   }
 }
 
