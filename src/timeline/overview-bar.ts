@@ -142,10 +142,10 @@ export class OverviewBar {
   #gripAt(x: number): Grip | undefined {
     const [left, right] = this.#windowEdges(this.#host.timeline());
     if (x < left - grabDistance || x > right + grabDistance) return undefined;
-    // A narrow window can still be moved: its grips lie outside.
-    const inside = Math.min(grabDistance, Math.max(0, (right - left) / 2 - grabDistance));
-    if (x < left + inside) return 'start';
-    return x > right - inside ? 'end' : 'window';
+    // Grips would leave no room to take hold of a narrow window and move it.
+    if (right - left < 4 * grabDistance) return 'window';
+    if (x <= left + grabDistance) return 'start';
+    return x >= right - grabDistance ? 'end' : 'window';
   }
 
   /** Always wide enough to be seen and taken hold of, at the bar's end too. */

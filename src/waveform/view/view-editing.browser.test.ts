@@ -174,7 +174,7 @@ test('the overview moves and resizes the view, and its grips stop at the ends', 
   expect(seen()).toEqual([29_984, 30_000]);
   await drag(overview, [700, 10]);
   expect(seen()).toEqual([69_992, 70_008]);
-  await drag(overview, [702, 10], [502, 10]);
+  await drag(overview, [698, 10], [498, 10]);
   expect(seen()).toEqual([49_992, 50_008]);
 });
 
