@@ -70,12 +70,15 @@ export function normalizeEnergy(response: Float32Array<ArrayBuffer>): Float32Arr
 
 /** The same numbers from -1 to 1 for the same seed. */
 export function xorshiftNoise(seed: number): () => number {
-  let state = seed | 0 || 1;
+  // Engines keep a variable of so many bits as a new object each time, and a number in an array as it is.
+  const state = Int32Array.of(seed | 0 || 1);
   return () => {
-    state ^= state << 13;
-    state ^= state >>> 17;
-    state ^= state << 5;
-    return ((state >>> 0) / 2 ** 32) * 2 - 1;
+    let next = state[0];
+    next ^= next << 13;
+    next ^= next >>> 17;
+    next ^= next << 5;
+    state[0] = next;
+    return ((next >>> 0) / 2 ** 32) * 2 - 1;
   };
 }
 
