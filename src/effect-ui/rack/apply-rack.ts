@@ -6,6 +6,7 @@ import { unlessCancelled } from '../../core/command';
 import { runWithProgress } from '../../core/ui/progress';
 import { refuse, whatIsMissing } from '../apply-effect';
 import { activeRackSlots, padRackSlots, rackIsActive } from './rack';
+import { keepRackWithState } from './rack-history';
 import { getRack, setRack } from './rack-store';
 import { renderRack } from './render-rack';
 
@@ -32,7 +33,9 @@ export async function applyEffectsRack(app: App): Promise<boolean> {
   const smooth = editSmoothFrames(app, state.sampleRate);
   const after = crossfadeEditBoundaries(state, rendered, start, end, smooth, mask);
   if (!(await doc.apply('Effects Rack', after))) return false;
+  keepRackWithState(doc, state);
   setRack(app, doc, { ...getRack(doc), slots: padRackSlots([]) });
+  keepRackWithState(doc);
   app.setStatus('Effects Rack applied');
   return true;
 }

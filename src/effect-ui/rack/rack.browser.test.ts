@@ -91,6 +91,20 @@ test('what changes the file while the rack is applied is kept, and so is the rac
   expect(notices.mock.lastCall![0]).toContain('needs a noise print');
 });
 
+test('undoing an applied rack brings its effects back, and redoing it takes them, unless they were changed', async () => {
+  const file = openAudio(app, [createChannel(1000, () => 0.5)]);
+  fill(file, ['amplify', 'echo']);
+  await app.commands.run('fx.rackApply');
+  file.history.undo();
+  expect(filled(getRack(file).slots)).toBe('amplify echo');
+  file.history.redo();
+  expect(filled(getRack(file).slots)).toBe('');
+  file.history.undo();
+  fill(file, ['amplify']);
+  file.history.redo();
+  expect(filled(getRack(file).slots)).toBe('amplify');
+});
+
 test('slots are chosen, switched, moved and cleared by hand', async () => {
   const file = openAudio(app, [createChannel(1000, () => 0.5)]);
   await choose(1, 'Delay and Echo', 'Echo');

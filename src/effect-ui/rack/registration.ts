@@ -1,6 +1,7 @@
 import type { App } from '../../core/app';
 import { rackCommands } from './commands';
 import { createEffectsRackPanel } from './panel';
+import { followHistoryWithRacks } from './rack-history';
 import { addDocumentRackToGraph } from './rack-store';
 import { rackTargetCommands } from './session-target';
 
@@ -9,6 +10,7 @@ export function registerEffectsRack(app: App): void {
   app.registerPanel({ id: 'effects', title: 'Effects Rack', create: createEffectsRackPanel });
   app.commands.register([...rackCommands, ...rackTargetCommands]);
   app.extendFileGraph = addDocumentRackToGraph;
+  followHistoryWithRacks(app);
   app.on('doc-change', (document, { kind }) => {
     // Effects in the rack work with what has just been learned.
     if (document === app.active && (kind === 'noisePrint' || kind === 'soundModel')) app.syncGraph();

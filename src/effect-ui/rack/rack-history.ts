@@ -1,0 +1,25 @@
+import { AudioDocument } from '../../audio/audio-document';
+import type { AudioState } from '../../audio/state';
+import type { App } from '../../core/app';
+import type { EffectsRack } from './rack';
+import { getRack, setRack } from './rack-store';
+
+/** The racks before and after one was applied, by the file's state there. */
+const racks = new WeakMap<AudioState, EffectsRack>();
+const untouched = new WeakSet<EffectsRack>();
+
+/** Has the rack come back whenever the file does to its present state. */
+export function keepRackWithState(document: AudioDocument, state = document.state): void {
+  const rack = getRack(document);
+  racks.set(state, rack);
+  untouched.add(rack);
+}
+
+/** Undoing an applied rack brings its effects back, and redoing it empties the rack. One that was changed since stays. */
+export function followHistoryWithRacks(app: App): void {
+  app.on('doc-change', (document, { kind }) => {
+    if (kind !== 'history' || !(document instanceof AudioDocument)) return;
+    const rack = racks.get(document.state);
+    if (rack && rack !== getRack(document) && untouched.has(getRack(document))) setRack(app, document, rack);
+  });
+}
