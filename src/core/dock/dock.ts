@@ -16,6 +16,9 @@ import {
 import type { PanelInstance } from './panel';
 import { type NodeView, SplitView } from './split-view';
 
+/** The one that the arrow keys go on from. */
+const listEntry = ':is(tbody, [role=listbox]) > [tabindex="0"]';
+
 interface DockEvents {
   /** The arrangement changed in a way worth saving. */
   change: [];
@@ -104,11 +107,13 @@ export class Dock extends Emitter<DockEvents> {
     if (focus) requestAnimationFrame(() => this.focusPanel(id));
   }
 
-  /** Gives the keyboard to a panel or, where it has no use for it, to its tab. */
+  /** Gives the keyboard to a panel, to the list in it or, where it has no use for the keyboard, to its tab. */
   focusPanel(id: string): void {
     const panel = this.instances.get(id);
     const group = this.groupOf(id);
+    const entry = panel?.el.querySelector<HTMLElement>(listEntry);
     if (panel?.focus) panel.focus();
+    else if (entry) entry.focus();
     else if (group) this.#groupView(group).focusTab();
   }
 
