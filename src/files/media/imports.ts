@@ -10,6 +10,9 @@ const leastFreeShare = 0.15;
 /** So do they above this many bytes in the storage, since some browsers do not tell how much room there is. */
 const mostStoredBytes = 2 ** 30;
 
+/** Copies younger than a day may still be on their way into a document, here or in another tab. */
+const youngMs = 24 * 60 * 60 * 1000;
+
 export async function listImports(): Promise<CloudItem[]> {
   const folders = await listCloudFolder(importsFolder).catch(() => []);
   const contents = await Promise.all(
@@ -30,6 +33,8 @@ export async function makeRoomFromImports(app: App): Promise<number> {
   let freed = 0;
   for (const copy of await unneededImports(app)) {
     if (!(await isShortOfRoom(freed))) break;
+    // A copy that had gone before it was saved to begins anew, but what it holds is no file of the device.
+    if (!((await fs.read(copy.path)) instanceof File)) continue;
     // The folder goes with its only file.
     await fs.discard(copy.path.slice(0, copy.path.lastIndexOf('/')));
     removed++;
@@ -47,9 +52,8 @@ export async function unneededImports({ documents, prefs }: App): Promise<CloudI
   const time = ({ created }: CloudItem) => Number(new Date(created ?? 0));
   const copies = await listImports();
   return copies
-    .filter(
-      ({ path, created, modified }) => !needed.has(path) && created !== undefined && created === modified,
-    )
+    .filter(({ path, created, modified }) => !needed.has(path) && created && created === modified)
+    .filter((copy) => time(copy) < Date.now() - youngMs)
     .sort((a, b) => time(a) - time(b));
 }
 

@@ -34,11 +34,12 @@ beforeEach(() => {
     '/me': [item('/me/Takes', { is_dir: true }), item('/me/Other', { is_dir: true })],
     '/me/Takes': takes.toReversed(),
     '/me/Other': [item('/me/Other/a.txt'), item('/me/Other/b.wav', { size: file.size })],
-    '/Imports': ['a', 'b', 'c', 'd'].map((id) => item(`/Imports/${id}`, { is_dir: true })),
+    '/Imports': ['a', 'b', 'c', 'd', 'e'].map((id) => item(`/Imports/${id}`, { is_dir: true })),
     '/Imports/a': [item('/Imports/a/saved.wav', { created: 1, modified: 5 })],
     '/Imports/b': [item('/Imports/b/open.wav', { created: 2, modified: 2 })],
     '/Imports/c': [item('/Imports/c/new.wav', { created: 4, modified: 4 })],
     '/Imports/d': [item('/Imports/d/old.wav', { created: 3, modified: 3 })],
+    '/Imports/e': [item('/Imports/e/opening.wav', { created: Date.now(), modified: Date.now() })],
   };
   vi.stubGlobal('ombrix', {
     auth: { isSignedIn: () => true, getUser: async () => ({ username: 'me' }) },
@@ -82,7 +83,7 @@ test('a folder shows its files in the order of their numbers, and looks into thr
   await expect.element(page.getByRole('row', { name: /^Take 200/ })).toHaveAttribute('aria-selected', 'true');
 });
 
-test('copies of opened files make room oldest first, but for those that are open or were saved to', async () => {
+test('copies of opened files make room oldest first, but for those that are open, were saved to or are new', async () => {
   const source = { type: 'ombrix', path: '/Imports/b/open.wav' } as const;
   app.addDocument(new AudioDocument({ name: 'open.wav', sampleRate: 8000, channels: [], source }));
   const paths = (await unneededImports(app)).map(({ path }) => path);
