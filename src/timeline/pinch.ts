@@ -7,8 +7,11 @@ export interface FingerPair {
   readonly distance: number;
 }
 
+/** Fingers above one another only move the view: of so few pixels, any tremor would be a large part. */
+const leastDistance = 32;
+
 export function fingerPair(a: number, b: number): FingerPair {
-  return { middle: (a + b) / 2, distance: Math.max(1, Math.abs(a - b)) };
+  return { middle: (a + b) / 2, distance: Math.max(leastDistance, Math.abs(a - b)) };
 }
 
 /** The view that keeps what was between the fingers between them. */
