@@ -176,7 +176,12 @@ export class Dock extends Emitter<DockEvents> {
   #changed(): void {
     this.tree = normalizeLayout(this.tree, this.app.panels) ?? createLayoutGroup([]);
     if (this.maximized && !this.groups.includes(this.maximized)) this.maximized = null;
+    const hadFocus = this.root.contains(document.activeElement);
     this.render();
+    // It went with a panel that was closed.
+    if (hadFocus && document.activeElement === document.body) {
+      this.app.focusTarget()?.focus({ preventScroll: true });
+    }
     this.emit('change');
   }
 
