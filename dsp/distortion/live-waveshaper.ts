@@ -11,6 +11,10 @@ export class LiveWaveshaper implements TwoSets {
   private shapers: StaticArray<Waveshaper> = new StaticArray<Waveshaper>(2);
   private handover: Handover;
   private redrawn: bool = false;
+  /** The set that has the curves drawn last. */
+  private latest: i32 = 0;
+  private drive: f32 = 1;
+  private smoothing: f32 = 0;
 
   /** Lags by `latency` frames, which must be odd. */
   constructor(
@@ -31,8 +35,12 @@ export class LiveWaveshaper implements TwoSets {
     this.redrawn = true;
   }
 
+  /** New curves are heard with their own drive from the start: with that of the old ones they could be far too loud. */
   tune(drive: f32, smoothing: f32, frames: i32): void {
-    for (let set = 0; set < 2; set++) this.shapers[set].tune(drive, smoothing, frames);
+    this.drive = drive;
+    this.smoothing = smoothing;
+    if (!this.redrawn) this.shapers[this.latest].aim(drive, smoothing);
+    for (let set = 0; set < 2; set++) this.shapers[set].slide(frames);
   }
 
   /** Changes any number of frames in place. */
@@ -46,7 +54,10 @@ export class LiveWaveshaper implements TwoSets {
 
   restart(set: i32): void {
     this.redrawn = false;
+    this.latest = set;
     this.shapers[set].restart(this.upper, this.lower);
+    this.shapers[set].aim(this.drive, this.smoothing);
+    this.shapers[set].slide(0);
   }
 
   fillingTime(): i32 {

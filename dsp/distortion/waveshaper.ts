@@ -17,6 +17,8 @@ export class Waveshaper {
   private change: usize = allocateFloats(oversampledPiece + 4);
   private drive: f32 = 1;
   private slope: f32 = 0;
+  private wantedDrive: f32 = 1;
+  private wantedSmoothing: f32 = 0;
 
   /** Lags by `latency` frames, which must be odd. */
   constructor(
@@ -46,15 +48,20 @@ export class Waveshaper {
   }
 
   /**
-   * Moves the factor on what comes in to a new value in `frames` frames, or at once when that is 0.
-   * `smoothing` goes from 0, where the curves bend every wave, to 1, where they set the level as a slow
-   * compressor does and waves keep their shape.
+   * Sets the factor on what comes in. `smoothing` goes from 0, where the curves bend every wave, to 1, where they set
+   * the level as a slow compressor does and waves keep their shape.
    */
-  tune(drive: f32, smoothing: f32, frames: i32): void {
-    if (frames == 0) this.drive = drive;
-    this.slope = frames > 0 ? (drive - this.drive) / <f32>(frames * oversampling) : 0;
+  aim(drive: f32, smoothing: f32): void {
+    this.wantedDrive = drive;
+    this.wantedSmoothing = smoothing;
+  }
+
+  /** Gets to what was set in `frames` frames, or at once when that is 0. */
+  slide(frames: i32): void {
+    if (frames == 0) this.drive = this.wantedDrive;
+    this.slope = frames > 0 ? (this.wantedDrive - this.drive) / <f32>(frames * oversampling) : 0;
     for (let channel = 0; channel < this.channels; channel++) {
-      this.benders[channel].smooth(smoothing, frames * oversampling);
+      this.benders[channel].smooth(this.wantedSmoothing, frames * oversampling);
     }
   }
 

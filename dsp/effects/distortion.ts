@@ -51,10 +51,11 @@ export class Distortion extends BlendEffect {
 
   tune(frames: i32): void {
     this.draw();
-    const gain = decibelsToGain(within(this.value(drive), 0, 48));
-    const smoothing = within(this.value(timeSmoothing) / 100, 0, 1);
-    this.shaper.tune(gain, smoothing, frames);
-    this.tuneFilter(this.slideFrames);
+    const rest = this.slideFrames;
+    const gain = decibelsToGain(within(this.setting(drive), 0, 48));
+    const smoothing = within(this.setting(timeSmoothing) / 100, 0, 1);
+    this.shaper.tune(gain, smoothing, rest);
+    this.tuneFilter(rest);
     const level = decibelsToGain(within(this.value(output), -24, 12));
     this.blend(within(this.value(mix) / 100, 0, 1), level, frames);
   }

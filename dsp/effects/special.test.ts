@@ -103,6 +103,18 @@ describe('Guitar Suite', () => {
     });
   });
 
+  it('switches a hard driven pedal on and off without a bang', () => {
+    const noise = pinkNoise(rate / 2);
+    const [on, off] = [guitar({ 1: 3, 2: 100, 11: 0 }), guitar({ 1: 3, 2: 100 })];
+    const loudest = Math.max(...[on, off].map((params) => peakOf(run(91, params, noise))));
+    const effect = makeEffect(91, on);
+    for (const params of [on, off, on]) {
+      params.forEach((value, index) => dsp.x.fx_set(effect, index, value));
+      expect(peakOf(process(effect, [noise, noise])[0])).toBeLessThan(1.5 * loudest);
+    }
+    dsp.x.fx_free(effect);
+  });
+
   it('lifts what rings on and turns down what is loud', () => {
     const level = (decibels: number) =>
       levelAt(run(91, guitar({ 0: 50, 10: 0 }), sine(440, decibels, rate)).subarray(rate / 2), 440) -
