@@ -14,15 +14,23 @@ export function addRamped(
   gain: number,
   step: number,
 ): void {
-  if (step !== 0) {
-    for (let i = 0; i < frames; i++) to[at + i] += from[start + i] * (gain + step * i);
+  // Most of mixing happens here. Four samples a turn, since a turn takes the browser longer than a sum.
+  const rest = frames % 4;
+  for (let i = 0; i < rest; i++) to[at + i] += from[start + i] * (gain + step * i);
+  if (step === 0) {
+    for (let i = rest; i < frames; i += 4) {
+      to[at + i] += from[start + i] * gain;
+      to[at + i + 1] += from[start + i + 1] * gain;
+      to[at + i + 2] += from[start + i + 2] * gain;
+      to[at + i + 3] += from[start + i + 3] * gain;
+    }
     return;
   }
-  // Most audio comes this way. Two samples a turn, since the loop takes as long as the sum.
-  if (frames % 2) to[at] += from[start] * gain;
-  for (let i = frames % 2; i < frames; i += 2) {
-    to[at + i] += from[start + i] * gain;
-    to[at + i + 1] += from[start + i + 1] * gain;
+  for (let i = rest; i < frames; i += 4) {
+    to[at + i] += from[start + i] * (gain + step * i);
+    to[at + i + 1] += from[start + i + 1] * (gain + step * (i + 1));
+    to[at + i + 2] += from[start + i + 2] * (gain + step * (i + 2));
+    to[at + i + 3] += from[start + i + 3] * (gain + step * (i + 3));
   }
 }
 
