@@ -86,8 +86,13 @@ export class CrispCanvas {
     context.fillStyle = this.#dashes(color);
     const columns = new Set(places.map((x) => Math.round(x * dpr)));
     context.globalAlpha = Math.min(1, this.width / columns.size / clearSpacing);
+    const line = Math.max(1, Math.floor(dpr));
     for (const column of columns) {
-      context.fillRect(column, 0, Math.max(1, Math.floor(dpr)), el.height);
+      // Neighbours are one box: a thousand of them would take longer than a display frame.
+      if (columns.has(column - line)) continue;
+      let end = column + line;
+      while (columns.has(end)) end += line;
+      context.fillRect(column, 0, end - column, el.height);
     }
     context.restore();
   }
