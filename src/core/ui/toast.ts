@@ -17,7 +17,10 @@ export function showToast(message: string, { error = false } = {}): HTMLElement 
   const toast = buildElement(error ? 'div.toast.error' : 'div.toast', { role: error ? 'alert' : 'status' }, [
     buildElement('span', message),
   ]);
-  container.append(toast);
+  // Whoever tries again reads one notice, not a pile of them.
+  const same = [...container.children].find(({ textContent }) => textContent === message);
+  if (same) same.replaceWith(toast);
+  else container.append(toast);
   // An error is read out by its own role; saying it here too would read it twice.
   if (!error) announce(message);
   setTimeout(() => toast.remove(), error ? errorToastMs : toastMs);
