@@ -1,6 +1,7 @@
 import { openAudioDocuments } from '../audio/audio-document';
 import type { App } from '../core/app';
 import type { AppDocument } from '../core/documents/document';
+import { ombrixSdk, statCloudPath } from './sdk';
 
 const channel = new BroadcastChannel('quavelle-stored-files');
 
@@ -16,6 +17,19 @@ export function watchReplacedFiles(app: App): void {
 export function reportStoredFile(app: App, path: string, owner: AppDocument | null): void {
   markReplaced(app, path, owner);
   channel.postMessage(path);
+}
+
+/** Counts documents as changed whose stored file has gone: browsers that run out of room clear what pages have stored. */
+export async function markLostFiles(app: App): Promise<void> {
+  for (const document of openAudioDocuments(app)) {
+    const { path } = document.source;
+    if (!path || document.dirty || !ombrixSdk()) continue;
+    const isLost = await statCloudPath(path).then(
+      () => false,
+      ({ code }) => code === 'subject_does_not_exist',
+    );
+    if (isLost && document.source.path === path) document.markSaved(null);
+  }
 }
 
 function markReplaced(app: App, path: string, owner: AppDocument | null = null): void {

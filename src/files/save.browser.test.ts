@@ -13,6 +13,7 @@ import { readForeignParts } from './formats/file-tags';
 import { readMp3Bitrate } from './formats/mp3-bitrate';
 import { readWav } from './formats/wav-reader';
 import { openAudioFile } from './open';
+import { markLostFiles } from './replaced-files';
 import { type ExportedFile, saveDocument, saveDocumentAs } from './save';
 
 let app: App;
@@ -119,6 +120,18 @@ test('a file does not lose channels to its own Save unasked', async () => {
   await press('Save As', 'Cancel');
   expect(await saving).toBe(false);
   expect(await (await globalThis.ombrix!.fs.read(path)).text()).toBe('ten channels');
+});
+
+test('a file that the browser has cleared away is unsaved again', async () => {
+  const { fs } = globalThis.ombrix!;
+  const path = `${folder}/Take.wav`;
+  await fs.write(path, 'sound');
+  const document = openDocument({ source: { type: 'ombrix', path } });
+  await markLostFiles(app);
+  expect(document.dirty).toBe(false);
+  await fs.discard!(path);
+  await markLostFiles(app);
+  expect(document.dirty).toBe(true);
 });
 
 test('what is edited while a file is written stays unsaved', async () => {

@@ -6,6 +6,7 @@ import { createMarker, sortMarkers } from '../../core/documents/markers';
 import type { Recording } from '../../recording/recording';
 import { runFileTask } from '../file-task';
 import { keepStorage } from '../persistent-storage';
+import { markLostFiles } from '../replaced-files';
 import { leaveForRemoval, takeLeftCopies } from './closed-copies';
 import { type AutosaveRecord, buildAutosaveRecord, pickAutosaveDocuments } from './record';
 import { SampleFiles } from './sample-files';
@@ -145,6 +146,7 @@ export class Autosave {
   }
 
   async #updateCopies(): Promise<void> {
+    await markLostFiles(this.#app);
     const unsaved = openAudioDocuments(this.#app).filter(needsCopy);
     const ids = new Set(unsaved.map(({ id }) => id));
     for (const id of this.#copies.keys()) if (!ids.has(id)) this.#drop(id);
