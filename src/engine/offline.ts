@@ -21,7 +21,11 @@ export interface RenderOptions {
   onData?(at: number, channels: Float32Array<ArrayBuffer>[]): void | Promise<void>;
 }
 
-const renderers = new ThreadPool<RenderProtocol>(() => new RenderWorker());
+/** A thread for each processor: with one less, two of eight jobs would share a thread and take twice as long. */
+const renderers = new ThreadPool<RenderProtocol>(
+  () => new RenderWorker(),
+  navigator.hardwareConcurrency || 1,
+);
 
 /**
  * Renders a graph faster than it plays, with the same mixing code and effects. Gives 2 channels, or 6 of a surround
