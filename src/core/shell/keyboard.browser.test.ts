@@ -49,6 +49,7 @@ test.each([
   ['a text field', field, '{Control>}z{/Control}', 'Mod+Z'],
   ['a text field', field, '{Control>}k{/Control}', 'Mod+K'],
   ['a button', button, ' ', null],
+  ['a button for Enter alone', '<button data-enter-only id="target">Echo</button>', ' ', 'Space'],
   ['a button', button, '{Enter}', null],
   ['a button', button, 'q', 'Q'],
   ['a check box', '<input type="checkbox" id="target">', ' ', null],

@@ -6,6 +6,9 @@ const ownSpaceAndEnter =
   'button:not([aria-selected=true]), a, summary, input, [role=button], [role^=menuitem], [role=link], ' +
   '[role=option]:not([aria-selected=true])';
 
+/** Where the focus rests after a choice, so that Space plays what was chosen. Enter presses it. */
+const enterOnly = '[data-enter-only]';
+
 const ownNavigation = [
   ...['menu', 'listbox', 'grid', 'tree', 'treegrid', 'tablist', 'slider', 'radiogroup', 'spinbutton'],
   'separator',
@@ -36,7 +39,8 @@ export function handleGlobalKeyDown(app: App, event: KeyboardEvent): void {
     return;
   }
   const plain = !event.ctrlKey && !event.metaKey && !event.altKey;
-  if (plain && (event.key === ' ' || event.key === 'Enter') && target?.closest(ownSpaceAndEnter)) return;
+  const presses = event.key === 'Enter' || (event.key === ' ' && !target?.closest(enterOnly));
+  if (plain && presses && target?.closest(ownSpaceAndEnter)) return;
   if (plain && navigationKeys.has(event.key)) {
     if (target?.closest(ownNavigation) || !app.commands.isEnabled(id)) return;
   }

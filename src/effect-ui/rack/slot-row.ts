@@ -27,7 +27,12 @@ export function slotName({ effect }: RackSlot): string {
 export function createSlotRow(number: number): SlotRow {
   const text = buildElement('span.effect-name');
   const power = buildIconButton('power', '', { size: 14, tabIndex: -1 });
-  const name = buildElement('button.slot', { type: 'button' }, buildElement('span.number', number), text);
+  const name = buildElement(
+    'button.slot',
+    { type: 'button', dataset: { enterOnly: '' } },
+    buildElement('span.number', number),
+    text,
+  );
   const choose = buildIconButton('chevron-down', `Choose effect for slot ${number}`, {
     size: 14,
     title: 'Choose effect',
