@@ -47,7 +47,8 @@ export function createRackPresets({ prefs }: App, actions: () => RackPresetActio
       openNameEntry(entry, {
         label: 'Preset name:',
         value: 'My Rack',
-        returnFocus: save,
+        // A press with the mouse has left it in the editor, say, where the next Space plays.
+        returnFocus: document.querySelector<HTMLElement>(':focus') ?? save,
         onSave(typed) {
           const rack = actions().rack();
           if (!rack) return;
