@@ -11,6 +11,7 @@ import type { EffectValues } from '../effects/params';
 import { normalizeValues } from '../effects/values';
 import type { ChannelRoute } from '../engine/mix/chain';
 import { rememberValues } from './presets';
+import { keepSelectionWithState } from './selection-history';
 
 export interface AppliedEffect {
   /** The effect's id. */
@@ -64,6 +65,10 @@ export async function applyEffect(
   const placement = hasSelection ? { selection: { start, end: start + rendered.length } } : {};
   // An effect that found nothing to change is applied as well; a refused edit is not.
   if (after !== state && !(await doc.apply(name, after, placement))) return false;
+  if (hasSelection && rendered.length !== end - start) {
+    keepSelectionWithState(state, { start, end });
+    keepSelectionWithState(doc.state, { start, end: start + rendered.length });
+  }
   rememberValues(app.prefs, def, values);
   const before = [selection.start, selection.end] as const;
   app.emit('fx-applied', { effect: def.id, values, name, doc, before });

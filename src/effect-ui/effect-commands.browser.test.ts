@@ -44,6 +44,18 @@ test('an effect is set up in its dialog, applied as one step, and repeated witho
   expect(samples(app, 199, 201)[0]).toEqual([0.3981, 0.1]);
 });
 
+test('undoing an effect that changed the length selects the same audio again', async () => {
+  const app = createApp();
+  const file = openAudio(app, [createChannel(48_000, () => 0.1)]);
+  file.setSelection(8000, 16_000);
+  await app.runEffect!('stretchPitch', { values: { stretch: 200 } });
+  expect(file.selection).toMatchObject({ start: 8000, end: 24_000 });
+  file.history.undo();
+  expect(file.selection).toMatchObject({ start: 8000, end: 16_000 });
+  file.history.redo();
+  expect(file.selection).toMatchObject({ start: 8000, end: 24_000 });
+});
+
 test('the channel map swaps channels, and is offered the next time', async () => {
   const app = createApp();
   const answer = async (name: string) => {
