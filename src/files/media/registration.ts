@@ -26,9 +26,20 @@ export function registerMedia(app: App): void {
   });
   app.commands.register(audioCommand({ id: 'file.importMarkers', label: 'Markers...', run: importMarkers }));
   acceptMediaItems(app);
-  // Where files were opened, the storage has got fuller.
-  app.on('documents', () => {
-    void makeRoomFromImports(app).catch(() => undefined);
+  makeRoomAfterOpening(app);
+}
+
+/** Where files were opened, the storage has got fuller. */
+function makeRoomAfterOpening(app: App): void {
+  let count = 0;
+  let isBusy = false;
+  app.on('documents', async () => {
+    const isMore = app.documents.length > count;
+    count = app.documents.length;
+    if (!isMore || isBusy) return;
+    isBusy = true;
+    await makeRoomFromImports(app).catch(() => undefined);
+    isBusy = false;
   });
 }
 
