@@ -10,6 +10,7 @@ import { multiplesBetween, pickRulerTicks, rulerUnit, timeScaleOf } from './rule
 import './time-ruler.css';
 
 const grabDistance = 5;
+const touchGrabDistance = 14;
 /** Flags stand in the ruler's lower part; a press above them always moves the playhead. */
 const flagsFrom = 0.45;
 const flagHeight = 10;
@@ -36,7 +37,8 @@ export class TimeRuler {
     this.#app = app;
     this.#host = host;
     onDrag(this.el, (event) => this.#press(event));
-    this.el.addEventListener('pointermove', (event) => {
+    // Browsers move a finger's press to the nearest thing that listens to the mouse, so this one has to.
+    this.el.addEventListener('mousemove', (event) => {
       if (event.buttons !== 0) return;
       const marker = this.#flagAt(event);
       this.el.style.cursor = marker ? 'ew-resize' : '';
@@ -165,7 +167,7 @@ export class TimeRuler {
 
   #press(event: PointerEvent): Drag | undefined {
     if (event.button !== 0) return;
-    const marker = this.#flagAt(event);
+    const marker = this.#flagAt(event, event.pointerType === 'touch' ? touchGrabDistance : grabDistance);
     return marker && this.#host.moveMarker ? this.#dragMarker(marker, event) : this.#dragPlayhead(event);
   }
 
@@ -196,12 +198,19 @@ export class TimeRuler {
     };
   }
 
-  #flagAt({ offsetX, offsetY }: PointerEvent): TimelineMarker | undefined {
-    return offsetY > flagsFrom * this.#canvas.height ? this.#markerNear(offsetX) : undefined;
+  #flagAt({ offsetX, offsetY }: MouseEvent, reach = grabDistance): TimelineMarker | undefined {
+    return offsetY > flagsFrom * this.#canvas.height ? this.#markerNear(offsetX, reach) : undefined;
   }
 
-  #markerNear(x: number): TimelineMarker | undefined {
+  #markerNear(x: number, reach = grabDistance): TimelineMarker | undefined {
     const timeline = this.#host.timeline();
-    return timeline.markers.find(({ start }) => Math.abs(this.xOf(start, timeline) - x) <= grabDistance);
+    let nearest: TimelineMarker | undefined;
+    for (const marker of timeline.markers) {
+      const distance = Math.abs(this.xOf(marker.start, timeline) - x);
+      if (distance > reach || (nearest && distance === reach)) continue;
+      nearest = marker;
+      reach = distance;
+    }
+    return nearest;
   }
 }

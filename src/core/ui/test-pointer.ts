@@ -49,7 +49,9 @@ export async function touch(
   type: 'touchStart' | 'touchMove' | 'touchEnd',
   ...points: Point[]
 ) {
-  const touchPoints = points.map((point, id) => ({ ...placeOnScreen(element, point), id }));
+  // Browsers look for what a fingertip of this size may have meant.
+  const size = { radiusX: 8, radiusY: 8 };
+  const touchPoints = points.map((point, id) => ({ ...placeOnScreen(element, point), ...size, id }));
   await devTools.send('Input.dispatchTouchEvent', { type, touchPoints });
 }
 

@@ -4,7 +4,7 @@ import type { AudioDocument } from '../../audio/audio-document';
 import type { App } from '../../core/app';
 import { createMarker } from '../../core/documents/markers';
 import { createChannel } from '../commands/test-app';
-import { createEditorOnPage, drag, frames, press, showAudio } from './test-view';
+import { createEditorOnPage, drag, frames, press, showAudio, touch } from './test-view';
 
 /** 100 frames a pixel. */
 const half = createChannel(100_000, () => 0.5);
@@ -157,6 +157,19 @@ test('a marker is moved by its flag as one step, and never past the end', async 
   ]);
   await drag(ruler, [500, 5]);
   expect(doc.cursor).toBe(50_000);
+});
+
+test('a finger reaches the ruler between its neighbours, and takes a flag from beside it', async () => {
+  const { doc, view } = await showAudio(app, [half]);
+  doc.apply('Add', { ...doc.state, markers: [createMarker({ start: 50_000 })] });
+  const ruler = view.el.querySelector('.time-ruler')!;
+  await touch(ruler, 'touchStart', [300, 22]);
+  await touch(ruler, 'touchEnd');
+  expect(doc.cursor).toBe(30_000);
+  await touch(ruler, 'touchStart', [490, 22]);
+  for (const x of [520, 560, 590]) await touch(ruler, 'touchMove', [x, 22]);
+  await touch(ruler, 'touchEnd');
+  expect(doc.state.markers[0].start).toBe(60_000);
 });
 
 test('the overview moves and resizes the view, and its grips stop at the ends', async () => {
