@@ -57,7 +57,11 @@ function createFileSection(app: App) {
   const name = buildElement('input', {
     type: 'text',
     'aria-label': 'File name',
-    onkeydown: keepTypingKeys,
+    onkeydown(event: KeyboardEvent) {
+      keepTypingKeys(event);
+      // The next key is meant for the audio, such as Space or Delete.
+      if (event.key === 'Enter' && !event.isComposing) app.focusTarget()?.focus({ preventScroll: true });
+    },
     onchange() {
       const document = shown.deref();
       const text = name.value.trim();
