@@ -11,7 +11,8 @@ import { readCloudFile } from './sdk';
 
 /** What a document's file held that the document does not, and what the sound was like then. */
 interface OpenedFile {
-  readonly file: Blob;
+  /** Null for one that was saved here: to hold it would keep its room taken after the next Save. */
+  readonly file: File | null;
   /** Where the document belonged then. */
   readonly source: DocumentSource;
   readonly parts: Promise<readonly ForeignPart[]>;
@@ -26,14 +27,21 @@ const openedFiles = new WeakMap<AudioDocument, OpenedFile>();
 export async function rememberOpenedFile(document: AudioDocument, file: Blob): Promise<void> {
   const { length, sampleRate, state, source } = document;
   const parts = readForeignParts(file).catch(() => []);
-  openedFiles.set(document, { file, source, parts, length, sampleRate, markers: state.markers });
+  openedFiles.set(document, {
+    file: file instanceof File ? file : null,
+    source,
+    parts,
+    length,
+    sampleRate,
+    markers: state.markers,
+  });
   await rememberBitrate(document, file).catch(() => {});
 }
 
 /** Whether a document was opened from this file of the device, and has not become another one since. */
 export async function isOpenFrom(document: AudioDocument, file: File): Promise<boolean> {
   const opened = openedFiles.get(document);
-  if (!(opened?.file instanceof File)) return false;
+  if (!opened?.file) return false;
   const { name, size, lastModified } = opened.file;
   const { type, path } = document.source;
   return (
