@@ -83,6 +83,15 @@ test('the channel map swaps channels, and is offered the next time', async () =>
   expect(await last).toBe(false);
 });
 
+test('effects wait for the end of a recording into their file', async () => {
+  const app = createApp();
+  const document = openAudio(app, [createChannel(1000, () => 0.5)]);
+  app.recorder = { document } as App['recorder'];
+  expect(['fx.amplify', 'fx.loudnessMeter'].map((id) => app.commands.isEnabled(id))).toEqual([false, true]);
+  expect(await app.runEffect!('amplify', { values: { left: 6 } })).toBe(false);
+  expect(document.dirty).toBe(false);
+});
+
 test('what changes the file while an effect works on it is kept', async () => {
   const app = createApp();
   const file = openAudio(app, [createChannel(1000, () => 0.5)]);

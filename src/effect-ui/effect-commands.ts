@@ -5,7 +5,7 @@ import type { EffectDefinition } from '../effects/definition';
 import type { EffectValues } from '../effects/params';
 import { effectRegistry, getEffect } from '../effects/registry';
 import type { ChannelRoute } from '../engine/mix/chain';
-import { applyEffect } from './apply-effect';
+import { applyEffect, isRecording } from './apply-effect';
 import { lastValues } from './presets';
 
 export interface RunEffectOptions {
@@ -41,7 +41,10 @@ function registerEffectCommand({ commands }: App, { id, name, params, measureOnl
     once: params.length > 0,
     effectCommand: true,
     repeatable: !measureOnly,
-    enabled: (app) => getEffect(id) && (activeAudioDocument(app)?.length ?? 0) > 0,
+    enabled(app) {
+      const document = activeAudioDocument(app);
+      return getEffect(id) && document?.length && (measureOnly || !isRecording(app, document));
+    },
     run: (app, args) => runEffect(app, id, args as CommandArguments & RunEffectOptions),
   });
 }

@@ -1,6 +1,7 @@
 import { audioCommand } from '../../audio/audio-command';
 import { activeAudioDocument } from '../../audio/audio-document';
 import type { Command } from '../../core/command';
+import { isRecording } from '../apply-effect';
 import { applyEffectsRack } from './apply-rack';
 import { createRack, rackIsActive } from './rack';
 import { getRack, setRack } from './rack-store';
@@ -38,7 +39,8 @@ export const rackCommands: Command[] = [
   audioCommand({
     id: 'fx.rackApply',
     label: 'Apply Effects Rack',
-    enabled: (document) => document.length > 0 && rackIsActive(getRack(document)),
+    enabled: (document, app) =>
+      document.length > 0 && rackIsActive(getRack(document)) && !isRecording(app, document),
     run: (_, app) => applyEffectsRack(app),
   }),
 ];

@@ -171,7 +171,8 @@ export function createEffectsRackPanel(app: App): PanelInstance {
   }
 
   const { redraw, ...visibility } = redrawWhileShown(draw);
-  for (const event of ['active', 'rack', 'rack-target'] as const) app.on(event, redraw);
+  // Transport: an end of a recording into the file lets the rack be applied again.
+  for (const event of ['active', 'rack', 'rack-target', 'transport'] as const) app.on(event, redraw);
   app.on('doc-change', (document, { kind }) => {
     const concernsRack = !['cursor', 'view', 'selection'].includes(kind) || isSession(document);
     if (document === app.active && concernsRack) redraw();
