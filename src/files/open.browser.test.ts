@@ -85,22 +85,14 @@ test('a file with an opener of its own comes first and may use what lies beside 
   fileOpeners.delete('test');
 });
 
-test('a file that is open is shown, and not opened once more', async () => {
+test('a stored file that is open is shown, and not opened once more', async () => {
   const stored = await globalThis.ombrix!.fs.write('/twice.wav', wav());
   await Promise.all([openItems(app, [stored]), openItems(app, [stored])]);
-  const takes = ['a', 'b', 'a'].map((id) => new File([wav(), id], 'take.wav', { lastModified: 1 }));
-  for (const take of takes) await openItems(app, [take]);
-  await openItems(app, [takes[0]], { activate: false });
-  expect(names()).toEqual(['twice.wav', 'take.wav', 'take.wav', 'take.wav']);
-  expect(app.active).toBe(app.documents[1]);
-  expect(await openItems(app, [stored], { activate: false })).toEqual([app.documents[0]]);
+  expect(await openItems(app, [stored], { activate: false })).toEqual(app.documents);
   await globalThis.ombrix!.fs.write('/twice.wav', wav());
   const [newer] = await openItems(app, [stored]);
-  expect([newer, ...(await openItems(app, [stored]))]).toEqual([app.documents[4], app.documents[4]]);
-
-  app.documents[1].source = { type: 'download' };
-  await openItems(app, [takes[0]]);
-  expect(app.active).toBe(app.documents[3]);
+  expect(await openItems(app, [stored])).toEqual([newer]);
+  expect(names()).toEqual(['twice.wav', 'twice.wav']);
 });
 
 test('stored files are at hand again: the latest first, twelve at most, without those that are gone', async () => {

@@ -1,4 +1,4 @@
-import { AudioDocument, openAudioDocuments } from '../audio/audio-document';
+import { AudioDocument } from '../audio/audio-document';
 import type { App } from '../core/app';
 import { cancellation, isCancellation } from '../core/command';
 import type { AppDocument, DocumentSource } from '../core/documents/document';
@@ -7,7 +7,7 @@ import { fileExtension } from '../core/file-names';
 import { decodeFile, type OpenedFile } from './decode-file';
 import { runFileTask } from './file-task';
 import type { FileFlaw } from './formats/decoded-audio';
-import { isOpenFrom, rememberOpenedFile } from './opened-file';
+import { rememberOpenedFile } from './opened-file';
 import { openDialogAccept, pickLocalFiles } from './pick-files';
 import { addRecentFile } from './recent';
 import {
@@ -61,14 +61,14 @@ export async function openFromPicker(app: App): Promise<AppDocument[]> {
 /**
  * Opens one item after the other, files with openers of their own first, and says what failed. Cancelling one leaves
  * out those after it. Returns the documents that did open, and those that had been open already: a stored file never
- * has two, which would save over each other, and one of the device only without `activate`.
+ * has two, which would save over each other.
  */
 export async function openItems(
   app: App,
   items: readonly OpenableItem[],
   { activate = true } = {},
 ): Promise<AppDocument[]> {
-  const call: OpenCall = { items, consumed: new Set(), troubles: new Troubles(), showsOpen: activate };
+  const call: OpenCall = { items, consumed: new Set(), troubles: new Troubles() };
   const opened: AppDocument[] = [];
   const [withOpener, others] = [items.filter(hasOpener), items.filter((item) => !hasOpener(item))];
   for (const item of [...withOpener, ...others]) {
@@ -120,8 +120,6 @@ async function createDocument(
 
 interface OpenCall extends OpenContext {
   readonly troubles: Troubles;
-  /** Whether a file of the device that is open already is shown, and not opened once more. */
-  readonly showsOpen: boolean;
 }
 
 async function openItem(app: App, item: OpenableItem, call: OpenCall): Promise<AppDocument | null> {
@@ -170,9 +168,6 @@ async function readDocument(
 ): Promise<AppDocument> {
   const name = item.name || 'Untitled';
   const data = await readItem(item);
-  if (call.showsOpen && data instanceof File) {
-    for (const document of openAudioDocuments(app)) if (await isOpenFrom(document, data)) return document;
-  }
   const opener = fileOpeners.get(fileExtension(name));
   return opener ? opener(app, data, name, source, call) : openAsAudio(app, data, name, source, call.troubles);
 }

@@ -1,5 +1,4 @@
 import type { AudioDocument } from '../audio/audio-document';
-import type { DocumentSource } from '../core/documents/document';
 import type { Marker } from '../core/documents/markers';
 import { rememberFileOptions } from './export/document-options';
 import { formatIdFromFileName, getExportFormat } from './export/export-formats';
@@ -11,10 +10,6 @@ import { readCloudFile } from './sdk';
 
 /** What a document's file held that the document does not, and what the sound was like then. */
 interface OpenedFile {
-  /** Null for one that was saved here: to hold it would keep its room taken after the next Save. */
-  readonly file: File | null;
-  /** Where the document belonged then. */
-  readonly source: DocumentSource;
   readonly parts: Promise<readonly ForeignPart[]>;
   readonly length: number;
   readonly sampleRate: number;
@@ -25,45 +20,10 @@ const openedFiles = new WeakMap<AudioDocument, OpenedFile>();
 
 /** Lets Save give back what the program itself has no use for, and keep the bit rate. */
 export async function rememberOpenedFile(document: AudioDocument, file: Blob): Promise<void> {
-  const { length, sampleRate, state, source } = document;
+  const { length, sampleRate, state } = document;
   const parts = readForeignParts(file).catch(() => []);
-  openedFiles.set(document, {
-    file: file instanceof File ? file : null,
-    source,
-    parts,
-    length,
-    sampleRate,
-    markers: state.markers,
-  });
+  openedFiles.set(document, { parts, length, sampleRate, markers: state.markers });
   await rememberBitrate(document, file).catch(() => {});
-}
-
-/** Whether a document was opened from this file of the device, and has not become another one since. */
-export async function isOpenFrom(document: AudioDocument, file: File): Promise<boolean> {
-  const opened = openedFiles.get(document);
-  if (!opened?.file) return false;
-  const { name, size, lastModified } = opened.file;
-  const { type, path } = document.source;
-  return (
-    type === opened.source.type &&
-    path === opened.source.path &&
-    name === file.name &&
-    size === file.size &&
-    lastModified === file.lastModified &&
-    (await holdTheSame(opened.file, file).catch(() => false))
-  );
-}
-
-const comparedBytes = 4 * 2 ** 20;
-
-/** Takes of several recorders can agree in all but their sound. */
-async function holdTheSame(one: Blob, other: Blob): Promise<boolean> {
-  for (let at = 0; at < one.size; at += comparedBytes) {
-    const read = async (file: Blob) => new Uint8Array(await file.slice(at, at + comparedBytes).arrayBuffer());
-    const [bytes, others] = await Promise.all([read(one), read(other)]);
-    if (bytes.some((byte, i) => byte !== others[i])) return false;
-  }
-  return true;
 }
 
 /** Of what the document's file held, all that is still true of a file with this sound. */
