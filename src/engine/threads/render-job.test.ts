@@ -37,7 +37,7 @@ async function run(graph: MixGraph, end: number, cancelAt = Number.POSITIVE_INFI
 }
 
 it.each([
-  ['a million frames', 1_000_000, { need: 0, data: 123, progress: 41 }],
+  ['a million frames', 1_000_000, { need: 0, data: 16, progress: 41 }],
   ['a hundred frames', 100, { need: 0, data: 1, progress: 1 }],
 ])('reports %s', async (_, end, expected) => {
   expect(await run(oneTrack([]), end)).toMatchObject(expected);
@@ -49,7 +49,7 @@ it('asks for a loop of two seconds once, for ten minutes of it', async () => {
   expect(await run(oneTrack(loop), 300 * length)).toEqual({
     need: expect.any(Number),
     chunks: 3,
-    data: 3516,
+    data: 440,
     progress: 50,
     failure: undefined,
   });

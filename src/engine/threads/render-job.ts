@@ -8,6 +8,8 @@ import type { ThreadJob } from './serve-jobs';
 import { transfer } from './thread-protocol';
 
 const blockFrames = 8192;
+/** Frames that the page takes at a time. A message costs it more than the samples in it. */
+const deliveredFrames = 8 * blockFrames;
 /**
  * How many chunks are asked for at a time, about: a busy page answers once in a while, and then there must be work until
  * it answers again.
@@ -15,8 +17,8 @@ const blockFrames = 8192;
 const chunksAtOnce = 8;
 /** Chunks kept beyond those at hand, so that a short clip that comes again need not ask again. */
 const spareChunks = 8;
-/** How many blocks may wait for a page that is slow to take them. */
-const mostUntaken = 64;
+/** How many deliveries may wait for a page that is slow to take them. */
+const mostUntaken = 8;
 /** How long a job works before it hears of a cancellation. */
 const turnMs = 50;
 
@@ -26,7 +28,7 @@ type Chunk = Pick<SourceChunk, 'key' | 'index'>;
 const spare: SourceChunk['channels'][] = [];
 const mostSpare = 64;
 
-/** One offline render: asks for source audio ahead of its need and delivers the mix block by block. */
+/** One offline render: asks for source audio ahead of its need and delivers the mix piece by piece. */
 export class RenderJob {
   readonly #request: RenderProtocol['request'];
   readonly #page: ThreadJob<RenderProtocol>;
@@ -55,6 +57,7 @@ export class RenderJob {
     const total = end - start;
     const result = makeArrays(inBlocks ? 0 : total);
     const early = makeArrays(blockFrames);
+    let delivery: typeof result = [];
     let reported = 0;
     let turn = performance.now();
     // The mix comes late where effects delay it. What comes before is left out.
@@ -73,9 +76,10 @@ export class RenderJob {
         continue;
       }
       if (inBlocks) {
-        const block = makeArrays(frames);
-        mixer.render(frame, frames, block);
-        await this.#deliver(at, block);
+        const place = at % deliveredFrames;
+        if (place === 0) delivery = makeArrays(Math.min(deliveredFrames, total - at));
+        mixer.render(frame, frames, delivery, place);
+        if (place + frames === delivery[0].length) await this.#deliver(at - place, delivery);
       } else mixer.render(frame, frames, result, at);
 
       const done = at + frames;
@@ -88,7 +92,7 @@ export class RenderJob {
     return transfer(result, result);
   }
 
-  /** Goes on once the page has taken all but a few of the blocks. */
+  /** Goes on once the page has taken all but a few of the deliveries. */
   async #deliver(at: number, channels: Float32Array<ArrayBuffer>[]): Promise<void> {
     this.#untaken.push(this.#page.ask(transfer({ type: 'data', at, channels }, channels)));
     if (this.#untaken.length > mostUntaken) await this.#untaken.shift();
