@@ -80,6 +80,7 @@ export function createEnvelopeEditor(options: EnvelopeEditorOptions): PointsEdit
   const yTicks = options.yTicks ?? [0, 0.25, 0.5, 0.75, 1].map((quarter) => min + quarter * span);
   const background = envelopeBackgroundPeaks(options.doc, options.range);
   const text = (value: number) => formatEnvelopeValue(param, value);
+  const short = (value: number) => text(value).replace('.0 ', ' ');
   const snap = (value: number) => clamp(snapToStep(value, step), min, max);
   let points: readonly EnvelopePoint[] = normalizeEnvelopeParam(options.value, { min, max });
   /** The point that a press on the empty plot has just made. A second press would remove it again. */
@@ -100,12 +101,13 @@ export function createEnvelopeEditor(options: EnvelopeEditorOptions): PointsEdit
       );
       if (options.yTicks) {
         for (const tick of yTicks) {
-          if (tick > min && tick < max)
-            drawPlotLabel(drawing, text(tick).replace('.0 ', ' '), 3, yOf(tick) + 2);
+          if (tick > min && tick < max) drawPlotLabel(drawing, short(tick), 3, yOf(tick) + 2);
         }
       }
-      drawPlotLabel(drawing, text(max), 3, 2);
-      drawPlotLabel(drawing, text(min), 3, height - 16);
+      // The first point stands on the edge, and may stand in a corner.
+      const besidePoint = (value: number) => (Math.abs(yOf(points[0].v) - yOf(value)) < 12 ? 11 : 3);
+      drawPlotLabel(drawing, short(max), besidePoint(max), 2);
+      drawPlotLabel(drawing, short(min), besidePoint(min), height - 16);
       xTickLabels.forEach((label, i) => drawPlotLabel(drawing, label, xTicks[i] * width + 3, height - 14));
 
       underlay?.(drawing, width, height, yOf);
