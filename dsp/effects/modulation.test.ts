@@ -136,6 +136,15 @@ it('Chorus/Flanger brings attacks out', () => {
   expect(shape(100)).toBeGreaterThan(1.5 * shape(0));
 });
 
+it('Phaser lets an attack through whole after a pause', () => {
+  const values = { depth: 0, feedback: 85 };
+  const pause = rate / 5;
+  const beats = Float32Array.of(...click, ...new Float32Array(pause), ...click);
+  const [left] = applyEffect(phaser, values, [beats, beats]);
+  const second = left.subarray(click.length + pause);
+  expect(Math.max(...second.map((sample, i) => Math.abs(sample - left[i])))).toBeLessThan(1e-6);
+});
+
 it.each([chorus, flanger, phaser, chorusFlanger])(
   '$name leaves no noise beside what it bends',
   (definition) => {

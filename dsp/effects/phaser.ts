@@ -4,7 +4,7 @@ import { floatAt, setFloat } from '../kit/floats';
 import { Glide } from '../kit/glide';
 import { allocate } from '../kit/memory';
 import { within } from '../kit/range';
-import { Sweep, sweepFrames } from '../kit/sweep';
+import { Sweep } from '../kit/sweep';
 import { LoopMix } from '../modulation/loop-mix';
 import { SweptEffect } from './swept-effect';
 
@@ -22,8 +22,12 @@ const mostStages = 12;
 /** How far the sweep goes down at full depth. */
 const octaves: f32 = 5;
 
-/** High feedback would ring for half a second, but effects that are applied wait no longer than this for it. */
-const ringSeconds: f32 = 0.048;
+/**
+ * High feedback would ring for half a second, but effects that are applied wait 50 ms for it. After half of that in
+ * silence, the ringing is damped: each `dampSeconds` leave a third of it.
+ */
+const ringSeconds: f32 = 0.025;
+const dampSeconds: f32 = 0.0025;
 
 const one = f64x2.splat(1);
 const silence = f64x2.splat(0);
@@ -43,17 +47,14 @@ export class Phaser extends SweptEffect {
   private back: Glide = new Glide();
   private shares: LoopMix = new LoopMix();
   private stages: Glide = new Glide();
-  private isSilent: bool = false;
-  /** What is left of the time that it rings on in silence, from 1 to 0. In the second half, the ringing fades. */
-  private timeToRing: f32 = 1;
-  private ring: Glide = new Glide();
+  /** Frames of silence until the ringing is damped. */
+  private ringing: i32 = 0;
+  private damping: v128 = f64x2.splat(Math.exp(-1 / (dampSeconds * this.rate)));
 
   clear(): void {
     super.clear();
     memory.fill(this.states, 0, 16 * mostStages);
     this.sweep.restart(0);
-    this.isSilent = false;
-    this.timeToRing = 1;
   }
 
   protected plan(): void {
@@ -75,10 +76,6 @@ export class Phaser extends SweptEffect {
       const kept = v128.load(state);
       v128.store(state, v128.and(kept, f64x2.ge(f64x2.abs(kept), inaudible)));
     }
-    const passed = <f32>sweepFrames / (ringSeconds * this.rate);
-    this.timeToRing = this.isSilent ? max<f32>(0, this.timeToRing - passed) : 1;
-    this.ring.moveTo(ease(min<f32>(1, 2 * this.timeToRing)), this.fresh);
-    this.isSilent = true;
     this.sweep.advance();
     this.leftPass.moveTo(this.passAt(0), false);
     this.rightPass.moveTo(this.passAt(ahead), false);
@@ -95,12 +92,21 @@ export class Phaser extends SweptEffect {
   protected renderPlanned(left: usize, right: usize, _from: i32, count: i32): void {
     for (let i = 0; i < count; i++) {
       const sample = f64x2(floatAt(left, i), floatAt(right, i));
+      if (v128.any_true(f64x2.ne(sample, silence))) this.ringing = <i32>(ringSeconds * this.rate);
+      else if (this.ringing > 0) this.ringing--;
+      else this.damp();
       const turned = this.turn(sample);
       const dry = this.shares.dry.next();
-      const wet = this.shares.wet.next() * this.ring.next();
-      if (floatAt(left, i) != 0 || floatAt(right, i) != 0) this.isSilent = false;
+      const wet = this.shares.wet.next();
       setFloat(left, i, dry * floatAt(left, i) + wet * <f32>f64x2.extract_lane(turned, 0));
       setFloat(right, i, dry * floatAt(right, i) + wet * <f32>f64x2.extract_lane(turned, 1));
+    }
+  }
+
+  /** Takes away some of what rings, and nothing of a sound that is just beginning. */
+  private damp(): void {
+    for (let state = this.states; state < this.states + 16 * mostStages; state += 16) {
+      v128.store(state, f64x2.mul(this.damping, v128.load(state)));
     }
   }
 
