@@ -11,7 +11,7 @@ import type { EffectValues } from '../effects/params';
 import { normalizeValues } from '../effects/values';
 import type { ChannelRoute } from '../engine/mix/chain';
 import { rememberValues } from './presets';
-import { keepSelectionWithState } from './selection-history';
+import { keepSelectionForStep } from './selection-history';
 
 export interface AppliedEffect {
   /** The effect's id. */
@@ -67,8 +67,8 @@ export async function applyEffect(
   // An effect that found nothing to change is applied as well; a refused edit is not.
   if (after !== state && !(await doc.apply(name, after, placement))) return false;
   if (hasSelection && rendered.length !== end - start) {
-    keepSelectionWithState(state, { start, end });
-    keepSelectionWithState(doc.state, { start, end: start + rendered.length });
+    keepSelectionForStep(doc.state, state, { start, end });
+    keepSelectionForStep(state, doc.state, { start, end: start + rendered.length });
   }
   rememberValues(app.prefs, def, values);
   const before = [selection.start, selection.end] as const;

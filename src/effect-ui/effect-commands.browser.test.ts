@@ -54,6 +54,11 @@ test('undoing an effect that changed the length selects the same audio again', a
   expect(file.selection).toMatchObject({ start: 8000, end: 16_000 });
   file.history.redo();
   expect(file.selection).toMatchObject({ start: 8000, end: 24_000 });
+
+  file.setSelection(100, 200);
+  await app.runEffect!('amplify', { values: { left: 6 } });
+  file.history.undo();
+  expect(file.selection).toMatchObject({ start: 100, end: 200 });
 });
 
 test('the channel map swaps channels, and is offered the next time', async () => {

@@ -1,6 +1,7 @@
-import { AudioDocument } from '../../audio/audio-document';
+import type { AudioDocument } from '../../audio/audio-document';
 import type { AudioState } from '../../audio/state';
 import type { App } from '../../core/app';
+import { followHistorySteps } from '../history-steps';
 import type { EffectsRack } from './rack';
 import { getRack, setRack } from './rack-store';
 
@@ -17,9 +18,8 @@ export function keepRackWithState(document: AudioDocument, state = document.stat
 
 /** Undoing an applied rack brings its effects back, and redoing it empties the rack. One that was changed since stays. */
 export function followHistoryWithRacks(app: App): void {
-  app.on('doc-change', (document, { kind }) => {
-    if (kind !== 'history' || !(document instanceof AudioDocument)) return;
-    const rack = racks.get(document.state);
+  followHistorySteps(app, (document, _, to) => {
+    const rack = racks.get(to);
     if (rack && rack !== getRack(document) && untouched.has(getRack(document))) setRack(app, document, rack);
   });
 }

@@ -99,7 +99,12 @@ test('undoing an applied rack brings its effects back, and redoing it takes them
   expect(filled(getRack(file).slots)).toBe('amplify echo');
   file.history.redo();
   expect(filled(getRack(file).slots)).toBe('');
-  file.history.undo();
+  await app.runEffect!('amplify', { values: { left: 6 } });
+  file.history.goTo(0);
+  expect(filled(getRack(file).slots)).toBe('amplify echo');
+  file.history.goTo(2);
+  expect(filled(getRack(file).slots)).toBe('');
+  file.history.goTo(0);
   fill(file, ['amplify']);
   file.history.redo();
   expect(filled(getRack(file).slots)).toBe('amplify');

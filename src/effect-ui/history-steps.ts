@@ -1,0 +1,23 @@
+import { AudioDocument } from '../audio/audio-document';
+import type { AudioState } from '../audio/state';
+import type { App } from '../core/app';
+
+/** Tells of every step that a file goes through its history, one by one also where it jumps over several. */
+export function followHistorySteps(
+  app: App,
+  follow: (document: AudioDocument, from: AudioState, to: AudioState) => void,
+): void {
+  const states = new WeakMap<AudioDocument, AudioState>();
+  app.on('doc-change', (document, { kind }) => {
+    if (kind !== 'history' || !(document instanceof AudioDocument)) return;
+    const { entries, index } = document.history;
+    const last = states.get(document);
+    states.set(document, document.state);
+    let at = entries.findIndex(({ state }) => state === last);
+    while (at >= 0 && at !== index) {
+      const from = entries[at].state;
+      at += Math.sign(index - at);
+      follow(document, from, entries[at].state);
+    }
+  });
+}
