@@ -18,6 +18,11 @@ export function audioCommand({ enabled, run, ...command }: AudioCommand): Comman
   return { ...command, enabled: withDocument(enabled ?? (() => true)), run: withDocument(run) };
 }
 
+/** For commands that take a while: during a recording into the file, it never stays as they have found it. */
+export function holdsStill(document: AudioDocument, { recorder }: App): boolean {
+  return recorder?.document !== document;
+}
+
 /** For commands that need a selection. */
 export function hasSelection({ hasSelection }: AudioDocument): boolean {
   return hasSelection;

@@ -1,3 +1,4 @@
+import { holdsStill } from '../audio/audio-command';
 import type { AudioDocument } from '../audio/audio-document';
 import { editSmoothFrames } from '../audio/edit-prefs';
 import { crossfadeEditBoundaries } from '../audio/processing';
@@ -43,7 +44,7 @@ export async function applyEffect(
   const values = normalizeValues(def, given);
   const problem = whatIsMissing(doc, def);
   if (problem) return refuse(app, problem);
-  if (isRecording(app, doc)) return refuse(app, `${name} can be applied when the recording has ended.`);
+  if (!holdsStill(doc, app)) return refuse(app, `${name} can be applied when the recording has ended.`);
 
   const range = { state, start, end, mask: channelMask, route, doc };
   const task = (signal: AbortSignal, onProgress: (fraction: number) => void) =>
@@ -75,11 +76,6 @@ export async function applyEffect(
   app.emit('fx-applied', { effect: def.id, values, name, doc, before });
   app.setStatus(`${name} applied`);
   return true;
-}
-
-/** Whether a recording is adding to a file, which then never stays as an effect has found it. */
-export function isRecording({ recorder }: App, doc: AudioDocument | null): boolean {
-  return doc !== null && recorder?.document === doc;
 }
 
 /** Why an effect cannot be applied to a file yet, or null. */

@@ -1,3 +1,4 @@
+import { holdsStill } from '../audio/audio-command';
 import { activeAudioDocument } from '../audio/audio-document';
 import type { App } from '../core/app';
 import type { CommandArguments } from '../core/command';
@@ -5,7 +6,7 @@ import type { EffectDefinition } from '../effects/definition';
 import type { EffectValues } from '../effects/params';
 import { effectRegistry, getEffect } from '../effects/registry';
 import type { ChannelRoute } from '../engine/mix/chain';
-import { applyEffect, isRecording } from './apply-effect';
+import { applyEffect } from './apply-effect';
 import { lastValues } from './presets';
 
 export interface RunEffectOptions {
@@ -43,7 +44,7 @@ function registerEffectCommand({ commands }: App, { id, name, params, measureOnl
     repeatable: !measureOnly,
     enabled(app) {
       const document = activeAudioDocument(app);
-      return getEffect(id) && document?.length && (measureOnly || !isRecording(app, document));
+      return getEffect(id) && document?.length && (measureOnly || holdsStill(document, app));
     },
     run: (app, args) => runEffect(app, id, args as CommandArguments & RunEffectOptions),
   });

@@ -1,12 +1,13 @@
-import { audioCommand } from '../audio/audio-command';
+import { audioCommand, holdsStill } from '../audio/audio-command';
 import type { AudioDocument } from '../audio/audio-document';
 import { convertChannelCount } from '../audio/channels';
 import { applyLongEdit, applyProcess } from '../audio/long-edit';
 import { columnPeaks } from '../audio/peaks';
 import { amplify, fade } from '../audio/processing';
+import type { App } from '../core/app';
 import type { Command } from '../core/command';
 
-const hasAudio = ({ length }: AudioDocument) => length > 0;
+const canChange = (document: AudioDocument, app: App) => document.length > 0 && holdsStill(document, app);
 
 /** Changes of level and of channels that need no dialog. */
 export const quickEdits: Command[] = [
@@ -16,7 +17,7 @@ export const quickEdits: Command[] = [
     id: 'fx.normalizePeak',
     label: 'Normalize Peak',
     repeatable: true,
-    enabled: hasAudio,
+    enabled: canChange,
     run(document, app, args) {
       const target = Number(args?.peak ?? -0.1);
       const peak = selectedPeak(document);
@@ -37,7 +38,7 @@ function fadeCommand(id: string, label: string, direction: 'in' | 'out'): Comman
     id,
     label,
     repeatable: true,
-    enabled: hasAudio,
+    enabled: canChange,
     run: (document, _, args) => applyProcess(document, label, fade(direction, Number(args?.curve ?? 0))),
   });
 }
@@ -52,7 +53,7 @@ function channelCountCommand(
     id,
     label,
     repeatable: true,
-    enabled: (document) => hasAudio(document) && suits(document.channelCount),
+    enabled: (document, app) => canChange(document, app) && suits(document.channelCount),
     async run(document) {
       const { start, end } = document.selection;
       const channels = Array<boolean>(count).fill(true);

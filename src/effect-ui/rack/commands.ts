@@ -1,7 +1,6 @@
-import { audioCommand } from '../../audio/audio-command';
+import { audioCommand, holdsStill } from '../../audio/audio-command';
 import { activeAudioDocument } from '../../audio/audio-document';
 import type { Command } from '../../core/command';
-import { isRecording } from '../apply-effect';
 import { applyEffectsRack } from './apply-rack';
 import { createRack, rackIsActive } from './rack';
 import { getRack, setRack } from './rack-store';
@@ -40,7 +39,7 @@ export const rackCommands: Command[] = [
     id: 'fx.rackApply',
     label: 'Apply Effects Rack',
     enabled: (document, app) =>
-      document.length > 0 && rackIsActive(getRack(document)) && !isRecording(app, document),
+      document.length > 0 && rackIsActive(getRack(document)) && holdsStill(document, app),
     run: (_, app) => applyEffectsRack(app),
   }),
 ];

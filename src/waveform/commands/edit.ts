@@ -1,4 +1,4 @@
-import { audioCommand, hasSelection } from '../../audio/audio-command';
+import { audioCommand, hasSelection, holdsStill } from '../../audio/audio-command';
 import type { AudioDocument } from '../../audio/audio-document';
 import { deleteSmoothFrames } from '../../audio/edit-prefs';
 import { cropToRange, deleteRange, insertSilence, silenceRange } from '../../audio/edits';
@@ -42,12 +42,14 @@ export const editCommands: Command[] = [
     id: 'fx.invert',
     label: 'Invert',
     repeatable: true,
+    enabled: holdsStill,
     run: (document) => applyProcess(document, 'Invert', invert),
   }),
   audioCommand({
     id: 'fx.reverse',
     label: 'Reverse',
     repeatable: true,
+    enabled: holdsStill,
     run: (document) => applyProcess(document, 'Reverse', reverse),
   }),
   audioCommand({

@@ -1,4 +1,4 @@
-import { audioCommand } from '../../audio/audio-command';
+import { audioCommand, holdsStill } from '../../audio/audio-command';
 import type { AudioDocument } from '../../audio/audio-document';
 import { conformRate } from '../../audio/conform-rate';
 import type { AudioClip } from '../../audio/edits';
@@ -13,6 +13,7 @@ export const mixPasteCommand: Command = audioCommand({
   id: 'edit.mixPaste',
   label: 'Mix Paste...',
   once: true,
+  enabled: holdsStill,
   async run(document, app) {
     const { askMixPaste } = await import('../dialogs/mix-paste');
     const choice = await askMixPaste(app);

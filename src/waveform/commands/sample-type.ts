@@ -1,4 +1,4 @@
-import { audioCommand } from '../../audio/audio-command';
+import { audioCommand, holdsStill } from '../../audio/audio-command';
 import { AudioDocument } from '../../audio/audio-document';
 import { resampleChannels } from '../../audio/conform-rate';
 import { extractRange } from '../../audio/edits';
@@ -14,6 +14,7 @@ export const sampleTypeCommands: Command[] = [
     id: 'edit.convertSampleType',
     label: 'Convert Sample Type...',
     once: true,
+    enabled: holdsStill,
     async run(document, app) {
       const { askSampleType } = await import('../dialogs/sample-type');
       const choice = await askSampleType(app, document);
@@ -24,6 +25,7 @@ export const sampleTypeCommands: Command[] = [
     id: 'edit.interpretRate',
     label: 'Interpret Sample Rate...',
     once: true,
+    enabled: holdsStill,
     async run(document, app) {
       const { askInterpretedRate } = await import('../dialogs/interpret-rate');
       const rate = await askInterpretedRate(app, document);

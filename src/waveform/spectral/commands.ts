@@ -1,4 +1,4 @@
-import { audioCommand } from '../../audio/audio-command';
+import { audioCommand, holdsStill } from '../../audio/audio-command';
 import { activeAudioDocument } from '../../audio/audio-document';
 import type { App } from '../../core/app';
 import type { Command } from '../../core/command';
@@ -76,7 +76,8 @@ export const spectralCommands: Command[] = [
     id: 'fx.autoHeal',
     label: 'Auto Heal Selection',
     repeatable: true,
-    enabled: (document, app) => document.hasSelection || getSpectralSelection(app, document),
+    enabled: (document, app) =>
+      holdsStill(document, app) && (document.hasSelection || getSpectralSelection(app, document)),
     run: autoHeal,
   }),
   spokenSwitch('prefs.toggleSpectralPlaySelected', 'Play Only Selected Frequencies', 'spectralPlaySelected'),

@@ -1,3 +1,4 @@
+import { holdsStill } from '../../audio/audio-command';
 import type { AudioDocument } from '../../audio/audio-document';
 import { quickenPeaks } from '../../audio/dsp-scan';
 import { applyProcess } from '../../audio/long-edit';
@@ -129,6 +130,10 @@ export class WaveformView extends TimelineEditor<AudioDocument, 'wave' | 'amp'> 
 
   /** Processes a range as one step, for the handles and knobs over the lanes. */
   async process(label: string, process: Process, range: [number, number], smooth = 0): Promise<void> {
+    if (!holdsStill(this.doc, this.app)) {
+      this.app.notify(`${label} can be applied when the recording has ended.`, { error: true });
+      return;
+    }
     try {
       await applyProcess(this.doc, label, process, range, smooth);
     } catch (error) {
