@@ -1,4 +1,4 @@
-import type { Command } from './command';
+import { type Command, UserError } from './command';
 
 /** Ways to run the last repeatable command again. */
 export const repeatCommands: Command[] = [
@@ -19,7 +19,13 @@ function repeatCommand(id: string, label: string, repeat: boolean): Command {
     id,
     label,
     enabled: (app) => app.lastCommand,
-    run: ({ commands, lastCommand }) =>
-      lastCommand && commands.run(lastCommand.id, { ...lastCommand.args, repeat }),
+    run({ commands, lastCommand }) {
+      if (!lastCommand) return;
+      const { id } = lastCommand;
+      const args = { ...lastCommand.args, repeat };
+      if (commands.isEnabled(id, args)) return commands.run(id, args);
+      const name = commands.label(id).replace(/\.\.\.$/, '');
+      throw new UserError(`${name} is not available for the current file or selection.`);
+    },
   };
 }
