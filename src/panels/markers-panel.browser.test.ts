@@ -46,6 +46,16 @@ test('a time typed into a cell moves the marker within the file; other texts are
   expect(file.state).toBe(state);
 });
 
+test('Tab goes from a cell to the list in its row, with the new time drawn', async () => {
+  await type('Verse', 'name', 'Chorus{Tab}');
+  expect(document.activeElement).toBe(page.getByRole('combobox', { name: 'Type of Chorus' }).element());
+  await type('Chorus', 'start', '0:03{Tab}');
+  expect([cell('Chorus', 'start'), cell('Chorus', 'end')].map((td) => td.textContent)).toEqual([
+    '0:03.000',
+    '0:05.000',
+  ]);
+});
+
 test('an untouched time keeps its exact frame', async () => {
   app.prefs.set('timeFormat', 'smpte30');
   file.apply('Move', { ...file.state, markers: [{ ...range, start: 48_500 }] });

@@ -27,7 +27,8 @@ export function editCell(
     onkeydown(event: KeyboardEvent) {
       keepTypingKeys(event);
       if (event.isComposing) return;
-      if (event.key === 'Enter') end(input.value, true);
+      // What Tab leads to next, such as a list in the same row, must find the new text drawn.
+      if (event.key === 'Enter' || event.key === 'Tab') end(input.value, true);
       if (event.key === 'Escape') end(null, true);
     },
   });
