@@ -92,7 +92,10 @@ test('effects wait for the end of a recording into their file', async () => {
   const app = createApp();
   const document = openAudio(app, [createChannel(1000, () => 0.5)]);
   app.recorder = { document } as App['recorder'];
-  expect(['fx.amplify', 'fx.loudnessMeter'].map((id) => app.commands.isEnabled(id))).toEqual([false, true]);
+  const enabled = ['fx.amplify', 'fx.fadeIn', 'fx.invert', 'fx.loudnessMeter'].filter((id) =>
+    app.commands.isEnabled(id),
+  );
+  expect(enabled).toEqual(['fx.loudnessMeter']);
   expect(await app.runEffect!('amplify', { values: { left: 6 } })).toBe(false);
   expect(document.dirty).toBe(false);
 });
