@@ -15,7 +15,7 @@ import { fullReach, TruePeak } from '../kit/true-peak';
 import { GainControl } from './gain-control';
 
 /** Frames worked on at a time. */
-export const limiterPiece = 256;
+const limiterPiece = 256;
 
 /** How much longer the output is delayed to find the peaks between samples. */
 export const truePeakDelay = 8;
