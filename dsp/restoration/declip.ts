@@ -25,7 +25,7 @@ export function rs_declip(samples: usize, length: i32, level: f32, shortest: i32
   const declipper = new Declipper(samples, length, level);
   const found = declipper.find(max(1, shortest));
   if (found > 0) {
-    declipper.bend();
+    declipper.bend(method != linearPrediction);
     if (method == linearPrediction) declipper.predict();
   }
   freeInstance(closeInstance(declipper));
@@ -85,23 +85,30 @@ class Declipper {
     return load<u8>(this.states + place) == cut;
   }
 
-  /** Leads a cubic curve across each run that leaves its ends as the sound arrives there. */
-  bend(): void {
+  /**
+   * Leads a cubic curve across each run that leaves its ends as the sound arrives there. Unless it is `isFinal`, it may
+   * rise too high: predictors learn more from that than from tops that are missing.
+   */
+  bend(isFinal: bool): void {
     for (let start = 0; start < this.length; start++) {
       if (!this.isCut(start)) continue;
       const side: f32 = floatAt(this.original, start) > 0 ? 1 : -1;
       let end = start + 1;
       while (end < this.length && this.isCut(end) && floatAt(this.original, end) * side > 0) end++;
       const span = <f32>(end - start + 1);
-      const rise = this.slopeTowards(start, -1, end - start) * side * span;
-      const fall = this.slopeTowards(end - 1, 1, end - start) * side * span;
+      let rise = this.slopeTowards(start, -1, end - start, side);
+      let fall = this.slopeTowards(end - 1, 1, end - start, side);
+      if (isFinal) {
+        rise = min(rise, this.flattestWay(start, -1, end - start, side));
+        fall = min(fall, this.flattestWay(end - 1, 1, end - start, side));
+      }
       const left = start > 0 ? floatAt(this.original, start - 1) * side : this.level;
       const right = end < this.length ? floatAt(this.original, end) * side : this.level;
       for (let i = start; i < end; i++) {
         const t = <f32>(i - start + 1) / span;
         const u: f32 = 1 - t;
         const top: f32 =
-          left * u * u * (1 + 2 * t) + right * t * t * (1 + 2 * u) + u * t * (rise * u + fall * t);
+          left * u * u * (1 + 2 * t) + right * t * t * (1 + 2 * u) + u * t * span * (rise * u + fall * t);
         this.raise(i, top * side);
       }
       start = end - 1;
@@ -109,10 +116,10 @@ class Declipper {
   }
 
   /**
-   * How steeply the sound moves into a run from the side of `step`, a sample. Long runs are the tops of slow waves,
-   * whose slope shows better over a longer way.
+   * How steeply the sound moves outwards into a run from the side of `step`, a sample. Long runs are the tops of slow
+   * waves, whose slope shows better over a longer way.
    */
-  private slopeTowards(edge: i32, step: i32, length: i32): f32 {
+  private slopeTowards(edge: i32, step: i32, length: i32, side: f32): f32 {
     for (let distance = max(1, length / 4); distance > 0; distance >>= 1) {
       const near = edge + step;
       const middle = near + step * distance;
@@ -121,9 +128,25 @@ class Declipper {
         continue;
       const nearest: f32 = 3 * floatAt(this.original, near);
       const others: f32 = floatAt(this.original, far) - 4 * floatAt(this.original, middle);
-      return (nearest + others) / (<f32>distance * 2);
+      return ((nearest + others) * side) / (<f32>distance * 2);
     }
     return 0;
+  }
+
+  /**
+   * The least steep way into a run over a quarter to half of its length, but not downwards. A wave only gets flatter towards its
+   * top: where it came in less steeply before, a ripple makes it steep, which ends soon.
+   */
+  private flattestWay(edge: i32, step: i32, length: i32, side: f32): f32 {
+    const near = edge + step;
+    let flattest: f32 = Infinity;
+    for (let distance = max(1, length / 4); distance <= max(1, length / 2); distance++) {
+      const far = near + step * distance;
+      if (far < 0 || far >= this.length || this.isCut(near) || this.isCut(far)) break;
+      const rise = (floatAt(this.original, near) - floatAt(this.original, far)) * side;
+      flattest = min(flattest, rise / <f32>distance);
+    }
+    return max(0, flattest);
   }
 
   /** Sets a sample that was cut off, which can only have been further out. */

@@ -141,11 +141,17 @@ describe('a gap', () => {
 });
 
 it.each([
-  { name: 'a curve', method: 0, gained: { tone: 35, music: 1 } },
-  { name: 'a predictor', method: 1, gained: { tone: 40, music: 3 } },
+  { name: 'a curve', method: 0, gained: { tone: 35, music: 1, chord: 3 } },
+  { name: 'a predictor', method: 1, gained: { tone: 40, music: 3, chord: 3 } },
 ])('clipped tops are rebuilt by $name', ({ method, gained }) => {
-  const peak = music.reduce((most, sample) => Math.max(most, Math.abs(sample)), 0);
-  const sounds = { tone: sine(440, 0, length), music: music.map((sample) => sample / peak) };
+  const loud = (sound: Float32Array) => {
+    const peak = sound.reduce((most, sample) => Math.max(most, Math.abs(sample)), 0);
+    return sound.map((sample) => sample / peak);
+  };
+  // Its high partials come in steeply where it is cut off, and turn back at once.
+  const partials = [196, 294, 392, 588, 784, 1200, 2500].map((hertz, i) => sine(hertz, -2 * i, length));
+  const chord = partials[0].map((_, i) => partials.reduce((sum, partial) => sum + partial[i], 0));
+  const sounds = { tone: sine(440, 0, length), music: loud(music), chord: loud(chord) };
   for (const [name, sound] of Object.entries(sounds)) {
     const clipped = sound.map((sample) => Math.max(-0.7, Math.min(0.7, sample)));
     const rebuilt = change(clipped, (ptr, n) => x.rs_declip(ptr, n, 0.6999, 3, method));
