@@ -148,6 +148,17 @@ describe('a noise floor', () => {
     expect(levelAt(end, 7000)).toBeLessThan(levelAt(input.subarray(11 * second), 7000) - 15);
   });
 
+  it('holds rumble, which falls steeply', () => {
+    let [once, twice] = [0, 0];
+    const rumble = noise(4 * second, 0).map((sample) => {
+      once += 0.01 * (sample - once);
+      twice += 0.01 * (once - twice);
+      return twice;
+    });
+    const [output] = applyEffect(denoise, { amount: 60, focus: 1 }, [rumble]);
+    expect(level(output.subarray(2 * second)) - level(rumble.subarray(2 * second))).toBeLessThan(-12);
+  });
+
   it('is searched for only where the focus lies', () => {
     const input = noise(2 * second, -50);
     for (const [focus, low, mid, high] of [

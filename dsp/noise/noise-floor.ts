@@ -25,6 +25,10 @@ const highestPeak: f32 = 6;
 const deepestGap: f32 = 3;
 const mostNeighbours = 16;
 
+/** In the lowest bins noise may fall by 10 dB an octave, as rumble does, and is no tone for that. */
+const steepBins = 32;
+const steepSlope: f64 = 32;
+
 /** The first guess is the mean of what the frames of this time say. */
 const guessSeconds: f32 = 0.03;
 
@@ -38,6 +42,8 @@ export class NoiseFloor {
   private means: usize;
   private flatness: usize;
   private sums: RunningSums;
+  /** What makes the steepest noise even, in dB a bin. */
+  private slope: usize = allocateFloats(steepBins + mostNeighbours);
   /** Frames with sound in them so far. */
   private age: i32 = 0;
   private seconds: f32 = 0;
@@ -47,6 +53,9 @@ export class NoiseFloor {
     this.means = allocateFloats(largestBins + 3);
     this.flatness = allocateFloats(largestBins + 3);
     this.sums = new RunningSums(largestBins);
+    for (let bin = 0; bin < steepBins + mostNeighbours; bin++) {
+      setFloat(this.slope, bin, <f32>(steepSlope * Math.log10(<f64>bin + 1)));
+    }
   }
 
   restart(): void {
@@ -121,16 +130,49 @@ export class NoiseFloor {
       const level = powersToDecibels(v128.load(this.flatness + at));
       v128.store(this.flatness + at, f32x4.sub(v128.load(this.means + at), level));
     }
+    for (let bin = 0; bin < min(bins, steepBins); bin++) {
+      setFloat(this.flatness, bin, max(floatAt(this.flatness, bin), this.steepFlatness(levels, bin, bins)));
+    }
   }
 
+  /** The same for noise that falls steeply. */
+  private steepFlatness(levels: usize, bin: i32, bins: i32): f32 {
+    const first = max(0, bin - neighbours(bin));
+    const end = min(bins, bin + neighbours(bin) + 1);
+    let power: f64 = 0;
+    for (let i = first; i < end; i++) {
+      power += Math.pow(10, (floatAt(levels, i) + floatAt(this.slope, i)) / 10);
+    }
+    const count = end - first;
+    return (
+      this.steepMean(levels, bin, bins) + floatAt(this.slope, bin) - <f32>(10 * Math.log10(power / count))
+    );
+  }
+
+  /** The mean level around a bin, as it would be there if all of it were noise that falls steeply. */
+  private steepMean(levels: usize, bin: i32, bins: i32): f32 {
+    const first = max(0, bin - neighbours(bin));
+    const end = min(bins, bin + neighbours(bin) + 1);
+    let sum: f32 = 0;
+    for (let i = first; i < end; i++) sum += floatAt(levels, i) + floatAt(this.slope, i);
+    return sum / <f32>(end - first) - floatAt(this.slope, bin);
+  }
+
+  /** Brings back what stands out too far. */
   private evenOut(bins: i32): void {
     this.sums.take(this.levels, bins);
     this.sums.writeMeans(this.means, mostNeighbours);
-    const lows = min(bins, 2 * mostNeighbours);
-    for (let bin = 0; bin < lows; bin++) setFloat(this.means, bin, this.sums.mean(bin, neighbours(bin)));
+    const lows = min(bins, steepBins);
+    for (let bin = 0; bin < lows; bin++) setFloat(this.means, bin, this.steepMean(this.levels, bin, bins));
+    for (let bin = 0; bin < lows; bin++) {
+      const usual = this.sums.mean(bin, neighbours(bin));
+      const steep = floatAt(this.means, bin);
+      const raised = max(floatAt(this.levels, bin), min(usual, steep) - deepestGap);
+      setFloat(this.levels, bin, min(raised, max(usual, steep) + highestPeak));
+    }
     const peak = f32x4.splat(highestPeak);
     const gap = f32x4.splat(deepestGap);
-    for (let at: usize = 0, end = pointerTo(0, bins); at < end; at += 16) {
+    for (let at = pointerTo(0, lows), end = pointerTo(0, bins); at < end; at += 16) {
       const usual = v128.load(this.means + at);
       const raised = f32x4.max(v128.load(this.levels + at), f32x4.sub(usual, gap));
       v128.store(this.levels + at, f32x4.min(raised, f32x4.add(usual, peak)));
