@@ -19,8 +19,7 @@ export class Database {
     const known = this.ready;
     try {
       return (await known).transaction(store, mode);
-    } catch (error) {
-      if ((error as Error).name !== 'InvalidStateError') throw error;
+    } catch {
       if (this.ready === known) this.ready = openDatabase(this.#name);
       return (await this.ready).transaction(store, mode);
     }

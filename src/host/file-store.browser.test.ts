@@ -37,6 +37,9 @@ test('files can be written and read after the browser has closed the database', 
   await files.write('/x.wav', 'a');
   (await database.ready).close();
   expect(await Promise.all([files.write('/y.wav', 'b'), textOf('/x.wav')])).toEqual([expect.anything(), 'a']);
+  // It may take a while until it opens again.
+  database.ready = Promise.reject(new DOMException('lost', 'UnknownError'));
+  expect(await textOf('/y.wav')).toBe('b');
 });
 
 test('a file keeps its identity when it is written again, and every write can be told from the last', async () => {
