@@ -31,9 +31,9 @@ export function pickRulerTicks(framesPerPixel: number, { rate, format, options }
     };
   }
   const seconds = pickTimeRulerStep(framesPerPixel / rate, labelSpacing);
-  if (format === 'samples' && seconds < 0.001) {
-    const major = sampleSteps.find((step) => step >= framesPerPixel * labelSpacing)!;
-    return { major, minor: Math.max(1, major / 10), label: fullLabel };
+  const samples = sampleSteps.find((step) => step >= framesPerPixel * labelSpacing);
+  if (format === 'samples' && seconds < 0.001 && samples) {
+    return { major: samples, minor: Math.max(1, samples / 10), label: fullLabel };
   }
   const shortLabel = (frame: number) => formatRulerSeconds(Math.max(0, frame / rate), seconds);
   return {
