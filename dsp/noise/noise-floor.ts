@@ -42,8 +42,9 @@ export class NoiseFloor {
   private means: usize;
   private flatness: usize;
   private sums: RunningSums;
-  /** What makes the steepest noise even, in dB a bin. */
+  /** What makes the steepest noise even: dB for each bin, and the same as factors for powers. */
   private slope: usize = allocateFloats(steepBins + mostNeighbours);
+  private factors: usize = allocateFloats(steepBins + mostNeighbours);
   /** Frames with sound in them so far. */
   private age: i32 = 0;
   private seconds: f32 = 0;
@@ -55,6 +56,7 @@ export class NoiseFloor {
     this.sums = new RunningSums(largestBins);
     for (let bin = 0; bin < steepBins + mostNeighbours; bin++) {
       setFloat(this.slope, bin, <f32>(steepSlope * Math.log10(<f64>bin + 1)));
+      setFloat(this.factors, bin, <f32>Math.pow(<f64>bin + 1, steepSlope / 10));
     }
   }
 
@@ -131,25 +133,21 @@ export class NoiseFloor {
       v128.store(this.flatness + at, f32x4.sub(v128.load(this.means + at), level));
     }
     for (let bin = 0; bin < min(bins, steepBins); bin++) {
-      setFloat(this.flatness, bin, max(floatAt(this.flatness, bin), this.steepFlatness(levels, bin, bins)));
+      const flatness = this.steepMean(levels, bin, bins) - this.steepLevel(powers, bin, bins);
+      setFloat(this.flatness, bin, max(floatAt(this.flatness, bin), flatness));
     }
   }
 
-  /** The same for noise that falls steeply. */
-  private steepFlatness(levels: usize, bin: i32, bins: i32): f32 {
+  /** The level of the mean power around a bin, as it would be there if all of it were noise that falls steeply. */
+  private steepLevel(powers: usize, bin: i32, bins: i32): f32 {
     const first = max(0, bin - neighbours(bin));
     const end = min(bins, bin + neighbours(bin) + 1);
-    let power: f64 = 0;
-    for (let i = first; i < end; i++) {
-      power += Math.pow(10, (floatAt(levels, i) + floatAt(this.slope, i)) / 10);
-    }
-    const count = end - first;
-    return (
-      this.steepMean(levels, bin, bins) + floatAt(this.slope, bin) - <f32>(10 * Math.log10(power / count))
-    );
+    let sum: f64 = 1e-20;
+    for (let i = first; i < end; i++) sum += <f64>floatAt(powers, i) * floatAt(this.factors, i);
+    return <f32>(10 * Math.log10(sum / (end - first))) - floatAt(this.slope, bin);
   }
 
-  /** The mean level around a bin, as it would be there if all of it were noise that falls steeply. */
+  /** The mean of the levels around a bin in the same way. */
   private steepMean(levels: usize, bin: i32, bins: i32): f32 {
     const first = max(0, bin - neighbours(bin));
     const end = min(bins, bin + neighbours(bin) + 1);
