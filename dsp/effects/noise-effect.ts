@@ -116,6 +116,7 @@ export abstract class NoiseEffect extends SpectralEffect {
     setFloat(this.noise, 1, floatAt(this.noise, 1) * 2.5);
 
     const gate = this.gates[frames.firstLane + channel];
+    gate.overlap = frames.span / frames.hop;
     this.setGate(gate, frames);
     gate.follow(this.powers, this.noise, frames.bins);
     return gate;

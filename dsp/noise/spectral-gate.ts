@@ -9,7 +9,7 @@ const one = f32x4.splat(1);
 const two = f32x4.splat(2);
 const three = f32x4.splat(3);
 
-/** How much the last frame counts, and by how much less where the neighbourhood stands out from the noise. */
+/** How much the last of four overlapping frames counts, and by how much less where sound stands out around a bin. */
 const inertia: f32 = 0.98;
 const alertness: f32 = 0.5;
 const alarm: f32 = 4;
@@ -28,6 +28,8 @@ export class SpectralGate {
   /** The level above that of the noise from which a bin opens, and the range over which it does, in dB. */
   threshold: f32 = 1.5;
   transition: f32 = 6;
+  /** How many frames lie over each sample. */
+  overlap: i32 = 4;
   /** By how many dB a bin can close from one frame to the next. */
   closing: f32 = 1000;
   /** Over how many bins to either side the reduction is evened out. */
@@ -98,7 +100,7 @@ export class SpectralGate {
     const depth = f32x4.splat(-this.depth);
     const slope = f32x4.splat(1 / max<f32>(0.01, this.transition));
     const lowest = f32x4.splat(this.threshold);
-    const present = f32x4.splat(1 - inertia);
+    const present = f32x4.splat(1 - <f32>Math.pow(inertia, 4 / <f64>this.overlap));
     const mostAlert = f32x4.splat(alertness);
     const calm = f32x4.splat(alarm);
     const fifth = f32x4.splat(0.2);
