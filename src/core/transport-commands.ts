@@ -13,9 +13,7 @@ export const transportCommands: Command[] = [
     label: 'Play/Stop',
     enabled: hasDocument,
     run(app) {
-      const { active, engine, recorder, recording } = app;
-      // What plays into a running take would be recorded with it. Another file may be listened to.
-      const ends = recording && !engine.playing && recorder?.document === active;
+      const ends = app.transport.isRecordedInto && !app.engine.playing;
       return ends ? app.commands.run('transport.stop') : app.togglePlay();
     },
   },

@@ -61,6 +61,12 @@ export class Transport {
     return !engine.playing && this.pendingReturn !== null && active !== null;
   }
 
+  /** Whether a recording goes into the active document. What that plays would be recorded with it. */
+  get isRecordedInto(): boolean {
+    const { active, recorder, recording } = this.#app;
+    return Boolean(recording && active && recorder?.document === active);
+  }
+
   /** Gives the engine what the active document sounds like. Call it when something enters or leaves the mix. */
   syncGraph(): void {
     this.#outdated = false;
@@ -89,6 +95,10 @@ export class Transport {
   async play({ from, to, loop = this.loop }: PlayOptions = {}): Promise<void> {
     const { active, engine, prefs } = this.#app;
     if (!active) return;
+    if (this.isRecordedInto) {
+      this.#app.notify('This file can be played when the recording has ended.');
+      return;
+    }
     this.endScrub();
     const { start, end } = active.selection;
     const selected = end > start;

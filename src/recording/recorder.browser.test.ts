@@ -85,13 +85,15 @@ describe('a recording', () => {
     expect(samples(file, 16_000, 16_001)).toEqual([Math.fround(16_000 / 24_000)]);
   });
 
-  it('ends with the key that stops playback, while its file is in front', async () => {
+  it('never hears its own file, and ends with the key that stops playback while that is in front', async () => {
     openRamp();
     await record();
     openRamp();
     await app.commands.run('transport.toggle');
     expect([app.recording, app.engine.playing]).toEqual([true, true]);
     app.activate(app.documents[0]);
+    await app.play();
+    expect([app.recording, app.engine.playing]).toEqual([true, false]);
     await app.commands.run('transport.toggle');
     expect([app.recording, app.engine.playing]).toEqual([false, false]);
   });
