@@ -19,7 +19,10 @@ beforeEach(async () => {
   await root.removeEntry('quavelle-autosave', { recursive: true }).catch(() => {});
   notices = [];
 });
-afterEach(() => vi.restoreAllMocks());
+afterEach(() => {
+  vi.restoreAllMocks();
+  vi.unstubAllGlobals();
+});
 
 /** Autosave as it runs in a page of its own. */
 function openTab(tab = claimTab()): { app: App; autosave: Autosave } {
@@ -136,6 +139,16 @@ test('copies that the browser has cleared away are written anew, with all their 
   const [record] = await store.list();
   const { channels } = await store.readAudio(record, () => {}, new AbortController().signal);
   expect(channels.map(({ length }) => length)).toEqual([100_000, 100_000]);
+});
+
+test('a storage that does not answer keeps no copy from being written', async () => {
+  vi.stubGlobal('ombrix', { fs: { stat: () => new Promise(() => {}) } });
+  const { app, autosave } = openTab('here');
+  const source = { type: 'ombrix', path: '/stored.wav' } as const;
+  app.addDocument(new AudioDocument({ name: 'stored.wav', sampleRate: 8000, channels: [], source }));
+  openChanged(app);
+  autosave.run();
+  await expect.poll(() => store.list()).toMatchObject([{ name: 'take.wav' }]);
 });
 
 test('a download may have been refused, so its copy stays until the file is closed', async () => {

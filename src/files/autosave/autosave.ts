@@ -146,7 +146,8 @@ export class Autosave {
   }
 
   async #updateCopies(): Promise<void> {
-    await markLostFiles(this.#app);
+    // Copies do not wait for a storage that may be out of reach.
+    void markLostFiles(this.#app);
     const unsaved = openAudioDocuments(this.#app).filter(needsCopy);
     const ids = new Set(unsaved.map(({ id }) => id));
     for (const id of this.#copies.keys()) if (!ids.has(id)) this.#drop(id);
