@@ -204,13 +204,8 @@ export class TimeRuler {
 
   #markerNear(x: number, reach = grabDistance): TimelineMarker | undefined {
     const timeline = this.#host.timeline();
-    let nearest: TimelineMarker | undefined;
-    for (const marker of timeline.markers) {
-      const distance = Math.abs(this.xOf(marker.start, timeline) - x);
-      if (distance > reach || (nearest && distance === reach)) continue;
-      nearest = marker;
-      reach = distance;
-    }
-    return nearest;
+    const distance = ({ start }: TimelineMarker) => Math.abs(this.xOf(start, timeline) - x);
+    const near = timeline.markers.filter((marker) => distance(marker) <= reach);
+    return near.sort((a, b) => distance(a) - distance(b))[0];
   }
 }
