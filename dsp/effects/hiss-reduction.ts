@@ -1,6 +1,6 @@
 import { writeCurve } from '../kit/curve';
 import { decibelsToGains } from '../kit/decibels';
-import { pointerTo } from '../kit/floats';
+import { copyFloats, pointerTo } from '../kit/floats';
 import { OverlapAdd } from '../kit/overlap-add';
 import { SpectralGate } from '../noise/spectral-gate';
 import { CapturedNoiseEffect } from './captured-noise-effect';
@@ -39,13 +39,8 @@ export class HissReduction extends CapturedNoiseEffect {
   }
 
   protected findNoise(frames: OverlapAdd, channel: i32): void {
-    const offset = this.value(noiseFloor);
-    if (this.tableLength(min(channel, 1)) < 2) return this.trackNoise(frames, channel, quietShare, offset);
-    const raise = decibelsToGains(f32x4.splat(2 * offset));
-    const captured = this.capturedNoise(frames, channel);
-    for (let at: usize = 0, end = pointerTo(0, frames.bins); at < end; at += 16) {
-      v128.store(this.noise + at, f32x4.mul(v128.load(captured + at), raise));
-    }
+    if (this.tableLength(min(channel, 1)) < 2) this.trackNoise(frames, channel, quietShare, 0);
+    else copyFloats(this.noise, this.capturedNoise(frames, channel), frames.bins);
   }
 
   protected readNoise(out: usize, frames: OverlapAdd, channel: i32): void {
@@ -63,7 +58,7 @@ export class HissReduction extends CapturedNoiseEffect {
   protected setGate(gate: SpectralGate, frames: OverlapAdd): void {
     gate.depth = this.value(reduceBy);
     gate.closing = this.closingStep(frames, decaySeconds(this.value(decay)));
-    this.openAround(gate, margin, this.value(transition));
+    this.openAround(gate, margin + this.value(noiseFloor), this.value(transition));
   }
 
   protected removedShare(): f32 {

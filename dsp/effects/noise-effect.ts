@@ -65,9 +65,9 @@ export abstract class NoiseEffect extends SpectralEffect {
     floor.write(this.noise, frames.bins, offset);
   }
 
-  /** Lets bins open around a level above that of the noise, but never for the noise itself. */
+  /** Lets bins open around a level above that of the noise, and for the noise itself only where the level is lower. */
   protected openAround(gate: SpectralGate, level: f32, transition: f32): void {
-    gate.threshold = max<f32>(0, level - transition / 2);
+    gate.threshold = max(min<f32>(0, level), level - transition / 2);
     gate.transition = transition;
   }
 

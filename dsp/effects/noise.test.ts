@@ -55,6 +55,11 @@ describe.each<{ effect: EffectDefinition; values: EffectValues; only?: string; l
   },
   { effect: noiseReduction, values: {}, only: 'noiseOnly', least: 11.5 },
   { effect: hissReduction, values: {}, only: 'hissOnly', least: 17 },
+  {
+    effect: hissReduction,
+    values: { noiseFloor: -3, reduceBy: 10, transition: 4, fftSize: 1024 },
+    least: 9.5,
+  },
   { effect: denoise, values: { amount: 60 }, only: 'noiseOnly', least: 22 },
   { effect: adaptiveNoiseReduction, values: { reduceBy: 24 }, least: 22 },
   { effect: adaptiveNoiseReduction, values: { reduceBy: 24, highQuality: true }, least: 22 },
