@@ -221,9 +221,21 @@ export class Transport {
     this.#outdated = true;
     queueMicrotask(() => {
       if (!this.#outdated) return;
+      const before = this.#playback;
       this.syncGraph();
+      this.#keepPlace(before);
       this.#followEnd();
     });
+  }
+
+  /** Has playback go on with the audio that it has come to, when an edit before that has moved it. */
+  #keepPlace(before: PlaybackGraph | null): void {
+    const { active, documentKinds, engine } = this.#app;
+    const after = this.#playback;
+    if (!engine.playing || this.scrubbing || !active || !before || !after) return;
+    const frame = Math.round(engine.position);
+    const moved = documentKinds.get(active.kind)?.frameAfterEdit?.(frame, before, after) ?? frame;
+    if (moved !== frame) engine.seek(moved + engine.outputLatencyFrames);
   }
 
   /** Fits loop and end anew to what they were taken from: the selection, or a document that has another length. */

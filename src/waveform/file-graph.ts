@@ -1,4 +1,5 @@
 import type { AudioDocument } from '../audio/audio-document';
+import { SampleChannel } from '../audio/samples';
 import type { AudioState } from '../audio/state';
 import type { App } from '../core/app';
 import type { AppDocument, PlaybackGraph } from '../core/documents/document';
@@ -53,6 +54,22 @@ export function buildFileGraph(app: App, document: AudioDocument): PlaybackGraph
   const playback = { graph, sources: new Map(parts.map(({ source }) => [sourceKey(source), source])) };
   lastGraphs.set(document, { text, playback });
   return playback;
+}
+
+/** Finds the sample at a frame again after an edit that made the file longer or shorter before it. */
+export function frameAfterEdit(frame: number, before: PlaybackGraph, after: PlaybackGraph): number {
+  const [old, edited] = [before, after].map(({ sources }) => [...sources.values()][0]?.[0]);
+  if (!(old instanceof SampleChannel && edited instanceof SampleChannel)) return frame;
+  const moved = frame + edited.length - old.length;
+  const isThere = (place: number) => isSameSample(old, frame, edited, place);
+  return !isThere(frame) && isThere(moved) ? moved : frame;
+}
+
+/** Whether two channels have the very same stored sample at these frames. */
+function isSameSample(one: SampleChannel, frame: number, other: SampleChannel, otherFrame: number): boolean {
+  const [a] = one.slice(frame, frame + 1).pieces;
+  const [b] = other.slice(otherFrame, otherFrame + 1).pieces;
+  return a !== undefined && a.block === b?.block && a.offset === b.offset;
 }
 
 /** What two speakers play of a file. Of 5.1 they also play the centre and the surrounds, at -3 dB. */

@@ -13,7 +13,7 @@ import { newFileCommand } from './commands/new-file';
 import { sampleTypeCommands } from './commands/sample-type';
 import { selectionCommands } from './commands/selection';
 import { viewCommands } from './commands/view';
-import { buildFileGraph } from './file-graph';
+import { buildFileGraph, frameAfterEdit } from './file-graph';
 import { PreviewEditor } from './preview/preview-editor';
 import { WaveformView } from './view/waveform-view';
 
@@ -36,6 +36,7 @@ export function registerEditor(app: App): void {
   app.registerDocumentKind('audio', {
     view: (_, document) => new WaveformView(app, document as AudioDocument),
     graph: buildFileGraph,
+    frameAfterEdit,
     tools: app.waveformTools,
   });
   app.registerPanel({

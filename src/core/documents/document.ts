@@ -135,6 +135,8 @@ export interface DocumentKind {
   view?(app: App, document: AppDocument): EditorView;
   /** Answers with the same object as long as nothing sounds different: the engine then has it already. */
   graph?(app: App, document: AppDocument): PlaybackGraph;
+  /** Where playback that has come to a frame goes on after an edit. Absent: at the same frame. */
+  frameAfterEdit?(frame: number, before: PlaybackGraph, after: PlaybackGraph): number;
   /** Where a loop over the whole document ends. Absent: with the document. */
   loopEnd?(app: App, document: AppDocument): number;
   /** Laid over the registered commands while a document of this kind is active. */

@@ -23,3 +23,19 @@ test('the playhead moves without drawing, and the view turns the page when it ge
   expect(doc.view.end - doc.view.start).toBeCloseTo(48_000);
   expect(redraws).toHaveLength(1);
 });
+
+test('playback stays with the audio that it has come to when a part before it goes and comes back', async () => {
+  const app = await createEditorOnPage();
+  const { doc } = await showAudio(app, [createChannel(480_000, (frame) => frame / 480_000)]);
+  await app.play({ from: 240_000 });
+  await expect.poll(() => app.playhead).toBeGreaterThan(250_000);
+  doc.setSelection(0, 96_000);
+  const passed = app.playhead;
+  await app.commands.run('edit.delete');
+  await frames(1);
+  expect(app.playhead - passed).toBeGreaterThan(-96_000);
+  expect(app.playhead - passed).toBeLessThan(-48_000);
+  await app.commands.run('edit.undo');
+  await frames(1);
+  expect(app.playhead).toBeGreaterThan(passed);
+});
