@@ -6,6 +6,9 @@ import { Predictor } from './predictor';
 const context = 4096;
 const mostTaps = 512;
 const fewestSamples = 24;
+/** Samples that tell how loud the sound is, and how many times what fades from it is raised at most. */
+const levelSpan = 1024;
+const mostRaise: f64 = 8;
 
 /**
  * Leads the sound across a long gap: what rings goes on from both sides, and what is noise is made anew, as loud and of
@@ -90,6 +93,27 @@ export class Bridge {
       const chance = this.chance() + this.chance() + this.chance() + this.chance();
       store<f64>(tones + row, -toneSum);
       store<f64>(noise + row, strength * chance - hissSum);
+    }
+    this.holdLevel(known, count);
+  }
+
+  /** Voices and struck notes change too fast to ring on by themselves: what fades is raised to where the sound was. */
+  private holdLevel(known: i32, count: i32): void {
+    const heard = min(known, levelSpan);
+    let level: f64 = 0;
+    for (let i = known - heard; i < known; i++)
+      level += <f64>floatAt(this.context, i) * floatAt(this.context, i);
+    level /= heard;
+    let power = level;
+    const row = (<usize>this.predictor.taps) << 3;
+    for (let i = 0; i < count; i++) {
+      const place = row + ((<usize>i) << 3);
+      const tone = load<f64>(this.tones + place);
+      const noise = load<f64>(this.noise + place);
+      power += ((tone + noise) * (tone + noise) - power) / (levelSpan / 2);
+      const gain = Math.min(mostRaise, Math.sqrt(Math.max(1, level / power)));
+      store<f64>(this.tones + place, gain * tone);
+      store<f64>(this.noise + place, gain * noise);
     }
   }
 
