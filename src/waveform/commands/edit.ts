@@ -18,8 +18,9 @@ export const editCommands: Command[] = [
     id: 'edit.crop',
     label: 'Crop',
     enabled: hasSelection,
-    async run(document) {
+    async run(document, app) {
       const { start, end } = document.selection;
+      if (playsInSelection(app, document)) app.engine.seek(app.engine.position - start);
       const whole = { start: 0, end: end - start };
       await document.apply('Crop', cropToRange(document.state, start, end), { selection: whole, cursor: 0 });
       document.setView(whole.start, whole.end);
@@ -71,10 +72,17 @@ export function deleteSelection(
   const { state, selection, channelMask, sampleRate } = document;
   const { start, end } = selection;
   const smooth = deleteSmoothFrames(app, sampleRate);
+  if (!channelMask && playsInSelection(app, document)) app.engine.seek(start);
   return document.apply(label, deleteRange(state, start, end, channelMask, { smooth }), {
     selection: { start, end: start },
     cursor: start,
   });
+}
+
+/** An edit that takes that part out or keeps it alone then says where playback goes on. */
+function playsInSelection({ active, engine }: App, document: AudioDocument): boolean {
+  const { start, end } = document.selection;
+  return engine.playing && active === document && engine.position >= start && engine.position < end;
 }
 
 async function askDuration(app: App): Promise<number | null> {

@@ -39,3 +39,19 @@ test('playback stays with the audio that it has come to when a part before it go
   await frames(1);
   expect(app.playhead).toBeGreaterThan(passed);
 });
+
+test('what is heard can be cut out or kept alone, and playback goes on', async () => {
+  const app = await createEditorOnPage();
+  const { doc } = await showAudio(app, [createChannel(960_000, (frame) => frame / 960_000)]);
+  app.prefs.set('stopAtSelectionEnd', false);
+  doc.setSelection(480_000, 720_000);
+  await app.play({ from: 600_000 });
+  await expect.poll(() => app.playhead).toBeGreaterThan(610_000);
+  await app.commands.run('edit.crop');
+  await expect.poll(() => app.playhead).toBeGreaterThan(130_000);
+  expect(app.playhead).toBeLessThan(240_000);
+  doc.setSelection(96_000, 230_000);
+  await app.commands.run('edit.delete');
+  await expect.poll(() => app.playhead).toBeGreaterThan(97_000);
+  expect(app.playhead).toBeLessThan(106_000);
+});
