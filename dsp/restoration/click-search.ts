@@ -10,6 +10,8 @@ export const levelCell = 64;
 /** The median of errors that are the smaller ones of two, for noise that a single prediction misses by 1. */
 const medianOfNoise: f32 = 0.376;
 const longestClick = 1024;
+/** Samples in which a click is at its loudest. */
+const attack = 8;
 /** Jumps from one sample to the next are common in voices: they say less than samples that stand alone. */
 const jumpShare: f32 = 0.25;
 /** Samples between the pulses of sounds that have a pitch. Slower ones are heard one by one. */
@@ -143,6 +145,7 @@ export class ClickSearch {
       store<f64>(this.answer + place, 0);
     }
     let spread: f64 = 0;
+    let loudest: f64 = 0;
     let length = 0;
     // As long a stretch without a miss, and a little more, ends the click.
     for (let i = 0; i <= 2 * length + 8 && start + i < this.length; i++) {
@@ -158,6 +161,9 @@ export class ClickSearch {
       store<f64>(this.answer + place, answer);
       spread += answer * answer;
       const miss = Math.abs(<f64>floatAt(this.samples, start + i) - expected);
+      if (i < attack) loudest = Math.max(loudest, miss);
+      // Clicks fade. What misses by more and more is the prediction.
+      else if (miss > 1.5 * loudest) return start;
       if (miss > 4 * usual * Math.sqrt(spread)) length = i + 1;
       if (length > longest) return start;
     }
