@@ -1,7 +1,10 @@
 import { setFloat } from './floats';
 
-const lowToMid: f64 = 500;
-const midToHigh: f64 = 4000;
+const lowEnd: f64 = 500;
+const highStart: f64 = 4000;
+/** The middle holds whole voices, and reaches into the ranges beside it. */
+const midStart: f64 = 300;
+const midEnd: f64 = 6000;
 
 /** The ranges that restoration can keep to. */
 export const allFrequencies = 0;
@@ -10,24 +13,25 @@ export const midFrequencies = 2;
 export const highFrequencies = 3;
 export const lowAndHighFrequencies = 4;
 
-/** Writes how much each bin belongs to a range, from 0 to 1. Neighbouring ranges fade over within an octave. */
+/** Writes how much each bin belongs to a range, from 0 to 1. Ranges fade out within an octave. */
 export function writeFocus(out: usize, bins: i32, hertzPerBin: f32, range: i32): void {
   for (let bin = 0; bin < bins; bin++) {
-    const frequency = <f64>hertzPerBin * bin;
-    setFloat(out, bin, <f32>shareOf(range, above(frequency, lowToMid), above(frequency, midToHigh)));
+    setFloat(out, bin, <f32>shareOf(range, <f64>hertzPerBin * bin));
   }
 }
 
-function shareOf(range: i32, aboveLow: f64, aboveMid: f64): f64 {
+function shareOf(range: i32, frequency: f64): f64 {
+  const low = 1 - above(frequency, lowEnd);
+  const high = above(frequency, highStart);
   switch (range) {
     case lowFrequencies:
-      return 1 - aboveLow;
+      return low;
     case midFrequencies:
-      return aboveLow * (1 - aboveMid);
+      return above(frequency, midStart) * (1 - above(frequency, midEnd));
     case highFrequencies:
-      return aboveMid;
+      return high;
     case lowAndHighFrequencies:
-      return 1 - aboveLow * (1 - aboveMid);
+      return low + high;
     default:
       return 1;
   }
