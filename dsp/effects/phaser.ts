@@ -24,7 +24,7 @@ const octaves: f32 = 5;
 
 /**
  * High feedback would ring for half a second, but effects that are applied wait 50 ms for it. After half of that in
- * silence, the ringing is damped: each `dampSeconds` leave a third of it.
+ * silence, the ringing is damped: every `dampSeconds` leave a third of it.
  */
 const ringSeconds: f32 = 0.025;
 const dampSeconds: f32 = 0.0025;
