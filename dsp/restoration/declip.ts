@@ -39,6 +39,8 @@ const block = 1024;
 const context = 512;
 const taps = 32;
 const rounds = 3;
+/** How much further out than the curve a prediction may lie. */
+const mostPredicted: f32 = 1.5;
 
 class Declipper {
   private original: usize;
@@ -109,7 +111,7 @@ class Declipper {
         const u: f32 = 1 - t;
         const top: f32 =
           left * u * u * (1 + 2 * t) + right * t * t * (1 + 2 * u) + u * t * span * (rise * u + fall * t);
-        this.raise(i, top * side);
+        this.raise(i, top * side, highest * this.level);
       }
       start = end - 1;
     }
@@ -149,11 +151,11 @@ class Declipper {
     return max(0, flattest);
   }
 
-  /** Sets a sample that was cut off, which can only have been further out. */
-  private raise(place: i32, value: f32): void {
+  /** Sets a sample that was cut off, which can only have been further out, but not beyond `limit`. */
+  private raise(place: i32, value: f32, limit: f32): void {
     const sample = floatAt(this.original, place);
     const size = sample > 0 ? value : -value;
-    const limited = min(highest * this.level, max(abs(sample), size));
+    const limited = min(limit, max(abs(sample), size));
     setFloat(this.samples, place, sample > 0 ? limited : -limited);
   }
 
@@ -162,6 +164,8 @@ class Declipper {
     const longest = block + 2 * context;
     const predictor = new Predictor(longest, taps);
     const filler = new GapFiller(longest, longest, taps);
+    const curve = allocateFloats(this.length);
+    copyFloats(curve, this.samples, this.length);
     for (let start = 0; start < this.length; start += block) {
       const end = min(this.length, start + block);
       const first = max(0, start - context);
@@ -182,7 +186,9 @@ class Declipper {
         if (!filler.solve(part, count, predictor)) break;
         for (let i = 0; i < filler.lost; i++) {
           const place = first + filler.place(i);
-          if (place >= start && place < end) this.raise(place, <f32>filler.value(i));
+          if (place < start || place >= end) continue;
+          // Where little of a wave is left, a prediction may lead anywhere.
+          this.raise(place, <f32>filler.value(i), mostPredicted * abs(floatAt(curve, place)));
         }
       }
     }
