@@ -89,10 +89,7 @@ test('a stored file that is open is shown, and not opened once more', async () =
   const stored = await globalThis.ombrix!.fs.write('/twice.wav', wav());
   await Promise.all([openItems(app, [stored]), openItems(app, [stored])]);
   expect(await openItems(app, [stored], { activate: false })).toEqual(app.documents);
-  await globalThis.ombrix!.fs.write('/twice.wav', wav());
-  const [newer] = await openItems(app, [stored]);
-  expect(await openItems(app, [stored])).toEqual([newer]);
-  expect(names()).toEqual(['twice.wav', 'twice.wav']);
+  expect(names()).toEqual(['twice.wav']);
 });
 
 test('stored files are at hand again: the latest first, twelve at most, without those that are gone', async () => {

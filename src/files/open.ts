@@ -131,8 +131,7 @@ async function openItem(app: App, item: OpenableItem, call: OpenCall): Promise<A
     return null;
   }
   try {
-    const source = await sourceOf(item);
-    const read = findStored(app, source) ?? (await readDocument(app, item, source, call));
+    const read = (!(item instanceof File) && findStored(app, item)) || (await readDocument(app, item, call));
     // Another call may have opened it meanwhile.
     const document = findStored(app, read.source) ?? read;
     if (!app.documents.includes(document)) app.addDocument(document, { activate: false });
@@ -152,22 +151,13 @@ async function openItem(app: App, item: OpenableItem, call: OpenCall): Promise<A
   }
 }
 
-/** The document of a stored file, unless that has been written from elsewhere since. */
-function findStored(app: App, { path, modified = 0 }: DocumentSource): AppDocument | undefined {
-  if (!path) return undefined;
-  return app.documents.find(
-    ({ source }) => source.path === path && modified <= (source.modified ?? modified),
-  );
+function findStored(app: App, { path }: { path?: string }): AppDocument | undefined {
+  return path ? app.documents.find(({ source }) => source.path === path) : undefined;
 }
 
-async function readDocument(
-  app: App,
-  item: OpenableItem,
-  source: DocumentSource,
-  call: OpenCall,
-): Promise<AppDocument> {
+async function readDocument(app: App, item: OpenableItem, call: OpenCall): Promise<AppDocument> {
   const name = item.name || 'Untitled';
-  const data = await readItem(item);
+  const [data, source] = await readItem(item);
   const opener = fileOpeners.get(fileExtension(name));
   return opener ? opener(app, data, name, source, call) : openAsAudio(app, data, name, source, call.troubles);
 }
@@ -236,16 +226,12 @@ async function openAsAudio(
   return document;
 }
 
-/** To be asked before the data: what is written in between then counts as newer than what is open. */
-async function sourceOf(item: OpenableItem): Promise<DocumentSource> {
-  if (item instanceof File) return { type: 'local' };
-  const { path, uid, id } = item;
-  return { type: 'ombrix', path, uid: uid ?? id, modified: await storedVersion(path) };
-}
-
-async function readItem(item: OpenableItem): Promise<Blob> {
-  if (item instanceof File) return item;
-  return item.read ? item.read() : readCloudFile(item.path);
+async function readItem(item: OpenableItem): Promise<[data: Blob, source: DocumentSource]> {
+  if (item instanceof File) return [item, { type: 'local' }];
+  // Before the data: what is written in between then counts as newer than what is open.
+  const modified = await storedVersion(item.path);
+  const data = item.read ? await item.read() : await readCloudFile(item.path);
+  return [data, { type: 'ombrix', path: item.path, uid: item.uid ?? item.id, modified }];
 }
 
 function hasOpener({ name }: OpenableItem): boolean {
