@@ -5,6 +5,7 @@ import { Predictor } from './predictor';
 /** Samples on each side that tell how the sound goes on. */
 const context = 4096;
 const mostTaps = 512;
+const fewestTaps = 8;
 const fewestSamples = 24;
 /** Samples that tell how loud the sound is, and how many times what fades from it is raised at most. */
 const levelSpan = 1024;
@@ -59,10 +60,19 @@ export class Bridge {
 
   /** Goes on from the `known` samples of the context. */
   private extend(known: i32, count: i32): void {
+    // With many taps the way can lead far out before it comes back; with fewer it is plainer.
+    const limit = 1.5 * <f64>largestSize(this.context, known);
+    let taps = mostTaps;
+    while (this.extendWith(taps, known, count) > limit && taps > fewestTaps) taps >>= 2;
+    this.holdLevel(known, count);
+  }
+
+  /** Answers how far out it comes. */
+  private extendWith(most: i32, known: i32, count: i32): f64 {
     const predictor = this.predictor;
     predictor.restart();
     predictor.take(this.context, known);
-    predictor.learn(mostTaps);
+    predictor.learn(most);
     const taps = predictor.taps;
     const row = (<usize>taps) << 3;
     for (let i = 0; i < taps; i++) {
@@ -73,6 +83,7 @@ export class Bridge {
     }
     // The sum of four even chances is spread by the square root of 4/3.
     const strength = Math.sqrt(0.75 * predictor.errorPower);
+    let largest: f64 = 0;
     for (let i = 0; i < count; i++) {
       const tones = this.tones + ((<usize>i) << 3);
       const noise = this.noise + ((<usize>i) << 3);
@@ -93,8 +104,9 @@ export class Bridge {
       const chance = this.chance() + this.chance() + this.chance() + this.chance();
       store<f64>(tones + row, -toneSum);
       store<f64>(noise + row, strength * chance - hissSum);
+      largest = Math.max(largest, Math.abs(strength * chance - hissSum - toneSum));
     }
-    this.holdLevel(known, count);
+    return largest;
   }
 
   /** Voices and struck notes change too fast to ring on by themselves: what fades is raised to where the sound was. */
