@@ -136,8 +136,8 @@ class Declipper {
   }
 
   /**
-   * The least steep way into a run over a quarter to half of its length, but not downwards. A wave only gets flatter towards its
-   * top: where it came in less steeply before, a ripple makes it steep, which ends soon.
+   * The least steep way into a run over a quarter to half of its length, but not downwards. A wave only gets flatter
+   * towards its top: where it came in less steeply before, a ripple makes it steep, which ends soon.
    */
   private flattestWay(edge: i32, step: i32, length: i32, side: f32): f32 {
     const near = edge + step;
