@@ -1,3 +1,4 @@
+import { registerAnalysis } from './analysis/registration';
 import { App } from './core/app';
 import { registerWorkspaceCommands } from './core/dock/workspace-commands';
 import { registerHelp } from './core/help/commands';
@@ -26,6 +27,7 @@ export const bootRegistrations: readonly ((app: App) => void)[] = [
   registerEffects,
   registerFiles,
   registerRecording,
+  registerAnalysis,
   registerWorkspaceCommands,
   registerStatusFields,
   registerHelp,
