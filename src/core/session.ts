@@ -1,4 +1,4 @@
-import type { RackSlot } from '../effect-ui/rack/rack';
+import type { RackSlot } from '../effects/rack/rack';
 import type { App } from './app';
 import type { AppDocument, DocumentFacts, EditorView } from './documents/document';
 import type { TimelineState } from './documents/timeline-document';

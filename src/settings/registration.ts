@@ -2,7 +2,7 @@ import type { App } from '../core/app';
 import { markerPrefs } from '../core/documents/marker-prefs';
 import type { Prefs } from '../core/prefs';
 import { spokenSwitch } from '../core/setting-switch';
-import { rackOptions } from '../effect-ui/rack/rack-chain';
+import { rackOptions } from '../effects/rack/rack-chain';
 import { setResamplerSettings } from '../engine/resampler-settings';
 import { syncFiles } from './file-sync';
 import { exportSettings, importSettings } from './import-settings';

@@ -4,11 +4,11 @@ import { crossfadeEditBoundaries } from '../../audio/processing';
 import type { App } from '../../core/app';
 import { unlessCancelled } from '../../core/command';
 import { runWithProgress } from '../../core/ui/progress';
+import { activeRackSlots, padRackSlots, rackIsActive } from '../../effects/rack/rack';
+import { renderRack } from '../../effects/rack/render-rack';
 import { refuse, whatIsMissing } from '../apply-effect';
-import { activeRackSlots, padRackSlots, rackIsActive } from './rack';
 import { keepRackWithState } from './rack-history';
 import { getRack, setRack } from './rack-store';
-import { renderRack } from './render-rack';
 
 /** Applies the active file's rack as one step and empties it. False when there is nothing to apply, or it was cancelled. */
 export async function applyEffectsRack(app: App): Promise<boolean> {

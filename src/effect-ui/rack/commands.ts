@@ -1,8 +1,8 @@
 import { audioCommand, holdsStill } from '../../audio/audio-command';
 import { activeAudioDocument } from '../../audio/audio-document';
 import type { Command } from '../../core/command';
+import { createRack, rackIsActive } from '../../effects/rack/rack';
 import { applyEffectsRack } from './apply-rack';
-import { createRack, rackIsActive } from './rack';
 import { getRack, setRack } from './rack-store';
 
 /** Commands on the active file's Effects Rack. */

@@ -3,7 +3,7 @@ import { buildElement } from '../../core/ui/element';
 import { buildIconButton } from '../../core/ui/icon-button';
 import { openNameEntry } from '../../core/ui/name-entry';
 import { announce } from '../../core/ui/toast';
-import { createRack, type EffectsRack } from './rack';
+import { createRack, type EffectsRack } from '../../effects/rack/rack';
 import {
   defaultRackPreset,
   deleteRackPreset,

@@ -3,9 +3,6 @@ import { buildElement } from '../../core/ui/element';
 import type { MenuItem } from '../../core/ui/menu-items';
 import { announce } from '../../core/ui/toast';
 import type { EffectDefinition } from '../../effects/definition';
-import { getEffect, isRealtime } from '../../effects/registry';
-import { clamp } from '../../effects/values';
-import { effectChooserGroups } from '../effect-groups';
 import {
   createRackSlot,
   isSlotOn,
@@ -16,7 +13,10 @@ import {
   rackSlotCount,
   setRackSlot,
   toggleRackSlot,
-} from './rack';
+} from '../../effects/rack/rack';
+import { getEffect, isRealtime } from '../../effects/registry';
+import { clamp } from '../../effects/values';
+import { effectChooserGroups } from '../effect-groups';
 import './rack-editor.css';
 import { dragSlots } from './slot-drag';
 import { createSlotRow, slotName } from './slot-row';

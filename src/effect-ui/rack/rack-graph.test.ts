@@ -1,9 +1,9 @@
 import { expect, test } from 'vitest';
 import { builtModule } from '../../../tests/built-dsp';
+import { createRack, createRackSlot, type EffectsRack, toggleRackSlot } from '../../effects/rack/rack';
 import type { MixGraph } from '../../engine/mix/graph';
 import { makeChannel, makeClip, makeTrack } from '../../engine/mix/test-graph';
 import { TestPlayer } from '../../engine/threads/test-player';
-import { createRack, createRackSlot, type EffectsRack, toggleRackSlot } from './rack';
 import { addRackToGraph } from './rack-graph';
 
 const length = 90_000;

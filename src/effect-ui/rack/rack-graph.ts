@@ -1,9 +1,9 @@
 import { dbToGain } from '../../core/ui/decibels';
 import type { EffectDocument } from '../../effects/definition';
+import { type EffectsRack, rackIsActive } from '../../effects/rack/rack';
+import { rackChain } from '../../effects/rack/rack-chain';
 import { clamp } from '../../effects/values';
 import type { MixGraph } from '../../engine/mix/graph';
-import { type EffectsRack, rackIsActive } from './rack';
-import { rackChain } from './rack-chain';
 
 /**
  * Has an audio file heard through its rack. What is on the file's track already, such as an effect that is tried out,

@@ -1,8 +1,8 @@
 import type { AudioDocument } from '../../audio/audio-document';
 import type { AudioState } from '../../audio/state';
 import type { App } from '../../core/app';
+import type { EffectsRack } from '../../effects/rack/rack';
 import { followHistorySteps } from '../history-steps';
-import type { EffectsRack } from './rack';
 import { getRack, setRack } from './rack-store';
 
 /** The racks before and after one was applied, by the file's state there. */

@@ -2,7 +2,7 @@ import { createHotNumber } from '../../core/ui/controls/hot-number';
 import { createKnob } from '../../core/ui/controls/knob';
 import { formatDb } from '../../core/ui/decibels';
 import { buildElement } from '../../core/ui/element';
-import type { RackLevels } from './rack';
+import type { RackLevels } from '../../effects/rack/rack';
 
 interface LevelControl {
   readonly el: HTMLElement;

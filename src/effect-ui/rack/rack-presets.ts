@@ -10,7 +10,7 @@ import {
   padRackSlots,
   type RackLevels,
   type RackSlot,
-} from './rack';
+} from '../../effects/rack/rack';
 
 /** What a preset keeps of a rack: neither whether it is on nor what applying it changes. */
 export interface PresetRack extends RackLevels {

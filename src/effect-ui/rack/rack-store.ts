@@ -1,9 +1,9 @@
 import { type AudioDocument, activeAudioDocument } from '../../audio/audio-document';
 import type { App } from '../../core/app';
 import type { EffectValues } from '../../effects/params';
+import { createRack, createRackSlot, type EffectsRack, setRackSlot } from '../../effects/rack/rack';
 import { getEffect } from '../../effects/registry';
 import type { MixGraph } from '../../engine/mix/graph';
-import { createRack, createRackSlot, type EffectsRack, setRackSlot } from './rack';
 import { addRackToGraph } from './rack-graph';
 
 declare module '../../core/services' {

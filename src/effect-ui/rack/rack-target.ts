@@ -1,7 +1,7 @@
 import { type AudioDocument, activeAudioDocument } from '../../audio/audio-document';
 import type { App } from '../../core/app';
 import { activeSession } from '../../core/session';
-import type { EffectsRack, RackLevels, RackSlots } from './rack';
+import type { EffectsRack, RackLevels, RackSlots } from '../../effects/rack/rack';
 import { getRack, setRack } from './rack-store';
 import { type SessionTargetKind, sessionRackTarget } from './session-target';
 

@@ -4,9 +4,9 @@ import type { AudioDocument } from '../../audio/audio-document';
 import type { App } from '../../core/app';
 import type { PanelInstance } from '../../core/dock/panel';
 import type { SessionDocument } from '../../core/session';
+import { createRackSlot, type EffectsRack, padRackSlots, type RackSlots } from '../../effects/rack/rack';
 import { createChannel, createEditorApp, openAudio } from '../../waveform/commands/test-app';
 import { registerEffects } from '../registration';
-import { createRackSlot, type EffectsRack, padRackSlots, type RackSlots } from './rack';
 import { addEffectToRack, getRack, setRack } from './rack-store';
 
 let app: App;

@@ -1,6 +1,5 @@
 import { expect, test } from 'vitest';
 import { Prefs } from '../../core/prefs';
-import type { MixGraph } from '../../engine/mix/graph';
 import {
   createRack,
   createRackSlot,
@@ -10,8 +9,9 @@ import {
   type RackSlot,
   rackIsActive,
   toggleRackSlot,
-} from './rack';
-import { rackChain, rackOptions, rackTailLatency } from './rack-chain';
+} from '../../effects/rack/rack';
+import { rackChain, rackOptions, rackTailLatency } from '../../effects/rack/rack-chain';
+import type { MixGraph } from '../../engine/mix/graph';
 import { addRackToGraph } from './rack-graph';
 import {
   deleteRackPreset,

@@ -8,7 +8,7 @@ import {
   type SessionTrack,
   selectedTrack,
 } from '../../core/session';
-import { createRack, padRackSlots, type RackSlot } from './rack';
+import { createRack, padRackSlots, type RackSlot } from '../../effects/rack/rack';
 import type { RackTarget } from './rack-target';
 
 /** What of a session the Effects Rack shows. */

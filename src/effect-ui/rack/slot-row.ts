@@ -2,8 +2,8 @@ import { setPressed } from '../../core/shell/command-buttons';
 import { buildElement } from '../../core/ui/element';
 import { buildIconButton } from '../../core/ui/icon-button';
 import { createIcon } from '../../core/ui/icons';
+import { isSlotOn, type RackSlot } from '../../effects/rack/rack';
 import { getEffect } from '../../effects/registry';
-import { isSlotOn, type RackSlot } from './rack';
 
 export interface SlotRow {
   readonly el: HTMLLIElement;

@@ -2,12 +2,12 @@ import type { ChannelMask } from '../../audio/edits';
 import type { AudioState } from '../../audio/state';
 import { UserError } from '../../core/command';
 import { dbToGain } from '../../core/ui/decibels';
-import { applyChain } from '../../effects/apply/apply-chain';
-import type { RangeOptions } from '../../effects/apply/run-on-range';
-import { spliceRendered } from '../../effects/apply/splice';
-import type { EffectDocument } from '../../effects/definition';
-import { clamp } from '../../effects/values';
 import type { ChainHost } from '../../engine/mix/graph';
+import { applyChain } from '../apply/apply-chain';
+import type { RangeOptions } from '../apply/run-on-range';
+import { spliceRendered } from '../apply/splice';
+import type { EffectDocument } from '../definition';
+import { clamp } from '../values';
 import { type EffectsRack, rackIsActive } from './rack';
 import { gainFx, rackChain, rackTailLatency } from './rack-chain';
 

@@ -1,7 +1,7 @@
-import type { EffectDefinition } from '../../effects/definition';
-import type { EffectValues } from '../../effects/params';
-import { getEffect, isRealtime } from '../../effects/registry';
-import { normalizeValues } from '../../effects/values';
+import type { EffectDefinition } from '../definition';
+import type { EffectValues } from '../params';
+import { getEffect, isRealtime } from '../registry';
+import { normalizeValues } from '../values';
 
 export const rackSlotCount = 16;
 

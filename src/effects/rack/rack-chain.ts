@@ -1,9 +1,9 @@
-import { amplify } from '../../effects/catalogue/amplify';
-import { makeChainEntry } from '../../effects/chain-entry';
-import type { EffectDocument } from '../../effects/definition';
-import { effectLatency, effectTail } from '../../effects/registry';
-import { normalizeValues } from '../../effects/values';
 import type { ChainEntry } from '../../engine/mix/chain';
+import { amplify } from '../catalogue/amplify';
+import { makeChainEntry } from '../chain-entry';
+import type { EffectDocument } from '../definition';
+import { effectLatency, effectTail } from '../registry';
+import { normalizeValues } from '../values';
 import { activeRackSlots, type EffectsRack, isSlotOn, playableSlots, type RackSlots } from './rack';
 
 /** What all racks have in common; the settings keep this record in step. */
