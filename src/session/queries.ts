@@ -1,0 +1,121 @@
+import type { Clip, Envelope, SessionState, Track } from './records';
+
+export function clipEnd({ start, length }: Pick<Clip, 'start' | 'length'>): number {
+  return start + length;
+}
+
+const contentEnds = new WeakMap<SessionState, number>();
+
+/** Where the last clip or marker ends, which is the session's length. Worked out once for each state. */
+export function sessionContentEnd(state: SessionState): number {
+  let end = contentEnds.get(state);
+  if (end === undefined) {
+    end = 0;
+    for (const clip of state.clips) end = Math.max(end, clipEnd(clip));
+    for (const { start, duration } of state.markers) end = Math.max(end, start + duration);
+    contentEnds.set(state, end);
+  }
+  return end;
+}
+
+/** A track or the master. */
+export function findTrack(state: SessionState, id: string | null | undefined): Track | null {
+  return state.master.id === id ? state.master : (state.tracks.find((track) => track.id === id) ?? null);
+}
+
+export function findClip(state: SessionState, id: string | null | undefined): Clip | null {
+  return state.clips.find((clip) => clip.id === id) ?? null;
+}
+
+/** The tracks and, last, the master. */
+export function allTracks({ tracks, master }: SessionState): Track[] {
+  return [...tracks, master];
+}
+
+/** The rows that hold clips. */
+export function audioTracks({ tracks }: Pick<SessionState, 'tracks'>): Track[] {
+  return tracks.filter(({ type }) => type === 'audio');
+}
+
+const clipsByTrack = new WeakMap<readonly Clip[], ReadonlyMap<string, readonly Clip[]>>();
+
+/** The clips of a track by their start. Worked out once for each list of clips. */
+export function trackClips({ clips }: Pick<SessionState, 'clips'>, trackId: string): readonly Clip[] {
+  let byTrack = clipsByTrack.get(clips);
+  if (!byTrack) {
+    const lists = new Map<string, Clip[]>();
+    for (const clip of clips) {
+      const list = lists.get(clip.trackId);
+      if (list) list.push(clip);
+      else lists.set(clip.trackId, [clip]);
+    }
+    for (const list of lists.values()) list.sort((a, b) => a.start - b.start);
+    clipsByTrack.set(clips, (byTrack = lists));
+  }
+  return byTrack.get(trackId) ?? [];
+}
+
+/** The clips and, behind them, all that share a group with one of them. */
+export function expandGroups({ clips }: Pick<SessionState, 'clips'>, ids: Iterable<string>): string[] {
+  const expanded = new Set(ids);
+  const groups = new Set<string>();
+  for (const { id, groupId } of clips) if (groupId && expanded.has(id)) groups.add(groupId);
+  if (groups.size > 0) {
+    for (const { id, groupId } of clips) if (groupId && groups.has(groupId)) expanded.add(id);
+  }
+  return [...expanded];
+}
+
+export function clipsInRange(
+  { clips }: Pick<SessionState, 'clips'>,
+  start: number,
+  end: number,
+  trackIds?: Iterable<string>,
+): Clip[] {
+  const tracks = trackIds && new Set(trackIds);
+  return clips.filter(
+    (clip) => clip.start < end && clipEnd(clip) > start && (!tracks || tracks.has(clip.trackId)),
+  );
+}
+
+/** With "start", the clips that start before the frame, else those that end behind it, in the order of their starts. */
+export function clipsBeforeOrAfter(
+  { clips }: Pick<SessionState, 'clips'>,
+  frame: number,
+  side: 'start' | 'end',
+  trackId?: string,
+): Clip[] {
+  return clips
+    .filter((clip) => (side === 'start' ? clip.start < frame : clipEnd(clip) > frame))
+    .filter((clip) => !trackId || clip.trackId === trackId)
+    .sort((a, b) => a.start - b.start);
+}
+
+const stackOrders = new WeakMap<readonly Clip[], ReadonlyMap<string, number>>();
+
+/** A rank for each clip: where two overlap, the higher one lies on top. */
+export function clipStackOrder({ clips }: Pick<SessionState, 'clips'>): ReadonlyMap<string, number> {
+  let order = stackOrders.get(clips);
+  if (!order) {
+    order = new Map(clips.map(({ id, z }, index) => [id, z * 1_000_000 + index]));
+    stackOrders.set(clips, order);
+  }
+  return order;
+}
+
+/** On the straight line between two points, and level before the first and behind the last one. */
+export function envelopeValueAt(points: Envelope, t: number, none = 0): number {
+  if (points.length === 0) return none;
+  const last = points[points.length - 1];
+  if (t <= points[0].t) return points[0].v;
+  if (t >= last.t) return last.v;
+  let low = 0;
+  let high = points.length - 1;
+  while (high - low > 1) {
+    const middle = (low + high) >> 1;
+    if (points[middle].t <= t) low = middle;
+    else high = middle;
+  }
+  const [a, b] = [points[low], points[high]];
+  return a.v + ((b.v - a.v) * (t - a.t)) / (b.t - a.t || 1);
+}

@@ -1,0 +1,42 @@
+import { expect, test } from 'vitest';
+import { envelopeValueAt, expandGroups, trackClips } from './queries';
+import { createClip, createSessionState, createTrack } from './records';
+
+const clip = { trackId: 't', sourceId: 's' };
+
+test('clips lie on whole frames and are never empty', () => {
+  const { start, offset, length } = createClip({ ...clip, start: -5.4, length: 0 });
+  expect([start, offset, length]).toEqual([0, 0, 1]);
+  expect(createClip({ ...clip, length: 10.6 }).length).toBe(11);
+});
+
+test('a template routes its tracks by the names of its buses', () => {
+  const bus = { type: 'bus', name: 'Voices' } as const;
+  const template = [{ name: 'Host', output: 'Voices' }, { name: 'Guest', output: 'Nowhere' }, bus];
+  const { tracks } = createSessionState({ template });
+  expect(tracks.map(({ output }) => output)).toEqual([tracks[2].id, 'master', 'master']);
+});
+
+test('the master has neither an output nor sends', () => {
+  const { output, sends } = createTrack({ type: 'master', output: 'master', sends: [{} as never] });
+  expect([output, sends]).toEqual([null, []]);
+});
+
+test('an envelope is level outside its points and straight between them', () => {
+  const points = [
+    { t: 0, v: -6 },
+    { t: 100, v: 0 },
+  ];
+  expect([-1, 50, 200].map((t) => envelopeValueAt(points, t))).toEqual([-6, -3, 0]);
+  expect(envelopeValueAt([], 5, 1)).toBe(1);
+});
+
+test('groups and tracks are found in the order of the clips', () => {
+  const clips = [
+    createClip({ ...clip, id: 'a', start: 20, length: 5, groupId: 'g' }),
+    createClip({ ...clip, id: 'b', start: 10, length: 5 }),
+    createClip({ ...clip, id: 'c', start: 10, length: 5, groupId: 'g' }),
+  ];
+  expect(expandGroups({ clips }, ['b', 'c'])).toEqual(['b', 'c', 'a']);
+  expect(trackClips({ clips }, 't').map(({ id }) => id)).toEqual(['b', 'c', 'a']);
+});

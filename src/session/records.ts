@@ -1,0 +1,354 @@
+import type { TimelineState } from '../core/documents/timeline-document';
+import type { EffectValues } from '../effects/params';
+import type { RackSlot, RackSlots } from '../effects/rack/rack';
+import type { SurroundSettings } from '../engine/mix/graph';
+import type { SoundAssistantSettings } from './assistant/settings';
+
+/**
+ * All that a session holds but its audio. An edit makes a new state and shares every track, clip and list that it
+ * leaves alone: picture, sound and file all tell by that what has changed. Positions are whole frames.
+ */
+export interface SessionState extends TimelineState {
+  readonly bitDepth: number;
+  /** In beats a minute. */
+  readonly tempo: number;
+  readonly beatsPerBar: number;
+  readonly metronome: boolean;
+  readonly metronomeSound?: string;
+  /** Overlapping clips crossfade unless one of their edges says otherwise. */
+  readonly autoCrossfade: boolean;
+  /** Audio tracks and buses, from top to bottom. */
+  readonly tracks: readonly Track[];
+  readonly master: Track;
+  /** Of two clips at one level, the later one lies on top. */
+  readonly clips: readonly Clip[];
+  /** Under the keys "1" to "9". */
+  readonly visibilityPresets?: VisibilityPresets;
+  readonly video?: VideoClip;
+}
+
+export type VisibilityPresets = Readonly<Record<string, VisibilityPreset>>;
+
+export interface VisibilityPreset {
+  /** Ids of tracks. */
+  readonly hidden: readonly string[];
+}
+
+export type TrackType = 'audio' | 'bus' | 'master';
+
+/** 6 is 5.1: L, R, C, LFE, Ls, Rs. */
+export type TrackChannels = 1 | 2 | 6;
+
+/** What a track's automation can move. Volumes are in dB, pans run from -100 for the left to 100. */
+export type TrackLevel = 'volume' | 'pan';
+
+export interface Track {
+  readonly id: string;
+  readonly type: TrackType;
+  readonly name: string;
+  /** "#" and six hex digits. */
+  readonly color: string;
+  readonly channels: TrackChannels;
+  /** In dB; `silentVolume` and below is silence. */
+  readonly volume: number;
+  /** -100 to 100. */
+  readonly pan: number;
+  readonly mute: boolean;
+  readonly solo: boolean;
+  readonly arm: boolean;
+  readonly monitor: boolean;
+  readonly input: string;
+  /** "master" or a bus. Null for the master itself. */
+  readonly output: string | null;
+  readonly fx: RackSlots;
+  readonly fxPower: boolean;
+  /** In dB, before and behind the effects. */
+  readonly fxIn: number;
+  readonly fxOut: number;
+  /** Share of the effects, 0 to 1. */
+  readonly fxMix: number;
+  readonly invert: boolean;
+  readonly mode: AutomationMode;
+  /** In frames of the session. */
+  readonly automation: Readonly<Record<TrackLevel, Envelope>>;
+  readonly showAutomation: boolean;
+  readonly autoParam: TrackLevel;
+  /** In pixels, before the vertical zoom. */
+  readonly height: number;
+  readonly minimized: boolean;
+  readonly hidden: boolean;
+  /** At most `sendCount` of them. */
+  readonly sends: readonly TrackSend[];
+  /** Values of the parametric equalizer. */
+  readonly eq: { readonly on: boolean; readonly values: EffectValues };
+  /** How the track is placed in a 5.1 mix. */
+  readonly surround: Readonly<SurroundSettings> | null;
+}
+
+export interface TrackSend {
+  readonly id: string;
+  /** A bus. */
+  readonly target: string | null;
+  readonly level: number;
+  readonly pan: number;
+  /** Taken before the fader. */
+  readonly pre: boolean;
+  readonly on: boolean;
+}
+
+/** A window onto a source of the pool, placed on a track. */
+export interface Clip {
+  readonly id: string;
+  readonly trackId: string;
+  readonly sourceId: string;
+  readonly name: string;
+  /** Null: the track's. */
+  readonly color: string | null;
+  readonly start: number;
+  /** The source frame that plays at `start`. */
+  readonly offset: number;
+  readonly length: number;
+  /** In dB. */
+  readonly gain: number;
+  readonly fadeIn: ClipFade;
+  readonly fadeOut: ClipFade;
+  /** Whether the clip that it takes over from fades out with the same curve. */
+  readonly crossfade: 'symmetric' | 'asymmetric';
+  /** Both in frames from the clip's first one. */
+  readonly volumeEnv: Envelope;
+  readonly panEnv: Envelope;
+  readonly mute: boolean;
+  /** Keeps its place, its edges and what it plays. */
+  readonly locked: boolean;
+  readonly loop: boolean;
+  readonly groupId: string | null;
+  /** Higher clips hide lower ones where they overlap. */
+  readonly z: number;
+  readonly fx: readonly RackSlot[];
+  readonly soundAssistant: SoundAssistantSettings | null;
+  readonly stretch: ClipStretch | null;
+  readonly remix: ClipRemix | null;
+}
+
+export interface ClipFade {
+  readonly length: number;
+  readonly curve: number;
+  /** On an overlap: true asks for a crossfade, false refuses it. Absent: as the session does. */
+  readonly xf?: boolean;
+}
+
+export interface EnvelopePoint {
+  readonly t: number;
+  readonly v: number;
+}
+
+/** Sorted by `t`. */
+export type Envelope = readonly EnvelopePoint[];
+
+/** How a clip is stretched, and the source that it was made from. */
+export interface ClipStretch {
+  readonly mode: 'off' | 'realtime' | 'rendered';
+  /** Of the new length to the old one. */
+  readonly ratio: number;
+  readonly semitones: number;
+  readonly formants: boolean;
+  readonly sourceId: string;
+}
+
+/** How a clip's music was put together anew, and from what. */
+export interface ClipRemix {
+  readonly sourceId: string;
+  readonly offset: number;
+  readonly length: number;
+  /** In frames. */
+  readonly target: number;
+  readonly edit: number;
+  readonly balance: number;
+  readonly maxJump: number;
+  /** Of the joins, in frames. */
+  readonly xfade: number;
+  readonly bpm: number | null;
+  readonly segments: readonly (readonly [from: number, to: number])[];
+}
+
+export interface VideoClip {
+  readonly id: string;
+  readonly sourceId: string;
+  readonly name: string;
+  readonly start: number;
+  readonly offset: number;
+  readonly length: number;
+  readonly locked: boolean;
+}
+
+/** In dB. This and all below is silence. */
+export const silentVolume = -96;
+
+export const sendCount = 8;
+
+export const trackColors: readonly string[] = [
+  '#3fb68b',
+  '#4a90d9',
+  '#d9a23f',
+  '#c4584f',
+  '#9a6fd1',
+  '#3fb2c4',
+  '#d16fa8',
+  '#8bbf4a',
+  '#d97a3f',
+  '#6f7fd1',
+  '#b5b54a',
+  '#7a8a99',
+];
+
+const masterColor = '#7a8a99';
+
+export const automationModes = [
+  { id: 'off', label: 'Off' },
+  { id: 'read', label: 'Read' },
+  { id: 'write', label: 'Write' },
+  { id: 'latch', label: 'Latch' },
+  { id: 'touch', label: 'Touch' },
+] as const;
+
+export type AutomationMode = (typeof automationModes)[number]['id'];
+
+/** The curves with a name. Any other number is a curve, too. */
+export const fadeCurves = { linear: 0, log: 0.5, cosine: 2 } as const;
+
+let lastId = 0;
+
+/** A name that is unique in this program and, for all practical ends, among sessions. Nothing reads its parts. */
+export function newId(prefix: string): string {
+  const random = Math.floor(Math.random() * 36 ** 3).toString(36);
+  return `${prefix}${(++lastId).toString(36)}${random.padStart(3, '0')}`;
+}
+
+/** Fills in what a track lacks. */
+export function createTrack(given: Partial<Track>): Track {
+  const type = given.type ?? 'audio';
+  const isMaster = type === 'master';
+  const { automation = { volume: [], pan: [] }, eq = { on: false, values: {} } } = given;
+  return {
+    color: trackColors[0],
+    channels: 2,
+    volume: 0,
+    pan: 0,
+    mute: false,
+    solo: false,
+    arm: false,
+    monitor: false,
+    input: 'none',
+    fx: [],
+    fxPower: true,
+    fxIn: 0,
+    fxOut: 0,
+    fxMix: 1,
+    invert: false,
+    mode: 'read',
+    showAutomation: false,
+    autoParam: 'volume',
+    height: 124,
+    minimized: false,
+    hidden: false,
+    surround: null,
+    ...given,
+    id: given.id ?? newId(isMaster ? 'm' : 't'),
+    type,
+    name: given.name || { audio: 'Track', bus: 'Bus', master: 'Mix' }[type],
+    output: isMaster ? null : (given.output ?? 'master'),
+    sends: isMaster ? [] : (given.sends ?? []).slice(0, sendCount).map(createTrackSend),
+    automation,
+    eq,
+  };
+}
+
+/** Fills in what a send lacks. */
+export function createTrackSend(given: Partial<TrackSend> = {}): TrackSend {
+  return { target: null, level: 0, pan: 0, pre: false, on: true, ...given, id: given.id ?? newId('s') };
+}
+
+/** What `createClip` completes. */
+export type ClipSeed = Partial<Omit<Clip, 'fadeIn' | 'fadeOut' | 'fx'>> &
+  Pick<Clip, 'trackId' | 'sourceId' | 'length'> & {
+    fadeIn?: Partial<ClipFade>;
+    fadeOut?: Partial<ClipFade>;
+    fx?: RackSlots;
+  };
+
+/** Fills in what a clip lacks, and puts it on whole frames. */
+export function createClip(given: ClipSeed): Clip {
+  const { remix } = given;
+  return {
+    name: 'Clip',
+    color: null,
+    gain: 0,
+    crossfade: 'symmetric',
+    volumeEnv: [],
+    panEnv: [],
+    mute: false,
+    locked: false,
+    loop: false,
+    groupId: null,
+    z: 0,
+    soundAssistant: null,
+    stretch: null,
+    ...given,
+    id: given.id ?? newId('c'),
+    start: Math.max(0, Math.round(given.start ?? 0)),
+    offset: Math.max(0, Math.round(given.offset ?? 0)),
+    length: Math.max(1, Math.round(given.length)),
+    fadeIn: { length: 0, curve: 0, ...given.fadeIn },
+    fadeOut: { length: 0, curve: 0, ...given.fadeOut },
+    fx: (given.fx ?? []).filter((slot) => slot !== null),
+    remix: remix && remix.segments.length > 0 ? remix : null,
+  };
+}
+
+export interface NewSession {
+  sampleRate?: number;
+  bitDepth?: number;
+  /** How many audio tracks it begins with. */
+  tracks?: number;
+  /** The tracks it begins with. They may name buses as their outputs. */
+  template?: readonly Partial<Track>[];
+  autoCrossfade?: boolean;
+  masterChannels?: number;
+}
+
+export function createSessionState({
+  sampleRate = 48000,
+  bitDepth = 32,
+  tracks: count = 6,
+  template,
+  autoCrossfade = true,
+  masterChannels = 2,
+}: NewSession = {}): SessionState {
+  const seeds = template ?? Array.from({ length: count }, (_, index) => ({ name: `Track ${index + 1}` }));
+  const tracks = seeds.map((seed, index) =>
+    createTrack({ color: trackColors[index % trackColors.length], ...seed }),
+  );
+  return {
+    sampleRate,
+    bitDepth,
+    tempo: 120,
+    beatsPerBar: 4,
+    metronome: false,
+    autoCrossfade,
+    tracks: tracks.map((track) => ({ ...track, output: findOutput(tracks, track) })),
+    master: createTrack({
+      type: 'master',
+      color: masterColor,
+      channels: masterChannels === 1 || masterChannels === 6 ? masterChannels : 2,
+    }),
+    clips: [],
+    markers: [],
+  };
+}
+
+/** A template names its buses, since ids are made anew for each session. */
+function findOutput(tracks: readonly Track[], { output }: Track): string {
+  const isBus = ({ type, name }: Track) => type === 'bus' && name === output;
+  const target = tracks.find(({ id }) => id === output) ?? tracks.find(isBus);
+  return target?.id ?? 'master';
+}
