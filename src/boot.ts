@@ -12,6 +12,7 @@ import { AudioEngine } from './engine/engine';
 import { registerFiles } from './files/registration';
 import { ombrixSdk } from './files/sdk';
 import { registerControlSurface } from './multitrack/control-surface/registration';
+import { registerMultitrack } from './multitrack/registration';
 import { registerRecording } from './recording/registration';
 import { registerSettings } from './settings/registration';
 import { registerTimeline } from './timeline/registration';
@@ -25,6 +26,7 @@ export const bootRegistrations: readonly ((app: App) => void)[] = [
   registerEditor,
   registerSpectral,
   registerEffects,
+  registerMultitrack,
   registerFiles,
   registerRecording,
   registerAnalysis,

@@ -1,4 +1,4 @@
-import { changedMeanwhile, type EditPlacement } from '../core/documents/timeline-document';
+import type { EditPlacement } from '../core/documents/timeline-document';
 import type { Checkpoint } from '../core/pacing';
 import { runInSlices } from '../core/ui/progress';
 import type { AudioDocument } from './audio-document';
@@ -17,9 +17,7 @@ export async function applyLongEdit(
 ): Promise<boolean> {
   const { state } = document;
   const edited = await runInSlices(label, (checkpoint) => edit(state, checkpoint));
-  if (!edited) return false;
-  if (document.state !== state) throw changedMeanwhile(label);
-  return document.apply(label, edited, placement);
+  return edited ? document.applyTo(state, label, edited, placement) : false;
 }
 
 /** Processes a range of the enabled channels as one step, with `smooth` frames of crossfade at its edges. */

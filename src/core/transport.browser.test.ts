@@ -2,12 +2,12 @@ import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { AudioDocument } from '../audio/audio-document';
 import { deleteRange } from '../audio/edits';
 import { AudioEngine } from '../engine/engine';
+import { sessionLoopEnd } from '../multitrack/session-kind';
 import { buildFileGraph } from '../waveform/file-graph';
 import { App } from './app';
 import type { AppDocument } from './documents/document';
 import { createMarker } from './documents/markers';
 import { Prefs } from './prefs';
-import { sessionLoopEnd } from './session';
 
 const rate = 48000;
 let app: App;

@@ -6,6 +6,8 @@ import type { AppDocument, PlaybackGraph } from './documents/document';
 const scrubThrottleMs = 45;
 const scrubSnippetSeconds = 0.07;
 const scrubStopMs = 160;
+/** How late a move of a live control may be heard. */
+const longestLiveDelayMs = 40;
 
 export interface PlayOptions {
   from?: number;
@@ -27,6 +29,7 @@ export class Transport {
   #playback: PlaybackGraph | null = null;
   /** The document has changed since. */
   #outdated = false;
+  #nextFrame: ReturnType<typeof setTimeout> | undefined;
   /** Whose end the playback that runs stops at. Null: an end of its own. */
   #endOf: 'document' | 'selection' | null = null;
   /** The document's, when loop and end were last fitted to it. */
@@ -77,6 +80,22 @@ export class Transport {
     if (playback === this.#playback) return;
     this.#playback = playback;
     engine.setGraph(playback.graph, playback.sources);
+  }
+
+  /**
+   * The same at the next display frame, for what changes with every move of a hand. Out of sight there are no frames,
+   * and a controller's faders move there, too.
+   */
+  syncNextFrame(): void {
+    if (this.#nextFrame !== undefined) return;
+    const sync = () => {
+      cancelAnimationFrame(frame);
+      clearTimeout(this.#nextFrame);
+      this.#nextFrame = undefined;
+      this.syncGraph();
+    };
+    const frame = requestAnimationFrame(sync);
+    this.#nextFrame = setTimeout(sync, longestLiveDelayMs);
   }
 
   /** Where a loop over the whole document ends. */
@@ -208,6 +227,7 @@ export class Transport {
       if (engine.playing && document.sampleRate !== this.#playback?.graph.rate) this.stop();
       this.#syncSoon();
     }
+    if (kind === 'automation') this.syncNextFrame();
     if (kind !== 'selection') return;
     const { start, end } = document.selection;
     if (engine.playing && engine.loop && end > start) engine.setLoop({ start, end });

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import type { AppDocument } from '../core/documents/document';
-import type { SessionDocument } from '../core/session';
+import type { SessionDocument } from '../session/document';
 import { sessionOnlyMedia, unusedMediaDocuments } from './session-media';
 
 const audio = (id: string) => ({ kind: 'audio', id }) as AppDocument;

@@ -1,7 +1,8 @@
 import type { App } from '../core/app';
 import type { Command } from '../core/command';
 import type { AppDocument } from '../core/documents/document';
-import { activeSession, isSession, type SessionDocument } from '../core/session';
+import { activeSession, isSession } from '../core/session';
+import type { SessionDocument } from '../session/document';
 
 /** Commands that close the audio files which sessions do, or do not, play. */
 export const sessionMediaCommands: Command[] = [

@@ -1,7 +1,6 @@
 import { expect, test } from 'vitest';
 import { AudioDocument } from '../audio/audio-document';
-import type { AppDocument } from '../core/documents/document';
-import { sessionFacts } from '../core/session';
+import { SessionDocument } from '../session/document';
 import { type FileColumnId, filterFileList } from './file-list';
 
 const audio = (name: string, format = 'wav', channels = 2) => {
@@ -9,7 +8,7 @@ const audio = (name: string, format = 'wav', channels = 2) => {
   document.info.format = format;
   return document;
 };
-const session = { name: 'S', facts: sessionFacts } as AppDocument;
+const session = new SessionDocument({ name: 'S' });
 const documents = [session, audio('a', 'wav', 1), audio('B', 'aiff'), audio('C', 'wav')];
 
 test.each<[FileColumnId | null, string, string]>([

@@ -38,9 +38,14 @@ export function audioTracks({ tracks }: Pick<SessionState, 'tracks'>): Track[] {
 }
 
 const clipsByTrack = new WeakMap<readonly Clip[], ReadonlyMap<string, readonly Clip[]>>();
+/** The latest list that begins with a clip. */
+const listsByFirst = new WeakMap<Clip, readonly Clip[]>();
 
-/** The clips of a track by their start. Worked out once for each list of clips. */
-export function trackClips({ clips }: Pick<SessionState, 'clips'>, trackId: string): readonly Clip[] {
+/**
+ * The clips of a track in the session's order. It stays the same object as long as they do, also when other tracks
+ * change, so what is made from the clips of a track can be kept by it.
+ */
+export function clipsOnTrack({ clips }: Pick<SessionState, 'clips'>, trackId: string): readonly Clip[] {
   let byTrack = clipsByTrack.get(clips);
   if (!byTrack) {
     const lists = new Map<string, Clip[]>();
@@ -49,10 +54,28 @@ export function trackClips({ clips }: Pick<SessionState, 'clips'>, trackId: stri
       if (list) list.push(clip);
       else lists.set(clip.trackId, [clip]);
     }
-    for (const list of lists.values()) list.sort((a, b) => a.start - b.start);
-    clipsByTrack.set(clips, (byTrack = lists));
+    clipsByTrack.set(clips, (byTrack = new Map([...lists].map(([id, list]) => [id, knownList(list)]))));
   }
-  return byTrack.get(trackId) ?? [];
+  return byTrack.get(trackId) ?? noClips;
+}
+
+const noClips: readonly Clip[] = [];
+
+function knownList(list: readonly Clip[]): readonly Clip[] {
+  const known = listsByFirst.get(list[0]);
+  if (known?.length === list.length && known.every((clip, index) => clip === list[index])) return known;
+  listsByFirst.set(list[0], list);
+  return list;
+}
+
+const sortedClips = new WeakMap<readonly Clip[], readonly Clip[]>();
+
+/** The clips of a track by their start. Worked out once for each list of them. */
+export function trackClips(state: Pick<SessionState, 'clips'>, trackId: string): readonly Clip[] {
+  const list = clipsOnTrack(state, trackId);
+  let sorted = sortedClips.get(list);
+  if (!sorted) sortedClips.set(list, (sorted = list.toSorted((a, b) => a.start - b.start)));
+  return sorted;
 }
 
 /** The clips and, behind them, all that share a group with one of them. */

@@ -2,9 +2,9 @@ import { AudioDocument } from '../audio/audio-document';
 import { historyBytes, trimHistory } from '../audio/history-memory';
 import type { App } from '../core/app';
 import type { AppDocument } from '../core/documents/document';
-import type { SessionDocument } from '../core/session';
 import { formatFileSize } from '../core/ui/byte-size';
 import { debounce } from '../core/ui/element';
+import type { SessionDocument } from '../session/document';
 
 /** The part of the device's memory that steps to undo may take. */
 const historyShare = 0.25;

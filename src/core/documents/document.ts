@@ -7,7 +7,7 @@ import type { IconName } from '../ui/icons';
 import type { History } from './history';
 import type { Marker } from './markers';
 
-/** What changed in a document. Session documents add kinds of their own. */
+/** What changed in a document. */
 export interface DocumentChange {
   kind:
     | 'edit'
@@ -18,12 +18,21 @@ export interface DocumentChange {
     | 'rename'
     | 'saved'
     | 'graph'
+    /** Another state is shown while a gesture goes on; nothing is recorded. */
+    | 'preview'
+    /** The live controls of a session's tracks have moved. */
+    | 'automation'
     | 'clip-selection'
     /** What the restoration effects have learned about an audio file. */
     | 'noisePrint'
     | 'soundModel';
   /** The history step's name, with kind "edit". */
   label?: string;
+  /**
+   * With "edit" and "history": the state that was current until then. What is the same object in both has not changed,
+   * so views, graphs and followers touch only what differs.
+   */
+  before?: unknown;
 }
 
 export interface DocumentEvents {

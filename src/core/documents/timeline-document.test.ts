@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { UserError } from '../command';
-import { sessionFacts } from '../session';
+import type { DocumentFacts } from './document';
 import { TimelineDocument, type TimelineState } from './timeline-document';
 
 interface Reel extends TimelineState {
@@ -10,7 +10,7 @@ interface Reel extends TimelineState {
 class ReelDocument extends TimelineDocument<Reel> {
   readonly id = 'r1';
   readonly kind = 'reel';
-  readonly facts = sessionFacts;
+  readonly facts = {} as DocumentFacts;
   get length() {
     return this.state.takes.length * 1000;
   }

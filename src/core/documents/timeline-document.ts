@@ -62,7 +62,10 @@ export interface TimelineDocumentOptions<State> {
  * A document over time: its steps, markers, selection, cursor and view. Audio files and sessions extend it with
  * what their states hold. Positions are whole frames; only the view may begin and end between two.
  */
-export abstract class TimelineDocument<State extends TimelineState>
+export abstract class TimelineDocument<
+    State extends TimelineState,
+    Placement extends EditPlacement = EditPlacement,
+  >
   extends Emitter<DocumentEvents>
   implements AppDocument
 {
@@ -79,6 +82,8 @@ export abstract class TimelineDocument<State extends TimelineState>
   cursor = 0;
   /** Whether the view shows all there is. It goes on doing so when that becomes longer or shorter. */
   #showsAll = true;
+  /** What the last change was told with. */
+  #announced: State;
   /** Every edit passes them in this order before it is recorded. */
   readonly filters: EditFilter<State>[] = [];
 
@@ -88,10 +93,13 @@ export abstract class TimelineDocument<State extends TimelineState>
     this.source = source;
     this.history = new History(state, { label: firstStep });
     this.savedState = state;
+    this.#announced = state;
     this.setView(0, Number.POSITIVE_INFINITY, { silent: true });
     this.history.on('change', () => {
+      const before = this.#announced;
+      this.#announced = this.state;
       this.followState();
-      this.emit('change', { kind: 'history' });
+      this.emit('change', { kind: 'history', before });
     });
   }
 
@@ -138,7 +146,7 @@ export abstract class TimelineDocument<State extends TimelineState>
    * Records an edit as a step, as far as the filters let it through. False when there is nothing to record. The
    * answer is a promise only where a filter takes its time; what is edited meanwhile is never overwritten.
    */
-  apply(label: string, state: State, placement?: EditPlacement): boolean | Promise<boolean> {
+  apply(label: string, state: State, placement?: Placement): boolean | Promise<boolean> {
     const before = this.state;
     const filtered = this.filters.reduce<State | null | Promise<State | null>>(
       (proposed, filter) =>
@@ -154,8 +162,17 @@ export abstract class TimelineDocument<State extends TimelineState>
     });
   }
 
+  /**
+   * Records what was worked out from `before`, which may have taken a while. Fails when the document has moved on since:
+   * what reached it meanwhile is never overwritten.
+   */
+  applyTo(before: State, label: string, state: State, placement?: Placement): boolean | Promise<boolean> {
+    if (this.state !== before) throw changedMeanwhile(label);
+    return this.apply(label, state, placement);
+  }
+
   /** Records a step past the filters: sound that comes in, and edits that are confined already. */
-  record(label: string, state: State, placement: EditPlacement = {}): boolean {
+  record(label: string, state: State, placement?: Placement): boolean {
     const before = this.state;
     if (state === before) return false;
     if (!markerPrefs.undo && onlyMarkersChanged(before, state)) {
@@ -164,7 +181,7 @@ export abstract class TimelineDocument<State extends TimelineState>
       this.addStep(label, state, placement);
     }
     this.place(placement);
-    this.emit('change', { kind: 'edit', label });
+    this.emit('change', { kind: 'edit', label, before });
     return true;
   }
 
@@ -227,12 +244,12 @@ export abstract class TimelineDocument<State extends TimelineState>
     this.clampView();
   }
 
-  protected addStep(label: string, state: State, _placement: EditPlacement): void {
+  protected addStep(label: string, state: State, _placement?: Placement): void {
     this.history.push(label, state);
   }
 
   /** Leaves selection and cursor where the edit wants them, silently: the edit's own event follows. */
-  protected place({ selection, cursor }: EditPlacement): void {
+  protected place({ selection, cursor }: EditPlacement = {}): void {
     if (selection) this.setSelection(selection.start, selection.end, { ...selection, silent: true });
     if (cursor !== undefined) this.setCursor(cursor, { silent: true });
   }

@@ -2,9 +2,9 @@ import { beforeEach, expect, test, vi } from 'vitest';
 import { userEvent } from 'vitest/browser';
 import '../../styles/base.css';
 import { AudioEngine } from '../../engine/engine';
+import type { SessionDocument } from '../../session/document';
 import { App } from '../app';
 import { Prefs } from '../prefs';
-import type { SessionDocument } from '../session';
 import { createTracksPanel } from './tracks-panel';
 
 const run = vi.fn();

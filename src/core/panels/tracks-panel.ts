@@ -1,6 +1,8 @@
+import type { SessionDocument } from '../../session/document';
+import type { Track } from '../../session/records';
 import type { App } from '../app';
 import type { PanelInstance } from '../dock/panel';
-import { activeSession, isSession, type SessionDocument, type SessionTrack } from '../session';
+import { activeSession, isSession } from '../session';
 import { buildElement } from '../ui/element';
 import { redrawWhileShown } from '../ui/frames';
 import { buildIconButton } from '../ui/icon-button';
@@ -71,7 +73,7 @@ export function createTracksPanel(app: App): PanelInstance {
     );
   }
 
-  function showSelected(id: string, focus: boolean): void {
+  function showSelected(id: string | null, focus: boolean): void {
     const rows = [...list.querySelectorAll<HTMLElement>('[role=option]')];
     const current = rows.find((row) => row.dataset.id === id) ?? rows[0];
     for (const row of rows) {
@@ -81,7 +83,7 @@ export function createTracksPanel(app: App): PanelInstance {
     if (focus) current?.focus();
   }
 
-  function createRow(session: SessionDocument, track: SessionTrack): HTMLElement {
+  function createRow(session: SessionDocument, track: Track): HTMLElement {
     const { id, name, hidden, type, color } = track;
     const toggle = () => app.commands.run('mt.toggleTrackVisibility', { id });
     const eye = buildIconButton(hidden ? 'eye-off' : 'eye', `${hidden ? 'Show' : 'Hide'} ${name}`, {

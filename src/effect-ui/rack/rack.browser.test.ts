@@ -3,8 +3,9 @@ import { page, userEvent } from 'vitest/browser';
 import type { AudioDocument } from '../../audio/audio-document';
 import type { App } from '../../core/app';
 import type { PanelInstance } from '../../core/dock/panel';
-import type { SessionDocument } from '../../core/session';
 import { createRackSlot, type EffectsRack, padRackSlots, type RackSlots } from '../../effects/rack/rack';
+import { SessionDocument } from '../../session/document';
+import { createClip } from '../../session/records';
 import { createChannel, createEditorApp, openAudio } from '../../waveform/commands/test-app';
 import { registerEffects } from '../registration';
 import { addEffectToRack, getRack, setRack } from './rack-store';
@@ -195,38 +196,17 @@ test('a seventeenth effect finds no room', () => {
   expect(getRack(file).slots.every(Boolean)).toBe(true);
 });
 
-/** A session as far as the rack knows it. Edits with the same key in a gesture make one step. */
-function openSession(): SessionDocument & { steps: string[] } {
-  const steps: string[] = [];
-  let last: string | undefined;
-  const session = {
-    kind: 'session',
-    steps,
-    selection: { start: 0, end: 0 },
-    selectedTrack: '',
-    selectedClips: new Set<string>(),
-    state: {
-      tracks: [{ id: 't', name: 'Voice', type: 'audio' }],
-      master: { id: 'm', name: '', type: 'master' },
-      clips: [
-        { id: 'late', name: 'Outro', start: 9 },
-        { id: 'early', name: '', start: 5 },
-      ],
-    },
-    apply(label: string, state: SessionDocument['state'], { coalesce }: { coalesce?: string } = {}) {
-      if (!coalesce || coalesce !== last) steps.push(label);
-      last = coalesce;
-      session.state = state as never;
-      app.emit('doc-change', session as never, { kind: 'edit' });
-      return true;
-    },
-    endGesture() {
-      last = undefined;
-    },
-  };
-  app.active = session as never;
-  app.emit('active', app.active);
-  return session as never;
+/** A session with two clips, the later one first. */
+function openSession(): SessionDocument {
+  const session = new SessionDocument({ tracks: 1 });
+  const [{ id: trackId }] = session.state.tracks;
+  const clips = [
+    createClip({ trackId, sourceId: '', id: 'late', name: 'Outro', start: 9, length: 1 }),
+    createClip({ trackId, sourceId: '', id: 'early', start: 5, length: 1 }),
+  ];
+  session.apply('Clips', { ...session.state, clips });
+  session.selectedTrack = null;
+  return app.addDocument(session);
 }
 
 test('in a session, the rack edits the selected track and the first selected clip', async () => {
@@ -234,8 +214,8 @@ test('in a session, the rack edits the selected track and the first selected cli
   const session = openSession();
   await expect.element(page.getByText('Select a track to edit its effects.')).toBeVisible();
   expect(app.commands.isEnabled('fx.editClipEffects')).toBe(false);
-  Object.assign(session, { selectedTrack: 'm', selectedClips: new Set(['late', 'early']) });
-  app.emit('doc-change', session, { kind: 'selection' });
+  session.selectClips(['late', 'early']);
+  session.selectTrack(session.state.master.id);
   await expect.element(page.getByText('Track: Mix')).toBeVisible();
 
   await choose(3, 'Delay and Echo', 'Echo');
@@ -245,7 +225,8 @@ test('in a session, the rack edits the selected track and the first selected cli
   const { master } = session.state;
   expect(effectsOf(master.fx!).slice(0, 4)).toEqual(['', '', 'echo', '']);
   expect(master).toMatchObject({ fxOut: -3, fxPower: false });
-  expect(session.steps).toEqual(['Track Effects', 'Track Effects', 'Track Effects Off']);
+  const steps = session.history.entries.slice(2).map(({ label }) => label);
+  expect(steps).toEqual(['Track Effects', 'Track Effects', 'Track Effects Off']);
 
   await app.commands.run('fx.editClipEffects');
   await expect.element(page.getByText('Clip: Clip')).toBeVisible();
@@ -253,5 +234,5 @@ test('in a session, the rack edits the selected track and the first selected cli
   // A clip has no gaps: the effect is found where it went.
   await choose(7, 'Delay and Echo', 'Echo');
   await expect.element(slot(1)).toHaveFocus();
-  expect(session.state.clips.map(({ fx }) => fx?.length)).toEqual([undefined, 1]);
+  expect(session.state.clips.map(({ fx }) => fx.length)).toEqual([0, 1]);
 });

@@ -1,14 +1,9 @@
 import type { App } from '../../core/app';
 import type { Command } from '../../core/command';
-import {
-  activeSession,
-  mapTracks,
-  type SessionClip,
-  type SessionDocument,
-  type SessionTrack,
-  selectedTrack,
-} from '../../core/session';
-import { createRack, padRackSlots, type RackSlot } from '../../effects/rack/rack';
+import { activeSession } from '../../core/session';
+import { createRack, padRackSlots } from '../../effects/rack/rack';
+import type { SessionDocument } from '../../session/document';
+import type { Clip, Track } from '../../session/records';
 import type { RackTarget } from './rack-target';
 
 /** What of a session the Effects Rack shows. */
@@ -27,12 +22,10 @@ declare module '../../core/services' {
 /** The effects of the selected track, or of the first selected clip. Null while there is none. */
 export function sessionRackTarget(session: SessionDocument, kind: SessionTargetKind): RackTarget | null {
   if (kind === 'track') {
-    const track = selectedTrack(session);
+    const track = session.trackSelection;
     return track ? trackTarget(session, track) : null;
   }
-  const [first] = session.state.clips
-    .filter(({ id }) => session.selectedClips.has(id))
-    .toSorted((a, b) => a.start - b.start);
+  const [first] = session.clipSelection;
   return first ? clipTarget(session, first) : null;
 }
 
@@ -62,12 +55,10 @@ function editCommand(id: string, label: string, kind: SessionTargetKind): Comman
 }
 
 /** A clip's effects follow each other without gaps. */
-function clipTarget(session: SessionDocument, { id, name, fx = [] }: SessionClip): RackTarget {
+function clipTarget(session: SessionDocument, { id, name, fx }: Clip): RackTarget {
   const setSlots: RackTarget['setSlots'] = (slots) => {
-    const { state } = session;
-    const packed = slots.filter((slot): slot is RackSlot => slot !== null);
-    const clips = state.clips.map((clip) => (clip.id === id ? { ...clip, fx: packed } : clip));
-    session.apply('Clip Effects', { ...state, clips }, { coalesce: `clip-fx:${id}` });
+    const fx = slots.filter((slot) => slot !== null);
+    session.changeClips('Clip Effects', [id], { fx }, { coalesce: `clip-fx:${id}` });
   };
   return {
     kind: 'clip',
@@ -78,15 +69,13 @@ function clipTarget(session: SessionDocument, { id, name, fx = [] }: SessionClip
   };
 }
 
-function trackTarget(session: SessionDocument, track: SessionTrack): RackTarget {
-  const { id, name, type, fx = [], fxPower: power = true, fxIn = 0, fxOut = 0, fxMix = 1 } = track;
-  const change = (label: string, patch: Partial<SessionTrack>, coalesce?: string) => {
-    const changed = mapTracks(session.state, (other) => (other.id === id ? { ...other, ...patch } : other));
-    session.apply(label, changed, { coalesce });
-  };
+function trackTarget(session: SessionDocument, track: Track): RackTarget {
+  const { id, name, type, fx, fxPower: power, fxIn, fxOut, fxMix } = track;
+  const change = (label: string, patch: Partial<Track>, coalesce?: string) =>
+    session.changeTrack(label, id, patch, { coalesce });
   const setSlots: RackTarget['setSlots'] = (slots) => change('Track Effects', { fx: slots }, `fx:${id}`);
   const setLevels: RackTarget['setLevels'] = ({ input, output, mix }) => {
-    const patch: Partial<SessionTrack> = {
+    const patch: Partial<Track> = {
       ...(input !== undefined && { fxIn: input }),
       ...(output !== undefined && { fxOut: output }),
       ...(mix !== undefined && { fxMix: mix }),

@@ -1,21 +1,16 @@
 import type { App } from '../../core/app';
 import type { Command } from '../../core/command';
-import {
-  activeSession,
-  mapTracks,
-  type SessionDocument,
-  type SessionState,
-  type SessionTrack,
-  type SessionView,
-  selectedTrack,
-  type TrackSwitch,
-} from '../../core/session';
+import { activeSession } from '../../core/session';
 import { scrollSwitch, switchCommand } from '../../core/setting-switch';
+import type { SessionDocument } from '../../session/document';
+import type { SessionState, Track } from '../../session/records';
+import type { TrackSwitch } from '../../session/track-controls';
+import type { MultitrackView } from '../view/multitrack-view';
 
 const zoomedOutHeight = 120;
 const leastFullHeight = 40;
 
-type TrackTest = (track: SessionTrack) => boolean;
+type TrackTest = (track: Track) => boolean;
 
 const isAudio: TrackTest = ({ type }) => type === 'audio';
 const isNoMaster: TrackTest = ({ type }) => type !== 'master';
@@ -38,7 +33,7 @@ export const trackCommands: Command[] = [
     enabled: (app) => trackFor(app, isNoMaster),
     run(app) {
       const session = activeSession(app)!;
-      const solo = ({ id }: SessionTrack) => id === session.selectedTrack;
+      const solo = ({ id }: Track) => id === session.selectedTrack;
       session.apply(
         'Solo',
         mapTracks(session.state, (track) => ({ ...track, solo: solo(track) })),
@@ -91,20 +86,24 @@ export const trackCommands: Command[] = [
   },
 ];
 
+function mapTracks(state: SessionState, change: (track: Track) => Track): SessionState {
+  return { ...state, tracks: state.tracks.map(change), master: change(state.master) };
+}
+
 /** The vertical zoom at which all visible tracks just fill the height. */
 export function fittingZoom({ tracks, master }: SessionState, height: number): number {
   const shown = [...tracks, master].filter(({ hidden, minimized }) => !hidden && !minimized);
   const sum = shown.reduce((total, track) => total + track.height, 0);
-  return sum > 0 && height > 0 ? Math.min(8, Math.max(0.25, height / sum)) : 1;
+  return sum > 0 && height > 0 ? Math.min(4, Math.max(0.3, height / sum)) : 1;
 }
 
-function sessionView({ currentView }: App): SessionView | null {
-  return (currentView as SessionView | null | undefined) ?? null;
+function sessionView({ currentView }: App): MultitrackView | null {
+  return (currentView as MultitrackView | null | undefined) ?? null;
 }
 
-function trackFor(app: App, test: TrackTest): SessionTrack | undefined {
+function trackFor(app: App, test: TrackTest): Track | undefined {
   const session = activeSession(app);
-  const track = session && selectedTrack(session);
+  const track = session?.trackSelection;
   return track && test(track) ? track : undefined;
 }
 
@@ -118,7 +117,7 @@ function trackSwitch(id: string, label: string, property: TrackSwitch, test: Tra
       const session = activeSession(app)!;
       const track = trackFor(app, test)!;
       if (session.controls) return session.controls.toggle(track.id, property);
-      const toggle = (other: SessionTrack) =>
+      const toggle = (other: Track) =>
         other.id === track.id ? { ...other, [property]: !other[property] } : other;
       session.apply('Track', mapTracks(session.state, toggle));
     },
@@ -140,7 +139,7 @@ function allTracksCommand(
     run(app) {
       const { state } = activeSession(app)!;
       const on = !state.tracks.filter(test).every((track) => track[property]);
-      const change = (track: SessionTrack) => (test(track) ? { ...track, [property]: on } : track);
+      const change = (track: Track) => (test(track) ? { ...track, [property]: on } : track);
       activeSession(app)!.apply(`${step} ${on ? 'On' : 'Off'}`, mapTracks(state, change));
     },
   };
@@ -149,11 +148,11 @@ function allTracksCommand(
 function trackHeightCommand(
   id: string,
   label: string,
-  run: (track: SessionTrack, view: SessionView, session: SessionDocument) => void,
+  run: (track: Track, view: MultitrackView, session: SessionDocument) => void,
 ): Command {
   const track = (app: App) => {
     const session = activeSession(app);
-    return session && selectedTrack(session);
+    return session?.trackSelection;
   };
   return {
     id,

@@ -1,4 +1,4 @@
-import type { TrackSwitch } from '../../core/session';
+import type { TrackSwitch } from '../../session/track-controls';
 
 /** What a message from the surface asks for. Strips count from 0; values run from 0 to 1. */
 export type SurfaceAction =

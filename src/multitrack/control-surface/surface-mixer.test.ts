@@ -1,19 +1,19 @@
 import { expect, test } from 'vitest';
 import type { App } from '../../core/app';
-import type { SessionTrack } from '../../core/session';
+import type { Track } from '../../session/records';
 import { SurfaceMixer } from './surface-mixer';
 
 /** A session of ten tracks and a hidden one, whose pans stand at 95, and the mixer of a surface on it. */
 function openMixer() {
   const moves: unknown[][] = [];
   const status: string[] = [];
-  const tracks = Array.from({ length: 11 }, (_, i) => ({ id: `t${i}`, hidden: i === 0 }) as SessionTrack);
+  const tracks = Array.from({ length: 11 }, (_, i) => ({ id: `t${i}`, hidden: i === 0 }) as Track);
   const session = {
     kind: 'session',
-    selectedTrack: 'master',
+    trackSelection: { id: 'master' },
     state: { tracks, master: { id: 'master' } },
     controls: {
-      value: (_: SessionTrack, level: string) => (level === 'pan' ? 95 : -6),
+      value: (_: Track, level: string) => (level === 'pan' ? 95 : -6),
       set: (...move: unknown[]) => moves.push(move),
       toggle: (...move: unknown[]) => moves.push(move),
     },

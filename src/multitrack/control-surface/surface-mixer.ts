@@ -1,11 +1,7 @@
 import type { App } from '../../core/app';
-import {
-  activeSession,
-  type SessionDocument,
-  type SessionTrack,
-  selectedTrack,
-  type TrackLevel,
-} from '../../core/session';
+import { activeSession } from '../../core/session';
+import type { SessionDocument } from '../../session/document';
+import type { Track, TrackLevel } from '../../session/records';
 import { faderPositionToDb, silentDb } from '../fader-curve';
 import { mcuStrips, type SurfaceDisplay } from './mcu-protocol';
 import type { SurfaceAction } from './surface-action';
@@ -45,7 +41,7 @@ export class SurfaceMixer {
   display(): SurfaceDisplay {
     const { engine, recording = false, loop } = this.#app;
     const session = activeSession(this.#app);
-    const volume = (track: SessionTrack) => session?.controls?.value(track, 'volume') ?? silentDb;
+    const volume = (track: Track) => session?.controls?.value(track, 'volume') ?? silentDb;
     const strips = session ? shownTracks(session).slice(this.#bank, this.#bank + mcuStrips) : [];
     return {
       strips: strips.map((track) => ({
@@ -62,7 +58,7 @@ export class SurfaceMixer {
 
   #trackFor(session: SessionDocument, action: Exclude<MixerAction, { kind: 'bank' }>) {
     if ('strip' in action) return shownTracks(session)[this.#bank + action.strip];
-    return action.kind === 'master' ? session.state.master : selectedTrack(session);
+    return action.kind === 'master' ? session.state.master : session.trackSelection;
   }
 
   #moveBank(session: SessionDocument, delta: number): void {
@@ -81,6 +77,6 @@ function movedLevel(action: LevelAction, pan: () => number): [level: TrackLevel,
   return ['volume', Math.round(faderPositionToDb(action.value) * 10) / 10];
 }
 
-function shownTracks({ state }: SessionDocument): SessionTrack[] {
+function shownTracks({ state }: SessionDocument): Track[] {
   return state.tracks.filter(({ hidden }) => !hidden);
 }

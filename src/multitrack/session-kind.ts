@@ -1,0 +1,30 @@
+import type { App } from '../core/app';
+import type { AppDocument, DocumentKind, PlaybackGraph } from '../core/documents/document';
+import { getBeatSeconds } from '../core/ui/time-format';
+import type { SessionDocument } from '../session/document';
+import { buildSessionGraph } from '../session/graph/build';
+import { MultitrackView } from './view/multitrack-view';
+
+/** How the App shows, plays and edits sessions. */
+export const sessionKind: DocumentKind = {
+  view: (app, document) => new MultitrackView(app, document as SessionDocument),
+  graph: (app, document) => sessionGraph(app, document as SessionDocument),
+  loopEnd: (app, document) => sessionLoopEnd(app, document as SessionDocument),
+  tools: ['move', 'razor', 'slip', 'time'],
+};
+
+function sessionGraph({ prefs }: App, { state, pool, overrides }: SessionDocument): PlaybackGraph {
+  const panLaw = { mode: prefs.get('panLaw'), centerDb: prefs.get('panLawDb') };
+  return buildSessionGraph(state, pool, { overrides, panLaw });
+}
+
+/** Where a loop over a whole session ends: with its last clip or, on wish, with that clip's bar. */
+export function sessionLoopEnd(
+  app: App,
+  { length, sampleRate, state }: AppDocument & Pick<SessionDocument, 'state'>,
+): number {
+  if (app.prefs.get('loopToLastClip') || length === 0) return length;
+  const { tempo, beatsPerBar } = state;
+  const bar = getBeatSeconds({ ...app.timeOptions(), tempo }) * beatsPerBar * sampleRate;
+  return bar > 0 ? Math.ceil(length / bar - 1e-9) * bar : length;
+}

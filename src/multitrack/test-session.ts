@@ -1,0 +1,36 @@
+import { onTestFinished } from 'vitest';
+import type { App } from '../core/app';
+import { SessionDocument } from '../session/document';
+import { type ClipSeed, createClip } from '../session/records';
+import { createChannel } from '../waveform/commands/test-app';
+import { createEditorOnPage, frames } from '../waveform/view/test-view';
+import { registerMultitrack } from './registration';
+import type { MultitrackView } from './view/multitrack-view';
+
+/** A second of a level tone at 48 kHz, 0.5 by default, as a source of the session. */
+export function addTone(session: SessionDocument, level = 0.5, seconds = 1): string {
+  const tone = createChannel(seconds * session.sampleRate, () => level);
+  return session.addSource({ name: 'Tone', channels: [tone] });
+}
+
+/** A session with these clips, each on the first track and of a second of tone unless it says otherwise. */
+export function createSession(...clips: Partial<ClipSeed>[]): SessionDocument {
+  const session = new SessionDocument();
+  const { state, sampleRate: length } = session;
+  const common = { trackId: state.tracks[0].id, sourceId: addTone(session), length };
+  session.history.amend({ ...state, clips: clips.map((clip) => createClip({ ...common, ...clip })) });
+  session.markSaved();
+  return session;
+}
+
+/** An App on the page with a session in front, drawn once. */
+export async function showSession(
+  ...clips: Partial<ClipSeed>[]
+): Promise<{ app: App; session: SessionDocument; view: MultitrackView }> {
+  const app = await createEditorOnPage();
+  registerMultitrack(app);
+  const session = app.addDocument(createSession(...clips));
+  onTestFinished(() => app.stop());
+  await frames(2);
+  return { app, session, view: app.currentView as MultitrackView };
+}

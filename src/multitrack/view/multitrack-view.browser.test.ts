@@ -1,0 +1,21 @@
+import { expect, test } from 'vitest';
+import { drag } from '../../core/ui/test-pointer';
+import { showSession } from '../test-session';
+
+test('a session plays, and a clip that is dragged goes where the pointer is, until it is undone', async () => {
+  const { app, session, view } = await showSession({ id: 'a' });
+  const levels: number[] = [];
+  app.engine.on('meters', ({ master }) => levels.push(...master));
+  await app.play();
+  await expect.poll(() => Math.max(0, ...levels)).toBeCloseTo(0.5, 2);
+  app.stop();
+
+  const places = () => session.viewState.clips.map(({ trackId, start }) => [trackId, start]);
+  const [first, second] = session.state.tracks;
+  const middle = (row: number) => view.rows[row].top + 60;
+  await drag(view.surface, [5, middle(0)], [55, middle(0)], [105, middle(1)]);
+  expect(session.history.undoLabel).toBe('Move Clip');
+  expect(places()).toEqual([[second.id, Math.round(100 * view.fpp)]]);
+  session.history.undo();
+  expect(places()).toEqual([[first.id, 0]]);
+});

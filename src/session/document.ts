@@ -1,0 +1,309 @@
+import type { DocumentFacts, DocumentSelection, DocumentSource } from '../core/documents/document';
+import { type EditPlacement, type Quietly, TimelineDocument } from '../core/documents/timeline-document';
+import { updateClips } from './edits/clips';
+import { updateTrack } from './edits/tracks';
+import type { PoolSource } from './pool';
+import { sourceLength, usedSourceIds } from './pool';
+import { clipEnd, clipStackOrder, expandGroups, findClip, findTrack, sessionContentEnd } from './queries';
+import {
+  type Clip,
+  createSessionState,
+  type NewSession,
+  newId,
+  type SessionState,
+  type Track,
+  type TrackLevel,
+} from './records';
+import type { LevelOverrides, TrackControls } from './track-controls';
+
+/** A selection also says which tracks it runs over. */
+export interface SessionSelection extends DocumentSelection {
+  readonly tracks: readonly string[];
+}
+
+export interface SessionPlacement extends EditPlacement {
+  selection?: { start: number; end: number; tracks?: readonly string[] };
+  /** Edits in a row with the same key are one step, until the gesture ends. */
+  coalesce?: string;
+  /** Ids of the clips to select. */
+  clips?: Iterable<string>;
+}
+
+/** Points of one envelope, by their places in it. */
+export interface KeySelection {
+  /** A clip or a track. */
+  readonly owner: string;
+  readonly param: TrackLevel;
+  readonly indices: ReadonlySet<number>;
+}
+
+export interface SessionDocumentOptions extends NewSession {
+  name?: string;
+  source?: DocumentSource;
+  /** What it begins with, in place of a new session. */
+  state?: SessionState;
+}
+
+let documentCount = 0;
+
+/** One open session: its steps, the audio behind its clips, and what is selected in it. */
+export class SessionDocument extends TimelineDocument<SessionState, SessionPlacement> {
+  readonly id = `s${++documentCount}`;
+  readonly kind = 'session';
+  declare selection: SessionSelection;
+  /** In the order in which they came. Nothing leaves it while the session is open. */
+  readonly pool = new Map<string, PoolSource>();
+  /** Grows with every change of the pool. */
+  poolVersion = 0;
+  readonly selectedClips = new Set<string>();
+  /** A track or the master. */
+  selectedTrack: string | null;
+  selectedKeys: KeySelection | null = null;
+  /** Shown in place of the current state while a gesture goes on. */
+  previewState: SessionState | null = null;
+  /** Selecting a clip leaves the rest of its group alone. */
+  groupsSuspended = false;
+  /** The clip that was asked for last. */
+  focusClipId: string | null = null;
+  controls?: TrackControls;
+  overrides: LevelOverrides = new Map();
+  /** What the next edit of the gesture has to bring along to join its step, and where that step stands. */
+  #coalescing: { key: string; index: number } | null = null;
+  #unsavedMedia = { poolVersion: -1, state: null as SessionState | null, found: false };
+
+  constructor({ name = 'Untitled Session.qvsx', source, state, ...session }: SessionDocumentOptions = {}) {
+    super({ name, source, state: state ?? createSessionState(session), firstStep: 'New Session' });
+    this.selection = { start: 0, end: 0, channels: [true, true], tracks: [] };
+    this.selectedTrack = this.state.tracks[0]?.id ?? null;
+    this.setView(0, this.fullSpan, { silent: true });
+  }
+
+  /** A session mixes in float and holds no samples of its own. */
+  get facts(): DocumentFacts {
+    return {
+      icon: 'mode-multitrack',
+      channels: this.state.master.channels,
+      bitDepth: 32,
+      format: 'Session',
+      sampleType: '32-bit Mixing',
+    };
+  }
+
+  /** What is to be seen: the preview of a gesture, else the current state. */
+  get viewState(): SessionState {
+    return this.previewState ?? this.state;
+  }
+
+  get length(): number {
+    return sessionContentEnd(this.state);
+  }
+
+  /** Room to work in behind the last clip. */
+  override get extent(): number {
+    const { sampleRate, state } = this;
+    const end = Math.max(this.length, state.video ? clipEnd(state.video) : 0);
+    return Math.max(end + 30 * sampleRate, 60 * sampleRate);
+  }
+
+  override get fullSpan(): number {
+    return Math.max(this.length, 30 * this.sampleRate);
+  }
+
+  /** Also when the audio of a stored session was edited since: its own copy is out of date then. */
+  override get dirty(): boolean {
+    return super.dirty || (this.source.type === 'ombrix' && this.#hasUnsavedMedia());
+  }
+
+  /** By their start. */
+  get clipSelection(): Clip[] {
+    const selected = this.state.clips.filter(({ id }) => this.selectedClips.has(id));
+    return selected.sort((a, b) => a.start - b.start);
+  }
+
+  override apply(
+    label: string,
+    state: SessionState,
+    placement?: SessionPlacement,
+  ): boolean | Promise<boolean> {
+    const applied = super.apply(label, state, placement);
+    if (applied === false) this.preview(null);
+    return applied;
+  }
+
+  /** Shows a state without recording it. The current one, or null, ends that. */
+  preview(state: SessionState | null): void {
+    const shown = state === this.state ? null : state;
+    if (shown === this.previewState) return;
+    this.previewState = shown;
+    this.emit('change', { kind: 'preview' });
+  }
+
+  /** Changes what is no step to undo, such as the height of a track, in every step. */
+  amendView(change: (state: SessionState) => SessionState): void {
+    const changed = change(this.state);
+    if (changed !== this.state) this.history.outside(changed, change);
+  }
+
+  /** Changes a track, or the master, as a step. */
+  changeTrack(label: string, id: string, patch: Partial<Track>, placement?: SessionPlacement): void {
+    this.apply(label, updateTrack(this.state, id, patch), placement);
+  }
+
+  /** Changes clips as one step. */
+  changeClips(
+    label: string,
+    ids: Iterable<string>,
+    patch: Partial<Clip>,
+    placement?: SessionPlacement,
+  ): void {
+    this.apply(label, updateClips(this.state, ids, patch), placement);
+  }
+
+  /** The next edit is a step of its own. */
+  endGesture(): void {
+    this.#coalescing = null;
+  }
+
+  override setSelection(
+    a: number,
+    b: number,
+    { tracks, silent }: Quietly & { tracks?: readonly string[] } = {},
+  ): void {
+    if (tracks) this.selection = { ...this.selection, tracks };
+    super.setSelection(a, b, { silent });
+  }
+
+  /** Groups are selected as a whole. With "toggle", clips that are all selected are not any more. */
+  selectClips(ids: Iterable<string>, mode: 'set' | 'add' | 'toggle' = 'set'): void {
+    const { selectedClips, state } = this;
+    const clips = this.groupsSuspended ? [...new Set(ids)] : expandGroups(state, ids);
+    if (clips.length > 0) this.focusClipId = clips[0];
+    const takesAway = mode === 'toggle' && clips.every((id) => selectedClips.has(id));
+    if (mode === 'set') selectedClips.clear();
+    for (const id of clips) {
+      if (takesAway) selectedClips.delete(id);
+      else selectedClips.add(id);
+    }
+    this.selectedTrack = findClip(state, clips[0])?.trackId ?? this.selectedTrack;
+    this.selectedKeys = null;
+    this.emit('change', { kind: 'clip-selection' });
+  }
+
+  selectTrack(id: string): void {
+    if (id === this.selectedTrack || !findTrack(this.state, id)) return;
+    this.selectedTrack = id;
+    this.emit('change', { kind: 'clip-selection' });
+  }
+
+  /** The selected track, or the master. */
+  get trackSelection(): Track | null {
+    return findTrack(this.state, this.selectedTrack);
+  }
+
+  /**
+   * Puts covered clips on top, in every step: what one looks at is nothing to undo, nor to save. False when none of
+   * them was covered.
+   */
+  raiseClips(
+    ids: Iterable<string>,
+    raise: (state: SessionState, ids: readonly string[]) => SessionState,
+  ): boolean {
+    const listed = [...ids];
+    if (!isCovered(this.state, new Set(listed))) return false;
+    const raised = new Map(this.history.entries.map(({ state }) => [state, raise(state, listed)]));
+    if (this.savedState) this.savedState = raised.get(this.savedState) ?? this.savedState;
+    this.history.outside(raised.get(this.state)!, (state) => raised.get(state)!);
+    return true;
+  }
+
+  /** Takes audio in for clips to play. A source with the same id is replaced. */
+  addSource({
+    id = newId('src'),
+    ...source
+  }: Partial<PoolSource> & Pick<PoolSource, 'name' | 'channels'>): string {
+    const { sampleRate } = this;
+    this.pool.set(id, { sampleRate, docId: null, path: null, offline: false, ...source, id });
+    this.poolVersion++;
+    return id;
+  }
+
+  updateSource(id: string, patch: Partial<Omit<PoolSource, 'id'>>): void {
+    const source = this.pool.get(id);
+    if (!source) return;
+    this.pool.set(id, { ...source, ...patch });
+    this.poolVersion++;
+    this.emit('change', { kind: 'graph' });
+  }
+
+  /** In frames; 0 for a source that is missing or offline. */
+  sourceLength(id: string): number {
+    return sourceLength(this.pool, id);
+  }
+
+  /** Keeps its view when it gets longer or shorter. */
+  override clampView(): void {
+    this.setView(this.view.start, this.view.end, { silent: true });
+    this.setSelection(this.selection.start, this.selection.end, { silent: true });
+    this.setCursor(this.cursor, { silent: true });
+  }
+
+  protected override get ampRange(): [least: number, most: number] {
+    return [0.3, 4];
+  }
+
+  protected override followState(): void {
+    this.previewState = null;
+    if (this.#coalescing?.index !== this.history.index) this.#coalescing = null;
+    const { clips, tracks } = this.state;
+    if (this.selectedClips.size > 0) {
+      const there = new Set(clips.map(({ id }) => id));
+      for (const id of this.selectedClips) if (!there.has(id)) this.selectedClips.delete(id);
+    }
+    if (!this.trackSelection) this.selectedTrack = tracks[0]?.id ?? null;
+    super.followState();
+  }
+
+  protected override addStep(label: string, state: SessionState, { coalesce }: SessionPlacement = {}): void {
+    const { history } = this;
+    const joins = coalesce && coalesce === this.#coalescing?.key && history.index > 0;
+    if (joins) history.amend(state);
+    else history.push(label, state);
+    this.#coalescing = coalesce ? { key: coalesce, index: history.index } : null;
+  }
+
+  protected override place(placement: SessionPlacement = {}): void {
+    super.place(placement);
+    if (!placement.clips) return;
+    this.selectedClips.clear();
+    for (const id of placement.clips) this.selectedClips.add(id);
+  }
+
+  #hasUnsavedMedia(): boolean {
+    const { poolVersion, state } = this;
+    if (this.#unsavedMedia.poolVersion !== poolVersion || this.#unsavedMedia.state !== state) {
+      const found = [...usedSourceIds(state)].some((id) => {
+        const source = this.pool.get(id);
+        return source?.savedRef !== undefined && source.savedRef !== source.channels;
+      });
+      this.#unsavedMedia = { poolVersion, state, found };
+    }
+    return this.#unsavedMedia.found;
+  }
+}
+
+/** Whether a clip that is not listed lies over one that is. */
+function isCovered(state: SessionState, ids: ReadonlySet<string>): boolean {
+  const order = clipStackOrder(state);
+  const listed = state.clips.filter(({ id }) => ids.has(id));
+  return state.clips.some(
+    (other) =>
+      !ids.has(other.id) &&
+      listed.some(
+        (clip) =>
+          clip.trackId === other.trackId &&
+          other.start < clipEnd(clip) &&
+          clipEnd(other) > clip.start &&
+          order.get(other.id)! > order.get(clip.id)!,
+      ),
+  );
+}

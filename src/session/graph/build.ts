@@ -1,0 +1,253 @@
+import type { SampleChannel } from '../../audio/samples';
+import type { PlaybackGraph } from '../../core/documents/document';
+import { rackOptions } from '../../effects/rack/rack-chain';
+import type { MixClip, MixGraph, MixMaster, MixSend, MixTrack, PanLaw } from '../../engine/mix/graph';
+import { type SourceMap, sourceKey } from '../../engine/mix/sources';
+import { surroundDefaults } from '../../engine/mix/surround';
+import type { Pool } from '../pool';
+import { clipsOnTrack } from '../queries';
+import type { Clip, SessionState, Track, TrackLevel } from '../records';
+import type { LevelOverrides } from '../track-controls';
+import { effectsTail, equalizerChain, slotChain, trackChainEntries } from './chains';
+import { Kept } from './kept';
+import { dbEnvelopeToGain, dbToGain, panEnvelopeToUnit } from './levels';
+import { clipRenderParts, loopPieces } from './parts';
+
+const mostClicks = 20_000;
+
+export interface SessionGraphOptions {
+  /** Only these clips are heard. The others still hide what lies under them. */
+  clipIds?: ReadonlySet<string> | null;
+  overrides?: LevelOverrides;
+  /** One bar of clicks. Absent: none are heard. */
+  metronome?: readonly SampleChannel[] | null;
+  /** How far the clicks go on. */
+  metronomeEnd?: number;
+  panLaw?: PanLaw | null;
+}
+
+/**
+ * What a session sounds like. All that has not changed since an earlier call comes as the same object: a moved fader is
+ * one new track with its old clips and effects, and an edit of one clip leaves the other tracks alone.
+ */
+export function buildSessionGraph(
+  state: SessionState,
+  pool: Pool,
+  { clipIds = null, overrides, metronome, metronomeEnd = 0, panLaw }: SessionGraphOptions = {},
+): PlaybackGraph {
+  const surround = state.master.channels === 6;
+  const sources: SourceMap = new Map();
+  for (const { channels } of pool.values()) {
+    if (channels[0]?.length) sources.set(keyOf(channels), channels);
+  }
+  const buses = new Set(state.tracks.filter(({ type }) => type === 'bus').map(({ id }) => id));
+  const mix: MixContext = { state, pool, surround, buses, busNames: [...buses].join(), clipIds, overrides };
+  const tracks = state.tracks.map((track) => trackOf(track, mix));
+  if (metronome?.[0]?.length && state.metronome) {
+    sources.set(keyOf(metronome), metronome);
+    tracks.push(clickTrack(metronome, metronomeEnd));
+  }
+  const graph: MixGraph = { rate: state.sampleRate, tracks, master: masterOf(state.master, mix) };
+  if (surround) graph.surround = true;
+  if (panLaw?.mode === 'equalPower') graph.panLaw = panLaw;
+  return sameAsBefore(pool, { graph, sources });
+}
+
+interface MixContext {
+  readonly state: SessionState;
+  readonly pool: Pool;
+  readonly surround: boolean;
+  readonly buses: ReadonlySet<string>;
+  readonly busNames: string;
+  readonly clipIds: ReadonlySet<string> | null;
+  readonly overrides?: LevelOverrides;
+}
+
+const tracks = new Kept<Track, MixTrack>();
+const masters = new Kept<Track, MixMaster>();
+const clipLists = new Kept<readonly Clip[], MixClip[]>();
+const clickTracks = new Kept<readonly SampleChannel[], MixTrack>();
+
+function trackOf(track: Track, mix: MixContext): MixTrack {
+  const { state, surround, buses, busNames, overrides } = mix;
+  const { volume, pan } = overrides?.get(track.id) ?? {};
+  const clips = track.type === 'audio' ? clipsOf(track, mix) : noClips;
+  const inputs = [clips, volume, pan, surround, busNames, state.sampleRate, rackOptions.processBypassed];
+  return tracks.get(track, inputs, () => {
+    const volumeLane = laneOf(track, 'volume', volume);
+    const panLane = laneOf(track, 'pan', pan);
+    const six = surround && track.channels === 6;
+    const place = { rate: state.sampleRate, channels: six ? 6 : 2 };
+    const chain = trackChainEntries(track, place);
+    const made: MixTrack = {
+      id: track.id,
+      gain: volumeLane ? 1 : dbToGain(volume ?? track.volume),
+      pan: panLane ? 0 : (pan ?? track.pan) / 100,
+      mute: track.mute,
+      solo: track.solo,
+      ...chain,
+      fx: [...chain.fx!, ...equalizerChain(track, place)],
+      clips,
+    };
+    if (track.invert) made.invert = true;
+    if (six) made.six = true;
+    else if (surround) {
+      made.surround = track.surround ?? surroundDefaults;
+      if (track.channels === 1) made.monoIn = true;
+    }
+    if (volumeLane) made.volumeEnv = dbEnvelopeToGain(volumeLane);
+    if (panLane) made.panEnv = panEnvelopeToUnit(panLane);
+    if (track.type === 'bus') {
+      made.bus = true;
+      if (track.channels === 1) made.mono = true;
+    }
+    const isBus = (id: string | null): id is string => id !== null && id !== track.id && buses.has(id);
+    if (isBus(track.output)) made.output = track.output;
+    const sends = track.sends.flatMap(({ on, target, level, pan, pre }): MixSend[] =>
+      on && isBus(target) ? [{ target, gain: dbToGain(level), pan: pan / 100, pre }] : [],
+    );
+    if (sends.length > 0) made.sends = sends;
+    return made;
+  });
+}
+
+function masterOf(master: Track, { state, surround, overrides }: MixContext): MixMaster {
+  const { volume } = overrides?.get(master.id) ?? {};
+  return masters.get(master, [volume, state.sampleRate, rackOptions.processBypassed], () => {
+    const lane = laneOf(master, 'volume', volume);
+    const place = { rate: state.sampleRate, channels: surround ? 6 : 2 };
+    const chain = trackChainEntries(master, place);
+    const made: MixMaster = {
+      gain: lane ? 1 : dbToGain(volume ?? master.volume),
+      ...chain,
+      fx: [...chain.fx!, ...equalizerChain(master, place)],
+    };
+    if (master.invert) made.invert = true;
+    if (lane) made.volumeEnv = dbEnvelopeToGain(lane);
+    if (master.channels === 1) made.mono = true;
+    return made;
+  });
+}
+
+/** The automation that a level follows: not while a hand is on it. */
+function laneOf({ mode, automation }: Track, level: TrackLevel, override?: number) {
+  const lane = automation[level];
+  return mode !== 'off' && override === undefined && lane.length > 0 ? lane : null;
+}
+
+const noClips: MixClip[] = [];
+
+function clipsOf(track: Track, { state, pool, clipIds }: MixContext): MixClip[] {
+  const clips = clipsOnTrack(state, track.id);
+  if (clips.length === 0) return noClips;
+  const heard = clips.map(({ sourceId }) => pool.get(sourceId)?.channels);
+  const mono = track.channels === 1;
+  const inputs = [
+    clipIds,
+    mono,
+    state.autoCrossfade,
+    state.sampleRate,
+    rackOptions.processBypassed,
+    ...heard,
+  ];
+  return clipLists.get(clips, inputs, () => {
+    const parts = clipRenderParts(state, track.id);
+    return clips.flatMap((clip, index): MixClip[] => {
+      const channels = heard[index];
+      const length = channels?.[0]?.length;
+      const rendered = parts.get(clip.id);
+      if (!channels || !length || !rendered || (clipIds && !clipIds.has(clip.id))) return [];
+      const { fadeIn, fadeOut } = rendered;
+      const whole: Omit<MixClip, 'start' | 'offset' | 'length' | 'base'> = {
+        id: clip.id,
+        source: keyOf(channels),
+        channels: channels.length,
+        gain: dbToGain(clip.gain),
+        fadeIn: fadeIn.length,
+        fadeInCurve: fadeIn.curve,
+        fadeOut: fadeOut.length,
+        fadeOutCurve: fadeOut.curve,
+        full: clip.length,
+      };
+      if (mono && channels.length > 1) whole.mono = true;
+      if (clip.volumeEnv.length > 0) whole.gainEnv = dbEnvelopeToGain(clip.volumeEnv);
+      if (clip.panEnv.length > 0) whole.panEnv = panEnvelopeToUnit(clip.panEnv);
+      const rate = state.sampleRate;
+      const fx = clip.fx.length > 0 ? slotChain(clip.fx, { prefix: `clip:${clip.id}`, rate }) : [];
+      if (fx.length > 0) Object.assign(whole, { fx, fxTail: effectsTail(clip.fx, rate) });
+      return rendered.parts.flatMap(([start, end]) =>
+        loopPieces(clip, start, end, length).map((piece) => ({
+          ...whole,
+          ...piece,
+          base: piece.start - clip.start,
+        })),
+      );
+    });
+  });
+}
+
+/** The metronome, over the whole session and whatever is soloed. */
+function clickTrack(bar: readonly SampleChannel[], end: number): MixTrack {
+  const { length } = bar[0];
+  const bars = Math.min(mostClicks, Math.ceil(end / length));
+  return clickTracks.get(bar, [bars], () => ({
+    id: '__metronome',
+    gain: 1,
+    pan: 0,
+    mute: false,
+    solo: false,
+    soloSafe: true,
+    fx: [],
+    clips: Array.from({ length: bars }, (_, n) => ({
+      id: `click${n}`,
+      source: keyOf(bar),
+      channels: bar.length,
+      start: n * length,
+      offset: 0,
+      length,
+      gain: 1,
+      fadeIn: 0,
+      fadeOut: 0,
+    })),
+  }));
+}
+
+const keys = new WeakMap<readonly SampleChannel[], string>();
+
+function keyOf(channels: readonly SampleChannel[]): string {
+  let key = keys.get(channels);
+  if (!key) keys.set(channels, (key = sourceKey(channels)));
+  return key;
+}
+
+const lastGraphs = new WeakMap<Pool, PlaybackGraph>();
+
+/** The engine need not be told what it has already. */
+function sameAsBefore(pool: Pool, playback: PlaybackGraph): PlaybackGraph {
+  const last = lastGraphs.get(pool);
+  if (
+    last &&
+    sameGraph(last.graph, playback.graph) &&
+    sameList(last.sources.keys(), playback.sources.keys())
+  ) {
+    return last;
+  }
+  lastGraphs.set(pool, playback);
+  return playback;
+}
+
+function sameGraph(one: MixGraph, other: MixGraph): boolean {
+  const facts = ({ master, rate, surround, panLaw }: MixGraph) => [
+    master,
+    rate,
+    surround,
+    panLaw?.mode,
+    panLaw?.centerDb,
+  ];
+  return sameList(facts(one), facts(other)) && sameList(one.tracks, other.tracks);
+}
+
+function sameList(one: Iterable<unknown>, other: Iterable<unknown>): boolean {
+  const [a, b] = [[...one], [...other]];
+  return a.length === b.length && a.every((entry, index) => entry === b[index]);
+}

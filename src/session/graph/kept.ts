@@ -1,0 +1,13 @@
+/** Keeps what was made from a record, for as long as everything else that went into it is the same, too. */
+export class Kept<Key extends object, Value> {
+  readonly #entries = new WeakMap<Key, { inputs: readonly unknown[]; value: Value }>();
+
+  get(key: Key, inputs: readonly unknown[], make: () => Value): Value {
+    const entry = this.#entries.get(key);
+    const holds = entry?.inputs.length === inputs.length && entry.inputs.every((one, i) => one === inputs[i]);
+    if (entry && holds) return entry.value;
+    const value = make();
+    this.#entries.set(key, { inputs, value });
+    return value;
+  }
+}

@@ -1,0 +1,66 @@
+import type { SampleChannel } from '../audio/samples';
+import type { AudioState } from '../audio/state';
+import type { Clip, ClipStretch, SessionState } from './records';
+
+/** The audio behind clips, at the session's rate. An open audio file that it mirrors keeps it in step. */
+export interface PoolSource {
+  readonly id: string;
+  readonly name: string;
+  /** None while it is offline. */
+  readonly channels: readonly SampleChannel[];
+  /** The media's own. */
+  readonly sampleRate: number;
+  /** The open audio document that it mirrors. */
+  readonly docId: string | null;
+  readonly path: string | null;
+  /** Its media could not be found: its clips are silent. */
+  readonly offline: boolean;
+  /** The state of the mirrored document that `channels` were made from. */
+  readonly stateRef?: AudioState;
+  /** Where the session's own media were last written to or read from, and which channels those were. */
+  readonly savedPath?: string;
+  readonly savedRef?: readonly SampleChannel[];
+  /** Its render is still to come. */
+  readonly pending?: boolean;
+  readonly derived?: DerivedStretch | DerivedRemix;
+}
+
+interface Derived {
+  /** The id of the source that it was made from, and the channels that this had then. */
+  readonly from: string;
+  readonly fromRef: readonly SampleChannel[];
+}
+
+export interface DerivedStretch
+  extends Derived,
+    Pick<ClipStretch, 'mode' | 'ratio' | 'semitones' | 'formants'> {
+  readonly remix?: undefined;
+}
+
+export interface DerivedRemix extends Derived {
+  readonly remix: true;
+  readonly segments: readonly (readonly [from: number, to: number])[];
+  readonly xfade: number;
+}
+
+export type Pool = ReadonlyMap<string, PoolSource>;
+
+/** In frames; 0 for a source that is missing or offline. */
+export function sourceLength(pool: Pool, id: string): number {
+  return pool.get(id)?.channels[0]?.length ?? 0;
+}
+
+/** Every source that a clip needs: what it plays, and what that was made from. */
+export function clipSourceIds({ sourceId, stretch, remix, soundAssistant }: Clip): string[] {
+  const ids = [sourceId, stretch?.sourceId, remix?.sourceId, soundAssistant?.duration?.orig?.sourceId];
+  return ids.filter((id) => id !== undefined);
+}
+
+const usedIds = new WeakMap<readonly Clip[], ReadonlySet<string>>();
+
+/** Every source that the state's clips need. Worked out once for each list of clips. */
+export function usedSourceIds({ clips }: Pick<SessionState, 'clips'>): ReadonlySet<string> {
+  let ids = usedIds.get(clips);
+  if (!ids) usedIds.set(clips, (ids = new Set(clips.flatMap(clipSourceIds))));
+  return ids;
+}

@@ -1,0 +1,25 @@
+import type { Track, TrackLevel } from './records';
+
+export type TrackSwitch = 'mute' | 'solo' | 'arm' | 'monitor' | 'fxPower' | 'invert';
+
+/** Levels that are being written right now, in place of what the track and its automation hold. By track. */
+export type LevelOverrides = ReadonlyMap<string, Readonly<Partial<Record<TrackLevel, number>>>>;
+
+/**
+ * The live faders, knobs and switches of a session's tracks. Whatever moves one goes through here, so that moves are
+ * written into the track's automation while that is being recorded.
+ */
+export interface TrackControls {
+  /** Where the control stands at a frame, the playhead's by default, automation included. */
+  value(track: Track, level: TrackLevel, frame?: number): number;
+  /** Whether the control follows automation. */
+  automated(track: Track, level: TrackLevel): boolean;
+  /** Moves with the phase "input" belong to a gesture that still goes on. */
+  set(track: string, level: TrackLevel, value: number, phase?: 'input' | 'change'): void;
+  /** Turns the switch over, or to `on`. */
+  toggle(track: string, property: TrackSwitch, on?: boolean): void;
+  /** Playback has begun. */
+  begin(): void;
+  /** Playback has ended at this frame: what was written goes into the automation. */
+  commit(end?: number): void;
+}
