@@ -1,6 +1,7 @@
 import type { App } from '../core/app';
 import type { PanelInstance } from '../core/dock/panel';
 import type { AppDocument } from '../core/documents/document';
+import { documentDragType } from '../core/documents/drag-types';
 import { commandButton, refreshCommandButtons } from '../core/shell/command-buttons';
 import { buildElement } from '../core/ui/element';
 import { oncePerFrame, redrawWhileShown } from '../core/ui/frames';
@@ -15,7 +16,6 @@ import { SortHeaders } from '../core/ui/table/sorting';
 import { goToMarker } from './go-to-marker';
 
 /** Carries a document's id when a file is dragged, such as onto the multitrack timeline. */
-const dragType = 'application/x-quavelle-file';
 
 /** The open documents as a table, to go from one to the other and to listen into them. */
 export function createFilesPanel(app: App): PanelInstance {
@@ -147,7 +147,7 @@ export function createFilesPanel(app: App): PanelInstance {
   table.body.addEventListener('dragstart', ({ target, dataTransfer }) => {
     const row = table.itemAt(target);
     if (!row || !dataTransfer) return;
-    dataTransfer.setData(dragType, row.document.id);
+    dataTransfer.setData(documentDragType, row.document.id);
     dataTransfer.effectAllowed = 'copy';
   });
   app.on('transport', redraw);

@@ -7,7 +7,6 @@ import { registerEditorPanels } from '../panels/registration';
 import { channelCommands, channelMenuItems } from './commands/channels';
 import { clipboardCommands } from './commands/clipboard';
 import { editCommands } from './commands/edit';
-import { markerCommands } from './commands/markers';
 import { mixPasteCommand } from './commands/mix-paste';
 import { newFileCommand } from './commands/new-file';
 import { sampleTypeCommands } from './commands/sample-type';
@@ -27,7 +26,6 @@ export function registerEditor(app: App): void {
     ...selectionCommands,
     ...sampleTypeCommands,
     ...channelCommands,
-    ...markerCommands,
     ...viewCommands,
     switchCommand('view.previewEditor', 'Show Preview Editor', 'previewEditor'),
   ]);

@@ -1,7 +1,7 @@
 import type { App } from '../../core/app';
 import { Autosave } from './autosave';
 import { AutosaveStore, canWriteOriginFiles } from './store';
-import { claimTab, offerAlone } from './tab-lock';
+import { getTab, offerAlone } from './tab-lock';
 
 /** Lets the window come to rest before it asks anything. */
 const offerAfterMs = 600;
@@ -9,7 +9,7 @@ const offerAfterMs = 600;
 /** Starts autosave as the settings say, and offers what an earlier page has left. */
 export function registerAutosave(app: App): void {
   const { prefs } = app;
-  const tab = claimTab();
+  const tab = getTab();
   const start = () => {
     if (app.autosave) app.autosave.start();
     else if (canWriteOriginFiles())

@@ -1,9 +1,17 @@
 const lockPrefix = 'quavelle-session-';
 const copyPrefix = 'quavelle-recovered-';
 
+let ownTab: string | undefined;
+
+/** This page's name among all tabs, for everything that it keeps in case of a crash. */
+export function getTab(): string {
+  ownTab ??= claimTab();
+  return ownTab;
+}
+
 /**
- * Names this page among all tabs, past and present, and marks it as alive until it is gone, however that ends. The
- * name is of letters and digits.
+ * Names a page among all tabs, past and present, and marks it as alive until it is gone, however that ends. The name is
+ * of letters and digits.
  */
 export function claimTab(): string {
   const tab = Date.now().toString(36) + Math.random().toString(36).slice(2, 8);

@@ -1,8 +1,8 @@
 import { audioCommand, holdsStill } from '../../audio/audio-command';
 import { AudioDocument } from '../../audio/audio-document';
-import { resampleChannels } from '../../audio/conform-rate';
 import { extractRange } from '../../audio/edits';
 import { applyLongEdit } from '../../audio/long-edit';
+import { resampleChannels } from '../../audio/resample';
 import { convertSampleType } from '../../audio/sample-type';
 import type { App } from '../../core/app';
 import type { Command } from '../../core/command';

@@ -1,6 +1,6 @@
-import type { AudioDocument } from '../audio/audio-document';
 import type { App } from '../core/app';
 import type { Marker } from '../core/documents/markers';
+import type { DocumentOverTime } from './timeline-view';
 
 const columns = [
   'Name',
@@ -18,7 +18,7 @@ const columns = [
  * The markers as a table for other programs and for the marker import: fields between quotes and tabs. Times
  * stand there twice, for people and, in samples, for exactness.
  */
-export function markerListText(app: App, { state }: AudioDocument): string {
+export function markerListText(app: App, { state }: DocumentOverTime): string {
   const { markers, sampleRate } = state;
   const timeFormat = app.prefs.get('timeFormat');
   const row = ({ name, start, duration, type, description }: Marker) => [

@@ -1,5 +1,3 @@
-import { audioCommand, hasSelection } from '../../audio/audio-command';
-import type { AudioDocument } from '../../audio/audio-document';
 import type { App } from '../../core/app';
 import type { Command, CommandArguments } from '../../core/command';
 import {
@@ -11,38 +9,40 @@ import {
   sortMarkers,
 } from '../../core/documents/markers';
 import { stripExtension } from '../../core/file-names';
-import { jumpPlayheadTo } from '../../timeline/playhead';
 import { markerListText } from '../marker-list';
+import { jumpPlayheadTo } from '../playhead';
+import type { DocumentOverTime } from '../timeline-view';
+import { timelineCommand } from './timeline-command';
 
 export const markerCommands: Command[] = [
-  audioCommand({
+  timelineCommand({
     id: 'marker.add',
     label: 'Add Cue Marker',
     run: (_, { currentView }) => currentView?.addMarker?.({ range: false }),
   }),
-  audioCommand({
+  timelineCommand({
     id: 'marker.addPoint',
     label: 'Add Point Marker',
     run: (_, { currentView }) => currentView?.addMarker?.({ range: false }),
   }),
-  audioCommand({
+  timelineCommand({
     id: 'marker.addRange',
     label: 'Add Range Marker',
-    enabled: hasSelection,
+    enabled: ({ hasSelection }) => hasSelection,
     run: (_, { currentView }) => currentView?.addMarker?.({ range: true }),
   }),
-  audioCommand({
+  timelineCommand({
     id: 'marker.addSubclip',
     label: 'Add Subclip Marker',
-    enabled: hasSelection,
+    enabled: ({ hasSelection }) => hasSelection,
     run: (document, app) => addTypedMarker(app, document, 'subclip'),
   }),
-  audioCommand({
+  timelineCommand({
     id: 'marker.addCart',
     label: 'Add Cart Timer Marker',
     run: (document, app) => addTypedMarker(app, document, 'cart'),
   }),
-  audioCommand({
+  timelineCommand({
     id: 'marker.rename',
     label: 'Rename Selected Marker',
     once: true,
@@ -52,7 +52,7 @@ export const markerCommands: Command[] = [
         ? document.state.markers.find(({ id }) => id === args.id)
         : selectedMarkers(app, document, args)[0];
       if (!chosen) return;
-      const { askMarker } = await import('../dialogs/marker');
+      const { askMarker } = await import('../marker-dialog');
       const changes = await askMarker(chosen);
       if (!changes) return;
       const { markers } = document.state;
@@ -63,7 +63,7 @@ export const markerCommands: Command[] = [
       );
     },
   }),
-  audioCommand({
+  timelineCommand({
     id: 'marker.deleteSelected',
     label: 'Delete Selected Markers',
     enabled: (document, app, args) => selectedMarkers(app, document, args).length > 0,
@@ -76,13 +76,13 @@ export const markerCommands: Command[] = [
       );
     },
   }),
-  audioCommand({
+  timelineCommand({
     id: 'marker.deleteAll',
     label: 'Delete All Markers',
     enabled: hasMarkers,
     run: (document) => applyMarkers(document, 'Delete All Markers', []),
   }),
-  audioCommand({
+  timelineCommand({
     id: 'marker.merge',
     label: 'Merge Selected Markers',
     enabled: (document, app, args) => selectedMarkers(app, document, args).length > 1,
@@ -96,7 +96,7 @@ export const markerCommands: Command[] = [
       applyMarkers(document, 'Merge Markers', sortMarkers([...others, merged]));
     },
   }),
-  audioCommand({
+  timelineCommand({
     id: 'marker.convertRange',
     label: 'Convert to Range',
     enabled(document, app, args) {
@@ -114,7 +114,7 @@ export const markerCommands: Command[] = [
       );
     },
   }),
-  audioCommand({
+  timelineCommand({
     id: 'marker.previous',
     label: 'Move Playhead to Previous Marker',
     run({ state }, app) {
@@ -122,7 +122,7 @@ export const markerCommands: Command[] = [
       jumpPlayheadTo(app, Math.max(0, ...edges));
     },
   }),
-  audioCommand({
+  timelineCommand({
     id: 'marker.next',
     label: 'Move Playhead to Next Marker',
     run({ state, length }, app) {
@@ -130,7 +130,7 @@ export const markerCommands: Command[] = [
       jumpPlayheadTo(app, Math.min(length, ...edges));
     },
   }),
-  audioCommand({
+  timelineCommand({
     id: 'file.exportMarkers',
     label: 'Markers...',
     enabled: (document, { files }) => files && hasMarkers(document),
@@ -142,7 +142,7 @@ export const markerCommands: Command[] = [
 ];
 
 /** Marks the selection or, without one, the playhead, with the type's own name and number. */
-function addTypedMarker(app: App, document: AudioDocument, type: 'subclip' | 'cart'): Marker {
+function addTypedMarker(app: App, document: DocumentOverTime, type: 'subclip' | 'cart'): Marker {
   const { markers } = document.state;
   const { start, end } = document.selection;
   const marker = createMarker({
@@ -156,17 +156,17 @@ function addTypedMarker(app: App, document: AudioDocument, type: 'subclip' | 'ca
   return marker;
 }
 
-function applyMarkers(document: AudioDocument, label: string, markers: readonly Marker[]): void {
+function applyMarkers(document: DocumentOverTime, label: string, markers: readonly Marker[]): void {
   document.apply(label, { ...document.state, markers });
 }
 
 /** The markers that the caller names, or those selected in the Markers panel, in the file's order. */
-function selectedMarkers(app: App, { state }: AudioDocument, args?: CommandArguments): Marker[] {
+function selectedMarkers(app: App, { state }: DocumentOverTime, args?: CommandArguments): Marker[] {
   const named = Array.isArray(args?.ids) && args.ids.length > 0 ? args.ids : app.selectedMarkerIds?.();
   const ids = new Set(named);
   return state.markers.filter(({ id }) => ids.has(id));
 }
 
-function hasMarkers({ state }: AudioDocument): boolean {
+function hasMarkers({ state }: DocumentOverTime): boolean {
   return state.markers.length > 0;
 }

@@ -1,7 +1,7 @@
-import { type Marker, type MarkerType, markerTypes } from '../../core/documents/markers';
-import { showDialog } from '../../core/ui/dialog';
-import { buildElement } from '../../core/ui/element';
-import { buildFields, buildSelect, cancelAndOk } from '../../core/ui/form';
+import { type Marker, type MarkerType, markerTypes } from '../core/documents/markers';
+import { showDialog } from '../core/ui/dialog';
+import { buildElement } from '../core/ui/element';
+import { buildFields, buildSelect, cancelAndOk } from '../core/ui/form';
 
 /** Lets the user say what a marker is. Resolves to the changed fields, or to null. */
 export async function askMarker(

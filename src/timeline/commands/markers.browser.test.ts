@@ -3,7 +3,7 @@ import { page } from 'vitest/browser';
 import type { App } from '../../core/app';
 import { createMarker, type Marker } from '../../core/documents/markers';
 import type { FileService } from '../../core/file-service';
-import { createChannel, createEditorApp, openAudio, runWithDialog } from './test-app';
+import { createChannel, createEditorApp, openAudio, runWithDialog } from '../../waveform/commands/test-app';
 
 let app: App;
 let downloads: { name: string; text: Promise<string> }[];

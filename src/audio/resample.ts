@@ -1,0 +1,51 @@
+import type { Checkpoint } from '../core/pacing';
+import { getResamplerSettings, loadDsp } from '../engine/dsp';
+import type { ResamplerSettings } from '../engine/resampler-settings';
+import { StreamResampler } from '../engine/stream-resampler';
+import { blockFrames, SampleChannel } from './samples';
+
+/** All channels at another rate, piece by piece, so that the page goes on answering. */
+export async function resampleChannels(
+  channels: readonly SampleChannel[],
+  fromRate: number,
+  toRate: number,
+  checkpoint: Checkpoint,
+  settings: Partial<ResamplerSettings> = {},
+): Promise<SampleChannel[]> {
+  const resampled: SampleChannel[] = [];
+  for (const channel of channels) {
+    const share = (done: number) => checkpoint((resampled.length + done) / channels.length);
+    resampled.push(await resampleChannel(channel, fromRate, toRate, share, settings));
+  }
+  return resampled;
+}
+
+async function resampleChannel(
+  channel: SampleChannel,
+  fromRate: number,
+  toRate: number,
+  checkpoint: Checkpoint,
+  settings: Partial<ResamplerSettings>,
+): Promise<SampleChannel> {
+  const samples = new Float32Array(Math.round((channel.length * toRate) / fromRate));
+  let length = 0;
+  const take = (converted: Float32Array) => {
+    samples.set(converted, length);
+    length += converted.length;
+  };
+  const resampler = new StreamResampler(await loadDsp(), fromRate, toRate, {
+    ...getResamplerSettings(),
+    ...settings,
+  });
+  try {
+    for (let start = 0; start < channel.length; start += blockFrames) {
+      const end = Math.min(channel.length, start + blockFrames);
+      resampler.process(channel.toArray(start, end), take);
+      await checkpoint(end / channel.length);
+    }
+    resampler.flush(take);
+  } finally {
+    resampler.free();
+  }
+  return SampleChannel.fromSamples(samples);
+}
