@@ -40,6 +40,29 @@ export function clickDetectLevel({ detectMin, detectAvg, detectMax }: ClickCurve
   return clickRatio(Math.min(detectMin, detectAvg, detectMax));
 }
 
+/** How the DeClicker has the DSP module look for clicks. */
+export interface ClickSearchValues {
+  readonly sensitivity: number;
+  readonly discrimination: number;
+  readonly runSize: number;
+  readonly bigPops: boolean;
+  /** Percent of a click that is repaired beyond it, at each side. */
+  readonly oversample: number;
+  readonly passes: number;
+}
+
+/** The same as the detector takes it. */
+export function clickDetectSettings(values: ClickSearchValues) {
+  const k = 2 + 0.15 * (100 - values.sensitivity);
+  return {
+    k,
+    disc: k * (1 + values.discrimination / 100),
+    maxRun: clickMaxRun(values),
+    oversample: values.oversample / 100,
+    passes: values.passes,
+  };
+}
+
 /** The longest click in samples. */
 export function clickMaxRun({ runSize, bigPops }: { runSize: number; bigPops: boolean }): number {
   return bigPops ? 4 * runSize : runSize;

@@ -90,7 +90,8 @@ function runsOf(count: number, passes: (index: number) => boolean): FrameRange[]
   return runs;
 }
 
-function gapsBetween(ranges: readonly FrameRange[], length: number): FrameRange[] {
+/** What ascending ranges leave of `length` frames. */
+export function gapsBetween(ranges: readonly FrameRange[], length: number): FrameRange[] {
   const starts = [0, ...ranges.map(([, end]) => end)];
   const ends = [...ranges.map(([start]) => start), length];
   return starts.map((start, i): FrameRange => [start, ends[i]]).filter(([start, end]) => end > start);

@@ -1,10 +1,12 @@
 import type { DspBuffer } from '../../engine/dsp';
 import {
   type ClickCurves,
+  type ClickSearchValues,
   classifyClick,
   clickContextSamples,
   clickCoreWidth,
   clickDetectLevel,
+  clickDetectSettings,
   clickMaxRun,
   clickStrength,
   windowPowerDb,
@@ -12,24 +14,13 @@ import {
 import type { EffectJob, RangeJob } from '../definition';
 import { pieceFrames, readPieces } from '../pieces';
 
-interface ClickSizes {
-  readonly runSize: number;
-  readonly bigPops: boolean;
-  /** Percent of a click that is repaired beyond it, at each side. */
-  readonly oversample: number;
-  readonly passes: number;
-}
+type ClickSizes = Pick<ClickSearchValues, 'runSize' | 'bigPops' | 'oversample' | 'passes'>;
 
 /** Leaves all to the detector of the DSP module. */
-export async function declick(
-  job: EffectJob<ClickSizes & { readonly sensitivity: number; readonly discrimination: number }>,
-): Promise<void> {
-  const { sensitivity, discrimination, oversample, passes } = job.values;
-  const detection = 2 + 0.15 * (100 - sensitivity);
-  const rejection = detection * (1 + discrimination / 100);
-  const longest = clickMaxRun(job.values);
+export async function declick(job: EffectJob<ClickSearchValues>): Promise<void> {
+  const { k, disc, maxRun, oversample, passes } = clickDetectSettings(job.values);
   await repairPieces(job, ({ ptr, n }) => {
-    job.dsp.x.rs_declick(ptr, n, detection, rejection, longest, oversample / 100, passes);
+    job.dsp.x.rs_declick(ptr, n, k, disc, maxRun, oversample, passes);
   });
 }
 
