@@ -5,6 +5,7 @@ import { CommandRegistry } from './commands';
 import type { Dock } from './dock/dock';
 import type { LayoutNode } from './dock/layout';
 import type { PanelDefinition } from './dock/panel';
+import { panelCommand } from './dock/panel-commands';
 import { builtInWorkspaces, fixedLayouts, migrateLayouts, readLayouts } from './dock/workspaces';
 import type { AppDocument, DocumentKind } from './documents/document';
 import { Emitter } from './emitter';
@@ -79,8 +80,10 @@ export class App extends Emitter<AppEvents> {
     this.transport = new Transport(this);
   }
 
+  /** Adds a panel with the command that opens and closes it. The Window menu shows all of them. */
   registerPanel(panel: PanelDefinition): void {
     this.panels.set(panel.id, panel);
+    this.commands.register(panelCommand(panel));
   }
 
   registerDocumentKind(kind: string, definition: DocumentKind): void {

@@ -1,3 +1,4 @@
+import { panelCommandIds } from './dock/panel-commands';
 import { effectMenu } from './effect-menu';
 import type { MenuEntry } from './ui/menu-items';
 
@@ -18,11 +19,6 @@ type MenuProvider =
 /** A submenu whose items a feature provides. */
 function provided(label: string, provider: MenuProvider): MenuEntry {
   return { expand: (app) => (app[provider] ? [{ label, items: () => app[provider]!() }] : []) };
-}
-
-/** The switches of those panels that a feature has registered. */
-function panelToggles(...panels: string[]): MenuEntry {
-  return { expand: (app) => panels.filter((id) => app.panels.has(id)).map((id) => `window.${id}`) };
 }
 
 /**
@@ -129,7 +125,7 @@ export const mainMenu: readonly TopMenu[] = [
       'snap.frames',
     ] },
     '-',
-    panelToggles('batch'), 'edit.extractChannels', 'edit.bandSplitter',
+    'window.batch', 'edit.extractChannels', 'edit.bandSplitter',
     '-',
     'edit.convertSampleType', 'edit.interpretRate',
     '-',
@@ -319,12 +315,7 @@ export const mainMenu: readonly TopMenu[] = [
     provided('Workspace', 'workspaceMenuItems'),
     'window.maximize',
     '-',
-    panelToggles(
-      'amplitude', 'batch', 'diagnostics', 'editor', 'effects', 'events', 'assistant', 'favorites',
-      'files', 'frequency', 'history', 'levels', 'loudness', 'markers', 'media', 'metadata', 'mixer',
-      'phaseAnalysis', 'phase', 'playlist', 'properties', 'selection', 'time', 'tools', 'trackPanner',
-      'tracks', 'transport', 'video', 'zoom',
-    ),
+    { expand: panelCommandIds },
     '-',
     provided('Open Documents', 'documentMenuItems'),
   ] },

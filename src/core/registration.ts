@@ -1,5 +1,5 @@
 import type { App } from './app';
-import { panelCommands } from './dock/panel-commands';
+import { maximizePanel } from './dock/panel-commands';
 import { documentCommands, documentMenuItems } from './documents/commands';
 import { repeatCommands } from './repeat-commands';
 import { followEditorControls, shellCommands } from './shell/commands';
@@ -14,7 +14,7 @@ export function registerCore(app: App): void {
     ...repeatCommands,
     ...transportCommands,
     ...timeFormatCommands,
-    ...panelCommands,
+    maximizePanel,
     ...shellCommands,
   ]);
   registerShuttle(app);

@@ -2,7 +2,9 @@ import { beforeEach, describe, expect, test } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
 import type { AudioDocument } from '../audio/audio-document';
 import type { App } from '../core/app';
+import { mainMenu } from '../core/main-menu';
 import { buildElement } from '../core/ui/element';
+import { buildMenuItems } from '../core/ui/menu-items';
 import { createChannel, openAudio } from '../waveform/commands/test-app';
 import { buildPropertySection } from './property-sections';
 import { createAppWithPanels, nextFrame } from './test-panels';
@@ -123,4 +125,15 @@ describe('Selection/View', () => {
     await userEvent.keyboard('{Enter}');
     expect(file.selection).toMatchObject({ start: 48_500, end: 96_700 });
   });
+});
+
+test('a panel needs no more than its registration to stand in the Window menu and be opened there', async () => {
+  const app = await createAppWithPanels('files');
+  app.registerPanel({ id: 'meter', title: 'Meter', create: () => ({ el: buildElement('div') }) });
+  const menu = mainMenu.find(({ label }) => label === 'Window')!;
+  expect(buildMenuItems(app, menu.submenu)).toContainEqual(
+    expect.objectContaining({ id: 'window.meter', label: 'Meter', checked: false }),
+  );
+  await app.commands.run('window.meter');
+  expect(app.dock!.isVisible('meter')).toBe(true);
 });

@@ -35,7 +35,13 @@ export function registerEditorPanels(app: App): void {
     create: createMarkersPanel,
     near: ['effects', 'media'],
   });
-  app.registerPanel({ id: 'levels', title: 'Levels', create: createLevelsPanel, menu: () => meterMenu });
+  app.registerPanel({
+    id: 'levels',
+    title: 'Levels',
+    label: 'Level Meters',
+    create: createLevelsPanel,
+    menu: () => meterMenu,
+  });
   app.registerPanel({
     id: 'selection',
     title: 'Selection/View',

@@ -40,6 +40,7 @@ export function registerEditor(app: App): void {
   app.registerPanel({
     id: 'editor',
     title: ({ active }) => (active ? `Editor: ${active.name}` : 'Editor'),
+    label: 'Editor',
     create: () => createEditorPanel(app, new PreviewEditor(app).el),
     menu: editorMenu,
     closable: false,

@@ -15,6 +15,8 @@ export interface PanelInstance {
 export interface PanelDefinition {
   id: string;
   title: string | ((app: App) => string);
+  /** Its name in the Window menu, where that is not the title. */
+  label?: string;
   create(app: App): PanelInstance;
   /** Panels next to which this one opens when the layout does not hold it. */
   near?: string[];
