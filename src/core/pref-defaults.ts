@@ -203,6 +203,7 @@ const settings = {
   markersInMixdowns: false,
   markerName: 'Marker',
   markerLock: false,
+  metronomeSound: 'beep',
   panLaw: 'balance',
   panLawDb: -3,
   soloExclusive: false,

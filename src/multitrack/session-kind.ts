@@ -3,6 +3,7 @@ import type { AppDocument, DocumentKind, PlaybackGraph } from '../core/documents
 import { getBeatSeconds } from '../core/ui/time-format';
 import type { SessionDocument } from '../session/document';
 import { buildSessionGraph } from '../session/graph/build';
+import { sessionClicks } from './metronome-bar';
 import { MultitrackView } from './view/multitrack-view';
 
 /** How the App shows, plays and edits sessions. */
@@ -13,9 +14,11 @@ export const sessionKind: DocumentKind = {
   tools: ['move', 'razor', 'slip', 'time'],
 };
 
-function sessionGraph({ prefs }: App, { state, pool, overrides }: SessionDocument): PlaybackGraph {
-  const panLaw = { mode: prefs.get('panLaw'), centerDb: prefs.get('panLawDb') };
-  return buildSessionGraph(state, pool, { overrides, panLaw });
+function sessionGraph(app: App, session: SessionDocument): PlaybackGraph {
+  const { state, pool, overrides, extent: metronomeEnd } = session;
+  const panLaw = { mode: app.prefs.get('panLaw'), centerDb: app.prefs.get('panLawDb') };
+  const metronome = sessionClicks(app, session);
+  return buildSessionGraph(state, pool, { overrides, panLaw, metronome, metronomeEnd });
 }
 
 /** Where a loop over a whole session ends: with its last clip or, on wish, with that clip's bar. */

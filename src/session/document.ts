@@ -2,7 +2,7 @@ import type { DocumentFacts, DocumentSelection, DocumentSource } from '../core/d
 import { type EditPlacement, type Quietly, TimelineDocument } from '../core/documents/timeline-document';
 import { updateClips } from './edits/clips';
 import { updateTrack } from './edits/tracks';
-import type { PoolSource } from './pool';
+import type { DerivedRenders, PoolSource } from './pool';
 import { sourceLength, usedSourceIds } from './pool';
 import { clipEnd, clipStackOrder, expandGroups, findClip, findTrack, sessionContentEnd } from './queries';
 import {
@@ -65,6 +65,8 @@ export class SessionDocument extends TimelineDocument<SessionState, SessionPlace
   groupsSuspended = false;
   /** The clip that was asked for last. */
   focusClipId: string | null = null;
+  /** The queue of stretched and remixed clips, once there are any. */
+  renders?: DerivedRenders;
   controls?: TrackControls;
   overrides: LevelOverrides = new Map();
   /** What the next edit of the gesture has to bring along to join its step, and where that step stands. */

@@ -43,6 +43,12 @@ export interface DerivedRemix extends Derived {
   readonly xfade: number;
 }
 
+/** What renders the derived sources of a session. Whatever reads its final sound waits until it is idle. */
+export interface DerivedRenders {
+  readonly busy: boolean;
+  whenIdle(): Promise<void>;
+}
+
 export type Pool = ReadonlyMap<string, PoolSource>;
 
 /** In frames; 0 for a source that is missing or offline. */

@@ -1,5 +1,5 @@
 import { audioTracks } from '../queries';
-import { type Clip, newId, type SessionState } from '../records';
+import { type Clip, type ClipFade, newId, type SessionState } from '../records';
 
 /** Changes clips. */
 export function updateClips(
@@ -58,4 +58,17 @@ export function moveClips(
 /** The level of the highest clip, or the ground. */
 function topLevel({ clips }: SessionState): number {
   return clips.reduce((top, { z }) => Math.max(top, z), 0);
+}
+
+/** Shortens the clips that play more of a source than is left of it. Loops go on. */
+export function fitClipsToSource(state: SessionState, sourceId: string, length: number): SessionState {
+  const tooLong = (clip: Clip) =>
+    clip.sourceId === sourceId && !clip.loop && clip.offset + clip.length > length;
+  const ids = state.clips.filter(tooLong).map(({ id }) => id);
+  return updateClips(state, ids, (clip) => {
+    const offset = Math.min(clip.offset, Math.max(0, length - 1));
+    const left = Math.max(1, Math.min(clip.length, length - offset));
+    const shorten = (fade: ClipFade) => ({ ...fade, length: Math.min(fade.length, left) });
+    return { offset, length: left, fadeIn: shorten(clip.fadeIn), fadeOut: shorten(clip.fadeOut) };
+  });
 }

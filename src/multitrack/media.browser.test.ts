@@ -1,0 +1,45 @@
+import { expect, test } from 'vitest';
+import type { AudioDocument } from '../audio/audio-document';
+import { deleteRange } from '../audio/edits';
+import { createMixdownDocument, renderSession } from '../session/render';
+import { createChannel, openAudio } from '../waveform/commands/test-app';
+import { showSession } from './test-session';
+
+const wave = (length: number) => createChannel(length, (frame) => Math.sin(frame / 10) / 2);
+const samples = ({ state }: AudioDocument) => state.channels.map((channel) => channel.toArray());
+
+test('files go on the tracks, follow their edits, and come out of the mix as they went in', async () => {
+  const { app, session } = await showSession();
+  const [take, other] = [wave(100_000), wave(30_000)].map((channel) => openAudio(app, [channel, channel]));
+  app.activate(session);
+  session.selectTrack(session.state.tracks[5].id);
+  await app.multitrack!.insertDocs(session, [take, other], { at: 1000 });
+  const { clips, tracks } = session.state;
+  expect(clips.map(({ start, length, trackId }) => [start, length, trackId])).toEqual([
+    [1000, 100_000, tracks[5].id],
+    [1000, 30_000, tracks[6].id],
+  ]);
+  expect(session.history.undoLabel).toBe('Insert Files');
+
+  const [clip] = clips;
+  const channels = await renderSession(app, session, {
+    clipIds: new Set([clip.id]),
+    start: 1000,
+    end: 101_000,
+  });
+  expect(samples(createMixdownDocument(app, session, channels, 'Mix'))).toEqual(samples(take));
+
+  take.apply('Delete', deleteRange(take.state, 50_000, 100_000));
+  expect(session.state.clips[0].length).toBe(50_000);
+  expect(session.history.undoLabel).toBe('Fit Clips to Source');
+});
+
+test('a file at another rate is resampled once for all its clips', async () => {
+  const { app, session } = await showSession();
+  const file = openAudio(app, [wave(44_100)], { sampleRate: 44_100 });
+  await app.multitrack!.insertDocs(session, [file]);
+  await app.multitrack!.insertDocs(session, [file], { trackId: null });
+  const [one, two] = session.state.clips;
+  expect([one.length, one.sourceId]).toEqual([48_000, two.sourceId]);
+  expect(session.state.tracks.at(-1)).toMatchObject({ id: two.trackId, channels: 1, name: 'Track 7' });
+});

@@ -1,0 +1,43 @@
+import { expect, test } from 'vitest';
+import {
+  applyAssistantPreset,
+  assistantPresets,
+  listAssistantPresets,
+  removeAssistantPreset,
+  saveAssistantPreset,
+} from './presets';
+
+const preset = (name: string) => assistantPresets.find((one) => one.name === name)!;
+
+test('a built-in preset keeps what its type does by default', () => {
+  const { repair } = preset('Podcast Host').settings;
+  expect(repair).toMatchObject({
+    on: true,
+    items: { noise: { on: true, amount: 3 }, rumble: { on: true, amount: 5 }, hum: { on: false } },
+  });
+});
+
+test('a preset keeps what was measured on a clip of the same type, and stores none of it', () => {
+  const feature = applyAssistantPreset(null, preset('Music Feature'));
+  const orig = { sourceId: 's', offset: 0, length: 9 };
+  const used = {
+    ...feature,
+    loudness: { ...feature.loudness, measured: -20.4 },
+    duration: { ...feature.duration!, orig },
+  };
+  const bed = applyAssistantPreset(used, preset('Music Bed Under Voice'));
+  expect([bed.loudness, bed.duration!.orig]).toEqual([{ on: true, target: -26, measured: -20.4 }, orig]);
+  expect(applyAssistantPreset(used, preset('Room Tone')).loudness.measured).toBe(null);
+
+  const saved = saveAssistantPreset(saveAssistantPreset({}, 'Mine', feature), ' Mine ', used);
+  const mine = listAssistantPresets('music', saved).filter(({ user }) => user);
+  expect(mine.map(({ name }) => name)).toEqual(['Mine']);
+  expect(mine[0].settings).toMatchObject({ loudness: { measured: null }, duration: { orig: null } });
+  expect(removeAssistantPreset(saved, 'music', 'Mine')).toEqual({});
+});
+
+test('the name of a built-in preset is taken', () => {
+  const { settings } = preset('Podcast Host');
+  expect(() => saveAssistantPreset(undefined, ' Podcast Host ', settings)).toThrow(/built-in preset/);
+  expect(() => saveAssistantPreset(undefined, ' ', settings)).toThrow('Enter a preset name.');
+});

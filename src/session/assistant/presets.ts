@@ -1,0 +1,183 @@
+import { UserError } from '../../core/command';
+import { isRecord } from '../../core/setting-shape';
+import { defaultAssistantSettings, mergeAssistantSettings } from './defaults';
+import { normalizeAssistantSettings } from './read';
+import type { AssistantItem, AudioType, SoundAssistantSettings } from './settings';
+
+export interface AssistantPreset {
+  readonly name: string;
+  readonly type: AudioType;
+  readonly settings: SoundAssistantSettings;
+  /** Saved by the user. */
+  readonly user: boolean;
+}
+
+/** As the settings store has them: by type, each list sorted by name. */
+export type UserPresets = Readonly<
+  Record<string, readonly { readonly name: string; readonly settings: SoundAssistantSettings }[]>
+>;
+
+type Patch<Value> = {
+  [Name in keyof Value]?: NonNullable<Value[Name]> extends object
+    ? Patch<NonNullable<Value[Name]>>
+    : Value[Name];
+};
+
+const builtIn: readonly [name: string, type: AudioType, patch: Patch<SoundAssistantSettings>][] = [
+  ['Balanced Dialogue', 'dialogue', { loudness: { on: true, target: -23 }, clarity: { on: true } }],
+  [
+    'Podcast Host',
+    'dialogue',
+    {
+      loudness: { on: true, target: -16 },
+      repair: doing({ noise: { amount: 3 }, rumble: { amount: 5 } }),
+      clarity: doing({ dynamics: { amount: 6 }, eq: { on: true, preset: 'podcast', amount: 6 } }),
+    },
+  ],
+  [
+    'Noisy Location Interview',
+    'dialogue',
+    {
+      loudness: { on: true, target: -23 },
+      repair: doing({
+        noise: { amount: 7 },
+        rumble: { amount: 6 },
+        ess: { on: true, amount: 3 },
+        reverb: { on: true, amount: 4 },
+      }),
+      clarity: doing({ dynamics: { amount: 5 } }),
+    },
+  ],
+  [
+    'Phone Call',
+    'dialogue',
+    { clarity: doing({ dynamics: { amount: 7 }, eq: { on: true, preset: 'telephone', amount: 8 } }) },
+  ],
+  [
+    'Vintage Radio Announcer',
+    'dialogue',
+    { clarity: doing({ dynamics: { amount: 8 }, eq: { on: true, preset: 'radio', amount: 8 } }) },
+  ],
+  ['Voice in a Hall', 'dialogue', { creative: doing({ reverb: { preset: 'hall', amount: 5 } }) }],
+  ['Mains Hum Cleanup (50 Hz)', 'dialogue', { repair: humCleanup(50) }],
+  ['Mains Hum Cleanup (60 Hz)', 'dialogue', { repair: humCleanup(60) }],
+  [
+    'Music Bed Under Voice',
+    'music',
+    { loudness: { on: true, target: -26 }, ducking: { on: true, reduce: -15, fade: 800 } },
+  ],
+  ['Music Feature', 'music', { loudness: { on: true, target: -16 } }],
+  ['Gentle Ducking', 'music', { ducking: { on: true, sensitivity: 4, reduce: -9, fade: 1500 } }],
+  ['Hard Ducking', 'music', { ducking: { on: true, sensitivity: 8, reduce: -24, fade: 300 } }],
+  ['Balanced Effect', 'sfx', { loudness: { on: true, target: -21 } }],
+  [
+    'Distant Effect',
+    'sfx',
+    {
+      loudness: { on: true, target: -26 },
+      creative: doing({ reverb: { preset: 'hall', amount: 6 } }),
+    },
+  ],
+  ['Effect From the Left', 'sfx', { pan: { on: true, value: -60 } }],
+  ['Effect From the Right', 'sfx', { pan: { on: true, value: 60 } }],
+  ['Room Tone', 'ambience', { loudness: { on: true, target: -32 } }],
+  [
+    'Wide Outdoor Bed',
+    'ambience',
+    {
+      loudness: { on: true, target: -28 },
+      creative: doing({ reverb: { on: false }, width: { on: true, amount: 180 } }),
+    },
+  ],
+  [
+    'Ambience Under Voice',
+    'ambience',
+    { loudness: { on: true, target: -30 }, ducking: { on: true, reduce: -10, fade: 1200 } },
+  ],
+];
+
+export const assistantPresets: readonly AssistantPreset[] = builtIn.map(([name, type, patch]) => ({
+  name,
+  type,
+  settings: mergeAssistantSettings(defaultAssistantSettings(type), patch) as SoundAssistantSettings,
+  user: false,
+}));
+
+/** Those of a type: the built-in ones, then the user's. */
+export function listAssistantPresets(type: AudioType, stored: unknown): AssistantPreset[] {
+  const own = assistantPresets.filter((preset) => preset.type === type);
+  const taken = new Set(own.map(({ name }) => name));
+  const saved = userPresetsOf(stored, type).filter(({ name }) => name && !taken.has(name));
+  return [...own, ...saved.map((preset) => ({ ...preset, type, user: true }))];
+}
+
+/** The preset in place of the current settings. What was measured, and what the clip played at first, stays known. */
+export function applyAssistantPreset(
+  current: SoundAssistantSettings | null,
+  { name, type, settings }: AssistantPreset,
+): SoundAssistantSettings {
+  const next = normalizeAssistantSettings({ ...settings, type, preset: name })!;
+  if (current?.type !== type) return next;
+  const { loudness, duration } = next;
+  return {
+    ...next,
+    loudness: { ...loudness, measured: current.loudness.measured },
+    ...(duration && { duration: { ...duration, orig: current.duration?.orig ?? null } }),
+  };
+}
+
+/** What a preset holds of settings: nothing about the clip that they come from. */
+export function presetSettingsOf(settings: SoundAssistantSettings): SoundAssistantSettings {
+  const { loudness, duration } = settings;
+  return {
+    ...settings,
+    loudness: { ...loudness, measured: null },
+    ...(duration && { duration: { ...duration, orig: null } }),
+  };
+}
+
+/** The user's presets with these settings among them. Replaces one of the same name. */
+export function saveAssistantPreset(
+  stored: unknown,
+  given: string,
+  settings: SoundAssistantSettings,
+): UserPresets {
+  const name = given.trim();
+  const { type } = settings;
+  if (!name) throw new UserError('Enter a preset name.');
+  if (assistantPresets.some((preset) => preset.type === type && preset.name === name)) {
+    throw new UserError(`"${name}" is a built-in preset. Choose another name.`);
+  }
+  const others = userPresetsOf(stored, type).filter((preset) => preset.name !== name);
+  const list = [...others, { name, settings: presetSettingsOf({ ...settings, preset: name }) }];
+  return { ...allPresets(stored), [type]: list.sort((a, b) => a.name.localeCompare(b.name)) };
+}
+
+export function removeAssistantPreset(stored: unknown, type: AudioType, name: string): UserPresets {
+  const { [type]: _, ...others } = allPresets(stored);
+  const list = userPresetsOf(stored, type).filter((preset) => preset.name !== name);
+  return list.length > 0 ? { ...others, [type]: list } : others;
+}
+
+function allPresets(stored: unknown): UserPresets {
+  return isRecord(stored) ? (stored as UserPresets) : {};
+}
+
+/** Stored presets may come from a settings file. */
+function userPresetsOf(stored: unknown, type: AudioType): UserPresets[string][number][] {
+  const list: unknown = Object.hasOwn(allPresets(stored), type) && allPresets(stored)[type];
+  if (!Array.isArray(list)) return [];
+  return list.flatMap((entry: unknown) => {
+    if (!isRecord(entry) || typeof entry.name !== 'string' || !isRecord(entry.settings)) return [];
+    const settings = normalizeAssistantSettings({ ...entry.settings, type });
+    return settings ? [{ name: entry.name, settings }] : [];
+  });
+}
+
+function doing(items: Record<string, Partial<AssistantItem>>) {
+  return { on: true, items: items as Record<string, AssistantItem> };
+}
+
+function humCleanup(freq: 50 | 60) {
+  return doing({ noise: { on: false }, rumble: { amount: 3 }, hum: { on: true, freq, amount: 6 } });
+}

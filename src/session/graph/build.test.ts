@@ -1,0 +1,128 @@
+import { expect, test } from 'vitest';
+import { makeDsp } from '../../../tests/built-dsp';
+import { SampleChannel } from '../../audio/samples';
+import { createRackSlot } from '../../effects/rack/rack';
+import { EffectHost } from '../../engine/mix/effect-host';
+import { Mixer } from '../../engine/mix/mixer';
+import { packGraph } from '../../engine/mix/packed-graph';
+import { SourceStore } from '../../engine/mix/source-store';
+import { cutChunk, sourceChunkFrames } from '../../engine/mix/sources';
+import type { Pool, PoolSource } from '../pool';
+import { type ClipSeed, createClip, createSessionState, type SessionState, type Track } from '../records';
+import { buildSessionGraph, type SessionGraphOptions } from './build';
+
+const rate = 48000;
+
+function source(id: string, sample: (frame: number) => number, length = rate): [string, PoolSource] {
+  const channels = [SampleChannel.fromSamples(Float32Array.from({ length }, (_, i) => sample(i)))];
+  return [id, { id, name: id, channels, sampleRate: rate, docId: null, path: null, offline: false }];
+}
+
+const pool: Pool = new Map([
+  source('half', () => 0.5),
+  source('quarter', () => 0.25),
+  source('impulse', (frame) => (frame === 1000 ? 0.5 : 0)),
+]);
+
+function session(clips: Partial<ClipSeed>[], tracks: Partial<Track>[] = [{ id: 'a' }]): SessionState {
+  const common = { trackId: 'a', sourceId: 'half', length: rate };
+  return {
+    ...createSessionState({ template: tracks }),
+    clips: clips.map((clip) => createClip({ ...common, ...clip })),
+  };
+}
+
+/** The left channel of what is heard. */
+function hear(state: SessionState, frames = 2 * rate, options?: SessionGraphOptions): Float32Array {
+  const { graph, sources } = buildSessionGraph(state, pool, options);
+  const store = new SourceStore();
+  for (const [key, channels] of sources) {
+    for (let index = 0; index * sourceChunkFrames < channels[0].length; index++) {
+      store.put(cutChunk(key, channels, index));
+    }
+  }
+  const mixer = new Mixer(store, { effects: new EffectHost(makeDsp().x, rate) });
+  mixer.set(packGraph(graph));
+  const { latency } = mixer;
+  const outputs = [0, 1].map(() => new Float32Array(frames + latency));
+  for (let at = 0; at < frames + latency; at += 128) {
+    mixer.render(at, Math.min(128, frames + latency - at), outputs, at);
+  }
+  return outputs[0].subarray(latency);
+}
+
+const passing = [{}, { sourceId: 'quarter', start: 24000 }];
+
+test.each<[string, SessionState, Record<number, number>]>([
+  ['a crossfade', session(passing), { 12000: 0.5, 36000: 0.375, 60000: 0.25 }],
+  ['no crossfade', { ...session(passing), autoCrossfade: false }, { 23999: 0.5, 36000: 0.25 }],
+  [
+    'the curve of the clip that comes, on both sides',
+    session([{}, { ...passing[1], fadeIn: { curve: 0.5 } }]),
+    { 36000: 0.5684 },
+  ],
+  [
+    'a curve for each side',
+    session([{}, { ...passing[1], fadeIn: { curve: 0.5 }, crossfade: 'asymmetric' }]),
+    { 36000: 0.4395 },
+  ],
+  [
+    'an envelope in dB',
+    session([
+      {
+        volumeEnv: [
+          { t: 0, v: -20 },
+          { t: rate, v: 0 },
+        ],
+      },
+    ]),
+    { 24000: 0.1603 },
+  ],
+])('%s is heard as it is meant', (_, state, expected) => {
+  const heard = hear(state);
+  for (const [frame, level] of Object.entries(expected)) expect(heard[Number(frame)]).toBeCloseTo(level, 3);
+});
+
+test('effects that are late leave every clip in its place', () => {
+  const fx = [createRackSlot('hardLimiter')];
+  const heard = hear(session([{ sourceId: 'impulse', start: rate, fx }]), 3 * rate);
+  const peak = heard.reduce(
+    (best, sample, frame) => (Math.abs(sample) > Math.abs(heard[best]) ? frame : best),
+    0,
+  );
+  expect(peak).toBe(rate + 1000);
+});
+
+test('a send before the fader is heard when the fader is down, and one behind it is not', () => {
+  const bus = { id: 'b', type: 'bus', name: 'Bus' } as const;
+  const send = { id: 's', target: 'b', level: -6, pan: 0, on: true };
+  const level = (pre: boolean) =>
+    hear(session([{}], [{ id: 'a', volume: -96, sends: [{ ...send, pre }] }, bus]), 4000)[3000];
+  expect(level(true)).toBeCloseTo(0.5 * 0.5012, 4);
+  expect(level(false)).toBe(0);
+});
+
+test('a loop comes round in its source, and a clip over a source that ends is silent from there', () => {
+  const loop = session([{ length: 2 * rate + 100, offset: 30, loop: true }]);
+  const [{ clips }] = buildSessionGraph(loop, pool).graph.tracks;
+  expect(clips.map(({ start, offset, length }) => [start, offset, length])).toEqual([
+    [0, 30, rate - 30],
+    [rate - 30, 0, rate],
+    [2 * rate - 30, 0, 130],
+  ]);
+  const late = session([{ offset: 40000 }]);
+  expect(buildSessionGraph(late, pool).graph.tracks[0].clips[0].length).toBe(8000);
+});
+
+test('what an edit leaves alone stays the same object', () => {
+  const before = session([{}, { trackId: 'b' }], [{ id: 'a' }, { id: 'b' }]);
+  const graph = buildSessionGraph(before, pool).graph;
+  const same = buildSessionGraph({ ...before, markers: [] }, pool).graph;
+  expect(same).toBe(graph);
+  const [a, b] = before.tracks;
+  const louder = { ...before, tracks: [{ ...a, volume: -3 }, b] };
+  const faded = buildSessionGraph(louder, pool).graph;
+  expect(faded.tracks[1]).toBe(graph.tracks[1]);
+  expect(faded.tracks[0]).not.toBe(graph.tracks[0]);
+  expect(faded.tracks[0].clips).toBe(graph.tracks[0].clips);
+});

@@ -1,0 +1,165 @@
+import { AudioDocument } from '../audio/audio-document';
+import type { App } from '../core/app';
+import type { AppDocument } from '../core/documents/document';
+import { stripExtension } from '../core/file-names';
+import type { OpenItem } from '../core/file-service';
+import { announce } from '../core/ui/toast';
+import type { SessionDocument } from './document';
+import { addTrack } from './edits/tracks';
+import { insertOptions } from './insert-options';
+import { sourceFromDocument } from './mirrors';
+import { audioTracks, clipEnd, trackClips } from './queries';
+import { type Clip, createClip, type SessionState, type Track, type TrackChannels } from './records';
+
+export interface InsertPlace {
+  /** Null: on new tracks. Default: from the selected track on. */
+  trackId?: string | null;
+  /** Default: the session's cursor. */
+  at?: number;
+  /** What of the first document is inserted, in its own frames. */
+  range?: readonly [from: number, to: number];
+}
+
+export interface InsertedClip {
+  readonly doc: AudioDocument;
+  readonly clip: Clip;
+}
+
+/**
+ * Run after clips were placed and before they are recorded, such as to bring the picture of a video along. Each may
+ * answer with another state. They run anew when the session is edited meanwhile.
+ */
+export const insertHooks: ((
+  app: App,
+  session: SessionDocument,
+  state: SessionState,
+  inserted: readonly InsertedClip[],
+) => Promise<SessionState | undefined>)[] = [];
+
+interface Item {
+  readonly doc: AudioDocument;
+  readonly sourceId: string;
+  readonly offset: number;
+  readonly length: number;
+  readonly start: number;
+  /** Rows below the first one. */
+  readonly row: number;
+}
+
+/** Puts open files on the session's tracks as one step, and gives the ids of their clips. */
+export async function insertDocs(
+  app: App,
+  session: SessionDocument,
+  documents: readonly AppDocument[],
+  { trackId = session.selectedTrack, at = session.cursor, range }: InsertPlace = {},
+): Promise<string[]> {
+  const audio = documents.filter((document) => document instanceof AudioDocument && document.length > 0);
+  if (audio.length === 0) return [];
+  const items: Item[] = [];
+  const inRow = insertOptions.sameTrack && audio.length > 1;
+  let start = Math.max(0, Math.round(at));
+  for (const doc of audio as AudioDocument[]) {
+    const sourceId = await sourceFromDocument(session, doc);
+    const span = spanOf(session, sourceId, doc, items.length === 0 ? range : undefined);
+    items.push({ doc, sourceId, ...span, start, row: inRow ? 0 : items.length });
+    if (inRow) start += span.length;
+  }
+  let placed: Placed;
+  let before: SessionState;
+  do {
+    before = session.state;
+    placed = placeItems(before, items, trackId);
+    for (const hook of insertHooks) {
+      const state = await hook(app, session, placed.state, placed.inserted);
+      if (state) placed = { ...placed, state };
+    }
+  } while (session.state !== before);
+  const clips = placed.inserted.map(({ clip }) => clip);
+  const ids = clips.map(({ id }) => id);
+  session.apply(clips.length > 1 ? 'Insert Files' : 'Insert File', placed.state, { clips: ids });
+  session.selectTrack(clips[0].trackId);
+  announce(`${clips.length} clip${clips.length > 1 ? 's' : ''} inserted`);
+  return ids;
+}
+
+/** Opens files beside the session and puts them on its tracks. Those that are no audio only open. */
+export async function insertFiles(
+  app: App,
+  session: SessionDocument,
+  items: readonly OpenItem[],
+  place?: InsertPlace,
+): Promise<string[]> {
+  const opened = await app.files!.openItems(items, { activate: false });
+  app.activate(session);
+  return insertDocs(app, session, opened, place);
+}
+
+/** What of a source the clip plays, at the session's rate. */
+function spanOf(
+  session: SessionDocument,
+  sourceId: string,
+  doc: AudioDocument,
+  range?: InsertPlace['range'],
+) {
+  const length = session.sourceLength(sourceId);
+  if (!range) return { offset: 0, length };
+  const [from, to] = range;
+  const scale = session.sampleRate / doc.sampleRate;
+  const offset = Math.round(from * scale);
+  return { offset, length: Math.max(1, Math.min(length - offset, Math.round((to - from) * scale))) };
+}
+
+interface Placed {
+  readonly state: SessionState;
+  readonly inserted: readonly InsertedClip[];
+}
+
+/** Adds the tracks that are missing, below the last one that there is. */
+function placeItems(before: SessionState, items: readonly Item[], trackId: string | null): Placed {
+  let state = before;
+  let first = audioTracks(state).findIndex(({ id }) => id === trackId);
+  if (insertOptions.avoidOverlap && first >= 0) {
+    const blocks = items.map(({ row, start, length }) => ({
+      trackOffset: row,
+      start,
+      end: start + length,
+    }));
+    first += freeTrackOffset(state, first, blocks);
+  }
+  const inserted = items.map(({ doc, sourceId, offset, length, start, row }): InsertedClip => {
+    const tracks = audioTracks(state);
+    let track = tracks[first + row] as Track | undefined;
+    if (first < 0 || !track) {
+      const channels = Math.min(2, doc.channelCount) as TrackChannels;
+      const added = addTrack(state, { channels, afterId: tracks.at(-1)?.id });
+      ({ state, track } = added);
+      first = tracks.length - row;
+    }
+    const name = stripExtension(doc.name);
+    const clip = createClip({ trackId: track.id, sourceId, name, start, offset, length });
+    state = { ...state, clips: [...state.clips, clip] };
+    return { doc, clip };
+  });
+  return { state, inserted };
+}
+
+interface Block {
+  /** Rows below the first one. */
+  readonly trackOffset: number;
+  readonly start: number;
+  readonly end: number;
+}
+
+/** By how many rows blocks have to go down to lie over no clip. */
+export function freeTrackOffset(state: SessionState, firstRow: number, blocks: readonly Block[]): number {
+  const tracks = audioTracks(state);
+  const isFree = (row: number, start: number, end: number) =>
+    !tracks[row] ||
+    trackClips(state, tracks[row].id).every((clip) => clip.start >= end || clipEnd(clip) <= start);
+  for (let down = 0; down < tracks.length; down++) {
+    if (blocks.every(({ trackOffset, start, end }) => isFree(firstRow + down + trackOffset, start, end))) {
+      return down;
+    }
+  }
+  return tracks.length;
+}

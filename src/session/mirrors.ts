@@ -1,0 +1,80 @@
+import { type AudioDocument, openAudioDocuments } from '../audio/audio-document';
+import { resampleChannels } from '../audio/resample';
+import type { App } from '../core/app';
+import { startPacing } from '../core/pacing';
+import { isSession } from '../core/session';
+import type { SessionDocument } from './document';
+import { fitClipsToSource } from './edits/clips';
+import type { PoolSource } from './pool';
+
+/** Edits of a file at another rate are gathered, since each has all of it resampled. */
+const settleMs = 300;
+
+/** The source through which clips play an open file, at the session's rate. It is made at the first call. */
+export async function sourceFromDocument(session: SessionDocument, document: AudioDocument): Promise<string> {
+  const known = mirrorsOf(session, document)[0];
+  const { state, name } = document;
+  if (known?.stateRef === state) return known.id;
+  const channels = await atSessionRate(session, document);
+  // Another call may have made one meanwhile.
+  const there = known ?? mirrorsOf(session, document)[0];
+  if (there) {
+    session.updateSource(there.id, { channels, stateRef: state, name });
+    return there.id;
+  }
+  const { id: docId, sampleRate, source } = document;
+  return session.addSource({ name, channels, sampleRate, docId, path: source.path ?? null, stateRef: state });
+}
+
+const settling = new WeakMap<AudioDocument, ReturnType<typeof setTimeout>>();
+
+/** Has every session that plays a file follow an edit of it: at once, or when the edits have come to rest. */
+export function resyncDocumentSources(app: App, document: AudioDocument): void {
+  const sessions = app.documents
+    .filter(isSession)
+    .filter((session) => mirrorsOf(session, document).length > 0);
+  if (sessions.length === 0) return;
+  clearTimeout(settling.get(document));
+  if (sessions.every(({ sampleRate }) => sampleRate === document.sampleRate)) {
+    void followDocument(sessions, document);
+    return;
+  }
+  settling.set(
+    document,
+    setTimeout(() => void followDocument(sessions, document), settleMs),
+  );
+}
+
+/** Brings in what was edited in open files while nobody listened, such as during the load of a session. */
+export async function resyncSession(app: App, session: SessionDocument): Promise<void> {
+  for (const document of openAudioDocuments(app)) await followDocument([session], document);
+}
+
+async function followDocument(sessions: readonly SessionDocument[], document: AudioDocument): Promise<void> {
+  const { state, name } = document;
+  for (const session of sessions) {
+    for (const { id, stateRef } of mirrorsOf(session, document)) {
+      if (stateRef === state) continue;
+      const same = session.sampleRate === document.sampleRate;
+      const channels = same ? state.channels : await atSessionRate(session, document);
+      // A later edit has its own turn.
+      if (document.state !== state) return;
+      session.updateSource(id, { channels, stateRef: state, name });
+      const length = channels[0]?.length ?? 0;
+      session.apply('Fit Clips to Source', fitClipsToSource(session.state, id, length));
+    }
+  }
+}
+
+function mirrorsOf({ pool }: SessionDocument, { id }: AudioDocument): PoolSource[] {
+  return [...pool.values()].filter(({ docId }) => docId === id);
+}
+
+async function atSessionRate(
+  { sampleRate }: SessionDocument,
+  document: AudioDocument,
+): Promise<PoolSource['channels']> {
+  const { channels } = document.state;
+  if (document.sampleRate === sampleRate) return channels;
+  return resampleChannels(channels, document.sampleRate, sampleRate, startPacing());
+}

@@ -1,0 +1,254 @@
+import { type Marker, type MarkerType, markerTypes } from '../core/documents/markers';
+import { isRecord, listOf, type Reader, readAll, within } from '../core/setting-shape';
+import type { RackSlot, RackSlots } from '../effects/rack/rack';
+import { getEffect } from '../effects/registry';
+import { normalizeValues } from '../effects/values';
+import { normalizeSurround } from '../engine/mix/surround';
+import { normalizeAssistantSettings } from './assistant/read';
+import {
+  automationModes,
+  type Clip,
+  type ClipFade,
+  type ClipRemix,
+  type ClipSeed,
+  type ClipStretch,
+  createClip,
+  createTrack,
+  type Envelope,
+  type EnvelopePoint,
+  silentVolume,
+  type Track,
+  type TrackChannels,
+  type TrackSend,
+  type TrackType,
+  type VideoClip,
+} from './records';
+
+/**
+ * What files and settings bring as sessions, fitted field by field to what the program works with. Nothing of the wrong
+ * kind gets past here, whoever wrote it; what is missing is left to the records' own defaults.
+ */
+type Fields<Value> = { [Name in keyof Value]?: Reader<Value[Name]> };
+
+const mostTracks = 1000;
+const mostPoints = 1_000_000;
+const farthestFrame = 2 ** 40;
+
+/** Reads the fields that have the right shape, and leaves out the others. */
+function fieldsOf<Value>(fields: Fields<Value>): Reader<Partial<Value>> {
+  const readers = Object.entries(fields) as [string, Reader<unknown>][];
+  return (stored) => {
+    if (!isRecord(stored)) return undefined;
+    const read = readers.map(([name, reader]) => [name, reader(stored[name])] as const);
+    return Object.fromEntries(read.filter(([, value]) => value !== undefined)) as Partial<Value>;
+  };
+}
+
+function oneOf<Value>(values: Iterable<Value>): Reader<Value> {
+  const allowed = new Set<unknown>(values);
+  return (stored) => (allowed.has(stored) ? (stored as Value) : undefined);
+}
+
+const flag: Reader<boolean> = (stored) => (typeof stored === 'boolean' ? stored : undefined);
+const text: Reader<string> = (stored) => (typeof stored === 'string' ? stored.slice(0, 1000) : undefined);
+const textOrNull: Reader<string | null> = (stored) => (stored === null ? null : text(stored));
+const frame: Reader<number> = (stored) => {
+  const value = within(0, farthestFrame)(stored);
+  return value === undefined ? undefined : Math.round(value);
+};
+const decibels = within(silentVolume, 60);
+const pan = within(-100, 100);
+/** A colour goes into the page's styles, so it is nothing but a colour. */
+const color: Reader<string> = (stored) =>
+  typeof stored === 'string' && /^#[0-9a-f]{6}$/i.test(stored) ? stored : undefined;
+
+function envelope(value: Reader<number>): Reader<Envelope> {
+  const point: Reader<EnvelopePoint> = (stored) => {
+    const { t, v } = fieldsOf<EnvelopePoint>({ t: frame, v: value })(stored) ?? {};
+    return t === undefined || v === undefined ? undefined : { t, v };
+  };
+  return (stored) =>
+    listOf(point)(stored)
+      ?.slice(0, mostPoints)
+      .toSorted((a, b) => a.t - b.t);
+}
+
+const slot: Reader<RackSlot> = (stored) => {
+  if (!isRecord(stored) || typeof stored.effect !== 'string') return undefined;
+  const { id, effect, values, enabled } = stored;
+  const definition = getEffect(effect);
+  const given = isRecord(values) ? (values as RackSlot['values']) : {};
+  return {
+    id: text(id) ?? `${effect}`,
+    effect,
+    values: definition ? normalizeValues(definition, given) : given,
+    enabled: enabled !== false,
+  };
+};
+
+const slots: Reader<RackSlots> = (stored) =>
+  Array.isArray(stored) ? stored.slice(0, 64).map((entry) => slot(entry) ?? null) : undefined;
+
+const send = fieldsOf<TrackSend>({ id: text, target: textOrNull, level: decibels, pan, pre: flag, on: flag });
+
+const equalizer: Reader<Track['eq']> = (stored) => {
+  const values = isRecord(stored) && slot({ effect: 'parametricEq', values: stored.values })?.values;
+  return values ? { on: isRecord(stored) && stored.on === true, values } : undefined;
+};
+
+const trackFields = fieldsOf<Track>({
+  id: text,
+  type: oneOf<TrackType>(['audio', 'bus', 'master']),
+  name: text,
+  color,
+  channels: oneOf<TrackChannels>([1, 2, 6]),
+  volume: decibels,
+  pan,
+  mute: flag,
+  solo: flag,
+  arm: flag,
+  monitor: flag,
+  input: text,
+  output: textOrNull,
+  fx: slots,
+  fxPower: flag,
+  fxIn: decibels,
+  fxOut: decibels,
+  fxMix: within(0, 1),
+  invert: flag,
+  mode: oneOf(automationModes.map(({ id }) => id)),
+  automation: (stored) =>
+    isRecord(stored)
+      ? { volume: envelope(decibels)(stored.volume) ?? [], pan: envelope(pan)(stored.pan) ?? [] }
+      : undefined,
+  showAutomation: flag,
+  autoParam: oneOf(['volume', 'pan'] as const),
+  height: within(28, 600),
+  minimized: flag,
+  hidden: flag,
+  sends: (stored) => listOf(send)(stored) as readonly TrackSend[] | undefined,
+  eq: equalizer,
+  surround: (stored) => (isRecord(stored) ? normalizeSurround(stored) : null),
+});
+
+/** Null for what is no track. */
+export function readTrack(stored: unknown): Track | null {
+  const fields = trackFields(stored);
+  return fields ? createTrack(fields) : null;
+}
+
+/** Tracks without their ids and their audio, as templates have them. */
+export function readTracks(stored: unknown): Track[] {
+  return Array.isArray(stored) ? stored.slice(0, mostTracks).flatMap((track) => readTrack(track) ?? []) : [];
+}
+
+const fade = fieldsOf<ClipFade>({ length: frame, curve: within(-10, 10), xf: flag });
+
+const stretch: Reader<ClipStretch> = (stored) => {
+  const read = fieldsOf<ClipStretch>({
+    mode: oneOf(['off', 'realtime', 'rendered'] as const),
+    ratio: within(0.1, 10),
+    semitones: within(-24, 24),
+    formants: flag,
+    sourceId: text,
+  })(stored);
+  if (!read?.sourceId) return undefined;
+  return { mode: 'off', ratio: 1, semitones: 0, formants: false, sourceId: read.sourceId, ...read };
+};
+
+const segments: Reader<ClipRemix['segments']> = (stored) =>
+  readAll(stored, (pair) => {
+    const frames = readAll(pair, frame);
+    return frames?.length === 2 && frames[1] > frames[0] ? ([frames[0], frames[1]] as const) : undefined;
+  });
+
+const remix: Reader<ClipRemix> = (stored) => {
+  const read = fieldsOf<ClipRemix>({
+    sourceId: text,
+    offset: frame,
+    length: frame,
+    target: frame,
+    edit: within(0, 1),
+    balance: within(0, 1),
+    maxJump: within(0, 1e6),
+    xfade: frame,
+    bpm: within(1, 1000),
+    segments,
+  })(stored);
+  if (!read?.sourceId || !read.segments?.length) return undefined;
+  const { sourceId } = read;
+  const defaults = {
+    offset: 0,
+    length: 1,
+    target: 1,
+    edit: 0.5,
+    balance: 0.5,
+    maxJump: 0,
+    xfade: 0,
+    bpm: null,
+  };
+  return { ...defaults, segments: read.segments, sourceId, ...read };
+};
+
+const clipFields = fieldsOf<Clip>({
+  id: text,
+  trackId: text,
+  sourceId: text,
+  name: text,
+  color,
+  start: frame,
+  offset: frame,
+  length: frame,
+  gain: decibels,
+  fadeIn: fade as Reader<ClipFade>,
+  fadeOut: fade as Reader<ClipFade>,
+  crossfade: oneOf(['symmetric', 'asymmetric'] as const),
+  volumeEnv: envelope(decibels),
+  panEnv: envelope(pan),
+  mute: flag,
+  locked: flag,
+  loop: flag,
+  groupId: text,
+  z: within(-1e9, 1e9),
+  fx: (stored) => slots(stored)?.filter((entry) => entry !== null),
+  stretch,
+  remix,
+});
+
+/** Null for what is no clip of a track. Sessions of older versions call the assistant's settings `assist`. */
+export function readClip(stored: unknown): Clip | null {
+  const fields = clipFields(stored);
+  if (!fields?.trackId || !isRecord(stored)) return null;
+  const soundAssistant = normalizeAssistantSettings(stored.soundAssistant ?? stored.assist);
+  return createClip({ sourceId: '', length: 1, ...fields, soundAssistant } as ClipSeed);
+}
+
+/** Null for what has no name of its own. */
+export function readMarker(stored: unknown): Marker | null {
+  const fields = fieldsOf<Marker>({
+    id: text,
+    name: text,
+    start: frame,
+    duration: frame,
+    type: oneOf<MarkerType>(markerTypes.map(({ id }) => id)),
+    description: text,
+  })(stored);
+  if (!fields?.id) return null;
+  return { name: '', start: 0, duration: 0, type: 'cue', description: '', id: fields.id, ...fields };
+}
+
+/** Null for what names no source. */
+export function readVideoClip(stored: unknown): VideoClip | null {
+  const fields = fieldsOf<VideoClip>({
+    id: text,
+    sourceId: text,
+    name: text,
+    start: frame,
+    offset: frame,
+    length: frame,
+    locked: flag,
+  })(stored);
+  if (!fields?.id || !fields.sourceId || !fields.length) return null;
+  const { id, sourceId, length } = fields;
+  return { name: 'Video', start: 0, offset: 0, locked: false, ...fields, id, sourceId, length };
+}

@@ -1,0 +1,136 @@
+import { AudioDocument } from '../audio/audio-document';
+import { SampleChannel } from '../audio/samples';
+import type { App } from '../core/app';
+import { UserError } from '../core/command';
+import type { Marker } from '../core/documents/markers';
+import type { MixGraph, MixTrack, PanLaw } from '../engine/mix/graph';
+import { renderGraph } from '../engine/offline';
+import type { SessionDocument } from './document';
+import { buildSessionGraph } from './graph/build';
+import { clipEnd } from './queries';
+import type { Clip, SessionState } from './records';
+
+export interface SessionRender {
+  /** Default: the current one. */
+  state?: SessionState;
+  start?: number;
+  end?: number;
+  /** Only these are heard. */
+  clipIds?: ReadonlySet<string> | null;
+  /** Only this track with those that it mixes, at its own output. */
+  trackId?: string | null;
+  /**
+   * The result goes back onto a track: it passes the master then, so it does not now, and at 0 dB in the centre it
+   * sounds as it did.
+   */
+  forTrack?: boolean;
+  /** Shown in the status bar. */
+  label?: string;
+  signal?: AbortSignal;
+  onProgress?(fraction: number): void;
+}
+
+/** Mixes a session, or a part of it, faster than it plays: two channels, or six in 5.1. */
+export async function renderSession(
+  app: App,
+  session: SessionDocument,
+  {
+    start = 0,
+    end,
+    clipIds,
+    trackId = null,
+    forTrack = trackId !== null,
+    label,
+    ...options
+  }: SessionRender = {},
+): Promise<SampleChannel[]> {
+  const last = end ?? session.length;
+  if (last <= start) throw new UserError('There is nothing to render in that range.');
+  await session.renders?.whenIdle();
+  const panLaw = { mode: app.prefs.get('panLaw'), centerDb: app.prefs.get('panLawDb') };
+  const { graph: whole, sources } = buildSessionGraph(options.state ?? session.state, session.pool, {
+    clipIds,
+    panLaw,
+  });
+  const graph = trackId === null ? { ...whole } : soloGraph(whole, trackId);
+  if (forTrack) graph.master = { gain: gainForTrack(graph, panLaw) };
+  const tellProgress = statusReporter(app, label ?? 'Rendering');
+  const blocks: SampleChannel[][] = [];
+  await renderGraph(graph, sources, {
+    start,
+    end: last,
+    signal: options.signal,
+    onProgress(fraction) {
+      tellProgress(fraction);
+      options.onProgress?.(fraction);
+    },
+    onData(_, channels) {
+      channels.forEach((samples, c) => {
+        blocks[c] ??= [];
+        blocks[c].push(SampleChannel.fromSamples(samples));
+      });
+    },
+  });
+  app.setStatus(`${label ?? 'Rendering'} done`);
+  return blocks.map((parts) => SampleChannel.empty().concat(...parts));
+}
+
+/** The track with all that reaches it through outputs, however they are muted or soloed beside others. */
+function soloGraph({ tracks, surround, ...graph }: MixGraph, trackId: string): MixGraph {
+  const byId = new Map(tracks.map((track) => [track.id, track]));
+  const leadsThere = (track: MixTrack | undefined, seen = new Set<MixTrack>()): boolean => {
+    if (!track || seen.has(track)) return false;
+    return track.id === trackId || leadsThere(byId.get(track.output ?? ''), seen.add(track));
+  };
+  const kept = tracks
+    .filter((track) => leadsThere(track))
+    .map((track) =>
+      track.id === trackId
+        ? { ...track, output: undefined, mute: false, solo: false }
+        : { ...track, solo: false },
+    );
+  return { ...graph, tracks: kept, surround: surround && byId.get(trackId)?.six };
+}
+
+/** What makes up for the level that a track in the centre has under the pan law. */
+function gainForTrack({ surround }: MixGraph, { mode, centerDb }: PanLaw): number {
+  return mode === 'equalPower' && !surround ? 10 ** (-centerDb / 20) : 1;
+}
+
+/** Says how far it is at every twentieth. */
+function statusReporter(app: App, label: string): (fraction: number) => void {
+  let told = 0;
+  app.setStatus(`${label}...`);
+  return (fraction) => {
+    const percent = Math.floor(fraction * 20) * 5;
+    if (percent === told || percent >= 100) return;
+    told = percent;
+    app.setStatus(`${label} ${percent}%`);
+  };
+}
+
+/** The audio file that a mixdown becomes. The caller adds it to the App. */
+export function createMixdownDocument(
+  app: App,
+  session: SessionDocument,
+  channels: readonly SampleChannel[],
+  baseName: string,
+  markers: readonly Marker[] = [],
+): AudioDocument {
+  const { id: sessionId, name, sampleRate, source } = session;
+  const path = source.type === 'ombrix' ? (source.path ?? null) : null;
+  return new AudioDocument({
+    name: app.uniqueName(baseName, '.wav'),
+    sampleRate,
+    channels,
+    markers,
+    info: { bitDepth: 32, format: 'wav' },
+    origin: { sessionId, name, path },
+  });
+}
+
+/** From the first start to the last end. */
+export function clipsSpan(clips: readonly Clip[]): [start: number, end: number] {
+  if (clips.length === 0) return [0, 0];
+  return [Math.min(...clips.map(({ start }) => start)), Math.max(...clips.map(clipEnd))];
+}
