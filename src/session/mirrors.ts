@@ -4,7 +4,7 @@ import type { App } from '../core/app';
 import { startPacing } from '../core/pacing';
 import { isSession } from '../core/session';
 import type { SessionDocument } from './document';
-import { fitClipsToSource } from './edits/clips';
+import { fitClipsToSource } from './edits/trim';
 import type { PoolSource } from './pool';
 
 /** Edits of a file at another rate are gathered, since each has all of it resampled. */

@@ -130,6 +130,8 @@ export interface Clip {
   readonly remix: ClipRemix | null;
 }
 
+export type ClipEdge = 'in' | 'out';
+
 export interface ClipFade {
   readonly length: number;
   readonly curve: number;

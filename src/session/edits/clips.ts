@@ -1,5 +1,15 @@
 import { audioTracks } from '../queries';
-import { type Clip, type ClipFade, newId, type SessionState } from '../records';
+import { type Clip, newId, type SessionState } from '../records';
+import { withChanges } from './with-changes';
+
+export function addClips(state: SessionState, clips: readonly Clip[]): SessionState {
+  return withChanges(state, { clips: [...state.clips, ...clips] });
+}
+
+export function removeClips(state: SessionState, ids: Iterable<string>): SessionState {
+  const listed = new Set(ids);
+  return withChanges(state, { clips: state.clips.filter(({ id }) => !listed.has(id)) });
+}
 
 /** Changes clips. */
 export function updateClips(
@@ -7,12 +17,21 @@ export function updateClips(
   ids: Iterable<string>,
   change: Partial<Clip> | ((clip: Clip) => Partial<Clip>),
 ): SessionState {
-  const listed = new Set(ids);
-  if (!state.clips.some(({ id }) => listed.has(id))) return state;
-  const clips = state.clips.map((clip) =>
-    listed.has(clip.id) ? { ...clip, ...(typeof change === 'function' ? change(clip) : change) } : clip,
+  return replaceClips(state, ids, (clip) =>
+    withChanges(clip, typeof change === 'function' ? change(clip) : change),
   );
-  return { ...state, clips };
+}
+
+/** Puts other clips, or several for one, in the place of those listed. */
+export function replaceClips(
+  state: SessionState,
+  ids: Iterable<string>,
+  replace: (clip: Clip) => Clip | readonly Clip[],
+): SessionState {
+  const listed = new Set(ids);
+  return withChanges(state, {
+    clips: state.clips.flatMap((clip) => (listed.has(clip.id) ? replace(clip) : clip)),
+  });
 }
 
 /**
@@ -38,7 +57,7 @@ export function moveClips(
     Math.max(-Math.min(...movingRows), rows),
   );
   if (by === 0 && down === 0 && !copy) return state;
-  const z = topLevel(state) + 1;
+  const z = levelOnTop(state);
   const moved = new Map(
     moving.map((clip, index) => {
       const trackId = tracks[movingRows[index] + down]?.id ?? clip.trackId;
@@ -46,29 +65,20 @@ export function moveClips(
     }),
   );
   if (!copy) return { ...state, clips: state.clips.map((clip) => moved.get(clip) ?? clip) };
+  return addClips(state, copyClips([...moved.values()]));
+}
+
+/** The clips under new ids. What was a group is a new one. */
+export function copyClips(clips: readonly Clip[]): Clip[] {
   const groups = new Map<string, string>();
-  const copies = [...moved.values()].map((clip) => {
+  return clips.map((clip) => {
     const { groupId } = clip;
     if (groupId && !groups.has(groupId)) groups.set(groupId, newId('g'));
     return { ...clip, id: newId('c'), groupId: groupId && groups.get(groupId)! };
   });
-  return { ...state, clips: [...state.clips, ...copies] };
 }
 
-/** The level of the highest clip, or the ground. */
-function topLevel({ clips }: SessionState): number {
-  return clips.reduce((top, { z }) => Math.max(top, z), 0);
-}
-
-/** Shortens the clips that play more of a source than is left of it. Loops go on. */
-export function fitClipsToSource(state: SessionState, sourceId: string, length: number): SessionState {
-  const tooLong = (clip: Clip) =>
-    clip.sourceId === sourceId && !clip.loop && clip.offset + clip.length > length;
-  const ids = state.clips.filter(tooLong).map(({ id }) => id);
-  return updateClips(state, ids, (clip) => {
-    const offset = Math.min(clip.offset, Math.max(0, length - 1));
-    const left = Math.max(1, Math.min(clip.length, length - offset));
-    const shorten = (fade: ClipFade) => ({ ...fade, length: Math.min(fade.length, left) });
-    return { offset, length: left, fadeIn: shorten(clip.fadeIn), fadeOut: shorten(clip.fadeOut) };
-  });
+/** A level above all clips. */
+export function levelOnTop({ clips }: SessionState): number {
+  return clips.reduce((top, { z }) => Math.max(top, z), 0) + 1;
 }

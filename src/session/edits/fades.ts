@@ -1,5 +1,7 @@
 import { clipEnd } from '../queries';
-import type { Clip, SessionState } from '../records';
+import type { Clip, ClipEdge, ClipFade, SessionState } from '../records';
+import { updateClips } from './clips';
+import { withChanges } from './with-changes';
 
 /** Two clips of a track, one of which begins within the other. */
 export interface Overlap {
@@ -47,4 +49,74 @@ export function activeCrossfades(state: SessionState): Overlap[] {
   return findOverlaps(state).filter((overlap) =>
     crossfadeAllowed(state, clips.get(overlap.out)!, clips.get(overlap.in)!),
   );
+}
+
+export type FadeMode = 'none' | 'fade' | 'crossfade';
+
+const fadeFields = { in: 'fadeIn', out: 'fadeOut' } as const;
+
+/** What an edge of a clip does. */
+export function fadeMode(
+  state: SessionState,
+  clip: Clip,
+  edge: ClipEdge,
+  crossfades: readonly Overlap[] = activeCrossfades(state),
+): FadeMode {
+  if (crossfades.some((overlap) => overlap[edge] === clip.id)) return 'crossfade';
+  return clip[fadeFields[edge]].length > 0 ? 'fade' : 'none';
+}
+
+/**
+ * Gives an edge of clips a fade, none, or a crossfade with the clip that it overlaps. An edge that overlaps none has
+ * nothing to crossfade with and stays as it is.
+ */
+export function setClipFadeMode(
+  state: SessionState,
+  ids: Iterable<string>,
+  edge: ClipEdge,
+  mode: FadeMode,
+): SessionState {
+  const listed = new Set(ids);
+  const overlaps = findOverlaps(state).filter((overlap) => listed.has(overlap[edge]));
+  const overlapping = new Set(overlaps.map((overlap) => overlap[edge]));
+  if (mode === 'crossfade') {
+    const opposite = edge === 'in' ? 'out' : 'in';
+    const neighbours = overlaps.map((overlap) => overlap[opposite]);
+    const asked = changeFades(state, overlapping, edge, () => ({ xf: true }));
+    return changeFades(asked, neighbours, opposite, () => ({ xf: true }));
+  }
+  return changeFades(state, listed, edge, (clip, { length }) => ({
+    length: mode === 'none' ? 0 : length || defaultFadeLength(clip, state.sampleRate),
+    xf: overlapping.has(clip.id) ? false : undefined,
+  }));
+}
+
+/** Changes the fade at an edge of clips, and keeps it within them. */
+export function setClipFade(
+  state: SessionState,
+  ids: Iterable<string>,
+  edge: ClipEdge,
+  changes: Partial<ClipFade>,
+): SessionState {
+  return changeFades(state, ids, edge, (clip, fade) => {
+    const length = Math.round(changes.length ?? fade.length);
+    return { ...changes, length: Math.min(clip.length, Math.max(0, length)) };
+  });
+}
+
+function changeFades(
+  state: SessionState,
+  ids: Iterable<string>,
+  edge: ClipEdge,
+  change: (clip: Clip, fade: ClipFade) => Partial<ClipFade>,
+): SessionState {
+  const field = fadeFields[edge];
+  return updateClips(state, ids, (clip) => ({
+    [field]: withChanges(clip[field], change(clip, clip[field])),
+  }));
+}
+
+/** Half a second, or a quarter of a short clip. */
+export function defaultFadeLength({ length }: Clip, sampleRate: number): number {
+  return Math.round(Math.min(sampleRate / 2, length / 4));
 }

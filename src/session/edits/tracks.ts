@@ -1,5 +1,13 @@
 import { insertOptions } from '../insert-options';
-import { createTrack, type SessionState, type Track, type TrackChannels, trackColors } from '../records';
+import {
+  createTrack,
+  newId,
+  type SessionState,
+  type Track,
+  type TrackChannels,
+  trackColors,
+} from '../records';
+import { withChanges } from './with-changes';
 
 /** Changes a track or the master. */
 export function updateTrack(
@@ -7,13 +15,14 @@ export function updateTrack(
   id: string,
   change: Partial<Track> | ((track: Track) => Partial<Track>),
 ): SessionState {
-  const patched = (track: Track) => ({
-    ...track,
-    ...(typeof change === 'function' ? change(track) : change),
-  });
-  if (id === state.master.id) return { ...state, master: patched(state.master) };
-  const index = state.tracks.findIndex((track) => track.id === id);
-  return index < 0 ? state : { ...state, tracks: state.tracks.with(index, patched(state.tracks[index])) };
+  const update = (track: Track) =>
+    track.id === id ? withChanges(track, typeof change === 'function' ? change(track) : change) : track;
+  return withChanges(state, { tracks: state.tracks.map(update), master: update(state.master) });
+}
+
+/** Puts a track into a row. Default: the last one. */
+export function insertTrack(state: SessionState, track: Track, row = state.tracks.length): SessionState {
+  return { ...state, tracks: state.tracks.toSpliced(Math.max(0, row), 0, track) };
 }
 
 export interface NewTrack {
@@ -37,8 +46,7 @@ export function addTrack(
     color: nextTrackColor(state),
   });
   const after = state.tracks.findIndex(({ id }) => id === afterId);
-  const index = after < 0 ? state.tracks.length : after + 1;
-  return { track, state: { ...state, tracks: state.tracks.toSpliced(index, 0, track) } };
+  return { track, state: insertTrack(state, track, after < 0 ? undefined : after + 1) };
 }
 
 /** "Track 7" */
@@ -61,4 +69,60 @@ export function nextTrackColor({ tracks }: SessionState): string {
   if (!insertOptions.randomColor) return trackColors[tracks.length % trackColors.length];
   const others = trackColors.filter((color) => color !== tracks.at(-1)?.color);
   return others[Math.floor(insertOptions.random() * others.length)];
+}
+
+/** Adds a copy of a track with all its clips, right below it. */
+export function duplicateTrack(state: SessionState, id: string): SessionState {
+  const row = state.tracks.findIndex((track) => track.id === id);
+  if (row < 0) return state;
+  const original = state.tracks[row];
+  const copy = createTrack({ ...original, id: undefined, name: `${original.name} Copy` });
+  const clips = state.clips
+    .filter(({ trackId }) => trackId === id)
+    .map((clip) => ({ ...clip, id: newId('c'), trackId: copy.id, groupId: null }));
+  return withChanges(insertTrack(state, copy, row + 1), { clips: [...state.clips, ...clips] });
+}
+
+/** Removes tracks with their clips. What went to one of them goes to the master; sends to it lead nowhere. */
+export function deleteTracks(state: SessionState, ids: Iterable<string>): SessionState {
+  const gone = new Set(ids);
+  const isLeft = ({ id }: Track) => !gone.has(id);
+  if (state.tracks.every(isLeft)) return state;
+  const reroute = (track: Track) =>
+    withChanges(track, {
+      output: track.output && gone.has(track.output) ? 'master' : track.output,
+      sends: track.sends.map((send) =>
+        send.target && gone.has(send.target) ? { ...send, target: null } : send,
+      ),
+    });
+  return withChanges(state, {
+    tracks: state.tracks.filter(isLeft).map(reroute),
+    clips: state.clips.filter(({ trackId }) => !gone.has(trackId)),
+  });
+}
+
+/** Removes the audio tracks without clips. */
+export function deleteEmptyTracks(state: SessionState): SessionState {
+  const used = new Set(state.clips.map(({ trackId }) => trackId));
+  const empty = state.tracks.filter(({ id, type }) => type === 'audio' && !used.has(id));
+  return deleteTracks(
+    state,
+    empty.map(({ id }) => id),
+  );
+}
+
+/** Moves a track down or, with negative rows, up. It does not go past the ends. */
+export function moveTrackBy(state: SessionState, id: string, rows: number): SessionState {
+  const { tracks } = state;
+  const from = tracks.findIndex((track) => track.id === id);
+  const to = from + rows;
+  if (from < 0 || to < 0 || to >= tracks.length) return state;
+  return withChanges(state, { tracks: tracks.toSpliced(from, 1).toSpliced(to, 0, tracks[from]) });
+}
+
+/** Moves a track to a row, or to the end that lies nearest. */
+export function moveTrackTo(state: SessionState, id: string, row: number): SessionState {
+  const from = state.tracks.findIndex((track) => track.id === id);
+  const to = Math.min(state.tracks.length - 1, Math.max(0, row));
+  return moveTrackBy(state, id, to - from);
 }

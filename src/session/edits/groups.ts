@@ -1,0 +1,33 @@
+import { expandGroups, findClip } from '../queries';
+import { newId, type SessionState } from '../records';
+import { levelOnTop, updateClips } from './clips';
+
+/** Puts clips over all others. */
+export function bringClipsToFront(state: SessionState, ids: Iterable<string>): SessionState {
+  return updateClips(state, ids, { z: levelOnTop(state) });
+}
+
+/** Puts clips below all others. */
+export function sendClipsToBack(state: SessionState, ids: Iterable<string>): SessionState {
+  const lowest = state.clips.reduce((level, { z }) => Math.min(level, z), 0);
+  return updateClips(state, ids, { z: lowest - 1 });
+}
+
+/** Makes one group of clips, out of whatever groups they are in. One clip alone is no group. */
+export function groupClips(state: SessionState, ids: Iterable<string>): SessionState {
+  const listed = new Set(ids);
+  return listed.size < 2 ? state : updateClips(state, listed, { groupId: newId('g') });
+}
+
+/** Breaks up every group that one of the clips is in. */
+export function ungroupClips(state: SessionState, ids: Iterable<string>): SessionState {
+  return updateClips(state, expandGroups(state, ids), { groupId: null });
+}
+
+/** Takes a clip out of its group. Where only one would be left, there is no group any more. */
+export function removeFromGroup(state: SessionState, id: string): SessionState {
+  const groupId = findClip(state, id)?.groupId;
+  if (!groupId) return state;
+  const members = state.clips.filter((clip) => clip.groupId === groupId);
+  return members.length > 2 ? updateClips(state, [id], { groupId: null }) : ungroupClips(state, [id]);
+}

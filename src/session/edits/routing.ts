@@ -1,0 +1,33 @@
+import { createTrackSend, type SessionState, sendCount, type TrackSend } from '../records';
+import { updateTrack } from './tracks';
+import { withChanges } from './with-changes';
+
+/** Changes what a track sends from one of its slots, counted from 0. Slots before it come with it, leading nowhere. */
+export function setTrackSend(
+  state: SessionState,
+  trackId: string,
+  slot: number,
+  changes: Partial<TrackSend>,
+): SessionState {
+  return updateTrack(state, trackId, ({ sends }) => {
+    const count = Math.min(sendCount, Math.max(sends.length, slot + 1));
+    const filled = Array.from({ length: count }, (_, index) => sends[index] ?? createTrackSend());
+    return { sends: filled.map((send, index) => (index === slot ? withChanges(send, changes) : send)) };
+  });
+}
+
+/** Whether the track would hear itself if it went to that target, by whatever ways lead back from there. */
+export function wouldFeedBack(state: SessionState, trackId: string, targetId: string | null): boolean {
+  const tracks = new Map(state.tracks.map((track) => [track.id, track]));
+  const seen = new Set<string>();
+  const ahead = [targetId];
+  while (ahead.length > 0) {
+    const id = ahead.pop();
+    if (!id || seen.has(id)) continue;
+    if (id === trackId) return true;
+    seen.add(id);
+    const track = tracks.get(id);
+    if (track) ahead.push(track.output, ...track.sends.map(({ target }) => target));
+  }
+  return false;
+}

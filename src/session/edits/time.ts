@@ -1,0 +1,103 @@
+import { adjustMarkersForDelete } from '../../core/documents/markers';
+import { clipEnd, trackClips } from '../queries';
+import type { Clip, SessionState } from '../records';
+import { removeClips, updateClips } from './clips';
+import { splitClip } from './trim';
+import { withChanges } from './with-changes';
+
+/** Which clips an edit of time is about. Default: all. */
+export interface TimeScope {
+  ids?: Iterable<string>;
+  trackIds?: Iterable<string>;
+}
+
+/** Takes what lies between two frames out of clips. Nothing moves. */
+export function cutTimeFromClips(
+  state: SessionState,
+  start: number,
+  end: number,
+  { ids, trackIds }: TimeScope = {},
+): SessionState {
+  const [from, to] = [Math.round(start), Math.round(end)];
+  if (to <= from) return state;
+  const clips = ids && new Set(ids);
+  const tracks = trackIds && new Set(trackIds);
+  const cut = (clip: Clip): Clip | Clip[] => {
+    if (clip.start >= to || clipEnd(clip) <= from) return clip;
+    if ((clips && !clips.has(clip.id)) || (tracks && !tracks.has(clip.trackId))) return clip;
+    const left = splitClip(clip, from)?.[0];
+    const right = splitClip(clip, to)?.[1];
+    if (!right) return left ?? [];
+    return left ? [left, right] : { ...right, id: clip.id };
+  };
+  return withChanges(state, { clips: state.clips.flatMap(cut) });
+}
+
+/** Takes out what lies between two frames and closes the gap. Markers go along where it is taken out of everything. */
+export function rippleDeleteTime(
+  state: SessionState,
+  start: number,
+  end: number,
+  { ids, trackIds }: TimeScope = {},
+): SessionState {
+  const [from, to] = [Math.round(start), Math.round(end)];
+  if (to <= from) return state;
+  const listed = ids && new Set(ids);
+  const tracks = trackIds && new Set(trackIds);
+  const before = new Set(state.clips.map(({ id }) => id));
+  const follows = ({ id, trackId }: Clip) =>
+    (!listed || listed.has(id) || !before.has(id)) && (!tracks || tracks.has(trackId));
+  const cut = cutTimeFromClips(state, from, to, { ids: listed, trackIds: tracks });
+  return withChanges(cut, {
+    clips: cut.clips.map((clip) =>
+      clip.start >= to && follows(clip) ? { ...clip, start: clip.start - (to - from) } : clip,
+    ),
+    markers: listed || tracks ? state.markers : adjustMarkersForDelete(state.markers, from, to),
+  });
+}
+
+/**
+ * Removes clips and moves up what comes later on their tracks, by as much as became free: clips that crossfaded with a
+ * removed one do so with the one before it. Locked clips stay.
+ */
+export function rippleDeleteClips(state: SessionState, ids: Iterable<string>): SessionState {
+  const listed = new Set(ids);
+  const removed = state.clips.filter(({ id }) => listed.has(id)).sort((a, b) => b.start - a.start);
+  const starts = new Map<string, number>();
+  const startOf = (clip: Clip) => starts.get(clip.id) ?? clip.start;
+  for (const { trackId, start, length } of removed) {
+    const later = trackClips(state, trackId).filter(
+      (clip) => !listed.has(clip.id) && !clip.locked && startOf(clip) >= start,
+    );
+    const by = Math.min(length, ...later.map((clip) => startOf(clip) - start));
+    for (const clip of later) starts.set(clip.id, startOf(clip) - by);
+  }
+  return updateClips(removeClips(state, listed), starts.keys(), (clip) => ({ start: startOf(clip) }));
+}
+
+/** The empty stretch around a frame of a track, or null within a clip and behind the last one. */
+export function gapAt(
+  state: SessionState,
+  trackId: string,
+  frame: number,
+): [start: number, end: number] | null {
+  const clips = trackClips(state, trackId);
+  if (clips.some((clip) => clip.start <= frame && clipEnd(clip) > frame)) return null;
+  const next = clips.find(({ start }) => start > frame);
+  if (!next) return null;
+  const before = clips.filter(({ start }) => start <= frame);
+  return [before.reduce((end, clip) => Math.max(end, clipEnd(clip)), 0), next.start];
+}
+
+/** Moves up all that lies behind a gap, locked clips too. */
+export function closeGap(state: SessionState, trackId: string, frame: number): SessionState {
+  const gap = gapAt(state, trackId, frame);
+  if (!gap) return state;
+  const [start, end] = gap;
+  const later = trackClips(state, trackId).filter((clip) => clip.start >= end);
+  return updateClips(
+    state,
+    later.map(({ id }) => id),
+    (clip) => ({ start: clip.start - (end - start) }),
+  );
+}
