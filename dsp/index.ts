@@ -23,7 +23,7 @@ export {
 export { spec_heal } from './heal';
 export { mem_alloc, mem_free } from './kit/memory';
 export { lim_free, lim_latency, lim_new, lim_process } from './limiter/limiter';
-export { lufs_free, lufs_new, lufs_push, lufs_result } from './loudness/meter';
+export { lufs_free, lufs_join, lufs_lead, lufs_new, lufs_push, lufs_result } from './loudness/meter';
 export { spec_mask_blend } from './mask';
 export { rs_noise_profile } from './noise-profile';
 export { peaks_scan } from './peaks';

@@ -6,6 +6,9 @@ const fullScale: f32 = 32767.0 / 32768;
 /** Fixed-point samples have at most 24 bits here, which make steps of 1 over this. */
 const finestSteps: f32 = 8388608;
 
+/** Most audio that takes floating point shows it within so many samples. */
+const bitsPiece = 1024;
+
 /**
  * Writes the smallest and the largest sample, the sum, the sum of squares, and how many samples are possibly
  * clipped and how many are not numbers. The latter count as 0.
@@ -59,13 +62,30 @@ export function stats_block(samples: usize, length: i32, out: usize): void {
 
 /** The bits that hold every sample exactly: 0 for silence, up to 24, and 32 where it takes floating point. */
 export function stats_bits(samples: usize, length: i32): i32 {
-  let used: i32 = 0;
-  for (let i = 0; i < length; i++) {
-    const steps = soundAt(samples, i) * finestSteps;
-    if (steps < -finestSteps || steps >= finestSteps || steps != floor(steps)) return 32;
-    used |= <i32>steps;
+  const steps = f32x4.splat(finestSteps);
+  const groups = length & ~3;
+  let used = i32x4.splat(0);
+  for (let i = 0; i < groups; i += bitsPiece) {
+    const end = pointerTo(samples, min(groups, i + bitsPiece));
+    let broken = i32x4.splat(0);
+    for (let at = pointerTo(samples, i); at < end; at += 16) {
+      const loaded = v128.load(at);
+      const values = f32x4.mul(v128.and(loaded, areSound(loaded)), steps);
+      const whole = i32x4.trunc_sat_f32x4_s(values);
+      const outside = v128.or(f32x4.ge(values, steps), f32x4.lt(values, f32x4.neg(steps)));
+      broken = v128.or(broken, v128.or(outside, f32x4.ne(values, f32x4.convert_i32x4_s(whole))));
+      used = v128.or(used, whole);
+    }
+    if (v128.any_true(broken)) return 32;
   }
-  return used == 0 ? 0 : 24 - ctz(used);
+  const pairs = v128.or(used, v128.shuffle<i64>(used, used, 1, 0));
+  let bits = i32x4.extract_lane(pairs, 0) | i32x4.extract_lane(pairs, 1);
+  for (let i = groups; i < length; i++) {
+    const value = soundAt(samples, i) * finestSteps;
+    if (value < -finestSteps || value >= finestSteps || value != floor(value)) return 32;
+    bits |= <i32>value;
+  }
+  return bits == 0 ? 0 : 24 - ctz(bits);
 }
 
 /** Writes the smallest, the largest and the sum of the RMS levels of whole windows, and their count. */

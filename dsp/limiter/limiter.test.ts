@@ -128,13 +128,16 @@ it.each([
   x.fx_free(effect);
 });
 
-it('limits recordings to their true peak', () => {
-  const limiter = x.lim_new(48000, 1, 0.5, 5, 80, 2);
+it.each([5, 50])('limits recordings to their true peak, looking %i ms ahead', (lookahead) => {
+  const limiter = x.lim_new(48000, 1, 0.5, lookahead, 80, 2);
+  const latency = x.lim_latency(limiter);
+  expect(latency - 48 * lookahead).toBeGreaterThan(0);
+  expect(latency - 48 * lookahead).toBeLessThanOrEqual(9);
   const samples = dsp.copyIn(
     Float32Array.from({ length: 4000 }, (_, i) => Math.sin((i + 0.5) * (Math.PI / 2))),
   );
   x.lim_process(limiter, samples.ptr, 4000);
-  const limited = samples.view().slice(x.lim_latency(limiter));
+  const limited = samples.view().slice(latency);
   expect(highestPoint(limited)).toBeLessThanOrEqual(0.5);
   expect(highestPoint(limited)).toBeGreaterThan(0.49);
   samples.free();

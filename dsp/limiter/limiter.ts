@@ -174,9 +174,9 @@ export function lim_new(
   gain: f32,
 ): usize {
   openInstance();
-  const limiter = new Limiter(rate, channels);
+  const limiter = new Limiter(rate, channels, lookahead);
   limiter.slide(gain, ceiling, release, 0);
-  limiter.restart(lookaheadFrames(lookahead, rate), true, true);
+  limiter.restart(lookaheadFrames(lookahead, rate, lookahead), true, true);
   return closeInstance(limiter);
 }
 

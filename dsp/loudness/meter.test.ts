@@ -170,3 +170,40 @@ it('reads nothing from silence, and passes over what is no number', () => {
   expect(nothing.highestShortTerm).toBeLessThanOrEqual(-999);
   expect(nothing.range).toBe(0);
 });
+
+it('reads the same from two stretches that were measured apart', () => {
+  // Its loudness changes all the time, and it is cut where a peak lies between two samples.
+  const channel = Float32Array.from({ length: 8 * rate }, (_, i) => {
+    return (0.2 + (0.6 * i) / (8 * rate)) * Math.sin((Math.PI * (i + 0.5)) / 2) * Math.sin(i / 7000) ** 2;
+  });
+  const whole = measure([channel]);
+  const buffer = dsp.copyIn(channel);
+  const at = (second: number) => buffer.ptr + 4 * second * rate;
+  const hops = dsp.floats(800);
+  const out = dsp.floats(8);
+  const stretches = [
+    { start: 0, lead: 0, seconds: 5 },
+    { start: 5, lead: 1, seconds: 3 },
+  ];
+  const truePeaks = stretches.map(({ start, lead, seconds }) => {
+    const meter = dsp.x.lufs_new(rate, 1);
+    dsp.x.lufs_lead(meter, at(start - lead), lead * rate);
+    const count = dsp.x.lufs_push(meter, at(start), seconds * rate, hops.ptr + 400 * start);
+    expect(count).toBe(100 * seconds);
+    dsp.x.lufs_result(meter, out.ptr, start === 0);
+    dsp.x.lufs_free(meter);
+    return out.view()[6];
+  });
+  const joined = dsp.x.lufs_new(rate, 1);
+  dsp.x.lufs_join(joined, hops.ptr, 800);
+  dsp.x.lufs_result(joined, out.ptr);
+  dsp.x.lufs_free(joined);
+  const [integrated, range, momentary, shortTerm, highestMomentary, highestShortTerm] = out.view();
+  expect(integrated).toBeCloseTo(whole.integrated, 4);
+  expect(range).toBeCloseTo(whole.range, 4);
+  expect(momentary).toBeCloseTo(whole.momentary, 4);
+  expect(shortTerm).toBeCloseTo(whole.shortTerm, 4);
+  expect(highestMomentary).toBeCloseTo(whole.highestMomentary, 4);
+  expect(highestShortTerm).toBeCloseTo(whole.highestShortTerm, 4);
+  expect(Math.max(...truePeaks)).toBeCloseTo(whole.truePeaks[0], 6);
+});

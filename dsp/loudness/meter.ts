@@ -1,4 +1,4 @@
-import { pointerTo, setFloat } from '../kit/floats';
+import { floatAt, pointerTo, setFloat } from '../kit/floats';
 import { closeInstance, freeInstance, openInstance } from '../kit/memory';
 import { fullReach, TruePeak } from '../kit/true-peak';
 import { LoudnessHistogram, loudnessOf } from './histogram';
@@ -57,6 +57,12 @@ export class LoudnessMeter {
   restart(): void {
     for (let i = 0; i < this.peaks.length; i++) this.peaks[i].restart();
     for (let i = 0; i < this.filters.length; i++) this.filters[i].restart();
+    this.beginStretch();
+  }
+
+  /** Measures anew from here on, in the middle of the sound that it hears. */
+  beginStretch(): void {
+    for (let i = 0; i < this.peaks.length; i++) this.peaks[i].forgetPeaks();
     this.recent.fill(0);
     this.hops = 0;
     this.hopEnergy = 0;
@@ -73,23 +79,33 @@ export class LoudnessMeter {
     return <f64>this.hops / hopsPerSecond;
   }
 
-  /** Takes in `frames` frames. Channel c starts at `samples + c * stride`. */
-  push(samples: usize, stride: usize, frames: i32): void {
+  /**
+   * Takes in `frames` frames. Channel c starts at `samples + c * stride`. Writes the energies of the hops that ended
+   * where `hops` is given, and answers how many there were.
+   */
+  push(samples: usize, stride: usize, frames: i32, hops: usize = 0): i32 {
+    const first = this.hops;
     while (frames > 0) {
       const count = min(frames, this.rest);
       this.hopEnergy += this.measure(samples, stride, count);
       this.rest -= count;
-      if (this.rest == 0) this.endHop();
+      if (this.rest == 0) {
+        const energy = (this.hopEnergy * hopsPerSecond) / this.rate;
+        if (hops) setFloat(hops, this.hops - first, <f32>energy);
+        this.addHop(energy);
+      }
       samples = pointerTo(samples, count);
       frames -= count;
     }
+    return this.hops - first;
   }
 
   /**
    * Writes the integrated loudness, the loudness range, the momentary and the short-term loudness now and at their
-   * highest, and the true peak and the sample peak of each channel.
+   * highest, and the true peak and the sample peak of each channel. After the last sample comes silence, unless the
+   * sound goes on.
    */
-  write(out: usize): void {
+  write(out: usize, goesOn: bool = false): void {
     setFloat(out, 0, reading(this.blocks.gatedMean(integratedGate)));
     setFloat(out, 1, <f32>this.shortTermBlocks.range(rangeGate));
     setFloat(out, 2, reading(this.momentary));
@@ -97,8 +113,9 @@ export class LoudnessMeter {
     setFloat(out, 4, reading(this.highestMomentary));
     setFloat(out, 5, reading(this.highestShortTerm));
     for (let channel = 0; channel < this.channels; channel++) {
-      setFloat(out, 6 + channel, this.peaks[channel].currentTruePeak());
-      setFloat(out, 6 + this.channels + channel, this.peaks[channel].samplePeak);
+      const peaks = this.peaks[channel];
+      setFloat(out, 6 + channel, goesOn ? peaks.truePeak : peaks.currentTruePeak());
+      setFloat(out, 6 + this.channels + channel, peaks.samplePeak);
     }
   }
 
@@ -120,8 +137,9 @@ export class LoudnessMeter {
     return energy;
   }
 
-  private endHop(): void {
-    this.recent[this.hops % shortTermHops] = (this.hopEnergy * hopsPerSecond) / this.rate;
+  /** Counts a hop with this energy, which may have been measured elsewhere. */
+  addHop(energy: f64): void {
+    this.recent[this.hops % shortTermHops] = energy;
     this.hopEnergy = 0;
     this.hops++;
     this.rest = this.nextHop();
@@ -167,12 +185,23 @@ export function lufs_new(rate: f64, channels: i32): usize {
   return closeInstance(new LoudnessMeter(rate, channels));
 }
 
-export function lufs_push(meter: LoudnessMeter, samples: usize, frames: i32): void {
+/** Hears what comes before the stretch that is to be measured. */
+export function lufs_lead(meter: LoudnessMeter, samples: usize, frames: i32): void {
   meter.push(samples, pointerTo(0, frames), frames);
+  meter.beginStretch();
 }
 
-export function lufs_result(meter: LoudnessMeter, out: usize): void {
-  meter.write(out);
+export function lufs_push(meter: LoudnessMeter, samples: usize, frames: i32, hops: usize): i32 {
+  return meter.push(samples, pointerTo(0, frames), frames, hops);
+}
+
+/** Takes in hops that meters of other stretches have measured. */
+export function lufs_join(meter: LoudnessMeter, hops: usize, count: i32): void {
+  for (let i = 0; i < count; i++) meter.addHop(floatAt(hops, i));
+}
+
+export function lufs_result(meter: LoudnessMeter, out: usize, goesOn: bool): void {
+  meter.write(out, goesOn);
 }
 
 export function lufs_free(meter: usize): void {

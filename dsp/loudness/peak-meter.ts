@@ -12,7 +12,8 @@ const stretch = 64;
 /** Keeps the highest sample and the highest point between samples of one channel. */
 export class PeakMeter {
   samplePeak: f32 = 0;
-  private truePeak: f32 = 0;
+  /** The highest point between samples whose surroundings have all come. */
+  truePeak: f32 = 0;
   /** The samples that came last, with those before them that are still needed. */
   private samples: usize;
   private length: i32 = before + after;
@@ -26,9 +27,13 @@ export class PeakMeter {
     this.samples = allocateFloats(longest + 3 * (before + after));
   }
 
-  restart(): void {
+  forgetPeaks(): void {
     this.samplePeak = 0;
     this.truePeak = 0;
+  }
+
+  restart(): void {
+    this.forgetPeaks();
     this.length = before + after;
     this.done = 0;
     clearFloats(this.samples, this.length);

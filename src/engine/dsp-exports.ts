@@ -74,8 +74,14 @@ export interface DspExports {
   stats_bits(samples: number, length: number): number;
   stats_rms(samples: number, length: number, window: number, out: number): void;
   lufs_new(rate: number, channels: number): number;
-  lufs_push(meter: number, samples: number, frames: number): void;
-  lufs_result(meter: number, out: number): void;
+  /** For a stretch in the middle of some audio: takes in what comes before it. */
+  lufs_lead(meter: number, samples: number, frames: number): void;
+  /** Writes the energies of the 10 ms hops that ended where `hops` is given, and answers how many there were. */
+  lufs_push(meter: number, samples: number, frames: number, hops?: number): number;
+  /** Takes in hops of stretches that other meters have measured. */
+  lufs_join(meter: number, hops: number, count: number): void;
+  /** `goesOn` where the audio does, so that its end is not taken for a peak. */
+  lufs_result(meter: number, out: number, goesOn?: boolean): void;
   lufs_free(meter: number): void;
   lim_new(
     rate: number,
@@ -85,6 +91,7 @@ export interface DspExports {
     release: number,
     gain: number,
   ): number;
+  /** At most `round(rate * lookahead / 1000) + 9` frames: callers wait no longer for the end. */
   lim_latency(limiter: number): number;
   lim_process(limiter: number, samples: number, frames: number): void;
   lim_free(limiter: number): void;

@@ -9,7 +9,7 @@ const contract = `
   fx_new fx_data fx_set fx_reset fx_latency fx_process fx_readout fx_free
   spec_new spec_frame spec_columns spec_average spec_free spec_mask_blend spec_heal
   resample_block_q rs_new_q rs_process rs_flush rs_free
-  stats_block stats_bits stats_rms lufs_new lufs_push lufs_result lufs_free
+  stats_block stats_bits stats_rms lufs_new lufs_lead lufs_push lufs_join lufs_result lufs_free
   lim_new lim_latency lim_process lim_free pitch_track special_peaks special_doppler
   tp_new tp_curve tp_push tp_available tp_pull tp_finish tp_free
   rs_noise_profile rs_sound_learn rs_sound_remove rs_declick rs_click_detect rs_fill_gap rs_declip
