@@ -1,0 +1,212 @@
+import { describe, expect, it } from 'vitest';
+import { makeDsp } from '../../../tests/built-dsp';
+import { SampleChannel } from '../../audio/samples';
+import { createState } from '../../audio/test-audio';
+import type { EffectValues } from '../../effects/params';
+import { getEffect } from '../../effects/registry';
+import { normalizeValues } from '../../effects/values';
+import { markProblems } from './mark';
+import { diagnosticsOps } from './ops';
+import { type DiagnosticProblem, mergeProblems, shiftRemainingProblems } from './problems';
+import { declickProblems, declipProblems, fillGaps } from './repair';
+import { runOnPage } from './runner';
+import { scanDiagnostic } from './scan';
+import { deleteSilences } from './silences';
+
+const dsp = makeDsp();
+const runner = runOnPage(dsp);
+const rate = 48000;
+
+const wave = (length: number, sample: (frame: number) => number) =>
+  Float32Array.from({ length }, (_, i) => sample(i));
+
+function scan(effect: string, channels: Float32Array[], given: EffectValues = {}, start = 0) {
+  const id = effect === 'clickPop' || effect === 'levels' ? 'clickPopEliminator' : effect;
+  const values = normalizeValues(getEffect(id)!, given);
+  const end = channels[0].length;
+  const request = { effect, values, channels: channels.map(SampleChannel.fromSamples), rate, start, end };
+  return scanDiagnostic({ ...request, runner });
+}
+
+const placesOf = (problems: readonly DiagnosticProblem[]) => problems.map(({ start, end }) => [start, end]);
+
+/** The frames at which two channels differ. */
+function changedFrames(before: Float32Array, after: SampleChannel): number[] {
+  const samples = after.toArray();
+  return [...before.keys()].filter((i) => before[i] !== samples[i]);
+}
+
+describe('clicks', () => {
+  /** Where one block ends and the next begins. */
+  const seam = 524_288;
+  const places = [3000, 9000, seam - 2, seam + 3000, 560_000];
+  const clean = wave(600_000, (i) => 0.3 * Math.sin(i / 15) + 0.2 * Math.sin(i / 41));
+  const clicked = clean.slice();
+  for (const at of places) for (let i = 0; i < 4; i++) clicked[at + i] += i % 2 ? 0.5 : -0.5;
+
+  it.each(['declicker', 'clickPop'])(
+    '%s lists each click once, also where two blocks meet',
+    async (effect) => {
+      const { problems } = await scan(effect, [clicked, clean]);
+      expect(problems.map(({ id, channels }) => [id, channels])).toEqual(
+        places.map((_, i) => [`click${i + 1}`, [0]]),
+      );
+      for (const [i, { start, end }] of problems.entries()) {
+        expect(start).toBeLessThanOrEqual(places[i]);
+        expect(end).toBeGreaterThanOrEqual(places[i] + 4);
+        expect(end - start).toBeLessThan(24);
+      }
+    },
+  );
+
+  it('tells how loud it is around a click of the Click/Pop Eliminator, and how long the click itself is', async () => {
+    const { problems } = await scan('clickPop', [clicked]);
+    for (const { db, core, level } of problems) {
+      expect(db).toBeCloseTo(-11.9, 0);
+      expect(core).toBeLessThan(8);
+      expect(level).toBeGreaterThan(60);
+    }
+  });
+
+  it.each([
+    ['declicked', 8, (state, chosen) => declickProblems(state, chosen, declicker, { runner })],
+    ['filled', 0, (state, chosen) => fillGaps(state, chosen, { runner })],
+  ] satisfies [string, number, (...args: Parameters<typeof fillGaps>) => ReturnType<typeof fillGaps>][])(
+    'those chosen are %s, and every other sample stays as it is',
+    async (_, pad, repair) => {
+      const { problems } = await scan('declicker', [clicked, clean]);
+      const chosen = problems.filter((_, i) => i !== 1);
+      const { channels } = await repair(createState(clicked, clean), chosen);
+      const isChosen = (frame: number) =>
+        chosen.some(({ start, end }) => frame >= start - pad && frame < end + pad);
+      const changed = changedFrames(clicked, channels[0]);
+      expect(changed.length).toBeGreaterThan(12);
+      expect(changed.every(isChosen)).toBe(true);
+      const repaired = channels[0].toArray();
+      for (const at of places.toSpliced(1, 1)) expect(repaired[at]).toBeCloseTo(clean[at], 2);
+      expect(changedFrames(clean, channels[1])).toEqual([]);
+    },
+  );
+
+  const declicker = {
+    sensitivity: 60,
+    discrimination: 30,
+    runSize: 32,
+    oversample: 50,
+    passes: 2,
+    bigPops: false,
+  };
+});
+
+describe('clipping', () => {
+  const sine = (drive: number, hz = 100, peak = 0.8) =>
+    wave(
+      rate,
+      (i) => peak * Math.max(-1, Math.min(1, drive * Math.sin((2 * Math.PI * hz * i) / rate + 0.3))),
+    );
+  const in16Bits = (samples: Float32Array) => samples.map((sample) => Math.round(sample * 32768) / 32768);
+  /** What people add before they round to 16 bits. */
+  const dithered = (samples: Float32Array) =>
+    in16Bits(samples.map((sample, i) => sample + (((i * 7919) % 101) / 101 - 0.5) / 32768));
+
+  it.each([
+    ['a clipped tone', sine(1.5), 200],
+    ['one in 16 bits', in16Bits(sine(1.5)), 200],
+    ['a quiet one', sine(1.5, 100, 0.05), 200],
+    ['a clean tone', sine(1), 0],
+    ['a deep one in 16 bits', in16Bits(sine(1, 20)), 0],
+    ['silence', new Float32Array(999), 0],
+  ])('finds the flat tops of %s, slopes and all', async (_, samples, count) => {
+    for (const tolerance of [0, 1, 5]) {
+      const { problems } = await scan('declipper', [samples], { tolerance });
+      expect([tolerance, problems.length]).toEqual([tolerance, count]);
+    }
+  });
+
+  it('finds those of a dithered tone within a tolerance', async () => {
+    expect((await scan('declipper', [dithered(sine(1.1, 400))])).problems).toHaveLength(800);
+  });
+
+  it('restores the chosen runs, and lowers the scanned range once', async () => {
+    const clipped = sine(1.5);
+    const { problems, info } = await scan('declipper', [clipped]);
+    const values = { minRun: 3, method: 0, gain: -6 };
+    const options = [info.level!, [0, 24_000], { runner }] as const;
+    const { channels } = await declipProblems(createState(clipped), problems.slice(0, 1), values, ...options);
+    const [{ start, end }] = problems;
+    const factor = 10 ** -0.3;
+    expect(channels[0].toArray(start, end).reduce((a, b) => Math.max(a, b))).toBeGreaterThan(0.9 * factor);
+    const [, next] = problems;
+    expect(channels[0].toArray(next.start, next.end)).toEqual(
+      clipped.slice(next.start, next.end).map((sample) => sample * factor),
+    );
+    expect(changedFrames(clipped, channels[0]).every((frame) => frame < 24_000)).toBe(true);
+  });
+});
+
+describe('silences', () => {
+  const tone = (i: number) =>
+    Math.floor(i / rate) % 2 === 1 ? 0.5 * Math.sin((2 * Math.PI * 1000 * i) / rate) : 0;
+  const samples = wave(5 * rate, tone);
+
+  it('are shortened, and what follows moves up with its markers', async () => {
+    const { problems } = await scan('deleteSilence', [samples, samples]);
+    const before = {
+      ...createState(samples, samples),
+      markers: markProblems(createState([]), problems).markers,
+    };
+    const { state, removed } = deleteSilences(before, problems, 200);
+    expect(removed).toEqual([[0, 42_720], [101_280, 138_720], [197_280, 240_000]]); // biome-ignore format: pairs
+    expect(state.channels.map(({ length }) => length)).toEqual([117_120, 117_120]);
+    expect(state.channels[0].toArray(4800, 6000)).toEqual(samples.slice(47_520, 48_720));
+    expect(state.markers.map(({ start, duration }) => [start, duration])).toEqual([[0, 4800], [53_760, 9600], [112_320, 4800]]); // biome-ignore format: pairs
+
+    const [first, ...others] = problems;
+    const left = shiftRemainingProblems(
+      problems,
+      deleteSilences(before, [first], 0).removed,
+      new Set([first.id]),
+    );
+    expect(placesOf(left)).toEqual(placesOf(others).map((place) => place.map((frame) => frame - first.end)));
+  });
+
+  it('part the sounds that Mark Audio lists, in a selection too', async () => {
+    const { problems } = await scan('markAudio', [samples], {}, rate);
+    expect(problems).toMatchObject([{ id: 'audio1', start: rate }, { id: 'audio2', start: 141_120, end: 194_880 }]); // biome-ignore format: one a place
+    expect(problems[1].level).toBeCloseTo(-6, 0);
+    const { markers } = markProblems(
+      markProblems(createState(samples), problems.slice(1)),
+      problems,
+      'Silence',
+    );
+    expect(markers.map(({ name }) => name)).toEqual(['Silence 02', 'Audio 01', 'Silence 03']);
+  });
+});
+
+it('levels come channel by channel, for whole windows', async () => {
+  const { info } = await scan('levels', [new Float32Array(5000).fill(0.1), new Float32Array(5000)]);
+  expect(info.dbs!.map(Math.round)).toEqual([-20, -20, -100, -100]);
+});
+
+it('hits that touch are one problem with the highest of each measure', () => {
+  const hits = [
+    { start: 40, end: 44, channel: 0, level: 1, db: -30, core: 2 },
+    { start: 20, end: 30, channel: 1, level: 3, db: -20, core: 2 },
+    { start: 10, end: 20, channel: 0, level: 2, db: -40, core: 5 },
+  ];
+  expect(mergeProblems(hits, 'click')).toEqual([
+    { id: 'click1', kind: 'click', start: 10, end: 30, channels: [0, 1], level: 3, db: -20, core: 5 },
+    { id: 'click2', kind: 'click', start: 40, end: 44, channels: [0], level: 1, db: -30, core: 2 },
+  ]);
+});
+
+it('a block of nothing but clicks gives no more than there is room for', () => {
+  const samples = wave(524_288, (i) => (i % 6 === 0 ? 1 : 0) * ((i * 31) % 7));
+  const found = diagnosticsOps.clicks(dsp, { samples, k: 2, disc: 2, maxRun: 2, oversample: 0 });
+  expect(found.length).toBeLessThanOrEqual(3 * 65536);
+  expect(diagnosticsOps.peak(dsp, { samples: new Float32Array() })).toBe(0);
+});
+
+it('an unknown diagnostic is refused', async () => {
+  await expect(scanDiagnostic({ effect: 'dehummer', values: {}, channels: [], rate, start: 0, end: 0, runner })).rejects.toThrow('Unknown diagnostic "dehummer".'); // biome-ignore format: one call
+});

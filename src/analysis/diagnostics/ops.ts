@@ -1,0 +1,175 @@
+import { clickContextSamples, windowPowerDb } from '../../effects/clicks';
+import type { DspBuffer, DspModule } from '../../engine/dsp';
+
+type Samples = Float32Array<ArrayBuffer>;
+
+/** How a detector of clicks is set. `k` and `disc` are ratios, `maxRun` counts samples, `oversample` is a share. */
+export interface ClickDetection {
+  readonly k: number;
+  readonly disc: number;
+  readonly maxRun: number;
+  readonly oversample: number;
+}
+
+/** A gap of `length` samples from `start` on. */
+export type Gap = readonly [start: number, length: number];
+
+/** Most clicks that are found in one block. */
+const mostClicks = 65536;
+
+/**
+ * What scans and repairs do with a block of samples at a time. Places count from the block's first sample. Every result
+ * is a new array.
+ */
+export const diagnosticsOps = {
+  /** Triples: the first sample, the length, and how far the click stands out. */
+  clicks(
+    dsp: DspModule,
+    { samples, k, disc, maxRun, oversample }: ClickDetection & { samples: Samples },
+  ): Samples {
+    const { length } = samples;
+    const buffer = dsp.floats(length + 3 * mostClicks);
+    try {
+      buffer.view().set(samples);
+      const out = buffer.ptr + 4 * length;
+      const count = dsp.x.rs_click_detect(buffer.ptr, length, k, disc, maxRun, oversample, out, mostClicks);
+      return buffer.view().slice(length, length + 3 * Math.min(count, mostClicks));
+    } finally {
+      buffer.free();
+    }
+  },
+
+  /** The same, and behind each click the level around it in dB. */
+  clickLevels(dsp: DspModule, args: Omit<ClickDetection, 'disc'> & { samples: Samples }): Samples {
+    const { samples, k } = args;
+    const clicks = diagnosticsOps.clicks(dsp, { ...args, disc: k });
+    const levels = new Float32Array((clicks.length / 3) * 4);
+    for (let i = 0, out = 0; i < clicks.length; i += 3, out += 4) {
+      const [start, length] = clicks.subarray(i, i + 2);
+      const end = start + length;
+      levels.set(clicks.subarray(i, i + 3), out);
+      levels[out + 3] = windowPowerDb(
+        samples,
+        start - clickContextSamples,
+        start,
+        end,
+        end + clickContextSamples,
+      );
+    }
+    return levels;
+  },
+
+  /** The level in dB of each whole window. */
+  levels(_: DspModule, { samples, win }: { samples: Samples; win: number }): Samples {
+    return Float32Array.from({ length: Math.floor(samples.length / win) }, (_, i) =>
+      windowPowerDb(samples, i * win, (i + 1) * win, 0, 0),
+    );
+  },
+
+  /** The runs that were cut off at `level` or above, as pairs of the first sample and the length. */
+  clips(
+    _: DspModule,
+    { samples, level, minRun }: { samples: Samples; level: number; minRun: number },
+  ): Samples {
+    const runs: number[] = [];
+    for (let start = 0; start < samples.length; start++) {
+      if (!(Math.abs(samples[start]) >= level)) continue;
+      const side = Math.sign(samples[start]);
+      let end = start + 1;
+      while (end < samples.length && samples[end] * side >= level) end++;
+      if (isCutOff(samples, start, end, side, minRun)) runs.push(start, end - start);
+      start = end - 1;
+    }
+    return Float32Array.from(runs);
+  },
+
+  /** The largest absolute sample. */
+  peak(dsp: DspModule, { samples }: { samples: Samples }): number {
+    return samples.length > 0 ? dsp.peaks(samples, samples.length)[0] : 0;
+  },
+
+  /** The largest absolute sample of each window. The last window may be shorter. */
+  peaks(dsp: DspModule, { samples, win }: { samples: Samples; win: number }): Samples {
+    return dsp.peaks(samples, win);
+  },
+
+  /** The samples with gaps rebuilt out of what is around them. Each sees what has become of those before it. */
+  fill(dsp: DspModule, { samples, gaps }: { samples: Samples; gaps: readonly Gap[] }): Samples {
+    return change(dsp, samples, ({ ptr, n }) => {
+      for (const [start, length] of gaps) {
+        const from = Math.max(0, start - fillContext);
+        const to = Math.min(n, start + length + fillContext);
+        dsp.x.rs_fill_gap(ptr + 4 * from, to - from, start - from, length);
+      }
+    });
+  },
+
+  /** The samples with their clicks repaired. */
+  declick(
+    dsp: DspModule,
+    { samples, k, disc, maxRun, oversample, passes }: ClickDetection & { samples: Samples; passes: number },
+  ): Samples {
+    return change(dsp, samples, ({ ptr, n }) =>
+      dsp.x.rs_declick(ptr, n, k, disc, maxRun, oversample, passes),
+    );
+  },
+
+  /** The samples with what was cut off at `level` restored. */
+  declip(
+    dsp: DspModule,
+    { samples, level, minRun, method }: { samples: Samples; level: number; minRun: number; method: number },
+  ): Samples {
+    return change(dsp, samples, ({ ptr, n }) => dsp.x.rs_declip(ptr, n, level, minRun, method));
+  },
+};
+
+export type DiagnosticsOps = typeof diagnosticsOps;
+export type DiagnosticsOp = keyof DiagnosticsOps;
+export type OpArguments<Op extends DiagnosticsOp> = Parameters<DiagnosticsOps[Op]>[1];
+export type OpResult<Op extends DiagnosticsOp> = ReturnType<DiagnosticsOps[Op]>;
+
+/** Samples on each side of a gap that it is rebuilt from. */
+export const fillContext = 2048;
+
+function change(dsp: DspModule, samples: Samples, work: (buffer: DspBuffer<Samples>) => void): Samples {
+  const buffer = dsp.copyIn(samples);
+  try {
+    work(buffer);
+    return buffer.view().slice();
+  } finally {
+    buffer.free();
+  }
+}
+
+/** How far samples of a flat top may lie apart: a step of 16 bits, and the dither on it. */
+const flatness = 2 / 32768;
+/** A smooth top that is so flat over three samples or more falls by at most 16 times as much beside them. */
+const leastFall = 25 * flatness;
+
+/**
+ * Whether a run of loud samples has a flat top that sound falls away from at an edge, as only a limit leaves it. The
+ * slopes beside the top belong to the run, and say nothing.
+ */
+function isCutOff(samples: Samples, start: number, end: number, side: number, shortest: number): boolean {
+  let top = 0;
+  for (let i = start; i < end; i++) top = Math.max(top, samples[i] * side);
+  let length = 0;
+  let flatEnd = start;
+  for (let i = start, run = 0; i < end; i++) {
+    run = samples[i] * side >= top - flatness ? run + 1 : 0;
+    if (run <= length) continue;
+    length = run;
+    flatEnd = i + 1;
+  }
+  if (length < shortest) return false;
+  const fallsAt = (place: number) => top - (samples[place] ?? 0) * side > leastFall;
+  for (let i = 0; i < length; i++) {
+    if (fallsAt(flatEnd + i) || fallsAt(flatEnd - length - 1 - i)) return true;
+  }
+  return false;
+}
+
+export function runOp<Op extends DiagnosticsOp>(dsp: DspModule, op: Op, args: OpArguments<Op>): OpResult<Op> {
+  const run = diagnosticsOps[op] as (dsp: DspModule, args: OpArguments<Op>) => OpResult<Op>;
+  return run(dsp, args);
+}

@@ -1,0 +1,134 @@
+import { cancellation } from '../../core/command';
+import { compileDspModule, type DspModule, loadDsp } from '../../engine/dsp';
+import { Thread } from '../../engine/threads/thread';
+import { transfer } from '../../engine/threads/thread-protocol';
+import type { DiagnosticsProtocol } from './messages';
+import { type DiagnosticsOp, type OpArguments, type OpResult, runOp } from './ops';
+
+/** Does what one scan or one repair needs done with samples. Whoever opens it closes it. */
+export interface DiagnosticsRunner {
+  /** Requests that keep it busy while they are under way together. */
+  readonly width: number;
+  /** The samples of the request move away: the caller cannot use them any more. */
+  run<Op extends DiagnosticsOp>(op: Op, args: OpArguments<Op>): Promise<OpResult<Op>>;
+  /** Ends its threads. Requests that are under way are cancelled. */
+  close(): void;
+}
+
+/** Starts a runner with threads of its own, as many as there is work for. One processor is left to page and sound. */
+export async function openDiagnosticsRunner(): Promise<DiagnosticsRunner> {
+  if (typeof Worker === 'undefined') return runOnPage(await loadDsp());
+  const module = await compileDspModule();
+  // Kept at hand with the page, but not in its first script.
+  const { default: DiagnosticsWorker } = await import('./worker?worker&inline');
+  const threads = Math.max(1, (navigator.hardwareConcurrency || 4) - 1);
+  return new ThreadedRunner(module, () => new DiagnosticsWorker(), threads);
+}
+
+/** A runner for where there are no threads. */
+export function runOnPage(dsp: DspModule): DiagnosticsRunner {
+  return { width: 1, run: async (op, args) => runOp(dsp, op, args), close() {} };
+}
+
+interface Member {
+  readonly thread: Thread<DiagnosticsProtocol>;
+  /** Requests that it has not answered. */
+  busy: number;
+  /** Whether it has the DSP module. */
+  ready: boolean;
+}
+
+class ThreadedRunner implements DiagnosticsRunner {
+  /** Each thread finds its next request waiting. */
+  readonly width: number;
+  readonly #module: WebAssembly.Module;
+  readonly #members: Member[];
+  #closed = false;
+
+  constructor(module: WebAssembly.Module, startWorker: () => Worker, threads: number) {
+    this.width = 2 * threads;
+    this.#module = module;
+    this.#members = Array.from({ length: threads }, () => ({
+      thread: new Thread(startWorker),
+      busy: 0,
+      ready: false,
+    }));
+  }
+
+  async run<Op extends DiagnosticsOp>(op: Op, args: OpArguments<Op>): Promise<OpResult<Op>> {
+    if (this.#closed) throw cancellation();
+    const member = this.#members.reduce((least, each) => (each.busy < least.busy ? each : least));
+    const request = { op, args, module: member.ready ? null : this.#module };
+    member.busy++;
+    member.ready = true;
+    try {
+      const result = await member.thread.run(transfer(request, [args.samples]), {
+        failure: 'Diagnostics failed',
+      });
+      return result as OpResult<Op>;
+    } catch (error) {
+      // After a crash the thread starts anew, with nothing.
+      member.ready = false;
+      throw error;
+    } finally {
+      member.busy--;
+    }
+  }
+
+  close(): void {
+    this.#closed = true;
+    for (const { thread } of this.#members) thread.end();
+  }
+}
+
+export interface DiagnosticsJob {
+  /** One that is open already, and stays open. */
+  readonly runner?: DiagnosticsRunner;
+  /** Aborting ends the runner at once. */
+  readonly signal?: AbortSignal;
+  onProgress?(fraction: number): void;
+}
+
+/** Lends the work a runner. One that was opened for it is closed, however it ends. */
+export async function withRunner<Result>(
+  { runner: given, signal }: DiagnosticsJob,
+  work: (runner: DiagnosticsRunner) => Promise<Result>,
+): Promise<Result> {
+  const runner = given ?? (await openDiagnosticsRunner());
+  const close = () => runner.close();
+  signal?.addEventListener('abort', close);
+  try {
+    if (signal?.aborted) throw cancellation();
+    return await work(runner);
+  } finally {
+    signal?.removeEventListener('abort', close);
+    if (!given) close();
+  }
+}
+
+/** Does the same with each item, as many at a time as keep the runner busy, and answers in the order of the items. */
+export async function workThrough<Item, Result>(
+  { width }: DiagnosticsRunner,
+  items: readonly Item[],
+  work: (item: Item) => Promise<Result>,
+  { signal, onProgress }: Pick<DiagnosticsJob, 'signal' | 'onProgress'> = {},
+): Promise<Result[]> {
+  const results: Result[] = [];
+  let next = 0;
+  let done = 0;
+  const goOn = async () => {
+    while (next < items.length) {
+      if (signal?.aborted) throw cancellation();
+      const index = next++;
+      results[index] = await work(items[index]);
+      onProgress?.(++done / items.length);
+    }
+  };
+  try {
+    await Promise.all(Array.from({ length: width }, goOn));
+  } finally {
+    // After a failure, nobody begins another.
+    next = items.length;
+  }
+  return results;
+}

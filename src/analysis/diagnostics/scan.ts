@@ -1,0 +1,248 @@
+import type { SampleChannel } from '../../audio/samples';
+import { gainToDb } from '../../core/ui/decibels';
+import {
+  type ClickCurves,
+  type ClickSearchValues,
+  clickCoreWidth,
+  clickDetectLevel,
+  clickDetectSettings,
+  clickMaxRun,
+  clickStrength,
+} from '../../effects/clicks';
+import type { EffectValues } from '../../effects/params';
+import { pieceFrames } from '../../effects/pieces';
+import {
+  audioRegionMarkers,
+  blockPeaksDb,
+  type FrameRange,
+  findSilences,
+  type SilenceValues,
+  silenceBlockSize,
+} from '../../effects/silence';
+import { type DiagnosticProblem, type Hit, mergeProblems } from './problems';
+import { type DiagnosticsJob, type DiagnosticsRunner, withRunner, workThrough } from './runner';
+
+export interface DiagnosticScanResult {
+  readonly problems: DiagnosticProblem[];
+  readonly info: {
+    /** Of the levels: those of all windows in dB, one channel after the other. */
+    readonly dbs?: readonly number[];
+    /** Of clipping: the sample level from which on it was looked for, 0 in silence. */
+    readonly level?: number;
+    /** Of silences and sounds: the frames over which levels were taken. */
+    readonly win?: number;
+  };
+}
+
+export interface ScanRequest extends DiagnosticsJob {
+  readonly effect: string;
+  /** Of the effect that repairs what is found. */
+  readonly values: EffectValues;
+  readonly channels: readonly SampleChannel[];
+  readonly rate: number;
+  /** The frames to scan. */
+  readonly start: number;
+  readonly end: number;
+}
+
+interface Scan<Values> extends Omit<ScanRequest, 'runner' | 'values'> {
+  readonly runner: DiagnosticsRunner;
+  readonly values: Values;
+}
+
+type Scanner<Values> = (scan: Scan<Values>) => Promise<DiagnosticScanResult>;
+
+const scanners = new Map<string, Scanner<never>>([
+  ['declicker', findClicks],
+  ['clickPop', findClicksAndPops],
+  ['levels', measureLevels],
+  ['declipper', findClipping],
+  ['deleteSilence', findSilentRanges],
+  ['markAudio', findSounds],
+]);
+
+/** Looks for one kind of problem in a range. Only a few blocks of it are copied at a time. */
+export async function scanDiagnostic({ values, ...request }: ScanRequest): Promise<DiagnosticScanResult> {
+  const scan = scanners.get(request.effect) as Scanner<unknown> | undefined;
+  if (!scan) throw new Error(`Unknown diagnostic "${request.effect}".`);
+  return withRunner(request, (runner) => scan({ ...request, runner, values }));
+}
+
+async function findClicks(scan: Scan<ClickSearchValues>): Promise<DiagnosticScanResult> {
+  const { passes, ...detection } = clickDetectSettings(scan.values);
+  const hits = await findHits(scan, {
+    detect: (samples) => scan.runner.run('clicks', { samples, ...detection }),
+    fields: 3,
+    measure: ([, , ratio]) => ({ level: ratio / detection.k }),
+  });
+  return { problems: mergeProblems(hits, 'click'), info: {} };
+}
+
+/** Finds whatever the Detect curve may accept, so that it can be moved afterwards. */
+async function findClicksAndPops(scan: Scan<ClickSearchValues & ClickCurves>): Promise<DiagnosticScanResult> {
+  const { values } = scan;
+  const oversample = values.oversample / 100;
+  const detection = { k: clickDetectLevel(values), maxRun: clickMaxRun(values), oversample };
+  const hits = await findHits(scan, {
+    detect: (samples) => scan.runner.run('clickLevels', { samples, ...detection }),
+    fields: 4,
+    measure: ([, length, ratio, db]) => ({
+      level: clickStrength(ratio),
+      db,
+      core: clickCoreWidth(length, oversample),
+    }),
+  });
+  return { problems: mergeProblems(hits, 'click'), info: {} };
+}
+
+async function measureLevels(scan: Scan<unknown>): Promise<DiagnosticScanResult> {
+  const win = Math.max(64, Math.round(scan.rate * 0.05));
+  const levels = await scanBlocks(scan, (samples) => scan.runner.run('levels', { samples, win }));
+  return { problems: [], info: { dbs: levels.flatMap((block) => [...block]) } };
+}
+
+async function findClipping(
+  scan: Scan<{ readonly tolerance: number; readonly minRun: number }>,
+): Promise<DiagnosticScanResult> {
+  const { runner, values, onProgress } = scan;
+  const half = (from: number) => ({ onProgress: (done: number) => onProgress?.(from + done / 2) });
+  const peaks = await scanBlocks({ ...scan, ...half(0) }, (samples) => runner.run('peak', { samples }));
+  const peak = Math.max(0, ...peaks);
+  if (peak === 0) return { problems: [], info: { level: 0 } };
+
+  const level = peak * (1 - values.tolerance / 100) * 0.99999;
+  const hits = await findHits(
+    { ...scan, ...half(0.5) },
+    {
+      context: 2048,
+      detect: (samples) => runner.run('clips', { samples, level, minRun: values.minRun }),
+      fields: 2,
+      measure: () => ({ level: gainToDb(level) }),
+    },
+  );
+  return { problems: mergeProblems(hits, 'clip'), info: { level } };
+}
+
+async function findSilentRanges(scan: Scan<SilenceValues>): Promise<DiagnosticScanResult> {
+  const { silences, ...measured } = await detectSilences(scan);
+  return listRanges(scan, 'silence', silences, measured);
+}
+
+async function findSounds(
+  scan: Scan<SilenceValues & { readonly padding: number }>,
+): Promise<DiagnosticScanResult> {
+  const { silences, ...measured } = await detectSilences(scan);
+  const padding = Math.round((scan.values.padding * scan.rate) / 1000);
+  const sounds = audioRegionMarkers(silences, scan.end - scan.start, padding).map(
+    ({ start = 0, duration = 0 }): FrameRange => [start, start + duration],
+  );
+  return listRanges(scan, 'audio', sounds, measured);
+}
+
+interface MeasuredLevels {
+  /** Over blocks of so many frames, in dB. */
+  readonly levels: Float32Array;
+  readonly win: number;
+}
+
+/** The silences, in frames from the start of the range. */
+async function detectSilences(
+  scan: Scan<SilenceValues>,
+): Promise<MeasuredLevels & { silences: FrameRange[] }> {
+  const { start, end, rate, values, runner } = scan;
+  const win = silenceBlockSize(rate);
+  const peaks = new Float32Array(Math.ceil((end - start) / win));
+  await scanBlocks(
+    scan,
+    async (samples, { from }) => {
+      const found = await runner.run('peaks', { samples, win });
+      found.forEach((peak, i) => {
+        const at = (from - start) / win + i;
+        peaks[at] = Math.max(peaks[at], peak);
+      });
+    },
+    { size: pieceFrames - (pieceFrames % win) },
+  );
+  const levels = blockPeaksDb(peaks);
+  return { levels, win, silences: findSilences(levels, win, rate, end - start, values) };
+}
+
+/** Lists ranges that all channels share, each with its highest level. */
+function listRanges(
+  { channels, start }: Scan<unknown>,
+  kind: 'silence' | 'audio',
+  ranges: readonly FrameRange[],
+  { levels, win }: MeasuredLevels,
+): DiagnosticScanResult {
+  const problems = ranges.map(([from, to], index) => ({
+    id: `${kind}${index + 1}`,
+    start: start + from,
+    end: start + to,
+    channels: [...channels.keys()],
+    level: levels
+      .subarray(Math.floor(from / win), Math.ceil(to / win))
+      .reduce((highest, level) => Math.max(highest, level), Number.NEGATIVE_INFINITY),
+    kind,
+  }));
+  return { problems, info: { win } };
+}
+
+interface Block {
+  readonly channel: number;
+  readonly from: number;
+  readonly to: number;
+}
+
+/**
+ * Reads the range block by block, one channel after the other, and answers with what `work` makes of each. `context`
+ * frames more come along on each side, but none from outside the range.
+ */
+function scanBlocks<Result>(
+  { channels, start, end, runner, signal, onProgress }: Scan<unknown>,
+  work: (samples: Float32Array<ArrayBuffer>, block: Block, first: number) => Promise<Result>,
+  { size = pieceFrames, context = 0 } = {},
+): Promise<Result[]> {
+  const blocks = channels.flatMap((_, channel) =>
+    Array.from({ length: Math.ceil((end - start) / size) }, (_, i): Block => {
+      const from = start + i * size;
+      return { channel, from, to: Math.min(end, from + size) };
+    }),
+  );
+  const read = (block: Block) => {
+    const first = Math.max(start, block.from - context);
+    const samples = channels[block.channel].toArray(first, Math.min(end, block.to + context));
+    return work(samples, block, first);
+  };
+  return workThrough(runner, blocks, read, { signal, onProgress });
+}
+
+interface Detector {
+  /** Finds places in samples, a few numbers for each. The first two are its start and its length. */
+  detect(samples: Float32Array<ArrayBuffer>): Promise<Float32Array>;
+  readonly fields: number;
+  measure(found: Float32Array): Pick<Hit, 'level' | 'db' | 'core'>;
+  readonly context?: number;
+}
+
+/** A hit belongs to the block that it begins in, though its neighbours see it too. */
+async function findHits(
+  scan: Scan<unknown>,
+  { detect, fields, measure, context = 4096 }: Detector,
+): Promise<Hit[]> {
+  const hits = await scanBlocks(
+    scan,
+    async (samples, { channel, from, to }, first) => {
+      const found = await detect(samples);
+      const inBlock: Hit[] = [];
+      for (let i = 0; i < found.length; i += fields) {
+        const start = first + found[i];
+        if (start < from || start >= to) continue;
+        const end = Math.min(scan.end, start + found[i + 1]);
+        inBlock.push({ start, end, channel, ...measure(found.subarray(i, i + fields)) });
+      }
+      return inBlock;
+    },
+    { context },
+  );
+  return hits.flat();
+}

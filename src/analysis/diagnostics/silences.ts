@@ -1,0 +1,26 @@
+import { SampleChannel } from '../../audio/samples';
+import { type AudioState, stateLength } from '../../audio/state';
+import { adjustMarkersForDelete } from '../../core/documents/markers';
+import { cutSilences, type FrameRange, gapsBetween } from '../../effects/silence';
+import type { DiagnosticProblem } from './problems';
+
+/** Shortens silences to `keep` ms. Also answers with the frames that went, in ascending order. */
+export function deleteSilences(
+  state: AudioState,
+  problems: readonly DiagnosticProblem[],
+  keep: number,
+): { state: AudioState; removed: FrameRange[] } {
+  const length = stateLength(state);
+  const silences = problems.map(({ start, end }): FrameRange => [start, end]).sort(([a], [b]) => a - b);
+  const kept = cutSilences(silences, length, Math.round((keep * state.sampleRate) / 1000));
+  const removed = gapsBetween(kept, length);
+  if (removed.length === 0) return { state, removed };
+  const channels = state.channels.map(
+    (channel) => new SampleChannel(kept.flatMap(([from, to]) => channel.slice(from, to).pieces)),
+  );
+  const markers = removed.reduceRight(
+    (left, [from, to]) => adjustMarkersForDelete(left, from, to),
+    state.markers,
+  );
+  return { state: { ...state, channels, markers }, removed };
+}
