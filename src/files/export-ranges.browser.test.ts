@@ -60,7 +60,7 @@ test('several ranges are one download, and none is refused', async () => {
   await dialog.getByRole('button', { name: 'Export' }).click();
   await exporting;
   const [archive, name] = vi.mocked(download.downloadBlob).mock.lastCall!;
-  const files = readZip(new Uint8Array(await archive.arrayBuffer()));
+  const files = await readZip(archive);
   expect([name, ...files.keys()]).toEqual(['Song Ranges.zip', 'Song 01.wav', 'Song 02.wav']);
-  expect(readWav(files.get('Song 02.wav')!).channels[0].length).toBe(200);
+  expect(readWav(new Uint8Array(await files.get('Song 02.wav')!.arrayBuffer())).channels[0].length).toBe(200);
 });

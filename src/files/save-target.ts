@@ -1,5 +1,6 @@
 import type { AudioDocument } from '../audio/audio-document';
 import type { App } from '../core/app';
+import type { AppDocument } from '../core/documents/document';
 import { confirmDialog } from '../core/ui/dialog';
 import type { FrameRange } from '../engine/mix/play-path';
 import { texts } from '../host/texts';
@@ -43,7 +44,10 @@ export async function askForTarget(
 }
 
 /** Asks before a document replaces a version of its own file that it does not know, such as another tab's. */
-export async function confirmNewest({ name, source }: AudioDocument): Promise<boolean> {
+export async function confirmNewest({
+  name,
+  source,
+}: Pick<AppDocument, 'name' | 'source'>): Promise<boolean> {
   const version = source.path && (await storedVersion(source.path));
   if (!version || !source.modified || version <= source.modified) return true;
   return confirmDialog({

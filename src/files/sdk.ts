@@ -114,6 +114,11 @@ export function statCloudPath(path: string): Promise<CloudItem> {
   return ombrixSdk()!.fs.stat(path);
 }
 
+/** Whether the storage says that nothing is there, and not that it could not tell. */
+export function isNotThere(error: unknown): boolean {
+  return (error as { code?: unknown }).code === 'subject_does_not_exist';
+}
+
 export async function cloudPathExists(path: string): Promise<boolean> {
   return (await attempt(() => statCloudPath(path))) !== undefined;
 }

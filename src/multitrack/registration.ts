@@ -1,7 +1,8 @@
 import type { App } from '../core/app';
-import type { SessionDocument } from '../session/document';
+import { SessionDocument } from '../session/document';
 import { type InsertPlace, insertDocs, insertFiles } from '../session/insert';
 import { trackCommands } from './commands/tracks';
+import { registerSessionOpeners } from './files/registration';
 import { followApp } from './followers';
 import { sessionKind } from './session-kind';
 
@@ -12,7 +13,15 @@ export function registerMultitrack(app: App): void {
     insertDocs: (session, documents, place) => insertDocs(app, session, documents, place),
     insertFiles: (session, items, place) => insertFiles(app, session, items, place),
   };
-  app.commands.register(trackCommands);
+  app.commands.register([
+    ...trackCommands,
+    {
+      id: 'file.newSession',
+      label: 'Multitrack Session...',
+      run: () => app.addDocument(new SessionDocument({ name: app.uniqueName('Untitled Session', '.qvsx') })),
+    },
+  ]);
+  registerSessionOpeners();
   followApp(app);
 }
 

@@ -1,5 +1,6 @@
 import { type Marker, type MarkerType, markerTypes } from '../core/documents/markers';
 import { isRecord, listOf, type Reader, readAll, within } from '../core/setting-shape';
+import type { EffectValues } from '../effects/params';
 import type { RackSlot, RackSlots } from '../effects/rack/rack';
 import { getEffect } from '../effects/registry';
 import { normalizeValues } from '../effects/values';
@@ -73,15 +74,22 @@ function envelope(value: Reader<number>): Reader<Envelope> {
       .toSorted((a, b) => a.t - b.t);
 }
 
+/** The values that are stored, each as its effect takes it. */
+function readValues(effect: string, stored: unknown): EffectValues {
+  const given = isRecord(stored) ? (stored as EffectValues) : {};
+  const definition = getEffect(effect);
+  if (!definition) return given;
+  const fitted = Object.entries(normalizeValues(definition, given));
+  return Object.fromEntries(fitted.filter(([name]) => Object.hasOwn(given, name)));
+}
+
 const slot: Reader<RackSlot> = (stored) => {
   if (!isRecord(stored) || typeof stored.effect !== 'string') return undefined;
   const { id, effect, values, enabled } = stored;
-  const definition = getEffect(effect);
-  const given = isRecord(values) ? (values as RackSlot['values']) : {};
   return {
     id: text(id) ?? `${effect}`,
     effect,
-    values: definition ? normalizeValues(definition, given) : given,
+    values: readValues(effect, values),
     enabled: enabled !== false,
   };
 };
@@ -91,10 +99,10 @@ const slots: Reader<RackSlots> = (stored) =>
 
 const send = fieldsOf<TrackSend>({ id: text, target: textOrNull, level: decibels, pan, pre: flag, on: flag });
 
-const equalizer: Reader<Track['eq']> = (stored) => {
-  const values = isRecord(stored) && slot({ effect: 'parametricEq', values: stored.values })?.values;
-  return values ? { on: isRecord(stored) && stored.on === true, values } : undefined;
-};
+const equalizer: Reader<Track['eq']> = (stored) =>
+  isRecord(stored)
+    ? { on: stored.on === true, values: readValues('parametricEq', stored.values) }
+    : undefined;
 
 const trackFields = fieldsOf<Track>({
   id: text,

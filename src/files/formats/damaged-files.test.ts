@@ -31,6 +31,8 @@ function written(writer: WavWriter | AiffWriter): Promise<Uint8Array<ArrayBuffer
   return bytesOf([writer.finish()]);
 }
 
+const readArchive = (bytes: Uint8Array<ArrayBuffer>) => readZip(new Blob([bytes]));
+
 async function samples() {
   const opus = new OggOpusFile({ channels: 2, frames: 960, meta });
   opus.add(new Uint8Array(50), 960);
@@ -40,7 +42,7 @@ async function samples() {
   return [
     { read: readWav, bytes: await written(new WavWriter(options)) },
     { read: readAiff, bytes: await written(new AiffWriter(options)) },
-    { read: readZip, bytes: await bytesOf([zip]) },
+    { read: readArchive, bytes: await bytesOf([zip]) },
     { read: readTags, bytes: buildId3Tag(meta, 20)! },
     { read: readTags, bytes: await bytesOf(opus.finish()) },
     { read: readTags, bytes: await bytesOf(m4a.finish()) },
@@ -57,7 +59,7 @@ test('a damaged file opens or says why not; it never runs into its own end', asy
       for (let hit = random(4); hit > 0; hit--)
         damaged[random(damaged.length)] = [0, 255, 128, random(256)][random(4)];
       try {
-        read(damaged);
+        await read(damaged);
       } catch (error) {
         expect(error, read.name).not.toBeInstanceOf(RangeError);
         expect(error, read.name).not.toBeInstanceOf(TypeError);

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { joinBytes, viewOf } from './bytes';
 import { hasTools, runTool } from './test-tools';
-import { utf8Bytes, utf8Text } from './text';
+import { utf8Text } from './text';
 import { readZip, writeZip } from './zip';
 
 async function archive(files: Record<string, string>): Promise<Uint8Array<ArrayBuffer>> {
@@ -9,18 +9,20 @@ async function archive(files: Record<string, string>): Promise<Uint8Array<ArrayB
   return new Uint8Array(await (await writeZip(entries)).arrayBuffer());
 }
 
-function unpack(bytes: Uint8Array<ArrayBuffer>): Record<string, string> {
-  return Object.fromEntries(Array.from(readZip(bytes), ([name, data]) => [name, utf8Text(data)]));
+async function unpack(bytes: Uint8Array<ArrayBuffer>): Promise<Record<string, string>> {
+  const files = await readZip(new Blob([bytes]));
+  const texts = Array.from(files, async ([name, data]) => [name, await data.text()] as const);
+  return Object.fromEntries(await Promise.all(texts));
 }
 
 test('an archive gives back its files, also behind a comment', async () => {
   const files = { 'Mädchen/1.wav': 'one', 'list.txt': '' };
   const bytes = await archive(files);
-  expect(unpack(bytes)).toEqual(files);
-  expect(unpack(joinBytes([bytes, new Uint8Array(1000)]))).toEqual(files);
+  expect(await unpack(bytes)).toEqual(files);
+  expect(await unpack(joinBytes([bytes, new Uint8Array(1000)]))).toEqual(files);
   expect((await archive({})).length).toBe(22);
-  expect(unpack(await archive({}))).toEqual({});
-  expect(() => readZip(utf8Bytes('no archive'))).toThrow('Not a ZIP file');
+  expect(await unpack(await archive({}))).toEqual({});
+  await expect(readZip(new Blob(['no archive']))).rejects.toThrow('Not a ZIP file');
 });
 
 test('files that other programs compressed are left out, and local headers may differ from the directory', async () => {
@@ -31,9 +33,9 @@ test('files that other programs compressed are left out, and local headers may d
   viewOf(local).setUint16(28, extra.length, true);
   const shifted = joinBytes([local, first.subarray(directoryAt)]);
   viewOf(shifted).setUint32(shifted.length - 6, directoryAt + extra.length, true);
-  expect(unpack(shifted)).toEqual({ 'a.wav': 'AAAA' });
+  expect(await unpack(shifted)).toEqual({ 'a.wav': 'AAAA' });
   shifted[directoryAt + extra.length + 10] = 8;
-  expect(unpack(shifted)).toEqual({});
+  expect(await unpack(shifted)).toEqual({});
 });
 
 test('an archive that its sizes cannot describe is refused before it is written', async () => {

@@ -56,33 +56,40 @@ function checkSize(entries: readonly ZipEntry[], names: readonly Uint8Array[]): 
   if (bytes + endRecordBytes > 0xffffffff) throw new Error('ZIP archives are limited to 4 GB.');
 }
 
-/** The files of an archive by name, as windows onto its bytes. Compressed ones are left out. */
-export function readZip(bytes: Uint8Array<ArrayBuffer>): Map<string, Uint8Array<ArrayBuffer>> {
-  const files = new Map<string, Uint8Array<ArrayBuffer>>();
+/** The files of an archive by name, as windows onto it: nothing but its directory is read. Compressed ones are left out. */
+export async function readZip(archive: Blob): Promise<Map<string, Blob>> {
+  const read = async (start: number, end: number) =>
+    new Uint8Array(await archive.slice(start, end).arrayBuffer());
+  const tail = Math.max(0, archive.size - endRecordBytes - longestComment);
+  const end = findEndRecord(await read(tail, archive.size));
+  const start = end.getUint32(16, true);
+  const bytes = await read(start, start + end.getUint32(12, true));
   const view = viewOf(bytes);
-  const end = findEndRecord(view);
-  let left = view.getUint16(end + 10, true);
-  for (let at = view.getUint32(end + 16, true); left > 0 && at + 46 <= bytes.length; left--) {
+  const files = new Map<string, Blob>();
+  let left = end.getUint16(10, true);
+  for (let at = 0; left > 0 && at + 46 <= bytes.length; left--) {
     if (view.getUint32(at, true) !== directoryHeader) break;
     const method = view.getUint16(at + 10, true);
     const size = view.getUint32(at + 20, true);
     const nameEnd = at + 46 + view.getUint16(at + 28, true);
     const local = view.getUint32(at + 42, true);
-    if (method === 0 && local + 30 <= bytes.length) {
-      // The local header may have another extra field than the directory.
-      const start = local + 30 + view.getUint16(local + 26, true) + view.getUint16(local + 28, true);
-      const data = bytes.subarray(start, start + size);
-      if (data.length === size) files.set(utf8Text(bytes.subarray(at + 46, nameEnd)), data);
+    // The local header may have another extra field than the directory.
+    const header = viewOf(method === 0 ? await read(local + 26, local + 30) : new Uint8Array());
+    if (header.byteLength === 4) {
+      const data = local + 30 + header.getUint16(0, true) + header.getUint16(2, true);
+      const file = archive.slice(data, data + size);
+      if (file.size === size) files.set(utf8Text(bytes.subarray(at + 46, nameEnd)), file);
     }
     at = nameEnd + view.getUint16(at + 30, true) + view.getUint16(at + 32, true);
   }
   return files;
 }
 
-function findEndRecord(view: DataView): number {
-  const last = view.byteLength - endRecordBytes;
-  for (let at = last; at >= Math.max(0, last - longestComment); at--) {
-    if (view.getUint32(at, true) === endRecord) return at;
+/** What stands last in an archive, but for a comment. */
+function findEndRecord(tail: Uint8Array<ArrayBuffer>): DataView {
+  const view = viewOf(tail);
+  for (let at = tail.length - endRecordBytes; at >= 0; at--) {
+    if (view.getUint32(at, true) === endRecord) return viewOf(tail.subarray(at));
   }
   throw new Error('Not a ZIP file');
 }

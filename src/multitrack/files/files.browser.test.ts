@@ -1,0 +1,118 @@
+import { beforeEach, expect, test, vi } from 'vitest';
+import type { AudioDocument } from '../../audio/audio-document';
+import { readZip, writeZip } from '../../files/formats/zip';
+import { registerFiles } from '../../files/registration';
+import { installLocalSdk } from '../../host/local-sdk';
+import type { SessionDocument } from '../../session/document';
+import { createChannel, openAudio } from '../../waveform/commands/test-app';
+import { showSession } from '../test-session';
+import { buildSessionZip } from './archive';
+import { saveSession } from './save';
+
+beforeEach(() => {
+  // Names the storage: each test begins with an empty one.
+  document.documentElement.dataset.fabrinApp = crypto.randomUUID();
+  installLocalSdk();
+});
+
+const folder = '/local-device/Quavelle';
+
+async function open() {
+  const { app, session } = await showSession();
+  registerFiles(app);
+  vi.spyOn(globalThis.ombrix!.ui, 'showSaveFilePicker').mockImplementation((data, name) =>
+    globalThis.ombrix!.fs.write(`${folder}/${name}`, data, { overwrite: true, createMissingParents: true }),
+  );
+  /** Opens a file of one level and puts it on a track. */
+  const insert = (level: number, name = 'Voice.wav', to = session) => {
+    const file = openAudio(app, [createChannel(4800, () => level)], { name });
+    return app.multitrack!.insertDocs(to, [file]).then(() => file);
+  };
+  /** Closes everything and opens a stored session again. */
+  const reopen = async (path: string) => {
+    for (const document of app.documents) await app.closeDocument(document, { force: true });
+    const [opened] = await app.files!.openItems([{ name: path, path: `${folder}/${path}` }]);
+    return opened as SessionDocument;
+  };
+  return { app, session, insert, reopen };
+}
+
+/** The first sample behind each clip. */
+const levels = ({ state, pool }: SessionDocument) =>
+  state.clips.map(({ sourceId }) => pool.get(sourceId)!.channels[0]?.toArray(0, 1)[0].toFixed(2));
+
+test('each clip keeps its own sound, whatever was deleted, undone and saved between', async () => {
+  const { app, session, insert, reopen } = await open();
+  session.rename('Song.qvsx');
+  await insert(0.25);
+  await insert(0.5);
+  await saveSession(app, session);
+  const [, second] = session.state.clips;
+  session.apply('Delete', { ...session.state, clips: [second] });
+  await saveSession(app, session);
+  session.history.undo();
+  await saveSession(app, session);
+  expect([session.dirty, session.source.path]).toEqual([false, `${folder}/Song.qvsx`]);
+
+  const write = vi.spyOn(globalThis.ombrix!.fs, 'write');
+  await saveSession(app, session);
+  expect(write.mock.calls.map(([path]) => path)).toEqual([`${folder}/Song.qvsx`]);
+  const { state } = session;
+  const opened = await reopen('Song.qvsx');
+  expect(levels(opened)).toEqual(['0.25', '0.50']);
+  expect(opened.state).toEqual(state);
+  expect(opened.dirty).toBe(false);
+});
+
+test('two sessions whose short names are one leave each other’s media alone', async () => {
+  const { app, session, insert, reopen } = await open();
+  session.rename('Ep.1.qvsx');
+  await insert(0.25);
+  await saveSession(app, session);
+  const { session: other } = await showSession();
+  app.addDocument(other);
+  other.rename('Ep.2.qvsx');
+  await insert(0.5, 'Voice.wav', other);
+  await saveSession(app, other);
+  expect(levels(await reopen('Ep.1.qvsx'))).toEqual(['0.25']);
+  expect(levels(await reopen('Ep.2.qvsx'))).toEqual(['0.50']);
+});
+
+test('what is edited during a save, in the session or in its sounds, is still to be saved', async () => {
+  const { app, session, insert } = await open();
+  const file: AudioDocument = await insert(0.25);
+  const { write } = globalThis.ombrix!.fs;
+  vi.spyOn(globalThis.ombrix!.fs, 'write').mockImplementation((...args) => {
+    if (app.statusMessage === 'Saving media 1...') session.apply('Tempo', { ...session.state, tempo: 99 });
+    return write(...args);
+  });
+  await saveSession(app, session);
+  expect(session.dirty).toBe(true);
+  await saveSession(app, session);
+  expect(session.dirty).toBe(false);
+  const louder = [createChannel(4800, () => 0.9)];
+  file.apply('Louder', { ...file.state, channels: louder });
+  expect(session.dirty).toBe(true);
+  file.history.undo();
+  expect(session.dirty).toBe(false);
+});
+
+test('an archive holds the session and its media, and tells what is missing', async () => {
+  const { app, session, insert } = await open();
+  session.rename('Song');
+  await insert(0.25, 'a/b:c.mp3');
+  for (const name of ['Two.wav', 'Three.wav', 'Four.wav', 'Five.wav']) await insert(0.5, name);
+  const files = await readZip(await buildSessionZip(session));
+  expect([...files.keys()].slice(0, 2)).toEqual(['Song.qvsx', 'Song_Media/a_b_c.wav']);
+  expect(files.get('Song_Media/a_b_c.wav')!.size).toBe(44 + 4800 * 4);
+
+  const entries = [...files].slice(0, 2).map(([name, data]) => ({ name, data }));
+  const notify = vi.spyOn(app, 'notify');
+  const archive = new File([await writeZip(entries)], 'Song.zip');
+  const [opened] = (await app.files!.openItems([archive])) as SessionDocument[];
+  expect(notify.mock.lastCall![0]).toBe(
+    '4 media files could not be found: Two.wav, Three.wav, Four.wav.... Those clips are offline.',
+  );
+  expect(levels(opened)).toEqual(['0.25', undefined, undefined, undefined, undefined]);
+  expect(opened.state).toEqual(session.state);
+});

@@ -1,0 +1,132 @@
+import { AudioDocument } from '../../audio/audio-document';
+import { resampleChannels } from '../../audio/resample';
+import type { App } from '../../core/app';
+import type { DocumentSource } from '../../core/documents/document';
+import { startPacing } from '../../core/pacing';
+import { type FileOpener, openAudioFile } from '../../files/open';
+import { cloudParentPath, joinPath, readCloudFile } from '../../files/sdk';
+import { SessionDocument } from '../../session/document';
+import { parseSession, type SourceEntry } from '../../session/format';
+import { loadSessionVideo } from './video-media';
+
+/** How many sources are read at a time: each takes several threads and the memory of its samples. */
+const atOnce = 3;
+
+export interface StoredSession {
+  readonly text: string;
+  readonly name: string;
+  readonly source: DocumentSource;
+  /** Finds a file that the session names, by its path beside the session file. Null where there is none. */
+  findMedia(entry: { readonly file?: string; readonly name: string }): Promise<Blob | null>;
+}
+
+/**
+ * Opens a session. Its media open beside it as audio files, so that they can be edited; what cannot be found is told,
+ * and its clips stay, silent. The caller adds the session to the App.
+ */
+export async function loadSession(
+  app: App,
+  { text, name, source, findMedia }: StoredSession,
+): Promise<SessionDocument> {
+  const { state, sources, video, view } = parseSession(text);
+  const session = new SessionDocument({ name, state, source });
+  if (view) session.setView(view.start, view.end, { silent: true });
+  const folder = source.type === 'ombrix' && source.path ? cloudParentPath(source.path) : null;
+  const missing = new Set<SourceEntry>();
+  const waiting = sources.values();
+  const loaded = new Map<string, LoadedSource>();
+  const work = async () => {
+    for (const entry of waiting) {
+      try {
+        const path = folder && joinPath(folder, entry.file);
+        loaded.set(entry.id, await loadSource(app, session, entry, path, findMedia));
+      } catch (error) {
+        console.error('[session]', entry.name, error);
+        missing.add(entry);
+      }
+    }
+  };
+  await Promise.all(Array.from({ length: atOnce }, work));
+  // In the order of the file, which is that of the next one.
+  for (const entry of sources) {
+    const { id } = entry;
+    session.addSource(loaded.get(id) ?? { id, name: entry.name, channels: [], offline: true });
+  }
+  const names = sources.filter((entry) => missing.has(entry)).map((entry) => entry.name);
+  if (video && !(await loadSessionVideo(session, video, folder, findMedia)))
+    names.push(video.name || 'Video');
+  tellMissing(app, names);
+  return session;
+}
+
+type LoadedSource = Parameters<SessionDocument['addSource']>[0];
+
+async function loadSource(
+  app: App,
+  { sampleRate }: SessionDocument,
+  entry: SourceEntry,
+  path: string | null,
+  findMedia: StoredSession['findMedia'],
+): Promise<LoadedSource> {
+  const document = findOpen(app, path) ?? (await openMedia(app, entry, path, findMedia));
+  const { state } = document;
+  const channels =
+    document.sampleRate === sampleRate
+      ? state.channels
+      : await resampleChannels(state.channels, document.sampleRate, sampleRate, startPacing());
+  return {
+    id: entry.id,
+    name: document.name,
+    channels,
+    sampleRate: document.sampleRate,
+    docId: document.id,
+    path,
+    stateRef: state,
+    // What is open with changes is not what the session's folder holds.
+    ...(path && { savedPath: path, savedRef: document.dirty ? [] : channels }),
+  };
+}
+
+/** A file that is open already is not opened a second time: the two would save over each other. */
+function findOpen(app: App, path: string | null): AudioDocument | undefined {
+  const open = path && app.documents.find(({ source }) => source.path === path);
+  return open instanceof AudioDocument ? open : undefined;
+}
+
+async function openMedia(
+  app: App,
+  entry: SourceEntry,
+  path: string | null,
+  findMedia: StoredSession['findMedia'],
+): Promise<AudioDocument> {
+  const data = await findMedia(entry);
+  if (!data) throw new Error('The file is not there.');
+  const source: DocumentSource = path ? { type: 'ombrix', path } : { type: 'local' };
+  const document = await openAudioFile(data, entry.name, source);
+  return app.addDocument(document, { activate: false });
+}
+
+function tellMissing(app: App, names: readonly string[]): void {
+  if (names.length === 0) return;
+  const shown = names.slice(0, 3).join(', ') + (names.length > 3 ? '...' : '');
+  const files = `${names.length} media file${names.length > 1 ? 's' : ''}`;
+  app.notify(`${files} could not be found: ${shown}. Those clips are offline.`, { error: true });
+}
+
+/** Opens a session file. Its media are read from beside it, or are among the files that were chosen with it. */
+export const openSessionFile: FileOpener = async (app, file, name, source, { items, consumed }) => {
+  const folder = source.type === 'ombrix' && source.path ? cloudParentPath(source.path) : null;
+  return loadSession(app, {
+    text: await file.text(),
+    name,
+    source,
+    async findMedia(entry) {
+      if (!entry.file) return null;
+      if (folder) return readCloudFile(joinPath(folder, entry.file));
+      const wanted = entry.file.split('/').at(-1);
+      const item = items.find((other) => other instanceof File && other.name === wanted) as File | undefined;
+      if (item) consumed.add(item);
+      return item ?? null;
+    },
+  });
+};

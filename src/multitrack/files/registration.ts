@@ -1,0 +1,28 @@
+import type { Command } from '../../core/command';
+import { activeSession } from '../../core/session';
+import { fileOpeners } from '../../files/open';
+import { extraOpenExtensions } from '../../files/pick-files';
+import type { SaveSessionOptions } from './save';
+
+/** Lets session files and archives be opened like any other file. */
+export function registerSessionOpeners(): void {
+  fileOpeners.set('qvsx', async (...file) => (await import('./load')).openSessionFile(...file));
+  fileOpeners.set('zip', async (...file) => (await import('./archive')).openSessionArchive(...file));
+  for (const extension of ['.qvsx', '.zip']) {
+    if (!extraOpenExtensions.includes(extension)) extraOpenExtensions.push(extension);
+  }
+}
+
+/** What saving means while a session is in front. */
+export const sessionFileCommands: Record<string, Partial<Command>> = {
+  'file.save': saveCommand({}),
+  'file.saveAs': saveCommand({ saveAs: true }),
+  'file.saveCopy': saveCommand({ copy: true }),
+};
+
+function saveCommand(options: SaveSessionOptions): Partial<Command> {
+  return {
+    enabled: activeSession,
+    run: async (app) => (await import('./save')).saveSession(app, activeSession(app)!, options),
+  };
+}

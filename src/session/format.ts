@@ -1,0 +1,215 @@
+import { UserError } from '../core/command';
+import { isRecord } from '../core/setting-shape';
+import type { SessionDocument } from './document';
+import { normalizeVisibilityPresets } from './edits/visibility';
+import { sanitizeMediaName, sessionMediaFolder, takeMediaName } from './media-names';
+import { type PoolSource, usedSourceIds } from './pool';
+import { readClip, readMarker, readTrack } from './read-records';
+import { type Clip, createTrack, type SessionState } from './records';
+import { sessionVideoEntry, type VideoEntry, type VideoMedia, videoClipFromFile } from './video';
+
+export const sessionFormatId = 'quavelle-session';
+const version = 1;
+
+/** What a session file says of a source: where its audio is, and how much there should be. */
+export interface SourceEntry {
+  readonly id: string;
+  readonly name: string;
+  /** Relative to the session file. */
+  readonly file: string;
+  readonly sampleRate: number;
+  readonly channels: number;
+  readonly frames: number;
+}
+
+/** A file among a session's media, and the channels that belong into it. */
+export interface SessionMedia {
+  readonly id: string;
+  readonly file: string;
+  readonly channels: PoolSource['channels'];
+  readonly sampleRate: number;
+}
+
+export interface SerializeOptions {
+  /** The session file's. The media folder is named after it. */
+  readonly name?: string;
+  /** Puts the video among the media, also when it has a place of its own. */
+  readonly embedVideo?: boolean;
+  /** Where the session file is to be. Sources that are in the media folder there already keep their files. */
+  readonly folder?: string;
+  /** Names in the media folder that others have taken, in lower case. */
+  readonly taken?: Iterable<string>;
+}
+
+export interface SerializedSession {
+  readonly text: string;
+  readonly media: readonly SessionMedia[];
+  readonly video: VideoMedia | null;
+}
+
+/** A session as the text of its file, and the media that belong beside it. */
+export function serializeSession(
+  session: SessionDocument,
+  { name = session.name, embedVideo = false, folder = '', taken: others = [] }: SerializeOptions = {},
+): SerializedSession {
+  const { pool, state, sampleRate, view } = session;
+  const mediaFolder = sessionMediaFolder(name);
+  const own = `${folder}/${mediaFolder}/`;
+  // A name that once was a source's stays its own, or undoing could find another's sound under it.
+  const kept = new Map<string, string>();
+  for (const { id, savedPath } of pool.values()) {
+    if (savedPath?.startsWith(own)) kept.set(id, savedPath.slice(own.length));
+  }
+  const taken = new Set([...others, ...[...kept.values()].map((file) => file.toLowerCase())]);
+  const used = usedSourceIds(state);
+  const media = [...pool.values()]
+    .filter(({ id }) => used.has(id))
+    .map((source): SessionMedia => {
+      const file = kept.get(source.id) ?? takeMediaName(sanitizeMediaName(source.name), 'wav', taken);
+      return { id: source.id, file: `${mediaFolder}/${file}`, channels: source.channels, sampleRate };
+    });
+  const video = sessionVideoEntry(session, { folder: mediaFolder, embed: embedVideo, taken });
+  const document = {
+    format: sessionFormatId,
+    version,
+    name,
+    session: state,
+    sources: media.map(
+      ({ id, file, channels }): SourceEntry => ({
+        id,
+        name: pool.get(id)!.name,
+        file,
+        sampleRate,
+        channels: channels.length,
+        frames: channels[0]?.length ?? 0,
+      }),
+    ),
+    ...(video && { video: video.entry }),
+    view: { start: Math.round(view.start), end: Math.round(view.end) },
+  };
+  return { text: JSON.stringify(document, null, 1), media, video: video?.media ?? null };
+}
+
+export interface ParsedSession {
+  readonly name: string;
+  readonly state: SessionState;
+  readonly sources: readonly SourceEntry[];
+  readonly video: VideoEntry | null;
+  readonly view: { readonly start: number; readonly end: number } | null;
+}
+
+/** Reads a session file. Whatever in it does not fit is left out; only what is no session fails. */
+export function parseSession(text: string): ParsedSession {
+  let stored: unknown;
+  try {
+    stored = JSON.parse(text);
+  } catch {
+    throw new UserError('This session file is damaged or is not a Quavelle session.');
+  }
+  if (!isRecord(stored) || stored.format !== sessionFormatId || !isRecord(stored.session)) {
+    throw new UserError('This file is not a Quavelle session.');
+  }
+  if (Number(stored.version) > version) {
+    throw new UserError('This session was saved by a newer version of Quavelle.');
+  }
+  const sources = Array.isArray(stored.sources) ? stored.sources.flatMap((one) => readSource(one) ?? []) : [];
+  const { state, video } = readState(stored.session, new Set(sources.map(({ id }) => id)), stored.video);
+  const { view } = stored;
+  return {
+    name: typeof stored.name === 'string' ? stored.name : '',
+    state,
+    sources,
+    video,
+    view:
+      isRecord(view) && isNumber(view.start) && isNumber(view.end)
+        ? { start: view.start, end: view.end }
+        : null,
+  };
+}
+
+function readState(
+  stored: Record<string, unknown>,
+  sourceIds: ReadonlySet<string>,
+  videoEntry: unknown,
+): { state: SessionState; video: VideoEntry | null } {
+  const tracks = unique(listed(stored.tracks).flatMap((track) => readTrack(track) ?? []))
+    .filter(({ type }) => type !== 'master')
+    .map((track, _, all) => {
+      const isThere = all.some(({ id }) => id === track.output);
+      return isThere ? track : { ...track, output: 'master' };
+    });
+  const trackIds = new Set(tracks.filter(({ type }) => type === 'audio').map(({ id }) => id));
+  const clips = unique(listed(stored.clips).flatMap((clip) => readClip(clip) ?? [])).filter(
+    ({ trackId, sourceId, remix }) =>
+      trackIds.has(trackId) && (sourceIds.has(sourceId) || (remix && sourceIds.has(remix.sourceId))),
+  );
+  const video = videoClipFromFile(stored.video, videoEntry);
+  const state: SessionState = {
+    sampleRate: numberOr(stored.sampleRate, 48_000, 8000, 768_000),
+    bitDepth: numberOr(stored.bitDepth, 32, 8, 64),
+    tempo: numberOr(stored.tempo, 120, 1, 1000),
+    beatsPerBar: numberOr(stored.beatsPerBar, 4, 1, 64),
+    metronome: Boolean(stored.metronome),
+    ...(typeof stored.metronomeSound === 'string' && { metronomeSound: stored.metronomeSound }),
+    autoCrossfade: stored.autoCrossfade !== false,
+    tracks,
+    master: createTrack({ ...readTrack(stored.master), type: 'master' }),
+    clips: clips.map((clip) => withKnownSources(clip, sourceIds)),
+    markers: listed(stored.markers).flatMap((marker) => readMarker(marker) ?? []),
+    ...(isRecord(stored.visibilityPresets) && {
+      visibilityPresets: normalizeVisibilityPresets(
+        stored.visibilityPresets,
+        new Set(tracks.map(({ id }) => id)),
+      ),
+    }),
+    ...(video && { video }),
+  };
+  return { state, video: video && (videoEntry as VideoEntry) };
+}
+
+/** A clip without what can no longer be traced to its source. */
+function withKnownSources(clip: Clip, known: ReadonlySet<string>): Clip {
+  const { stretch, remix } = clip;
+  return {
+    ...clip,
+    stretch: stretch && known.has(stretch.sourceId) ? stretch : null,
+    remix: remix && known.has(remix.sourceId) ? remix : null,
+  };
+}
+
+function readSource(stored: unknown): SourceEntry | null {
+  if (!isRecord(stored) || typeof stored.id !== 'string' || !isMediaFile(stored.file)) return null;
+  const { id, name, file } = stored;
+  return {
+    id,
+    name: typeof name === 'string' && name ? name : 'Audio',
+    file,
+    sampleRate: numberOr(stored.sampleRate, 48_000, 1, 1e6),
+    channels: numberOr(stored.channels, 0, 0, 64),
+    frames: numberOr(stored.frames, 0, 0, 2 ** 40),
+  };
+}
+
+/** A session names files beside it, never others of whoever opens it. */
+function isMediaFile(file: unknown): file is string {
+  return typeof file === 'string' && !/^[\\/]|^[a-z]+:|(^|[\\/])\.\.([\\/]|$)/i.test(file);
+}
+
+function isNumber(value: unknown): value is number {
+  return Number.isFinite(value);
+}
+
+function listed(stored: unknown): unknown[] {
+  return Array.isArray(stored) ? stored : [];
+}
+
+/** Two records with one id would be edited as one. */
+function unique<Item extends { readonly id: string }>(items: readonly Item[]): Item[] {
+  const ids = new Set<string>();
+  return items.filter(({ id }) => !ids.has(id) && ids.add(id));
+}
+
+function numberOr(stored: unknown, otherwise: number, least: number, most: number): number {
+  const value = Number(stored);
+  return Number.isFinite(value) && value !== 0 ? Math.min(most, Math.max(least, value)) : otherwise;
+}

@@ -1,0 +1,34 @@
+export const sessionExtension = 'qvsx';
+
+/** A session's name without its extension. Other dots are part of the name: "Ep.1" stays "Ep.1". */
+export function sessionBaseName(name: string): string {
+  return name.replace(/\.qvsx$/i, '') || 'Untitled Session';
+}
+
+export function sessionFileName(name: string): string {
+  return /\.qvsx$/i.test(name) ? name : `${sessionBaseName(name)}.${sessionExtension}`;
+}
+
+/** The folder beside a session file that holds its media. */
+export function sessionMediaFolder(name: string): string {
+  return `${sanitizeMediaName(sessionBaseName(name))}_Media`;
+}
+
+/** A name that every file system takes, without its extension. */
+export function sanitizeMediaName(name = 'Audio'): string {
+  const safe = name
+    .replace(/\.[a-z0-9]{1,5}$/i, '')
+    // biome-ignore lint/suspicious/noControlCharactersInRegex: these are what it takes out
+    .replace(/[\\/:*?"<>|\u0000-\u001f]+/g, '_')
+    .trim()
+    .slice(0, 80);
+  return safe || 'Audio';
+}
+
+/** The name with the first number that is free, and takes it. Letter case tells no two files apart. */
+export function takeMediaName(base: string, extension: string, taken: Set<string>): string {
+  let name = `${base}.${extension}`;
+  for (let number = 2; taken.has(name.toLowerCase()); number++) name = `${base} ${number}.${extension}`;
+  taken.add(name.toLowerCase());
+  return name;
+}
