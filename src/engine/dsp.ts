@@ -243,9 +243,9 @@ export class DspModule {
   }
 
   /** Frees what `work` keeps when it ends, also by a failure. */
-  private borrow<Result>(
+  borrow<Result>(
     work: (keep: <Buffer extends DspBuffer<unknown>>(buffer: Buffer) => Buffer) => Result,
-  ) {
+  ): Result {
     const kept: DspBuffer<unknown>[] = [];
     try {
       return work((buffer) => {

@@ -1,21 +1,33 @@
 import type { DspModule } from '../dsp';
 
-/** Loudness in LUFS, minus infinity where there is too little sound; the range in LU; peaks linear, one a channel. */
-export interface LoudnessResult {
+/** Loudness in LUFS, minus infinity where there is too little sound; the range in LU. */
+export interface LoudnessReadings {
   integrated: number;
   range: number;
   momentary: number;
   shortTerm: number;
   maxMomentary: number;
   maxShortTerm: number;
+}
+
+/** Peaks are linear, one a channel. */
+export interface LoudnessResult extends LoudnessReadings {
   truePeak: number[];
   samplePeak: number[];
 }
 
 export interface LufsMeter {
-  /** One array a channel. The last one feeds every channel that has none. */
-  push(arrays: readonly Float32Array[]): void;
-  result(): LoudnessResult;
+  /**
+   * One array a channel. The last one feeds every channel that has none. Answers with the energies of the hops of 10 ms
+   * that ended.
+   */
+  push(arrays: readonly Float32Array[]): Float32Array<ArrayBuffer>;
+  /** For a part of some audio: takes in what comes before it. */
+  lead(arrays: readonly Float32Array[]): void;
+  /** Takes in hops that meters of other parts have measured. */
+  join(hops: Float32Array): void;
+  /** `goesOn` where the audio does, so that its end is not taken for a peak. */
+  result(goesOn?: boolean): LoudnessResult;
   free(): void;
 }
 
@@ -26,33 +38,50 @@ const silence = -999;
 export function createLufsMeter(dsp: DspModule, rate: number, channels: number): LufsMeter {
   const { x } = dsp;
   const meter = x.lufs_new(rate, channels);
-  return {
-    push(arrays) {
-      const frames = arrays[0]?.length ?? 0;
-      if (frames === 0) return;
-      const buffer = dsp.floats(frames * channels);
+
+  const withSamples = <Result>(
+    arrays: readonly Float32Array[],
+    use: (samples: number, frames: number) => Result,
+  ) =>
+    dsp.borrow((keep) => {
+      const frames = arrays[0].length;
+      const buffer = keep(dsp.floats(frames * channels));
       const planar = buffer.view();
       for (let c = 0; c < channels; c++) planar.set(arrays[Math.min(c, arrays.length - 1)], c * frames);
-      x.lufs_push(meter, buffer.ptr, frames);
-      buffer.free();
+      return use(buffer.ptr, frames);
+    });
+
+  return {
+    push(arrays) {
+      if (!arrays[0]?.length) return new Float32Array(0);
+      return withSamples(arrays, (samples, frames) =>
+        dsp.borrow((keep) => {
+          const hops = keep(dsp.floats(Math.ceil((100 * frames) / rate) + 1));
+          const count = x.lufs_push(meter, samples, frames, hops.ptr);
+          return hops.view().slice(0, count);
+        }),
+      );
     },
-    result() {
-      const buffer = dsp.floats(6 + 2 * channels);
-      x.lufs_result(meter, buffer.ptr);
-      const values = Array.from(buffer.view());
-      buffer.free();
-      const level = (index: number) => (values[index] <= silence ? Number.NEGATIVE_INFINITY : values[index]);
-      return {
-        integrated: level(0),
-        range: values[1],
-        momentary: level(2),
-        shortTerm: level(3),
-        maxMomentary: level(4),
-        maxShortTerm: level(5),
-        truePeak: values.slice(6, 6 + channels),
-        samplePeak: values.slice(6 + channels),
-      };
-    },
+    lead: (arrays) => withSamples(arrays, (samples, frames) => x.lufs_lead(meter, samples, frames)),
+    join: (hops) => dsp.borrow((keep) => x.lufs_join(meter, keep(dsp.copyIn(hops)).ptr, hops.length)),
+    result: (goesOn = false) =>
+      dsp.borrow((keep) => {
+        const buffer = keep(dsp.floats(6 + 2 * channels));
+        x.lufs_result(meter, buffer.ptr, goesOn);
+        const values = Array.from(buffer.view());
+        const level = (index: number) =>
+          values[index] <= silence ? Number.NEGATIVE_INFINITY : values[index];
+        return {
+          integrated: level(0),
+          range: values[1],
+          momentary: level(2),
+          shortTerm: level(3),
+          maxMomentary: level(4),
+          maxShortTerm: level(5),
+          truePeak: values.slice(6, 6 + channels),
+          samplePeak: values.slice(6 + channels),
+        };
+      }),
     free: () => x.lufs_free(meter),
   };
 }

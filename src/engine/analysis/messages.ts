@@ -1,4 +1,4 @@
-import type { LoudnessResult } from './lufs-meter';
+import type { LoudnessReadings, LoudnessResult } from './lufs-meter';
 
 /** Samples of a message move to the worker, and what it answers moves back. */
 type Samples = Float32Array<ArrayBuffer>;
@@ -35,8 +35,12 @@ export interface AnalysisOperations {
   open: { request: { sid: number } & SessionOptions; result: null };
   /** Answers with the audio that the session has processed, if it does. */
   push: { request: { sid: number; channels: Samples[] }; result: Samples[] | null };
+  /** For a session on a later part of some audio: what comes before that part. */
+  lead: { request: { sid: number; channels: Samples[] }; result: null };
   /** Null where no such session is open. */
   close: { request: { sid: number }; result: SessionResults[SessionKind] | null };
+  /** The loudness of all the hops that sessions on the parts of some audio have measured. */
+  join: { request: { rate: number; hops: Samples }; result: LoudnessReadings };
 }
 
 export type AnalysisOperation = keyof AnalysisOperations;
@@ -56,6 +60,8 @@ interface Stream {
   rate: number;
   /** How many there are. */
   channels: number;
+  /** What comes is a part of some audio that goes on after it. */
+  goesOn?: boolean;
 }
 
 /** How an analysis of audio that comes in pieces begins. */
@@ -76,8 +82,9 @@ export type SessionOptions =
 export type SessionKind = SessionOptions['kind'];
 
 export interface SessionResults {
-  stats: { channels: ChannelStats[]; loudness: LoudnessResult };
-  loudness: { loudness: LoudnessResult; latency: number };
+  stats: { channels: ChannelStats[]; loudness: LoudnessResult; hops: Samples };
+  /** `squares` is the sum of all squared samples. */
+  loudness: { loudness: LoudnessResult; latency: number; squares: number; hops: Samples };
   /** The audio came back `latency` frames late. */
   limit: { loudness: LoudnessResult; latency: number };
 }

@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 import { measureLoudness } from './measure-loudness';
-import { AnalysisPool } from './pool';
+import { measureParts, partBounds } from './measure-parts';
+import { AnalysisPool, getAnalysisPool } from './pool';
 
 const rate = 48000;
 
@@ -85,4 +86,50 @@ test('loudness is measured over all of the audio, and silence is none', async ()
   expect(fractions.at(-1)).toBe(1);
   const nothing = await measureLoudness({ sampleRate: rate, channels: [audio(new Float32Array(0))] });
   expect(nothing).toMatchObject({ peakDb: -Infinity, rmsDb: -Infinity, truePeakDb: -Infinity });
+});
+
+test('long audio is measured in parts, which together say what all of it says', async () => {
+  // 1 s of sound in every 3 s, each a little louder, so that every window and hop counts.
+  const length = 95 * rate + 123;
+  const samples = sine(997, 0.5, length).map((value, i) => {
+    const second = Math.floor(i / rate);
+    return second % 3 === 0 ? (value * (second + 5)) / 100 : 0;
+  });
+  const channel = { length, toArray: (start: number, end: number) => samples.slice(start, end) };
+  const audio = { sampleRate: rate, channels: [channel] };
+  const { parts, loudness } = await measureParts('stats', audio, { windowMs: 20 });
+  const session = await getAnalysisPool().session({ kind: 'stats', rate, channels: 1, windowMs: 20 });
+  await session.push([samples.slice()]);
+  const whole = await session.close();
+  expect(parts.length).toBe(partBounds(0, length, rate, 960, getAnalysisPool().size).length - 1);
+  const counts = parts.map(({ channels }) => channels[0].hist);
+  expect(
+    whole.channels[0].hist.map((count, i) => count - counts.reduce((sum, hist) => sum + hist[i], 0)),
+  ).toEqual(new Uint32Array(121));
+  expect(loudness.integrated).toBeCloseTo(whole.loudness.integrated, 4);
+  expect(loudness.range).toBeCloseTo(whole.loudness.range, 4);
+  expect(loudness.maxShortTerm).toBeCloseTo(whole.loudness.maxShortTerm, 4);
+  expect(loudness.truePeak[0]).toBeCloseTo(whole.loudness.truePeak[0], 6);
+});
+
+test.each([
+  { what: 'an hour', end: 3600, window: 1, seconds: [0, 1200, 2400, 3600] },
+  { what: 'a short file', end: 40, window: 1, seconds: [0, 40] },
+  { what: 'windows that seldom begin on a second', end: 3600, window: 7718, seconds: [0, 3600] },
+])('$what is parted where loudness and levels can be', ({ end, window, seconds }) => {
+  const bounds = partBounds(100, 100 + 44100 * end, 44100, window, 3);
+  expect(bounds.map((frame) => (frame - 100) / 44100)).toEqual(seconds);
+});
+
+test('a part that fails ends the others, and tells why', async () => {
+  const length = 120 * rate;
+  const channel = {
+    length,
+    toArray(start: number, end: number) {
+      if (start > 100 * rate) throw new Error('Out of reach');
+      return new Float32Array(end - start);
+    },
+  };
+  await expect(measureLoudness({ sampleRate: rate, channels: [channel] })).rejects.toThrow('Out of reach');
+  await expect.poll(() => getAnalysisPool().pending).toBe(0);
 });

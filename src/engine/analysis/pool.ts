@@ -24,6 +24,8 @@ interface AnalysisThread {
 export interface AnalysisSession<Result> {
   /** The samples move away: the caller cannot use them any more. Resolves to what the session made of them. */
   push(channels: Float32Array<ArrayBuffer>[]): Promise<Float32Array<ArrayBuffer>[] | null>;
+  /** For a part of some audio: takes in what comes before it. */
+  lead(channels: Float32Array<ArrayBuffer>[]): Promise<unknown>;
   close(): Promise<Result>;
 }
 
@@ -64,6 +66,7 @@ export class AnalysisPool {
     await this.#send(thread, module, { op: 'open', sid, ...options });
     return {
       push: (channels) => this.#send(thread, module, { op: 'push', sid, channels }, channels),
+      lead: (channels) => this.#send(thread, module, { op: 'lead', sid, channels }, channels),
       close: async () =>
         (await this.#send(thread, module, { op: 'close', sid })) as SessionResults[Options['kind']],
     };

@@ -8,6 +8,8 @@ type Samples = Float32Array<ArrayBuffer>;
 /** An analysis that takes audio piece by piece. */
 export interface OpenSession {
   push(channels: Samples[]): Samples[] | null;
+  /** Takes in what comes before the part of some audio that is to be measured. */
+  lead?(channels: Samples[]): void;
   /** Frees what it holds. */
   close(): SessionResults[SessionKind];
 }
@@ -25,83 +27,122 @@ export function openSession(dsp: DspModule, options: SessionOptions): OpenSessio
   }
 }
 
-class LoudnessSession implements OpenSession {
+/** The loudness of what a session is about. */
+class Loudness {
   readonly #meter: LufsMeter;
+  readonly #goesOn: boolean | undefined;
+  readonly #hops: Samples[] = [];
 
-  constructor(dsp: DspModule, { rate, channels }: SessionOptions) {
+  constructor(dsp: DspModule, { rate, channels, goesOn }: SessionOptions) {
     this.#meter = createLufsMeter(dsp, rate, channels);
+    this.#goesOn = goesOn;
   }
 
-  push(channels: Samples[]): null {
-    this.#meter.push(channels);
-    return null;
+  push(channels: Samples[]): void {
+    this.#hops.push(this.#meter.push(channels));
+  }
+
+  lead(channels: Samples[]): void {
+    this.#meter.lead(channels);
   }
 
   close() {
-    const loudness = this.#meter.result();
-    this.#meter.free();
-    return { loudness, latency: 0 };
+    try {
+      return { loudness: this.#meter.result(this.#goesOn), hops: joinSamples(this.#hops) };
+    } finally {
+      this.#meter.free();
+    }
+  }
+}
+
+class LoudnessSession implements OpenSession {
+  readonly #dsp: DspModule;
+  readonly #loudness: Loudness;
+  #squares = 0;
+
+  constructor(dsp: DspModule, options: SessionOptions) {
+    this.#dsp = dsp;
+    this.#loudness = new Loudness(dsp, options);
+  }
+
+  push(channels: Samples[]): null {
+    for (const samples of channels) this.#squares += this.#dsp.stats(samples)[3];
+    this.#loudness.push(channels);
+    return null;
+  }
+
+  lead(channels: Samples[]): void {
+    this.#loudness.lead(channels);
+  }
+
+  close() {
+    return { ...this.#loudness.close(), latency: 0, squares: this.#squares };
   }
 }
 
 class StatsSession implements OpenSession {
   readonly #dsp: DspModule;
-  readonly #loudness: LoudnessSession;
+  readonly #loudness: Loudness;
   readonly #window: number;
   readonly #channels: ChannelStats[];
 
   constructor(dsp: DspModule, options: Extract<SessionOptions, { kind: 'stats' }>) {
     this.#dsp = dsp;
-    this.#loudness = new LoudnessSession(dsp, options);
-    this.#window = Math.max(1, Math.round((options.rate * (options.windowMs || 50)) / 1000));
+    this.#loudness = new Loudness(dsp, options);
+    this.#window = rmsWindow(options.rate, options.windowMs);
     this.#channels = Array.from({ length: options.channels }, emptyStats);
   }
 
   push(channels: Samples[]): null {
     channels.forEach((samples, c) => this.#measure(this.#channels[c], samples));
-    return this.#loudness.push(channels);
+    this.#loudness.push(channels);
+    return null;
+  }
+
+  lead(channels: Samples[]): void {
+    this.#loudness.lead(channels);
   }
 
   close() {
-    return { channels: this.#channels, loudness: this.#loudness.close().loudness };
+    return { channels: this.#channels, ...this.#loudness.close() };
   }
 
   #measure(stats: ChannelStats, samples: Samples): void {
     if (samples.length === 0) return;
     const dsp = this.#dsp;
-    const [min, max, sum, sq, clipped, bad] = dsp.stats(samples);
-    stats.min = Math.min(stats.min, min);
-    stats.max = Math.max(stats.max, max);
-    stats.sum += sum;
-    stats.sq += sq;
-    stats.clipped += clipped;
-    stats.bad += bad;
-    stats.frames += samples.length;
-    const source = dsp.copyIn(samples);
-    const out = dsp.floats(4);
-    stats.bits = Math.max(stats.bits, dsp.x.stats_bits(source.ptr, samples.length));
-    dsp.x.stats_rms(source.ptr, samples.length, this.#window, out.ptr);
-    const [rmsMin, rmsMax, rmsSum, count] = out.view();
-    out.free();
-    source.free();
-    if (count > 0) {
-      stats.rmsMin = Math.min(stats.rmsMin, rmsMin);
-      stats.rmsMax = Math.max(stats.rmsMax, rmsMax);
-      stats.rmsSum += rmsSum;
-      stats.rmsCount += count;
-    }
-    for (let end = this.#window; end <= samples.length; end += this.#window) {
-      stats.hist[levelBin(samples, end - this.#window, end)]++;
-    }
+    dsp.borrow((keep) => {
+      const { ptr } = keep(dsp.copyIn(samples));
+      const out = keep(dsp.floats(6));
+      dsp.x.stats_block(ptr, samples.length, out.ptr);
+      const [min, max, sum, sq, clipped, bad] = out.view();
+      stats.min = Math.min(stats.min, min);
+      stats.max = Math.max(stats.max, max);
+      stats.sum += sum;
+      stats.sq += sq;
+      stats.clipped += clipped;
+      stats.bad += bad;
+      stats.frames += samples.length;
+      stats.bits = Math.max(stats.bits, dsp.x.stats_bits(ptr, samples.length));
+      const window = this.#window;
+      for (let end = window; end <= samples.length; end += window) {
+        dsp.x.stats_rms(ptr + 4 * (end - window), window, window, out.ptr);
+        countWindow(stats, out.view()[0]);
+      }
+    });
   }
 }
 
-/** Where the RMS level of some samples counts in the histogram. */
-function levelBin(samples: Samples, start: number, end: number): number {
-  let squares = 0;
-  for (let i = start; i < end; i++) squares += samples[i] * samples[i];
-  const level = gainToDb(Math.sqrt(squares / (end - start)));
-  return Math.min(120, Math.max(0, Math.round(level + 120)));
+/** How many frames an RMS level is taken over. */
+export function rmsWindow(rate: number, windowMs?: number): number {
+  return Math.max(1, Math.round((rate * (windowMs || 50)) / 1000));
+}
+
+function countWindow(stats: ChannelStats, rms: number): void {
+  stats.rmsMin = Math.min(stats.rmsMin, rms);
+  stats.rmsMax = Math.max(stats.rmsMax, rms);
+  stats.rmsSum += rms;
+  stats.rmsCount++;
+  stats.hist[Math.min(120, Math.max(0, Math.round(gainToDb(rms) + 120)))]++;
 }
 
 function emptyStats(): ChannelStats {
@@ -124,7 +165,7 @@ function emptyStats(): ChannelStats {
 
 class LimitSession implements OpenSession {
   readonly #dsp: DspModule;
-  readonly #loudness: LoudnessSession;
+  readonly #loudness: Loudness;
   readonly #gain: number;
   /** 0 without one. */
   readonly #limiter: number;
@@ -133,7 +174,7 @@ class LimitSession implements OpenSession {
   constructor(dsp: DspModule, options: Extract<SessionOptions, { kind: 'limit' }>) {
     const { rate, channels, gain, limit, ceiling = 1, lookMs = 5, releaseMs = 80 } = options;
     this.#dsp = dsp;
-    this.#loudness = new LoudnessSession(dsp, options);
+    this.#loudness = new Loudness(dsp, options);
     this.#gain = gain;
     this.#limiter = limit ? dsp.x.lim_new(rate, channels, ceiling, lookMs, releaseMs, gain) : 0;
     this.#latency = this.#limiter ? dsp.x.lim_latency(this.#limiter) : 0;
@@ -151,17 +192,30 @@ class LimitSession implements OpenSession {
 
   close() {
     if (this.#limiter) this.#dsp.x.lim_free(this.#limiter);
-    return { ...this.#loudness.close(), latency: this.#latency };
+    const { loudness } = this.#loudness.close();
+    return { loudness, latency: this.#latency };
   }
 
   #hold(channels: Samples[]): void {
     const frames = channels[0].length;
-    const buffer = this.#dsp.floats(frames * channels.length);
-    const planar = buffer.view();
-    channels.forEach((samples, c) => planar.set(samples, c * frames));
-    this.#dsp.x.lim_process(this.#limiter, buffer.ptr, frames);
-    const limited = buffer.view();
-    channels.forEach((samples, c) => samples.set(limited.subarray(c * frames, (c + 1) * frames)));
-    buffer.free();
+    this.#dsp.borrow((keep) => {
+      const buffer = keep(this.#dsp.floats(frames * channels.length));
+      const planar = buffer.view();
+      channels.forEach((samples, c) => planar.set(samples, c * frames));
+      this.#dsp.x.lim_process(this.#limiter, buffer.ptr, frames);
+      const limited = buffer.view();
+      channels.forEach((samples, c) => samples.set(limited.subarray(c * frames, (c + 1) * frames)));
+    });
   }
+}
+
+/** All of the samples in one array. */
+export function joinSamples(pieces: readonly Samples[]): Samples {
+  const joined = new Float32Array(pieces.reduce((length, piece) => length + piece.length, 0));
+  let start = 0;
+  for (const piece of pieces) {
+    joined.set(piece, start);
+    start += piece.length;
+  }
+  return joined;
 }

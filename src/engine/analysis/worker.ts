@@ -1,6 +1,7 @@
 import { DspModule, type SpectrumAnalyzer } from '../dsp';
 import { serveJobs } from '../threads/serve-jobs';
 import { transfer } from '../threads/thread-protocol';
+import { createLufsMeter } from './lufs-meter';
 import type { AnalysisOperations, AnalysisProtocol, AnalysisWork } from './messages';
 import { type OpenSession, openSession } from './sessions';
 
@@ -37,10 +38,20 @@ function run(dsp: DspModule, work: AnalysisWork): AnalysisProtocol['result'] {
       const channels = session.push(work.channels);
       return channels && transfer(channels, channels);
     }
+    case 'lead':
+      sessions.get(work.sid)?.lead?.(work.channels);
+      return null;
     case 'close': {
       const session = sessions.get(work.sid);
       sessions.delete(work.sid);
       return session?.close() ?? null;
+    }
+    case 'join': {
+      const meter = createLufsMeter(dsp, work.rate, 1);
+      meter.join(work.hops);
+      const { truePeak, samplePeak, ...readings } = meter.result();
+      meter.free();
+      return readings;
     }
     default:
       throw new Error(`Unknown op ${(work as { op: string }).op}`);
@@ -87,16 +98,11 @@ function measure(
   count: number,
   write: (source: number, out: number) => void,
 ): Float32Array<ArrayBuffer> {
-  const source = dsp.copyIn(samples);
-  try {
-    const out = dsp.floats(count);
-    write(source.ptr, out.ptr);
-    const values = out.view().slice();
-    out.free();
-    return moved(values);
-  } finally {
-    source.free();
-  }
+  return dsp.borrow((keep) => {
+    const out = keep(dsp.floats(count));
+    write(keep(dsp.copyIn(samples)).ptr, out.ptr);
+    return moved(out.view().slice());
+  });
 }
 
 function moved<Values extends Float32Array<ArrayBuffer> | Uint8Array<ArrayBuffer>>(values: Values): Values {

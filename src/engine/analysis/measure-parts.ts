@@ -1,0 +1,116 @@
+import { cancellation } from '../../core/command';
+import type { LoudnessResult } from './lufs-meter';
+import type { SessionOptions, SessionResults } from './messages';
+import { type AnalysisPool, getAnalysisPool } from './pool';
+import { joinSamples, rmsWindow } from './sessions';
+
+/** What of an audio state is measured. */
+export interface MeasuredAudio {
+  readonly sampleRate: number;
+  readonly channels: readonly {
+    readonly length: number;
+    toArray(start: number, end: number): Float32Array<ArrayBuffer>;
+  }[];
+}
+
+export interface MeasuringOptions {
+  /** Default: all of it. */
+  start?: number;
+  end?: number;
+  /** Over how long the RMS levels of "stats" are taken. Default: 50 ms. */
+  windowMs?: number;
+  signal?: AbortSignal;
+  onProgress?(fraction: number): void;
+}
+
+/** About how many frames go to a worker at a time. */
+const pieceFrames = 2 ** 18;
+
+/** In seconds. Shorter parts would not be done sooner. */
+const shortestPart = 30;
+
+/**
+ * Measures some audio in as many threads as the pool has: each takes a part. What the parts have in common is for the
+ * caller to sum up; the loudness is that of the whole.
+ */
+export async function measureParts<Kind extends 'stats' | 'loudness'>(
+  kind: Kind,
+  { sampleRate: rate, channels }: MeasuredAudio,
+  { start = 0, end = channels[0]?.length ?? 0, windowMs, signal, onProgress }: MeasuringOptions = {},
+): Promise<{ parts: SessionResults[Kind][]; loudness: LoudnessResult }> {
+  const pool = getAnalysisPool();
+  const window = kind === 'stats' ? rmsWindow(rate, windowMs) : 1;
+  const length = end - start;
+  const piece = Math.max(1, Math.floor(pieceFrames / window)) * window;
+  const failed = new AbortController();
+  let done = 0;
+
+  const measure = async (from: number, to: number) => {
+    const stream = { rate, channels: channels.length, goesOn: to < end };
+    const session = await pool.session({ kind, windowMs, ...stream } as SessionOptions & { kind: Kind });
+    const read = (first: number, last: number) => channels.map((channel) => channel.toArray(first, last));
+    try {
+      if (from > start) await session.lead(read(from - rate, from));
+      let previous: Promise<unknown> | undefined;
+      for (let at = from; at < to; at += piece) {
+        if (signal?.aborted) throw cancellation();
+        failed.signal.throwIfAborted();
+        const next = Math.min(to, at + piece);
+        const pushed = session.push(read(at, next)).then(() => {
+          done += next - at;
+          onProgress?.(done / length);
+        });
+        pushed.catch(() => undefined);
+        // The worker has the next piece when it is done with one.
+        await previous;
+        previous = pushed;
+      }
+      await previous;
+    } catch (error) {
+      failed.abort(error);
+      await session.close().catch(() => undefined);
+      throw error;
+    }
+    const result = await session.close();
+    if (!result) throw new Error('Analysis failed');
+    return result;
+  };
+
+  const bounds = partBounds(start, end, rate, window, pool.size);
+  const parts = await Promise.all(bounds.slice(1).map((to, index) => measure(bounds[index], to)));
+  return { parts, loudness: await joinLoudness(pool, rate, parts) };
+}
+
+/**
+ * Where parts begin, and the end. All begin on whole seconds, where hops of loudness do, and on whole windows. Where
+ * the two seldom meet, there are fewer parts.
+ */
+export function partBounds(start: number, end: number, rate: number, window: number, most: number): number[] {
+  const grid = (rate * window) / greatestDivisor(rate, window);
+  const count = Math.max(1, Math.min(most, Math.floor((end - start) / (shortestPart * rate))));
+  const length = Math.ceil((end - start) / count / grid) * grid;
+  const bounds = [start];
+  for (let at = start + length; at < end; at += length) bounds.push(at);
+  return [...bounds, end];
+}
+
+function greatestDivisor(a: number, b: number): number {
+  return b === 0 ? a : greatestDivisor(b, a % b);
+}
+
+async function joinLoudness(
+  pool: AnalysisPool,
+  rate: number,
+  parts: readonly { loudness: LoudnessResult; hops: Float32Array<ArrayBuffer> }[],
+): Promise<LoudnessResult> {
+  const [{ loudness: first }] = parts;
+  if (parts.length === 1) return first;
+  const hops = joinSamples(parts.map((part) => part.hops));
+  const highest = (peaks: 'truePeak' | 'samplePeak') =>
+    first[peaks].map((_, c) => Math.max(...parts.map(({ loudness }) => loudness[peaks][c])));
+  return {
+    ...(await pool.call({ op: 'join', rate, hops }, [hops])),
+    truePeak: highest('truePeak'),
+    samplePeak: highest('samplePeak'),
+  };
+}
