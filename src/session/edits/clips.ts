@@ -1,3 +1,4 @@
+import { clamp } from '../../effects/values';
 import { audioTracks } from '../queries';
 import { type Clip, newId, type SessionState } from '../records';
 import { withChanges } from './with-changes';
@@ -22,16 +23,20 @@ export function updateClips(
   );
 }
 
-/** Puts other clips, or several for one, in the place of those listed. */
+/** Puts other clips, or several for one, in the place of those listed. Null: of all. */
 export function replaceClips(
   state: SessionState,
-  ids: Iterable<string>,
+  ids: Iterable<string> | null,
   replace: (clip: Clip) => Clip | readonly Clip[],
 ): SessionState {
-  const listed = new Set(ids);
-  return withChanges(state, {
-    clips: state.clips.flatMap((clip) => (listed.has(clip.id) ? replace(clip) : clip)),
-  });
+  const listed = ids && toSet(ids);
+  const clips: Clip[] = [];
+  for (const clip of state.clips) {
+    const replacement = !listed || listed.has(clip.id) ? replace(clip) : clip;
+    if (Array.isArray(replacement)) clips.push(...replacement);
+    else clips.push(replacement as Clip);
+  }
+  return withChanges(state, { clips });
 }
 
 /**
@@ -42,30 +47,26 @@ export function moveClips(
   state: SessionState,
   ids: Iterable<string>,
   frames: number,
-  rows = 0,
+  rowsDown = 0,
   { copy = false } = {},
 ): SessionState {
-  const listed = new Set(ids);
+  const listed = toSet(ids);
   const moving = state.clips.filter(({ id, locked }) => listed.has(id) && !locked);
   if (moving.length === 0) return state;
   const tracks = audioTracks(state);
-  const rowOf = new Map(tracks.map(({ id }, row) => [id, row]));
-  const movingRows = moving.map(({ trackId }) => rowOf.get(trackId) ?? 0);
-  const by = Math.max(-Math.min(...moving.map(({ start }) => start)), Math.round(frames));
-  const down = Math.min(
-    tracks.length - 1 - Math.max(...movingRows),
-    Math.max(-Math.min(...movingRows), rows),
-  );
+  const rows = new Map(tracks.map(({ id }, row) => [id, row]));
+  const rowOf = ({ trackId }: Clip) => rows.get(trackId) ?? 0;
+  const by = Math.max(Math.round(frames), -Math.min(...moving.map(({ start }) => start)));
+  const movingRows = moving.map(rowOf);
+  const down = clamp(rowsDown, -Math.min(...movingRows), tracks.length - 1 - Math.max(...movingRows));
   if (by === 0 && down === 0 && !copy) return state;
   const z = levelOnTop(state);
-  const moved = new Map(
-    moving.map((clip, index) => {
-      const trackId = tracks[movingRows[index] + down]?.id ?? clip.trackId;
-      return [clip, { ...clip, start: clip.start + by, trackId, z }];
-    }),
-  );
-  if (!copy) return { ...state, clips: state.clips.map((clip) => moved.get(clip) ?? clip) };
-  return addClips(state, copyClips([...moved.values()]));
+  const move = (clip: Clip): Clip => {
+    const trackId = tracks[rowOf(clip) + down]?.id ?? clip.trackId;
+    return { ...clip, start: clip.start + by, trackId, z };
+  };
+  if (copy) return addClips(state, copyClips(moving.map(move)));
+  return replaceClips(state, listed, (clip) => (clip.locked ? clip : move(clip)));
 }
 
 /** The clips under new ids. What was a group is a new one. */
@@ -81,4 +82,9 @@ export function copyClips(clips: readonly Clip[]): Clip[] {
 /** A level above all clips. */
 export function levelOnTop({ clips }: SessionState): number {
   return clips.reduce((top, { z }) => Math.max(top, z), 0) + 1;
+}
+
+/** Selections are sets already. Copying one of thousands takes longer than the edit. */
+function toSet(ids: Iterable<string>): ReadonlySet<string> {
+  return ids instanceof Set ? ids : new Set(ids);
 }

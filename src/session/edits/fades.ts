@@ -15,27 +15,7 @@ export interface Overlap {
 
 /** Where a later clip begins within an earlier one and outlasts it. Muted clips do not count. */
 export function findOverlaps({ clips }: Pick<SessionState, 'clips'>): Overlap[] {
-  const byTrack = new Map<string, Clip[]>();
-  for (const clip of clips) {
-    if (clip.mute) continue;
-    const list = byTrack.get(clip.trackId);
-    if (list) list.push(clip);
-    else byTrack.set(clip.trackId, [clip]);
-  }
-  return [...byTrack].flatMap(([trackId, list]) => {
-    list.sort((a, b) => a.start - b.start || a.length - b.length);
-    return list.flatMap((out, index) => {
-      const overlaps: Overlap[] = [];
-      const end = clipEnd(out);
-      for (let i = index + 1; i < list.length && list[i].start < end; i++) {
-        const { id, start } = list[i];
-        if (clipEnd(list[i]) > end && start !== out.start) {
-          overlaps.push({ trackId, out: out.id, in: id, start, end });
-        }
-      }
-      return overlaps;
-    });
-  });
+  return overlappingPairs(clips).map(describeOverlap);
 }
 
 /** Whether one clip passes into the other, by what their edges say and then by the session's setting. */
@@ -44,11 +24,38 @@ export function crossfadeAllowed({ autoCrossfade }: SessionState, out: Clip, int
   return !edges.includes(false) && (edges.includes(true) || autoCrossfade);
 }
 
+/** The overlaps in which both clips are heard. */
 export function activeCrossfades(state: SessionState): Overlap[] {
-  const clips = new Map(state.clips.map((clip) => [clip.id, clip]));
-  return findOverlaps(state).filter((overlap) =>
-    crossfadeAllowed(state, clips.get(overlap.out)!, clips.get(overlap.in)!),
-  );
+  return overlappingPairs(state.clips)
+    .filter(([out, into]) => crossfadeAllowed(state, out, into))
+    .map(describeOverlap);
+}
+
+type Pair = readonly [out: Clip, into: Clip];
+
+function overlappingPairs(clips: readonly Clip[]): Pair[] {
+  const byTrack = new Map<string, Clip[]>();
+  for (const clip of clips) {
+    if (clip.mute) continue;
+    const list = byTrack.get(clip.trackId);
+    if (list) list.push(clip);
+    else byTrack.set(clip.trackId, [clip]);
+  }
+  const pairs: Pair[] = [];
+  for (const list of byTrack.values()) {
+    list.sort((a, b) => a.start - b.start || a.length - b.length);
+    for (const [index, out] of list.entries()) {
+      const end = clipEnd(out);
+      for (let i = index + 1; i < list.length && list[i].start < end; i++) {
+        if (clipEnd(list[i]) > end && list[i].start !== out.start) pairs.push([out, list[i]]);
+      }
+    }
+  }
+  return pairs;
+}
+
+function describeOverlap([out, into]: Pair): Overlap {
+  return { trackId: out.trackId, out: out.id, in: into.id, start: into.start, end: clipEnd(out) };
 }
 
 export type FadeMode = 'none' | 'fade' | 'crossfade';

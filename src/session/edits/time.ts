@@ -1,7 +1,7 @@
 import { adjustMarkersForDelete } from '../../core/documents/markers';
 import { clipEnd, trackClips } from '../queries';
 import type { Clip, SessionState } from '../records';
-import { removeClips, updateClips } from './clips';
+import { removeClips, replaceClips, updateClips } from './clips';
 import { splitClip } from './trim';
 import { withChanges } from './with-changes';
 
@@ -20,17 +20,14 @@ export function cutTimeFromClips(
 ): SessionState {
   const [from, to] = [Math.round(start), Math.round(end)];
   if (to <= from) return state;
-  const clips = ids && new Set(ids);
   const tracks = trackIds && new Set(trackIds);
-  const cut = (clip: Clip): Clip | Clip[] => {
-    if (clip.start >= to || clipEnd(clip) <= from) return clip;
-    if ((clips && !clips.has(clip.id)) || (tracks && !tracks.has(clip.trackId))) return clip;
+  return replaceClips(state, ids ?? null, (clip) => {
+    if (clip.start >= to || clipEnd(clip) <= from || (tracks && !tracks.has(clip.trackId))) return clip;
     const left = splitClip(clip, from)?.[0];
     const right = splitClip(clip, to)?.[1];
     if (!right) return left ?? [];
     return left ? [left, right] : { ...right, id: clip.id };
-  };
-  return withChanges(state, { clips: state.clips.flatMap(cut) });
+  });
 }
 
 /** Takes out what lies between two frames and closes the gap. Markers go along where it is taken out of everything. */
@@ -44,16 +41,14 @@ export function rippleDeleteTime(
   if (to <= from) return state;
   const listed = ids && new Set(ids);
   const tracks = trackIds && new Set(trackIds);
-  const before = new Set(state.clips.map(({ id }) => id));
-  const follows = ({ id, trackId }: Clip) =>
-    (!listed || listed.has(id) || !before.has(id)) && (!tracks || tracks.has(trackId));
   const cut = cutTimeFromClips(state, from, to, { ids: listed, trackIds: tracks });
-  return withChanges(cut, {
-    clips: cut.clips.map((clip) =>
-      clip.start >= to && follows(clip) ? { ...clip, start: clip.start - (to - from) } : clip,
-    ),
-    markers: listed || tracks ? state.markers : adjustMarkersForDelete(state.markers, from, to),
-  });
+  /** With listed clips, their right pieces follow, too. */
+  const there = listed && new Set(state.clips.map(({ id }) => id));
+  const follows = ({ id, trackId }: Clip) =>
+    (!listed || listed.has(id) || !there!.has(id)) && (!tracks || tracks.has(trackId));
+  const closed = moveUp(cut, to - from, (clip) => clip.start >= to && follows(clip));
+  const markers = listed || tracks ? state.markers : adjustMarkersForDelete(state.markers, from, to);
+  return withChanges(closed, { markers });
 }
 
 /**
@@ -94,10 +89,11 @@ export function closeGap(state: SessionState, trackId: string, frame: number): S
   const gap = gapAt(state, trackId, frame);
   if (!gap) return state;
   const [start, end] = gap;
-  const later = trackClips(state, trackId).filter((clip) => clip.start >= end);
-  return updateClips(
-    state,
-    later.map(({ id }) => id),
-    (clip) => ({ start: clip.start - (end - start) }),
+  return moveUp(state, end - start, (clip) => clip.trackId === trackId && clip.start >= end);
+}
+
+function moveUp(state: SessionState, frames: number, follows: (clip: Clip) => boolean): SessionState {
+  return replaceClips(state, null, (clip) =>
+    follows(clip) ? { ...clip, start: clip.start - frames } : clip,
   );
 }

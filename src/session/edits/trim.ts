@@ -36,8 +36,7 @@ export function splitClip(clip: Clip, frame: number): [left: Clip, right: Clip] 
 
 /** Cuts clips in two at a frame. Null: all that lie there. */
 export function splitClipsAt(state: SessionState, ids: Iterable<string> | null, frame: number): SessionState {
-  const listed = ids ?? state.clips.map(({ id }) => id);
-  return replaceClips(state, listed, (clip) => splitClip(clip, frame) ?? clip);
+  return replaceClips(state, ids, (clip) => splitClip(clip, frame) ?? clip);
 }
 
 /**
@@ -118,12 +117,12 @@ function wrapOffset(offset: number, sourceLength: number): number {
 
 /** Shortens the clips that play more of a source than is left of it. Loops go on. */
 export function fitClipsToSource(state: SessionState, sourceId: string, length: number): SessionState {
-  const playing = state.clips.filter((clip) => clip.sourceId === sourceId && !clip.loop);
-  const ids = playing.filter((clip) => clip.offset + clip.length > length).map(({ id }) => id);
-  return updateClips(state, ids, (clip) => {
+  return replaceClips(state, null, (clip) => {
+    if (clip.sourceId !== sourceId || clip.loop || clip.offset + clip.length <= length) return clip;
     const offset = Math.min(clip.offset, Math.max(0, length - 1));
     const left = Math.max(1, Math.min(clip.length, length - offset));
     return {
+      ...clip,
       offset,
       length: left,
       fadeIn: shortenFade(clip.fadeIn, left),

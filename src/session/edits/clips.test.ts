@@ -1,0 +1,85 @@
+import { expect, test } from 'vitest';
+import type { SessionState } from '../records';
+import { addClips, moveClips, removeClips, updateClips } from './clips';
+import { setTrackAutomation } from './envelopes';
+import { setClipFade, setClipFadeMode } from './fades';
+import { groupClips, removeFromGroup, ungroupClips } from './groups';
+import { places, sessionWith } from './test-session';
+import { closeGap, cutTimeFromClips, rippleDeleteClips, rippleDeleteTime } from './time';
+import { deleteTracks, moveTrackBy, moveTrackTo, updateTrack } from './tracks';
+import { fitClipsToSource, slipClip, splitClipsAt, trimClip, trimClipsToRange } from './trim';
+import { loadVisibilityPreset, setHiddenTracks } from './visibility';
+
+const session = sessionWith({
+  first: { span: [100, 200], groupId: 'g1' },
+  second: { span: [300, 400], groupId: 'g1', trackId: 'two' },
+  third: { span: [500, 600], z: 4 },
+  fixed: { span: [0, 50], locked: true },
+  opening: { span: [0, 50], trackId: 'two' },
+});
+
+test.each<[string, (state: SessionState) => SessionState]>([
+  ['moving a locked clip', (state) => moveClips(state, ['fixed'], 100)],
+  ['moving against the start', (state) => moveClips(state, ['opening'], -5)],
+  ['adding no clips', (state) => addClips(state, [])],
+  ['removing a clip that is gone', (state) => removeClips(state, ['gone'])],
+  ['setting a gain that is set', (state) => updateClips(state, ['first'], { gain: 0 })],
+  ['setting a fade that is set', (state) => setClipFade(state, ['first'], 'in', { length: -5 })],
+  ['taking a fade away from none', (state) => setClipFadeMode(state, ['first'], 'in', 'none')],
+  ['a crossfade without an overlap', (state) => setClipFadeMode(state, ['first'], 'in', 'crossfade')],
+  ['trimming a locked clip', (state) => trimClip(state, 'fixed', 'out', 20)],
+  ['trimming to where the edge is', (state) => trimClip(state, 'first', 'out', 200.2)],
+  ['trimming to a range around the clip', (state) => trimClipsToRange(state, ['first'], 0, 500)],
+  ['slipping past the start of the source', (state) => slipClip(state, 'first', 10)],
+  ['splitting at an edge', (state) => splitClipsAt(state, null, 100)],
+  ['fitting clips to a longer source', (state) => fitClipsToSource(state, 'take', 1000)],
+  ['cutting out a gap', (state) => cutTimeFromClips(state, 210, 290)],
+  ['an empty range', (state) => rippleDeleteTime(state, 100, 100)],
+  ['rippling nothing', (state) => rippleDeleteClips(state, ['gone'])],
+  ['closing a gap behind the last clip', (state) => closeGap(state, 'one', 700)],
+  ['grouping one clip', (state) => groupClips(state, ['first'])],
+  ['ungrouping a single clip', (state) => ungroupClips(state, ['third'])],
+  ['a single clip that leaves its group', (state) => removeFromGroup(state, 'third')],
+  ['the name a track has', (state) => updateTrack(state, 'one', ({ name }) => ({ name }))],
+  ['deleting the master', (state) => deleteTracks(state, [state.master.id])],
+  ['moving the first track up', (state) => moveTrackBy(state, 'one', -1)],
+  ['moving the last track below all', (state) => moveTrackTo(state, 'two', 9)],
+  ['an automation that is empty', (state) => setTrackAutomation(state, 'one', 'pan', [])],
+  ['showing all tracks', (state) => setHiddenTracks(state, () => true)],
+  ['a preset that nobody stored', (state) => loadVisibilityPreset(state, 3)],
+])('%s changes nothing and is no step', (_, edit) => {
+  expect(edit(session)).toBe(session);
+});
+
+test.each([
+  ['a block stops at the start as a whole', ['first', 'second'], -500, 0, ['0-100 one', '200-300 two']],
+  ['and at the last track', ['first', 'second'], 10, 3, ['110-210 one', '310-410 two']],
+  ['a clip goes down as far as there are tracks', ['first'], 0, 3, ['100-200 two', '300-400 two']],
+])('%s', (_, ids, frames, rows, expected) => {
+  const moved = moveClips(session, ids, frames, rows);
+  expect(places(session, moved).slice(0, 2)).toEqual([`first ${expected[0]}`, `second ${expected[1]}`]);
+  expect(moved.clips[0].z).toBe(5);
+  expect(moved.clips[2]).toBe(session.clips[2]);
+});
+
+test('copies lie on top, in a group of their own', () => {
+  const copied = moveClips(session, ['first', 'second', 'third'], 1000, 0, { copy: true });
+  expect(copied.clips.slice(0, 5)).toEqual(session.clips);
+  const [first, second, third] = copied.clips.slice(5);
+  expect(places(session, copied).slice(5)).toEqual([
+    'new 1100-1200 one',
+    'new 1300-1400 two',
+    'new 1500-1600 one',
+  ]);
+  expect(first.groupId).toBe(second.groupId);
+  expect([null, 'g1']).not.toContain(first.groupId);
+  expect(third).toMatchObject({ groupId: null, z: 5 });
+});
+
+test('a group of two ends when one clip leaves it', () => {
+  const three = groupClips(session, ['first', 'second', 'third']);
+  const groupsOf = ({ clips }: SessionState) => clips.map(({ groupId }) => groupId !== null);
+  const two = removeFromGroup(three, 'first');
+  expect(groupsOf(two)).toEqual([false, true, true, false, false]);
+  expect(groupsOf(removeFromGroup(two, 'second'))).toEqual([false, false, false, false, false]);
+});

@@ -1,0 +1,54 @@
+import { expect, test } from 'vitest';
+import { activeCrossfades, fadeMode, findOverlaps, setClipFade, setClipFadeMode } from './fades';
+import { sessionWith } from './test-session';
+
+const session = sessionWith({
+  a: { span: [0, 100] },
+  b: { span: [50, 150] },
+  inside: { span: [20, 80] },
+  together: { span: [0, 40] },
+  muted: { span: [90, 200], mute: true },
+  elsewhere: { span: [50, 150], trackId: 'two' },
+});
+
+test('clips overlap where one ends within the next', () => {
+  expect(findOverlaps(session)).toEqual([
+    { trackId: 'one', out: 'together', in: 'inside', start: 20, end: 40 },
+    { trackId: 'one', out: 'a', in: 'b', start: 50, end: 100 },
+    { trackId: 'one', out: 'inside', in: 'b', start: 50, end: 80 },
+  ]);
+});
+
+test('the edges of an overlap decide before the session does, and a refusal counts most', () => {
+  const pair = sessionWith({ a: { span: [0, 100] }, b: { span: [50, 150] } });
+  const modes = (state: typeof pair) => [
+    fadeMode(state, state.clips[0], 'out'),
+    fadeMode(state, state.clips[1], 'in'),
+  ];
+  expect(modes(pair)).toEqual(['crossfade', 'crossfade']);
+  const refused = setClipFadeMode(pair, ['b'], 'in', 'fade');
+  expect(modes(refused)).toEqual(['none', 'fade']);
+  expect(refused.clips[0]).toBe(pair.clips[0]);
+  const manual = { ...refused, autoCrossfade: false };
+  expect(activeCrossfades(setClipFadeMode(manual, ['a'], 'out', 'crossfade'))).toHaveLength(1);
+  const half = setClipFadeMode({ ...pair, autoCrossfade: false }, ['b'], 'in', 'crossfade');
+  expect(half.clips.map(({ fadeIn, fadeOut }) => [fadeIn.xf, fadeOut.xf])).toEqual([
+    [undefined, true],
+    [true, undefined],
+  ]);
+  expect(modes(setClipFadeMode(half, ['a'], 'out', 'none'))).toEqual(['none', 'none']);
+});
+
+test.each([
+  [96000, 24000],
+  [4000, 1000],
+])('a clip of %i frames gets a fade of %i', (length, expected) => {
+  const state = setClipFadeMode(sessionWith({ clip: { span: [0, length] } }), ['clip'], 'out', 'fade');
+  expect(state.clips[0].fadeOut).toEqual({ length: expected, curve: 0 });
+});
+
+test('a fade stays within its clip', () => {
+  const lengthOf = (length: number) =>
+    setClipFade(session, ['a'], 'in', { length, curve: 0.5 }).clips[0].fadeIn;
+  expect([500, 12.4, -5].map(lengthOf)).toEqual([100, 12, 0].map((length) => ({ length, curve: 0.5 })));
+});

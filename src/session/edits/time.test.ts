@@ -1,0 +1,88 @@
+import { expect, test } from 'vitest';
+import { places, sessionWith } from './test-session';
+import {
+  closeGap,
+  cutTimeFromClips,
+  gapAt,
+  rippleDeleteClips,
+  rippleDeleteTime,
+  type TimeScope,
+} from './time';
+
+const session = {
+  ...sessionWith({
+    head: { span: [0, 100] },
+    long: { span: [100, 500] },
+    later: { span: [600, 700], locked: true },
+    other: { span: [250, 700], trackId: 'two' },
+  }),
+  markers: [{ id: 'm', name: '', start: 400, duration: 0, type: 'cue' as const, description: '' }],
+};
+
+test('a range is taken out of clips, which keep their ids in front of it, or else behind it', () => {
+  expect(places(session, cutTimeFromClips(session, 200, 300))).toEqual([
+    'head 0-100 one',
+    'long 100-200 one',
+    'new 300-500 one',
+    'later 600-700 one',
+    'other 300-700 two',
+  ]);
+  expect(places(session, cutTimeFromClips(session, 0, 200, { trackIds: ['one'] }))[0]).toBe(
+    'long 200-500 one',
+  );
+});
+
+test.each<[string, TimeScope | undefined, string[], number]>([
+  [
+    'everything moves up',
+    undefined,
+    ['head 0-100 one', 'long 100-200 one', 'new 200-400 one', 'later 500-600 one', 'other 200-600 two'],
+    300,
+  ],
+  [
+    'one track moves up',
+    { trackIds: ['two'] },
+    ['head 0-100 one', 'long 100-500 one', 'later 600-700 one', 'other 200-600 two'],
+    400,
+  ],
+  [
+    'only what was cut moves up',
+    { ids: ['long'] },
+    ['head 0-100 one', 'long 100-200 one', 'new 200-400 one', 'later 600-700 one', 'other 250-700 two'],
+    400,
+  ],
+])('where a range is deleted, %s', (_, scope, expected, marker) => {
+  const edited = rippleDeleteTime(session, 200, 300, scope);
+  expect(places(session, edited)).toEqual(expected);
+  expect(edited.markers[0].start).toBe(marker);
+});
+
+test.each<[string, Record<string, [number, number]>, string[], string[]]>([
+  ['side by side', { a: [0, 10], b: [10, 20], c: [20, 30] }, ['a', 'b'], ['c 0-10 one']],
+  [
+    'that crossfade',
+    { a: [0, 100], b: [80, 200], c: [180, 300], d: [300, 400] },
+    ['b'],
+    ['a 0-100 one', 'c 80-200 one', 'd 200-300 one'],
+  ],
+  ['with a gap behind', { a: [0, 100], b: [150, 200] }, ['a'], ['b 50-100 one']],
+])('later clips move up behind deleted ones %s', (_, spans, ids, expected) => {
+  const clips = Object.entries(spans).map(([id, span]) => [id, { span }] as const);
+  const state = sessionWith(Object.fromEntries(clips));
+  expect(places(state, rippleDeleteClips(state, ids))).toEqual(expected);
+});
+
+test('locked clips stay when a clip before them goes', () => {
+  expect(places(session, rippleDeleteClips(session, ['long']))).toContain('later 600-700 one');
+});
+
+test('a gap reaches from the last end before it to the next start', () => {
+  expect([50, 500, 599, 700].map((frame) => gapAt(session, 'one', frame))).toEqual([
+    null,
+    [500, 600],
+    [500, 600],
+    null,
+  ]);
+  expect(gapAt(session, 'two', 20)).toEqual([0, 250]);
+  expect(places(session, closeGap(session, 'one', 550))).toContain('later 500-600 one');
+});

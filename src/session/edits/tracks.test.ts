@@ -1,0 +1,103 @@
+import { expect, test } from 'vitest';
+import { createTrackSend, trackColors } from '../records';
+import { setTrackSend, wouldFeedBack } from './routing';
+import { sessionWith } from './test-session';
+import {
+  addTrack,
+  deleteEmptyTracks,
+  deleteTracks,
+  duplicateTrack,
+  insertTrack,
+  moveTrackTo,
+} from './tracks';
+import {
+  loadVisibilityPreset,
+  normalizeVisibilityPresets,
+  saveVisibilityPreset,
+  setTrackHidden,
+} from './visibility';
+
+const session = sessionWith(
+  { clip: { span: [0, 100], groupId: 'g', z: 3 }, other: { span: [50, 90], trackId: 'voice' } },
+  [
+    { id: 'one', name: 'Track 1' },
+    { id: 'voice', name: 'Track 2', output: 'a', sends: [createTrackSend({ target: 'b' })] },
+    { id: 'a', type: 'bus', name: 'Bus A', output: 'b' },
+    { id: 'b', type: 'bus', name: 'Bus B' },
+  ],
+);
+
+const names = ({ tracks }: typeof session) => tracks.map(({ name }) => name);
+
+test('a new track takes the first free name and the next colour, below the one it belongs to', () => {
+  const { track, state } = addTrack(session, { afterId: 'one' });
+  expect(names(state)).toEqual(['Track 1', 'Track 3', 'Track 2', 'Bus A', 'Bus B']);
+  expect(track.color).toBe(trackColors[4]);
+  expect(addTrack(state, { type: 'bus', channels: 6 }).track).toMatchObject({ name: 'Bus C', channels: 6 });
+});
+
+test('a deleted bus leaves its tracks on the master and sends without a target', () => {
+  const [, voice, a] = deleteTracks(session, ['b']).tracks;
+  expect(voice.sends[0]).toEqual({ ...session.tracks[1].sends[0], target: null });
+  expect([voice.output, a.output]).toEqual(['a', 'master']);
+  const left = deleteTracks(session, ['one', 'a']);
+  expect(left.clips).toEqual([session.clips[1]]);
+  expect(left.tracks[0].output).toBe('master');
+});
+
+test('a copy of a track has copies of its clips, outside their groups', () => {
+  const state = duplicateTrack(session, 'one');
+  const copy = state.tracks[1];
+  expect(copy.name).toBe('Track 1 Copy');
+  expect(state.clips).toHaveLength(3);
+  expect(state.clips[2]).toEqual({
+    ...session.clips[0],
+    id: state.clips[2].id,
+    trackId: copy.id,
+    groupId: null,
+  });
+  expect(new Set([copy.id, state.clips[2].id, 'one', 'clip']).size).toBe(4);
+});
+
+test('tracks without clips go, buses stay, and rows end at the edges', () => {
+  const { track, state } = addTrack(session);
+  expect(deleteEmptyTracks(state)).toEqual(session);
+  expect(names(moveTrackTo(state, track.id, -3))[0]).toBe(track.name);
+  expect(names(insertTrack(session, track, 99)).at(-1)).toBe(track.name);
+});
+
+test.each([
+  ['b', 'a', true],
+  ['a', 'b', false],
+  ['a', 'a', true],
+  ['b', 'master', false],
+  ['b', null, false],
+])('%s that goes to %s hears itself: %s', (track, target, expected) => {
+  expect(wouldFeedBack(session, track, target)).toBe(expected);
+});
+
+test('ways back through sends count, too, and circles come to an end', () => {
+  const looped = setTrackSend(setTrackSend(session, 'b', 2, { target: 'a' }), 'a', 0, { target: 'b' });
+  expect(looped.tracks[3].sends.map(({ target }) => target)).toEqual([null, null, 'a']);
+  expect(wouldFeedBack(looped, 'a', 'b')).toBe(true);
+  expect(wouldFeedBack(looped, 'one', 'b')).toBe(false);
+});
+
+test('presets bring back what was hidden, of the tracks that are left', () => {
+  const stored = saveVisibilityPreset(setTrackHidden(session, 'voice', true), 3);
+  const shown = setTrackHidden(setTrackHidden(stored, 'voice', false), 'one', true);
+  expect(loadVisibilityPreset(shown, 3).tracks.map(({ hidden }) => hidden)).toEqual([
+    false,
+    true,
+    false,
+    false,
+  ]);
+  const read = {
+    3: { hidden: ['voice', 'gone', 7] },
+    4: 'all',
+    10: { hidden: [] },
+    constructor: { hidden: [] },
+  };
+  expect(normalizeVisibilityPresets(read, new Set(['voice']))).toEqual({ 3: { hidden: ['voice'] } });
+  expect(normalizeVisibilityPresets(null, new Set())).toEqual({});
+});

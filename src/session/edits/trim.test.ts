@@ -1,0 +1,80 @@
+import { expect, test } from 'vitest';
+import { envelopeValueAt } from '../queries';
+import { places, sessionWith } from './test-session';
+import { slipClip, splitClip, splitClipsAt, trimClip } from './trim';
+
+const ramp = [
+  { t: 0, v: -20 },
+  { t: 100, v: 0 },
+];
+
+test('a cut keeps every level, and fades stay at the outer edges', () => {
+  const session = sessionWith({
+    take: {
+      span: [10, 110],
+      offset: 5,
+      volumeEnv: ramp,
+      fadeIn: { length: 50, curve: 2 },
+      fadeOut: { length: 90, curve: 0.5, xf: true },
+    },
+  });
+  const [clip] = session.clips;
+  const [left, right] = splitClip(clip, 30)!;
+  expect(left).toMatchObject({ id: 'take', start: 10, offset: 5, length: 20 });
+  expect(right).toMatchObject({ start: 30, offset: 25, length: 80 });
+  expect([left.fadeIn, left.fadeOut]).toEqual([
+    { length: 20, curve: 2 },
+    { length: 0, curve: 0.5 },
+  ]);
+  expect([right.fadeIn, right.fadeOut]).toEqual([
+    { length: 0, curve: 2 },
+    { length: 80, curve: 0.5, xf: true },
+  ]);
+  for (const frame of [10, 20, 30, 70, 110]) {
+    const piece = frame <= 30 ? left : right;
+    expect(envelopeValueAt(piece.volumeEnv, frame - piece.start)).toBeCloseTo(
+      envelopeValueAt(ramp, frame - 10),
+      9,
+    );
+  }
+  expect(places(session, splitClipsAt(session, null, 30))).toEqual(['take 10-30 one', 'new 30-110 one']);
+});
+
+test.each([
+  ['stops where the source begins', 'in', 0, { offset: 200 }, { start: 800, length: 300, offset: 0 }],
+  ['runs round in a loop', 'in', 0, { offset: 200, loop: true }, { start: 0, length: 1100, offset: 0 }],
+  ['wraps a loop', 'in', 750, { offset: 200, loop: true }, { start: 750, length: 350, offset: 350 }],
+  ['leaves one frame', 'in', 5000, {}, { start: 1099, length: 1, offset: 99 }],
+  ['stops where the source ends', 'out', 5000, { offset: 200 }, { start: 1000, length: 200, offset: 200 }],
+  ['lengthens a loop', 'out', 5000, { loop: true }, { start: 1000, length: 4000, offset: 0 }],
+] as const)('an edge that is pulled %s', (_, edge, frame, clip, expected) => {
+  const session = sessionWith({ clip: { span: [1000, 1100], ...clip } });
+  expect(trimClip(session, 'clip', edge, frame, 400).clips[0]).toMatchObject(expected);
+});
+
+test('a clip whose source is missing can still be trimmed and slipped', () => {
+  const session = sessionWith({ clip: { span: [1000, 1100], offset: 50 } });
+  expect(trimClip(session, 'clip', 'out', 1090, 0).clips[0].length).toBe(90);
+  expect(slipClip(session, 'clip', 10, 0).clips[0].offset).toBe(40);
+});
+
+test('points of an envelope stay in place while edges move', () => {
+  const session = sessionWith({ clip: { span: [1000, 1100], offset: 100, volumeEnv: ramp } });
+  const cropped = trimClip(session, 'clip', 'in', 1050);
+  expect(cropped.clips[0].volumeEnv).toEqual([
+    { t: 0, v: -10 },
+    { t: 50, v: 0 },
+  ]);
+  expect(trimClip(session, 'clip', 'in', 960).clips[0].volumeEnv.map(({ t }) => t)).toEqual([40, 140]);
+});
+
+test.each([
+  [false, 30, 70],
+  [false, 150, 0],
+  [false, -900, 300],
+  [true, 150, 350],
+  [true, -350, 50],
+])('with loop %s, slipped by %i frames', (loop, frames, offset) => {
+  const session = sessionWith({ clip: { span: [0, 100], offset: 100, loop } });
+  expect(slipClip(session, 'clip', frames, 400).clips[0].offset).toBe(offset);
+});
