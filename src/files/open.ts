@@ -4,7 +4,7 @@ import { cancellation, isCancellation } from '../core/command';
 import type { AppDocument, DocumentSource } from '../core/documents/document';
 import { createMarker, sortMarkers } from '../core/documents/markers';
 import { fileExtension } from '../core/file-names';
-import { decodeFile, type OpenedFile } from './decode-file';
+import { type DecodeControls, decodeFile, type OpenedFile } from './decode-file';
 import { runFileTask } from './file-task';
 import type { FileFlaw } from './formats/decoded-audio';
 import { rememberOpenedFile } from './opened-file';
@@ -87,13 +87,19 @@ export async function openItems(
   return opened;
 }
 
-/** Reads any audio file into a document of its own, at the rate it was made at. */
+/**
+ * Reads any audio file into a document of its own, at the rate it was made at. `onFlaw` gets what is wrong with one that
+ * could only be read in part.
+ */
 export async function openAudioFile(
   data: Blob,
   name: string,
   source: DocumentSource = { type: 'local' },
+  { onFlaw, ...controls }: DecodeControls & { onFlaw?(text: string): void } = {},
 ): Promise<AudioDocument> {
-  return createDocument(await decodeFile(data, name), data, name, source);
+  const audio = await decodeFile(data, name, controls);
+  if (audio.flaw) onFlaw?.(flawTexts[audio.flaw]);
+  return createDocument(audio, data, name, source);
 }
 
 async function createDocument(

@@ -3,7 +3,7 @@ import { offerDownload } from './offer-download';
 import { texts } from './texts';
 
 /** The most that the host takes in one export. */
-const largestExportBytes = 256 * 1024 * 1024;
+export const largestExportBytes = 256 * 1024 * 1024;
 
 /** In base64 and with what stands around it, this stays below the longest text that the port carries. */
 const chunkBytes = 65_536;

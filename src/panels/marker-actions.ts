@@ -1,8 +1,9 @@
+import type { BatchSource } from '../analysis/batch/items';
 import { AudioDocument } from '../audio/audio-document';
 import type { App } from '../core/app';
 import type { AppDocument } from '../core/documents/document';
 import { markerEnd } from '../core/documents/markers';
-import { addToBatch, type BatchItem } from './batch-items';
+import { addToBatch } from './batch-items';
 import { appendToPlaylist, playlistOf, setPlaylist } from './playlist';
 
 /** What can be done with the selected markers now: a button of the Markers panel, or an item of its menu. */
@@ -51,7 +52,7 @@ export function batchAction(app: App, document: AppDocument | null, ids: readonl
   };
 }
 
-function batchRanges(doc: AudioDocument, ids: readonly string[]): BatchItem[] {
+function batchRanges(doc: AudioDocument, ids: readonly string[]): BatchSource[] {
   const chosen = new Set(ids);
   const base = doc.name.replace(/\.[a-z0-9]{1,5}$/i, '');
   return doc.state.markers

@@ -11,30 +11,45 @@ export interface BatchExportSettings {
   readonly bitDepth: number;
   readonly dither: Dither;
   readonly settings: FormatSettings;
+  /** Stand before and after each file's name. */
+  readonly prefix: string;
+  readonly suffix: string;
   readonly location: 'ombrix' | 'download';
   /** A folder of the storage; null for the program's own. */
   readonly dir: string | null;
+  /** What happens where the folder has a file of that name. */
+  readonly collision: 'rename' | 'overwrite';
+  /** The id of the favorite that Batch Process applies; empty for none. */
+  readonly favorite: string;
 }
 
-const defaults: BatchExportSettings = {
+export const batchExportDefaults: BatchExportSettings = {
   format: 'wav',
   sampleRate: 'source',
   channels: 'source',
   bitDepth: 24,
   dither: 'triangular',
   settings: {},
+  prefix: '',
+  suffix: '',
   location: 'download',
   dir: null,
+  collision: 'rename',
+  favorite: '',
 };
 
 /** The stored settings over the defaults. Their values are only fitted by `buildEncodeOptions`. */
 export function normalizeBatchExportSettings(stored: unknown): BatchExportSettings {
-  if (!isRecord(stored)) return defaults;
+  if (!isRecord(stored)) return batchExportDefaults;
+  const text = (value: unknown) => (typeof value === 'string' ? value : '');
   return {
-    ...defaults,
+    ...batchExportDefaults,
     ...stored,
     settings: isRecord(stored.settings) ? { ...stored.settings } : {},
-    dir: typeof stored.dir === 'string' ? stored.dir : null,
+    prefix: text(stored.prefix),
+    suffix: text(stored.suffix),
+    dir: text(stored.dir) || null,
+    favorite: text(stored.favorite),
   };
 }
 

@@ -28,41 +28,51 @@ export function buildLocationField(app: App, onlyDownload: boolean, onError: (me
     download ? 'download' : 'ombrix',
   );
   select.options[0].disabled = !hasStorage;
-  const path = buildElement('span');
-  let folder = app.prefs.get('exportFolder') || null;
+  const folder = buildFolderLine(app.prefs.get('exportFolder') || null, onError);
   const update = () => {
-    folderLine.hidden = select.value !== 'ombrix';
-    path.textContent = path.title = folder ?? `~/${appFolderName}`;
+    folder.el.hidden = select.value !== 'ombrix';
+  };
+  select.addEventListener('input', update);
+  update();
+  return {
+    controls: [select, folder.el] as const,
+    get value(): ExportLocation {
+      return select.value === 'ombrix' ? { type: 'ombrix', dir: folder.path } : { type: 'download' };
+    },
+  };
+}
+
+/** A folder of the storage and, where there are others, the way to choose one. Null is the program's own. */
+export function buildFolderLine(chosen: string | null, onError: (message: string) => void) {
+  const text = buildElement('span');
+  let path = chosen;
+  const show = (shown = path) => {
+    text.textContent = text.title = shown ?? `~/${appFolderName}`;
   };
   const browse = async () => {
     onError('');
     try {
       if (!(await ensureSignedIn())) return;
-      folder = (await pickCloudFolder())?.path ?? folder;
-      update();
+      path = (await pickCloudFolder())?.path ?? path;
+      show();
     } catch (error) {
       onError((error as Error).message || 'The folder could not be chosen.');
     }
   };
-  const folderLine = buildElement(
+  const el = buildElement(
     'div.export-folder',
     createIcon('folder'),
-    path,
+    text,
     // Only the Android app lets the user choose a folder.
     globalThis.FabrinHost && buildElement('button.button', { type: 'button', onclick: browse }, 'Browse...'),
   );
-  select.addEventListener('input', update);
-  update();
-  if (!folder && isCloudSignedIn()) {
-    appFolder().then((own) => {
-      folder ??= own;
-      update();
-    });
-  }
+  show();
+  if (!path && isCloudSignedIn()) void appFolder().then((own) => path ?? show(own));
   return {
-    controls: [select, folderLine] as const,
-    get value(): ExportLocation {
-      return select.value === 'ombrix' ? { type: 'ombrix', dir: folder } : { type: 'download' };
+    el,
+    /** Null: the program's own. */
+    get path(): string | null {
+      return path;
     },
   };
 }

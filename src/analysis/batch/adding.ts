@@ -1,0 +1,91 @@
+import { openAudioDocuments } from '../../audio/audio-document';
+import type { App } from '../../core/app';
+import { fileExtension } from '../../core/file-names';
+import { type LocalItem, resolveDroppedItems } from '../../files/media/local-folders';
+import { mediaItemsMime } from '../../files/media/media-items';
+import { openDialogAccept, pickLocalFiles } from '../../files/pick-files';
+import { type CloudItem, ensureSignedIn, isFolderItem, pickCloudFiles } from '../../files/sdk';
+import type { BatchSource } from './items';
+
+type Add = (sources: readonly BatchSource[]) => void;
+
+export function addOpenFiles(app: App, add: Add): void {
+  const docs = openAudioDocuments(app);
+  if (docs.length === 0) app.notify('There are no open audio files.');
+  else add(docs.map((doc) => ({ type: 'doc', doc })));
+}
+
+export async function addLocalFiles(add: Add): Promise<void> {
+  const files = await pickLocalFiles({ accept: openDialogAccept(), multiple: true });
+  add(files.filter(isNoSession).map(fromFile));
+}
+
+export async function addStoredFiles(app: App, add: Add): Promise<void> {
+  if (!(await ensureSignedIn())) return;
+  try {
+    const items = await pickCloudFiles({ accept: openDialogAccept() });
+    const files = items.filter((item) => item instanceof File || !isFolderItem(item)).filter(isNoSession);
+    add(files.map((item) => (item instanceof File ? fromFile(item) : fromStored(item))));
+  } catch (error) {
+    app.notify((error as Error).message || 'Could not open the Ombrix file picker.', { error: true });
+  }
+}
+
+/** Lets files, and what is dragged out of the Media Browser, be dropped on an element. */
+export function acceptDrops(el: HTMLElement, add: Add): void {
+  const carries = ({ dataTransfer }: DragEvent) =>
+    dataTransfer?.types.some((type) => type === 'Files' || type === mediaItemsMime);
+  const mark = (on: boolean) => el.classList.toggle('drop-target', on);
+  el.addEventListener('dragover', (event) => {
+    if (!carries(event)) return;
+    event.preventDefault();
+    event.dataTransfer!.dropEffect = 'copy';
+    mark(true);
+  });
+  // The window's own hint, that files are opened where they are dropped, is not true here.
+  el.addEventListener('dragenter', (event) => carries(event) && event.stopPropagation());
+  el.addEventListener('dragleave', (event) => {
+    if (!carries(event)) return;
+    event.stopPropagation();
+    if (!el.contains(event.relatedTarget as Node | null)) mark(false);
+  });
+  el.addEventListener('drop', (event) => {
+    mark(false);
+    const { dataTransfer } = event;
+    if (!dataTransfer || !carries(event)) return;
+    event.preventDefault();
+    if (dataTransfer.types.includes(mediaItemsMime)) {
+      void addMediaItems(dataTransfer.getData(mediaItemsMime), add);
+    } else {
+      add([...dataTransfer.files].map(fromFile));
+    }
+  });
+}
+
+async function addMediaItems(text: string, add: Add): Promise<void> {
+  const items = readReferences(text).filter((item) => item.path && !isFolderItem(item));
+  const [local, stored] = [items.filter((item) => item.local), items.filter((item) => !item.local)];
+  if (stored.length > 0) add(stored.map(fromStored));
+  if (local.length > 0) add(((await resolveDroppedItems(local)) as File[]).map(fromFile));
+}
+
+function readReferences(text: string): Partial<LocalItem>[] {
+  try {
+    const references: unknown = JSON.parse(text);
+    return Array.isArray(references) ? references : [];
+  } catch {
+    return [];
+  }
+}
+
+function fromFile(file: File): BatchSource {
+  return { type: 'local', file };
+}
+
+function fromStored(item: Partial<CloudItem>): BatchSource {
+  return { type: 'ombrix', path: item.path!, item };
+}
+
+function isNoSession({ name }: { name: string }): boolean {
+  return fileExtension(name) !== 'qvsx';
+}

@@ -1,0 +1,43 @@
+import type { App } from '../../core/app';
+import { buildElement } from '../../core/ui/element';
+import type { ExportTarget } from './export-target';
+
+/**
+ * Hands over what runs have made. Files that did not arrive stay, and `button` shows to send them again: nobody has to
+ * process them a second time.
+ */
+export class Delivery {
+  readonly button = buildElement(
+    'button.button',
+    { type: 'button', hidden: true, onclick: () => this.#send() },
+    'Download Again',
+  );
+  readonly #app: App;
+  #waiting: { target: ExportTarget; archive: string }[] = [];
+
+  constructor(app: App) {
+    this.#app = app;
+  }
+
+  async finish(target: ExportTarget, archive: string): Promise<void> {
+    this.#waiting.push({ target, archive });
+    await this.#send();
+  }
+
+  async #send(): Promise<void> {
+    const sending = this.#waiting;
+    this.#waiting = [];
+    this.button.hidden = true;
+    for (const delivery of sending) {
+      try {
+        await delivery.target.finish(delivery.archive);
+      } catch (error) {
+        console.error(error);
+        this.#waiting.push(delivery);
+        const reason = (error as Error).message.replace(/\.?$/, '.');
+        this.#app.notify(`The files could not be downloaded: ${reason}`, { error: true });
+      }
+    }
+    this.button.hidden = this.#waiting.length === 0;
+  }
+}

@@ -1,0 +1,156 @@
+import type { App } from '../../core/app';
+import { downloadBlob } from '../../files/download';
+import type { BatchExportSettings } from '../../files/export/batch-settings';
+import { uniqueFileName } from '../../files/export/export-names';
+import { writeZip, type ZipEntry } from '../../files/formats/zip';
+import { keepStorage } from '../../files/persistent-storage';
+import { reportStoredFile } from '../../files/replaced-files';
+import {
+  appFolder,
+  ensureSignedIn,
+  joinPath,
+  ombrixSdk,
+  statCloudPath,
+  writeCloudFile,
+} from '../../files/sdk';
+import { largestExportBytes } from '../../host/host-export';
+
+/** Where the files of one run go. */
+export interface ExportTarget {
+  /** Null for downloads. */
+  readonly dir: string | null;
+  /** Resolves to the name that the file got. */
+  write(name: string, data: Blob): Promise<string>;
+  /** Hands downloads over, several as archives of that name. After a failure it can be tried again. */
+  finish(archiveName: string): Promise<void>;
+}
+
+/** What a target has to know of a run to keep its files apart. */
+export interface ExportPlan {
+  /** The names of its files, in the order of the list. */
+  readonly names: readonly string[];
+  /** Stored files that the run reads. They are never written over. */
+  readonly sources: readonly (string | undefined)[];
+}
+
+/** Null when the run cannot start. The user knows why. */
+export async function openExportTarget(
+  app: App,
+  { location, dir, collision }: Pick<BatchExportSettings, 'location' | 'dir' | 'collision'>,
+  plan: ExportPlan,
+): Promise<ExportTarget | null> {
+  if (location !== 'ombrix') return new DownloadTarget(plan);
+  if (!ombrixSdk()) {
+    app.notify('Ombrix is not available. Choose Download in Export Settings.', { error: true });
+    return null;
+  }
+  if (!(await ensureSignedIn())) return null;
+  keepStorage();
+  return new FolderTarget(app, dir ?? (await appFolder()), collision === 'overwrite', plan);
+}
+
+/** Writes each file at once into a folder of the storage. */
+class FolderTarget implements ExportTarget {
+  readonly dir: string;
+  readonly #app: App;
+  readonly #replaces: boolean;
+  readonly #sources: ReadonlySet<string>;
+  /** Names that no file may take which is numbered, in lower case. */
+  readonly #taken: Set<string>;
+
+  constructor(app: App, dir: string, replaces: boolean, { names, sources }: ExportPlan) {
+    this.dir = dir;
+    this.#app = app;
+    this.#replaces = replaces;
+    this.#sources = new Set(sources.map((path) => path?.toLowerCase() ?? ''));
+    this.#taken = new Set(names.map((name) => name.toLowerCase()));
+  }
+
+  async write(name: string, data: Blob): Promise<string> {
+    if (this.#replaces && !this.#isSource(name)) {
+      await this.#store(name, data, true);
+      return name;
+    }
+    for (let free = name; ; free = uniqueFileName(name, this.#taken)) {
+      if (!this.#isSource(free) && !(await this.#exists(free)) && (await this.#store(free, data, false))) {
+        return free;
+      }
+    }
+  }
+
+  async finish(): Promise<void> {}
+
+  #isSource(name: string): boolean {
+    return this.#sources.has(joinPath(this.dir, name).toLowerCase());
+  }
+
+  /** Only a clear answer counts: a lost connection does not make a name free. */
+  async #exists(name: string): Promise<boolean> {
+    try {
+      await statCloudPath(joinPath(this.dir, name));
+      return true;
+    } catch (error) {
+      if (hasCode(error, 'subject_does_not_exist')) return false;
+      throw error;
+    }
+  }
+
+  /** False when someone else has just taken the name. */
+  async #store(name: string, data: Blob, overwrite: boolean): Promise<boolean> {
+    const path = joinPath(this.dir, name);
+    try {
+      await writeCloudFile(path, data, { overwrite });
+    } catch (error) {
+      if (!overwrite && hasCode(error, 'subject_already_exists')) return false;
+      throw error;
+    }
+    reportStoredFile(this.#app, path, null);
+    return true;
+  }
+}
+
+function hasCode(error: unknown, code: string): boolean {
+  return (error as { code?: unknown }).code === code;
+}
+
+/** The sizes in a ZIP archive have 32 bits, which also count what stands around the files. */
+const largestArchiveBytes = 2 ** 32 - 2 ** 24;
+
+/** Keeps the files until the run is over. Browsers hold them on the disk where the memory gets short. */
+class DownloadTarget implements ExportTarget {
+  readonly dir = null;
+  readonly #order: readonly string[];
+  #files: ZipEntry[] = [];
+  /** Names of those that were made, in lower case. */
+  readonly #archives = new Set<string>();
+
+  constructor({ names }: ExportPlan) {
+    this.#order = names;
+  }
+
+  async write(name: string, data: Blob): Promise<string> {
+    this.#files.push({ name, data });
+    return name;
+  }
+
+  async finish(archiveName: string): Promise<void> {
+    const most = globalThis.FabrinHost ? largestExportBytes - 2 ** 20 : largestArchiveBytes;
+    this.#files.sort((a, b) => this.#order.indexOf(a.name) - this.#order.indexOf(b.name));
+    while (this.#files.length > 0) {
+      const sizes = this.#files.map(({ data }) => data.size);
+      const files = this.#files.slice(0, countFitting(sizes, most));
+      if (files.length === 1) await downloadBlob(files[0].data, files[0].name);
+      else await downloadBlob(await writeZip(files), uniqueFileName(archiveName, this.#archives));
+      // What has arrived is not sent again when the rest fails.
+      this.#files = this.#files.slice(files.length);
+    }
+  }
+}
+
+/** How many files from the first one on fit into so many bytes; at least one. */
+export function countFitting(sizes: readonly number[], most: number): number {
+  let bytes = sizes[0];
+  let count = 1;
+  while (count < sizes.length && bytes + sizes[count] <= most) bytes += sizes[count++];
+  return count;
+}

@@ -1,0 +1,103 @@
+import type { AudioDocument } from '../../audio/audio-document';
+import type { CloudItem } from '../../files/sdk';
+
+/** What one row of a batch processes. */
+export type BatchSource =
+  | { readonly type: 'doc'; readonly doc: AudioDocument }
+  /** The frames of an open file between two places, under a name of their own. */
+  | {
+      readonly type: 'range';
+      readonly doc: AudioDocument;
+      readonly start: number;
+      readonly end: number;
+      readonly name: string;
+    }
+  /** A stored file. `item` can read itself where a picker or the Media Browser gave it. */
+  | { readonly type: 'ombrix'; readonly path: string; readonly item?: Partial<CloudItem> }
+  | { readonly type: 'local'; readonly file: File };
+
+/** In their natural order. */
+export const batchStatusLabels = {
+  ready: 'Ready',
+  waiting: 'Waiting',
+  running: 'Processing',
+  done: 'Done',
+  error: 'Failed',
+  cancelled: 'Cancelled',
+  skipped: 'Skipped',
+} as const;
+
+export type BatchStatus = keyof typeof batchStatusLabels;
+
+/** One row of a batch. Every change makes a new one. */
+export interface BatchItem {
+  readonly id: string;
+  readonly name: string;
+  readonly source: BatchSource;
+  readonly status: BatchStatus;
+  /** From 0 to 1. */
+  readonly progress: number;
+  /** Stands after the status. */
+  readonly message: string;
+  /** The name that its file is to have and, once it is done, the one it got. */
+  readonly output: string;
+}
+
+/** How an item is before a run. */
+const untouched = { status: 'ready', progress: 0, message: '', output: '' } as const;
+
+let itemCount = 0;
+
+/** Two sources with the same key are the same row. */
+export function batchSourceKey(source: BatchSource): string {
+  switch (source.type) {
+    case 'doc':
+      return `doc:${source.doc.id}`;
+    case 'range':
+      return `range:${source.doc.id}:${source.start}:${source.end}`;
+    case 'ombrix':
+      return `ombrix:${source.path}`;
+    case 'local':
+      return `local:${source.file.name}:${source.file.size}:${source.file.lastModified || 0}`;
+  }
+}
+
+export function createBatchItem(source: BatchSource, name = sourceName(source)): BatchItem {
+  return { id: `b${++itemCount}`, name: name || 'Untitled', source, ...untouched };
+}
+
+/** The list with a new item for each source that it does not have yet, and how many those are. */
+export function addBatchItems(
+  items: readonly BatchItem[],
+  sources: readonly BatchSource[],
+): { items: readonly BatchItem[]; added: number } {
+  const known = new Set(items.map(({ source }) => batchSourceKey(source)));
+  const fresh = sources.filter((source) => {
+    const key = batchSourceKey(source);
+    return !known.has(key) && known.add(key);
+  });
+  return { items: [...items, ...fresh.map((source) => createBatchItem(source))], added: fresh.length };
+}
+
+export function removeBatchItems(items: readonly BatchItem[], ids: Iterable<string>): readonly BatchItem[] {
+  const removed = new Set(ids);
+  return items.filter(({ id }) => !removed.has(id));
+}
+
+/** Makes every item ready for another run. */
+export function resetBatchItems(items: readonly BatchItem[]): readonly BatchItem[] {
+  return items.map((item) => (item.status === 'running' ? item : { ...item, ...untouched }));
+}
+
+function sourceName(source: BatchSource): string {
+  switch (source.type) {
+    case 'doc':
+      return source.doc.name;
+    case 'range':
+      return source.name || source.doc.name;
+    case 'ombrix':
+      return source.path.slice(source.path.lastIndexOf('/') + 1);
+    case 'local':
+      return source.file.name;
+  }
+}

@@ -1,0 +1,314 @@
+import type { App } from '../../core/app';
+import type { PanelInstance } from '../../core/dock/panel';
+import { buildElement } from '../../core/ui/element';
+import { buildSelect } from '../../core/ui/form';
+import { oncePerFrame } from '../../core/ui/frames';
+import { buildIconButton } from '../../core/ui/icon-button';
+import { createIcon, type IconName } from '../../core/ui/icons';
+import { LongTable } from '../../core/ui/table/long-table';
+import { idsBetween, toggleId } from '../../core/ui/table/row-selection';
+import { announce } from '../../core/ui/toast';
+import { listFavorites } from '../../effect-ui/favorites/store';
+import { type BatchExportSettings, normalizeBatchExportSettings } from '../../files/export/batch-settings';
+import { ombrixSdk } from '../../files/sdk';
+import { acceptDrops, addLocalFiles, addOpenFiles, addStoredFiles } from './adding';
+import { Delivery } from './delivery';
+import { batchExportText } from './export-text';
+import { addBatchItems, type BatchItem, type BatchSource, removeBatchItems, resetBatchItems } from './items';
+import { batchOutputNames } from './output-names';
+import '../panel-foot.css';
+import './panel.css';
+import { createBatchRow } from './rows';
+import { favoriteBatchProblem } from './run-favorite';
+import { batchSampleType, firstSampleRate, probeBatchItems } from './sample-type';
+
+export interface BatchPanel extends PanelInstance {
+  readonly api: {
+    add(sources: readonly BatchSource[]): void;
+    run(): Promise<void>;
+    cancel(): void;
+    readonly items: readonly BatchItem[];
+  };
+}
+
+/** Applies a favorite to many files and writes each as a new one. */
+export function createBatchPanel(app: App): BatchPanel {
+  const { prefs } = app;
+  let items: readonly BatchItem[] = [];
+  let selected: ReadonlySet<string> = new Set();
+  /** Which row the keyboard is on. */
+  let focusIndex = 0;
+  /** There from the press on Run until all files have arrived: one run at a time. */
+  let run: AbortController | null = null;
+  let outputNames = new Map<string, string>();
+
+  const settings = () => normalizeBatchExportSettings(prefs.get('batchExport'));
+  const change = (changes: Partial<BatchExportSettings>) =>
+    prefs.set('batchExport', { ...prefs.get('batchExport'), ...changes });
+  const currentFavorite = () => listFavorites(prefs).find(({ id }) => id === settings().favorite) ?? null;
+
+  const adders = [
+    buildAdder('file-audio', 'Add Open Files', 'Add every open audio file', () => addOpenFiles(app, add)),
+    buildAdder(
+      'hard-drive',
+      'Add Files...',
+      'Add audio files from this device',
+      () => void addLocalFiles(add),
+      'Add Files from this device',
+    ),
+    buildAdder(
+      'cloud',
+      'From Ombrix...',
+      'Add audio files from Ombrix',
+      () => void addStoredFiles(app, add),
+      'Add Files from Ombrix',
+    ),
+  ];
+  const remove = buildIconButton('trash-2', 'Remove selected files', { onclick: removeSelected });
+  const clear = buildIconButton('x', 'Clear the list', { onclick: clearList });
+  const table = new LongTable<BatchItem>({
+    label: 'Files to process',
+    multiselectable: true,
+    keyOf: ({ id }) => id,
+    partsOf: (item) => Object.values(looksOf(item)).concat(item as never),
+    createRow: (item) => createBatchRow(item, looksOf(item)),
+  });
+  table.setColumns(
+    (
+      [
+        ['File', ''],
+        ['Sample Type', '172px'],
+        ['Output', ''],
+        ['Status', ''],
+      ] as const
+    ).map(([title, width]) => buildElement('th', { scope: 'col', style: width && { width } }, title)),
+  );
+  const favorite = buildElement('select', {
+    'aria-label': 'Favorite to apply',
+    onchange: () => change({ favorite: favorite.value }),
+  });
+  const problem = buildElement('p.note', { role: 'status' });
+  const exportText = buildElement('span.foot-text');
+  const exportButton = buildElement(
+    'button.button',
+    {
+      type: 'button',
+      title: 'Export Settings...',
+      'aria-label': 'Export Settings...',
+      onclick: editSettings,
+    },
+    createIcon('settings', 14),
+    buildElement('span.wide-label', 'Export Settings...'),
+  );
+  const summary = buildElement('span.foot-text', { 'aria-live': 'polite' });
+  const delivery = new Delivery(app);
+  const cancelButton = buildElement('button.button', { type: 'button', onclick: cancel }, 'Cancel');
+  const runButton = buildElement(
+    'button.button.primary',
+    { type: 'button', onclick: start },
+    createIcon('play', 14),
+    'Run',
+  );
+  const el = buildElement(
+    'div.batch-panel.table-panel',
+    buildElement('div.toolbar', adders, buildElement('span.spacer'), remove, clear),
+    table.el,
+    buildElement(
+      'div.panel-foot',
+      buildElement('div.foot-row', buildElement('span.foot-label', 'Favorite'), favorite),
+      problem,
+      buildElement('div.foot-row', buildElement('span.foot-label', 'Export'), exportText, exportButton),
+      buildElement('div.foot-row', summary, delivery.button, cancelButton, runButton),
+    ),
+  );
+
+  function looksOf(item: BatchItem) {
+    return {
+      selected: selected.has(item.id),
+      inTabOrder: item === items[focusIndex],
+      sampleType: batchSampleType(item),
+      planned: outputNames.get(item.id) ?? '',
+    };
+  }
+
+  function drawRows(): void {
+    table.show(items, 'Add open files, files from this device or from Ombrix, or drop files here.');
+  }
+  /** Many rows report how far they are, and only theirs are drawn anew. */
+  const drawProgress = oncePerFrame(drawRows);
+
+  function refresh(): void {
+    const current = settings();
+    const chosen = currentFavorite();
+    const choices = listFavorites(prefs).map(({ id, name }) => [id, name] as const);
+    favorite.replaceChildren(...buildSelect([['', 'None (convert only)'], ...choices]).options);
+    favorite.value = chosen?.id ?? '';
+    problem.textContent = favoriteBatchProblem(chosen);
+    problem.hidden = !problem.textContent;
+    exportText.textContent = exportText.title = batchExportText(current);
+    outputNames = new Map(batchOutputNames(items, current).map((name, i) => [items[i].id, name]));
+
+    const running = run !== null;
+    for (const control of [...adders, favorite, exportButton]) control.disabled = running;
+    adders[2].hidden = !ombrixSdk();
+    remove.disabled = running || selected.size === 0;
+    clear.disabled = runButton.disabled = running || items.length === 0;
+    runButton.hidden = running;
+    cancelButton.hidden = !running;
+    if (!running && items.every(({ status }) => status === 'ready')) {
+      summary.textContent = items.length > 0 ? `${countFiles(items.length)} ready` : '';
+    }
+    drawRows();
+    void probeBatchItems(items, drawProgress);
+  }
+
+  function add(sources: readonly BatchSource[]): void {
+    if (run || sources.length === 0) return;
+    const result = addBatchItems(items, sources);
+    items = result.items;
+    if (result.added > 0) announce(`${countFiles(result.added)} added`);
+    else app.notify('Those files are already in the list.');
+    refresh();
+  }
+
+  function removeSelected(): void {
+    if (run || selected.size === 0) return;
+    const count = items.length;
+    items = removeBatchItems(items, selected);
+    selected = new Set();
+    focusIndex = Math.min(focusIndex, Math.max(0, items.length - 1));
+    announce(`${countFiles(count - items.length)} removed`);
+    refresh();
+  }
+
+  function clearList(): void {
+    if (run) return;
+    items = [];
+    selected = new Set();
+    focusIndex = 0;
+    announce('List cleared');
+    refresh();
+  }
+
+  /** Goes to a row and selects it alone, or with those up to it, or changes whether it is selected. */
+  function choose(index: number, { extend = false, toggle = false } = {}): void {
+    const item = items[index];
+    if (!item) return;
+    const first = items.find(({ id }) => selected.has(id));
+    if (extend && first) selected = new Set(idsBetween(items, first.id, item.id));
+    else selected = toggle ? toggleId(selected, item.id) : new Set([item.id]);
+    focusIndex = index;
+    remove.disabled = run !== null || selected.size === 0;
+    drawRows();
+    table.focus(item);
+  }
+
+  function handleKey(event: KeyboardEvent): void {
+    const item = table.itemAt(event.target);
+    if (!item) return;
+    const index = items.indexOf(item);
+    const step = ({ ArrowDown: 1, ArrowUp: -1 } as const)[event.key];
+    const command = event.ctrlKey || event.metaKey;
+    if (step) {
+      choose(Math.min(items.length - 1, Math.max(0, index + step)), { extend: event.shiftKey });
+    } else if (event.key === ' ') choose(index, { toggle: true });
+    else if (event.key === 'Delete' || event.key === 'Backspace') removeSelected();
+    else if (command && event.key.toLowerCase() === 'a') {
+      selected = new Set(items.map(({ id }) => id));
+      refresh();
+    } else return;
+    event.preventDefault();
+    event.stopPropagation();
+  }
+
+  async function editSettings(): Promise<void> {
+    const { editBatchExportSettings } = await import('./export-dialog');
+    const changed = await editBatchExportSettings(app, settings(), { sourceRate: firstSampleRate(items) });
+    if (changed) change(changed);
+  }
+
+  function cancel(): void {
+    run?.abort();
+  }
+
+  async function start(): Promise<void> {
+    if (run || items.length === 0) return;
+    const chosen = currentFavorite();
+    const reason = favoriteBatchProblem(chosen);
+    if (reason) {
+      app.notify(`${chosen!.name}: ${reason}`, { error: true });
+      return;
+    }
+    const running = new AbortController();
+    run = running;
+    items = resetBatchItems(items);
+    refresh();
+    try {
+      const { processAll } = await import('./process-all');
+      const outcome = await processAll(app, items, {
+        favorite: chosen,
+        settings: settings(),
+        delivery,
+        signal: running.signal,
+        onUpdate(changed) {
+          items = changed;
+          drawProgress();
+        },
+      });
+      if (outcome) summary.textContent = outcome;
+    } finally {
+      run = null;
+      refresh();
+    }
+  }
+
+  table.body.addEventListener('click', (event) => {
+    const item = table.itemAt(event.target);
+    if (!item) return;
+    choose(items.indexOf(item), { extend: event.shiftKey, toggle: event.ctrlKey || event.metaKey });
+  });
+  table.body.addEventListener('keydown', handleKey);
+  acceptDrops(el, add);
+  app.on('documents', () => {
+    if (run) return;
+    const left = items.filter(({ source }) => source.type !== 'doc' || app.documents.includes(source.doc));
+    if (left.length === items.length) return;
+    items = left;
+    refresh();
+  });
+  app.on('prefs', (key) => {
+    if (!run && (key === 'favorites' || key === 'batchExport')) refresh();
+  });
+  refresh();
+
+  return {
+    el,
+    show: refresh,
+    focus() {
+      if (items[focusIndex]) table.focus(items[focusIndex]);
+      else adders[0].focus();
+    },
+    api: {
+      add,
+      run: start,
+      cancel,
+      get items() {
+        return items;
+      },
+    },
+  };
+}
+
+/** "1 file", "2 files". */
+export function countFiles(count: number): string {
+  return `${count} ${count === 1 ? 'file' : 'files'}`;
+}
+
+function buildAdder(icon: IconName, text: string, title: string, onclick: () => void, label = text) {
+  return buildElement(
+    'button.button',
+    { type: 'button', title, 'aria-label': label, onclick },
+    createIcon(icon, 14),
+    buildElement('span.wide-label', text),
+  );
+}

@@ -1,0 +1,122 @@
+import type { AudioDocument } from '../../audio/audio-document';
+import { cropToRange } from '../../audio/edits';
+import { type AudioState, stateLength } from '../../audio/state';
+import { cancellation } from '../../core/command';
+import { fileExtension } from '../../core/file-names';
+import type { Favorite } from '../../effect-ui/favorites/favorite';
+import { type BatchExportSettings, buildEncodeOptions } from '../../files/export/batch-settings';
+import { encodeAudio } from '../../files/export/encode-audio';
+import { formatName, getExportFormat } from '../../files/export/export-formats';
+import { openAudioFile } from '../../files/open';
+import { foreignPartsOf } from '../../files/opened-file';
+import { readCloudFile } from '../../files/sdk';
+import type { BatchItem, BatchSource } from './items';
+import type { BatchControls, BatchResult } from './run-batch';
+import { runFavoriteOnState } from './run-favorite';
+
+/** The audio of a row, and the file that it belongs to. */
+interface LoadedItem {
+  readonly state: AudioState;
+  readonly doc: AudioDocument;
+  /** What is wrong with a file that could only be read in part. */
+  readonly flaw?: string;
+}
+
+export interface ProcessItemOptions extends BatchControls {
+  /** Null only converts. */
+  readonly favorite: Favorite | null;
+  readonly settings: BatchExportSettings;
+  /** Resolves to the name that the file got. */
+  write(name: string, data: Blob): Promise<string>;
+}
+
+/** Reads a row's audio, applies the favorite, encodes the result and writes it. */
+export async function processBatchItem(
+  item: BatchItem,
+  { favorite, settings, write, signal, onProgress }: ProcessItemOptions,
+): Promise<BatchResult> {
+  onProgress(0.02);
+  const { doc, flaw, ...loaded } = await loadBatchItem(item, signal);
+  stopIfAborted(signal);
+  onProgress(0.1);
+  const state = await runFavoriteOnState(favorite, loaded.state, {
+    doc,
+    signal,
+    onProgress: (fraction) => onProgress(0.1 + 0.5 * fraction),
+  });
+  stopIfAborted(signal);
+  onProgress(0.6);
+  const { data, lost } = await encodeState(doc, state, settings, {
+    signal,
+    onProgress: (fraction) => onProgress(0.6 + 0.35 * fraction),
+  });
+  stopIfAborted(signal);
+  const output = await write(item.output, data);
+  onProgress(1);
+  return { output, message: [flaw, lost].filter(Boolean).join(' ') };
+}
+
+/** Encodes what has become of a document's audio, with all that its file held beside it and that is still true. */
+export async function encodeState(
+  doc: AudioDocument,
+  state: AudioState,
+  settings: BatchExportSettings,
+  controls: Partial<BatchControls>,
+): Promise<{ data: Blob; lost?: string }> {
+  const { sampleRate, markers, channels } = state;
+  const options = buildEncodeOptions(settings, { sampleRate, channels: channels.length });
+  const length = stateLength(state);
+  const foreign = await foreignPartsOf(doc, { length, sampleRate: options.sampleRate, markers });
+  const data = await encodeAudio({ ...state, foreign }, options, controls);
+  if (settings.channels !== 'source' || options.channels === channels.length) return { data };
+  const name = formatName(getExportFormat(options.format)!);
+  return { data, lost: `${name} stores only ${options.channels} of the ${channels.length} channels.` };
+}
+
+/** Files that are not open are read into a document that goes with the row. */
+async function loadBatchItem({ name, source }: BatchItem, signal: AbortSignal): Promise<LoadedItem> {
+  if (source.type === 'doc') return { doc: source.doc, state: source.doc.state };
+  if (source.type === 'range') {
+    const { doc, start, end } = source;
+    return { doc, state: cropToRange(doc.state, start, end) };
+  }
+  let flaw: string | undefined;
+  const doc = await openAudioFile(
+    await readSource(source),
+    name,
+    source.type === 'local' ? { type: 'local' } : { type: 'ombrix', path: source.path },
+    {
+      signal,
+      onFlaw(text) {
+        flaw = `The file ${text}`;
+      },
+    },
+  );
+  return { doc, state: doc.state, flaw };
+}
+
+function readSource(source: Extract<BatchSource, { type: 'ombrix' | 'local' }>): Promise<Blob> | Blob {
+  if (source.type === 'local') return source.file;
+  return source.item?.read?.() ?? readCloudFile(source.path);
+}
+
+function stopIfAborted(signal: AbortSignal): void {
+  if (signal.aborted) throw cancellation();
+}
+
+/** How much larger the samples of a file are in memory, by its ending. Most others are compressed with losses. */
+const unpacking: Readonly<Record<string, number>> = { wav: 2, aif: 2, aiff: 2, aifc: 2, flac: 4 };
+
+/** About how much memory a row takes while it is processed: its audio before and after. */
+export function batchItemBytes({ name, source }: BatchItem): number {
+  switch (source.type) {
+    case 'doc':
+      return 4 * source.doc.length * source.doc.channelCount;
+    case 'range':
+      return 4 * (source.end - source.start) * source.doc.channelCount;
+    default: {
+      const size = (source.type === 'local' ? source.file.size : source.item?.size) ?? 0;
+      return 2 * size * (unpacking[fileExtension(name)] ?? 24);
+    }
+  }
+}

@@ -1,0 +1,92 @@
+import { cancellation, isCancellation } from '../../core/command';
+import type { BatchItem } from './items';
+import { type SideBySideOptions, workSideBySide } from './side-by-side';
+
+/** What became of an item. */
+export interface BatchResult {
+  readonly output?: string;
+  readonly message?: string;
+  readonly skipped?: boolean;
+}
+
+export interface BatchControls {
+  readonly signal: AbortSignal;
+  /** From 0 to 1. */
+  onProgress(fraction: number): void;
+}
+
+export interface BatchRunOptions extends SideBySideOptions<BatchItem> {
+  /** Does the work of one item. */
+  process(item: BatchItem, controls: BatchControls): Promise<BatchResult>;
+  /** Gets the whole list after every change. Items that are the same objects have not changed. */
+  onUpdate?(items: readonly BatchItem[]): void;
+  /** The name of each item's file. */
+  names?: readonly string[];
+}
+
+export interface BatchOutcome {
+  readonly items: readonly BatchItem[];
+  readonly done: number;
+  readonly failed: number;
+  readonly cancelled: number;
+}
+
+const cancelled = { status: 'cancelled', message: 'Cancelled', progress: 0 } as const;
+
+/**
+ * Processes a list of items, several at a time. One that fails leaves the others alone; a cancellation, from wherever
+ * it comes, ends the run.
+ */
+export async function runBatch(
+  items: readonly BatchItem[],
+  { process, onUpdate, names = [], signal, ...options }: BatchRunOptions,
+): Promise<BatchOutcome> {
+  let list: readonly BatchItem[] = [];
+  const show = (changed: readonly BatchItem[]) => {
+    list = changed;
+    onUpdate?.(list);
+  };
+  const update = (index: number, change: Partial<BatchItem>) =>
+    show(list.with(index, { ...list[index], ...change }));
+  const cancelling = new AbortController();
+  const ending = AbortSignal.any(signal ? [signal, cancelling.signal] : [cancelling.signal]);
+
+  const work = async (_: BatchItem, index: number) => {
+    update(index, { status: 'running', progress: 0 });
+    const onProgress = (fraction: number) => {
+      if (list[index].status !== 'running') return;
+      update(index, { progress: Math.min(1, Math.max(0, Number(fraction) || 0)) });
+    };
+    try {
+      const {
+        skipped,
+        message = '',
+        output = list[index].output,
+      } = await process(list[index], { signal: ending, onProgress });
+      if (ending.aborted) throw cancellation();
+      update(index, { status: skipped ? 'skipped' : 'done', progress: 1, message, output });
+    } catch (error) {
+      if (ending.aborted || isCancellation(error)) {
+        update(index, cancelled);
+        cancelling.abort();
+      } else {
+        const message = (error as Error).message || 'Processing failed';
+        update(index, { status: 'error', message, progress: 0 });
+      }
+    }
+  };
+
+  show(
+    items.map((item, i) => ({
+      ...item,
+      status: 'waiting',
+      progress: 0,
+      message: '',
+      output: names[i] ?? '',
+    })),
+  );
+  await workSideBySide(list, work, { ...options, signal: ending });
+  show(list.map((item) => (item.status === 'waiting' ? { ...item, ...cancelled } : item)));
+  const count = (wanted: BatchItem['status']) => list.filter(({ status }) => status === wanted).length;
+  return { items: list, done: count('done'), failed: count('error'), cancelled: count('cancelled') };
+}

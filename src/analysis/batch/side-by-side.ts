@@ -1,0 +1,50 @@
+/** What may be under way at the same time. */
+export interface WorkRoom {
+  readonly jobs: number;
+  readonly bytes: number;
+}
+
+export interface SideBySideOptions<Item> {
+  /** About how much memory an item needs. One that needs more than there is runs alone. */
+  bytesOf?(item: Item): number;
+  /** Once aborted, nothing more is begun. */
+  signal?: AbortSignal;
+  room?: WorkRoom;
+}
+
+/** A job for each processor, and a quarter of the memory: the rest is for what is open. */
+export function deviceRoom(): WorkRoom {
+  const { hardwareConcurrency, deviceMemory = 4 } = navigator as Navigator & { deviceMemory?: number };
+  return { jobs: hardwareConcurrency || 4, bytes: (deviceMemory * 2 ** 30) / 4 };
+}
+
+/**
+ * Works on items in their order, on as many at once as there is room for. Ends when all that was begun has ended. The
+ * first failure keeps the rest from beginning, and is what this fails with.
+ */
+export async function workSideBySide<Item>(
+  items: readonly Item[],
+  work: (item: Item, index: number) => Promise<void>,
+  { bytesOf = () => 0, signal, room = deviceRoom() }: SideBySideOptions<Item> = {},
+): Promise<void> {
+  const running = new Set<Promise<void>>();
+  const failures: unknown[] = [];
+  let used = 0;
+  for (const [index, item] of items.entries()) {
+    const bytes = bytesOf(item);
+    while (running.size > 0 && (running.size >= room.jobs || used + bytes > room.bytes)) {
+      await Promise.race(running);
+    }
+    if (signal?.aborted || failures.length > 0) break;
+    used += bytes;
+    const job = work(item, index)
+      .catch((error) => void failures.push(error))
+      .finally(() => {
+        used -= bytes;
+        running.delete(job);
+      });
+    running.add(job);
+  }
+  await Promise.all(running);
+  if (failures.length > 0) throw failures[0];
+}
