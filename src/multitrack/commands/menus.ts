@@ -1,0 +1,65 @@
+import type { MenuEntry } from '../../core/ui/menu-items';
+
+/** What can be done with the selected clips. */
+// biome-ignore format: a line holds what belongs together in the menu
+export const clipMenuItems: readonly MenuEntry[] = [
+  'edit.cut', 'edit.copy', 'edit.paste', 'edit.delete', 'edit.rippleClips',
+  '-',
+  'clip.editSource', 'clip.rename', 'clip.split', 'clip.merge', 'clip.trimToSelection', 'clip.uniqueCopy',
+  'clip.silenceTime', 'clip.speechAlign',
+  '-',
+  { label: 'Fade In', submenu: [
+    'clip.fadeInNone', 'clip.fadeInOn', 'clip.fadeInCrossfade',
+    '-',
+    'clip.fadeInLinear', 'clip.fadeInLog', 'clip.fadeInCosine',
+  ] },
+  { label: 'Fade Out', submenu: [
+    'clip.fadeOutNone', 'clip.fadeOutOn', 'clip.fadeOutCrossfade',
+    '-',
+    'clip.fadeOutLinear', 'clip.fadeOutLog', 'clip.fadeOutCosine',
+  ] },
+  { label: 'Crossfade', submenu: ['clip.crossfadeSymmetric', 'clip.crossfadeAsymmetric'] },
+  'clip.gain',
+  '-',
+  'clip.lock', 'clip.loop', 'clip.mute',
+  { label: 'Groups', submenu: ['clip.group', 'clip.suspendGroups', 'clip.removeFromGroup', 'clip.ungroup'] },
+  { label: 'Stretch Mode', submenu: [
+    'clip.stretchModeOff', 'clip.stretchModeRealtime', 'clip.stretchModeRendered',
+  ] },
+  'clip.stretch',
+  { label: 'Remix', submenu: [
+    'clip.remixEnable', 'clip.remixProperties',
+    '-',
+    'clip.remixSplit', 'clip.remixRevert',
+  ] },
+  'clip.color',
+  '-',
+  'clip.bringToFront', 'clip.sendToBack',
+  '-',
+  'mt.bounceClips', 'mt.mixdownClips',
+  '-',
+  'clip.revealInFiles',
+];
+
+/** What can be done with the selected track. */
+// biome-ignore format: a line holds what belongs together in the menu
+export const trackMenuItems: readonly MenuEntry[] = [
+  'mt.addMono', 'mt.addStereo', 'mt.addMonoBus', 'mt.addBus', 'mt.addVideoTrack',
+  '-',
+  'mt.duplicateTrack', 'mt.deleteTrack', 'mt.moveTrackUp', 'mt.moveTrackDown', 'mt.trackColor',
+  'mt.minimizeTrack',
+  '-',
+  'mt.trackEffects', 'mt.bounceTrack',
+];
+
+/** What can be done where no clip lies. */
+// biome-ignore format: a line holds what belongs together in the menu
+export const laneMenuItems: readonly MenuEntry[] = [
+  'edit.paste', 'mt.insertFiles',
+  '-',
+  'edit.selectAllClipsTrack', 'edit.rippleGap',
+  '-',
+  'marker.add',
+  '-',
+  ...trackMenuItems,
+];
