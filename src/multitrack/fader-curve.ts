@@ -33,3 +33,24 @@ export function faderPositionToDb(position: number): number {
   const [[lowDb, low], [highDb, high]] = [faderCurve[above - 1], faderCurve[above]];
   return lowDb + ((position - low) / (high - low)) * (highDb - lowDb);
 }
+
+/** The scale of knobs and of lanes over time: 0 dB stands in the middle. */
+export function knobDbToPosition(db: number): number {
+  if (db >= 0) return 0.5 + 0.5 * Math.min(1, db / loudestDb);
+  return db <= -60 ? 0 : 0.5 * (1 - (-db / 60) ** 0.6);
+}
+
+export function knobPositionToDb(position: number): number {
+  const p = Math.min(1, Math.max(0, position));
+  if (p >= 0.5) return ((p - 0.5) / 0.5) * loudestDb;
+  return p <= 0.001 ? silentDb : -60 * (1 - p / 0.5) ** (1 / 0.6);
+}
+
+/** Full left stands at the top of a lane. */
+export function panToPosition(pan: number): number {
+  return 0.5 - Math.min(100, Math.max(-100, pan)) / 200;
+}
+
+export function positionToPan(position: number): number {
+  return Math.min(100, Math.max(-100, (0.5 - position) * 200));
+}

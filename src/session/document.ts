@@ -1,6 +1,7 @@
 import type { DocumentFacts, DocumentSelection, DocumentSource } from '../core/documents/document';
 import { type EditPlacement, type Quietly, TimelineDocument } from '../core/documents/timeline-document';
 import { updateClips } from './edits/clips';
+import { bringClipsToFront } from './edits/groups';
 import { updateTrack } from './edits/tracks';
 import type { DerivedRenders, PoolSource } from './pool';
 import { sourceLength, usedSourceIds } from './pool';
@@ -206,13 +207,12 @@ export class SessionDocument extends TimelineDocument<SessionState, SessionPlace
    * Puts covered clips on top, in every step: what one looks at is nothing to undo, nor to save. False when none of
    * them was covered.
    */
-  raiseClips(
-    ids: Iterable<string>,
-    raise: (state: SessionState, ids: readonly string[]) => SessionState,
-  ): boolean {
-    const listed = [...ids];
+  raiseClips(ids: Iterable<string>): boolean {
+    const listed = expandGroups(this.state, ids);
     if (!isCovered(this.state, new Set(listed))) return false;
-    const raised = new Map(this.history.entries.map(({ state }) => [state, raise(state, listed)]));
+    const raised = new Map(
+      this.history.entries.map(({ state }) => [state, bringClipsToFront(state, listed)]),
+    );
     if (this.savedState) this.savedState = raised.get(this.savedState) ?? this.savedState;
     this.history.outside(raised.get(this.state)!, (state) => raised.get(state)!);
     return true;

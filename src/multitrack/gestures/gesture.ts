@@ -1,70 +1,109 @@
-import type { EditPlacement } from '../../core/documents/timeline-document';
+import type { SessionPlacement } from '../../session/document';
 import type { SessionState } from '../../session/records';
-import type { SurfaceDrag } from '../../timeline/surface-pointer';
+import { type SurfaceDrag, scrollAtEdges } from '../../timeline/surface-pointer';
 import type { MultitrackView } from '../view/multitrack-view';
 
 /** How far a pointer goes before its press is a drag, in layout pixels along either axis. */
-const threshold = { mouse: 3, pen: 3, touch: 8 } as const;
+const thresholds: Readonly<Record<string, number>> = { mouse: 3, pen: 3, touch: 8 };
 /** Ctrl and Command hold the clips back, to place them finely. */
 const fineShare = 0.25;
+const scrollPixels = 12;
 
-/**
- * An edit that follows the pointer. Every move works out a new state from the one at the press and only shows it; the
- * release records it as one step. So nothing adds up on the way, and to cancel is to show nothing.
- */
+/** What goes on between a press on the lanes and its release. One that never moves is a click. */
 export abstract class Gesture implements SurfaceDrag {
   readonly view: MultitrackView;
   /** The state at the press. */
   readonly before: SessionState;
-  readonly press: { readonly x: number; readonly y: number };
+  readonly press: { readonly x: number; readonly y: number; readonly frame: number };
   started = false;
 
   constructor(view: MultitrackView, event: PointerEvent) {
+    const { x, y } = view.pointIn(event);
     this.view = view;
     this.before = view.doc.state;
-    this.press = view.pointIn(event);
+    this.press = { x, y, frame: view.frameAt(x) };
   }
 
-  /** Names the step. */
-  abstract readonly label: string;
+  /** The pointer is there now. */
+  protected abstract follow(event: PointerEvent): void;
 
-  /** What the session is to look like with the pointer there. */
-  protected abstract edit(event: PointerEvent): SessionState;
+  /** The pointer was let go after it had moved. */
+  protected finish(_event: PointerEvent): void {}
 
   /** The pointer was let go where it was pressed. */
   protected click(_event: PointerEvent): void {}
 
-  /** What the step leaves selected. */
-  protected placement(_after: SessionState): (EditPlacement & { clips?: string[] }) | undefined {
-    return undefined;
+  move(event: PointerEvent): void {
+    const { view } = this;
+    const { x, y } = view.pointIn(event);
+    const least = thresholds[event.pointerType] ?? thresholds.mouse;
+    this.started ||= Math.max(Math.abs(x - this.press.x), Math.abs(y - this.press.y)) >= least;
+    if (!this.started) return;
+    view.snapLine = null;
+    this.follow(event);
+    view.invalidate('overlay');
+    scrollAtEdges(view, x);
+    if (y < 0) view.scrollBy(-scrollPixels);
+    else if (y > view.height) view.scrollBy(scrollPixels);
+  }
+
+  end(event: PointerEvent): void {
+    this.view.snapLine = null;
+    if (this.started) {
+      this.finish(event);
+    } else {
+      this.view.doc.preview(null);
+      this.click(event);
+    }
+    this.view.invalidate('overlay');
+  }
+
+  cancel(): void {
+    this.view.snapLine = null;
+    this.view.doc.preview(null);
+    this.view.invalidate('overlay');
   }
 
   /** How far the pointer has gone, in frames of the session; a quarter of it while it moves finely. */
   protected framesTo(event: PointerEvent): number {
-    const share = isFine(event) ? fineShare : 1;
-    return (this.view.pointIn(event).x - this.press.x) * this.view.fpp * share;
+    const way = this.view.frameAt(this.view.pointIn(event).x) - this.press.frame;
+    return way * (isFine(event) ? fineShare : 1);
+  }
+}
+
+/**
+ * A gesture that edits. Every move works out a new state from the one at the press and only shows it; the release records
+ * it as one step. So nothing adds up on the way, and to cancel is to show nothing.
+ */
+export abstract class EditGesture extends Gesture {
+  /** Names the step. */
+  protected abstract readonly label: string;
+
+  /** What the session is to look like with the pointer there. */
+  protected abstract edit(event: PointerEvent): SessionState;
+
+  /** What the step leaves selected. */
+  protected placement(_after: SessionState): SessionPlacement | undefined {
+    return undefined;
   }
 
-  move(event: PointerEvent): void {
-    const { x, y } = this.view.pointIn(event);
-    const least = threshold[event.pointerType as keyof typeof threshold] ?? threshold.mouse;
-    this.started ||= Math.max(Math.abs(x - this.press.x), Math.abs(y - this.press.y)) >= least;
-    if (this.started) this.view.doc.preview(this.edit(event));
+  protected override follow(event: PointerEvent): void {
+    this.view.doc.preview(this.edit(event));
   }
 
-  end(event: PointerEvent): void {
+  protected override finish(_event: PointerEvent): void {
     const { doc } = this.view;
     const after = doc.previewState;
-    if (!this.started) this.click(event);
-    else if (after) doc.apply(this.label, after, this.placement(after));
-  }
-
-  cancel(): void {
-    this.view.doc.preview(null);
+    if (after) doc.apply(this.label, after, this.placement(after));
   }
 }
 
 /** Whether the pointer moves finely, past whatever it could snap to. */
 export function isFine({ ctrlKey, metaKey }: PointerEvent): boolean {
   return ctrlKey || metaKey;
+}
+
+/** Whether a press adds to what is selected. */
+export function hasModifier({ shiftKey, ctrlKey, metaKey }: MouseEvent): boolean {
+  return shiftKey || ctrlKey || metaKey;
 }

@@ -1,30 +1,68 @@
+import { announce } from '../../core/ui/toast';
 import { moveClips } from '../../session/edits/clips';
-import { audioTracks } from '../../session/queries';
+import { audioTracks, clipEnd } from '../../session/queries';
 import type { SessionState } from '../../session/records';
-import type { ClipRect } from '../view/clip-rects';
 import type { MultitrackView } from '../view/multitrack-view';
-import { Gesture } from './gesture';
+import { EditGesture, hasModifier, isFine } from './gesture';
+import type { ClipHit } from './hit-test';
 
-/** The selected clips follow the pointer, to other tracks too. */
-export class MoveClips extends Gesture {
-  readonly #ids: readonly string[];
+/** The selected clips follow the pointer, to other tracks too. With Alt, copies of them do. */
+export class MoveClips extends EditGesture {
+  readonly #ids: ReadonlySet<string>;
+  readonly #lead: string;
   readonly #row: number;
   #lastRow: number;
+  #offset = 0;
+  #copies = false;
 
-  constructor(view: MultitrackView, event: PointerEvent, { row }: ClipRect) {
+  constructor(view: MultitrackView, event: PointerEvent, { row, rect }: ClipHit) {
     super(view, event);
-    this.#ids = [...view.doc.selectedClips];
-    this.#row = this.#lastRow = audioTracks(this.before).findIndex(({ id }) => id === row.track.id);
+    this.#ids = new Set(view.doc.selectedClips);
+    this.#lead = rect.clip.id;
+    this.#row = this.#lastRow = this.#rowOf(row.track.id);
   }
 
   get label(): string {
-    return this.#ids.length > 1 ? 'Move Clips' : 'Move Clip';
+    if (this.#copies) return 'Copy Clips';
+    return this.#ids.size > 1 ? 'Move Clips' : 'Move Clip';
   }
 
   protected override edit(event: PointerEvent): SessionState {
-    const under = this.view.rowAt(this.view.pointIn(event).y)?.track.id;
-    const row = audioTracks(this.before).findIndex(({ id }) => id === under);
+    const { view, before } = this;
+    const by = this.framesTo(event);
+    const moving = before.clips.filter(({ id, locked }) => this.#ids.has(id) && !locked);
+    const edges = moving.flatMap((clip) => [clip.start + by, clipEnd(clip) + by]);
+    const { delta, at } = view.snapDelta(edges, { exclude: this.#ids, off: isFine(event) });
+    view.snapLine = at;
+    const row = this.#rowOf(view.rowAt(view.pointIn(event).y)?.track.id);
     if (row >= 0) this.#lastRow = row;
-    return moveClips(this.before, this.#ids, this.framesTo(event), this.#lastRow - this.#row);
+    this.#copies = event.altKey;
+    this.#offset = Math.round(by + delta);
+    view.app.setStatus(`Move ${this.#offset < 0 ? '-' : '+'}${this.#distance()}`);
+    const options = { copy: this.#copies };
+    // Copies are made anew at each move: nobody sees their ids before they are recorded.
+    return moveClips(before, this.#ids, this.#offset, this.#lastRow - this.#row, options);
+  }
+
+  protected override placement({ clips }: SessionState) {
+    if (!this.#copies) return undefined;
+    return { clips: clips.slice(this.before.clips.length).map(({ id }) => id) };
+  }
+
+  protected override finish(event: PointerEvent): void {
+    super.finish(event);
+    announce(`${this.label} ${this.#offset < 0 ? 'left' : 'right'} by ${this.#distance()}`);
+  }
+
+  protected override click(event: PointerEvent): void {
+    if (!hasModifier(event)) this.view.doc.selectClips([this.#lead]);
+  }
+
+  #distance(): string {
+    return this.view.app.formatTime(Math.abs(this.#offset), this.view.doc.sampleRate);
+  }
+
+  #rowOf(track: string | undefined): number {
+    return audioTracks(this.before).findIndex(({ id }) => id === track);
   }
 }

@@ -1,5 +1,5 @@
 import { clipEnd, clipStackOrder, trackClips } from '../../session/queries';
-import { type Clip, type SessionState, type Track, trackColors } from '../../session/records';
+import { type Clip, type Track, trackColors } from '../../session/records';
 import type { MultitrackView } from './multitrack-view';
 import type { Row } from './rows';
 
@@ -13,6 +13,8 @@ export interface ClipRect {
   readonly row: Row;
   readonly left: number;
   readonly right: number;
+  /** Where its name ends: with it, or where the next clip lies over it. */
+  readonly nameEnd: number;
   readonly boxTop: number;
   readonly boxHeight: number;
   /** Of the band with its name; 0 in a low row. */
@@ -22,30 +24,38 @@ export interface ClipRect {
   readonly waveHeight: number;
 }
 
-/** The clips in sight, the lowest first. */
-export function clipRects(view: MultitrackView, state: SessionState = view.doc.viewState): ClipRect[] {
+/** The clips in sight, row by row, in each the lowest first. */
+export function clipRects(view: MultitrackView, rows: readonly Row[] = view.rowsInSight()): ClipRect[] {
+  const { viewState } = view.doc;
   const { start, end } = view.doc.view;
-  const order = clipStackOrder(state);
-  const rects = view.rowsInSight().flatMap((row) => {
+  const order = clipStackOrder(viewState);
+  return rows.flatMap((row) => {
     const boxTop = row.top - view.scrollY + 1;
     const boxHeight = row.height - 2;
     const band = row.height >= leastBandRow ? bandHeight : 0;
-    const clips = trackClips(state, row.track.id).filter(
-      (clip) => clip.start <= end && clipEnd(clip) >= start,
-    );
-    return clips.map((clip) => ({
-      clip,
-      row,
-      left: view.xOf(clip.start),
-      right: view.xOf(clipEnd(clip)),
-      boxTop,
-      boxHeight,
-      bandHeight: band,
-      waveTop: boxTop + band,
-      waveHeight: boxHeight - band,
-    }));
+    const onTrack = trackClips(viewState, row.track.id);
+    const lies = (clip: Clip, above: Clip) => order.get(clip.id)! - order.get(above.id)!;
+    const nameEnd = (clip: Clip, index: number) => {
+      const next = onTrack[index + 1];
+      return next && lies(next, clip) > 0 ? Math.min(next.start, clipEnd(clip)) : clipEnd(clip);
+    };
+    return onTrack
+      .map((clip, index) => ({ clip, nameEnd: nameEnd(clip, index) }))
+      .filter(({ clip }) => clip.start <= end && clipEnd(clip) >= start)
+      .sort((a, b) => lies(a.clip, b.clip))
+      .map(({ clip, nameEnd }) => ({
+        clip,
+        row,
+        left: view.xOf(clip.start),
+        right: view.xOf(clipEnd(clip)),
+        nameEnd: view.xOf(nameEnd),
+        boxTop,
+        boxHeight,
+        bandHeight: band,
+        waveTop: boxTop + band,
+        waveHeight: boxHeight - band,
+      }));
   });
-  return rects.sort((a, b) => order.get(a.clip.id)! - order.get(b.clip.id)!);
 }
 
 export function clipColor(clip: Clip, track: Track): string {

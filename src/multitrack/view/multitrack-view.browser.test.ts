@@ -4,6 +4,7 @@ import { showSession } from '../test-session';
 
 test('a session plays, and a clip that is dragged goes where the pointer is, until it is undone', async () => {
   const { app, session, view } = await showSession({ id: 'a' });
+  app.prefs.set('snapping', false);
   const levels: number[] = [];
   app.engine.on('meters', ({ master }) => levels.push(...master));
   await app.play();
@@ -13,7 +14,7 @@ test('a session plays, and a clip that is dragged goes where the pointer is, unt
   const places = () => session.viewState.clips.map(({ trackId, start }) => [trackId, start]);
   const [first, second] = session.state.tracks;
   const middle = (row: number) => view.rows[row].top + 60;
-  await drag(view.surface, [5, middle(0)], [55, middle(0)], [105, middle(1)]);
+  await drag(view.surface, [15, middle(0)], [65, middle(0)], [115, middle(1)]);
   expect(session.history.undoLabel).toBe('Move Clip');
   expect(places()).toEqual([[second.id, Math.round(100 * view.fpp)]]);
   session.history.undo();

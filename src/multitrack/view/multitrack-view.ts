@@ -1,16 +1,38 @@
+import { quickenPeaks } from '../../audio/dsp-scan';
+import { defaultFadeCurveValue } from '../../audio/edit-prefs';
+import { PeakBudget } from '../../audio/peaks';
 import type { App } from '../../core/app';
 import type { DocumentChange } from '../../core/documents/document';
 import { CrispCanvas } from '../../core/ui/crisp-canvas';
 import { buildElement } from '../../core/ui/element';
+import { openContextMenu } from '../../core/ui/menu';
+import type { MeterLevels } from '../../engine/engine';
 import type { SessionDocument } from '../../session/document';
-import { updateTrack } from '../../session/edits/tracks';
-import { SurfacePointer } from '../../timeline/surface-pointer';
+import { setClipEnvelope, setTrackAutomation } from '../../session/edits/envelopes';
+import { moveTrackTo, updateTrack } from '../../session/edits/tracks';
+import { findClip, findTrack } from '../../session/queries';
+import { pixelsPerUnit } from '../../timeline/lane-wheel';
+import type { SurfaceDrag } from '../../timeline/surface-pointer';
 import { TimelineEditor } from '../../timeline/timeline-editor';
-import { MoveClips } from '../gestures/move-clips';
-import { clipRects } from './clip-rects';
-import { drawLanes } from './lanes';
+import type { Box } from '../gestures/select';
+import { type ClipRect, clipRects } from './clip-rects';
+import { clipWaves } from './clip-waves';
+import { clipEnvelope } from './envelopes';
+import { HeaderColumn } from './header-column';
+import { acceptDrops, type DropHint } from './lane-drop';
+import { drawLaneGround } from './lane-ground';
+import { drawLaneMarks } from './lane-marks';
+import { followPointer } from './lane-pointer';
+import { createLaneWaves, type LaneWaves } from './lane-waves';
 import './multitrack-view.css';
 import { layOutRows, type Row } from './rows';
+import { handleSessionKey } from './session-keys';
+import { SessionOverview } from './session-overview';
+import { rulerStepFrames, type SnapOptions, snapEdges, snapFrame } from './snapping';
+import { TracksOverview } from './tracks-overview';
+
+/** What a frame may spend on peaks, so that the page stays fluent while hours of audio appear. */
+const peakBudgetMs = 12;
 
 const texts = {
   role: 'multitrack editor',
@@ -20,30 +42,92 @@ const texts = {
     'Alt+comma and Alt+period nudge clips, Delete removes them.',
 };
 
+type LanePart = 'ground' | 'wave';
+
+/** The razor's line under the pointer. */
+export interface CutHint {
+  readonly frame: number;
+  readonly row: Row;
+  /** Through every track. */
+  readonly all: boolean;
+}
+
 /** The editor of a session: a row for each visible track, with its header on the left and its clips on the lane. */
-export class MultitrackView extends TimelineEditor<SessionDocument, 'lanes'> {
+export class MultitrackView extends TimelineEditor<SessionDocument, LanePart> {
   rows: readonly Row[] = [];
   /** Of all rows, in layout pixels. */
   contentHeight = 0;
   scrollY = 0;
+  /** What goes on on the lanes. The view does not follow the playhead meanwhile. */
+  gesture: SurfaceDrag | null = null;
+  /** The frame that a gesture has caught on. */
+  snapLine: number | null = null;
+  marquee: Box | null = null;
+  dropHint: DropHint | null = null;
+  cut: CutHint | null = null;
 
   protected override readonly scrollSetting = 'scrollMulti';
-  readonly #lanes = new CrispCanvas();
-  readonly #headers = buildElement('div.track-headers');
+  readonly #ground = new CrispCanvas();
+  readonly #wavePlace = buildElement('div', { 'aria-hidden': true });
+  #waves: LaneWaves | null = null;
+  readonly #columns = new HeaderColumn(this);
+  readonly #tracksOverview = new TracksOverview(this);
+  readonly #sessionOverview = new SessionOverview(this.doc);
+  #rects: { readonly key: readonly unknown[]; readonly list: readonly ClipRect[] } = { key: [], list: [] };
+  /** The vertical zoom that the rows were laid out for. */
+  #rowsAmp = 1;
+  #budget = new PeakBudget(0);
+  readonly #ends: (() => void)[];
 
   constructor(app: App, doc: SessionDocument) {
-    super(app, doc, texts, ['lanes']);
-    this.surface.append(this.#lanes.el, this.overlay, this.playheadEl);
+    super(app, doc, texts, ['ground', 'wave']);
+    quickenPeaks();
+    this.surface.append(this.#ground.el, this.#wavePlace, this.overlay, this.playheadEl);
     this.el.classList.add('multitrack-view');
-    const column = buildElement('div.header-column', { role: 'group', ariaLabel: 'Tracks' }, this.#headers);
-    this.el.append(this.overview.el, buildElement('div.head-tools'), this.ruler.el, column, this.surface);
-    new SurfacePointer(this, {
-      press: (event) => this.#press(event),
-      hover: () => {},
-      leave: () => {},
-      openMenu: () => {},
-    });
+    this.el.append(
+      this.overview.el,
+      this.#columns.tools,
+      this.ruler.el,
+      this.#columns.el,
+      this.#columns.splitter,
+      this.surface,
+      this.#tracksOverview.el,
+    );
+    this.#columns.applyWidth();
+    followPointer(this);
+    acceptDrops(this);
+    this.#ends = [
+      app.engine.on('meters', (levels) => this.#feedMeters(levels)),
+      app.on('tool', (tool) => {
+        this.surface.style.cursor = tool === 'razor' ? 'crosshair' : '';
+        this.showCut(null);
+      }),
+    ];
     this.syncHeaders();
+  }
+
+  /** What lies over the lanes is drawn on this. */
+  get canvas(): CrispCanvas {
+    return this.marks;
+  }
+
+  /** Around words and lines that lie on colours. */
+  get edgeColor(): string {
+    return 'rgba(0, 0, 0, 0.4)';
+  }
+
+  /** Clips can be stretched by their upper corners. */
+  get stretchHandles(): boolean {
+    return this.app.tool === 'move' && this.app.prefs.get('clipStretching');
+  }
+
+  /** The least distance between the edge of a clip and its fade handle. */
+  get fadeInset(): number {
+    return this.stretchHandles ? 15 : 4;
+  }
+
+  get defaultFadeCurve(): number {
+    return defaultFadeCurveValue(this.app);
   }
 
   rowOf(trackId: string): Row | null {
@@ -63,32 +147,38 @@ export class MultitrackView extends TimelineEditor<SessionDocument, 'lanes'> {
 
   /** Brings rows and headers in step with the session as it is shown. */
   syncHeaders(): void {
-    this.rows = layOutRows(this.doc.viewState, this.doc.view.amp);
+    this.#rowsAmp = this.doc.view.amp;
+    this.rows = layOutRows(this.doc.viewState, this.#rowsAmp);
     this.contentHeight = this.rows.reduce((sum, { total }) => sum + total, 0);
-    this.#headers.replaceChildren(
-      ...this.rows.map(({ track, total }) =>
-        buildElement('div.track-header', { style: { height: `${total}px` } }, track.name),
-      ),
-    );
+    this.#columns.sync(this.rows, this.doc.selectedTrack);
     this.setScroll(this.scrollY);
   }
 
   setScroll(y: number): void {
-    this.scrollY = Math.min(Math.max(0, y), Math.max(0, this.contentHeight - this.height));
-    this.#headers.style.translate = `0 ${-Math.round(this.scrollY)}px`;
-    this.invalidate('lanes', 'overlay');
+    const scroll = Math.min(Math.max(0, y), Math.max(0, this.contentHeight - this.height));
+    if (scroll !== this.scrollY) this.invalidate('ground', 'wave', 'overlay');
+    this.scrollY = scroll;
+    this.#columns.scrollTo(scroll);
+    this.#tracksOverview.update();
   }
 
   scrollBy(pixels: number): void {
     this.setScroll(this.scrollY + pixels);
   }
 
+  /** Scrolls the rows by a turn of the wheel. */
+  turnWheel(event: WheelEvent): void {
+    event.preventDefault();
+    this.scrollBy(event.deltaY * pixelsPerUnit(event, this.surface));
+  }
+
   revealTrack(trackId: string): void {
     const row = this.rowOf(trackId);
     if (!row) return;
     if (row.top < this.scrollY) this.setScroll(row.top);
-    else if (row.top + row.total > this.scrollY + this.height)
+    else if (row.top + row.total > this.scrollY + this.height) {
       this.setScroll(row.top + row.total - this.height);
+    }
   }
 
   /** Heights are nothing to undo. */
@@ -96,47 +186,189 @@ export class MultitrackView extends TimelineEditor<SessionDocument, 'lanes'> {
     this.doc.amendView((state) => updateTrack(state, trackId, { height, minimized: minimize }));
   }
 
-  snap(frame: number): number {
-    return Math.round(frame);
+  /** Shows where a track would go that is dragged by its header. */
+  showReorder(trackId: string, clientY: number): void {
+    this.#columns.showReorder(trackId, clientY);
+  }
+
+  /** Moves the dragged track there, unless the drag was cancelled. */
+  finishReorder(cancelled = false): void {
+    const move = this.#columns.endReorder();
+    const { doc } = this;
+    if (move && !cancelled) doc.apply('Move Track', moveTrackTo(doc.state, move.id, move.row));
+  }
+
+  trackMenu(trackId: string, x: number, y: number): void {
+    this.doc.selectTrack(trackId);
+    openContextMenu(this.app, this.app.multitrack?.trackMenu ?? [], x, y, 'Track context menu');
+  }
+
+  snap(frame: number, options: SnapOptions = {}): number {
+    return snapFrame(this, frame, options);
+  }
+
+  /** By how much edges that move together catch, and on which frame. */
+  snapDelta(edges: readonly number[], options: Parameters<typeof snapEdges>[2] = {}) {
+    return snapEdges(this, edges, options);
+  }
+
+  rulerStepFrames(): number {
+    return rulerStepFrames(this);
+  }
+
+  showCut(cut: CutHint | null): void {
+    if (!cut && !this.cut) return;
+    this.cut = cut;
+    this.invalidate('overlay');
+  }
+
+  showDrop(hint: DropHint | null): void {
+    this.dropHint = hint;
+    this.invalidate('overlay');
+  }
+
+  /** Deletes the selected points of an envelope. False when there are none. */
+  deleteSelectedKeys(): boolean {
+    const { doc } = this;
+    const { selectedKeys: keys, state } = doc;
+    if (!keys) return false;
+    const clip = findClip(state, keys.owner);
+    const track = findTrack(state, keys.owner);
+    if (!clip && !track) return false;
+    const points = clip ? clipEnvelope(clip, keys.param) : track!.automation[keys.param];
+    const left = points.filter((_, index) => !keys.indices.has(index));
+    const write = clip ? setClipEnvelope : setTrackAutomation;
+    doc.selectedKeys = null;
+    doc.apply('Delete Keyframe', write(state, keys.owner, keys.param, left));
+    return true;
+  }
+
+  /** Gives the GPU back while another view is on the stage. */
+  hide(): void {
+    this.#waves?.dispose();
+    this.#waves = null;
+    this.#wavePlace.replaceChildren();
+    this.invalidate();
+  }
+
+  override destroy(): void {
+    super.destroy();
+    for (const end of this.#ends) end();
+    this.#waves?.dispose();
   }
 
   protected override arrange(): void {
-    this.#lanes.resize(this.width, this.height);
+    this.#ground.resize(this.width, this.height);
+    this.#waves?.resize(this.width, this.height, this.marks.dpr);
     this.syncHeaders();
   }
 
-  protected override draw(dirty: Parameters<TimelineEditor<SessionDocument, 'lanes'>['draw']>[0]): void {
-    if (dirty.lanes) drawLanes(this.#lanes, this);
+  protected override draw(
+    dirty: Readonly<Record<LanePart | 'overlay' | 'ruler' | 'overview', boolean>>,
+  ): void {
+    this.#budget = new PeakBudget(peakBudgetMs);
+    if (dirty.ground || dirty.wave || dirty.overlay) this.#readRects();
+    const { list } = this.#rects;
+    if (dirty.ground) drawLaneGround(this.#ground, this, list);
+    if (dirty.wave) {
+      this.#waves ??= this.#openWaves();
+      this.#waves.draw(clipWaves(this, list, this.marks.dpr), this.#budget);
+    }
+    if (dirty.overlay) drawLaneMarks(this, list);
     super.draw(dirty);
+    if (this.#budget.exceeded) {
+      this.overview.forgetPeaks();
+      this.invalidate('wave', 'overview');
+    }
+    this.#drawHeaders();
   }
 
-  protected override readOverview(columns: number): Float32Array[] {
-    return [new Float32Array(columns * 2)];
+  protected override readOverview(columns: number, frames: number): Float32Array[] {
+    return this.#sessionOverview.read(columns, frames, this.#budget);
+  }
+
+  protected override overviewKey(): unknown {
+    return `${this.doc.history.index}:${this.doc.history.entries.length}:${this.doc.poolVersion}`;
   }
 
   protected override turnWithAlt(pixels: number): void {
     this.scrollBy(pixels);
   }
 
+  protected override followPlayhead(): void {
+    if (!this.gesture) super.followPlayhead();
+  }
+
+  protected override handleKey(event: KeyboardEvent): void {
+    if (handleSessionKey(this, event)) return;
+    if (event.key === 'Escape') {
+      this.doc.selectClips([]);
+      this.invalidate('overlay');
+    }
+    super.handleKey(event);
+  }
+
   protected override followDocument(change: DocumentChange): void {
     const { kind } = change;
-    if (['edit', 'history', 'preview', 'graph', 'view'].includes(kind)) this.syncHeaders();
+    if (kind === 'view') {
+      if (this.doc.view.amp !== this.#rowsAmp) this.syncHeaders();
+    } else if (kind === 'clip-selection' || kind === 'selection') {
+      this.#columns.showSelected(this.doc.selectedTrack);
+      this.invalidate('ground');
+      if (kind === 'clip-selection') {
+        this.invalidate('overlay');
+        return;
+      }
+    } else if (kind === 'cursor' || kind === 'automation') {
+      for (const header of this.#columns.headers.values()) header.updateValues();
+      if (kind === 'automation') return;
+    } else if (kind !== 'rename' && kind !== 'saved') {
+      this.syncHeaders();
+    }
     super.followDocument(change);
   }
 
-  #press(event: PointerEvent) {
-    this.focus();
-    const { x, y } = this.pointIn(event);
-    const under = clipRects(this).findLast(
-      ({ left, right, boxTop, boxHeight }) =>
-        x >= left && x <= right && y >= boxTop && y <= boxTop + boxHeight,
-    );
-    if (!under) {
-      this.doc.selectClips([]);
-      this.seek(this.frameAt(x));
-      return undefined;
+  protected override followSetting(key: string): void {
+    super.followSetting(key);
+    if (key === 'mtHeaderMode') this.#columns.showMode();
+    else this.#columns.refreshTools();
+  }
+
+  /** The clips in sight, which stay the same while neither the session nor its place on the screen changes. */
+  #readRects(): void {
+    const { doc, rows, scrollY, width, height } = this;
+    const key = [doc.viewState, doc.view.start, doc.view.end, rows, scrollY, width, height];
+    if (key.every((part, index) => part === this.#rects.key[index])) return;
+    this.#rects = { key, list: clipRects(this) };
+  }
+
+  #openWaves(): LaneWaves {
+    const place = () => {
+      const canvas = buildElement('canvas');
+      this.#wavePlace.replaceChildren(canvas);
+      return canvas;
+    };
+    const waves = createLaneWaves(place(), () => this.invalidate('wave'), place);
+    waves.resize(this.width, this.height, this.marks.dpr);
+    return waves;
+  }
+
+  #feedMeters({ master, tracks }: MeterLevels): void {
+    if (this.app.active !== this.doc) return;
+    for (const [id, header] of this.#columns.headers) {
+      header.feedMeter(id === this.doc.state.master.id ? master : (tracks.get(id) ?? [0, 0]));
     }
-    if (!this.doc.selectedClips.has(under.clip.id)) this.doc.selectClips([under.clip.id]);
-    return new MoveClips(this, event, under);
+    this.app.requestRender?.();
+  }
+
+  #drawHeaders(): void {
+    const now = performance.now();
+    const plays = this.app.engine.playing && this.app.active === this.doc;
+    let moves = false;
+    for (const header of this.#columns.headers.values()) {
+      if (plays) header.updateValues();
+      moves = header.drawMeter(now) || moves;
+    }
+    if (moves) this.app.requestRender?.();
   }
 }

@@ -7,6 +7,8 @@ export const automationLaneHeight = 46;
 /** A visible track on the lanes. Positions are layout pixels from the top of the first row. */
 export interface Row {
   readonly track: Track;
+  /** Among the rows. */
+  readonly index: number;
   readonly top: number;
   /** Of the lane with the clips. */
   readonly height: number;
@@ -21,11 +23,19 @@ export function layOutRows(state: SessionState, amp: number): Row[] {
   let top = 0;
   return allTracks(state)
     .filter(({ hidden }) => !hidden)
-    .map((track) => {
+    .map((track, index) => {
       const scaled = Math.round(track.height * (amp || 1));
       const height = track.minimized ? leastRowHeight : Math.max(leastRowHeight, scaled);
       const autoHeight = track.showAutomation ? automationLaneHeight : 0;
-      const row = { track, top, height, autoTop: top + height, autoHeight, total: height + autoHeight };
+      const row = {
+        track,
+        index,
+        top,
+        height,
+        autoTop: top + height,
+        autoHeight,
+        total: height + autoHeight,
+      };
       top += row.total;
       return row;
     });

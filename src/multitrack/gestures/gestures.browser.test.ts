@@ -1,0 +1,87 @@
+import { expect, test } from 'vitest';
+import { drag, press } from '../../core/ui/test-pointer';
+import { createClip } from '../../session/records';
+import { showSession } from '../test-session';
+
+/** A view of 100 frames to the pixel, with snapping off and a clip from 100 to 300 pixels on the first track. */
+async function open(prefs: Record<string, unknown> = {}) {
+  const { app, session, view } = await showSession({
+    id: 'a',
+    start: 10_000,
+    offset: 10_000,
+    length: 20_000,
+  });
+  for (const [key, value] of Object.entries({ snapping: false, ...prefs }))
+    app.prefs.set(key as never, value as never);
+  app.setTool('move');
+  session.setView(0, view.width * 100);
+  const clip = () => session.viewState.clips[0];
+  const steps = () => session.history.entries.slice(1).map(({ label }) => label);
+  return { app, session, view, clip, steps, lanes: view.surface };
+}
+
+test('five pixels inside its start a clip is trimmed, six pixels inside it moves', async () => {
+  const { lanes, clip, steps } = await open();
+  await drag(lanes, [105, 90], [115, 90], [125, 90]);
+  expect([clip().start, clip().length, clip().offset]).toEqual([12_000, 18_000, 12_000]);
+  await drag(lanes, [126, 90], [136, 90], [146, 90]);
+  expect([clip().start, clip().length]).toEqual([14_000, 18_000]);
+  expect(steps()).toEqual(['Trim Clip', 'Move Clip']);
+});
+
+test('a fade handle sets the length sideways and the curve upwards', async () => {
+  const { lanes, clip } = await open();
+  await drag(lanes, [104, 8], [124, 8], [154, 8]);
+  expect(clip().fadeIn).toEqual({ length: 5400, curve: 0 });
+  const release = await press(lanes, [154, 9], [154, -20], [154, -31]);
+  expect(clip().fadeIn.curve).toBe(0.5);
+  await release();
+});
+
+test('the line of an envelope takes a point, which one click keeps and one undo takes away', async () => {
+  const { session, lanes, view, clip, steps } = await open();
+  const middle = 1 + 16 + 2 + (view.rows[0].height - 2 - 16 - 4) / 2;
+  await drag(lanes, [200, middle]);
+  expect(clip().volumeEnv).toEqual([0, 10_000, 20_000].map((t) => ({ t, v: 0 })));
+  await drag(lanes, [200, middle], [200, middle + 10], [250, 500]);
+  expect(clip().volumeEnv[1]).toEqual({ t: 15_000, v: -96 });
+  expect(steps()).toEqual(['Add Keyframe', 'Volume Envelope']);
+  view.deleteSelectedKeys();
+  session.history.undo();
+  session.history.undo();
+  session.history.undo();
+  expect(clip().volumeEnv).toEqual([]);
+});
+
+test('a box over the lanes selects clips, and a click on an empty place puts the playhead there', async () => {
+  const { session, lanes, view } = await open();
+  const other = createClip({ ...session.state.clips[0], id: 'b', start: 40_000 });
+  session.apply('Insert', { ...session.state, clips: [...session.state.clips, other] });
+  await drag(lanes, [350, 60], [320, 60], [290, 80]);
+  expect([...session.selectedClips]).toEqual(['a']);
+  await drag(lanes, [350, view.rows[1].top + 20]);
+  expect([session.cursor, session.selectedClips.size]).toEqual([35_000, 0]);
+});
+
+test('selected time takes the clips on its tracks, and the razor cuts where it is put', async () => {
+  const { app, session, lanes, view, steps } = await open();
+  app.setTool('time');
+  await drag(lanes, [350, 60], [300, 60], [250, view.rows[1].top + 20]);
+  expect(session.selection).toMatchObject({ start: 25_000, end: 35_000 });
+  expect([session.selection.tracks.length, ...session.selectedClips]).toEqual([2, 'a']);
+  app.setTool('razor');
+  await drag(lanes, [200, 60]);
+  expect(session.state.clips.map(({ start, length }) => [start, length])).toEqual([
+    [10_000, 10_000],
+    [20_000, 10_000],
+  ]);
+  expect(steps()).toEqual(['Split']);
+});
+
+test('a clip that is moved catches on another one, and goes past it with Ctrl', async () => {
+  const { session, lanes } = await open({ snapping: true });
+  const other = createClip({ ...session.state.clips[0], id: 'b', start: 50_000 });
+  session.apply('Insert', { ...session.state, clips: [...session.state.clips, other] });
+  await drag(lanes, [200, 90], [250, 90], [396, 90]);
+  expect(session.state.clips.map(({ start }) => start)).toEqual([30_000, 50_000]);
+});

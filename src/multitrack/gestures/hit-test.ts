@@ -1,0 +1,110 @@
+import { envelopeValueAt } from '../../session/queries';
+import type { TrackLevel } from '../../session/records';
+import { bandPlaces } from '../view/clip-frames';
+import { type ClipRect, clipRects } from '../view/clip-rects';
+import {
+  automationArea,
+  clipEnvelope,
+  clipEnvelopeArea,
+  type EnvelopeArea,
+  laneLevel,
+  leastEnvelopeHeight,
+  levelToY,
+  shownEnvelopes,
+} from '../view/envelopes';
+import type { MultitrackView } from '../view/multitrack-view';
+import type { Row } from '../view/rows';
+
+const keyReach = 5;
+const edgeReach = 5;
+const handleReach = 6;
+const cornerReach = 12;
+/** From the right end of the gain's text. */
+const gainReach = [-52, 4] as const;
+
+export type ClipPart =
+  'stretchIn' | 'stretchOut' | 'fadeIn' | 'fadeOut' | 'gain' | 'header' | 'edgeIn' | 'edgeOut' | 'body';
+
+/** What lies under a point of the lanes. */
+export type Hit =
+  | { readonly part: 'none'; readonly row: null }
+  | { readonly part: 'empty' | 'auto'; readonly row: Row }
+  | { readonly part: 'autoKey'; readonly row: Row; readonly level: TrackLevel; readonly index: number }
+  | { readonly part: 'autoLine'; readonly row: Row; readonly level: TrackLevel }
+  | { readonly part: ClipPart; readonly row: Row; readonly rect: ClipRect }
+  | {
+      readonly part: 'key';
+      readonly row: Row;
+      readonly rect: ClipRect;
+      readonly level: TrackLevel;
+      readonly index: number;
+    }
+  | { readonly part: 'line'; readonly row: Row; readonly rect: ClipRect; readonly level: TrackLevel };
+
+export type ClipHit = Extract<Hit, { rect: ClipRect }>;
+
+export function isClipHit(hit: Hit): hit is ClipHit {
+  return 'rect' in hit;
+}
+
+export function hitTest(view: MultitrackView, x: number, y: number): Hit {
+  const row = view.rowAt(y);
+  if (!row) return { part: 'none', row };
+  if (row.autoHeight > 0 && y + view.scrollY >= row.autoTop) return hitAutomation(view, row, x, y);
+  const rect = clipRects(view, [row]).findLast(
+    ({ left, right, boxTop, boxHeight }) =>
+      x >= left - 2 && x <= right + 2 && y >= boxTop && y <= boxTop + boxHeight,
+  );
+  return rect ? hitClip(view, rect, x, y) : { part: 'empty', row };
+}
+
+function hitAutomation(view: MultitrackView, row: Row, x: number, y: number): Hit {
+  const { track } = row;
+  const level = laneLevel(track);
+  const points = track.automation[level];
+  const area = automationArea(view, row);
+  const index = points.findLastIndex(({ t, v }) => isNear(x, y, view.xOf(t), levelToY(area, level, v)));
+  if (index >= 0) return { part: 'autoKey', row, level, index };
+  const line = levelToY(area, level, envelopeValueAt(points, view.frameAt(x), track[level]));
+  return Math.abs(line - y) <= 4 ? { part: 'autoLine', row, level } : { part: 'auto', row };
+}
+
+function hitClip(view: MultitrackView, rect: ClipRect, x: number, y: number): Hit {
+  const { row, clip, left, right, boxTop, bandHeight, waveHeight } = rect;
+  const clipPart = (part: ClipPart): Hit => ({ part, row, rect });
+  if (view.stretchHandles && !clip.locked && !clip.remix && right - left > 25 && y <= boxTop + cornerReach) {
+    if (x <= left + cornerReach) return clipPart('stretchIn');
+    if (x >= right - cornerReach) return clipPart('stretchOut');
+  }
+  if (bandHeight > 0 && y <= boxTop + bandHeight) return clipPart(hitBand(view, rect, x));
+  const area = clipEnvelopeArea(rect);
+  const levels = waveHeight > leastEnvelopeHeight ? shownEnvelopes(view) : [];
+  for (const level of levels) {
+    const index = clipEnvelope(clip, level).findLastIndex(({ t, v }) =>
+      isNear(x, y, view.xOf(clip.start + t), levelToY(area, level, v)),
+    );
+    if (index >= 0) return { part: 'key', row, rect, level, index };
+  }
+  if (Math.abs(x - left) <= edgeReach) return clipPart('edgeIn');
+  if (Math.abs(x - right) <= edgeReach) return clipPart('edgeOut');
+  const level = levels.find((one) => Math.abs(lineY(view, rect, area, one, x) - y) <= 3);
+  return level ? { part: 'line', row, rect, level } : clipPart('body');
+}
+
+/** The whole band belongs to its handles and texts: edges and envelopes begin below it. */
+function hitBand(view: MultitrackView, rect: ClipRect, x: number): ClipPart {
+  const { fadeIn, fadeOut, hasGain, textEnd } = bandPlaces(view, rect);
+  if (view.app.prefs.get('clipFadeHandles')) {
+    if (Math.abs(x - fadeIn) <= handleReach) return 'fadeIn';
+    if (Math.abs(x - fadeOut) <= handleReach) return 'fadeOut';
+  }
+  return hasGain && x > textEnd + gainReach[0] && x < textEnd + gainReach[1] ? 'gain' : 'header';
+}
+
+function lineY(view: MultitrackView, { clip }: ClipRect, area: EnvelopeArea, level: TrackLevel, x: number) {
+  return levelToY(area, level, envelopeValueAt(clipEnvelope(clip, level), view.frameAt(x) - clip.start));
+}
+
+function isNear(x: number, y: number, keyX: number, keyY: number): boolean {
+  return Math.abs(x - keyX) <= keyReach && Math.abs(y - keyY) <= keyReach;
+}

@@ -1,0 +1,141 @@
+import { insertEnvelopePoint, setClipEnvelope, setTrackAutomation } from '../../session/edits/envelopes';
+import { envelopeValueAt, findClip } from '../../session/queries';
+import type { Envelope, SessionState, TrackLevel } from '../../session/records';
+import { formatPan, formatVolumeDb } from '../level-text';
+import { clipRects } from '../view/clip-rects';
+import {
+  automationArea,
+  clipEnvelope,
+  clipEnvelopeArea,
+  type EnvelopeArea,
+  yToLevel,
+} from '../view/envelopes';
+import type { MultitrackView } from '../view/multitrack-view';
+import { EditGesture, isFine } from './gesture';
+import type { Hit } from './hit-test';
+
+type KeyHit = Extract<Hit, { part: 'key' | 'line' }>;
+type AutomationHit = Extract<Hit, { part: 'autoKey' | 'autoLine' }>;
+
+/** A point of an envelope follows the pointer between its neighbours. A press on the line adds one. */
+abstract class MoveKey extends EditGesture {
+  protected points: Envelope = [];
+  protected index = 0;
+  /** What the press has added, which a click keeps. */
+  protected added: SessionState | null = null;
+  protected readonly level: TrackLevel;
+  protected readonly owner: string;
+
+  constructor(view: MultitrackView, event: PointerEvent, owner: string, level: TrackLevel) {
+    super(view, event);
+    this.owner = owner;
+    this.level = level;
+  }
+
+  protected abstract readonly addLabel: string;
+  /** The last time that a point may have. */
+  protected abstract readonly last: number;
+
+  protected abstract area(): EnvelopeArea | null;
+  protected abstract timeAt(event: PointerEvent): number;
+  protected abstract write(points: Envelope): SessionState;
+
+  protected begin(points: Envelope, index: number, added: boolean): void {
+    this.points = points;
+    this.index = index;
+    if (added) this.added = this.write(points);
+    this.view.doc.preview(this.added);
+    this.view.doc.selectedKeys = { owner: this.owner, param: this.level, indices: new Set([index]) };
+    this.view.invalidate('overlay');
+  }
+
+  protected override edit(event: PointerEvent): SessionState {
+    const { view, points, index, level } = this;
+    const area = this.area();
+    if (!area) return view.doc.viewState;
+    const earliest = points[index - 1]?.t ?? 0;
+    const latest = points[index + 1]?.t ?? this.last;
+    const t = Math.min(latest, Math.max(earliest, Math.round(this.timeAt(event))));
+    const v = yToLevel(area, level, view.pointIn(event).y);
+    view.app.setStatus(level === 'pan' ? `Pan ${formatPan(v)}` : `Volume ${formatVolumeDb(v)}`);
+    return this.write(points.with(index, { t, v }));
+  }
+
+  protected override click(): void {
+    if (this.added) this.view.doc.apply(this.addLabel, this.added);
+  }
+}
+
+export class MoveClipKey extends MoveKey {
+  protected readonly addLabel = 'Add Keyframe';
+  protected readonly last: number;
+
+  constructor(view: MultitrackView, event: PointerEvent, hit: KeyHit) {
+    const { clip } = hit.rect;
+    super(view, event, clip.id, hit.level);
+    this.last = clip.length;
+    const points = clipEnvelope(clip, hit.level);
+    if (hit.part === 'key') {
+      this.begin(points, hit.index, false);
+      return;
+    }
+    const t = Math.min(clip.length, Math.max(0, this.timeAt(event)));
+    const added = insertEnvelopePoint(points, t, envelopeValueAt(points, t), clip.length, 0);
+    this.begin(added.points, added.index, true);
+  }
+
+  get label(): string {
+    return this.level === 'pan' ? 'Pan Envelope' : 'Volume Envelope';
+  }
+
+  protected override area(): EnvelopeArea | null {
+    const rect = clipRects(this.view).find(({ clip }) => clip.id === this.owner);
+    return rect ? clipEnvelopeArea(rect) : null;
+  }
+
+  protected override timeAt(event: PointerEvent): number {
+    const { start } = findClip(this.before, this.owner)!;
+    const frame = this.view.frameAt(this.view.pointIn(event).x);
+    return this.view.snap(frame, { exclude: new Set([this.owner]), off: isFine(event) }) - start;
+  }
+
+  protected override write(points: Envelope): SessionState {
+    return setClipEnvelope(this.before, this.owner, this.level, points);
+  }
+}
+
+export class MoveAutomationKey extends MoveKey {
+  protected readonly addLabel = 'Add Automation Keyframe';
+  protected readonly last = Number.POSITIVE_INFINITY;
+
+  constructor(view: MultitrackView, event: PointerEvent, hit: AutomationHit) {
+    const { track } = hit.row;
+    super(view, event, track.id, hit.level);
+    const points = track.automation[hit.level];
+    if (hit.part === 'autoKey') {
+      this.begin(points, hit.index, false);
+      return;
+    }
+    const t = Math.max(0, this.timeAt(event));
+    const v = yToLevel(this.area()!, hit.level, this.press.y);
+    const added = insertEnvelopePoint(points, t, v);
+    this.begin(added.points, added.index, true);
+  }
+
+  get label(): string {
+    return this.level === 'pan' ? 'Pan Automation' : 'Volume Automation';
+  }
+
+  protected override area(): EnvelopeArea | null {
+    const row = this.view.rowOf(this.owner);
+    return row ? automationArea(this.view, row) : null;
+  }
+
+  protected override timeAt(event: PointerEvent): number {
+    return this.view.snap(this.view.frameAt(this.view.pointIn(event).x), { off: isFine(event) });
+  }
+
+  protected override write(points: Envelope): SessionState {
+    return setTrackAutomation(this.before, this.owner, this.level, points);
+  }
+}

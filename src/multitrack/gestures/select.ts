@@ -1,0 +1,122 @@
+import { clipsInRange } from '../../session/queries';
+import { clipRects } from '../view/clip-rects';
+import type { MultitrackView } from '../view/multitrack-view';
+import type { Row } from '../view/rows';
+import { Gesture, hasModifier, isFine } from './gesture';
+import { type Hit, isClipHit } from './hit-test';
+
+export interface Box {
+  readonly left: number;
+  readonly top: number;
+  readonly right: number;
+  readonly bottom: number;
+}
+
+/** Draws a box over the lanes, which selects the clips that it touches. */
+export class Marquee extends Gesture {
+  readonly #kept: readonly string[];
+  readonly #row: Row;
+
+  constructor(view: MultitrackView, event: PointerEvent, row: Row) {
+    super(view, event);
+    this.#row = row;
+    this.#kept = hasModifier(event) ? [...view.doc.selectedClips] : [];
+  }
+
+  protected override follow(event: PointerEvent): void {
+    const { view, press } = this;
+    const { x, y } = view.pointIn(event);
+    // The press stays where it was in time, also when the view has moved on.
+    const from = view.xOf(press.frame);
+    const box: Box = {
+      left: Math.min(from, x),
+      right: Math.max(from, x),
+      top: Math.min(press.y, y),
+      bottom: Math.max(press.y, y),
+    };
+    const touched = clipRects(view).filter(
+      ({ left, right, boxTop, boxHeight }) =>
+        left <= box.right && right >= box.left && boxTop <= box.bottom && boxTop + boxHeight >= box.top,
+    );
+    view.marquee = box;
+    replaceSelection(view, [...this.#kept, ...touched.map(({ clip }) => clip.id)]);
+  }
+
+  protected override finish(): void {
+    this.view.marquee = null;
+  }
+
+  protected override click(event: PointerEvent): void {
+    placeCursor(this.view, event, this.#row);
+  }
+
+  override cancel(): void {
+    this.view.marquee = null;
+    super.cancel();
+  }
+}
+
+/** Selects time from the press to the pointer, on the tracks between, with the clips that lie there. */
+export class SelectTime extends Gesture {
+  readonly #anchor: number;
+  readonly #hit: Exclude<Hit, { part: 'none' }>;
+
+  constructor(view: MultitrackView, event: PointerEvent, hit: Exclude<Hit, { part: 'none' }>) {
+    super(view, event);
+    this.#hit = hit;
+    const { hasSelection, selection } = view.doc;
+    const { frame } = this.press;
+    if (!event.shiftKey || !hasSelection) {
+      this.#anchor = view.snap(frame, { off: isFine(event) });
+    } else {
+      const startIsFar = Math.abs(frame - selection.start) >= Math.abs(frame - selection.end);
+      this.#anchor = isClipHit(hit) || startIsFar ? selection.start : selection.end;
+    }
+  }
+
+  protected override follow(event: PointerEvent): void {
+    const { view } = this;
+    const { app, doc, rows } = view;
+    const { x, y } = view.pointIn(event);
+    const frame = view.snap(view.frameAt(x), { off: isFine(event) });
+    const first = rows.findIndex(({ track }) => track.id === this.#hit.row.track.id);
+    const under = view.rowAt(Math.min(view.height - 1, Math.max(0, y)));
+    const last = under ? rows.indexOf(under) : first;
+    const tracks = rows.slice(Math.min(first, last), Math.max(first, last) + 1).map(({ track }) => track.id);
+    doc.setSelection(this.#anchor, frame, { tracks });
+    if (!app.engine.playing) doc.setCursor(Math.min(this.#anchor, frame), { silent: true });
+    const { start, end } = doc.selection;
+    replaceSelection(
+      view,
+      clipsInRange(doc.state, start, end, tracks).map(({ id }) => id),
+    );
+  }
+
+  protected override click(event: PointerEvent): void {
+    const { view } = this;
+    const hit = this.#hit;
+    if (!isClipHit(hit)) {
+      placeCursor(view, event, hit.row);
+      return;
+    }
+    const frame = view.snap(this.press.frame, { off: isFine(event) });
+    view.doc.setSelection(frame, frame);
+    if (!hasModifier(event)) view.doc.selectClips([hit.rect.clip.id]);
+    view.seek(frame);
+  }
+}
+
+function placeCursor(view: MultitrackView, event: PointerEvent, row: Row): void {
+  const frame = view.snap(view.frameAt(view.pointIn(event).x), { off: isFine(event) });
+  view.doc.setSelection(frame, frame, { tracks: [row.track.id] });
+  view.seek(frame);
+}
+
+/** Selects exactly these clips, without the rest of their groups. */
+function replaceSelection({ doc }: MultitrackView, ids: readonly string[]): void {
+  const { selectedClips } = doc;
+  if (ids.length === selectedClips.size && ids.every((id) => selectedClips.has(id))) return;
+  selectedClips.clear();
+  for (const id of ids) selectedClips.add(id);
+  doc.emit('change', { kind: 'clip-selection' });
+}

@@ -1,0 +1,76 @@
+import { cosineCurve } from '../../engine/mix/fade';
+import { updateClips } from '../../session/edits/clips';
+import { setClipFade } from '../../session/edits/fades';
+import { clipEnd } from '../../session/queries';
+import type { Clip, SessionState } from '../../session/records';
+import { formatVolumeDb } from '../level-text';
+import type { MultitrackView } from '../view/multitrack-view';
+import { EditGesture, isFine } from './gesture';
+import type { ClipHit } from './hit-test';
+
+/** So far up or down, a fade only gets longer or shorter. */
+const straightPixels = 4;
+const pixelsPerCurve = 80;
+const [leastGain, mostGain] = [-48, 24];
+
+/** A fade handle: sideways it sets the length, up and down the curve. */
+export class FadeClip extends EditGesture {
+  readonly label: string;
+  readonly #clip: Clip;
+  readonly #edge: 'in' | 'out';
+  readonly #curve: number;
+
+  constructor(view: MultitrackView, event: PointerEvent, { rect: { clip }, part }: ClipHit) {
+    super(view, event);
+    this.#clip = clip;
+    this.#edge = part === 'fadeIn' ? 'in' : 'out';
+    this.label = this.#edge === 'in' ? 'Fade In' : 'Fade Out';
+    const { length, curve } = this.#edge === 'in' ? clip.fadeIn : clip.fadeOut;
+    this.#curve = length > 0 ? curve : view.defaultFadeCurve;
+  }
+
+  protected override edit(event: PointerEvent): SessionState {
+    const { view, before } = this;
+    const { app, doc } = view;
+    const { id, start } = this.#clip;
+    const end = clipEnd(this.#clip);
+    const frame = this.press.frame + this.framesTo(event);
+    const snap = { exclude: new Set([id]), off: isFine(event) };
+    const length =
+      this.#edge === 'in'
+        ? view.snap(Math.max(start, frame), snap) - start
+        : end - view.snap(Math.min(end, frame), snap);
+    const curve = this.#curveAt(view.pointIn(event).y);
+    const edited = setClipFade(before, [id], this.#edge, { length: Math.max(0, length), curve });
+    const clip = edited.clips.find((other) => other.id === id)!;
+    const fade = this.#edge === 'in' ? clip.fadeIn : clip.fadeOut;
+    app.setStatus(`${this.label} ${app.formatTime(fade.length, doc.sampleRate)}`);
+    return edited;
+  }
+
+  #curveAt(y: number): number {
+    const up = this.press.y - y;
+    if (Math.abs(up) <= straightPixels) return this.#curve;
+    const from = this.#curve === cosineCurve ? 0 : this.#curve;
+    return Math.round(Math.min(1, Math.max(-1, from + up / pixelsPerCurve)) * 100) / 100;
+  }
+}
+
+/** The gain in a clip's name band goes up and down with the pointer. */
+export class GainClip extends EditGesture {
+  readonly label = 'Clip Gain';
+  readonly #clip: Clip;
+
+  constructor(view: MultitrackView, event: PointerEvent, { rect }: ClipHit) {
+    super(view, event);
+    this.#clip = rect.clip;
+  }
+
+  protected override edit(event: PointerEvent): SessionState {
+    const { id, gain: from } = this.#clip;
+    const tenths = Math.round(from * 10 + this.press.y - this.view.pointIn(event).y);
+    const gain = Math.min(mostGain, Math.max(leastGain, tenths / 10));
+    this.view.app.setStatus(`Clip Gain ${formatVolumeDb(gain)}`);
+    return updateClips(this.before, [id], { gain });
+  }
+}

@@ -1,0 +1,30 @@
+import { announce } from '../../core/ui/toast';
+import { splitClipsAt } from '../../session/edits/trim';
+import type { MultitrackView } from '../view/multitrack-view';
+import { Gesture, isFine } from './gesture';
+import type { ClipHit } from './hit-test';
+
+/** Cuts the clip at the pointer: with the others that are selected, or with Shift every one that lies there. */
+export class SplitClips extends Gesture {
+  readonly #clip: string;
+  readonly #all: boolean;
+
+  constructor(view: MultitrackView, event: PointerEvent, { rect }: ClipHit) {
+    super(view, event);
+    this.#clip = rect.clip.id;
+    this.#all = event.shiftKey;
+  }
+
+  protected override follow(): void {}
+
+  protected override click(event: PointerEvent): void {
+    const { doc } = this.view;
+    const { selectedClips, state } = doc;
+    const frame = this.view.snap(this.press.frame, { off: isFine(event) });
+    const selection = selectedClips.has(this.#clip) ? selectedClips : [this.#clip];
+    const split = splitClipsAt(state, this.#all ? null : selection, frame);
+    if (split === state) return;
+    doc.apply('Split', split);
+    announce('Clip split');
+  }
+}

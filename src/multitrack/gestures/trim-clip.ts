@@ -1,0 +1,51 @@
+import { slipClip, trimClip } from '../../session/edits/trim';
+import { clipEnd, findClip } from '../../session/queries';
+import type { SessionState } from '../../session/records';
+import type { MultitrackView } from '../view/multitrack-view';
+import { EditGesture, isFine } from './gesture';
+import type { ClipHit } from './hit-test';
+
+/** An edge of a clip follows the pointer, as far as its source goes. */
+export class TrimClip extends EditGesture {
+  readonly label = 'Trim Clip';
+  readonly #id: string;
+  readonly #edge: 'in' | 'out';
+  readonly #from: number;
+  readonly #sourceLength: number;
+
+  constructor(view: MultitrackView, event: PointerEvent, { rect: { clip }, part }: ClipHit) {
+    super(view, event);
+    this.#id = clip.id;
+    this.#edge = part === 'edgeIn' ? 'in' : 'out';
+    this.#from = this.#edge === 'in' ? clip.start : clipEnd(clip);
+    this.#sourceLength = sourceLengthOf(view, clip.sourceId);
+  }
+
+  protected override edit(event: PointerEvent): SessionState {
+    const wanted = this.#from + this.framesTo(event);
+    const frame = this.view.snap(wanted, { exclude: new Set([this.#id]), off: isFine(event) });
+    if (frame !== Math.round(wanted)) this.view.snapLine = frame;
+    return trimClip(this.before, this.#id, this.#edge, frame, this.#sourceLength);
+  }
+}
+
+/** The sound moves within its clip, which stays where it is. */
+export class SlipClip extends EditGesture {
+  readonly label = 'Slip Clip';
+  readonly #id: string;
+
+  constructor(view: MultitrackView, event: PointerEvent, { rect }: ClipHit) {
+    super(view, event);
+    this.#id = rect.clip.id;
+  }
+
+  protected override edit(event: PointerEvent): SessionState {
+    const { sourceId } = findClip(this.before, this.#id)!;
+    return slipClip(this.before, this.#id, this.framesTo(event), sourceLengthOf(this.view, sourceId));
+  }
+}
+
+/** What cannot be found has no end. */
+function sourceLengthOf({ doc }: MultitrackView, sourceId: string): number {
+  return doc.sourceLength(sourceId) || Number.POSITIVE_INFINITY;
+}

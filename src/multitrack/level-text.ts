@@ -1,0 +1,47 @@
+import { silentDb } from './fader-curve';
+
+/** "-6.0 dB" */
+export function formatVolumeDb(db: number, decimals = 1): string {
+  if (!(db > silentDb)) return '-∞ dB';
+  const rounded = roundUp(db, decimals);
+  return `${rounded > 0 ? '+' : ''}${rounded.toFixed(decimals)} dB`;
+}
+
+/** "-6": for fields whose unit goes without saying. */
+export function formatDbShort(db: number): string {
+  if (!(db > silentDb)) return '-∞';
+  const rounded = roundUp(db, 1);
+  return `${rounded > 0 ? '+' : ''}${rounded}`;
+}
+
+/** "L12", "C" or "R3" */
+export function formatPan(pan: number): string {
+  const rounded = roundUp(pan, 0);
+  return rounded === 0 ? 'C' : `${rounded < 0 ? 'L' : 'R'}${Math.abs(rounded)}`;
+}
+
+/** NaN for what is no pan; a field then keeps its value. */
+export function parsePan(text: string): number {
+  const typed = text.trim().toUpperCase();
+  if (typed === 'C') return 0;
+  const [, side, value] = /^([LR])\s*(\d+(?:\.\d+)?)$/.exec(typed) ?? [];
+  if (side) return side === 'L' ? -Number(value) : Number(value);
+  return readNumber(typed);
+}
+
+/** NaN for what is no level; a field then keeps its value. */
+export function parseDb(text: string): number {
+  const typed = text.trim().toLowerCase().replace(/db$/, '').trim();
+  return ['-inf', '-∞', 'inf'].includes(typed) ? silentDb : readNumber(typed);
+}
+
+/** Nothing typed is no number, and least of all 0. */
+function readNumber(typed: string): number {
+  return typed === '' || !Number.isFinite(Number(typed)) ? Number.NaN : Number(typed);
+}
+
+/** Halves go up, and no zero is negative. */
+function roundUp(value: number, decimals: number): number {
+  const scale = 10 ** decimals;
+  return Math.round(value * scale) / scale + 0;
+}

@@ -1,0 +1,210 @@
+import { readCssVar } from '../../core/ui/colors';
+import { fadeCurve } from '../../engine/mix/fade';
+import { clipRenderParts } from '../../session/graph/parts';
+import type { ClipFade } from '../../session/records';
+import { formatVolumeDb } from '../level-text';
+import { clipBadges, clipNotes } from './clip-label';
+import type { ClipRect } from './clip-rects';
+import { drawClipEnvelopes } from './envelopes';
+import type { MultitrackView } from './multitrack-view';
+
+const handleSize = 7;
+/** Narrower clips are too small for their handles, and for the gain. */
+const leastHandleWidth = 18;
+const leastGainWidth = 90;
+const fadeSteps = 32;
+
+/** Where the handles and texts of a clip's name band stand. Presses find them by the same. */
+export interface BandPlaces {
+  readonly fadeIn: number;
+  readonly fadeOut: number;
+  readonly hasHandles: boolean;
+  readonly hasGain: boolean;
+  readonly textStart: number;
+  /** The right end of the gain. */
+  readonly textEnd: number;
+}
+
+export function bandPlaces(view: MultitrackView, { clip, left, right, nameEnd }: ClipRect): BandPlaces {
+  const { fadeInset, fpp, width, app } = view;
+  const inset = 10 + fadeInset;
+  const wide = right - left;
+  const hasHandles = app.prefs.get('clipFadeHandles') && wide > leastHandleWidth;
+  const fadeIn = left + Math.max(fadeInset, clip.fadeIn.length / fpp);
+  const fadeOut = right - Math.max(fadeInset, clip.fadeOut.length / fpp);
+  const middle = left + wide / 2;
+  let textStart = Math.max(0, left) + inset;
+  if (hasHandles && fadeIn + 7 > textStart - 4) textStart = Math.max(textStart, Math.min(fadeIn + 8, middle));
+  let textEnd = Math.min(width, right) - inset;
+  if (hasHandles && fadeOut - 7 < textEnd) textEnd = Math.max(fadeOut - 8, middle);
+  textEnd = Math.min(textEnd, nameEnd - 6);
+  const hasGain = app.prefs.get('clipGainControls') && wide > leastGainWidth;
+  return { fadeIn, fadeOut, hasHandles, hasGain, textStart, textEnd };
+}
+
+/** Outlines, fades, names, handles and envelopes of the clips in sight. */
+export function drawClipFrames(view: MultitrackView, rects: readonly ClipRect[]): void {
+  drawOutlines(view, rects);
+  for (const rect of rects) {
+    const { clip, row, left, right, waveHeight, bandHeight } = rect;
+    if (right - left < 3) continue;
+    if (waveHeight > 6) {
+      const parts = clip.mute ? undefined : clipRenderParts(view.doc.viewState, row.track.id).get(clip.id);
+      drawFade(view, rect, 'in', parts?.fadeIn ?? clip.fadeIn);
+      drawFade(view, rect, 'out', parts?.fadeOut ?? clip.fadeOut);
+    }
+    if (bandHeight > 0 && right - left > 6) drawBand(view, rect);
+    if (view.stretchHandles) drawStretchHandles(view, rect);
+    drawClipEnvelopes(view, rect);
+  }
+}
+
+function drawOutlines(view: MultitrackView, rects: readonly ClipRect[]): void {
+  const { context } = view.canvas;
+  const paths = { selected: new Path2D(), other: new Path2D() };
+  for (const { clip, left, right, boxTop, boxHeight } of rects) {
+    const x = Math.round(Math.max(-2, left)) + 0.5;
+    const end = Math.round(Math.min(view.width + 2, right)) - 0.5;
+    const path = view.doc.selectedClips.has(clip.id) ? paths.selected : paths.other;
+    path.rect(x, boxTop + 0.5, Math.max(1, end - x), Math.max(1, boxHeight - 1));
+  }
+  context.lineWidth = 1;
+  context.strokeStyle = readCssVar('--border-soft');
+  context.stroke(paths.other);
+  context.lineWidth = 1.5;
+  context.strokeStyle = readCssVar('--accent');
+  context.stroke(paths.selected);
+  context.lineWidth = 1;
+}
+
+/** Above its curve, a fade sinks the sound into the ground. */
+function drawFade(view: MultitrackView, rect: ClipRect, edge: 'in' | 'out', fade: ClipFade): void {
+  const { left, right, waveTop, waveHeight } = rect;
+  const wide = fade.length / view.fpp;
+  const from = edge === 'in' ? left : right - wide;
+  if (wide < 1 || from > view.width || from + wide < 0) return;
+  const { context } = view.canvas;
+  const curve = new Path2D();
+  for (let step = 0; step <= fadeSteps; step++) {
+    const share = step / fadeSteps;
+    const gain = fadeCurve(edge === 'in' ? share : 1 - share, fade.curve);
+    const [x, y] = [from + wide * share, waveTop + waveHeight * (1 - gain)];
+    if (step === 0) curve.moveTo(x, y);
+    else curve.lineTo(x, y);
+  }
+  const above = new Path2D(curve);
+  above.lineTo(from + wide, waveTop);
+  above.lineTo(from, waveTop);
+  context.globalAlpha = 0.35;
+  context.fillStyle = readCssVar('--overlay');
+  context.fill(above);
+  context.globalAlpha = 0.9;
+  context.strokeStyle = readCssVar('--envelope-vol');
+  context.stroke(curve);
+  context.globalAlpha = 1;
+}
+
+function drawBand(view: MultitrackView, rect: ClipRect): void {
+  const { clip, left, right, boxTop, bandHeight } = rect;
+  const places = bandPlaces(view, rect);
+  const { textStart, hasHandles, hasGain } = places;
+  const { context } = view.canvas;
+  const middle = boxTop + bandHeight / 2 + 0.5;
+  const gain = formatVolumeDb(clip.gain);
+  const gainWidth = textWidth(context, gain) + 6;
+  const end = hasHandles ? places.textEnd : Math.min(view.width, right, rect.nameEnd) - 8;
+  const label = clip.name + clipNotes(view, clip);
+  const badges = clipBadges(view, clip);
+  const needed =
+    textWidth(context, label) + badges.reduce((sum, text) => sum + textWidth(context, text) + 14, 0);
+  // A gain that changes nothing makes room for the name.
+  const showsGain =
+    hasGain && (Math.abs(clip.gain) >= 0.05 || textStart + needed + gainWidth <= places.textEnd);
+  const limit = showsGain ? places.textEnd - gainWidth : end;
+  context.save();
+  context.beginPath();
+  context.rect(Math.max(-2, left), boxTop, Math.min(view.width + 2, right) - Math.max(-2, left), bandHeight);
+  context.clip();
+  const drawn = shorten(context, label, limit - textStart);
+  drawText(view, drawn, textStart, middle);
+  let at = textStart + textWidth(context, drawn) + 6;
+  for (const badge of badges) {
+    const wide = textWidth(context, badge) + 10;
+    if (at + wide <= limit) {
+      context.globalAlpha = 0.22;
+      context.fillStyle = readCssVar('--text-strong');
+      context.fillRect(at, boxTop + 2, wide, bandHeight - 4);
+      context.globalAlpha = 1;
+      drawText(view, badge, at + 5, middle);
+    }
+    at += wide + 4;
+  }
+  if (showsGain) {
+    context.globalAlpha = Math.abs(clip.gain) >= 0.05 ? 1 : 0.55;
+    drawText(view, gain, places.textEnd - textWidth(context, gain), middle);
+    context.globalAlpha = 1;
+  }
+  context.restore();
+  if (!hasHandles) return;
+  context.fillStyle = readCssVar('--text-strong');
+  context.fillRect(Math.round(places.fadeIn - 3), boxTop + 4, handleSize, handleSize);
+  context.fillRect(Math.round(places.fadeOut - 4), boxTop + 4, handleSize, handleSize);
+}
+
+function drawStretchHandles({ canvas, doc }: MultitrackView, rect: ClipRect): void {
+  const { clip, left, right, boxTop, boxHeight } = rect;
+  if (clip.locked || clip.remix || right - left <= 25 || boxHeight <= 14) return;
+  const { context } = canvas;
+  const selected = doc.selectedClips.has(clip.id);
+  const corners = new Path2D();
+  for (const [x, way] of [
+    [left + 1, 10],
+    [right - 1, -10],
+  ]) {
+    corners.moveTo(x, boxTop + 1);
+    corners.lineTo(x + way, boxTop + 1);
+    corners.lineTo(x, boxTop + 11);
+    corners.closePath();
+  }
+  context.globalAlpha = selected ? 0.95 : 0.55;
+  context.fillStyle = readCssVar(selected ? '--accent' : '--text-strong');
+  context.fill(corners);
+  context.globalAlpha = 1;
+}
+
+/** Light words on a coloured band get a dark edge, or they would not read on every colour. */
+function drawText(
+  { canvas: { context }, edgeColor }: MultitrackView,
+  text: string,
+  x: number,
+  y: number,
+): void {
+  context.lineJoin = 'round';
+  context.lineWidth = 2.5;
+  context.strokeStyle = edgeColor;
+  context.strokeText(text, x, y);
+  context.fillStyle = readCssVar('--text-strong');
+  context.fillText(text, x, y);
+  context.lineWidth = 1;
+}
+
+const widths = new Map<string, number>();
+
+/** Measured once for each text: that takes longer than to draw it. */
+function textWidth(context: CanvasRenderingContext2D, text: string): number {
+  let width = widths.get(text);
+  if (width === undefined) {
+    if (widths.size > 20_000) widths.clear();
+    widths.set(text, (width = context.measureText(text).width));
+  }
+  return width;
+}
+
+/** The text, ending in dots where it is too long. */
+function shorten(context: CanvasRenderingContext2D, text: string, room: number): string {
+  if (textWidth(context, text) <= room) return text;
+  const share = room / textWidth(context, text);
+  let letters = Math.floor(text.length * share);
+  while (letters > 0 && textWidth(context, `${text.slice(0, letters).trimEnd()}…`) > room) letters--;
+  return letters > 0 ? `${text.slice(0, letters).trimEnd()}…` : '';
+}

@@ -1,0 +1,36 @@
+import { audioTypes } from '../../session/assistant/choices';
+import type { Clip } from '../../session/records';
+import type { PreviewedClip } from './clip-waves';
+import type { MultitrackView } from './multitrack-view';
+
+/** What stands after a clip's name: all that makes it play otherwise than its source. */
+export function clipNotes(view: MultitrackView, clip: PreviewedClip): string {
+  const notes: string[] = [];
+  if (clip.loop) notes.push('loop');
+  if (clip.locked) notes.push('locked');
+  const stretch = stretchNote(clip, Boolean(view.doc.pool.get(clip.sourceId)?.pending));
+  if (stretch) notes.push(stretch);
+  if (clip.remixPreview) notes.push(`remix to ${view.app.formatTime(clip.length, view.doc.sampleRate)}`);
+  return notes.map((note) => `  (${note})`).join('');
+}
+
+function stretchNote({ stretch, stretchPreview }: PreviewedClip, pending: boolean): string {
+  const isActive = stretch && stretch.mode !== 'off' && (stretch.ratio !== 1 || stretch.semitones !== 0);
+  const ratio = isActive ? stretch.ratio : 1;
+  if (stretchPreview) return `stretch ${percent(ratio * stretchPreview)}`;
+  if (!isActive) return '';
+  const { semitones } = stretch;
+  const pitch = semitones === 0 ? '' : ` ${semitones > 0 ? '+' : ''}${semitones} st`;
+  return `${pending ? 'stretching… ' : ''}${percent(ratio)}${pitch}`;
+}
+
+function percent(ratio: number): string {
+  return `${Math.round(ratio * 1000) / 10}%`;
+}
+
+/** Small labels behind the name: what the clip's sound was made from. */
+export function clipBadges(view: MultitrackView, { remix, sourceId, soundAssistant }: Clip): string[] {
+  const type = audioTypes.find(({ id }) => id === soundAssistant?.type);
+  const remixing = view.doc.pool.get(sourceId)?.pending ? 'remixing…' : 'remix';
+  return [...(remix ? [remixing] : []), ...(type ? [type.label] : [])];
+}

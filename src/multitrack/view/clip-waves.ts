@@ -1,0 +1,85 @@
+import { getResolvedTheme } from '../../core/prefs/theme';
+import { formatHexColor, parseCssColor, readCssVar } from '../../core/ui/colors';
+import { clipRenderParts, loopPieces } from '../../session/graph/parts';
+import type { Clip } from '../../session/records';
+import type { WaveStrip } from '../../timeline/wave-strip';
+import { type ClipRect, clipColor } from './clip-rects';
+import type { MultitrackView } from './multitrack-view';
+
+const leastWaveHeight = 4;
+const mostPasses = 4000;
+/** How much louder than it is a clip's gain may make it look. */
+const mostAmp = 8;
+
+/** A clip as gestures preview it: drawn longer or shorter, though its audio is not stretched yet. */
+export interface PreviewedClip extends Clip {
+  readonly stretchPreview?: number;
+  readonly remixPreview?: boolean;
+}
+
+/** The sound of the clips in sight, as far as it is heard, in device pixels. */
+export function clipWaves(view: MultitrackView, rects: readonly ClipRect[], dpr: number): WaveStrip[] {
+  const { doc, fpp, app } = view;
+  const { viewState, pool } = doc;
+  const dark = getResolvedTheme() === 'dark';
+  const gains = app.prefs.get('clipGainWaveform');
+  const [from, to] = [doc.view.start - 2 * fpp, doc.view.end + 2 * fpp];
+  const strips: WaveStrip[] = [];
+  for (const { clip, row, waveTop, waveHeight } of rects) {
+    const channels = pool.get(clip.sourceId)?.channels ?? [];
+    if (channels.length === 0 || waveHeight < leastWaveHeight) continue;
+    const stretch = (!clip.loop && (clip as PreviewedClip).stretchPreview) || 1;
+    const color = clip.mute ? readCssVar('--text-faint') : soundColor(clipColor(clip, row.track), dark);
+    const amp = gains ? Math.min(mostAmp, 10 ** (clip.gain / 20)) : 1;
+    const height = (waveHeight * dpr) / channels.length;
+    const parts = clip.mute
+      ? [[clip.start, clip.start + clip.length]]
+      : (clipRenderParts(viewState, row.track.id).get(clip.id)?.parts ?? []);
+    for (const [partStart, partEnd] of parts) {
+      const start = Math.max(partStart, from);
+      const end = Math.min(partEnd, to);
+      if (end <= start) continue;
+      for (const piece of passes(clip, start, end, channels[0].length, stretch)) {
+        const left = Math.max(0, Math.floor(view.xOf(piece.start) * dpr));
+        const right = Math.ceil(view.xOf(piece.start + piece.length) * dpr);
+        const first = piece.offset + (view.frameAt(left / dpr) - piece.start) / stretch;
+        channels.forEach((channel, index) => {
+          const top = waveTop * dpr + index * height;
+          strips.push({
+            channel,
+            start: first,
+            framesPerPixel: fpp / dpr / stretch,
+            left,
+            right,
+            top,
+            bottom: top + height,
+            amp,
+            color,
+          });
+        });
+      }
+    }
+  }
+  return strips;
+}
+
+function passes(clip: Clip, start: number, end: number, sourceLength: number, stretch: number) {
+  if (stretch === 1) return loopPieces(clip, start, end, sourceLength).slice(0, mostPasses);
+  const offset = clip.offset + (start - clip.start) / stretch;
+  const length = Math.min(end - start, (sourceLength - offset) * stretch);
+  return length > 0 ? [{ start, offset, length }] : [];
+}
+
+const soundColors = new Map<string, string>();
+
+/** The brightest thing on its clip. */
+function soundColor(color: string, dark: boolean): string {
+  const key = `${dark} ${color}`;
+  let sound = soundColors.get(key);
+  if (!sound) {
+    const [red, green, blue, alpha] = parseCssColor(color);
+    const mix = (part: number) => (dark ? part + (1 - part) * 0.45 : part * 0.55);
+    soundColors.set(key, (sound = formatHexColor([mix(red), mix(green), mix(blue), alpha])));
+  }
+  return sound;
+}

@@ -1,0 +1,146 @@
+import { readCssVar } from '../../core/ui/colors';
+import type { Clip, Envelope, EnvelopePoint, Track, TrackLevel } from '../../session/records';
+import { knobDbToPosition, knobPositionToDb, panToPosition, positionToPan } from '../fader-curve';
+import type { ClipRect } from './clip-rects';
+import type { MultitrackView } from './multitrack-view';
+import type { Row } from './rows';
+
+/** The heights between which an envelope is drawn. */
+export interface EnvelopeArea {
+  readonly top: number;
+  readonly height: number;
+}
+
+export const leastEnvelopeHeight = 14;
+const laneMargin = 4;
+
+export function clipEnvelopeArea({ waveTop, waveHeight }: ClipRect): EnvelopeArea {
+  return { top: waveTop + 2, height: Math.max(1, waveHeight - 4) };
+}
+
+export function automationArea(view: MultitrackView, { autoTop, autoHeight }: Row): EnvelopeArea {
+  return { top: autoTop - view.scrollY + laneMargin, height: autoHeight - 2 * laneMargin };
+}
+
+/** Loud, and left, is up. */
+export function levelToY({ top, height }: EnvelopeArea, level: TrackLevel, value: number): number {
+  const position = level === 'pan' ? panToPosition(value) : knobDbToPosition(value);
+  return top + (1 - position) * height;
+}
+
+export function yToLevel({ top, height }: EnvelopeArea, level: TrackLevel, y: number): number {
+  const position = 1 - (y - top) / height;
+  return level === 'pan'
+    ? Math.round(positionToPan(position))
+    : Math.round(knobPositionToDb(position) * 10) / 10;
+}
+
+export function clipEnvelope(clip: Clip, level: TrackLevel): Envelope {
+  return level === 'pan' ? clip.panEnv : clip.volumeEnv;
+}
+
+/** What the open automation lane of a track shows. The master has no pan. */
+export function laneLevel({ type, autoParam }: Track): TrackLevel {
+  return type === 'master' ? 'volume' : autoParam;
+}
+
+/** The envelopes that clips show, the first one on top. */
+export function shownEnvelopes({ app: { prefs } }: MultitrackView): TrackLevel[] {
+  const volume: TrackLevel[] = prefs.get('clipVolumeEnvelopes') ? ['volume'] : [];
+  return prefs.get('clipPanEnvelopes') ? [...volume, 'pan'] : volume;
+}
+
+export function envelopeColor(level: TrackLevel): string {
+  return readCssVar(level === 'pan' ? '--envelope-pan' : '--envelope-vol');
+}
+
+/** A clip's envelopes over its sound: faint lines to take hold of, and strong ones once they have points. */
+export function drawClipEnvelopes(view: MultitrackView, rect: ClipRect): void {
+  const { clip, left, right, waveHeight } = rect;
+  if (waveHeight <= leastEnvelopeHeight) return;
+  const area = clipEnvelopeArea(rect);
+  const span = { left: Math.max(0, left), right: Math.min(view.width, right) };
+  for (const level of shownEnvelopes(view).toReversed()) {
+    const points = clipEnvelope(clip, level);
+    const xOf = ({ t }: EnvelopePoint) => view.xOf(clip.start + t);
+    drawEnvelope(view, { owner: clip.id, level, points, area, span, xOf, otherwise: 0 });
+  }
+}
+
+/** The open automation lane below a track. */
+export function drawAutomation(view: MultitrackView, row: Row): void {
+  if (row.autoHeight === 0) return;
+  const { track } = row;
+  const level = laneLevel(track);
+  const isOff = track.mode === 'off';
+  const { context } = view.canvas;
+  const area = automationArea(view, row);
+  context.fillStyle = readCssVar('--text-dim');
+  const name = level === 'pan' ? 'Pan' : 'Volume';
+  context.fillText(isOff ? `${name} (off)` : name, 6, area.top - laneMargin + 9);
+  context.globalAlpha = isOff ? 0.45 : 1;
+  drawEnvelope(view, {
+    owner: track.id,
+    level,
+    points: track.automation[level],
+    area,
+    span: { left: 0, right: view.width },
+    xOf: ({ t }) => view.xOf(t),
+    otherwise: track[level],
+  });
+  context.globalAlpha = 1;
+}
+
+interface DrawnEnvelope {
+  readonly owner: string;
+  readonly level: TrackLevel;
+  readonly points: Envelope;
+  readonly area: EnvelopeArea;
+  readonly span: { readonly left: number; readonly right: number };
+  xOf(point: EnvelopePoint): number;
+  /** The value without points. */
+  readonly otherwise: number;
+}
+
+function drawEnvelope(view: MultitrackView, envelope: DrawnEnvelope): void {
+  const { owner, level, points, area, span, xOf, otherwise } = envelope;
+  const { context } = view.canvas;
+  const color = envelopeColor(level);
+  const yOf = (value: number) => Math.round(levelToY(area, level, value)) + 0.5;
+  const line = new Path2D();
+  if (points.length === 0) {
+    line.moveTo(span.left, yOf(otherwise));
+    line.lineTo(span.right, yOf(otherwise));
+    const strength = context.globalAlpha;
+    context.globalAlpha = strength * 0.3;
+    context.strokeStyle = color;
+    context.lineWidth = 1;
+    context.stroke(line);
+    context.globalAlpha = strength;
+    return;
+  }
+  line.moveTo(span.left, yOf(points[0].v));
+  for (const point of points) line.lineTo(xOf(point), yOf(point.v));
+  line.lineTo(span.right, yOf(points[points.length - 1].v));
+  context.save();
+  context.beginPath();
+  context.rect(span.left - 4, area.top - 4, span.right - span.left + 8, area.height + 8);
+  context.clip();
+  context.strokeStyle = view.edgeColor;
+  context.lineWidth = 3;
+  context.stroke(line);
+  context.strokeStyle = color;
+  context.lineWidth = 1;
+  context.stroke(line);
+  const { selectedKeys } = view.doc;
+  const chosen = selectedKeys?.owner === owner && selectedKeys.param === level ? selectedKeys.indices : null;
+  points.forEach((point, index) => {
+    const x = Math.round(xOf(point));
+    if (x < span.left - 4 || x > span.right + 4) return;
+    const y = Math.floor(yOf(point.v));
+    context.fillStyle = chosen?.has(index) ? color : readCssVar('--bg-track');
+    context.fillRect(x - 3, y - 3, 7, 7);
+    context.strokeRect(x - 2.5, y - 2.5, 6, 6);
+  });
+  context.restore();
+}

@@ -1,0 +1,175 @@
+import { commandButton, refreshCommandButtons, setPressed } from '../../core/shell/command-buttons';
+import { onDrag } from '../../core/ui/drag';
+import { buildElement } from '../../core/ui/element';
+import { buildIconButton } from '../../core/ui/icon-button';
+import { type HeaderMode, TrackHeader } from '../tracks/track-header';
+import type { MultitrackView } from './multitrack-view';
+import type { Row } from './rows';
+
+const [narrowest, widest] = [150, 420];
+/** A new view keeps to what leaves room for the lanes. */
+const [leastAtFirst, mostAtFirst] = [170, 320];
+const keyStep = 10;
+
+const modes: readonly [mode: HeaderMode, icon: string, label: string][] = [
+  ['io', 'track-io', 'Inputs and Outputs'],
+  ['fx', 'fx', 'Effects'],
+  ['sends', 'corner-down-right', 'Sends'],
+  ['eq', 'sliders-horizontal', 'EQ'],
+];
+
+/** The headers of the rows, the tools above them, and the splitter that gives them their width. */
+export class HeaderColumn {
+  readonly headers = new Map<string, TrackHeader>();
+  readonly #view: MultitrackView;
+  readonly #inner = buildElement('div.headers');
+  readonly #dropLine = buildElement('div.drop-line', { hidden: true });
+  readonly el = buildElement(
+    'div.header-column',
+    { role: 'group', ariaLabel: 'Tracks' },
+    this.#inner,
+    this.#dropLine,
+  );
+  readonly tools: HTMLElement;
+  readonly splitter = buildElement('div.splitter', {
+    role: 'separator',
+    tabIndex: 0,
+    ariaLabel: 'Resize track headers',
+    'aria-orientation': 'vertical',
+  });
+  readonly #modeButtons: readonly HTMLButtonElement[];
+  readonly #commandButtons: readonly HTMLButtonElement[];
+  #width: number;
+  #reorder: { readonly id: string; readonly index: number } | null = null;
+
+  constructor(view: MultitrackView) {
+    this.#view = view;
+    const { app } = view;
+    this.#width = Math.min(mostAtFirst, Math.max(leastAtFirst, app.prefs.get('mtHeaderWidth')));
+    this.#modeButtons = modes.map(([mode, icon, label]) =>
+      buildIconButton(icon, label, {
+        size: 14,
+        role: 'radio',
+        dataset: { mode },
+        onclick: () => app.prefs.set('mtHeaderMode', mode),
+      }),
+    );
+    const tool = (id: string, icon: string, label: string) =>
+      commandButton(app, id, icon, label, { size: 14 });
+    this.#commandButtons = [
+      tool('mt.addStereo', 'plus', 'Add Stereo Audio Track (Alt+A)'),
+      tool('mt.metronome', 'metronome', 'Toggle Metronome (Shift+C)'),
+      tool('edit.snapping', 'magnet', 'Toggle Snapping (S)'),
+      tool('marker.add', 'marker-add', 'Add Cue Marker (M)'),
+    ];
+    this.tools = buildElement(
+      'div.head-tools',
+      buildElement('div.modes', { role: 'radiogroup', ariaLabel: 'Track controls' }, ...this.#modeButtons),
+      ...this.#commandButtons,
+    );
+    this.el.addEventListener('wheel', (event) => {
+      if (!event.defaultPrevented) view.turnWheel(event);
+    });
+    onDrag(this.splitter, (press) => {
+      const width = this.#width;
+      return { move: ({ clientX }) => this.#setWidth(width + clientX - press.clientX) };
+    });
+    this.splitter.addEventListener('keydown', (event) => {
+      const way = { ArrowLeft: -1, ArrowRight: 1 }[event.key];
+      if (!way) return;
+      event.preventDefault();
+      event.stopPropagation();
+      this.#setWidth(this.#width + way * keyStep);
+    });
+    this.showMode();
+  }
+
+  get #mode(): HeaderMode {
+    const mode = this.#view.app.prefs.get('mtHeaderMode');
+    return modes.find(([known]) => known === mode)?.[0] ?? 'io';
+  }
+
+  /** Puts the width where the view's columns read it. */
+  applyWidth(): void {
+    this.#view.el.style.setProperty('--header-width', `${this.#width}px`);
+  }
+
+  showMode(): void {
+    for (const button of this.#modeButtons) {
+      button.ariaChecked = String(button.dataset.mode === this.#mode);
+    }
+    for (const header of this.headers.values()) header.setMode(this.#mode);
+    this.refreshTools();
+  }
+
+  refreshTools(): void {
+    refreshCommandButtons(this.#view.app, this.#commandButtons);
+    setPressed(this.#commandButtons[2], this.#view.app.prefs.get('snapping'));
+  }
+
+  /** A header for each row, in their order. Those that are there stay, with whatever has the focus in them. */
+  sync(rows: readonly Row[], selectedTrack: string | null): void {
+    const ids = new Set(rows.map(({ track }) => track.id));
+    for (const id of this.headers.keys()) if (!ids.has(id)) this.headers.delete(id);
+    const elements = rows.map(({ track, height, autoHeight }) => {
+      let header = this.headers.get(track.id);
+      if (!header) {
+        header = new TrackHeader(this.#view, track);
+        header.setMode(this.#mode);
+        this.headers.set(track.id, header);
+      } else if (header.track !== track) {
+        header.update(track);
+      }
+      header.setHeight(height, autoHeight);
+      header.setSelected(track.id === selectedTrack);
+      return header.el;
+    });
+    const { children } = this.#inner;
+    if (elements.length === children.length && elements.every((el, index) => el === children[index])) return;
+    this.#inner.replaceChildren(...elements);
+  }
+
+  showSelected(selectedTrack: string | null): void {
+    for (const [id, header] of this.headers) header.setSelected(id === selectedTrack);
+  }
+
+  scrollTo(y: number): void {
+    this.#inner.style.translate = `0 ${-Math.round(y)}px`;
+  }
+
+  /** Shows where a dragged header would go. */
+  showReorder(id: string, clientY: number): void {
+    const { scrollY, rows } = this.#view;
+    const y = clientY - this.el.getBoundingClientRect().top + scrollY;
+    const tracks = rows.filter(({ track }) => track.type !== 'master');
+    const below = tracks.findIndex(({ top, total }) => top + total / 2 > y);
+    const index = below < 0 ? tracks.length : below;
+    const last = tracks.at(-1);
+    const line = tracks[index]?.top ?? (last ? last.top + last.total : 0);
+    this.#dropLine.hidden = false;
+    this.#dropLine.style.top = `${line - scrollY}px`;
+    this.#reorder = { id, index };
+  }
+
+  /** Where the track goes among all tracks, or null when it stays. */
+  endReorder(): { id: string; row: number } | null {
+    const reorder = this.#reorder;
+    this.#reorder = null;
+    this.#dropLine.hidden = true;
+    if (!reorder) return null;
+    const { rows, doc } = this.#view;
+    const { tracks } = doc.state;
+    // Hidden tracks stay with the visible one that they follow.
+    const next = rows.filter(({ track }) => track.type !== 'master')[reorder.index]?.track.id;
+    const from = tracks.findIndex(({ id }) => id === reorder.id);
+    const to = next ? tracks.findIndex(({ id }) => id === next) : tracks.length;
+    const row = to > from ? to - 1 : to;
+    return row === from ? null : { id: reorder.id, row };
+  }
+
+  #setWidth(width: number): void {
+    this.#width = Math.round(Math.min(widest, Math.max(narrowest, width)));
+    this.applyWidth();
+    this.#view.app.prefs.set('mtHeaderWidth', this.#width);
+  }
+}

@@ -1,0 +1,45 @@
+import { documentDragType } from '../../core/documents/drag-types';
+import type { MultitrackView } from './multitrack-view';
+
+/** Where something that is dragged over the lanes would go. Null: on a new track. */
+export interface DropHint {
+  readonly trackId: string | null;
+  readonly at: number;
+}
+
+/** Takes open files, and files of the device, that are dropped on the lanes. */
+export function acceptDrops(view: MultitrackView): void {
+  const { surface, app, doc } = view;
+  const place = (event: DragEvent): DropHint => {
+    const { x, y } = view.pointIn(event);
+    const track = view.rowAt(y)?.track;
+    return {
+      trackId: track?.type === 'audio' ? track.id : null,
+      at: view.snap(Math.max(0, view.frameAt(x))),
+    };
+  };
+  surface.addEventListener('dragover', (event) => {
+    const { dataTransfer } = event;
+    if (!dataTransfer?.types.some((type) => type === documentDragType || type === 'Files')) return;
+    event.preventDefault();
+    event.stopPropagation();
+    dataTransfer.dropEffect = 'copy';
+    view.showDrop(place(event));
+  });
+  surface.addEventListener('dragleave', () => view.showDrop(null));
+  surface.addEventListener('drop', (event) => {
+    view.showDrop(null);
+    const { dataTransfer } = event;
+    const id = dataTransfer?.getData(documentDragType);
+    const files = [...(dataTransfer?.files ?? [])];
+    const document = id && app.documents.find((open) => open.id === id);
+    if (!document && files.length === 0) return;
+    event.preventDefault();
+    event.stopPropagation();
+    const hint = place(event);
+    const inserting = document
+      ? app.multitrack?.insertDocs(doc, [document], hint)
+      : app.multitrack?.insertFiles(doc, files, hint);
+    inserting?.catch((error: Error) => app.notify(error.message, { error: true }));
+  });
+}

@@ -1,0 +1,104 @@
+import { getResolvedTheme } from '../../core/prefs/theme';
+import { readCssVar } from '../../core/ui/colors';
+import type { CrispCanvas } from '../../core/ui/crisp-canvas';
+import { type ClipRect, clipColor } from './clip-rects';
+import type { MultitrackView } from './multitrack-view';
+
+/** Rows, beats, the time selection and the bodies of clips: all that lies below the sound. */
+export function drawLaneGround(canvas: CrispCanvas, view: MultitrackView, rects: readonly ClipRect[]): void {
+  const { doc, width, height } = view;
+  canvas.clear();
+  canvas.fill(readCssVar('--bg-editor'), 0, 0, width, height);
+  drawRows(canvas, view);
+  drawBeats(canvas, view);
+  if (doc.hasSelection) {
+    const end = Math.min(height, view.contentHeight - view.scrollY);
+    const [left, right] = [doc.selection.start, doc.selection.end].map((frame) => view.xOf(frame));
+    if (right > 0 && left < width) {
+      canvas.fill(readCssVar('--accent-soft'), Math.max(0, left), 0, Math.min(width, right), end);
+    }
+  }
+  drawBodies(canvas, view, rects);
+}
+
+function drawRows(canvas: CrispCanvas, view: MultitrackView): void {
+  const { width, scrollY, doc } = view;
+  for (const { track, index, top: rowTop, height, total, autoHeight } of view.rowsInSight()) {
+    const top = rowTop - scrollY;
+    const ground = index % 2 === 1 ? '--bg-track-alt' : '--bg-track';
+    canvas.fill(readCssVar(track.type === 'master' ? '--bg-panel-alt' : ground), 0, top, width, top + height);
+    if (track.id === doc.selectedTrack) canvas.fill(readCssVar('--grid'), 0, top, width, top + height);
+    if (autoHeight > 0) canvas.fill(readCssVar('--bg-panel-alt'), 0, top + height, width, top + total);
+    canvas.level(readCssVar('--border'), top + total - 1);
+  }
+}
+
+function drawBeats(canvas: CrispCanvas, view: MultitrackView): void {
+  if (view.app.prefs.get('timeFormat') !== 'bars') return;
+  const step = view.rulerStepFrames();
+  const { start, end } = view.doc.view;
+  for (let frame = Math.ceil(start / step) * step; frame < end; frame += step) {
+    canvas.upright(readCssVar('--grid'), view.xOf(frame));
+  }
+}
+
+/** Clips of one look that follow each other are filled at once. */
+function drawBodies(canvas: CrispCanvas, view: MultitrackView, rects: readonly ClipRect[]): void {
+  const { context } = canvas;
+  const { doc, width } = view;
+  const plain = getResolvedTheme() === 'dark' ? 0.3 : 0.24;
+  let look = '';
+  let bodies = new Path2D();
+  let bands = new Path2D();
+  let fill = () => {};
+  const offline: ClipRect[] = [];
+  for (const rect of rects) {
+    const { clip, row, boxTop, boxHeight, bandHeight } = rect;
+    const isOffline = !doc.pool.get(clip.sourceId)?.channels.length;
+    const selected = doc.selectedClips.has(clip.id);
+    const color = clip.mute || isOffline ? readCssVar('--text-faint') : clipColor(clip, row.track);
+    const [body, band] = clip.mute ? [0.12, 0.3] : selected ? [0.5, 0.95] : [plain, 0.7];
+    const next = `${color} ${body}`;
+    if (next !== look) {
+      fill();
+      look = next;
+      const [allBodies, allBands] = [(bodies = new Path2D()), (bands = new Path2D())];
+      fill = () => {
+        context.fillStyle = color;
+        context.globalAlpha = body;
+        context.fill(allBodies);
+        context.globalAlpha = band;
+        context.fill(allBands);
+        context.globalAlpha = 1;
+      };
+    }
+    const left = Math.round(Math.max(-2, rect.left));
+    const wide = Math.max(1, Math.round(Math.min(width + 2, rect.right)) - left);
+    bodies.rect(left, boxTop, wide, boxHeight);
+    if (bandHeight > 0) bands.rect(left, boxTop, wide, bandHeight);
+    if (isOffline) offline.push(rect);
+  }
+  fill();
+  for (const rect of offline) hatch(canvas, rect, width);
+}
+
+/** Tells that the clip's sound could not be found. */
+function hatch({ context }: CrispCanvas, rect: ClipRect, width: number): void {
+  const { boxTop, boxHeight } = rect;
+  const [left, right] = [Math.max(-2, rect.left), Math.min(width + 2, rect.right)];
+  const reach = Math.min(boxHeight, 40);
+  const strokes = new Path2D();
+  for (let x = Math.trunc(left / 12) * 12; x < right; x += 12) {
+    strokes.moveTo(x, boxTop + boxHeight);
+    strokes.lineTo(x + reach, boxTop + boxHeight - reach);
+  }
+  context.save();
+  context.beginPath();
+  context.rect(left, boxTop, right - left, boxHeight);
+  context.clip();
+  context.globalAlpha = 0.35;
+  context.strokeStyle = readCssVar('--danger');
+  context.lineWidth = 1;
+  context.stroke(strokes);
+  context.restore();
+}

@@ -1,0 +1,68 @@
+import { readCssVar } from '../../core/ui/colors';
+import { canvasLabelFont } from '../../core/ui/element';
+import { drawMarkerLines, drawSelectionEdges } from '../../timeline/marks';
+import { drawClipFrames } from './clip-frames';
+import type { ClipRect } from './clip-rects';
+import { drawAutomation } from './envelopes';
+import type { MultitrackView } from './multitrack-view';
+
+/** Everything that lies over the sound: frames and handles of clips, automation, markers and what a gesture shows. */
+export function drawLaneMarks(view: MultitrackView, rects: readonly ClipRect[]): void {
+  const { canvas, height, width, contentHeight, scrollY } = view;
+  const { context } = canvas;
+  canvas.clear();
+  context.font = canvasLabelFont.replace(/^\d+px/, '11px');
+  context.textBaseline = 'middle';
+  drawClipFrames(view, rects);
+  for (const row of view.rowsInSight()) drawAutomation(view, row);
+  const markers = view.markers();
+  if (view.app.prefs.get('showMarkerLines')) {
+    for (const { start, duration } of markers) {
+      const [left, right] = [view.xOf(start), view.xOf(start + duration)];
+      if (duration > 0 && right > 0 && left < width) {
+        canvas.fill(readCssVar('--marker-range'), Math.max(0, left), 0, Math.min(width, right), height);
+      }
+    }
+  }
+  drawMarkerLines(canvas, view, markers);
+  drawSelectionEdges(canvas, view, height);
+  drawGesture(view);
+  const end = contentHeight - scrollY;
+  if (end < height) {
+    context.globalAlpha = 0.5;
+    canvas.fill(readCssVar('--bg-panel-alt'), 0, end, width, height);
+    context.globalAlpha = 1;
+  }
+}
+
+function drawGesture(view: MultitrackView): void {
+  const { canvas, marquee, snapLine, dropHint, cut, width, scrollY } = view;
+  const { context } = canvas;
+  if (marquee) {
+    const { left, top, right, bottom } = marquee;
+    canvas.fill(readCssVar('--accent-soft'), left, top, right, bottom);
+    context.setLineDash([4, 3]);
+    context.strokeStyle = readCssVar('--sel-edge');
+    context.strokeRect(left + 0.5, top + 0.5, right - left, bottom - top);
+    context.setLineDash([]);
+  }
+  if (snapLine !== null) {
+    context.globalAlpha = 0.8;
+    canvas.upright(readCssVar('--text-strong'), view.xOf(snapLine));
+    context.globalAlpha = 1;
+  }
+  if (dropHint) {
+    const row = dropHint.trackId ? view.rowOf(dropHint.trackId) : null;
+    const top = (row?.top ?? view.contentHeight) - scrollY + 2;
+    context.lineWidth = 2;
+    context.strokeStyle = readCssVar('--accent');
+    context.strokeRect(view.xOf(dropHint.at), top, Math.min(120, width), (row?.height ?? 60) - 4);
+    context.lineWidth = 1;
+  }
+  if (cut) {
+    const top = cut.row.top - scrollY;
+    const color = readCssVar('--playhead');
+    if (cut.all) canvas.upright(color, view.xOf(cut.frame));
+    else canvas.upright(color, view.xOf(cut.frame), top, top + cut.row.height);
+  }
+}

@@ -1,0 +1,153 @@
+import { openContextMenu } from '../../core/ui/menu';
+import { type SurfaceDrag, SurfacePointer } from '../../timeline/surface-pointer';
+import { hasModifier, isFine } from '../gestures/gesture';
+import { type ClipHit, type Hit, hitTest, isClipHit } from '../gestures/hit-test';
+import { MoveClips } from '../gestures/move-clips';
+import { MoveAutomationKey, MoveClipKey } from '../gestures/move-key';
+import { Marquee, SelectTime } from '../gestures/select';
+import { FadeClip, GainClip } from '../gestures/shape-clip';
+import { SplitClips } from '../gestures/split';
+import { SlipClip, TrimClip } from '../gestures/trim-clip';
+import type { MultitrackView } from './multitrack-view';
+
+/** Has presses on the lanes edit what lies there, as the tool says. */
+export function followPointer(view: MultitrackView): void {
+  let lastClip: string | null = null;
+  const pointer = new SurfacePointer(view, {
+    press(event) {
+      view.focus();
+      const { x, y } = view.pointIn(event);
+      const hit = hitTest(view, x, y);
+      const clip = isClipHit(hit) ? hit.rect.clip.id : null;
+      const isAgain = pointer.countClicks(event) === 2 && clip !== null && clip === lastClip;
+      lastClip = clip;
+      if (isAgain && (hit.part === 'body' || hit.part === 'header')) {
+        view.app.commands.run('clip.editSource', { id: clip });
+        return undefined;
+      }
+      const gesture = begin(view, event, hit);
+      view.gesture = gesture ?? null;
+      return gesture && released(gesture, () => (view.gesture = null));
+    },
+    hover(event) {
+      const { x, y } = view.pointIn(event);
+      const hit = hitTest(view, x, y);
+      view.surface.style.cursor = cursorFor(view, hit, event);
+      const cuts = view.app.tool === 'razor' && isClipHit(hit);
+      const frame = cuts ? view.snap(view.frameAt(x), { off: isFine(event) }) : null;
+      view.showCut(frame === null ? null : { frame, row: hit.row!, all: event.shiftKey });
+    },
+    leave: () => view.showCut(null),
+    openMenu(event) {
+      const { x, y } = view.pointIn(event);
+      openMenu(view, hitTest(view, x, y), event);
+    },
+  });
+}
+
+/** Tells when a drag is over, however it ends. */
+function released(drag: SurfaceDrag, done: () => void): SurfaceDrag {
+  return {
+    get started() {
+      return drag.started;
+    },
+    move: (event) => drag.move?.(event),
+    end(event) {
+      done();
+      drag.end?.(event);
+    },
+    cancel(event) {
+      done();
+      drag.cancel?.(event);
+    },
+  };
+}
+
+function begin(view: MultitrackView, event: PointerEvent, hit: Hit): SurfaceDrag | undefined {
+  const { doc, app } = view;
+  const { tool } = app;
+  if (hit.part === 'none') {
+    doc.selectClips([]);
+    return undefined;
+  }
+  doc.selectTrack(hit.row.track.id);
+  if (hit.part === 'auto') return undefined;
+  if (hit.part === 'autoKey' || hit.part === 'autoLine') return new MoveAutomationKey(view, event, hit);
+  if (!isClipHit(hit)) {
+    if (!hasModifier(event)) doc.selectClips([]);
+    return tool === 'move' || tool === 'slip'
+      ? new Marquee(view, event, hit.row)
+      : new SelectTime(view, event, hit);
+  }
+  selectPressed(view, event, hit);
+  if (tool === 'razor') return new SplitClips(view, event, hit);
+  switch (hit.part) {
+    case 'edgeIn':
+    case 'edgeOut':
+      return new TrimClip(view, event, hit);
+    case 'fadeIn':
+    case 'fadeOut':
+      return new FadeClip(view, event, hit);
+    case 'gain':
+      return new GainClip(view, event, hit);
+    case 'key':
+    case 'line':
+      return new MoveClipKey(view, event, hit);
+    case 'body':
+      if (tool === 'slip') return new SlipClip(view, event, hit);
+      if (tool === 'time') return new SelectTime(view, event, hit);
+  }
+  return new MoveClips(view, event, hit);
+}
+
+function selectPressed({ doc, app }: MultitrackView, event: PointerEvent, { part, rect }: ClipHit): void {
+  const { id } = rect.clip;
+  const takesAll = part === 'body' || part === 'header';
+  if (takesAll && app.prefs.get('clipsToFront')) doc.raiseClips([id]);
+  if (hasModifier(event) && takesAll && app.tool !== 'razor') doc.selectClips([id], 'toggle');
+  else if (!doc.selectedClips.has(id)) doc.selectClips([id]);
+}
+
+const cursors: Partial<Record<Hit['part'], string>> = {
+  edgeIn: 'ew-resize',
+  edgeOut: 'ew-resize',
+  stretchIn: 'nw-resize',
+  stretchOut: 'ne-resize',
+  fadeIn: 'pointer',
+  fadeOut: 'pointer',
+  key: 'pointer',
+  autoKey: 'pointer',
+  gain: 'ns-resize',
+  line: 'copy',
+  autoLine: 'copy',
+  header: 'grab',
+};
+
+function cursorFor({ app: { tool } }: MultitrackView, hit: Hit, event: PointerEvent): string {
+  if (hit.part === 'none') return '';
+  if (!isClipHit(hit)) return cursors[hit.part] ?? (tool === 'time' ? 'text' : '');
+  if (tool === 'razor') return 'crosshair';
+  if (hit.part !== 'body') return cursors[hit.part] ?? '';
+  if (tool === 'slip') return 'ew-resize';
+  if (tool === 'move') return event.altKey ? 'copy' : 'grab';
+  return 'text';
+}
+
+function openMenu(view: MultitrackView, hit: Hit, { clientX: x, clientY: y }: MouseEvent): void {
+  const { app, doc } = view;
+  if (hit.part === 'none') return;
+  if (hit.part === 'key' || hit.part === 'autoKey') {
+    const owner = hit.part === 'key' ? hit.rect.clip.id : hit.row.track.id;
+    doc.selectedKeys = { owner, param: hit.level, indices: new Set([hit.index]) };
+    view.invalidate('overlay');
+    const remove = { label: 'Delete Keyframe', run: () => view.deleteSelectedKeys() };
+    openContextMenu(app, [remove], x, y, 'Keyframe');
+  } else if (isClipHit(hit)) {
+    const { id } = hit.rect.clip;
+    if (!doc.selectedClips.has(id)) doc.selectClips([id]);
+    openContextMenu(app, app.multitrack?.clipMenu ?? [], x, y, 'Clip context menu');
+  } else {
+    doc.selectTrack(hit.row.track.id);
+    openContextMenu(app, app.multitrack?.laneMenu ?? [], x, y, 'Track context menu');
+  }
+}

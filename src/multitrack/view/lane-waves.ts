@@ -1,0 +1,242 @@
+import type { PeakBudget } from '../../audio/peaks';
+import { type Color, parseCssColor } from '../../core/ui/colors';
+import { fitCanvas } from '../../core/ui/crisp-canvas';
+import { createGlProgram, type GlProgram } from '../../timeline/gl-program';
+import { GpuContent } from '../../timeline/gpu-content';
+import { WaveCanvasRenderer } from '../../timeline/wave-canvas';
+import type { WaveStrip } from '../../timeline/wave-strip';
+import { ColumnTiles } from './column-tiles';
+
+/** Columns, and strips, in a row of their textures. */
+const textureWidth = 2048;
+const stripsPerRow = 512;
+const texelsPerStrip = 3;
+
+/**
+ * Each strip is a box of two triangles: its place, where its columns begin, and its colour. A pixel looks up its own
+ * column and is coloured between that column's values; silence is a line of one pixel.
+ */
+const vertexShader = `#version 300 es
+  precision highp sampler2D;
+  uniform sampler2D uStrips;
+  uniform vec2 uSurface;
+  flat out vec4 box;
+  flat out vec3 columns;
+  flat out vec4 color;
+
+  vec4 stripAt(int texel) {
+    int strip = gl_VertexID / 6;
+    int row = strip / ${stripsPerRow};
+    return texelFetch(uStrips, ivec2((strip - row * ${stripsPerRow}) * ${texelsPerStrip} + texel, row), 0);
+  }
+
+  void main() {
+    box = stripAt(0);
+    columns = stripAt(1).xyz;
+    color = stripAt(2);
+    int vertex = gl_VertexID % 6;
+    vertex = min(vertex, 6 - vertex);
+    vec2 pixel = vec2((vertex & 1) == 0 ? box.x : box.z, (vertex >> 1) == 0 ? box.y : box.w);
+    gl_Position = vec4(pixel.x / uSurface.x * 2.0 - 1.0, 1.0 - pixel.y / uSurface.y * 2.0, 0.0, 1.0);
+  }`;
+
+const fragmentShader = `#version 300 es
+  precision highp float;
+  precision highp sampler2D;
+  uniform sampler2D uColumns;
+  uniform vec2 uSurface;
+  flat in vec4 box;
+  /** The first one's index, the part of a column that lies before the box, and the vertical zoom. */
+  flat in vec3 columns;
+  flat in vec4 color;
+  out vec4 pixelColor;
+
+  void main() {
+    int column = int(columns.x) + int(floor(gl_FragCoord.x - 0.5 - box.x + columns.y + 0.001));
+    vec2 values = texelFetch(uColumns, ivec2(column % ${textureWidth}, column / ${textureWidth}), 0).xy;
+    if (values.x > values.y) discard;
+    float middle = (box.y + box.w) / 2.0;
+    float reach = (box.w - box.y) / 2.0;
+    vec2 edges = middle - clamp(values.yx * columns.z, -1.0, 1.0) * reach;
+    float thin = floor((edges.x + edges.y) / 2.0);
+    float top = edges.y - edges.x < 1.0 ? thin : floor(edges.x + 0.5);
+    float bottom = max(top + 1.0, floor(edges.y + 0.5));
+    float y = uSurface.y - gl_FragCoord.y;
+    if (y < top || y > bottom) discard;
+    pixelColor = color;
+  }`;
+
+interface Pictures {
+  readonly program: GlProgram;
+  readonly columns: WebGLTexture;
+  readonly strips: WebGLTexture;
+}
+
+/** What draws the sound of all clips in sight. */
+export interface LaneWaves {
+  resize(width: number, height: number, dpr: number): void;
+  draw(strips: readonly WaveStrip[], budget: PeakBudget): void;
+  dispose(): void;
+}
+
+/**
+ * Draws on the GPU where one can be had, else on the canvas itself. `replaceCanvas` gives a fresh canvas where the GPU
+ * had to be given up: the old one is good for nothing else.
+ */
+export function createLaneWaves(
+  canvas: HTMLCanvasElement,
+  onRestore: () => void,
+  replaceCanvas: () => HTMLCanvasElement,
+): LaneWaves {
+  const gl = canvas.getContext('webgl2', { antialias: false, depth: false });
+  if (!gl) return new PlainWaves(canvas);
+  try {
+    return new GpuWaves(gl, onRestore);
+  } catch (error) {
+    console.error('[multitrack] waveforms are drawn without the GPU', error);
+    return new PlainWaves(replaceCanvas());
+  }
+}
+
+/**
+ * All clips in one call. With a call for each of them, the GPU's thread takes five times as long for a large session
+ * and the page twice.
+ */
+class GpuWaves implements LaneWaves {
+  readonly #gl: WebGL2RenderingContext;
+  readonly #canvas: HTMLCanvasElement;
+  readonly #pictures: GpuContent<Pictures>;
+  readonly #tiles = new ColumnTiles();
+  #columns = new Float32Array(textureWidth * 2);
+  #strips = new Float32Array(stripsPerRow * texelsPerStrip * 4);
+  readonly #colors = new Map<string, Color>();
+
+  constructor(gl: WebGL2RenderingContext, onRestore: () => void) {
+    this.#gl = gl;
+    this.#canvas = gl.canvas as HTMLCanvasElement;
+    this.#pictures = new GpuContent(gl, () => createPictures(gl), onRestore);
+  }
+
+  resize(width: number, height: number, dpr: number): void {
+    fitCanvas(this.#canvas, width, height, dpr);
+  }
+
+  draw(strips: readonly WaveStrip[], budget: PeakBudget): void {
+    const gl = this.#gl;
+    const { width, height } = this.#canvas;
+    const pictures = this.#pictures.current;
+    if (!pictures) return;
+    gl.viewport(0, 0, width, height);
+    gl.clear(gl.COLOR_BUFFER_BIT);
+    const { count, columns } = this.#pack(strips, width, budget);
+    if (count === 0) return;
+    upload(gl, gl.TEXTURE0, pictures.columns, this.#columns, textureWidth, columns, 2);
+    const texels = count * texelsPerStrip;
+    upload(gl, gl.TEXTURE1, pictures.strips, this.#strips, stripsPerRow * texelsPerStrip, texels, 4);
+    gl.useProgram(pictures.program.program);
+    gl.uniform2f(pictures.program.uniforms.uSurface, width, height);
+    gl.drawArrays(gl.TRIANGLES, 0, count * 6);
+  }
+
+  dispose(): void {
+    this.#pictures.dispose();
+  }
+
+  /** Puts what is in sight one behind the other, as the textures have it. */
+  #pack(strips: readonly WaveStrip[], width: number, budget: PeakBudget): { count: number; columns: number } {
+    let count = 0;
+    let columns = 0;
+    for (const strip of strips) {
+      const { channel, framesPerPixel, top, bottom, amp, color, opacity = 1 } = strip;
+      const left = Math.max(0, strip.left);
+      const right = Math.min(width, strip.right);
+      if (right <= left) continue;
+      const place = (strip.start + (left - strip.left) * framesPerPixel) / framesPerPixel;
+      const first = Math.floor(place);
+      const needed = right - left + 1;
+      this.#columns = grown(this.#columns, (columns + needed) * 2, textureWidth * 2);
+      this.#tiles.read(channel, framesPerPixel, first, needed, this.#columns, columns * 2, budget);
+      const at = count * texelsPerStrip * 4;
+      this.#strips = grown(this.#strips, at + texelsPerStrip * 4, stripsPerRow * texelsPerStrip * 4);
+      const [red, green, blue, alpha] = this.#parse(color);
+      const strength = alpha * opacity;
+      const values = [left, top, right, bottom, columns, place - first, amp, 0];
+      for (let i = 0; i < 8; i++) this.#strips[at + i] = values[i];
+      this.#strips[at + 8] = red * strength;
+      this.#strips[at + 9] = green * strength;
+      this.#strips[at + 10] = blue * strength;
+      this.#strips[at + 11] = strength;
+      columns += needed;
+      count++;
+    }
+    return { count, columns };
+  }
+
+  #parse(text: string): Color {
+    let color = this.#colors.get(text);
+    if (!color) this.#colors.set(text, (color = parseCssColor(text)));
+    return color;
+  }
+}
+
+/** For where no GPU can be had. */
+class PlainWaves implements LaneWaves {
+  readonly #renderer: WaveCanvasRenderer;
+
+  constructor(canvas: HTMLCanvasElement) {
+    this.#renderer = new WaveCanvasRenderer(canvas);
+  }
+
+  resize(width: number, height: number, dpr: number): void {
+    this.#renderer.resize(width, height, dpr);
+  }
+
+  draw(strips: readonly WaveStrip[], budget: PeakBudget): void {
+    this.#renderer.clear();
+    for (const strip of strips) this.#renderer.draw(strip, budget);
+  }
+
+  dispose(): void {
+    this.#renderer.dispose();
+  }
+}
+
+/** An array with room for so many values, in whole rows. */
+function grown(values: Float32Array<ArrayBuffer>, length: number, row: number): Float32Array<ArrayBuffer> {
+  if (length <= values.length) return values;
+  const larger = new Float32Array(Math.ceil((length * 1.5) / row) * row);
+  larger.set(values);
+  return larger;
+}
+
+function upload(
+  gl: WebGL2RenderingContext,
+  unit: number,
+  texture: WebGLTexture,
+  values: Float32Array,
+  width: number,
+  texels: number,
+  components: 2 | 4,
+): void {
+  const [internal, format] = components === 2 ? [gl.RG32F, gl.RG] : [gl.RGBA32F, gl.RGBA];
+  gl.activeTexture(unit);
+  gl.bindTexture(gl.TEXTURE_2D, texture);
+  gl.texImage2D(gl.TEXTURE_2D, 0, internal, width, Math.ceil(texels / width), 0, format, gl.FLOAT, values);
+}
+
+function createPictures(gl: WebGL2RenderingContext): Pictures {
+  const program = createGlProgram(gl, vertexShader, fragmentShader);
+  gl.enable(gl.BLEND);
+  gl.blendFunc(gl.ONE, gl.ONE_MINUS_SRC_ALPHA);
+  gl.useProgram(program.program);
+  gl.uniform1i(program.uniforms.uColumns, 0);
+  gl.uniform1i(program.uniforms.uStrips, 1);
+  const texture = () => {
+    const made = gl.createTexture();
+    gl.bindTexture(gl.TEXTURE_2D, made);
+    gl.texParameteri(gl.TEXTURE_2D, gl.TEXTURE_MIN_FILTER, gl.NEAREST);
+    gl.texParameteri(gl.TEXTURE_2D, gl.TEXTURE_MAG_FILTER, gl.NEAREST);
+    return made;
+  };
+  return { program, columns: texture(), strips: texture() };
+}

@@ -1,0 +1,61 @@
+import { announce } from '../../core/ui/toast';
+import { audioTypes } from '../../session/assistant/choices';
+import { audioTracks, clipEnd, findTrack } from '../../session/queries';
+import type { Clip } from '../../session/records';
+import type { MultitrackView } from './multitrack-view';
+
+/** The keys that lanes of sessions take beside those of every timeline. False for all others. */
+export function handleSessionKey(view: MultitrackView, event: KeyboardEvent): boolean {
+  if (event.ctrlKey || event.metaKey) return false;
+  const { doc, app } = view;
+  const { key, altKey, shiftKey } = event;
+  if ((key === 'ArrowUp' || key === 'ArrowDown') && !altKey)
+    selectNextTrack(view, key === 'ArrowUp' ? -1 : 1);
+  else if (key === 'Tab' && !altKey) {
+    if (!selectNextClip(view, shiftKey ? -1 : 1)) return false;
+  } else if (key === 'Enter' && doc.selectedClips.size > 0) app.commands.run('clip.editSource');
+  else if (key === 'F2' && doc.selectedClips.size > 0) app.commands.run('clip.rename');
+  else return false;
+  event.preventDefault();
+  event.stopPropagation();
+  return true;
+}
+
+function selectNextTrack(view: MultitrackView, by: number): void {
+  const { rows, doc } = view;
+  const index = rows.findIndex(({ track }) => track.id === doc.selectedTrack);
+  const row = rows[Math.min(rows.length - 1, Math.max(0, index < 0 ? 0 : index + by))];
+  if (!row) return;
+  doc.selectTrack(row.track.id);
+  view.revealTrack(row.track.id);
+  announce(`Track ${row.track.name}`);
+}
+
+/** False at either end, where the focus moves on. */
+function selectNextClip(view: MultitrackView, by: number): boolean {
+  const { doc } = view;
+  const { state, selectedClips } = doc;
+  const rows = new Map(audioTracks(state).map(({ id }, row) => [id, row]));
+  const rowOf = ({ trackId }: Clip) => rows.get(trackId) ?? 0;
+  const clips = state.clips.toSorted((a, b) => a.start - b.start || rowOf(a) - rowOf(b));
+  const index = clips.findIndex(({ id }) => selectedClips.has(id));
+  const clip = index < 0 && by < 0 ? undefined : clips[index + by];
+  if (!clip) return false;
+  doc.selectClips([clip.id]);
+  view.revealTrack(clip.trackId);
+  const { start, end } = doc.view;
+  if (clip.start < start || clip.start > end) {
+    const span = end - start;
+    doc.setView(clip.start - span / 10, clip.start + span * 0.9);
+  }
+  announce(describe(view, clip));
+  return true;
+}
+
+function describe({ app, doc }: MultitrackView, clip: Clip): string {
+  const type = audioTypes.find(({ id }) => id === clip.soundAssistant?.type);
+  const time = (frame: number) => app.formatTime(frame, doc.sampleRate);
+  const track = findTrack(doc.state, clip.trackId)?.name;
+  const what = `Clip ${clip.name}${type ? ` (${type.label})` : ''}`;
+  return `${what} on ${track}, ${time(clip.start)} to ${time(clipEnd(clip))}`;
+}

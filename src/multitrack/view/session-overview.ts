@@ -1,0 +1,71 @@
+import { columnPeaks, type PeakBudget } from '../../audio/peaks';
+import type { SessionDocument } from '../../session/document';
+import { clipEnd } from '../../session/queries';
+import type { Clip } from '../../session/records';
+
+/** What a looping clip shows beyond the first pass of its source. */
+const loopBand = 0.1;
+
+interface ClipColumns {
+  readonly framesPerColumn: number;
+  readonly source: unknown;
+  readonly values: Float32Array;
+}
+
+/**
+ * The whole session as one waveform. The columns of each clip are kept with it, so that an edit reads none but those of
+ * the clips that it has changed.
+ */
+export class SessionOverview {
+  readonly #doc: SessionDocument;
+  readonly #clips = new WeakMap<Clip, ClipColumns>();
+
+  constructor(doc: SessionDocument) {
+    this.#doc = doc;
+  }
+
+  /** Lowest and highest values per column; NaN where nothing plays. */
+  read(columns: number, frames: number, budget: PeakBudget): Float32Array[] {
+    const { state, pool } = this.#doc;
+    const framesPerColumn = frames / columns;
+    const all = new Float32Array(columns * 2).fill(Number.NaN);
+    for (const clip of state.clips) {
+      const source = pool.get(clip.sourceId)?.channels;
+      if (clip.mute || !source?.length) continue;
+      const first = Math.max(0, Math.floor(clip.start / framesPerColumn));
+      const values = this.#columnsOf(clip, source, framesPerColumn, first, columns, budget);
+      for (let i = 0; i < values.length; i += 2) {
+        const at = first * 2 + i;
+        if (Number.isNaN(values[i])) continue;
+        if (!(all[at] <= values[i])) all[at] = values[i];
+        if (!(all[at + 1] >= values[i + 1])) all[at + 1] = values[i + 1];
+      }
+    }
+    return [all];
+  }
+
+  #columnsOf(
+    clip: Clip,
+    source: NonNullable<ReturnType<SessionDocument['pool']['get']>>['channels'],
+    framesPerColumn: number,
+    first: number,
+    columns: number,
+    budget: PeakBudget,
+  ): Float32Array {
+    const known = this.#clips.get(clip);
+    if (known?.framesPerColumn === framesPerColumn && known.source === source) return known.values;
+    const count = Math.min(columns, Math.ceil(clipEnd(clip) / framesPerColumn)) - first;
+    const [channel] = source;
+    const offset = clip.offset + Math.max(0, first * framesPerColumn - clip.start);
+    const start = clip.loop ? offset % channel.length : offset;
+    const values = columnPeaks(channel, start, framesPerColumn, Math.max(0, count), undefined, budget);
+    const gain = 10 ** (clip.gain / 20);
+    for (let i = 0; i < values.length; i += 2) {
+      const isLoop = clip.loop && Number.isNaN(values[i]);
+      values[i] = isLoop ? -loopBand : values[i] * gain;
+      values[i + 1] = isLoop ? loopBand : values[i + 1] * gain;
+    }
+    if (!budget.exceeded) this.#clips.set(clip, { framesPerColumn, source, values });
+    return values;
+  }
+}

@@ -1,0 +1,95 @@
+import { markerEdges } from '../../core/documents/markers';
+import { getTimeFormatFrameRate } from '../../core/ui/time-format';
+import { sourceLength } from '../../session/pool';
+import { clipEnd } from '../../session/queries';
+import { timeScaleOf } from '../../timeline/ruler-ticks';
+import { nearestTarget, snapStep } from '../../timeline/snapping';
+import type { MultitrackView } from './multitrack-view';
+
+const gridSpacing = 12;
+/** Loops come round so often that only the first of their ends are worth a search. */
+const mostTargets = 5000;
+
+export interface SnapOptions {
+  /** Clips that move along, or the marker that does. */
+  exclude?: ReadonlySet<string> | string;
+  /** For moves that nothing should catch. */
+  off?: boolean;
+}
+
+/** The frames from one line of the grid to the next. */
+export function rulerStepFrames({ app, doc, fpp }: MultitrackView): number {
+  const scale = timeScaleOf(app, doc.sampleRate);
+  const { tempo, beatsPerBar } = doc.state;
+  return snapStep(fpp, { ...scale, options: { ...scale.options, tempo, beatsPerBar } }, gridSpacing);
+}
+
+/** The frame that a place catches on, within eight pixels. The grid only counts where nothing else is near. */
+export function snapFrame(view: MultitrackView, frame: number, { exclude, off }: SnapOptions = {}): number {
+  if (off || !view.app.prefs.get('snapping')) return Math.round(frame);
+  const targets = typeof exclude === 'string' ? otherMarkers(view, exclude) : snapTargets(view, exclude);
+  const near =
+    nearestTarget(frame, targets, view.fpp) ?? nearestTarget(frame, gridLines(view, frame), view.fpp);
+  return Math.round(near ?? frame);
+}
+
+/** By how much edges that move together have to go on so that one of them catches, and where. */
+export function snapEdges(
+  view: MultitrackView,
+  edges: readonly number[],
+  { exclude, off }: SnapOptions & { exclude?: ReadonlySet<string> } = {},
+): { delta: number; at: number | null } {
+  let best: { delta: number; at: number | null } = { delta: 0, at: null };
+  if (off || !view.app.prefs.get('snapping')) return best;
+  const targets = snapTargets(view, exclude);
+  let reach: number | undefined;
+  for (const edge of edges) {
+    const at = nearestTarget(edge, [...targets, ...gridLines(view, edge)], view.fpp);
+    if (at === undefined || (reach !== undefined && Math.abs(at - edge) >= reach)) continue;
+    reach = Math.abs(at - edge);
+    best = { delta: at - edge, at };
+  }
+  return best;
+}
+
+function otherMarkers({ doc }: MultitrackView, exclude: string): number[] {
+  const others = doc.state.markers.filter(({ id }) => id !== exclude);
+  return [0, ...others.map(({ start }) => start)];
+}
+
+/** The places of the session, as it is recorded, that things catch on. Only what is in sight can be near. */
+function snapTargets({ app, doc, fpp }: MultitrackView, exclude?: ReadonlySet<string>): number[] {
+  const { state, cursor, hasSelection, selection, view, pool } = doc;
+  const { markers, clips, loops } = app.prefs.get('snap');
+  const targets = [0, cursor];
+  if (hasSelection) targets.push(selection.start, selection.end);
+  if (markers) targets.push(...markerEdges(state.markers));
+  const reach = 100 * fpp;
+  const [from, to] = [view.start - reach, view.end + reach];
+  for (const clip of state.clips) {
+    const end = clipEnd(clip);
+    if ((!clips && !loops) || exclude?.has(clip.id) || end < from || clip.start > to) continue;
+    if (clips) targets.push(clip.start, end);
+    const length = loops && clip.loop ? sourceLength(pool, clip.sourceId) : 0;
+    if (length === 0) continue;
+    const first = clip.start - clip.offset + length;
+    const skipped = Math.max(0, Math.floor((from - first) / length));
+    for (let turn = first + skipped * length; turn < Math.min(end, to); turn += length) {
+      if (targets.length >= mostTargets) break;
+      targets.push(turn);
+    }
+  }
+  return targets;
+}
+
+/** The lines of each grid that is on, next to a frame. */
+function gridLines(view: MultitrackView, frame: number): number[] {
+  const { ruler, rulerFine, frames } = view.app.prefs.get('snap');
+  const step = rulerStepFrames(view);
+  const steps = [
+    ...(ruler ? [step] : []),
+    ...(rulerFine ? [step / 10] : []),
+    ...(frames ? [view.doc.sampleRate / getTimeFormatFrameRate(view.app.prefs)] : []),
+  ];
+  return steps.map((line) => Math.round(Math.round(frame / line) * line));
+}
