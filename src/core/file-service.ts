@@ -16,7 +16,7 @@ export interface FileService {
   openFromPicker(): Promise<unknown>;
   /** An empty list when the user cancels. */
   pickLocalFiles(options?: { accept?: string; multiple?: boolean }): Promise<File[]>;
-  pickCloudFiles(options?: { multiple?: boolean }): Promise<OpenItem[]>;
+  pickCloudFiles(options?: { accept?: string; multiple?: boolean }): Promise<OpenItem[]>;
   isCloudSignedIn(): boolean;
   /** False when saving was refused or cancelled. */
   saveDocument(document: AppDocument, options?: { saveAs?: boolean; copy?: boolean }): Promise<boolean>;

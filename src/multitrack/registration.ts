@@ -1,20 +1,28 @@
 import type { App } from '../core/app';
+import { registerIcons } from '../core/ui/icons';
+import type { MenuEntry } from '../core/ui/menu-items';
 import { SessionDocument } from '../session/document';
 import { type InsertPlace, insertDocs, insertFiles } from '../session/insert';
-import { trackCommands } from './commands/tracks';
+import { clipMenuItems, laneMenuItems, trackMenuItems } from './commands/menus';
+import { registerSessionCommands } from './commands/registration';
 import { registerSessionOpeners } from './files/registration';
 import { followApp } from './followers';
 import { sessionKind } from './session-kind';
+import { trackIcons } from './track-icons';
 
 /** Makes sessions a kind of document, with everything that acts on them. */
 export function registerMultitrack(app: App): void {
+  registerIcons(trackIcons);
   app.registerDocumentKind('session', sessionKind);
   app.multitrack = {
+    clipMenu: clipMenuItems,
+    laneMenu: laneMenuItems,
+    trackMenu: trackMenuItems,
     insertDocs: (session, documents, place) => insertDocs(app, session, documents, place),
     insertFiles: (session, items, place) => insertFiles(app, session, items, place),
   };
+  registerSessionCommands(app);
   app.commands.register([
-    ...trackCommands,
     {
       id: 'file.newSession',
       label: 'Multitrack Session...',
@@ -25,8 +33,12 @@ export function registerMultitrack(app: App): void {
   followApp(app);
 }
 
-/** What other rooms ask of sessions. */
+/** What other rooms ask of sessions, and the menus that its parts open. */
 export interface MultitrackService {
+  readonly clipMenu?: readonly MenuEntry[];
+  /** Of an empty place on a lane. */
+  readonly laneMenu?: readonly MenuEntry[];
+  readonly trackMenu?: readonly MenuEntry[];
   insertDocs(
     session: SessionDocument,
     documents: Parameters<typeof insertDocs>[2],

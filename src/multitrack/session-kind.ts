@@ -3,6 +3,7 @@ import type { AppDocument, DocumentKind, PlaybackGraph } from '../core/documents
 import { getBeatSeconds } from '../core/ui/time-format';
 import type { SessionDocument } from '../session/document';
 import { buildSessionGraph } from '../session/graph/build';
+import { sessionOverrides } from './commands/registration';
 import { sessionFileCommands } from './files/registration';
 import { sessionClicks } from './metronome-bar';
 import { MultitrackView } from './view/multitrack-view';
@@ -12,7 +13,7 @@ export const sessionKind: DocumentKind = {
   view: (app, document) => new MultitrackView(app, document as SessionDocument),
   graph: (app, document) => sessionGraph(app, document as SessionDocument),
   loopEnd: (app, document) => sessionLoopEnd(app, document as SessionDocument),
-  commands: { ...sessionFileCommands },
+  commands: { ...sessionOverrides, ...sessionFileCommands },
   tools: ['move', 'razor', 'slip', 'time'],
 };
 

@@ -1,163 +1,219 @@
 import type { App } from '../../core/app';
-import type { Command } from '../../core/command';
-import { activeSession } from '../../core/session';
-import { scrollSwitch, switchCommand } from '../../core/setting-switch';
+import { type Command, type CommandArguments, UserError } from '../../core/command';
+import { promptText } from '../../core/ui/dialog';
+import { announce } from '../../core/ui/toast';
 import type { SessionDocument } from '../../session/document';
-import type { SessionState, Track } from '../../session/records';
-import type { TrackSwitch } from '../../session/track-controls';
-import type { MultitrackView } from '../view/multitrack-view';
+import { wouldFeedBack } from '../../session/edits/routing';
+import {
+  addTrack,
+  deleteEmptyTracks,
+  deleteTracks,
+  duplicateTrack,
+  moveTrackBy,
+  type NewTrack,
+  updateTrack,
+} from '../../session/edits/tracks';
+import { allTracks } from '../../session/queries';
+import { automationModes, type Track } from '../../session/records';
+import { openColorMenu } from '../color-menu';
+import { sessionCommand, sessionView, targetTrack } from './session-command';
 
-const zoomedOutHeight = 120;
-const leastFullHeight = 40;
-
-type TrackTest = (track: Track) => boolean;
-
-const isAudio: TrackTest = ({ type }) => type === 'audio';
-const isNoMaster: TrackTest = ({ type }) => type !== 'master';
-
-/** Commands on a session's tracks. They come with the multitrack editor. */
+/** Adding, removing, arranging and naming tracks, and where they lead. */
 export const trackCommands: Command[] = [
-  {
-    id: 'view.toggleEditor',
-    label: 'Toggle Waveform and Multitrack Editors',
-    run: ({ active, commands }) =>
-      commands.run(active?.kind === 'session' ? 'view.waveform' : 'view.multitrack'),
-  },
-  trackSwitch('mt.toggleMute', 'Mute Selected Track', 'mute', isNoMaster),
-  trackSwitch('mt.toggleSolo', 'Solo Selected Track', 'solo', isNoMaster),
-  trackSwitch('mt.toggleArm', 'Arm Selected Track for Recording', 'arm', isAudio),
-  trackSwitch('mt.toggleMonitor', 'Monitor Input of Selected Track', 'monitor', isAudio),
-  {
-    id: 'mt.soloExclusive',
-    label: 'Solo Selected Track Only',
-    enabled: (app) => trackFor(app, isNoMaster),
-    run(app) {
-      const session = activeSession(app)!;
-      const solo = ({ id }: Track) => id === session.selectedTrack;
-      session.apply(
-        'Solo',
-        mapTracks(session.state, (track) => ({ ...track, solo: solo(track) })),
-      );
+  addCommand('mt.addMono', 'Add Mono Audio Track', { type: 'audio', channels: 1 }),
+  addCommand('mt.addStereo', 'Add Stereo Audio Track', { type: 'audio', channels: 2 }),
+  addCommand('mt.addMonoBus', 'Add Mono Bus Track', { type: 'bus', channels: 1 }),
+  addCommand('mt.addBus', 'Add Stereo Bus Track', { type: 'bus', channels: 2 }),
+  addCommand('mt.add51', 'Add 5.1 Audio Track', { type: 'audio', channels: 6 }),
+  addCommand('mt.add51Bus', 'Add 5.1 Bus Track', { type: 'bus', channels: 6 }),
+  sessionCommand({
+    id: 'mt.addTracks',
+    label: 'Add Tracks...',
+    once: true,
+    async run(session) {
+      const { askNewTracks } = await import('../dialogs/add-tracks');
+      const wanted = await askNewTracks();
+      if (!wanted) return;
+      let { state } = session;
+      let afterId = session.selectedTrack;
+      for (let i = 0; i < wanted.count; i++) {
+        const added = addTrack(state, { ...wanted.track, afterId });
+        state = added.state;
+        afterId = added.track.id;
+      }
+      session.apply(wanted.count > 1 ? 'Add Tracks' : 'Add Track', state);
     },
-  },
-  allTracksCommand('mt.toggleMuteAll', 'Mute All Tracks', 'Mute All', 'mute', isNoMaster),
-  allTracksCommand('mt.toggleSoloAll', 'Solo All Tracks', 'Solo All', 'solo', isNoMaster),
-  allTracksCommand('mt.toggleArmAll', 'Arm All Tracks for Recording', 'Record Arm All', 'arm', isAudio),
-  allTracksCommand(
-    'mt.toggleMonitorAll',
-    'Monitor Input of All Tracks',
-    'Monitor Input All',
-    'monitor',
-    isAudio,
-  ),
-  scrollSwitch('prefs.toggleScrollMulti', 'scrollMulti', 'Multitrack'),
-  switchCommand('view.clipGainControls', 'Show Clip Gain Controls', 'clipGainControls'),
-  {
-    id: 'view.zoomSelectedClips',
-    label: 'Zoom to Selected Clips',
-    enabled: (app) => (activeSession(app)?.selectedClips.size ?? 0) > 0,
-    run(app) {
-      const session = activeSession(app)!;
-      const clips = session.state.clips.filter(({ id }) => session.selectedClips.has(id));
-      const start = Math.min(...clips.map((clip) => clip.start));
-      const end = Math.max(...clips.map((clip) => clip.start + clip.length));
-      const margin = (end - start) * 0.02;
-      session.setView(start - margin, end + margin);
-    },
-  },
-  trackHeightCommand('view.zoomInTrack', 'Zoom In Full (Selected Track)', ({ id }, view, session) => {
-    const height = Math.round((view.height - 2) / (session.view.amp || 1));
-    view.setTrackHeight(id, Math.max(leastFullHeight, height));
-    requestAnimationFrame(() => view.revealTrack(id));
   }),
-  trackHeightCommand('view.zoomOutTrack', 'Zoom Out Full (Selected Track)', ({ id }, view) =>
-    view.setTrackHeight(id, zoomedOutHeight, { minimize: true }),
-  ),
-  {
-    id: 'view.zoomOutAllTracks',
-    label: 'Zoom Out Full (All Tracks)',
-    enabled: (app) => activeSession(app) && sessionView(app),
-    run(app) {
-      const session = activeSession(app)!;
-      const view = sessionView(app)!;
-      session.setAmp(fittingZoom(session.state, view.height - 2));
-      view.setScroll(0);
+  sessionCommand({
+    id: 'mt.duplicateTrack',
+    label: 'Duplicate Selected Track',
+    enabled: (session) => rowOfSelected(session) >= 0,
+    run: (session) => session.apply('Duplicate Track', duplicateTrack(session.state, session.selectedTrack!)),
+  }),
+  sessionCommand({
+    id: 'mt.deleteTrack',
+    label: 'Delete Selected Track',
+    enabled: (session, _, args) => (targetTrack(session, args)?.type ?? 'master') !== 'master',
+    run(session, _, args) {
+      const { id, name } = targetTrack(session, args)!;
+      const row = session.state.tracks.findIndex((track) => track.id === id);
+      session.apply('Delete Track', deleteTracks(session.state, [id]));
+      const { tracks } = session.state;
+      const next = tracks[row] ?? tracks.at(-1);
+      if (next) session.selectTrack(next.id);
+      announce(`${name} deleted`);
     },
-  },
+  }),
+  sessionCommand({
+    id: 'mt.deleteEmpty',
+    label: 'Delete Empty Tracks',
+    enabled({ state }) {
+      const used = new Set(state.clips.map(({ trackId }) => trackId));
+      return state.tracks.some(({ id, type }) => type === 'audio' && !used.has(id));
+    },
+    run: (session) => session.apply('Delete Empty Tracks', deleteEmptyTracks(session.state)),
+  }),
+  moveCommand('mt.moveTrackUp', 'Move Track Up', -1),
+  moveCommand('mt.moveTrackDown', 'Move Track Down', 1),
+  sessionCommand({
+    id: 'mt.trackColor',
+    label: 'Track Color...',
+    enabled: hasTarget,
+    run(session, app, args) {
+      const track = targetTrack(session, args)!;
+      const setColor = (color: string) => session.changeTrack('Track Color', track.id, { color });
+      if (typeof args?.color === 'string') setColor(args.color);
+      else openColorMenu(app, track.color, (color) => setColor(color!));
+    },
+  }),
+  sessionCommand({
+    id: 'mt.renameTrack',
+    label: 'Rename Track...',
+    enabled: hasTarget,
+    async run(session, _, args) {
+      const { id, name: value } = targetTrack(session, args)!;
+      const given = args?.name as string | undefined;
+      const name = given ?? (await promptText({ title: 'Rename Track', label: 'Track name:', value }));
+      if (name?.trim()) session.changeTrack('Rename Track', id, { name: name.trim() });
+    },
+  }),
+  sessionCommand({
+    id: 'mt.setTrackInput',
+    label: 'Track Input',
+    run: (session, _, args) =>
+      session.changeTrack('Track Input', String(args?.id), { input: String(args?.input) }),
+  }),
+  sessionCommand({
+    id: 'mt.setTrackOutput',
+    label: 'Track Output',
+    run(session, _, args) {
+      const [id, output] = [String(args?.id), String(args?.output)];
+      if (output !== 'master' && wouldFeedBack(session.state, id, output)) {
+        throw new UserError('That routing would feed the bus back into itself.');
+      }
+      session.changeTrack('Track Output', id, { output });
+    },
+  }),
+  sessionCommand({
+    id: 'mt.trackEffects',
+    label: 'Track Effects...',
+    once: true,
+    enabled: hasTarget,
+    async run(session, app, args) {
+      const { showTrackEffects } = await import('../dialogs/track-effects');
+      await showTrackEffects(app, session, targetTrack(session, args)!);
+    },
+  }),
+  sessionCommand({
+    id: 'mt.toggleAutomationLane',
+    label: 'Show Automation Lane',
+    enabled: hasTarget,
+    checked: (session, _, args) => targetTrack(session, args)?.showAutomation,
+    run(session, _, args) {
+      const { id, showAutomation } = targetTrack(session, args)!;
+      session.amendView((state) => updateTrack(state, id, { showAutomation: !showAutomation }));
+    },
+  }),
+  sessionCommand({
+    id: 'mt.setAutomationMode',
+    label: 'Automation Mode',
+    run(session, _, args) {
+      const mode = automationModes.find(({ id }) => id === args?.mode);
+      if (!mode) return;
+      session.changeTrack(`Automation ${mode.label}`, String(args?.id), { mode: mode.id });
+    },
+  }),
+  sessionCommand({
+    id: 'mt.setAutomationParam',
+    label: 'Automation Parameter',
+    run(session, _, args) {
+      const autoParam = args?.param === 'pan' ? 'pan' : 'volume';
+      session.amendView((state) => updateTrack(state, String(args?.id), { autoParam, showAutomation: true }));
+    },
+  }),
+  sessionCommand({
+    id: 'mt.sessionProperties',
+    label: 'Session Properties...',
+    once: true,
+    async run(session, app) {
+      const { editSessionProperties } = await import('../dialogs/session-properties');
+      await editSessionProperties(app, session);
+    },
+  }),
+  selectCommand('mt.selectNextTrack', 'Select Next Track', 1),
+  selectCommand('mt.selectPreviousTrack', 'Select Previous Track', -1),
 ];
 
-function mapTracks(state: SessionState, change: (track: Track) => Track): SessionState {
-  return { ...state, tracks: state.tracks.map(change), master: change(state.master) };
+function hasTarget(session: SessionDocument, _: App, args?: CommandArguments) {
+  return targetTrack(session, args);
 }
 
-/** The vertical zoom at which all visible tracks just fill the height. */
-export function fittingZoom({ tracks, master }: SessionState, height: number): number {
-  const shown = [...tracks, master].filter(({ hidden, minimized }) => !hidden && !minimized);
-  const sum = shown.reduce((total, track) => total + track.height, 0);
-  return sum > 0 && height > 0 ? Math.min(4, Math.max(0.3, height / sum)) : 1;
+/** -1 for the master and when no track is selected. */
+function rowOfSelected({ state, selectedTrack }: SessionDocument): number {
+  return state.tracks.findIndex(({ id }) => id === selectedTrack);
 }
 
-function sessionView({ currentView }: App): MultitrackView | null {
-  return (currentView as MultitrackView | null | undefined) ?? null;
-}
-
-function trackFor(app: App, test: TrackTest): Track | undefined {
-  const session = activeSession(app);
-  const track = session?.trackSelection;
-  return track && test(track) ? track : undefined;
-}
-
-function trackSwitch(id: string, label: string, property: TrackSwitch, test: TrackTest): Command {
-  return {
+function addCommand(id: string, label: string, track: NewTrack): Command {
+  return sessionCommand({
     id,
     label,
-    enabled: (app) => trackFor(app, test),
-    checked: (app) => trackFor(app, test)?.[property],
-    run(app) {
-      const session = activeSession(app)!;
-      const track = trackFor(app, test)!;
-      if (session.controls) return session.controls.toggle(track.id, property);
-      const toggle = (other: Track) =>
-        other.id === track.id ? { ...other, [property]: !other[property] } : other;
-      session.apply('Track', mapTracks(session.state, toggle));
+    run(session, app) {
+      const added = addTrack(session.state, { ...track, afterId: session.selectedTrack });
+      session.apply(track.type === 'bus' ? 'Add Bus Track' : 'Add Track', added.state);
+      showTrack(app, session, added.track);
+      announce(`${added.track.name} added`);
     },
-  };
+  });
 }
 
-/** Turns the property on everywhere, unless it already is: then off everywhere. */
-function allTracksCommand(
-  id: string,
-  label: string,
-  step: string,
-  property: TrackSwitch,
-  test: TrackTest,
-): Command {
-  return {
+/** Selects a track and scrolls to it. */
+export function showTrack(app: App, session: SessionDocument, { id }: Track): void {
+  session.selectTrack(id);
+  sessionView(app)?.revealTrack(id);
+}
+
+function moveCommand(id: string, label: string, rows: 1 | -1): Command {
+  return sessionCommand({
     id,
     label,
-    enabled: activeSession,
-    run(app) {
-      const { state } = activeSession(app)!;
-      const on = !state.tracks.filter(test).every((track) => track[property]);
-      const change = (track: Track) => (test(track) ? { ...track, [property]: on } : track);
-      activeSession(app)!.apply(`${step} ${on ? 'On' : 'Off'}`, mapTracks(state, change));
+    enabled(session) {
+      const row = rowOfSelected(session);
+      return row >= 0 && session.state.tracks[row + rows];
     },
-  };
+    run: (session) => session.apply('Move Track', moveTrackBy(session.state, session.selectedTrack!, rows)),
+  });
 }
 
-function trackHeightCommand(
-  id: string,
-  label: string,
-  run: (track: Track, view: MultitrackView, session: SessionDocument) => void,
-): Command {
-  const track = (app: App) => {
-    const session = activeSession(app);
-    return session?.trackSelection;
-  };
-  return {
+/** Stays on the first and on the last one that is shown. */
+function selectCommand(id: string, label: string, step: 1 | -1): Command {
+  return sessionCommand({
     id,
     label,
-    enabled: (app) => track(app) && sessionView(app),
-    run: (app) => run(track(app)!, sessionView(app)!, activeSession(app)!),
-  };
+    run(session, app) {
+      const shown = allTracks(session.state).filter(({ hidden }) => !hidden);
+      const current = shown.findIndex((track) => track.id === session.selectedTrack);
+      const next = current < 0 ? shown[0] : (shown[current + step] ?? shown[current]);
+      if (next) showTrack(app, session, next);
+    },
+  });
 }

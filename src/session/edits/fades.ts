@@ -1,4 +1,4 @@
-import { clipEnd } from '../queries';
+import { clipEnd, clipsOnTrack } from '../queries';
 import type { Clip, ClipEdge, ClipFade, SessionState } from '../records';
 import { updateClips } from './clips';
 import { withChanges } from './with-changes';
@@ -60,14 +60,14 @@ function describeOverlap([out, into]: Pair): Overlap {
 
 export type FadeMode = 'none' | 'fade' | 'crossfade';
 
-const fadeFields = { in: 'fadeIn', out: 'fadeOut' } as const;
+export const fadeFields = { in: 'fadeIn', out: 'fadeOut' } as const;
 
 /** What an edge of a clip does. */
 export function fadeMode(
   state: SessionState,
   clip: Clip,
   edge: ClipEdge,
-  crossfades: readonly Overlap[] = activeCrossfades(state),
+  crossfades: readonly Overlap[] = activeCrossfades({ ...state, clips: clipsOnTrack(state, clip.trackId) }),
 ): FadeMode {
   if (crossfades.some((overlap) => overlap[edge] === clip.id)) return 'crossfade';
   return clip[fadeFields[edge]].length > 0 ? 'fade' : 'none';
@@ -103,9 +103,10 @@ export function setClipFade(
   state: SessionState,
   ids: Iterable<string>,
   edge: ClipEdge,
-  changes: Partial<ClipFade>,
+  change: Partial<ClipFade> | ((clip: Clip) => Partial<ClipFade>),
 ): SessionState {
   return changeFades(state, ids, edge, (clip, fade) => {
+    const changes = typeof change === 'function' ? change(clip) : change;
     const length = Math.round(changes.length ?? fade.length);
     return { ...changes, length: Math.min(clip.length, Math.max(0, length)) };
   });

@@ -15,8 +15,13 @@ export function updateTrack(
   id: string,
   change: Partial<Track> | ((track: Track) => Partial<Track>),
 ): SessionState {
-  const update = (track: Track) =>
-    track.id === id ? withChanges(track, typeof change === 'function' ? change(track) : change) : track;
+  const changes = (track: Track) => (typeof change === 'function' ? change(track) : change);
+  return updateTracks(state, (track) => (track.id === id ? changes(track) : {}));
+}
+
+/** Changes all tracks and the master. */
+export function updateTracks(state: SessionState, change: (track: Track) => Partial<Track>): SessionState {
+  const update = (track: Track) => withChanges(track, change(track));
   return withChanges(state, { tracks: state.tracks.map(update), master: update(state.master) });
 }
 

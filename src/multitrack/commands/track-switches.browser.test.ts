@@ -3,14 +3,15 @@ import type { App } from '../../core/app';
 import { SessionDocument } from '../../session/document';
 import type { SessionState, Track } from '../../session/records';
 import { createEditorApp } from '../../waveform/commands/test-app';
-import { fittingZoom, trackCommands } from './tracks';
+import { trackSwitches } from './track-switches';
+import { fittingZoom } from './view';
 
 /** A session with these tracks, and the steps made in it. */
 function openSession(app: App, template: Partial<Track>[]): SessionDocument {
   app.registerDocumentKind('session', {
     graph: () => ({ graph: { tracks: [] }, sources: new Map() }),
   });
-  app.commands.register(trackCommands);
+  app.commands.register(trackSwitches);
   return app.addDocument(new SessionDocument({ template }));
 }
 

@@ -1,0 +1,51 @@
+import { expect, test } from 'vitest';
+import type { AudioDocument } from '../../audio/audio-document';
+import { updateTrack } from '../../session/edits/tracks';
+import type { Track } from '../../session/records';
+import { showSession } from '../test-session';
+
+const second = 48000;
+
+/** Two clips of a level tone, one behind the other, on a track like this. */
+async function open(track: Partial<Track> = {}) {
+  const { app, session } = await showSession({ id: 'a' }, { id: 'b', start: second });
+  session.history.amend(updateTrack(session.state, session.selectedTrack!, track));
+  session.selectClips(['a', 'b']);
+  const mixdown = async () => {
+    await app.commands.run('mt.mixdownAll');
+    const { channels } = (app.active as AudioDocument).state;
+    await app.closeDocument(app.active, { force: true });
+    app.activate(session);
+    return channels.map((channel) => channel.toArray(second - 1000, second - 999)[0]);
+  };
+  return { app, session, mixdown };
+}
+
+test.each<[string, Partial<Track>, number]>([
+  ['inverted', { invert: true }, -0.5],
+  ['quieter', { volume: -6 }, 0.2506],
+  ['equalized', { eq: { on: true, values: { outputGain: -6 } } }, 0.5],
+])('merged clips sound as before on a track that is %s', async (_, track) => {
+  const { app, session, mixdown } = await open(track);
+  const before = await mixdown();
+  await app.commands.run('clip.merge');
+  expect(session.state.clips).toHaveLength(1);
+  const after = await mixdown();
+  after.forEach((level, index) => expect(level).toBeCloseTo(before[index], 4));
+});
+
+test.each(['balance', 'equalPower'] as const)(
+  'a bounce sounds as it did, under the %s law',
+  async (panLaw) => {
+    const { app, session, mixdown } = await open();
+    app.prefs.set('panLaw', panLaw);
+    session.apply('Master', { ...session.state, master: { ...session.state.master, volume: -6 } });
+    const before = await mixdown();
+    await app.commands.run('mt.bounceClips');
+    const [, bounced] = session.state.tracks;
+    expect(bounced).toMatchObject({ name: 'Clip Bounce', id: session.selectedTrack });
+    session.apply('Solo', updateTrack(session.state, bounced.id, { solo: true }));
+    const after = await mixdown();
+    after.forEach((level, index) => expect(level).toBeCloseTo(before[index], 4));
+  },
+);

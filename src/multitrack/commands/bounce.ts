@@ -1,0 +1,210 @@
+import type { AudioDocument } from '../../audio/audio-document';
+import type { SampleChannel } from '../../audio/samples';
+import type { App } from '../../core/app';
+import { type Command, unlessCancelled } from '../../core/command';
+import { createMarker, markersInRange } from '../../core/documents/markers';
+import { stripExtension } from '../../core/file-names';
+import { runWithProgress } from '../../core/ui/progress';
+import type { SessionDocument } from '../../session/document';
+import { addClips, replaceClips } from '../../session/edits/clips';
+import { addTrack, updateTrack } from '../../session/edits/tracks';
+import { sessionBaseName } from '../../session/media-names';
+import { sourceFromDocument } from '../../session/mirrors';
+import { clipStackOrder, clipsInRange, findTrack } from '../../session/queries';
+import { type Clip, createClip, type Track } from '../../session/records';
+import { clipsSpan, createMixdownDocument, renderSession, type SessionRender } from '../../session/render';
+import { clipsInTime } from './clips';
+import { hasClips, hasTime, sessionCommand } from './session-command';
+
+type Test = (session: SessionDocument) => unknown;
+type Part = Pick<SessionRender, 'start' | 'end' | 'clipIds' | 'trackId'>;
+type PartOf = (session: SessionDocument) => Part;
+
+const hasLength: Test = ({ length }) => length > 0;
+const whole: PartOf = ({ length }) => ({ end: length });
+const selectedTime: PartOf = ({ selection: { start, end } }) => ({ start, end });
+const selectedClips: PartOf = ({ clipSelection }) => only(clipSelection);
+
+/** Rendering a session or parts of it: into files, onto tracks of their own, or into one clip. */
+export const bounceCommands: Command[] = [
+  sessionCommand({
+    id: 'mt.bounceTrack',
+    label: 'Selected Track',
+    enabled: ({ length, trackSelection }) => length > 0 && trackSelection && trackSelection.type !== 'master',
+    run(session, app) {
+      const { id: trackId, name } = session.trackSelection!;
+      return bounce(app, session, `${name} Bounce`, { trackId, end: session.length }, trackId);
+    },
+  }),
+  sessionCommand({
+    id: 'mt.bounceTime',
+    label: 'Time Selection',
+    enabled: hasTime,
+    run: (session, app) =>
+      bounce(app, session, 'Time Selection Bounce', selectedTime(session), session.selectedTrack),
+  }),
+  sessionCommand({
+    id: 'mt.bounceClipsInTime',
+    label: 'Selected Clips in Time Selection',
+    enabled: clipsInTime,
+    run(session, app) {
+      const { start, end } = session.selection;
+      const clips = clipsInRange({ clips: session.clipSelection }, start, end);
+      return bounce(app, session, 'Clip Bounce', { ...only(clips), start, end }, clips.at(-1)!.trackId);
+    },
+  }),
+  sessionCommand({
+    id: 'mt.bounceClips',
+    label: 'Selected Clips Only',
+    enabled: hasClips,
+    run: (session, app) =>
+      bounce(app, session, 'Clip Bounce', selectedClips(session), session.clipSelection.at(-1)!.trackId),
+  }),
+  mixdownCommand('mt.mixdownAll', 'Entire Session', hasLength, whole),
+  mixdownCommand('mt.mixdownTime', 'Time Selection', hasTime, selectedTime),
+  mixdownCommand('mt.mixdownClips', 'Selected Clips Only', hasClips, selectedClips),
+  exportCommand('export.mixdownSession', 'Entire Session...', hasLength, whole),
+  exportCommand('export.mixdownTime', 'Time Selection...', hasTime, selectedTime),
+  exportCommand('export.mixdownClips', 'Selected Clips...', hasClips, selectedClips),
+  sessionCommand({
+    id: 'clip.merge',
+    label: 'Merge Clips',
+    enabled: ({ clipSelection }) =>
+      clipSelection.length > 1 && new Set(clipSelection.map(({ trackId }) => trackId)).size === 1,
+    run: mergeClips,
+  }),
+];
+
+/** These clips alone, from the first start to the last end. */
+function only(clips: readonly Clip[]): Part {
+  const [start, end] = clipsSpan(clips);
+  return { start, end, clipIds: new Set(clips.map(({ id }) => id)) };
+}
+
+/** Null when the user cancels. */
+function render(
+  app: App,
+  session: SessionDocument,
+  label: string,
+  part: SessionRender,
+): Promise<SampleChannel[] | null> {
+  return unlessCancelled(
+    runWithProgress(label, (signal, onProgress) =>
+      renderSession(app, session, { ...part, label, signal, onProgress }),
+    ),
+  );
+}
+
+async function mixdown(app: App, session: SessionDocument, part: Part): Promise<AudioDocument | null> {
+  const { state, name } = session;
+  const channels = await render(app, session, 'Mixing down', part);
+  if (!channels) return null;
+  const { start = 0, end = 0 } = part;
+  const markers = app.prefs.get('markersInMixdowns') ? markersInRange(state.markers, start, end) : [];
+  return createMixdownDocument(
+    app,
+    session,
+    state.master.channels === 1 ? channels.slice(0, 1) : channels,
+    `${sessionBaseName(name)}_mixdown`,
+    markers.map(createMarker),
+  );
+}
+
+function mixdownCommand(id: string, label: string, enabled: Test, part: PartOf): Command {
+  return sessionCommand({
+    id,
+    label,
+    enabled,
+    async run(session, app) {
+      const document = await mixdown(app, session, part(session));
+      if (!document) return;
+      document.savedState = null;
+      app.addDocument(document);
+    },
+  });
+}
+
+/** The file goes to where the user wants it, and is not opened. */
+function exportCommand(id: string, label: string, enabled: Test, part: PartOf): Command {
+  return sessionCommand({
+    id,
+    label,
+    enabled: (session, { files }) => files && enabled(session),
+    async run(session, app) {
+      const document = await mixdown(app, session, part(session));
+      if (document) await app.files!.saveDocument(document, { copy: true });
+    },
+  });
+}
+
+/** Opens what was rendered as a file beside the session, and gives the clip that plays it there. */
+async function clipFromRender(
+  app: App,
+  session: SessionDocument,
+  channels: readonly SampleChannel[],
+  name: string,
+  start = 0,
+): Promise<Clip> {
+  const document = createMixdownDocument(app, session, channels, name);
+  app.addDocument(document, { activate: false });
+  app.activate(session);
+  const sourceId = await sourceFromDocument(session, document);
+  const { length } = document;
+  return createClip({ trackId: '', sourceId, name: stripExtension(document.name), start, length });
+}
+
+/** Puts a part of the session as one clip on a track of its own, below the one that it belongs to. */
+async function bounce(
+  app: App,
+  session: SessionDocument,
+  name: string,
+  part: Part,
+  belowId: string | null,
+): Promise<void> {
+  const channels = await render(app, session, 'Bouncing', { ...part, forTrack: true });
+  if (!channels) return;
+  const clip = await clipFromRender(app, session, channels, name, part.start);
+  const { state } = session;
+  const { track, state: extended } = addTrack(state, {
+    name: clip.name,
+    channels: channels.length === 6 ? 6 : 2,
+    afterId: findTrack(state, belowId)?.type === 'audio' ? belowId : undefined,
+  });
+  const bounced = addClips(extended, [{ ...clip, trackId: track.id }]);
+  session.apply('Bounce to New Track', bounced, { clips: [clip.id] });
+  session.selectTrack(track.id);
+}
+
+/** What a track would do to its clips, which it goes on doing to the merged one. */
+const plainTrack: Partial<Track> = {
+  volume: 0,
+  pan: 0,
+  fx: [],
+  invert: false,
+  eq: { on: false, values: {} },
+  mode: 'off',
+  mute: false,
+  solo: false,
+  output: 'master',
+};
+
+/** Makes one clip of several, with their fades, envelopes and effects, and with silence between them. */
+async function mergeClips(session: SessionDocument, app: App): Promise<void> {
+  const merging = session.clipSelection;
+  const { trackId } = merging[0];
+  const { clipIds, ...span } = only(merging);
+  // What lies over these clips goes on lying over the merged one, so it takes nothing out of it.
+  const clips = session.state.clips.filter(({ id }) => clipIds!.has(id));
+  const alone = { ...updateTrack(session.state, trackId, plainTrack), clips };
+  const channels = await render(app, session, 'Merging clips', { ...span, state: alone, trackId });
+  if (!channels) return;
+  const merged = await clipFromRender(app, session, channels, `${merging[0].name} Merged`, span.start);
+  const order = clipStackOrder(session.state);
+  const left = merging.filter(({ id }) => order.has(id));
+  const top = left.toSorted((a, b) => order.get(a.id)! - order.get(b.id)!).at(-1);
+  if (!top) return;
+  const state = replaceClips(session.state, clipIds!, ({ id, z }) =>
+    id === top.id ? { ...merged, trackId, z } : [],
+  );
+  session.apply('Merge Clips', state, { clips: [merged.id] });
+}

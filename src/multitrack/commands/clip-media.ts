@@ -1,0 +1,96 @@
+import { AudioDocument } from '../../audio/audio-document';
+import type { App } from '../../core/app';
+import { type Command, UserError } from '../../core/command';
+import { stripExtension } from '../../core/file-names';
+import { announce } from '../../core/ui/toast';
+import type { SessionDocument } from '../../session/document';
+import { updateClips } from '../../session/edits/clips';
+import { sourceFromDocument } from '../../session/mirrors';
+import type { PoolSource } from '../../session/pool';
+import type { Clip } from '../../session/records';
+import { sessionCommand, targetClips } from './session-command';
+
+/** What is done with the audio behind clips. */
+export const clipMediaCommands: Command[] = [
+  sessionCommand({
+    id: 'clip.editSource',
+    label: 'Edit Source File',
+    enabled: (session, _, args) => targetClips(session, args).length > 0,
+    run(session, app, args) {
+      const [clip] = targetClips(session, args);
+      const { sourceId, offset, length } = originalSpan(clip);
+      const source = session.pool.get(sourceId);
+      if (!source || source.channels.length === 0) throw new UserError('This clip’s media is offline.');
+      const document = documentOf(app, session, source, clip);
+      const ratio = document.sampleRate / session.sampleRate;
+      const start = Math.round(offset * ratio);
+      const end = Math.min(document.length, Math.round((offset + length) * ratio));
+      app.activate(document);
+      document.setSelection(start, end);
+      document.setCursor(start);
+    },
+  }),
+  sessionCommand({
+    id: 'clip.uniqueCopy',
+    label: 'Convert to Unique Copy',
+    enabled: hasMedia,
+    run: makeUnique,
+  }),
+  sessionCommand({
+    id: 'clip.revealInFiles',
+    label: 'Reveal Clips in Files Panel',
+    enabled: hasMedia,
+    run(session, app) {
+      const clips = session.clipSelection.filter((clip) => session.sourceLength(clip.sourceId) > 0);
+      const ids = clips.map((clip) => documentOf(app, session, session.pool.get(clip.sourceId)!, clip).id);
+      app.dock?.openPanel('files', { focus: false });
+      app.emit('reveal-files', [...new Set(ids)]);
+    },
+  }),
+];
+
+function hasMedia(session: SessionDocument): boolean {
+  return session.clipSelection.some(({ sourceId }) => session.sourceLength(sourceId) > 0);
+}
+
+/** What a clip plays, before it was stretched or put together anew. */
+function originalSpan({ sourceId, offset, length, stretch, remix }: Clip) {
+  if (remix) return { sourceId: remix.sourceId, offset: remix.offset, length: Number.POSITIVE_INFINITY };
+  if (!stretch) return { sourceId, offset, length };
+  return { sourceId: stretch.sourceId, offset: offset / stretch.ratio, length: length / stretch.ratio };
+}
+
+/** The open file that a source mirrors. A source that was only part of the session becomes one. */
+function documentOf(app: App, session: SessionDocument, source: PoolSource, clip: Clip): AudioDocument {
+  const open = app.documents.find(({ id }) => id === source.docId);
+  if (open instanceof AudioDocument) return open;
+  const { sampleRate } = session;
+  const name = app.uniqueName(stripExtension(source.name || clip.name), '.wav');
+  const document = new AudioDocument({ name, sampleRate, channels: source.channels });
+  app.addDocument(document, { activate: false });
+  session.updateSource(source.id, { docId: document.id, stateRef: document.state, sampleRate });
+  return document;
+}
+
+/** Gives each selected clip a file of its own. What was stretched or remixed keeps its sound, as plain audio. */
+async function makeUnique(session: SessionDocument, app: App): Promise<void> {
+  await session.renders?.whenIdle();
+  const copies = new Map<string, string>();
+  for (const { id, sourceId, name: clipName } of session.clipSelection) {
+    const source = session.pool.get(sourceId);
+    if (!source || source.channels.length === 0) continue;
+    const name = app.uniqueName(`${stripExtension(source.name || clipName)} Copy`, '.wav');
+    const { sampleRate } = session;
+    const document = new AudioDocument({ name, sampleRate, channels: source.channels });
+    app.addDocument(document, { activate: false });
+    copies.set(id, await sourceFromDocument(session, document));
+  }
+  app.activate(session);
+  const state = updateClips(session.state, copies.keys(), ({ id }) => ({
+    sourceId: copies.get(id)!,
+    stretch: null,
+    remix: null,
+  }));
+  session.apply(`Convert to Unique Cop${copies.size > 1 ? 'ies' : 'y'}`, state);
+  announce(`${copies.size} unique cop${copies.size > 1 ? 'ies' : 'y'} made`);
+}

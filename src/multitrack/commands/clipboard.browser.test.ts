@@ -1,0 +1,91 @@
+import { expect, test, vi } from 'vitest';
+import type { SessionDocument } from '../../session/document';
+import { clipEnd } from '../../session/queries';
+import { createChannel } from '../../waveform/commands/test-app';
+import { addTone, createSession, showSession } from '../test-session';
+
+const second = 48000;
+
+/** Row, start and end of each clip, in seconds. */
+const places = ({ state }: SessionDocument) =>
+  state.clips.map((clip) => [
+    state.tracks.findIndex(({ id }) => id === clip.trackId),
+    clip.start / second,
+    clipEnd(clip) / second,
+  ]);
+
+test('a time selection counts where it lies over a selected clip', async () => {
+  const { app, session } = await showSession({ id: 'a' }, { id: 'b', start: 10 * second });
+  session.setSelection(0, second);
+  session.selectClips(['b']);
+  await app.commands.run('edit.cut');
+  expect(places(session)).toEqual([[0, 0, 1]]);
+  session.history.undo();
+
+  session.setSelection(0.25 * second, 0.5 * second);
+  session.selectClips(['a']);
+  await app.commands.run('edit.copy');
+  await app.commands.run('edit.delete');
+  expect(places(session).slice(0, 2)).toEqual([
+    [0, 0, 0.25],
+    [0, 0.5, 1],
+  ]);
+  session.setCursor(20 * second);
+  await app.commands.run('edit.paste');
+  expect(places(session).at(-1)).toEqual([0, 20, 20.25]);
+  expect(session.state.clips.at(-1)!.offset).toBe(0.25 * second);
+});
+
+test('pasted clips keep their distances, and tracks that are missing come with them', async () => {
+  const { app, session } = await showSession({ id: 'a' }, { id: 'b', start: 2 * second });
+  const { tracks } = session.state;
+  session.changeClips('Move', ['b'], { trackId: tracks[2].id });
+  session.selectClips(['a', 'b']);
+  await app.commands.run('edit.copy');
+  session.selectTrack(tracks[5].id);
+  session.setCursor(5 * second);
+  await app.commands.run('edit.paste');
+  expect(places(session).slice(2)).toEqual([
+    [5, 5, 6],
+    [7, 7, 8],
+  ]);
+  expect(session.state.tracks.map(({ name }) => name).slice(-2)).toEqual(['Track 7', 'Track 8']);
+});
+
+test('a clip keeps its take in a session that has another one under the same id', async () => {
+  const { app, session } = await showSession();
+  const source = addTone(session, 0.25);
+  const clip = { sourceId: source, stretch: { sourceId: source, mode: 'rendered', ratio: 1 } as never };
+  const { state } = createSession(clip);
+  session.apply('Clip', {
+    ...session.state,
+    clips: state.clips.map((c) => ({ ...c, trackId: session.selectedTrack! })),
+  });
+  session.selectClips([session.state.clips[0].id]);
+  await app.commands.run('edit.copy');
+
+  const older = createSession();
+  older.addSource({ id: source, name: 'Tone', channels: [createChannel(second, () => 0.75)] });
+  app.addDocument(older);
+  await app.commands.run('edit.paste');
+  const [pasted] = older.state.clips;
+  const level = (id: string) => older.pool.get(id)!.channels[0].toArray(0, 1)[0];
+  expect([level(pasted.sourceId), level(pasted.stretch!.sourceId), level(source)]).toEqual([
+    0.25, 0.25, 0.75,
+  ]);
+});
+
+test('audio comes at the session’s rate, clips only from sessions at the same one', async () => {
+  const { app, session } = await showSession();
+  const channels = [createChannel(44100, () => 0.5)];
+  app.clipboard = { type: 'audio', sampleRate: 44100, channels };
+  await app.commands.run('edit.paste');
+  expect(places(session)).toEqual([[0, 0, 1]]);
+  expect(app.documents.map(({ name }) => name)).toContain('Pasted Audio.wav');
+  expect(app.active).toBe(session);
+
+  app.clipboard = { type: 'clips', sampleRate: 44100, clips: [], pool: new Map() };
+  const notify = vi.spyOn(app, 'notify');
+  await app.commands.run('edit.paste');
+  expect(notify.mock.lastCall![0]).toMatch('another sample rate cannot be pasted here');
+});

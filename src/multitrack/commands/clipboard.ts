@@ -1,0 +1,58 @@
+import { isAudioClipboard } from '../../audio/clipboard';
+import type { Command } from '../../core/command';
+import { copySessionClips, isSessionClipboard, pasteIntoSession } from '../../session/clipboard';
+import type { SessionDocument } from '../../session/document';
+import { removeClips } from '../../session/edits/clips';
+import { cutTimeFromClips } from '../../session/edits/time';
+import type { SessionState } from '../../session/records';
+import { clipsInTime } from './clips';
+import { hasClips, onSession, sessionView } from './session-command';
+
+/** Cut, copy, paste and delete, which every editor has, as a session does them. */
+export const sessionClipboardCommands: Record<string, Partial<Command>> = {
+  'edit.cut': onSession({
+    enabled: hasClips,
+    run(session, app) {
+      app.clipboard = copySelected(session);
+      session.apply('Cut', withoutSelected(session));
+    },
+  }),
+  'edit.copy': onSession({
+    enabled: hasClips,
+    run(session, app) {
+      const copied = copySelected(session);
+      app.clipboard = copied;
+      app.setStatus(`Copied ${copied.clips.length} clip${copied.clips.length > 1 ? 's' : ''}`);
+    },
+  }),
+  'edit.paste': onSession({
+    enabled: (_, { clipboard }) => isSessionClipboard(clipboard) || isAudioClipboard(clipboard),
+    run(session, app) {
+      const { clipboard } = app;
+      if (isSessionClipboard(clipboard) || isAudioClipboard(clipboard)) {
+        return pasteIntoSession(app, session, clipboard);
+      }
+    },
+  }),
+  'edit.delete': onSession({
+    enabled: (session) => hasClips(session) || session.selectedKeys,
+    run(session, app) {
+      if (session.selectedKeys && sessionView(app)?.deleteSelectedKeys()) return;
+      const whole = session.selectedClips.size > 1 ? 'Delete Clips' : 'Delete Clip';
+      session.apply(clipsInTime(session) ? 'Delete Time' : whole, withoutSelected(session));
+    },
+  }),
+};
+
+/** A time selection counts where it lies over a selected clip. Elsewhere it was made for something else. */
+function copySelected(session: SessionDocument) {
+  const { start, end } = session.selection;
+  return copySessionClips(session, session.clipSelection, clipsInTime(session) ? [start, end] : undefined);
+}
+
+function withoutSelected(session: SessionDocument): SessionState {
+  const { state, selection, selectedClips } = session;
+  return clipsInTime(session)
+    ? cutTimeFromClips(state, selection.start, selection.end, { ids: selectedClips })
+    : removeClips(state, selectedClips);
+}

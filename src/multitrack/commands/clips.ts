@@ -1,0 +1,215 @@
+import type { Command } from '../../core/command';
+import { promptText } from '../../core/ui/dialog';
+import { announce } from '../../core/ui/toast';
+import type { SessionDocument } from '../../session/document';
+import { moveClips } from '../../session/edits/clips';
+import { silenceClipRange } from '../../session/edits/envelopes';
+import {
+  bringClipsToFront,
+  groupClips,
+  removeFromGroup,
+  sendClipsToBack,
+  ungroupClips,
+} from '../../session/edits/groups';
+import { splitClipsAt, trimClip, trimClipsToRange } from '../../session/edits/trim';
+import { clipEnd, clipsInRange, findClip, trackClips } from '../../session/queries';
+import type { Clip, ClipEdge, SessionState } from '../../session/records';
+import { openColorMenu } from '../color-menu';
+import { hasClips, hasTime, sessionCommand, sessionView, targetClips } from './session-command';
+
+const silenceRampSeconds = 0.003;
+const nudgePixels = 5;
+
+/** What is done to clips in their place. */
+export const clipCommands: Command[] = [
+  sessionCommand({
+    id: 'clip.rename',
+    label: 'Rename...',
+    enabled: ({ selectedClips }) => selectedClips.size === 1,
+    async run(session) {
+      const [{ id, name: value }] = session.clipSelection;
+      const name = await promptText({ title: 'Rename Clip', label: 'Clip name:', value });
+      if (name?.trim()) session.changeClips('Rename Clip', [id], { name: name.trim() });
+    },
+  }),
+  sessionCommand({
+    id: 'clip.split',
+    label: 'Split',
+    run(session, app) {
+      const { state, clipSelection, selectedTrack } = session;
+      const clips = clipSelection.length > 0 ? clipSelection : trackClips(state, selectedTrack ?? '');
+      const split = splitClipsAt(state, idsOf(clips), app.playhead);
+      if (session.apply('Split', split)) announce('Clip split');
+      else app.setStatus('No clip under the playhead to split');
+    },
+  }),
+  sessionCommand({
+    id: 'clip.splitAll',
+    label: 'Split All Clips Under Playhead',
+    run: (session, { playhead }) => session.apply('Split All', splitClipsAt(session.state, null, playhead)),
+  }),
+  sessionCommand({
+    id: 'clip.silenceTime',
+    label: 'Silence Time Selection in Selected Clips',
+    enabled: clipsInTime,
+    run(session, { prefs }) {
+      const { state, selectedClips, selection, sampleRate } = session;
+      const ramp = silenceRampSeconds * sampleRate;
+      const silenced = silenceClipRange(state, selectedClips, selection.start, selection.end, ramp);
+      session.apply('Silence Time in Clips', silenced);
+      // What was done to the clips is to be seen.
+      prefs.set('clipVolumeEnvelopes', true);
+    },
+  }),
+  sessionCommand({
+    id: 'edit.trimToSelection',
+    label: 'Trim to Time Selection',
+    enabled: (session) => hasClips(session) && hasTime(session),
+    run(session) {
+      const { state, selectedClips, selection } = session;
+      const lengthOf = (sourceId: string) => session.sourceLength(sourceId);
+      const trimmed = trimClipsToRange(state, selectedClips, selection.start, selection.end, lengthOf);
+      session.apply('Trim to Selection', trimmed);
+    },
+  }),
+  sessionCommand({
+    id: 'clip.trimToSelection',
+    label: 'Trim to Time Selection',
+    enabled: (session) => hasClips(session) && hasTime(session),
+    run: (_, { commands }) => commands.run('edit.trimToSelection'),
+  }),
+  trimCommand('clip.trimInToPlayhead', 'Trim Start to Playhead', 'in', 'Trim Start'),
+  trimCommand('clip.trimOutToPlayhead', 'Trim End to Playhead', 'out', 'Trim End'),
+  flagCommand('clip.lock', 'Lock in Time', 'locked', ['Lock Clip', 'Unlock Clip']),
+  flagCommand('clip.loop', 'Loop', 'loop', ['Loop Clip', 'Unloop Clip']),
+  flagCommand('clip.mute', 'Mute', 'mute', ['Mute Clip', 'Unmute Clip']),
+  sessionCommand({
+    id: 'clip.group',
+    label: 'Group Clips',
+    enabled: ({ selectedClips }) => selectedClips.size > 1,
+    run: (session) => session.apply('Group Clips', groupClips(session.state, session.selectedClips)),
+  }),
+  sessionCommand({
+    id: 'clip.ungroup',
+    label: 'Ungroup Selected Clips',
+    enabled: ({ clipSelection }) => clipSelection.some(({ groupId }) => groupId),
+    run: (session) => session.apply('Ungroup Clips', ungroupClips(session.state, session.selectedClips)),
+  }),
+  sessionCommand({
+    id: 'clip.suspendGroups',
+    label: 'Suspend Groups',
+    checked: ({ groupsSuspended }) => groupsSuspended,
+    run(session) {
+      const { focusClipId, selectedClips } = session;
+      session.groupsSuspended = !session.groupsSuspended;
+      const focused = focusClipId && selectedClips.has(focusClipId) ? [focusClipId] : [];
+      session.selectClips(session.groupsSuspended ? focused : [...selectedClips]);
+      announce(`Groups ${session.groupsSuspended ? 'suspended' : 'resumed'}`);
+    },
+  }),
+  sessionCommand({
+    id: 'clip.removeFromGroup',
+    label: 'Remove Focus Clip from Group',
+    enabled: ({ state, focusClipId, selectedClips }) =>
+      focusClipId && selectedClips.has(focusClipId) && findClip(state, focusClipId)?.groupId,
+    run(session) {
+      const id = session.focusClipId!;
+      session.apply('Remove Clip from Group', removeFromGroup(session.state, id), { clips: [id] });
+    },
+  }),
+  orderCommand('clip.bringToFront', 'Bring to Front', bringClipsToFront),
+  orderCommand('clip.sendToBack', 'Send to Back', sendClipsToBack),
+  sessionCommand({
+    id: 'clip.color',
+    label: 'Clip Color...',
+    enabled: hasClips,
+    run(session, app) {
+      const clips = session.clipSelection;
+      const setColor = (color: string | null) => session.changeClips('Clip Color', idsOf(clips), { color });
+      openColorMenu(app, clips[0].color, setColor, { withDefault: true });
+    },
+  }),
+  nudgeCommand('clip.nudgeLeft', 'Nudge Left', -1),
+  nudgeCommand('clip.nudgeRight', 'Nudge Right', 1),
+  nudgeCommand('clip.nudgeLeft5', 'Nudge Left 5 Steps', -5),
+  nudgeCommand('clip.nudgeRight5', 'Nudge Right 5 Steps', 5),
+  nudgeCommand('clip.nudgeUp', 'Nudge Up', 0, -1),
+  nudgeCommand('clip.nudgeDown', 'Nudge Down', 0, 1),
+];
+
+function idsOf(clips: readonly Clip[]): string[] {
+  return clips.map(({ id }) => id);
+}
+
+/** Whether some time is selected in which a selected clip lies. */
+export function clipsInTime(session: SessionDocument): boolean {
+  const { state, selection, selectedClips } = session;
+  return (
+    hasTime(session) &&
+    clipsInRange(state, selection.start, selection.end).some(({ id }) => selectedClips.has(id))
+  );
+}
+
+function trimCommand(id: string, label: string, edge: ClipEdge, step: string): Command {
+  return sessionCommand({
+    id,
+    label,
+    enabled: hasClips,
+    run(session, { playhead }) {
+      let { state } = session;
+      for (const clip of session.clipSelection) {
+        if (clip.start >= playhead || clipEnd(clip) <= playhead) continue;
+        state = trimClip(state, clip.id, edge, playhead, session.sourceLength(clip.sourceId));
+      }
+      session.apply(step, state);
+    },
+  });
+}
+
+/** Turns the flag on for all clips, unless all have it: then off. */
+function flagCommand(
+  id: string,
+  label: string,
+  flag: 'locked' | 'loop' | 'mute',
+  [on, off]: readonly [on: string, off: string],
+): Command {
+  const isOn = (clips: readonly Clip[]) => clips.length > 0 && clips.every((clip) => clip[flag]);
+  return sessionCommand({
+    id,
+    label,
+    enabled: (session, _, args) => targetClips(session, args).length > 0,
+    checked: (session, _, args) => isOn(targetClips(session, args)),
+    run(session, _, args) {
+      const clips = targetClips(session, args);
+      const wanted = !isOn(clips);
+      session.changeClips(wanted ? on : off, idsOf(clips), { [flag]: wanted });
+    },
+  });
+}
+
+function orderCommand(
+  id: string,
+  label: string,
+  edit: (state: SessionState, ids: Iterable<string>) => SessionState,
+): Command {
+  return sessionCommand({
+    id,
+    label,
+    enabled: hasClips,
+    run: (session) => session.apply(label, edit(session.state, session.selectedClips)),
+  });
+}
+
+/** A step is a few pixels wide, so that it is as fine as one sees. */
+function nudgeCommand(id: string, label: string, steps: number, rows = 0): Command {
+  return sessionCommand({
+    id,
+    label,
+    enabled: hasClips,
+    run(session, app) {
+      const framesPerPixel = sessionView(app)?.fpp ?? session.sampleRate / 1000;
+      const frames = steps * Math.max(1, Math.round(framesPerPixel * nudgePixels));
+      session.apply('Nudge', moveClips(session.state, session.selectedClips, frames, rows));
+    },
+  });
+}

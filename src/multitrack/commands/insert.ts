@@ -1,0 +1,104 @@
+import { AudioDocument, activeAudioDocument } from '../../audio/audio-document';
+import type { App } from '../../core/app';
+import type { Command } from '../../core/command';
+import type { OpenItem } from '../../core/file-service';
+import { activeSession, isSession } from '../../core/session';
+import type { MenuItem } from '../../core/ui/menu-items';
+import { SessionDocument } from '../../session/document';
+import { insertDocs, insertFiles } from '../../session/insert';
+import { onSession } from './session-command';
+
+const videoAccept = 'video/*,.mp4,.m4v,.webm,.mkv,.mov';
+
+/** Bringing files into sessions. */
+export const insertCommands: Command[] = [
+  {
+    id: 'mt.insertFiles',
+    label: 'Insert Files...',
+    enabled: (app, args) =>
+      activeSession(app) || activeAudioDocument(app) || givenDocuments(args?.docs).length > 0,
+    async run(app, args) {
+      const given = givenDocuments(args?.docs);
+      const audio = activeAudioDocument(app);
+      const documents = given.length > 0 || !audio ? given : [audio];
+      if (documents.length > 0) {
+        const session = activeSession(app) ?? findOrCreateSession(app, documents[0].sampleRate);
+        app.activate(session);
+        await insertDocs(app, session, documents);
+      } else {
+        await pickAndInsert(app, app.files!.audioFileAccept, true);
+      }
+    },
+  },
+  {
+    id: 'mt.addVideoTrack',
+    label: 'Add Video Track...',
+    ...onSession({
+      enabled: ({ state }, { files }) => files && !state.video,
+      run: (_, app) => pickAndInsert(app, videoAccept, false),
+    }),
+  },
+  {
+    id: 'edit.insertIntoSession',
+    label: 'Into Multitrack Session',
+    enabled: hasAudio,
+    run: (app) => insertActive(app, findOrCreateSession(app, app.active!.sampleRate)),
+  },
+];
+
+/** The open sessions, and a new one, to insert the active file into. */
+export function insertSessionMenuItems(app: App): MenuItem[] {
+  const enabled = hasAudio(app);
+  const sessions = app.documents.filter(isSession).map(
+    (session): MenuItem => ({
+      type: 'cmd',
+      label: session.name,
+      enabled,
+      run: () => insertActive(app, session),
+    }),
+  );
+  const create = () => insertActive(app, createSession(app, app.active!.sampleRate));
+  return [
+    ...sessions,
+    { type: 'sep' },
+    { type: 'cmd', label: 'New Multitrack Session', enabled, run: create },
+  ];
+}
+
+/** The session that was opened last, or a new one at that rate. */
+export function findOrCreateSession(app: App, sampleRate: number): SessionDocument {
+  return app.documents.findLast(isSession) ?? createSession(app, sampleRate);
+}
+
+function createSession(app: App, sampleRate: number): SessionDocument {
+  const name = app.uniqueName('Untitled Session', '.qvsx');
+  const autoCrossfade = app.prefs.get('autoCrossfade');
+  return app.addDocument(new SessionDocument({ name, sampleRate, autoCrossfade }), { activate: false });
+}
+
+function hasAudio(app: App): boolean {
+  return (activeAudioDocument(app)?.length ?? 0) > 0;
+}
+
+/** Inserts the file in front, or as much of it as is selected. */
+async function insertActive(app: App, session: SessionDocument): Promise<void> {
+  const document = activeAudioDocument(app);
+  if (!document) return;
+  const { start, end } = document.selection;
+  const range = document.hasSelection ? ([start, end] as const) : undefined;
+  app.activate(session);
+  await insertDocs(app, session, [document], { range });
+}
+
+async function pickAndInsert(app: App, accept: string, multiple: boolean): Promise<void> {
+  const session = activeSession(app)!;
+  const files = app.files!;
+  const chosen: readonly OpenItem[] = files.isCloudSignedIn()
+    ? await files.pickCloudFiles({ accept, multiple })
+    : await files.pickLocalFiles({ accept, multiple });
+  if (chosen.length > 0) await insertFiles(app, session, chosen);
+}
+
+function givenDocuments(documents: unknown): AudioDocument[] {
+  return Array.isArray(documents) ? documents.filter((given) => given instanceof AudioDocument) : [];
+}

@@ -1,0 +1,62 @@
+import type { Command } from '../../core/command';
+import type { SessionDocument } from '../../session/document';
+import {
+  closeGap,
+  gapAt,
+  rippleDeleteClips,
+  rippleDeleteTime,
+  type TimeScope,
+} from '../../session/edits/time';
+import { hasClips, hasTime, selectedAudioTrack, sessionCommand } from './session-command';
+
+/** Deleting so that what comes later closes the gap. */
+export const rippleCommands: Command[] = [
+  sessionCommand({
+    id: 'edit.rippleClips',
+    label: 'Selected Clips',
+    enabled: hasClips,
+    run: (session) => session.apply('Ripple Delete', rippleDeleteClips(session.state, session.selectedClips)),
+  }),
+  timeCommand(
+    'edit.rippleTimeClips',
+    'Time Selection in Selected Clips',
+    ({ selectedClips }) => ({ ids: selectedClips }),
+    hasClips,
+  ),
+  timeCommand(
+    'edit.rippleTimeTrack',
+    'Time Selection in Selected Track',
+    ({ selectedTrack }) => ({ trackIds: [selectedTrack!] }),
+    selectedAudioTrack,
+  ),
+  timeCommand('edit.rippleTimeAll', 'Time Selection in All Tracks', () => ({})),
+  sessionCommand({
+    id: 'edit.rippleGap',
+    label: 'Gap in Selected Track',
+    enabled: ({ state, selectedTrack }, { playhead }) =>
+      selectedTrack && gapAt(state, selectedTrack, Math.round(playhead)),
+    run: (session, { playhead }) =>
+      session.apply(
+        'Ripple Delete Gap',
+        closeGap(session.state, session.selectedTrack!, Math.round(playhead)),
+      ),
+  }),
+];
+
+function timeCommand(
+  id: string,
+  label: string,
+  scope: (session: SessionDocument) => TimeScope,
+  enabled: (session: SessionDocument) => unknown = () => true,
+): Command {
+  return sessionCommand({
+    id,
+    label,
+    enabled: (session) => hasTime(session) && enabled(session),
+    run(session) {
+      const { start, end } = session.selection;
+      const state = rippleDeleteTime(session.state, start, end, scope(session));
+      session.apply('Ripple Delete', state, { selection: { start, end: start } });
+    },
+  });
+}

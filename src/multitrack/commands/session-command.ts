@@ -1,0 +1,64 @@
+import type { App } from '../../core/app';
+import type { Command, CommandArguments } from '../../core/command';
+import { activeSession } from '../../core/session';
+import type { SessionDocument } from '../../session/document';
+import { findClip, findTrack } from '../../session/queries';
+import type { Clip, Track } from '../../session/records';
+import type { MultitrackView } from '../view/multitrack-view';
+
+type Handler = (session: SessionDocument, app: App, args?: CommandArguments) => unknown;
+
+interface SessionHandlers {
+  enabled?: Handler;
+  checked?: Handler;
+  run: Handler;
+}
+
+type SessionCommand = Omit<Command, keyof SessionHandlers> & SessionHandlers;
+
+/** A command on the session in front. Off while there is none. */
+export function sessionCommand({ enabled, checked, run, ...command }: SessionCommand): Command {
+  return { ...command, ...onSession({ enabled, checked, run }) };
+}
+
+/** What a command that every kind of document has does in a session. */
+export function onSession({ enabled = () => true, checked, run }: SessionHandlers) {
+  const withSession = (handler: Handler) => (app: App, args?: CommandArguments) => {
+    const session = activeSession(app);
+    return session && handler(session, app, args);
+  };
+  return {
+    enabled: withSession(enabled),
+    run: withSession(run),
+    ...(checked && { checked: withSession(checked) }),
+  };
+}
+
+export function hasClips({ selectedClips }: SessionDocument): boolean {
+  return selectedClips.size > 0;
+}
+
+export function hasTime({ hasSelection }: SessionDocument): boolean {
+  return hasSelection;
+}
+
+/** The track that the caller names, else the selected one. It may be the master. */
+export function targetTrack(session: SessionDocument, args?: CommandArguments): Track | null {
+  return findTrack(session.state, typeof args?.id === 'string' ? args.id : session.selectedTrack);
+}
+
+/** The clip that the caller names, else the selected ones by their start. */
+export function targetClips(session: SessionDocument, args?: CommandArguments): Clip[] {
+  const named = findClip(session.state, args?.id as string | undefined);
+  return named ? [named] : session.clipSelection;
+}
+
+/** The selected track when it can hold clips. */
+export function selectedAudioTrack({ trackSelection }: SessionDocument): Track | null {
+  return trackSelection?.type === 'audio' ? trackSelection : null;
+}
+
+/** The session's editor, once it has been shown. */
+export function sessionView({ currentView }: App): MultitrackView | null {
+  return (currentView as MultitrackView | null | undefined) ?? null;
+}

@@ -1,0 +1,74 @@
+import type { Command } from '../../core/command';
+import { updateTrack, updateTracks } from '../../session/edits/tracks';
+import type { Track } from '../../session/records';
+import type { TrackSwitch } from '../../session/track-controls';
+import { sessionCommand, targetTrack } from './session-command';
+
+type TrackTest = (track: Track) => boolean;
+
+const isAudio: TrackTest = ({ type }) => type === 'audio';
+const isNoMaster: TrackTest = ({ type }) => type !== 'master';
+
+/** Mute, solo, arm and monitor, of the selected track and of all. */
+export const trackSwitches: Command[] = [
+  trackSwitch('mt.toggleMute', 'Mute Selected Track', 'mute', isNoMaster),
+  trackSwitch('mt.toggleSolo', 'Solo Selected Track', 'solo', isNoMaster),
+  trackSwitch('mt.toggleArm', 'Arm Selected Track for Recording', 'arm', isAudio),
+  trackSwitch('mt.toggleMonitor', 'Monitor Input of Selected Track', 'monitor', isAudio),
+  sessionCommand({
+    id: 'mt.soloExclusive',
+    label: 'Solo Selected Track Only',
+    enabled: ({ trackSelection }) => trackSelection && isNoMaster(trackSelection),
+    run(session) {
+      const soloed = ({ id }: Track) => id === session.selectedTrack;
+      session.apply(
+        'Solo',
+        updateTracks(session.state, (track) => ({ solo: soloed(track) })),
+      );
+    },
+  }),
+  allTracksSwitch('mt.toggleMuteAll', 'Mute All Tracks', 'Mute All', 'mute', isNoMaster),
+  allTracksSwitch('mt.toggleSoloAll', 'Solo All Tracks', 'Solo All', 'solo', isNoMaster),
+  allTracksSwitch('mt.toggleArmAll', 'Arm All Tracks for Recording', 'Record Arm All', 'arm', isAudio),
+  allTracksSwitch(
+    'mt.toggleMonitorAll',
+    'Monitor Input of All Tracks',
+    'Monitor Input All',
+    'monitor',
+    isAudio,
+  ),
+];
+
+function trackSwitch(id: string, label: string, property: TrackSwitch, test: TrackTest): Command {
+  return sessionCommand({
+    id,
+    label,
+    enabled: ({ trackSelection }) => trackSelection && test(trackSelection),
+    checked: (session) => targetTrack(session)?.[property],
+    run(session) {
+      const track = targetTrack(session)!;
+      if (session.controls) session.controls.toggle(track.id, property);
+      else session.apply('Track', updateTrack(session.state, track.id, { [property]: !track[property] }));
+    },
+  });
+}
+
+/** Turns the property on everywhere, unless it already is: then off everywhere. */
+function allTracksSwitch(
+  id: string,
+  label: string,
+  step: string,
+  property: TrackSwitch,
+  test: TrackTest,
+): Command {
+  return sessionCommand({
+    id,
+    label,
+    run(session) {
+      const { state } = session;
+      const on = !state.tracks.filter(test).every((track) => track[property]);
+      const change = (track: Track) => (test(track) ? { [property]: on } : {});
+      session.apply(`${step} ${on ? 'On' : 'Off'}`, updateTracks(state, change));
+    },
+  });
+}

@@ -1,0 +1,32 @@
+import { showDialog } from '../../core/ui/dialog';
+import { buildElement } from '../../core/ui/element';
+import { buildFields, buildSelect, cancelAndOk } from '../../core/ui/form';
+import { clamp } from '../../effects/values';
+import type { NewTrack } from '../../session/edits/tracks';
+
+const kinds: readonly (readonly [label: string, track: NewTrack])[] = [
+  ['Stereo Audio Track', { type: 'audio', channels: 2 }],
+  ['Mono Audio Track', { type: 'audio', channels: 1 }],
+  ['Stereo Bus Track', { type: 'bus', channels: 2 }],
+  ['Mono Bus Track', { type: 'bus', channels: 1 }],
+  ['5.1 Audio Track', { type: 'audio', channels: 6 }],
+  ['5.1 Bus Track', { type: 'bus', channels: 6 }],
+];
+
+export interface WantedTracks {
+  readonly count: number;
+  readonly track: NewTrack;
+}
+
+/** Null when cancelled. */
+export async function askNewTracks(): Promise<WantedTracks | null> {
+  const count = buildElement('input', { type: 'number', min: 1, max: 64, step: 1, value: 1 });
+  const kind = buildSelect(kinds.map(([label], index) => [index, label] as const));
+  const confirmed = await showDialog({
+    title: 'Add Tracks',
+    body: buildElement('div.form', buildFields(['Add:', count], ['Type:', kind])),
+    buttons: cancelAndOk,
+  });
+  if (!confirmed) return null;
+  return { count: clamp(Math.round(count.valueAsNumber || 1), 1, 64), track: kinds[Number(kind.value)][1] };
+}

@@ -1,0 +1,185 @@
+import { AudioDocument } from '../audio/audio-document';
+import type { AudioClipboard } from '../audio/clipboard';
+import { resampleChannels } from '../audio/resample';
+import type { SampleChannel } from '../audio/samples';
+import type { App } from '../core/app';
+import { UserError } from '../core/command';
+import { stripExtension } from '../core/file-names';
+import { startPacing } from '../core/pacing';
+import type { SessionDocument } from './document';
+import { addClips, updateClips } from './edits/clips';
+import { addTrack } from './edits/tracks';
+import { trimClipsToRange } from './edits/trim';
+import { freeTrackOffset } from './insert';
+import { insertOptions } from './insert-options';
+import { sourceFromDocument } from './mirrors';
+import { clipSourceIds, type Pool, type PoolSource } from './pool';
+import { audioTracks, clipsInRange } from './queries';
+import { type Clip, createClip, newId, type Track, type TrackChannels } from './records';
+
+/** A clip as it was copied. Its start counts from where the copy begins. */
+export interface CopiedClip extends Clip {
+  /** Audio tracks below the topmost one that was copied from. */
+  readonly trackOffset: number;
+}
+
+/** Copied clips, with all the audio that they are made from. */
+export interface SessionClipboard {
+  readonly type: 'clips';
+  /** The session that they come from. */
+  readonly sessionId: string;
+  readonly sampleRate: number;
+  readonly clips: readonly CopiedClip[];
+  readonly pool: Pool;
+}
+
+export function isSessionClipboard(content: unknown): content is SessionClipboard {
+  return (content as SessionClipboard | null)?.type === 'clips';
+}
+
+/** Copies clips or, with a range, what lies in it of them. */
+export function copySessionClips(
+  session: SessionDocument,
+  clips: readonly Clip[],
+  range?: readonly [start: number, end: number],
+): SessionClipboard {
+  const { id: sessionId, state, sampleRate, pool } = session;
+  const copied = range ? clipsWithin(session, clips, range) : clips;
+  const origin = range?.[0] ?? Math.min(...clips.map(({ start }) => start));
+  const rows = new Map(audioTracks(state).map(({ id }, row) => [id, row]));
+  const rowOf = ({ trackId }: Clip) => rows.get(trackId) ?? 0;
+  const top = Math.min(...clips.map(rowOf));
+  const sources = new Set(copied.flatMap(clipSourceIds));
+  return {
+    type: 'clips',
+    sessionId,
+    sampleRate,
+    clips: copied.map((clip) => ({
+      ...clip,
+      start: clip.start - origin,
+      trackOffset: rowOf(clip) - top,
+      groupId: null,
+    })),
+    pool: new Map([...pool].filter(([id]) => sources.has(id)).map(([id, source]) => [id, unsaved(source)])),
+  };
+}
+
+function clipsWithin(
+  session: SessionDocument,
+  clips: readonly Clip[],
+  [start, end]: readonly [start: number, end: number],
+): Clip[] {
+  const ids = clips.map(({ id }) => id);
+  const state = updateClips({ ...session.state, clips }, ids, { locked: false });
+  const lengthOf = (sourceId: string) => session.sourceLength(sourceId);
+  return clipsInRange(trimClipsToRange(state, ids, start, end, lengthOf), start, end);
+}
+
+/** Where a session has stored its media is of no use to another one. */
+function unsaved({ savedPath: _path, savedRef: _ref, ...source }: PoolSource): PoolSource {
+  return source;
+}
+
+/** Puts copied clips or copied audio at the cursor, from the selected track on, and selects what came. */
+export async function pasteIntoSession(
+  app: App,
+  session: SessionDocument,
+  clipboard: SessionClipboard | AudioClipboard,
+): Promise<void> {
+  const clips =
+    clipboard.type === 'clips' ? bringClips(session, clipboard) : [await bringAudio(app, session, clipboard)];
+  const { state, ids } = placeClips(session, clips);
+  session.apply('Paste', state, { clips: ids });
+}
+
+interface ArrivingClip extends CopiedClip {
+  /** Of a track that has to be made for it. */
+  readonly channels?: TrackChannels;
+}
+
+function placeClips(session: SessionDocument, clips: readonly ArrivingClip[]) {
+  const { cursor, selectedTrack } = session;
+  let { state } = session;
+  let row = Math.max(
+    0,
+    audioTracks(state).findIndex(({ id }) => id === selectedTrack),
+  );
+  if (insertOptions.avoidOverlap) {
+    const blocks = clips.map(({ start, length, trackOffset }) => ({
+      trackOffset,
+      start: cursor + start,
+      end: cursor + start + length,
+    }));
+    row += freeTrackOffset(state, row, blocks);
+  }
+  const pasted = clips.map(({ trackOffset, channels, ...clip }) => {
+    let track: Track | undefined;
+    while (!(track = audioTracks(state)[row + trackOffset])) ({ state } = addTrack(state, { channels }));
+    return createClip({ ...clip, id: undefined, trackId: track.id, start: cursor + clip.start });
+  });
+  return { state: addClips(state, pasted), ids: pasted.map(({ id }) => id) };
+}
+
+/** Adds the clips' audio to the session. What it has under the same id may be another take of it: both stay. */
+function bringClips(session: SessionDocument, clipboard: SessionClipboard): CopiedClip[] {
+  if (clipboard.sampleRate !== session.sampleRate) {
+    throw new UserError('Clips copied from a session at another sample rate cannot be pasted here.');
+  }
+  const isOwn = clipboard.sessionId === session.id;
+  const ids = new Map<string, string>();
+  for (const source of clipboard.pool.values()) {
+    const there = session.pool.get(source.id);
+    const isSame =
+      isOwn || there?.channels === source.channels || (there?.docId && there.docId === source.docId);
+    ids.set(source.id, there && !isSame ? newId('src') : source.id);
+  }
+  const idOf = (id: string) => ids.get(id) ?? id;
+  for (const source of clipboard.pool.values()) {
+    const { derived } = source;
+    const id = idOf(source.id);
+    if (session.pool.has(id)) continue;
+    session.addSource({
+      ...source,
+      id,
+      ...(derived && { derived: { ...derived, from: idOf(derived.from) } }),
+    });
+  }
+  return clipboard.clips.map((clip) => withSources(clip, idOf));
+}
+
+/** The clip with other ids for all that it is made from. */
+function withSources(clip: CopiedClip, idOf: (id: string) => string): CopiedClip {
+  const renamed = <Part extends { sourceId: string }>(part: Part): Part => ({
+    ...part,
+    sourceId: idOf(part.sourceId),
+  });
+  const { stretch, remix, soundAssistant } = renamed(clip);
+  const { duration } = soundAssistant ?? {};
+  return {
+    ...renamed(clip),
+    stretch: stretch && renamed(stretch),
+    remix: remix && renamed(remix),
+    soundAssistant:
+      soundAssistant && duration?.orig
+        ? { ...soundAssistant, duration: { ...duration, orig: renamed(duration.orig) } }
+        : soundAssistant,
+  };
+}
+
+/** Copied audio becomes a file of its own, which clips can then play and the user edit. */
+async function bringAudio(
+  app: App,
+  session: SessionDocument,
+  { channels: copied, sampleRate }: AudioClipboard,
+): Promise<ArrivingClip> {
+  const rate = session.sampleRate;
+  const channels: readonly SampleChannel[] =
+    sampleRate === rate ? copied : await resampleChannels(copied, sampleRate, rate, startPacing());
+  const name = app.uniqueName('Pasted Audio', '.wav');
+  const file = app.addDocument(new AudioDocument({ name, sampleRate: rate, channels }), { activate: false });
+  app.activate(session);
+  const sourceId = await sourceFromDocument(session, file);
+  const { length } = channels[0];
+  const clip = createClip({ trackId: '', sourceId, name: stripExtension(name), length });
+  return { ...clip, trackOffset: 0, channels: channels.length === 1 ? 1 : 2 };
+}
