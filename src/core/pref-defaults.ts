@@ -126,6 +126,8 @@ const settings = {
   shortcutSets: new Setting({}, recordOf(recordOf(readKeys))),
   shortcutSet: '',
   sessionTemplates: records(),
+  /** Channels of the last new session's mix. */
+  newSessionMix: 2,
   previewEditor: false,
   previewAuto: true,
   visibilityInMixer: true,

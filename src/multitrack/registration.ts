@@ -1,7 +1,7 @@
 import type { App } from '../core/app';
 import { registerIcons } from '../core/ui/icons';
 import type { MenuEntry } from '../core/ui/menu-items';
-import { SessionDocument } from '../session/document';
+import type { SessionDocument } from '../session/document';
 import { type InsertPlace, insertDocs, insertFiles } from '../session/insert';
 import { clipMenuItems, laneMenuItems, trackMenuItems } from './commands/menus';
 import { registerSessionCommands } from './commands/registration';
@@ -22,13 +22,6 @@ export function registerMultitrack(app: App): void {
     insertFiles: (session, items, place) => insertFiles(app, session, items, place),
   };
   registerSessionCommands(app);
-  app.commands.register([
-    {
-      id: 'file.newSession',
-      label: 'Multitrack Session...',
-      run: () => app.addDocument(new SessionDocument({ name: app.uniqueName('Untitled Session', '.qvsx') })),
-    },
-  ]);
   registerSessionOpeners();
   followApp(app);
 }

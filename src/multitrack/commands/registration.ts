@@ -10,6 +10,7 @@ import { insertCommands, insertSessionMenuItems } from './insert';
 import { metronomeCommands } from './metronome';
 import { rippleCommands } from './ripple';
 import { sessionSelection, sessionSelectionCommands } from './selection';
+import { newSessionCommands } from './session';
 import { trackSwitches } from './track-switches';
 import { trackCommands } from './tracks';
 import { sessionViewCommands, sessionZoom } from './view';
@@ -18,6 +19,7 @@ import { visibilityCommands } from './visibility';
 export function registerSessionCommands(app: App): void {
   app.insertSessionMenuItems = () => insertSessionMenuItems(app);
   app.commands.register([
+    ...newSessionCommands,
     ...trackCommands,
     ...trackSwitches,
     ...visibilityCommands,

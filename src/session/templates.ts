@@ -1,0 +1,104 @@
+import { isRecord, within } from '../core/setting-shape';
+import { withChanges } from './edits/with-changes';
+import { readTrack } from './read-records';
+import { createSessionState, type NewSession, type SessionState, type Track } from './records';
+
+/** What new sessions can begin with. Tracks name the buses that they go to, since ids are made anew. */
+export interface SessionTemplate {
+  readonly id: string;
+  readonly label: string;
+  /** Absent: the usual ones. */
+  readonly tracks?: readonly Partial<Track>[];
+  readonly master?: Partial<Track>;
+  readonly tempo?: number;
+  readonly beatsPerBar?: number;
+}
+
+const mostTracks = 64;
+
+export const builtInTemplates: readonly SessionTemplate[] = [
+  { id: 'none', label: 'None' },
+  {
+    id: 'podcast',
+    label: 'Podcast',
+    tracks: [
+      { name: 'Host', channels: 1, output: 'Voices' },
+      { name: 'Guest', channels: 1, output: 'Voices' },
+      { name: 'Music' },
+      { name: 'Sound Effects' },
+      { name: 'Voices', type: 'bus' },
+    ],
+  },
+  {
+    id: 'voiceover',
+    label: 'Voice Over',
+    tracks: [{ name: 'Voice', channels: 1 }, { name: 'Music' }, { name: 'Effects' }],
+  },
+  {
+    id: 'music',
+    label: 'Music (8 Tracks)',
+    tracks: Array.from({ length: 8 }, (_, index) => ({ name: `Track ${index + 1}` })),
+  },
+];
+
+const masterFields = ['volume', 'pan', 'fx', 'fxPower', 'fxIn', 'fxOut', 'fxMix', 'invert'] as const;
+
+const trackFields = [
+  ...masterFields,
+  ...(['type', 'name', 'color', 'channels', 'mute', 'solo', 'input', 'mode', 'height', 'minimized'] as const),
+];
+
+/** A session's tracks and its mix, without clips, markers, sends and automation. */
+export function templateFromSession(state: SessionState, label: string): SessionTemplate {
+  const { tracks, master, tempo, beatsPerBar } = state;
+  const nameOf = (id: string | null) => tracks.find((track) => track.id === id)?.name ?? 'master';
+  return {
+    id: `user-${Date.now().toString(36)}`,
+    label,
+    tracks: tracks.map((track) => ({ ...pick(track, trackFields), output: nameOf(track.output) })),
+    master: pick(master, masterFields),
+    tempo,
+    beatsPerBar,
+  };
+}
+
+export function sessionStateFromTemplate(
+  { tracks, master, tempo, beatsPerBar }: SessionTemplate,
+  options: NewSession,
+): SessionState {
+  const state = createSessionState({ ...options, template: tracks });
+  return withChanges(state, {
+    master: withChanges(state.master, master ?? {}),
+    tempo: tempo || state.tempo,
+    beatsPerBar: beatsPerBar || state.beatsPerBar,
+  });
+}
+
+/** The templates that settings hold, as far as they can be used. */
+export function readTemplates(stored: readonly object[]): SessionTemplate[] {
+  return stored.flatMap((template): SessionTemplate[] => {
+    if (!isRecord(template) || typeof template.id !== 'string' || typeof template.label !== 'string')
+      return [];
+    const { id, label, tracks, master, tempo, beatsPerBar } = template;
+    const read = Array.isArray(tracks)
+      ? tracks.slice(0, mostTracks).flatMap((track) => readTrack(track) ?? [])
+      : [];
+    const mix = readTrack({ ...(isRecord(master) && master), type: 'master' });
+    return [
+      {
+        id,
+        label,
+        tracks: read
+          .filter(({ type }) => type !== 'master')
+          .map((track) => ({ ...pick(track, trackFields), output: track.output })),
+        master: mix ? pick(mix, masterFields) : {},
+        tempo: within(20, 400)(tempo),
+        beatsPerBar: within(1, 16)(beatsPerBar),
+      },
+    ];
+  });
+}
+
+function pick<Field extends keyof Track>(track: Track, fields: readonly Field[]): Pick<Track, Field> {
+  return Object.fromEntries(fields.map((field) => [field, track[field]])) as Pick<Track, Field>;
+}
