@@ -60,6 +60,8 @@ export interface EngineEvents {
   state: [state: EngineState];
   meters: [levels: MeterLevels];
   ended: [frame: number];
+  /** The mixer goes on at another frame: after a seek, at the end of a loop, past what is skipped. */
+  jump: [from: number, to: number];
   tap: [tap: OutputTap];
   'fx-readout': [values: Map<string, Float32Array>, frame: number];
   /** Audio did not reach the mixer in time. `frame` is in the source, `at` on the timeline. */
@@ -204,8 +206,10 @@ export class AudioEngine extends Emitter<EngineEvents> {
 
   seek(frame: number): void {
     const target = Math.max(0, Math.round(frame));
+    const from = this.position;
     const run = this.#playhead.put({ frame: target, time: this.#now });
     this.#start(target, { type: 'seek', run, frame: target });
+    if (this.playing) this.emit('jump', from, target);
   }
 
   setLoop(loop: FrameRange | null): void {
@@ -423,11 +427,19 @@ export class AudioEngine extends Emitter<EngineEvents> {
     if (seconds > 0) this.emit('late', { seconds, at: this.position });
   }
 
+  #announceJump(frame: number): void {
+    const { loop, skip } = this.#playhead.path;
+    const wrapped = loop && frame < loop.end && !(skip && frame === skip.end);
+    if (wrapped) this.emit('jump', loop.end, loop.start);
+    else if (skip) this.emit('jump', skip.start, skip.end);
+  }
+
   #receive(report: MixerReport): void {
     if ('run' in report && (report.run !== this.#playhead.run || !this.playing)) return;
     switch (report.type) {
       case 'pos':
         this.#playhead.see(report, report.jumped);
+        if (report.jumped) this.#announceJump(report.frame);
         break;
       case 'meters': {
         this.#playhead.see(report);

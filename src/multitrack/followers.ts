@@ -1,7 +1,10 @@
 import { AudioDocument } from '../audio/audio-document';
 import type { App } from '../core/app';
+import { isSession } from '../core/session';
+import type { SessionDocument } from '../session/document';
 import { insertOptions } from '../session/insert-options';
 import { resyncDocumentSources } from '../session/mirrors';
+import { LiveTrackControls } from './tracks/track-controls';
 
 /** Keeps sessions in step with what happens elsewhere: the audio files that they play, and the settings. */
 export function followApp(app: App): void {
@@ -19,6 +22,30 @@ export function followApp(app: App): void {
   readOptions();
   app.on('prefs', readOptions);
   rememberTools(app);
+  writeAutomation(app);
+}
+
+/** Gives every session its live controls, and has them write what was moved while it played. */
+function writeAutomation(app: App): void {
+  let written: SessionDocument | null = null;
+  app.on('documents', () => {
+    for (const session of app.documents.filter(isSession))
+      session.controls ??= new LiveTrackControls(app, session);
+  });
+  app.on('transport', (state) => {
+    const { engine, active, transport } = app;
+    if (state === 'playing' || state === 'recording') {
+      if (!isSession(active) || active === written || transport.scrubbing) return;
+      written = active;
+      active.controls?.begin();
+    } else if (written && !engine.playing) {
+      const session = written;
+      written = null;
+      session.controls?.commit(engine.lastPos.frame);
+    }
+  });
+  app.engine.on('jump', (from, to) => written?.controls?.jump(from, to));
+  app.engine.on('meters', () => written?.controls?.follow());
 }
 
 /** Each kind of document has its own tool, which comes back with it. */

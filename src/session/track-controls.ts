@@ -20,6 +20,10 @@ export interface TrackControls {
   toggle(track: string, property: TrackSwitch, on?: boolean): void;
   /** Playback has begun. */
   begin(): void;
+  /** The mixer goes on at another frame. */
+  jump(from: number, to: number): void;
+  /** Keeps up with playback. Called many times a second while it runs. */
+  follow(): void;
   /** Playback has ended at this frame: what was written goes into the automation. */
   commit(end?: number): void;
 }

@@ -1,0 +1,69 @@
+import { replaceEnvelopeRange } from '../../session/edits/envelopes';
+import type { Envelope, EnvelopePoint, TrackLevel } from '../../session/records';
+
+/** After a pause this long, the old value held until just before the new one. Without that, slow moves become ramps. */
+const pauseSeconds = 0.05;
+
+/** Playback without a jump, and where the control stood in it. */
+interface Segment {
+  readonly start: number;
+  readonly points: EnvelopePoint[];
+}
+
+/** What one control of a track did during a playback. Nothing reaches the track's automation before it is written. */
+export class AutomationPass {
+  readonly trackId: string;
+  readonly level: TrackLevel;
+  /** The playback's lane goes on behind it. */
+  released = false;
+  readonly #rate: number;
+  readonly #segments: Segment[] = [];
+  #value: number;
+  #last: number;
+
+  constructor(trackId: string, level: TrackLevel, rate: number, frame: number, value: number) {
+    this.trackId = trackId;
+    this.level = level;
+    this.#rate = rate;
+    this.#value = value;
+    this.#last = frame;
+    this.#begin(frame);
+  }
+
+  move(frame: number, value: number): void {
+    const t = Math.max(frame, this.#last);
+    const { points } = this.#segments[this.#segments.length - 1];
+    if (t - this.#last > this.#rate * pauseSeconds) points.push({ t: t - 1, v: this.#value });
+    points.push({ t, v: value });
+    this.#value = value;
+    this.#last = t;
+  }
+
+  /** Playback went on elsewhere: what lies between was never played, and stays as it is. */
+  jump(from: number, to: number): void {
+    if (this.released) return;
+    this.#hold(from);
+    this.#last = to;
+    this.#begin(to);
+  }
+
+  /** The lane with the pass in it. One that is still held lasts up to `end`, where playback has stopped. */
+  write(lane: Envelope, end: number): Envelope {
+    if (!this.released) this.#hold(end);
+    return this.#segments.reduce(
+      (written, { start, points }) =>
+        replaceEnvelopeRange(written, start, points[points.length - 1].t, points),
+      lane,
+    );
+  }
+
+  #begin(start: number): void {
+    this.#segments.push({ start, points: [{ t: start, v: this.#value }] });
+  }
+
+  /** The control has stood still up to a frame. */
+  #hold(frame: number): void {
+    const { points } = this.#segments[this.#segments.length - 1];
+    if (frame > points[points.length - 1].t) points.push({ t: frame, v: this.#value });
+  }
+}

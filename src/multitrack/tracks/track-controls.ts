@@ -1,0 +1,166 @@
+import type { App } from '../../core/app';
+import type { SessionDocument } from '../../session/document';
+import { setTrackAutomation } from '../../session/edits/envelopes';
+import { updateTrack } from '../../session/edits/tracks';
+import { allTracks, envelopeValueAt, findTrack } from '../../session/queries';
+import type { AutomationMode, SessionState, Track, TrackLevel } from '../../session/records';
+import type { TrackControls, TrackSwitch } from '../../session/track-controls';
+import { AutomationPass } from './automation-pass';
+
+/** In these modes, moves during playback are written into the automation. */
+const writeModes: ReadonlySet<AutomationMode> = new Set(['write', 'latch', 'touch']);
+/** A point that is set by hand takes the place of those around it. */
+const pointSeconds = 0.005;
+
+const switchNames: Record<TrackSwitch, string> = {
+  mute: 'Mute',
+  solo: 'Solo',
+  arm: 'Record Arm',
+  monitor: 'Monitor Input',
+  fxPower: 'Effects Power',
+  invert: 'Invert Polarity',
+};
+
+/** Decides what a moved control changes: the track, a point of its automation, or what playback writes there. */
+export class LiveTrackControls implements TrackControls {
+  readonly #app: App;
+  readonly #doc: SessionDocument;
+  /** In the order in which they began. */
+  #passes: AutomationPass[] = [];
+  #begun = false;
+  /** Those of the mixer that have not been heard yet. */
+  #jumps: { readonly from: number; readonly to: number }[] = [];
+
+  constructor(app: App, doc: SessionDocument) {
+    this.#app = app;
+    this.#doc = doc;
+  }
+
+  get playing(): boolean {
+    const { active, engine, transport } = this.#app;
+    return engine.playing && active === this.#doc && !transport.scrubbing;
+  }
+
+  value(track: Track, level: TrackLevel, frame = this.#playhead): number {
+    const live = this.#doc.overrides.get(track.id)?.[level];
+    if (live !== undefined) return live;
+    const lane = track.automation[level];
+    return this.automated(track, level) ? envelopeValueAt(lane, frame) : track[level];
+  }
+
+  automated({ mode, automation }: Track, level: TrackLevel): boolean {
+    return mode !== 'off' && automation[level].length > 0;
+  }
+
+  set(trackId: string, level: TrackLevel, value: number, phase: 'input' | 'change' = 'change'): void {
+    const doc = this.#doc;
+    const track = findTrack(doc.state, trackId);
+    if (!track) return;
+    if (this.playing && writeModes.has(track.mode)) {
+      this.#record(track, level, value, phase);
+      return;
+    }
+    const name = level === 'pan' ? 'Pan' : 'Volume';
+    if (this.automated(track, level)) {
+      const t = Math.round(this.#playhead);
+      const reach = Math.round(doc.sampleRate * pointSeconds);
+      const others = track.automation[level].filter((point) => Math.abs(point.t - t) > reach);
+      const lane = [...others, { t, v: value }].sort((a, b) => a.t - b.t);
+      doc.apply(`${name} Automation`, setTrackAutomation(doc.state, trackId, level, lane), {
+        coalesce: `auto:${trackId}:${level}`,
+      });
+    } else {
+      doc.changeTrack(`Track ${name}`, trackId, { [level]: value }, { coalesce: `${level}:${trackId}` });
+    }
+    if (phase === 'change') doc.endGesture();
+  }
+
+  toggle(trackId: string, property: TrackSwitch, on?: boolean): void {
+    const doc = this.#doc;
+    const track = findTrack(doc.state, trackId);
+    if (!track) return;
+    const next = on ?? !track[property];
+    let state = updateTrack(doc.state, trackId, { [property]: next });
+    if (property === 'solo' && next && this.#app.prefs.get('soloExclusive')) {
+      state = silenceOtherSolos(state, trackId);
+    }
+    doc.endGesture();
+    doc.apply(`${switchNames[property]} ${next ? 'On' : 'Off'}`, state);
+  }
+
+  begin(): void {
+    if (!this.playing || this.#begun) return;
+    this.#begun = true;
+    for (const track of allTracks(this.#doc.state)) {
+      if (track.mode !== 'write') continue;
+      for (const level of levelsOf(track)) this.#record(track, level, this.value(track, level), 'input');
+    }
+  }
+
+  jump(from: number, to: number): void {
+    if (this.#begun) this.#jumps.push({ from: Math.round(from), to: Math.round(to) });
+    this.follow();
+  }
+
+  follow(): void {
+    const frame = this.#app.engine.position;
+    // What is mixed is heard a little later, and controls go by what is heard.
+    while (this.#jumps.length > 0) {
+      const [{ from, to }] = this.#jumps;
+      if (Math.abs(frame - to) > Math.abs(frame - from)) break;
+      for (const pass of this.#passes) pass.jump(from, to);
+      this.#jumps.shift();
+    }
+  }
+
+  commit(end = this.#doc.cursor): void {
+    this.#begun = false;
+    this.follow();
+    this.#jumps = [];
+    const passes = this.#passes;
+    if (passes.length === 0) return;
+    this.#passes = [];
+    this.#doc.overrides = new Map();
+    const written = passes.reduce((state, pass) => {
+      const lane = findTrack(state, pass.trackId)?.automation[pass.level];
+      if (!lane) return state;
+      return setTrackAutomation(state, pass.trackId, pass.level, pass.write(lane, Math.round(end)));
+    }, this.#doc.state);
+    this.#doc.apply('Write Automation', written);
+    this.#doc.emit('change', { kind: 'automation' });
+  }
+
+  get #playhead(): number {
+    return this.#app.active === this.#doc ? this.#app.playhead : this.#doc.cursor;
+  }
+
+  #record(track: Track, level: TrackLevel, value: number, phase: 'input' | 'change'): void {
+    this.follow();
+    const doc = this.#doc;
+    const frame = Math.round(this.#playhead);
+    const isOwn = (pass: AutomationPass) =>
+      !pass.released && pass.trackId === track.id && pass.level === level;
+    const pass = this.#passes.find(isOwn);
+    if (pass) pass.move(frame, value);
+    else this.#passes.push(new AutomationPass(track.id, level, doc.sampleRate, frame, value));
+    const overrides = new Map(doc.overrides);
+    const own = { ...overrides.get(track.id), [level]: value };
+    if (phase === 'change' && track.mode === 'touch') {
+      // Playback returns to the lane, and the next touch is a pass of its own.
+      this.#passes.find(isOwn)!.released = true;
+      delete own[level];
+    }
+    overrides.set(track.id, own);
+    doc.overrides = overrides;
+    doc.emit('change', { kind: 'automation' });
+  }
+}
+
+function levelsOf({ type }: Track): TrackLevel[] {
+  return type === 'master' ? ['volume'] : ['volume', 'pan'];
+}
+
+function silenceOtherSolos(state: SessionState, trackId: string): SessionState {
+  const others = state.tracks.filter(({ id, solo }) => solo && id !== trackId);
+  return others.reduce((next, { id }) => updateTrack(next, id, { solo: false }), state);
+}
