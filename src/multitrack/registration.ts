@@ -7,6 +7,7 @@ import { clipMenuItems, laneMenuItems, trackMenuItems } from './commands/menus';
 import { registerSessionCommands } from './commands/registration';
 import { registerSessionOpeners } from './files/registration';
 import { followApp } from './followers';
+import { sessionPropertiesSection } from './properties/section';
 import { sessionKind } from './session-kind';
 import { trackIcons } from './track-icons';
 
@@ -22,6 +23,7 @@ export function registerMultitrack(app: App): void {
     insertFiles: (session, items, place) => insertFiles(app, session, items, place),
   };
   registerSessionCommands(app);
+  (app.propertySections ??= []).push(sessionPropertiesSection);
   registerSessionOpeners();
   followApp(app);
 }

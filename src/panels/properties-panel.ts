@@ -41,7 +41,8 @@ export function createPropertiesPanel(app: App): PanelInstance {
     if (timeFormatPrefKeys.has(key)) redraw();
   });
   app.on('doc-change', (document, { kind }) => {
-    if (document === app.active && !['view', 'cursor', 'selection'].includes(kind)) redraw();
+    if (document === app.active && !['view', 'cursor', 'selection', 'preview', 'automation'].includes(kind))
+      redraw();
   });
   return { el, show, hide };
 }

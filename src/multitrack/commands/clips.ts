@@ -84,6 +84,32 @@ export const clipCommands: Command[] = [
   flagCommand('clip.loop', 'Loop', 'loop', ['Loop Clip', 'Unloop Clip']),
   flagCommand('clip.mute', 'Mute', 'mute', ['Mute Clip', 'Unmute Clip']),
   sessionCommand({
+    id: 'clip.gain',
+    label: 'Clip Gain...',
+    once: true,
+    enabled: hasClips,
+    run: async (session) =>
+      (await import('../dialogs/clip-gain')).editClipGain(session, session.clipSelection),
+  }),
+  sessionCommand({
+    id: 'clip.matchLoudness',
+    label: 'Match Clip Loudness...',
+    once: true,
+    enabled: hasClips,
+    run: async (session) =>
+      (await import('../dialogs/clip-gain')).matchClipLoudness(session, session.clipSelection),
+  }),
+  sessionCommand({
+    id: 'clip.speechAlign',
+    label: 'Automatic Speech Alignment...',
+    once: true,
+    enabled: (session) =>
+      session.selectedClips.size === 2 &&
+      session.clipSelection.every(({ sourceId }) => session.sourceLength(sourceId) > 0),
+    run: async (session, app) =>
+      (await import('../dialogs/align-speech')).alignSelectedClips(app, session, session.clipSelection),
+  }),
+  sessionCommand({
     id: 'clip.group',
     label: 'Group Clips',
     enabled: ({ selectedClips }) => selectedClips.size > 1,

@@ -2,6 +2,7 @@ import type { App } from '../../core/app';
 import { showDialog } from '../../core/ui/dialog';
 import { buildElement } from '../../core/ui/element';
 import { buildCheckBox, buildFields, cancelAndOk } from '../../core/ui/form';
+import { bitDepthText } from '../../panels/audio-facts';
 import type { SessionDocument } from '../../session/document';
 import { applyTempo, buildTempoFields } from './tempo-fields';
 
@@ -29,8 +30,4 @@ export async function editSessionProperties(app: App, session: SessionDocument):
   if (confirmed) {
     applyTempo(app, session, 'Session Properties', { ...read(), autoCrossfade: crossfades.box.checked });
   }
-}
-
-export function bitDepthText(bitDepth: number): string {
-  return bitDepth === 32 ? '32 (float)' : String(bitDepth);
 }

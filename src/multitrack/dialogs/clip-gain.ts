@@ -1,0 +1,45 @@
+import { showDialog } from '../../core/ui/dialog';
+import { buildElement } from '../../core/ui/element';
+import { buildFields, cancelAndOk, readNumber } from '../../core/ui/form';
+import { clamp, roundTo } from '../../effects/values';
+import { clipRmsLevel, gainLimits } from '../../session/clip-sound';
+import type { SessionDocument } from '../../session/document';
+import { updateClips } from '../../session/edits/clips';
+import type { Clip } from '../../session/records';
+
+/** Gives clips one gain. */
+export async function editClipGain(session: SessionDocument, clips: readonly Clip[]): Promise<void> {
+  const field = buildElement('input', { type: 'number', ...gainLimits, step: 0.1, value: clips[0].gain });
+  const body = buildElement('div.form', buildFields(['Gain (dB):', field]));
+  if (!(await showDialog({ title: 'Clip Gain', body, buttons: cancelAndOk }))) return;
+  const ids = clips.map(({ id }) => id);
+  session.changeClips('Clip Gain', ids, { gain: readNumber(field, 0) });
+}
+
+/** Gives clips the gains at which all are as loud as the target. Nothing is done to their sound. */
+export async function matchClipLoudness(session: SessionDocument, clips: readonly Clip[]): Promise<void> {
+  const levels = new Map<string, number>();
+  for (const clip of clips) levels.set(clip.id, await clipRmsLevel(session, clip));
+  const loudest = Math.max(-20, ...[...levels.values()].filter(Number.isFinite));
+  const preset = Math.round(loudest);
+  const field = buildElement('input', { type: 'number', step: 0.5, value: preset });
+  const confirmed = await showDialog({
+    title: 'Match Clip Loudness',
+    body: buildElement(
+      'div.form',
+      buildElement(
+        'p.note',
+        'Sets each selected clip’s gain so their average (RMS) levels match the target.',
+      ),
+      buildFields(['Target (dB RMS):', field]),
+    ),
+    buttons: [cancelAndOk[0], { label: 'Match', value: true, primary: true }],
+  });
+  if (!confirmed) return;
+  const target = readNumber(field, preset);
+  const matched = updateClips(session.state, levels.keys(), ({ id, gain }) => {
+    const wanted = gain + target - levels.get(id)!;
+    return Number.isFinite(wanted) ? { gain: clamp(roundTo(wanted, 1), gainLimits.min, gainLimits.max) } : {};
+  });
+  session.apply('Match Clip Loudness', matched);
+}

@@ -1,0 +1,114 @@
+import type { App } from '../../core/app';
+import { parseTimeText } from '../../core/ui/time-format';
+import { clamp } from '../../effects/values';
+import { buildPropertySection } from '../../panels/property-sections';
+import { gainLimits } from '../../session/clip-sound';
+import type { SessionDocument } from '../../session/document';
+import { defaultFadeLength, fadeFields, setClipFade } from '../../session/edits/fades';
+import { type Clip, type ClipEdge, type ClipFade, fadeCurves } from '../../session/records';
+import { clipsSpan } from '../../session/render';
+import { namedColors } from '../color-menu';
+import { parseDb } from '../level-text';
+import { checkRow, choiceRow, type PropertyRow, textRow } from './controls';
+
+/** The selected clip with what can be changed of it or, of several, how many there are. */
+export function clipSection(app: App, session: SessionDocument): HTMLElement | null {
+  const clips = session.clipSelection;
+  const time = (frames: number) => app.formatTime(frames, session.sampleRate);
+  if (clips.length > 1) {
+    return buildPropertySection('Clips', [
+      ['Selected', `${clips.length} clips`],
+      ['Range', clipsSpan(clips).map(time).join(' to ')],
+    ]);
+  }
+  if (clips.length === 0) return null;
+  const [clip] = clips;
+  const { id, name, color, gain, crossfade, loop, locked, mute } = clip;
+  const change = (label: string, patch: Partial<Clip>) => session.changeClips(label, [id], patch);
+  return buildPropertySection('Clip', [
+    textRow(app, 'Name', name, (text) => {
+      if (text.trim()) change('Rename Clip', { name: text.trim() });
+    }),
+    choiceRow('Color', [['', 'Track Color'], ...namedColors], color ?? '', (chosen) =>
+      change('Clip Color', { color: chosen || null }),
+    ),
+    ['Source', sourceText(session, clip)],
+    ['Start', time(clip.start)],
+    ['Duration', time(clip.length)],
+    textRow(app, 'Gain (dB)', String(gain), (text) => {
+      const typed = parseDb(text);
+      if (Number.isFinite(typed)) change('Clip Gain', { gain: clamp(typed, gainLimits.min, gainLimits.max) });
+    }),
+    ...fadeRows(app, session, clip, 'in'),
+    ...fadeRows(app, session, clip, 'out'),
+    choiceRow(
+      'Crossfade',
+      [
+        ['symmetric', 'Symmetrical'],
+        ['asymmetric', 'Asymmetrical'],
+      ],
+      crossfade,
+      (shape) => change('Crossfade Shape', { crossfade: shape }),
+    ),
+    ['Stretch', stretchText(clip)],
+    ['Remix', remixText(clip, time)],
+    checkRow('', 'Loop', loop, (on) => change(`${on ? 'Loop' : 'Unloop'} Clip`, { loop: on })),
+    checkRow('', 'Lock in Time', locked, (on) => change(`${on ? 'Lock' : 'Unlock'} Clip`, { locked: on })),
+    checkRow('', 'Mute', mute, (on) => change(`${on ? 'Mute' : 'Unmute'} Clip`, { mute: on })),
+  ]);
+}
+
+function sourceText({ pool }: SessionDocument, { sourceId }: Clip): string {
+  const source = pool.get(sourceId);
+  return source ? `${source.name}${source.offline ? ' (offline)' : ''}` : 'Missing';
+}
+
+function stretchText({ stretch }: Clip): string {
+  if (!stretch || (stretch.ratio === 1 && stretch.semitones === 0)) return 'Off';
+  const { mode, ratio, semitones } = stretch;
+  const shift = semitones === 0 ? '' : `, ${semitones > 0 ? '+' : ''}${semitones} st`;
+  return `${mode === 'rendered' ? 'Rendered' : 'Realtime'}, ${Math.round(ratio * 1000) / 10}%${shift}`;
+}
+
+function remixText({ remix }: Clip, time: (frames: number) => string): string {
+  if (!remix) return 'Off';
+  const count = remix.segments.length;
+  return `${count} segment${count === 1 ? '' : 's'}, target ${time(remix.target)}`;
+}
+
+const shapes = [
+  [String(fadeCurves.linear), 'Linear'],
+  [String(fadeCurves.log), 'Logarithmic'],
+  [String(fadeCurves.cosine), 'Cosine'],
+] as const;
+const custom = 'custom';
+
+/** The handles on a clip make any curve. Below 0 it is none that has a name. */
+function shapeOf({ curve }: ClipFade): string {
+  if (curve < 0) return custom;
+  return String(curve > 0 && curve !== fadeCurves.cosine ? fadeCurves.log : curve);
+}
+
+function fadeRows(app: App, session: SessionDocument, clip: Clip, edge: ClipEdge): PropertyRow[] {
+  const label = `Fade ${edge === 'in' ? 'In' : 'Out'}`;
+  const { sampleRate } = session;
+  const fade = clip[fadeFields[edge]];
+  const change = (patch: Partial<ClipFade>) =>
+    session.apply(label, setClipFade(session.state, [clip.id], edge, patch));
+  const shape = shapeOf(fade);
+  return [
+    textRow(app, label, app.formatTime(fade.length, sampleRate), (text) => {
+      const length = parseTimeText(text, sampleRate, app.prefs.get('timeFormat'), app.timeOptions());
+      if (Number.isFinite(length)) change({ length });
+    }),
+    choiceRow(
+      `${label} Shape`,
+      shape === custom ? [...shapes, [custom, 'Custom']] : shapes,
+      shape,
+      (chosen) => {
+        if (chosen === custom) return;
+        change({ curve: Number(chosen), length: fade.length || defaultFadeLength(clip, sampleRate) });
+      },
+    ),
+  ];
+}

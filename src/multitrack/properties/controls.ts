@@ -1,0 +1,51 @@
+import type { App } from '../../core/app';
+import { buildElement } from '../../core/ui/element';
+import { buildCheckBox, buildSelect } from '../../core/ui/form';
+import { keepTypingKeys } from '../../core/ui/text-keys';
+
+export type PropertyRow = readonly [label: string, value: string | HTMLElement];
+
+/** A text that is taken when the field is left, or with Enter. What `commit` cannot use changes nothing. */
+export function textRow(app: App, label: string, value: string, commit: (text: string) => void): PropertyRow {
+  const field = buildElement('input', {
+    type: 'text',
+    value,
+    'aria-label': label,
+    onkeydown(event: KeyboardEvent) {
+      keepTypingKeys(event);
+      // The next key is meant for the clips, such as Space or Delete.
+      if (event.key === 'Enter' && !event.isComposing) app.focusTarget()?.focus({ preventScroll: true });
+    },
+    onchange: () => commit(field.value),
+  });
+  return [label, field];
+}
+
+export function choiceRow<Value extends string>(
+  label: string,
+  choices: readonly (readonly [value: Value, label: string])[],
+  selected: Value,
+  commit: (value: Value) => void,
+  { disabled = false } = {},
+): PropertyRow {
+  const select = buildSelect(choices, selected);
+  Object.assign(select, { ariaLabel: label, disabled, onchange: () => commit(select.value as Value) });
+  return [label, select];
+}
+
+export function checkRow(
+  label: string,
+  text: string,
+  checked: boolean,
+  commit: (on: boolean) => void,
+): PropertyRow {
+  const { el, box } = buildCheckBox(text, checked);
+  box.dataset.property = text;
+  box.addEventListener('change', () => commit(box.checked));
+  return [label, el];
+}
+
+export function buttonRow(text: string, run: () => unknown): PropertyRow {
+  const properties = { type: 'button', dataset: { property: text }, onclick: run };
+  return ['', buildElement('button.button', properties, text)];
+}

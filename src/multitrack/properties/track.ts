@@ -1,0 +1,52 @@
+import type { App } from '../../core/app';
+import { channelsText } from '../../panels/audio-facts';
+import { buildPropertySection } from '../../panels/property-sections';
+import type { SessionDocument } from '../../session/document';
+import { wouldFeedBack } from '../../session/edits/routing';
+import { automationModes, type Track, type TrackLevel } from '../../session/records';
+import { namedColors } from '../color-menu';
+import { formatVolumeDb } from '../level-text';
+import { choiceRow, textRow } from './controls';
+
+const headings = { audio: 'Track', bus: 'Bus Track', master: 'Master Track' };
+
+/** The selected track, or the master. */
+export function trackSection(app: App, session: SessionDocument): HTMLElement | null {
+  const track = session.trackSelection;
+  if (!track) return null;
+  const { id, type, name, color, channels, mode } = track;
+  const isMaster = type === 'master';
+  const change = (label: string, patch: Partial<Track>) => session.changeTrack(label, id, patch);
+  const level = (which: TrackLevel) => session.controls?.value(track, which) ?? track[which];
+  const outputs = session.state.tracks
+    .filter((bus) => bus.type === 'bus' && !wouldFeedBack(session.state, id, bus.id))
+    .map((bus) => [bus.id, bus.name] as const);
+  return buildPropertySection(headings[type], [
+    textRow(app, 'Name', name, (text) => {
+      if (text.trim()) change('Rename Track', { name: text.trim() });
+    }),
+    choiceRow('Color', namedColors, color, (chosen) => change('Track Color', { color: chosen })),
+    ['Channels', channelsText(channels)],
+    ['Volume', formatVolumeDb(level('volume'))],
+    ...(isMaster ? [] : [['Pan', String(Math.round(level('pan')))] as const]),
+    choiceRow(
+      'Output',
+      [['master', isMaster ? 'Default Output' : 'Mix'], ...(isMaster ? [] : outputs)],
+      track.output ?? 'master',
+      (output) => app.commands.run('mt.setTrackOutput', { id, output }),
+      { disabled: isMaster },
+    ),
+    choiceRow(
+      'Automation',
+      automationModes.map((entry) => [entry.id, entry.label] as const),
+      mode,
+      (chosen) => change('Automation Mode', { mode: chosen }),
+    ),
+    ['Effects', effectsText(track)],
+  ]);
+}
+
+function effectsText({ fx, fxPower }: Track): string {
+  const count = fx.filter((slot) => slot !== null).length;
+  return count === 0 ? 'None' : `${count}${fxPower ? '' : ' (bypassed)'}`;
+}

@@ -1,0 +1,42 @@
+import { startPacing } from '../core/pacing';
+import type { SessionDocument } from './document';
+import type { Clip } from './records';
+
+/** Of a clip's gain, in dB. */
+export const gainLimits = { min: -48, max: 24 };
+
+/** Enough for a level, and much faster than all of them. */
+const sampleStep = 4;
+/** Read in one go, between two looks at the clock. */
+const pieceFrames = 1 << 20;
+
+/** The average level that a clip plays at, in dB RMS: its gain counts, its envelopes do not. -Infinity without media. */
+export async function clipRmsLevel(
+  { pool }: SessionDocument,
+  { sourceId, offset, length, gain }: Clip,
+): Promise<number> {
+  let sum = 0;
+  let count = 0;
+  const pause = startPacing();
+  for (const channel of pool.get(sourceId)?.channels ?? []) {
+    const end = Math.min(channel.length, offset + length);
+    for (let start = offset; start < end; start += pieceFrames) {
+      channel.forEachRun(start, Math.min(end, start + pieceFrames), (samples) => {
+        for (let i = 0; i < samples.length; i += sampleStep) sum += samples[i] * samples[i];
+        count += Math.ceil(samples.length / sampleStep);
+      });
+      await pause();
+    }
+  }
+  return count === 0 ? Number.NEGATIVE_INFINITY : 10 * Math.log10(sum / count || 1e-12) + gain;
+}
+
+/** What a clip plays of its source, an array for each channel. Null without media. */
+export function clipSourceSamples(
+  { pool }: SessionDocument,
+  { sourceId, offset, length }: Clip,
+): Float32Array<ArrayBuffer>[] | null {
+  const channels = pool.get(sourceId)?.channels ?? [];
+  const end = Math.min(channels[0]?.length ?? 0, offset + length);
+  return end > offset ? channels.map((channel) => channel.toArray(offset, end)) : null;
+}
