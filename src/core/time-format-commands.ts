@@ -1,21 +1,43 @@
 import type { App } from './app';
 import type { Command } from './command';
+import { activeSession } from './session';
 import type { MenuItem } from './ui/menu-items';
 import { neighbourTimeFormat, timeFormats } from './ui/time-format';
 
 export const timeFormatCommands: Command[] = [
   timeFormatCommand('view.nextTimeFormat', 'Next Time Display Format', 1),
   timeFormatCommand('view.previousTimeFormat', 'Previous Time Display Format', -1),
+  {
+    id: 'view.editFrameRate',
+    label: 'Edit Custom Frame Rate...',
+    run: ({ commands }) => commands.run('edit.preferences', { category: 'time' }),
+  },
+  {
+    id: 'view.editTempo',
+    label: 'Edit Tempo...',
+    run(app) {
+      if (activeSession(app)) return app.commands.run('mt.sessionProperties');
+      return app.commands.run('edit.preferences', { category: 'time' });
+    },
+  },
 ];
 
-/** One item a time format, checked for the one in use. */
-export function timeFormatMenuItems({ prefs }: App): MenuItem[] {
-  return timeFormats.map(({ id, label }) => ({
-    type: 'cmd',
-    label: id === 'frames' ? `Custom (${prefs.get('customFps')} fps)` : label,
-    checked: prefs.get('timeFormat') === id,
-    run: () => prefs.set('timeFormat', id),
-  }));
+/** One item a time format, checked for the one in use, and what the formats go by. */
+export function timeFormatMenuItems({ commands, prefs }: App): MenuItem[] {
+  return [
+    ...timeFormats.map(({ id, label }) => ({
+      type: 'cmd' as const,
+      label: id === 'frames' ? `Custom (${prefs.get('customFps')} fps)` : label,
+      checked: prefs.get('timeFormat') === id,
+      run: () => prefs.set('timeFormat', id),
+    })),
+    { type: 'sep' },
+    ...['view.editFrameRate', 'view.editTempo'].map((id) => ({
+      type: 'cmd' as const,
+      id,
+      label: commands.label(id),
+    })),
+  ];
 }
 
 function timeFormatCommand(id: string, label: string, step: 1 | -1): Command {

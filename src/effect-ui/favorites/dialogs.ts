@@ -1,8 +1,8 @@
 import type { App } from '../../core/app';
 import { UserError } from '../../core/command';
-import { showDialog } from '../../core/ui/dialog';
+import { confirmDialog, showDialog } from '../../core/ui/dialog';
 import { buildElement } from '../../core/ui/element';
-import { buildFields, buildGroup, cancelAndOk } from '../../core/ui/form';
+import { buildFields, buildGroup, buildSelect, cancelAndOk } from '../../core/ui/form';
 import { announce } from '../../core/ui/toast';
 import type { EffectDefinition } from '../../effects/definition';
 import type { EffectValues } from '../../effects/params';
@@ -14,7 +14,7 @@ import './dialogs.css';
 import { type Favorite, type FavoriteStep, stepsToAction } from './favorite';
 import { favoriteCommand, favoriteShortcutField } from './shortcut-field';
 import { createStepEditor } from './step-editor';
-import { addFavorite, updateFavorite } from './store';
+import { addFavorite, deleteFavorite, listFavorites, updateFavorite } from './store';
 import { favoriteActionText, stepText } from './texts';
 
 /** Makes a favorite of an effect. */
@@ -50,6 +50,35 @@ export async function newFavoriteDialog(app: App): Promise<Favorite | null> {
   });
   announce(`Favorite ${favorite.name} saved`);
   return favorite;
+}
+
+/** Lets the user choose a favorite to delete. */
+export async function deleteFavoriteDialog(app: App): Promise<void> {
+  const favorites = listFavorites(app.prefs);
+  if (favorites.length === 0) {
+    app.notify('There are no favorites to delete.');
+    return;
+  }
+  const list = buildSelect(
+    favorites.map(({ id, name }) => [id, name] as const),
+    favorites[0].id,
+  );
+  list.size = Math.min(10, Math.max(2, favorites.length));
+  list.ariaLabel = 'Favorite';
+  const chosen = await showDialog({
+    title: 'Delete Favorite',
+    body: list,
+    buttons: [cancelAndOk[0], { label: 'Delete', value: true, danger: true }],
+  });
+  const favorite = favorites.find(({ id }) => id === list.value);
+  if (!chosen || !favorite) return;
+  const confirmed = await confirmDialog({
+    title: 'Delete Favorite',
+    message: `Delete the favorite "${favorite.name}"?`,
+    confirm: 'Delete',
+    danger: true,
+  });
+  if (confirmed) deleteFavorite(app.prefs, favorite.id);
 }
 
 /** Changes a favorite. False when the user cancelled. */

@@ -72,6 +72,12 @@ export function registerFavorites(app: App): void {
       once: true,
       run: async () => (await import('./dialogs')).newFavoriteDialog(app),
     },
+    {
+      id: 'fav.delete',
+      label: 'Delete Favorite...',
+      once: true,
+      run: async () => (await import('./dialogs')).deleteFavoriteDialog(app),
+    },
     { id: 'fav.edit', label: 'Edit Favorites...', run: () => app.dock?.openPanel('favorites') },
     {
       id: 'fav.recordStart',

@@ -44,10 +44,22 @@ export const channelCommands: Command[] = [
 export function channelMenuItems(app: App): MenuItem[] {
   const document = activeAudioDocument(app);
   if (!document) return [];
-  return document.selection.channels.map((enabled, channel, { length }) => ({
+  const { start, end, channels } = document.selection;
+  const items = channels.map(
+    (enabled, channel, { length }): MenuItem => ({
+      type: 'cmd',
+      label: length === 1 ? 'Mono' : (['Left', 'Right'][channel] ?? `Channel ${channel + 1}`),
+      checked: enabled,
+      run: () => document.setChannelEnabled(channel, !enabled),
+    }),
+  );
+  if (channels.length === 1) return items;
+  const enableAll = () => document.setSelection(start, end, { channels: channels.map(() => true) });
+  const all: MenuItem = {
     type: 'cmd',
-    label: length === 1 ? 'Mono' : (['Left', 'Right'][channel] ?? `Channel ${channel + 1}`),
-    checked: enabled,
-    run: () => document.setChannelEnabled(channel, !enabled),
-  }));
+    label: 'All Channels',
+    checked: channels.every(Boolean),
+    run: enableAll,
+  };
+  return [all, { type: 'sep' }, ...items];
 }
