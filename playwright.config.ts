@@ -1,8 +1,6 @@
 import { defineConfig } from '@playwright/test';
 import { chromiumFlags, findChromium } from './scripts/tools.js';
 
-const port = Number(process.env.PORT ?? 4180);
-
 export default defineConfig({
   testDir: 'tests/journeys',
   fullyParallel: true,
@@ -13,13 +11,14 @@ export default defineConfig({
   workers: process.env.CI ? 4 : undefined,
   reporter: [['list'], ['json', { outputFile: 'test-results/journeys.json' }]],
   use: {
-    baseURL: `http://localhost:${port}`,
+    baseURL: `http://localhost:${process.env.JOURNEYS_PORT}`,
     viewport: { width: 1440, height: 900 },
     launchOptions: { executablePath: findChromium(), args: chromiumFlags },
   },
+  // It takes the next free port and says which, so that other checkouts and an `npm start` can run beside it.
   webServer: {
-    command: `npx vite preview --port ${port} --strictPort`,
-    url: `http://localhost:${port}`,
-    reuseExistingServer: false,
+    command: 'npx vite preview --port 4180 --bypass-lock',
+    env: { FORCE_COLOR: '' },
+    wait: { stdout: /localhost:(?<journeys_port>\d+)/ },
   },
 });

@@ -35,6 +35,8 @@ export default defineConfig({
             enabled: true,
             headless: true,
             screenshotFailures: false,
+            // A desktop window. What is made for another size sets that itself.
+            viewport: { width: 1440, height: 900 },
             provider: playwright({ launchOptions: { executablePath: findChromium(), args: chromiumFlags } }),
             instances: [{ browser: 'chromium' }],
           },

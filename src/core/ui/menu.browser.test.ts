@@ -1,5 +1,5 @@
 import { afterEach, expect, test, vi } from 'vitest';
-import { userEvent } from 'vitest/browser';
+import { page, userEvent } from 'vitest/browser';
 import type { App } from '../app';
 import { showDialog } from './dialog';
 import { buildElement } from './element';
@@ -55,10 +55,21 @@ test('a menu stays inside the window, and its submenu opens where there is room'
   const { right, bottom, left } = menu.el.getBoundingClientRect();
   expect([right, bottom]).toEqual([innerWidth - 4, innerHeight - 4]);
   await userEvent.hover(row('More'));
-  expect(menu.child!.el.getBoundingClientRect().right).toBeCloseTo(
-    Math.max(left + 2, 4 + menu.child!.el.offsetWidth),
-    0,
-  );
+  expect(menu.child!.el.getBoundingClientRect().right).toBeCloseTo(left + 4, 0);
+});
+
+test('a submenu that can only lie over its row waits for a click', async () => {
+  const { innerWidth: width, innerHeight: height } = window;
+  await page.viewport(300, 600);
+  const items: MenuItem[] = [{ type: 'sub', label: 'More', items: [action('One')] }, action('Two')];
+  const menu = openPopupMenu(app, items);
+  await userEvent.hover(row('Two'));
+  await userEvent.hover(row('More'));
+  expect([menu.child, focused()]).toEqual([null, 'More']);
+  await userEvent.click(row('More'));
+  expect(focused()).toBe('One');
+  menu.close();
+  await page.viewport(width, height);
 });
 
 test('the pointer reaches a submenu across other rows, and leaves it by going down the menu', async () => {

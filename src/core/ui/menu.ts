@@ -66,6 +66,8 @@ export class PopupMenu {
   onNavigate?: (step: 1 | -1) => void;
   readonly #app: App;
   readonly #rows = new Map<Element, MenuItem>();
+  /** Submenus that find no room beside this menu. Only a click opens them. */
+  readonly #covering = new Set<SubmenuItem>();
   /** Leads back to the menu that this one covers. */
   readonly #backRow: HTMLElement | null;
   readonly #onClose?: (reason: MenuCloseReason) => void;
@@ -150,7 +152,7 @@ export class PopupMenu {
     const { offsetWidth: width, offsetHeight: height } = this.el;
     const lastLeft = window.innerWidth - width - edge;
     const lastTop = window.innerHeight - height - edge;
-    const beside = this.parentMenu ? x - width - (this.parentMenu.el.offsetWidth - edge) : lastLeft;
+    const beside = this.parentMenu ? this.parentMenu.el.offsetLeft + edge - width : lastLeft;
     const top = above ? Math.max(edge, y - height) : y;
     this.el.style.left = `${x > lastLeft ? Math.max(edge, beside) : x}px`;
     this.el.style.top = `${top > lastTop ? Math.max(edge, lastTop) : top}px`;
@@ -194,16 +196,28 @@ export class PopupMenu {
     this.child?.close('sub');
     row.setAttribute('aria-expanded', 'true');
     const { right, top } = row.getBoundingClientRect();
-    new PopupMenu(this.#app, item.items, { x: right - 2, y: top - 4, label: item.label, focus }, this);
+    const place = { x: right - 2, y: top - 4 };
+    const submenu = new PopupMenu(this.#app, item.items, { ...place, label: item.label, focus }, this);
+    if (focus === 'first' || !submenu.#covers(row)) return;
+    // The next click would choose whatever came to lie under the pointer.
+    this.#covering.add(item);
+    submenu.close('sub');
+    row.focus({ preventScroll: true });
+  }
+
+  #covers(row: HTMLElement): boolean {
+    const { left, right } = this.el.getBoundingClientRect();
+    const covered = row.getBoundingClientRect();
+    return left < covered.right - edge && right > covered.left + edge;
   }
 
   #onPointerMove(event: PointerEvent): void {
     const row = this.#rowAt(event.target);
     const item = row && this.#rows.get(row);
     if (!item || event.pointerType === 'touch' || this.#headsForSubmenu(event)) return;
-    if (item.type === 'sub') {
+    if (item.type === 'sub' && !this.#covering.has(item)) {
       this.#openSubmenu(row, item, 'none');
-    } else if (row !== document.activeElement) {
+    } else if (row !== document.activeElement && row !== this.#openerRow) {
       this.child?.close('sub');
       (row.ariaDisabled ? this.el : row).focus({ preventScroll: true });
     }
