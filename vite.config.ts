@@ -6,7 +6,7 @@ export default defineConfig({
   base: './',
   worker: { format: 'es' },
   // Only workers import them, so the development server would find them late and load the page anew.
-  optimizeDeps: { include: ['mediabunny', 'wasm-media-encoders'] },
+  optimizeDeps: { include: ['mediabunny', 'mpg123-decoder', 'opus-decoder', 'wasm-media-encoders'] },
   plugins: [pageScripts(), keepAtHand()],
   build: {
     target: 'es2023',
