@@ -1,0 +1,86 @@
+import { expect, test } from 'vitest';
+import { page } from 'vitest/browser';
+import type { AudioDocument } from '../../audio/audio-document';
+import { addTone, showSession } from '../test-session';
+
+const second = 48000;
+
+test('a flag that some clips have comes to all, then goes from all', async () => {
+  const { app, session } = await showSession({ id: 'a', mute: true }, { id: 'b', start: 2 * second });
+  session.selectClips(['a', 'b']);
+  const muted = () => session.state.clips.map(({ mute }) => mute);
+  await app.commands.run('clip.mute');
+  expect([muted(), app.commands.isChecked('clip.mute')]).toEqual([[true, true], true]);
+  await app.commands.run('clip.mute');
+  expect(muted()).toEqual([false, false]);
+});
+
+test('without selected clips, those of the selected track are split', async () => {
+  const { app, session } = await showSession({ id: 'a' }, { id: 'b' });
+  const [, second] = session.state.tracks;
+  session.changeClips('Move', ['b'], { trackId: second.id });
+  session.selectClips([]);
+  session.selectTrack(second.id);
+  session.setCursor(24000);
+  await app.commands.run('clip.split');
+  expect(session.state.clips.map(({ id, length }) => [id === 'a', length])).toEqual([
+    [true, 48000],
+    [false, 24000],
+    [false, 24000],
+  ]);
+  await app.commands.run('clip.split');
+  expect(app.statusMessage).toBe('No clip under the playhead to split');
+});
+
+test('a nudge goes by what one sees', async () => {
+  const { app, session, view } = await showSession({ id: 'a', start: 10 * second });
+  session.selectClips(['a']);
+  session.setView(0, 100 * view.width);
+  await app.commands.run('clip.nudgeRight');
+  await app.commands.run('clip.nudgeRight5');
+  expect(session.state.clips[0].start).toBe(10 * second + 3000);
+});
+
+test('clips are matched in level, also when the field is emptied', async () => {
+  const { app, session } = await showSession();
+  const trackId = session.selectedTrack!;
+  const [loud, quiet] = [addTone(session, 0.5), addTone(session, 0.1)];
+  app.clipboard = {
+    type: 'clips',
+    sessionId: session.id,
+    sampleRate: second,
+    clips: [loud, quiet].map((sourceId, index) => ({
+      sourceId,
+      trackId,
+      start: index * second,
+      length: second,
+      trackOffset: 0,
+    })),
+    pool: new Map(),
+  };
+  await app.commands.run('edit.paste');
+  for (const typed of ['', '-10']) {
+    const matching = app.commands.run('clip.matchLoudness');
+    const field = page.getByLabelText('Target (dB RMS):');
+    await expect.element(field).toHaveValue(-6);
+    await field.fill(typed);
+    await page.getByRole('button', { name: 'Match' }).click();
+    await matching;
+    const levels = session.state.clips.map(({ gain }, index) => gain + [-6.02, -20][index]);
+    for (const level of levels) expect(level).toBeCloseTo(typed ? -10 : -6, 0);
+  }
+});
+
+test('the source of a stretched clip opens with what the clip plays of it', async () => {
+  const { app, session } = await showSession({ id: 'a' });
+  const original = addTone(session, 0.3, 4);
+  session.changeClips('Stretch', ['a'], {
+    offset: second,
+    stretch: { mode: 'rendered', ratio: 2, semitones: 0, formants: false, sourceId: original },
+  });
+  await app.commands.run('clip.editSource', { id: 'a' });
+  const file = app.active as AudioDocument;
+  expect(file.length).toBe(4 * second);
+  expect(file.selection).toMatchObject({ start: second / 2, end: second });
+  expect(session.pool.get(original)!.docId).toBe(file.id);
+});

@@ -1,0 +1,62 @@
+import { expect, test, vi } from 'vitest';
+import { page } from 'vitest/browser';
+import type { SessionDocument } from '../../session/document';
+import { showSession } from '../test-session';
+
+const names = ({ state }: SessionDocument) => state.tracks.map(({ name }) => name);
+const hidden = ({ state }: SessionDocument) =>
+  state.tracks.filter((track) => track.hidden).map(({ name }) => name);
+const selectTrack = (session: SessionDocument, name: string) =>
+  session.selectTrack(session.state.tracks.find((track) => track.name === name)!.id);
+
+test('new tracks come below the selected one, and a deleted one leaves the selection in its place', async () => {
+  const { app, session } = await showSession();
+  selectTrack(session, 'Track 2');
+  await app.commands.run('mt.addStereo');
+  expect(names(session)[2]).toBe('Track 7');
+  expect(session.trackSelection).toMatchObject({ name: 'Track 7', color: '#d16fa8' });
+  await app.commands.run('mt.deleteTrack');
+  expect(session.trackSelection!.name).toBe('Track 3');
+
+  const adding = app.commands.run('mt.addTracks');
+  await page.getByLabelText('Add:').fill('3');
+  await page.getByLabelText('Type:').selectOptions('5.1 Bus Track');
+  await page.getByRole('button', { name: 'OK' }).click();
+  await adding;
+  expect(session.state.tracks.slice(3, 6).map(({ name, channels }) => [name, channels])).toEqual([
+    ['Bus A', 6],
+    ['Bus B', 6],
+    ['Bus C', 6],
+  ]);
+  session.history.undo();
+  expect(names(session)).toHaveLength(6);
+});
+
+test('a bus is not led back into itself', async () => {
+  const { app, session } = await showSession();
+  await app.commands.run('mt.addBus');
+  await app.commands.run('mt.addBus');
+  const [a, b] = session.state.tracks.filter(({ type }) => type === 'bus');
+  const notify = vi.spyOn(app, 'notify');
+  await app.commands.run('mt.setTrackOutput', { id: a.id, output: b.id });
+  const { state } = session;
+  await app.commands.run('mt.setTrackOutput', { id: b.id, output: a.id });
+  expect(session.state).toBe(state);
+  expect(notify.mock.lastCall![0]).toBe('That routing would feed the bus back into itself.');
+});
+
+test('undo leaves alone which tracks are shown, and presets bring them back', async () => {
+  const { app, session } = await showSession({ id: 'a' });
+  selectTrack(session, 'Track 3');
+  await app.commands.run('mt.hideTrack');
+  await app.commands.run('mt.saveVisibility3');
+  await app.commands.run('mt.showAll');
+  session.changeClips('Move', ['a'], { start: 100 });
+  await app.commands.run('mt.showWithClips');
+  expect(hidden(session)).toEqual(['Track 2', 'Track 3', 'Track 4', 'Track 5', 'Track 6']);
+  session.history.undo();
+  await app.commands.run('mt.loadVisibility3');
+  expect(hidden(session)).toEqual(['Track 3']);
+  expect(session.state.clips[0].start).toBe(0);
+  expect(app.commands.isEnabled('mt.loadVisibility4')).toBe(false);
+});
