@@ -4,6 +4,7 @@ import { isSession } from '../core/session';
 import type { SessionDocument } from '../session/document';
 import { insertOptions } from '../session/insert-options';
 import { resyncDocumentSources } from '../session/mirrors';
+import { meterZones } from './tracks/level-meter';
 import { LiveTrackControls } from './tracks/track-controls';
 
 /** Keeps sessions in step with what happens elsewhere: the audio files that they play, and the settings. */
@@ -15,6 +16,8 @@ export function followApp(app: App): void {
   });
   const readOptions = () => {
     const { prefs } = app;
+    meterZones.caution = Math.min(0, prefs.get('meterCaution'));
+    meterZones.warning = Math.max(meterZones.caution, prefs.get('meterWarning'));
     insertOptions.randomColor = prefs.get('randomTrackColor');
     insertOptions.avoidOverlap = prefs.get('avoidOverlap');
     insertOptions.sameTrack = prefs.get('insertMultiple') === 'same';

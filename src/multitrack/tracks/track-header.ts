@@ -1,39 +1,216 @@
+import type { App } from '../../core/app';
+import { setPressed } from '../../core/shell/command-buttons';
+import { createHotNumber, type HotNumber } from '../../core/ui/controls/hot-number';
+import { createKnob, type Knob } from '../../core/ui/controls/knob';
+import { onDrag } from '../../core/ui/drag';
 import { buildElement } from '../../core/ui/element';
-import type { Track } from '../../session/records';
+import { buildIconButton } from '../../core/ui/icon-button';
+import { createIcon } from '../../core/ui/icons';
+import { isSlotOn } from '../../effects/rack/rack';
+import { getEffect } from '../../effects/registry';
+import type { SessionDocument } from '../../session/document';
+import { automationModes, silentVolume, type Track, type TrackLevel } from '../../session/records';
+import type { TrackSwitch } from '../../session/track-controls';
+import { namedColors } from '../color-menu';
+import { formatDbShort, formatPan, formatVolumeDb, parseDb, parsePan } from '../level-text';
 import type { MultitrackView } from '../view/multitrack-view';
+import { LevelMeter } from './level-meter';
+import { TrackSendsControl } from './sends';
+import { TrackEqControl } from './track-eq';
 import './track-header.css';
+import { createTrackMenu, reachableBuses, setMenuOptions } from './track-menu';
 
 /** Which of a track's controls the headers show. */
 export type HeaderMode = 'io' | 'fx' | 'sends' | 'eq';
 
-/** The controls of one track, beside its lane. */
+const lowestKnobVolume = -60;
+const [leastHeight, mostHeight, usualHeight] = [28, 600, 124];
+const reorderPixels = 4;
+const mostChips = 6;
+
+/** What of a header there is room for, by the height of its lane. */
+const sizes: readonly (readonly [below: number, name: string])[] = [
+  [46, 'xs'],
+  [76, 'sm'],
+  [118, 'md'],
+  [Number.POSITIVE_INFINITY, 'lg'],
+];
+
+/** The controls of one track, beside its lane. They act through the session's live controls and commands. */
 export class TrackHeader {
   track: Track;
-  readonly #name = buildElement('span.track-name');
-  readonly el = buildElement('div.track-header', this.#name);
+  readonly el: HTMLElement;
   readonly #view: MultitrackView;
+  readonly #meter = new LevelMeter();
+  readonly #name = buildElement('input.track-name', {
+    type: 'text',
+    ariaLabel: 'Track name',
+    spellcheck: false,
+  });
+  readonly #color = buildElement('button.color-strip', {
+    type: 'button',
+    ariaLabel: 'Track color',
+    title: 'Track color',
+    onclick: () => this.#openColorMenu(),
+  });
+  readonly #switches = new Map<TrackSwitch, HTMLButtonElement>();
+  readonly #levels = new Map<TrackLevel, { knob: Knob; number: HotNumber }>();
+  readonly #input: HTMLSelectElement | null;
+  readonly #output: HTMLSelectElement;
+  readonly #effects = buildElement('div.effect-chips');
+  readonly #sends: TrackSendsControl | null;
+  readonly #eq: TrackEqControl;
+  readonly #laneToggle: HTMLButtonElement;
+  readonly #mode: HTMLSelectElement;
+  readonly #param: HTMLSelectElement | null;
 
   constructor(view: MultitrackView, track: Track) {
     this.#view = view;
     this.track = track;
-    this.el.addEventListener('pointerdown', () => view.doc.selectTrack(this.track.id));
-    this.el.addEventListener('contextmenu', (event) => {
-      event.preventDefault();
-      view.trackMenu(this.track.id, event.clientX, event.clientY);
+    const { app, doc } = view;
+    const { type } = track;
+    const isAudio = type === 'audio';
+    const isMaster = type === 'master';
+    const run = (command: string, args: object = {}) =>
+      app.commands.run(command, { id: this.track.id, ...args });
+    const onOff = (property: TrackSwitch, content: string | Node, label: string, title = label) =>
+      this.#addSwitch(property, content, label, title);
+
+    const grip = createIcon(
+      isMaster ? 'mode-multitrack' : type === 'bus' ? 'track-bus' : 'grip-vertical',
+      14,
+    );
+    const handle = buildElement('span.grip', { title: isMaster ? undefined : 'Drag to reorder' }, grip);
+    if (!isMaster) onDrag(handle, (event) => this.#reorder(event));
+    const invert = onOff('invert', createIcon('polarity', 14), 'Invert polarity', 'Invert Polarity');
+    this.#input = isAudio
+      ? createTrackMenu('Track input', 'Input', (input) => run('mt.setTrackInput', { input }))
+      : null;
+    this.#output = createTrackMenu('Track output', 'Output', (output) =>
+      run('mt.setTrackOutput', { output }),
+    );
+    this.#output.disabled = isMaster;
+    this.#sends = isMaster ? null : new TrackSendsControl(app, doc, track, { compact: true });
+    this.#eq = new TrackEqControl(app, doc, track, { compact: true });
+    this.#laneToggle = buildIconButton('chevron-right', 'Show automation lane', {
+      size: 14,
+      title: 'Show Automation Lane',
+      onclick: () => run('mt.toggleAutomationLane'),
     });
+    this.#mode = createTrackMenu('Automation mode', 'Automation Mode', (mode) =>
+      run('mt.setAutomationMode', { mode }),
+    );
+    this.#param = isMaster
+      ? null
+      : createTrackMenu('Automation parameter', 'Automation Parameter', (param) =>
+          run('mt.setAutomationParam', { param }),
+        );
+    const editEffects = buildIconButton('pencil', 'Effects', {
+      size: 14,
+      onclick: () => run('mt.trackEffects'),
+    });
+    const line = (name: string, ...parts: (Node | string | null | false)[]) =>
+      buildElement(`div.line.${name}`, ...parts);
+
+    this.el = buildElement(
+      'div.track-header',
+      { dataset: { type } },
+      this.#color,
+      buildElement(
+        'div.lines',
+        line(
+          'name-line',
+          handle,
+          this.#name,
+          onOff('mute', 'M', 'Mute'),
+          onOff('solo', 'S', 'Solo'),
+          isAudio && onOff('arm', 'R', 'Arm for recording', 'Arm for Record'),
+          isAudio && onOff('monitor', createIcon('headphones', 14), 'Monitor input', 'Monitor Input'),
+        ),
+        line(
+          'level-line',
+          createIcon('volume-2', 14),
+          ...this.#addLevel('volume'),
+          ...(isMaster ? [] : [createIcon('move-horizontal', 14), ...this.#addLevel('pan')]),
+          buildElement('span.spacer'),
+          onOff('fxPower', createIcon('power', 14), 'Track effects power', 'Track Effects Power'),
+        ),
+        buildElement(
+          'div.mode.io',
+          this.#input && line('input-line', createIcon('log-in', 14), this.#input, invert),
+          line('output-line', createIcon('log-out', 14), this.#output, !this.#input && invert),
+        ),
+        buildElement('div.mode.fx', createIcon('fx', 14), this.#effects, editEffects),
+        buildElement(
+          'div.mode.sends',
+          this.#sends?.el ?? buildElement('span.hint', 'No sends on the master'),
+        ),
+        buildElement('div.mode.eq', this.#eq.el),
+        line('automation-line', this.#laneToggle, this.#mode, this.#param),
+      ),
+      this.#meter.el,
+      this.#resizeHandle(),
+    );
+    this.#listen(app);
     this.update(track);
   }
 
   update(track: Track): void {
     this.track = track;
-    this.#name.textContent = track.name;
-    this.el.style.setProperty('--track-color', track.color);
+    const { name, type, color, output, eq } = track;
+    const { state } = this.#view.doc;
+    this.el.style.setProperty('--track-color', color);
+    if (document.activeElement !== this.#name) this.#name.value = name;
+    this.el.ariaLabel = `${{ master: 'Master track', bus: 'Bus track', audio: 'Track' }[type]} ${name}`;
+    for (const [property, button] of this.#switches) setPressed(button, track[property]);
+    this.#switches.get('fxPower')!.hidden = !track.fx.some(Boolean);
+    this.el.classList.toggle('muted', track.mute);
+    if (this.#input) {
+      const device = track.channels === 1 ? 'Default Mono Input' : 'Default Stereo Input';
+      setMenuOptions(
+        this.#input,
+        [
+          ['none', 'None'],
+          ['default', device],
+        ],
+        track.input,
+      );
+    }
+    const mix = ['master', type === 'master' ? 'Default Output' : 'Mix'] as const;
+    const buses = type === 'master' ? [] : reachableBuses(state, track, output);
+    setMenuOptions(this.#output, [mix, ...buses], output ?? 'master');
+    setMenuOptions(
+      this.#mode,
+      automationModes.map(({ id, label }) => [id, label]),
+      track.mode,
+    );
+    if (this.#param)
+      setMenuOptions(
+        this.#param,
+        [
+          ['volume', 'Volume'],
+          ['pan', 'Pan'],
+        ],
+        track.autoParam,
+      );
+    this.#laneToggle.ariaExpanded = String(track.showAutomation);
+    this.#showEffects();
+    this.#sends?.update(track);
+    this.#eq.update({ ...track, eq });
+    this.#meter.label = `${name} level`;
+    this.updateValues();
   }
 
-  setMode(_mode: HeaderMode): void {}
+  setMode(mode: HeaderMode): void {
+    this.el.dataset.mode = mode;
+  }
 
   setHeight(lane: number, automation: number): void {
+    const size = sizes.find(([below]) => lane < below)![1];
     this.el.style.height = `${lane + automation}px`;
+    this.el.dataset.size = size;
+    this.el.classList.toggle('with-lane', automation > 0);
+    this.el.style.setProperty('--lane-height', `${lane}px`);
   }
 
   setSelected(selected: boolean): void {
@@ -41,12 +218,181 @@ export class TrackHeader {
   }
 
   /** Shows the live levels, which automation moves while the session plays. */
-  updateValues(): void {}
+  updateValues(): void {
+    const { controls } = this.#view.doc;
+    for (const [level, { knob, number }] of this.#levels) {
+      const value = controls?.value(this.track, level) ?? this.track[level];
+      const shown = level === 'volume' ? Math.max(lowestKnobVolume, value) : value;
+      if (knob.getValue() !== shown) knob.setValue(shown);
+      if (number.getValue() !== value) number.setValue(value);
+      knob.classList.toggle('automated', controls?.automated(this.track, level) ?? false);
+    }
+  }
 
-  feedMeter(_levels: readonly number[]): void {}
+  feedMeter(levels: readonly number[]): void {
+    this.#meter.feed(levels);
+  }
 
   /** Draws the meter. True while it still moves. */
-  drawMeter(_now: number): boolean {
-    return Boolean(this.#view) && false;
+  drawMeter(now: number): boolean {
+    return this.#meter.draw(now);
   }
+
+  /** Draws anew what lies on canvases, in another theme. */
+  redraw(): void {
+    this.#eq.draw();
+    this.#meter.draw();
+  }
+
+  #listen(app: App): void {
+    const { el } = this;
+    const name = this.#name;
+    const isField = (event: Event) => (event.target as Element).closest('input, select');
+    el.addEventListener('pointerdown', () => this.#view.doc.selectTrack(this.track.id));
+    el.addEventListener('contextmenu', (event) => {
+      if (isField(event)) return;
+      event.preventDefault();
+      this.#view.trackMenu(this.track.id, event.clientX, event.clientY);
+    });
+    name.addEventListener('keydown', (event) => {
+      event.stopPropagation();
+      if (event.key === 'Escape') name.value = this.track.name;
+      if (event.key === 'Escape' || event.key === 'Enter') name.blur();
+    });
+    name.addEventListener('change', () => {
+      const text = name.value.trim();
+      if (text && text !== this.track.name) {
+        app.commands.run('mt.renameTrack', { id: this.track.id, name: text });
+      } else {
+        name.value = this.track.name;
+      }
+    });
+  }
+
+  #addSwitch(property: TrackSwitch, content: string | Node, label: string, title: string): HTMLButtonElement {
+    const button = buildElement(
+      'button.track-switch',
+      {
+        type: 'button',
+        ariaLabel: label,
+        title,
+        dataset: { switch: property },
+        onclick: () => this.#view.doc.controls?.toggle(this.track.id, property),
+      },
+      content,
+    );
+    this.#switches.set(property, button);
+    return button;
+  }
+
+  #addLevel(level: TrackLevel): HTMLElement[] {
+    const set = (value: number, phase: 'input' | 'change') =>
+      this.#view.doc.controls?.set(this.track.id, level, value, phase);
+    const isVolume = level === 'volume';
+    const sent = (value: number) => (isVolume && value <= lowestKnobVolume ? silentVolume : value);
+    const knob = createKnob({
+      min: isVolume ? lowestKnobVolume : -100,
+      max: isVolume ? 15 : 100,
+      step: isVolume ? 0.1 : 1,
+      value: 0,
+      defaultValue: 0,
+      bipolar: !isVolume,
+      size: 20,
+      label: isVolume ? 'Volume' : 'Pan',
+      format: isVolume ? (value) => formatVolumeDb(sent(value)) : formatPan,
+      onInput: (value) => set(sent(value), 'input'),
+      onChange: (value) => set(sent(value), 'change'),
+    });
+    const number = createHotNumber({
+      min: isVolume ? silentVolume : -100,
+      max: isVolume ? 15 : 100,
+      step: isVolume ? 0.1 : 1,
+      value: 0,
+      defaultValue: 0,
+      label: isVolume ? 'Volume (dB)' : 'Pan',
+      format: isVolume ? formatDbShort : (value) => String(Math.round(value)),
+      parse: isVolume ? parseDb : parsePan,
+      onInput: (value) => set(value, 'input'),
+      onChange: (value) => set(value, 'change'),
+    });
+    this.#levels.set(level, { knob, number });
+    return [knob, number];
+  }
+
+  #showEffects(): void {
+    const { fx, id } = this.track;
+    const chips = fx.flatMap((slot, index) => {
+      if (!slot) return [];
+      const on = isSlotOn(slot);
+      const name = getEffect(slot.effect)?.name ?? 'Effect';
+      const power = buildIconButton('power', `${name} power`, {
+        size: 12,
+        title: on ? 'Bypass this effect' : 'Turn this effect on',
+        onclick: () => toggleTrackEffect(this.#view.doc, id, index),
+      });
+      setPressed(power, on);
+      return [buildElement(on ? 'span.chip' : 'span.chip.off', power, buildElement('span', name))];
+    });
+    this.#effects.replaceChildren(
+      ...(chips.length > 0 ? chips.slice(0, mostChips) : [buildElement('span.hint', 'No effects')]),
+    );
+  }
+
+  #openColorMenu(): void {
+    const { right, top } = this.#color.getBoundingClientRect();
+    const items = namedColors.map(([color, label]) => ({
+      type: 'cmd' as const,
+      label,
+      checked: color === this.track.color,
+      run: (app: App) => app.commands.run('mt.trackColor', { id: this.track.id, color }),
+    }));
+    this.#view.app.openMenu(items, { x: right, y: top, label: 'Track color' });
+  }
+
+  #resizeHandle(): HTMLElement {
+    const handle = buildElement('div.resize-handle', { role: 'separator', ariaLabel: 'Resize track' });
+    onDrag(handle, (press) => {
+      const { height } = this.track;
+      const amp = this.#view.doc.view.amp || 1;
+      return {
+        move: ({ clientY }) => {
+          const wanted = Math.round(height + (clientY - press.clientY) / amp);
+          this.#view.setTrackHeight(this.track.id, Math.min(mostHeight, Math.max(leastHeight, wanted)));
+        },
+      };
+    });
+    handle.addEventListener('dblclick', () => {
+      const { id, minimized } = this.track;
+      this.#view.setTrackHeight(id, minimized ? usualHeight : leastHeight, { minimize: !minimized });
+    });
+    return handle;
+  }
+
+  #reorder(press: PointerEvent) {
+    if (press.button !== 0) return undefined;
+    let moved = false;
+    const finish = (cancelled: boolean) => {
+      if (moved) this.#view.finishReorder(cancelled);
+    };
+    return {
+      move: ({ clientY }: PointerEvent) => {
+        moved ||= Math.abs(clientY - press.clientY) >= reorderPixels;
+        if (moved) this.#view.showReorder(this.track.id, clientY);
+      },
+      end: () => finish(false),
+      cancel: () => finish(true),
+    };
+  }
+}
+
+/** Switches one effect of a track on or off. */
+export function toggleTrackEffect(doc: SessionDocument, trackId: string, index: number): void {
+  const track = [...doc.state.tracks, doc.state.master].find(({ id }) => id === trackId);
+  const slot = track?.fx[index];
+  if (!track || !slot) return;
+  const on = isSlotOn(slot);
+  doc.endGesture();
+  doc.changeTrack(on ? 'Effect Off' : 'Effect On', trackId, {
+    fx: track.fx.with(index, { ...slot, enabled: !on }),
+  });
 }

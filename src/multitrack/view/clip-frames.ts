@@ -146,7 +146,7 @@ function drawBand(view: MultitrackView, rect: ClipRect): void {
   }
   context.restore();
   if (!hasHandles) return;
-  context.fillStyle = readCssVar('--text-strong');
+  context.fillStyle = '#fff';
   context.fillRect(Math.round(places.fadeIn - 3), boxTop + 4, handleSize, handleSize);
   context.fillRect(Math.round(places.fadeOut - 4), boxTop + 4, handleSize, handleSize);
 }
@@ -183,7 +183,7 @@ function drawText(
   context.lineWidth = 2.5;
   context.strokeStyle = edgeColor;
   context.strokeText(text, x, y);
-  context.fillStyle = readCssVar('--text-strong');
+  context.fillStyle = '#fff';
   context.fillText(text, x, y);
   context.lineWidth = 1;
 }

@@ -3,6 +3,7 @@ import { defaultFadeCurveValue } from '../../audio/edit-prefs';
 import { PeakBudget } from '../../audio/peaks';
 import type { App } from '../../core/app';
 import type { DocumentChange } from '../../core/documents/document';
+import { getResolvedTheme } from '../../core/prefs/theme';
 import { CrispCanvas } from '../../core/ui/crisp-canvas';
 import { buildElement } from '../../core/ui/element';
 import { openContextMenu } from '../../core/ui/menu';
@@ -77,6 +78,7 @@ export class MultitrackView extends TimelineEditor<SessionDocument, LanePart> {
   /** The vertical zoom that the rows were laid out for. */
   #rowsAmp = 1;
   #budget = new PeakBudget(0);
+  #theme = getResolvedTheme();
   readonly #ends: (() => void)[];
 
   constructor(app: App, doc: SessionDocument) {
@@ -267,6 +269,9 @@ export class MultitrackView extends TimelineEditor<SessionDocument, LanePart> {
     dirty: Readonly<Record<LanePart | 'overlay' | 'ruler' | 'overview', boolean>>,
   ): void {
     this.#budget = new PeakBudget(peakBudgetMs);
+    const theme = getResolvedTheme();
+    if (theme !== this.#theme) for (const header of this.#columns.headers.values()) header.redraw();
+    this.#theme = theme;
     if (dirty.ground || dirty.wave || dirty.overlay) this.#readRects();
     const { list } = this.#rects;
     if (dirty.ground) drawLaneGround(this.#ground, this, list);

@@ -1,0 +1,124 @@
+import type { App } from '../../core/app';
+import { setPressed } from '../../core/shell/command-buttons';
+import { readCssVar } from '../../core/ui/colors';
+import { buildElement } from '../../core/ui/element';
+import { buildIconButton } from '../../core/ui/icon-button';
+import { createIcon } from '../../core/ui/icons';
+import { getEffect } from '../../effects/registry';
+import { normalizeValues } from '../../effects/values';
+import type { SessionDocument } from '../../session/document';
+import { findTrack } from '../../session/queries';
+import type { Track } from '../../session/records';
+import './track-eq.css';
+
+const rangeDb = 18;
+
+/** The equalizer that every track has: its curve, its switch and the way to its dialog. */
+export class TrackEqControl {
+  readonly el: HTMLElement;
+  readonly #app: App;
+  readonly #doc: SessionDocument;
+  readonly #curve = buildElement('canvas', { title: 'Double-click to edit the EQ' });
+  readonly #power = buildIconButton('power', 'EQ on', {
+    size: 14,
+    title: 'EQ On/Off',
+    onclick: () => {
+      const { on } = this.#track.eq;
+      this.#edit({ on: !on }, on ? 'Track EQ Off' : 'Track EQ On');
+      this.#doc.endGesture();
+    },
+  });
+  #track: Track;
+  #drawn: Track['eq'] | null = null;
+
+  constructor(app: App, doc: SessionDocument, track: Track, { compact = false } = {}) {
+    this.#app = app;
+    this.#doc = doc;
+    this.#track = track;
+    const edit = buildIconButton(compact ? 'pencil' : 'sliders-horizontal', 'Edit EQ', {
+      size: 14,
+      onclick: () => void this.#openDialog(),
+    });
+    this.#curve.addEventListener('dblclick', () => void this.#openDialog());
+    this.el = compact
+      ? buildElement(
+          'div.track-eq.compact',
+          createIcon('sliders-horizontal', 14),
+          this.#curve,
+          buildElement('div.switches', this.#power, edit),
+        )
+      : buildElement(
+          'div.track-eq',
+          { role: 'group', ariaLabel: 'EQ' },
+          buildElement(
+            'div.line',
+            buildElement('span', 'EQ'),
+            buildElement('span.spacer'),
+            this.#power,
+            edit,
+          ),
+          this.#curve,
+        );
+    new ResizeObserver(() => this.draw()).observe(this.#curve);
+    this.update(track);
+  }
+
+  update(track: Track): void {
+    this.#track = track;
+    setPressed(this.#power, track.eq.on);
+    if (track.eq !== this.#drawn) this.draw();
+  }
+
+  #edit(change: Partial<Track['eq']>, label = 'Track EQ'): void {
+    const { id } = this.#track;
+    const eq = findTrack(this.#doc.state, id)?.eq;
+    if (eq) this.#doc.changeTrack(label, id, { eq: { ...eq, ...change } }, { coalesce: `eq:${id}` });
+  }
+
+  /** All that is changed until the dialog closes is one step. */
+  async #openDialog(): Promise<void> {
+    const { openEffectDialog } = await import('../../effect-ui/dialog/effect-dialog');
+    const { name, eq } = this.#track;
+    this.#doc.endGesture();
+    await openEffectDialog(this.#app, getEffect('parametricEq')!, {
+      mode: 'edit',
+      title: `Track EQ: ${name}`,
+      doc: null,
+      values: eq.values,
+      enabled: eq.on,
+      onChange: (values) => this.#edit({ values }),
+      onPower: (on) => this.#edit({ on }),
+    });
+    this.#doc.endGesture();
+  }
+
+  /** Draws the curve, also anew in another theme. */
+  draw(): void {
+    const canvas = this.#curve;
+    const { eq } = this.#track;
+    const [width, height] = [canvas.clientWidth, canvas.clientHeight];
+    if (width < 8 || height < 8) return;
+    this.#drawn = eq;
+    const dpr = window.devicePixelRatio || 1;
+    canvas.width = Math.round(width * dpr);
+    canvas.height = Math.round(height * dpr);
+    const context = canvas.getContext('2d')!;
+    context.scale(dpr, dpr);
+    context.fillStyle = readCssVar('--meter-bg');
+    context.fillRect(0, 0, width, height);
+    context.fillStyle = readCssVar('--border-soft');
+    context.fillRect(0, Math.round(height / 2), width, 1);
+    const definition = getEffect('parametricEq')!;
+    const frequencies = Float64Array.from({ length: width }, (_, x) => 20 * 1000 ** (x / (width - 1)));
+    const values = normalizeValues(definition, eq.values);
+    const response = definition.response!(values, frequencies, this.#doc.sampleRate);
+    context.beginPath();
+    response.forEach((db, x) => {
+      const level = Math.min(rangeDb, Math.max(-rangeDb, db)) / rangeDb;
+      context.lineTo(x, height / 2 - level * (height / 2 - 2));
+    });
+    context.lineWidth = 1.5;
+    context.strokeStyle = readCssVar(eq.on ? '--accent' : '--text-faint');
+    context.stroke();
+  }
+}
