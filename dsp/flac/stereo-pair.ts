@@ -5,9 +5,9 @@ import { Predictors, Subframe } from './subframe';
 
 /** The ways to store two channels, as a block's header numbers them. */
 const leftAndRight = 1;
-const leftAndSide = 8;
-const sideAndRight = 9;
-const middleAndSide = 10;
+export const leftAndSide = 8;
+export const sideAndRight = 9;
+export const middleAndSide = 10;
 
 /** Two channels, of which either may give way to their difference, or both to their middle and difference. */
 export class StereoPair {

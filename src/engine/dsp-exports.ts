@@ -190,6 +190,15 @@ export interface DspExports {
   flac_output(encoder: number): number;
   flac_streaminfo(encoder: number): number;
   flac_free(encoder: number): void;
+
+  unflac_new(inputBytes: number, channels: number, bits: number, blockFrames: number): number;
+  unflac_input(decoder: number): number;
+  unflac_read(decoder: number, at: number, length: number): number;
+  unflac_start(decoder: number): number;
+  unflac_position(decoder: number): number;
+  unflac_frames(decoder: number): number;
+  unflac_output(decoder: number): number;
+  unflac_free(decoder: number): void;
 }
 
 /** Works on the cells of a time-frequency mask; `first` is the sample in the middle of its first column. */
