@@ -51,6 +51,20 @@ const dialog = (title: string) => page.getByRole('dialog', { name: title });
 const press = (title: string, button: string) =>
   dialog(title).getByRole('button', { name: button, exact: true }).click();
 
+/** The name and the data of the next file that the page hands to the browser. */
+function nextDownload(): Promise<{ name: string; data: ArrayBuffer }> {
+  return new Promise((resolve) => {
+    const onClick = async (event: MouseEvent) => {
+      const link = event.target as HTMLAnchorElement;
+      if (!link.download) return;
+      removeEventListener('click', onClick);
+      event.preventDefault();
+      resolve({ name: link.download, data: await (await fetch(link.href)).arrayBuffer() });
+    };
+    addEventListener('click', onClick);
+  });
+}
+
 test('after Save As, Save writes the same file as it was chosen, and as the document was converted since', async () => {
   const document = openDocument();
   fill(document, 0.5);
@@ -305,19 +319,25 @@ test('a finished file that the storage refuses is not lost', async () => {
   const saving = saveDocument(app, document, { saveAs: true });
   await press('Save As', 'Save');
   await expect.element(dialog('Download Instead?')).toHaveTextContent('It is too long.');
+  const downloading = nextDownload();
   await press('Download Instead?', 'Download');
   expect(await saving).toBe(true);
+  const { name, data } = await downloading;
+  expect([name, readWav(new Uint8Array(data)).channels[0][0]]).toEqual(['Long take.wav', 0.5]);
   expect([document.dirty, document.source.type]).toEqual([false, 'download']);
   write.mockRestore();
 });
 
 test('a stored file that has grown too large is offered as a download by Save, too', async () => {
-  const document = openDocument({ source: { type: 'ombrix', path: `${folder}/Long.wav` } });
+  const document = openDocument({ name: 'Long.wav', source: { type: 'ombrix', path: `${folder}/Long.wav` } });
   fill(document, 0.5);
   const write = vi.spyOn(globalThis.ombrix!.fs, 'write').mockRejectedValue(new Error('It is too long.'));
   const saving = saveDocument(app, document);
+  const downloading = nextDownload();
   await press('Download Instead?', 'Download');
   expect(await saving).toBe(true);
+  const { name, data } = await downloading;
+  expect([name, readWav(new Uint8Array(data)).channels[0][0]]).toEqual(['Long.wav', 0.5]);
   expect([document.dirty, document.source.type]).toEqual([false, 'download']);
   write.mockRestore();
 });

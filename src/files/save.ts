@@ -85,7 +85,7 @@ async function save(app: App, document: AudioDocument, { saveAs, copy }: SaveOpt
   const title = `Saving ${name}`;
   const data = await encode(title, document, options);
   if (!data || !(await confirmNewest(document))) return false;
-  const stored = await store(title, path, name, data);
+  const stored = await deliver(title, path, name, data);
   document.source = stored ? { ...source, modified: versionOf(stored) } : { type: 'download' };
   document.markSaved(state);
   app.setStatus(`${stored ? 'Saved' : 'Downloaded'} ${name}`);
@@ -114,8 +114,7 @@ export async function saveDocumentAs(
     return false;
   }
   const wanted = folder && joinPath(folder, fileName);
-  const stored = wanted ? await store(title, wanted, fileName, data) : null;
-  if (!stored) await showWriting(title, downloadBlob(data, fileName));
+  const stored = await deliver(title, wanted, fileName, data);
   const path = stored && wanted;
   if (path) addRecentFile(app, { name: fileName, path });
   if (mode === 'saveAs') {
@@ -170,7 +169,17 @@ async function encode(
   );
 }
 
-/** Null when the storage refuses the file and the user takes it as a download instead: no work is thrown away. */
+/**
+ * Stores a file, or hands it over as a download: without a path, and where the storage refuses it, so that no work is
+ * thrown away. Null then.
+ */
+async function deliver(title: string, path: string | null, fileName: string, data: Blob) {
+  const stored = path ? await store(title, path, fileName, data) : null;
+  if (!stored) await showWriting(title, downloadBlob(data, fileName));
+  return stored;
+}
+
+/** Null when the storage refuses the file and the user takes it as a download instead. */
 async function store(title: string, path: string, fileName: string, data: Blob) {
   keepStorage();
   try {
