@@ -17,6 +17,20 @@ export interface Plot {
   redraw(): void;
 }
 
+/**
+ * Plots live as long as their dialog, and nobody tells them that it closed. A listener of their own at the window would
+ * keep them, and the samples that they draw, for as long as the page is open.
+ */
+const plots = new Set<WeakRef<HTMLElement>>();
+
+addEventListener('themechange', () => {
+  for (const plot of plots) {
+    const el = plot.deref();
+    if (el) el.dispatchEvent(new Event('themechange'));
+    else plots.delete(plot);
+  }
+});
+
 /** A graph that draws itself anew when its size or the theme changes. It fills the box that its class gives it. */
 export function createPlot(className: string, label: string, draw: DrawPlot): Plot {
   const canvas = buildElement('canvas', { 'aria-hidden': 'true' });
@@ -46,18 +60,9 @@ export function createPlot(className: string, label: string, draw: DrawPlot): Pl
   new ResizeObserver(() => {
     if (el.clientWidth !== drawn.width || el.clientHeight !== drawn.height) redraw();
   }).observe(el);
-  redrawWithTheme(el, redraw);
+  el.addEventListener('themechange', redraw);
+  plots.add(new WeakRef(el));
   return { el, canvas, layer, redraw };
-}
-
-/** Plots live as long as their dialog, and nobody tells them that it closed. */
-function redrawWithTheme(el: HTMLElement, redraw: () => void): void {
-  const plot = new WeakRef(el);
-  const onThemeChange = () => {
-    if (plot.deref()) redraw();
-    else removeEventListener('themechange', onThemeChange);
-  };
-  addEventListener('themechange', onThemeChange);
 }
 
 /** Thin lines across the whole plot. They fall on whole device pixels, so that all are equally sharp. */
