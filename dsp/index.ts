@@ -12,6 +12,16 @@ export {
   fx_set,
 } from './effects/host';
 export {
+  unflac_frames,
+  unflac_free,
+  unflac_input,
+  unflac_new,
+  unflac_output,
+  unflac_position,
+  unflac_read,
+  unflac_start,
+} from './flac/decoder';
+export {
   flac_block_size,
   flac_encode,
   flac_free,
@@ -37,7 +47,6 @@ export {
 } from './resample';
 export { rs_click_detect, rs_declick, rs_fill_gap } from './restoration/clicks';
 export { rs_declip } from './restoration/declip';
-export { rs_heal_gap } from './restoration/gap-healer';
 export { rs_sound_learn, rs_sound_remove } from './restoration/sound-model';
 export { spec_average, spec_columns, spec_frame, spec_free, spec_new } from './spectrum';
 export { special_peaks, stats_bits, stats_block, stats_rms } from './statistics';
