@@ -26,6 +26,26 @@ export async function sourceFromDocument(session: SessionDocument, document: Aud
   return session.addSource({ name, channels, sampleRate, docId, path: source.path ?? null, stateRef: state });
 }
 
+/** Has a source play an open file from now on, such as one whose own media could not be found. */
+export async function linkSource(
+  session: SessionDocument,
+  sourceId: string,
+  document: AudioDocument,
+): Promise<void> {
+  const { id: docId, name, sampleRate, source, state } = document;
+  const channels = await atSessionRate(session, document);
+  const path = source.path ?? null;
+  session.updateSource(sourceId, {
+    name,
+    channels,
+    sampleRate,
+    docId,
+    path,
+    stateRef: state,
+    offline: false,
+  });
+}
+
 const settling = new WeakMap<AudioDocument, ReturnType<typeof setTimeout>>();
 
 /** Has every session that plays a file follow an edit of it: at once, or when the edits have come to rest. */

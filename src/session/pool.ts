@@ -56,6 +56,11 @@ export function sourceLength(pool: Pool, id: string): number {
   return pool.get(id)?.channels[0]?.length ?? 0;
 }
 
+/** The source that a clip was made from, before it was stretched or remixed. */
+export function originalSourceId({ sourceId, stretch, remix }: Clip): string {
+  return remix?.sourceId ?? stretch?.sourceId ?? sourceId;
+}
+
 /** Every source that a clip needs: what it plays, and what that was made from. */
 export function clipSourceIds({ sourceId, stretch, remix, soundAssistant }: Clip): string[] {
   const ids = [sourceId, stretch?.sourceId, remix?.sourceId, soundAssistant?.duration?.orig?.sourceId];

@@ -8,6 +8,7 @@ import { updateClips } from '../../session/edits/clips';
 import { sourceFromDocument } from '../../session/mirrors';
 import type { PoolSource } from '../../session/pool';
 import type { Clip } from '../../session/records';
+import { missingSources } from '../missing-sources';
 import { sessionCommand, targetClips } from './session-command';
 
 /** What is done with the audio behind clips. */
@@ -46,6 +47,13 @@ export const clipMediaCommands: Command[] = [
       app.dock?.openPanel('files', { focus: false });
       app.emit('reveal-files', [...new Set(ids)]);
     },
+  }),
+  sessionCommand({
+    id: 'clip.linkMedia',
+    label: 'Link Media...',
+    once: true,
+    enabled: (session, { files }) => files && missingSources(session).length > 0,
+    run: async (session, app) => (await import('../dialogs/link-media')).linkMedia(app, session),
   }),
 ];
 

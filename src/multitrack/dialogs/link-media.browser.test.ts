@@ -1,0 +1,31 @@
+import { expect, test } from 'vitest';
+import { page } from 'vitest/browser';
+import { registerFiles } from '../../files/registration';
+import { showSession } from '../test-session';
+
+test('missing media are found again, each by its own button, and what was made of them with it', async () => {
+  const { app, session } = await showSession({ id: 'plain' }, { id: 'stretched' });
+  registerFiles(app);
+  const missing = { channels: [], offline: true };
+  const [take, original, render] = ['Take.wav', 'Voice.wav', 'Voice (200%)'].map((name) =>
+    session.addSource({ name, ...missing }),
+  );
+  session.changeClips('Take', ['plain'], { sourceId: take });
+  session.changeClips('Stretch', ['stretched'], {
+    sourceId: render,
+    stretch: { mode: 'rendered', ratio: 2, semitones: 0, formants: false, sourceId: original },
+  });
+  session.selectClips([]);
+  const wav = app.files!.encodeWav([new Float32Array(24000).fill(0.5)], 24000);
+  app.files = { ...app.files!, pickLocalFiles: async () => [new File([wav], 'Found.wav')] };
+
+  const linking = app.commands.run('clip.linkMedia');
+  await expect.element(page.getByRole('button', { name: 'Choose a file for Take.wav' })).toBeVisible();
+  await page.getByRole('button', { name: 'Choose a file for Voice.wav' }).click();
+  await expect.element(page.getByRole('status').filter({ hasText: 'Found.wav' })).toBeVisible();
+  await page.getByRole('button', { name: 'Done' }).click();
+  await linking;
+  expect(session.sourceLength(original)).toBe(48000);
+  expect(session.pool.get(take)!.offline).toBe(true);
+  expect(session.pool.get(render)).toMatchObject({ pending: true, derived: { from: original, ratio: 2 } });
+});
