@@ -100,12 +100,23 @@ export function clickCurveAt(points: readonly ClickLevelPoint[], db: number): nu
   return from.t + ((to.t - from.t) * (db - from.db)) / (to.db - from.db);
 }
 
-/** 0 for what is no click, 1 for one to leave and 2 for one to repair. */
-export function classifyClick({ strength, db, core }: Click, values: ClickCurves): 0 | 1 | 2 {
-  const detect = clickCurveAt(clickLevelPoints(values, 'detect'), db);
-  if (strength < detect) return 0;
-  if (values.crackle && core <= 4 && strength < 2 * detect + 10) return 0;
-  return values.verify && strength < clickCurveAt(clickLevelPoints(values, 'reject'), db) ? 1 : 2;
+/** What the curves make of a click: 0 for what is none, 1 for one to leave and 2 for one to repair. */
+export type ClickClass = 0 | 1 | 2;
+
+export function classifyClick(click: Click, values: ClickCurves): ClickClass {
+  return clickClassifier(values)(click);
+}
+
+/** The same for many clicks. */
+export function clickClassifier(values: ClickCurves): (click: Click) => ClickClass {
+  const detection = clickLevelPoints(values, 'detect');
+  const rejection = clickLevelPoints(values, 'reject');
+  return ({ strength, db, core }) => {
+    const detect = clickCurveAt(detection, db);
+    if (strength < detect) return 0;
+    if (values.crackle && core <= 4 && strength < 2 * detect + 10) return 0;
+    return values.verify && strength < clickCurveAt(rejection, db) ? 1 : 2;
+  };
 }
 
 /** Both curves for a sensitivity of 1 to 100 and a discrimination of 0 to 400. */

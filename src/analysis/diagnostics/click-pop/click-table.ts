@@ -1,0 +1,116 @@
+import { buildElement } from '../../../core/ui/element';
+import { LongTable } from '../../../core/ui/table/long-table';
+import { toggleId } from '../../../core/ui/table/row-selection';
+import { problemChannelsText } from '../problem-rows';
+import type { DiagnosticProblem } from '../problems';
+import { mostStrength } from './graph';
+import type { ClickPopSession } from './session';
+
+const columns: readonly [title: string, width: string][] = [
+  ['#', '60px'],
+  ['Time', 'var(--time-width)'],
+  ['Channel', '64px'],
+  ['Level', '64px'],
+  ['Strength', ''],
+];
+
+/** The clicks that pass the Detect curve, each with a tick if it is to be repaired. */
+export function createClickTable(session: ClickPopSession): { el: HTMLElement; refresh(): void } {
+  const { app, document, job } = session;
+  /** The one row in the tab order. */
+  let focused: DiagnosticProblem | undefined;
+
+  const all = buildElement('input', {
+    type: 'checkbox',
+    'aria-label': 'Repair all detected clicks',
+    onchange: () => session.choose(all.checked ? session.list.map(({ id }) => id) : []),
+  });
+  const table = new LongTable<DiagnosticProblem>({
+    label: 'Detected clicks',
+    keyOf: ({ id }) => id,
+    partsOf: (click) => [click, session.chosen.has(click.id), click === focused, job.running],
+    createRow,
+  });
+  table.setColumns([
+    buildElement('th', { style: { width: '32px' } }, all),
+    ...columns.map(([title, width]) =>
+      buildElement(
+        'th',
+        { scope: 'col', class: title === 'Channel' ? null : 'number', style: width && { width } },
+        title,
+      ),
+    ),
+  ]);
+  table.fitTimes([app.formatTime(document.length, document.sampleRate)]);
+
+  function createRow(click: DiagnosticProblem): HTMLTableRowElement {
+    const { id, start, level, db } = click;
+    const number = session.list.indexOf(click) + 1;
+    const isChosen = session.chosen.has(id);
+    // The tick is the default, so that a redraw sees whether it is still the same.
+    const tick = buildElement('input', {
+      type: 'checkbox',
+      tabindex: -1,
+      defaultChecked: isChosen,
+      disabled: job.running,
+      'aria-label': `Repair click ${number}`,
+    });
+    const strength = level >= mostStrength ? `${mostStrength}+` : String(Math.round(level));
+    return buildElement(
+      'tr',
+      { tabindex: click === focused ? 0 : -1, 'aria-selected': String(isChosen) },
+      buildElement('td', tick),
+      buildElement('td.number', number),
+      buildElement('td.number', app.formatTime(start, document.sampleRate)),
+      buildElement('td', problemChannelsText(click, document.channelCount)),
+      buildElement('td.number', `${Math.round(db!)} dB`),
+      buildElement('td.number', strength),
+    );
+  }
+
+  function refresh(): void {
+    const { list, chosen } = session;
+    if (!focused || !list.includes(focused)) focused = list[0];
+    all.checked = list.length > 0 && chosen.size === list.length;
+    all.indeterminate = chosen.size > 0 && !all.checked;
+    all.disabled = job.running || list.length === 0;
+    table.show(list, emptyText());
+  }
+
+  function emptyText(): string {
+    const { scan } = session;
+    if (!scan) return 'Find Clicks lists the clicks and pops in the selection, or the whole file.';
+    return scan.clicks.length > 0
+      ? 'No clicks pass the Detect curve. Lower it and the list fills again.'
+      : 'No clicks found. Lower the Detect curve and scan again.';
+  }
+
+  function goTo(click: DiagnosticProblem | undefined): void {
+    if (!click) return;
+    focused = click;
+    session.goTo(click);
+    refresh();
+    table.focus(click);
+  }
+
+  table.body.addEventListener('click', ({ target }) => {
+    if (!(target as Element).matches('input')) goTo(table.itemAt(target));
+  });
+  table.body.addEventListener('change', ({ target }) => {
+    const click = table.itemAt(target);
+    if (click) session.choose(toggleId(session.chosen, click.id));
+  });
+  table.body.addEventListener('keydown', (event) => {
+    const click = table.itemAt(event.target);
+    if (!click) return;
+    const { list } = session;
+    const index = list.indexOf(click);
+    const next = { ArrowDown: index + 1, ArrowUp: index - 1, Home: 0, End: list.length - 1 }[event.key];
+    if (next !== undefined) goTo(list[next]);
+    else if (event.key !== ' ') return;
+    else if (!job.running) session.choose(toggleId(session.chosen, click.id));
+    event.preventDefault();
+    event.stopPropagation();
+  });
+  return { el: table.el, refresh };
+}

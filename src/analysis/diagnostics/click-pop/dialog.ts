@@ -1,0 +1,156 @@
+import type { AudioDocument } from '../../../audio/audio-document';
+import type { App } from '../../../core/app';
+import { createDisclosure } from '../../../core/ui/controls/disclosure';
+import { showDialog } from '../../../core/ui/dialog';
+import { buildElement } from '../../../core/ui/element';
+import { createPresetList } from '../../../effect-ui/dialog/preset-list';
+import {
+  fxColumns,
+  fxGroup,
+  paramCheckbox,
+  paramControls,
+  paramHotNumber,
+} from '../../../effect-ui/form/bound-controls';
+import type { EffectValues } from '../../../effects/params';
+import { countOf } from '../diagnostic-list';
+import type { DiagnosticsRunner } from '../runner';
+import { createClickTable } from './click-table';
+import { createClickGraph } from './graph';
+import { ClickPopSession, longestFill } from './session';
+import '../../../effect-ui/dialog/effect-dialog.css';
+import './dialog.css';
+
+export interface ClickPopDialog {
+  /** Settles when the dialog has closed. */
+  readonly closed: Promise<void>;
+  scan(): Promise<void>;
+  /** With `all`, the thresholds follow too, and the clicks are looked for. */
+  scanLevels(all?: boolean): Promise<void>;
+  repair(): Promise<void>;
+  fill(): Promise<void>;
+  set(changes: EffectValues): void;
+  readonly state: Pick<ClickPopSession, 'scan' | 'list' | 'chosen'> & { readonly values: EffectValues };
+}
+
+/** Finds the clicks of a file, shows why each counts as one, and repairs those that are ticked. */
+export function openClickPopDialog(
+  app: App,
+  document: AudioDocument,
+  { runner, autoScan = true }: { runner?: DiagnosticsRunner; autoScan?: boolean } = {},
+): ClickPopDialog {
+  const session = new ClickPopSession(app, document, () => refresh(), runner);
+  const { effect, job } = session;
+  const graph = createClickGraph(session);
+  const table = createClickTable(session);
+
+  const find = buildButton('Find Clicks', () => session.findClicks(), {
+    title: 'Find the clicks the Detect curve passes in the selection (or the file)',
+  });
+  const allLevels = buildButton('Scan For All Levels', () => session.scanLevels(true), {
+    title: 'Measure the levels, set both curves from Sensitivity and Discrimination, then find clicks',
+  });
+  const thresholdLevels = buildButton('Scan For Threshold Levels', () => session.scanLevels(), {
+    title: 'Measure the minimum, average and maximum level of the selection (or the file)',
+  });
+  const fill = buildButton('Fill Single Click', () => session.fillSelection(), {
+    title: `Rebuild the selected audio from its surroundings (up to ${longestFill} samples)`,
+  });
+  const { select: presets } = createPresetList(effect, buildElement('div'));
+  const body = buildElement(
+    'div.click-pop',
+    buildElement('label.field', 'Presets:', presets),
+    buildElement('div.click-views', graph.el, table.el),
+    buildElement('div.click-job', find, job.el),
+    fxColumns(
+      fxGroup(
+        'Detection',
+        buildElement('div.click-buttons', allLevels, thresholdLevels),
+        paramControls(effect, ['sensitivity', 'discrimination']),
+        buildThresholds(session),
+        paramCheckbox(effect, 'verify'),
+      ),
+      [
+        fxGroup(
+          'Correction',
+          buildElement('div.click-buttons', fill),
+          paramControls(effect, ['runSize', 'oversample']),
+        ),
+        createDisclosure('Advanced', paramControls(effect, ['passes', 'bigPops', 'crackle']), {
+          prefs: app.prefs,
+          key: 'clickPop',
+        }),
+      ],
+    ),
+  );
+
+  const dialog = showDialog({
+    title: session.title,
+    body,
+    buttons: [
+      { label: 'Close', value: null },
+      { label: 'Repair', value: 'repair', primary: true },
+    ],
+    async onSubmit() {
+      await session.repair();
+      return false;
+    },
+    className: 'fx-dialog click-pop-dialog',
+    initialFocus: '.click-job button',
+  });
+  const repair = body.closest('.dialog')!.querySelector<HTMLButtonElement>('.dialog-footer .primary')!;
+
+  function refresh(): void {
+    const { scan, chosen } = session;
+    find.textContent = scan ? 'Scan Again' : 'Find Clicks';
+    for (const button of [find, allLevels, thresholdLevels]) button.disabled = job.running;
+    fill.disabled = !session.canFill;
+    const clicks = countOf(chosen.size, 'Click');
+    repair.textContent = chosen.size > 0 ? `Repair ${clicks}` : 'Repair';
+    repair.disabled = job.running || chosen.size === 0;
+    table.refresh();
+    graph.refresh();
+  }
+
+  const unfollow = document.on('change', ({ kind }) => {
+    if (kind === 'selection') fill.disabled = !session.canFill;
+  });
+  refresh();
+  if (autoScan) void session.findClicks();
+  return {
+    closed: dialog.then(() => {
+      unfollow();
+      session.close();
+    }),
+    scan: () => session.findClicks(),
+    scanLevels: (all) => session.scanLevels(all),
+    repair: () => session.repair(),
+    fill: () => session.fillSelection(),
+    set: (changes) => session.set(changes),
+    get state() {
+      const { scan, list, chosen } = session;
+      return { scan, list, chosen, values: effect.values };
+    },
+  };
+}
+
+/** The corners of both curves as numbers. */
+function buildThresholds({ effect }: ClickPopSession): HTMLElement {
+  const rows = (
+    [
+      ['Maximum', 'Max'],
+      ['Average', 'Avg'],
+      ['Minimum', 'Min'],
+    ] as const
+  ).map(([name, place]) => [
+    buildElement('span.name', `${name}:`),
+    paramHotNumber(effect, `level${place}`, { label: `${name} level` }),
+    paramHotNumber(effect, `detect${place}`),
+    paramHotNumber(effect, `reject${place}`),
+  ]);
+  const heads = ['', 'Level', 'Detect', 'Reject'].map((head) => buildElement('span.head', head));
+  return buildElement('div.click-thresholds', heads, rows);
+}
+
+function buildButton(label: string, onclick: () => void, properties: object): HTMLButtonElement {
+  return buildElement('button.button', { type: 'button', onclick, ...properties }, label);
+}

@@ -1,0 +1,174 @@
+import { readCssVar } from '../../../core/ui/colors';
+import { buildElement } from '../../../core/ui/element';
+import { createPlot, drawPlotGrid, drawPlotLabel, drawPlotLine } from '../../../core/ui/plot/plot';
+import { createPlotHandles } from '../../../core/ui/plot/plot-handles';
+import { type ClickCurves, clickLevelPoints } from '../../../effects/clicks';
+import { clamp, roundTo } from '../../../effects/values';
+import type { DiagnosticProblem } from '../problems';
+import type { ClickPopSession } from './session';
+
+/** The strongest click on the scale. */
+export const mostStrength = 150;
+const quietest = -80;
+
+/** What is left free around the scales, in pixels. */
+const margin = { left: 6, right: 34, top: 8, bottom: 18 };
+const sides = margin.left + margin.right;
+const ends = margin.top + margin.bottom;
+
+/** Where a level lies between the left and the right end of its scale, from 0 to 1. */
+const levelPlace = (db: number) => (clamp(db, quietest, 0) - quietest) / -quietest;
+/** Where a strength lies between the lower and the upper end: weak clicks have more room than strong ones. */
+const strengthPlace = (strength: number) =>
+  Math.log(1 + clamp(strength, 0, mostStrength) / 10) / Math.log(16);
+const strengthAt = (place: number) => 10 * (16 ** place - 1);
+
+const curves = ['detect', 'reject'] as const;
+const handles = curves.flatMap((curve) =>
+  (
+    [
+      ['Max', 'maximum'],
+      ['Avg', 'average'],
+      ['Min', 'minimum'],
+    ] as const
+  ).map(([place, name]) => ({
+    curve,
+    id: `${curve}${place}` as const,
+    levelId: `level${place}` as const,
+    label: `${curve === 'detect' ? 'Detect' : 'Reject'} threshold at the ${name} level`,
+  })),
+);
+
+/** Each click by the level around it and by its strength, under two curves whose corners can be dragged. */
+export function createClickGraph(session: ClickPopSession): { el: HTMLElement; refresh(): void } {
+  const curveValues = () => session.effect.values as unknown as ClickCurves;
+  const plot = createPlot(
+    'click-graph',
+    'Detection thresholds over level, with the clicks found',
+    (context, width, height) => {
+      const x = (db: number) => margin.left + levelPlace(db) * (width - sides);
+      const y = (strength: number) => height - margin.bottom - strengthPlace(strength) * (height - ends);
+      drawScales(context, width, height, x, y);
+      drawClicks(context, session, (click) => [x(click.db!), Math.max(margin.top, y(click.level))]);
+      const { verify } = curveValues();
+      for (const curve of curves) {
+        const points = clickLevelPoints(curveValues(), curve);
+        const line = [{ db: quietest, t: points[0].t }, ...points, { db: 0, t: points[2].t }];
+        drawPlotLine(
+          context,
+          line.map(({ db, t }) => [x(db), y(t)] as const),
+          {
+            color: readCssVar(curve === 'detect' ? '--meter-green' : '--meter-red'),
+            dash: curve === 'reject' && !verify ? [5, 3] : [],
+          },
+        );
+      }
+    },
+  );
+  const corners = createPlotHandles(plot, {
+    drag(index, fractionX, fractionY) {
+      const { id, levelId } = handles[index];
+      const { clientWidth: width, clientHeight: height } = plot.el;
+      const level = quietest - ((fractionX * width - margin.left) / (width - sides)) * quietest;
+      const place = (height - margin.bottom - fractionY * height) / (height - ends);
+      const threshold = Math.round(strengthAt(clamp(place, 0, 1)));
+      session.set({ [levelId]: roundTo(level, 1), [id]: threshold });
+    },
+    key(index, { key, shiftKey }) {
+      const { id, levelId } = handles[index];
+      const step = shiftKey ? 10 : 1;
+      const [changed, by] =
+        ({
+          ArrowUp: [id, step],
+          ArrowDown: [id, -step],
+          ArrowRight: [levelId, step],
+          ArrowLeft: [levelId, -step],
+        }[key] as [keyof ClickCurves, number] | undefined) ?? [];
+      if (!changed) return false;
+      session.set({ [changed]: Number(curveValues()[changed]) + by! });
+      return true;
+    },
+  });
+
+  const refresh = () => {
+    const values = curveValues();
+    corners.show(
+      handles.map(({ curve, id, levelId, label }) => ({
+        label,
+        left: `calc(${margin.left}px + ${levelPlace(values[levelId])} * (100% - ${sides}px))`,
+        top: `calc(${margin.top}px + ${1 - strengthPlace(values[id])} * (100% - ${ends}px))`,
+        value: values[id],
+        min: 0,
+        max: mostStrength,
+        valueText: `${values[id]} at ${values[levelId]} dB`,
+        off: curve === 'reject' && !values.verify,
+      })),
+    );
+    plot.redraw();
+  };
+  const legend = buildElement(
+    'ul.click-legend',
+    ['Detect', 'Reject', 'Click to repair', 'Click left alone'].map((text) => buildElement('li', text)),
+  );
+  return { el: buildElement('div.click-graph-frame', plot.el, legend), refresh };
+}
+
+function drawScales(
+  context: CanvasRenderingContext2D,
+  width: number,
+  height: number,
+  x: (db: number) => number,
+  y: (strength: number) => number,
+): void {
+  const levels = Array.from({ length: 9 }, (_, i) => quietest + 10 * i);
+  const strengths = [0, 10, 20, 40, 70, 100, mostStrength];
+  drawPlotGrid(context, width, height, levels.map(x), strengths.map(y));
+  for (const db of levels) {
+    const align = db === quietest ? 'left' : db === 0 ? 'right' : 'center';
+    drawPlotLabel(context, String(db), x(db), height - 14, align);
+  }
+  for (const strength of strengths) {
+    drawPlotLabel(context, String(strength), width - 3, y(strength) - 6, 'right');
+  }
+}
+
+/** Ignored clicks lie lowest, and those to repair on top. */
+function drawClicks(
+  context: CanvasRenderingContext2D,
+  { scan, list, chosen }: ClickPopSession,
+  placeOf: (click: DiagnosticProblem) => readonly [x: number, y: number],
+): void {
+  if (!scan) return;
+  const listed = new Set(list);
+  drawDots(context, '--text-faint', 1.5, scan.clicks.filter((click) => !listed.has(click)).map(placeOf));
+  drawDots(context, '--text-dim', 2.5, list.filter(({ id }) => !chosen.has(id)).map(placeOf));
+  drawDots(context, '--hot', 2.5, list.filter(({ id }) => chosen.has(id)).map(placeOf));
+}
+
+/** Stamps one picture on whole device pixels, once on each: thousands of circles would take longer than a frame. */
+function drawDots(
+  context: CanvasRenderingContext2D,
+  color: string,
+  radius: number,
+  places: readonly (readonly [x: number, y: number])[],
+): void {
+  const ratio = context.getTransform().a;
+  const size = 2 * Math.ceil(radius * ratio) + 1;
+  const dot = new OffscreenCanvas(size, size);
+  const drawing = dot.getContext('2d')!;
+  drawing.fillStyle = readCssVar(color);
+  drawing.arc(size / 2, size / 2, radius * ratio, 0, 2 * Math.PI);
+  drawing.fill();
+  const taken = new Set<number>();
+  context.save();
+  context.resetTransform();
+  for (const [x, y] of places) {
+    const left = Math.round(x * ratio - size / 2);
+    const top = Math.round(y * ratio - size / 2);
+    const place = top * 65536 + left;
+    if (taken.has(place)) continue;
+    taken.add(place);
+    context.drawImage(dot, left, top);
+  }
+  context.restore();
+}

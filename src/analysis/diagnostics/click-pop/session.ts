@@ -1,0 +1,259 @@
+import { holdsStill } from '../../../audio/audio-command';
+import type { AudioDocument } from '../../../audio/audio-document';
+import type { AudioState } from '../../../audio/state';
+import type { App } from '../../../core/app';
+import { EditedEffect } from '../../../effect-ui/dialog/edited-effect';
+import { lastValues, rememberValues } from '../../../effect-ui/presets';
+import {
+  type ClickCurves,
+  clickClassifier,
+  clickDetectLevel,
+  clickThresholds,
+  suggestClickLevels,
+} from '../../../effects/clicks';
+import type { EffectValues } from '../../../effects/params';
+import { getEffect } from '../../../effects/registry';
+import { countOf } from '../diagnostic-list';
+import { InlineJob } from '../inline-job';
+import type { DiagnosticProblem } from '../problems';
+import { fillGaps } from '../repair';
+import { selectProblem, zoomToProblem } from '../reveal';
+import type { DiagnosticsRunner } from '../runner';
+import { type DiagnosticScanResult, scanDiagnostic } from '../scan';
+
+export interface ClickScan {
+  /** What the clicks are places in. Null once something else than their repair has changed it. */
+  readonly state: AudioState | null;
+  /** All that were found, whatever the curves say of them. */
+  readonly clicks: readonly DiagnosticProblem[];
+  /** As they were when the scan began. */
+  readonly values: EffectValues;
+}
+
+/** The longest selection that is filled as a single click, in frames. */
+export const longestFill = 4096;
+
+/** What decides over clicks that were found, and what decides how they are found. */
+const curveKeys = /^(level|detect|reject)(Min|Avg|Max)$|^(verify|crackle)$/;
+const searchKeys = ['runSize', 'oversample', 'bigPops'];
+
+/** The clicks of one file while they are looked for, chosen and repaired. */
+export class ClickPopSession {
+  readonly app: App;
+  readonly document: AudioDocument;
+  readonly effect: EditedEffect;
+  readonly job: InlineJob;
+  readonly title: string;
+  readonly #runner: DiagnosticsRunner | undefined;
+  readonly #onChange: () => void;
+  /** What was scanned last, and the selection that was made since to show a click in it. */
+  #scanned: { readonly start: number; readonly end: number; readonly target: string } | null = null;
+  #shown: DiagnosticProblem | null = null;
+  scan: ClickScan | null = null;
+  /** The clicks that pass the Detect curve, and the ids of those to repair. */
+  list: readonly DiagnosticProblem[] = [];
+  chosen: ReadonlySet<string> = new Set();
+
+  constructor(app: App, document: AudioDocument, onChange: () => void, runner?: DiagnosticsRunner) {
+    const def = getEffect('clickPopEliminator')!;
+    this.app = app;
+    this.document = document;
+    this.title = def.name.replace(' (process)', '');
+    this.effect = new EditedEffect({ app, def, values: lastValues(app.prefs, def), doc: document });
+    this.job = new InlineJob(`${this.title} progress`, onChange);
+    this.#runner = runner;
+    this.#onChange = onChange;
+    let before = this.effect.values;
+    this.effect.subscribe((values) => {
+      const changed = Object.keys(values).filter((key) => values[key] !== before[key]);
+      before = values;
+      this.#followValues(changed);
+      onChange();
+    });
+  }
+
+  get canFill(): boolean {
+    const { start, end } = this.document.selection;
+    return !this.job.running && end > start && end - start <= longestFill;
+  }
+
+  /** Changes several values at once. */
+  set(changes: EffectValues): void {
+    this.effect.load({ ...this.effect.values, ...changes });
+  }
+
+  choose(ids: Iterable<string>): void {
+    this.chosen = new Set(ids);
+    this.#onChange();
+  }
+
+  /** Shows a click in the editor. */
+  goTo(click: DiagnosticProblem): void {
+    zoomToProblem(this.document, click);
+    selectProblem(this.document, click);
+    this.#shown = click;
+  }
+
+  /** Looks for clicks in the selection, or in the whole file. */
+  async findClicks(): Promise<void> {
+    const { state } = this.document;
+    const { values } = this.effect;
+    const result = await this.#scan('clickPop', 'Scanning');
+    if (!result) return;
+    this.scan = { state, clicks: result.problems, values };
+    this.#classify();
+    this.job.say(this.#summary());
+    this.#onChange();
+  }
+
+  /** Puts the corners of both curves where the levels of the audio are. With `all`, also sets how strong clicks must be. */
+  async scanLevels(all = false): Promise<void> {
+    const result = await this.#scan('levels', 'Measuring the levels of');
+    if (!result) return;
+    const levels = suggestClickLevels(result.info.dbs!);
+    if (!levels) {
+      this.job.say('The audio is silent: no levels to measure.');
+      return;
+    }
+    const values = this.effect.values as unknown as Parameters<typeof clickThresholds>[0];
+    this.set({ ...levels, ...(all ? clickThresholds(values) : {}) });
+    const { levelMax, levelAvg, levelMin } = levels;
+    this.job.say(`Levels: maximum ${levelMax} dB, average ${levelAvg} dB, minimum ${levelMin} dB.`);
+    if (all) await this.findClicks();
+  }
+
+  /** Rebuilds the chosen clicks. */
+  async repair(): Promise<void> {
+    const { scan, document, job, list } = this;
+    if (!scan || job.running) return;
+    if (document.state !== scan.state) {
+      job.say('The file changed since the scan. Scan again before repairing.');
+      return;
+    }
+    const clicks = list.filter(({ id }) => this.chosen.has(id));
+    if (clicks.length === 0) return;
+    const count = countOf(clicks.length, 'click');
+    if (!(await this.#fill(clicks, 'Repairing...', `Repair ${count}`))) return;
+    rememberValues(this.app.prefs, this.effect.def, this.effect.values);
+    const repaired = new Set(clicks);
+    const left = (problems: readonly DiagnosticProblem[]) => problems.filter((each) => !repaired.has(each));
+    this.scan = { ...scan, state: document.state, clicks: left(scan.clicks) };
+    this.list = left(list);
+    this.chosen = new Set();
+    const { length } = this.list;
+    const text = `Repaired ${count}.${length > 0 ? ` ${length} left unticked.` : ''}`;
+    job.say(text);
+    this.app.setStatus(text);
+    this.#onChange();
+  }
+
+  /** Rebuilds the selection, whatever it holds. */
+  async fillSelection(): Promise<void> {
+    if (!this.canFill) return;
+    const { start, end } = this.document.selection;
+    const channels = this.#enabledChannels();
+    const selection: DiagnosticProblem = { id: 'click1', kind: 'click', start, end, channels, level: 0 };
+    if (!(await this.#fill([selection], 'Filling the selection...', 'Fill Single Click'))) return;
+    this.job.say(
+      `Filled ${countOf(end - start, 'sample')}.${this.scan ? ' Scan again to update the list.' : ''}`,
+    );
+    if (this.scan) this.scan = { ...this.scan, state: null };
+    this.#onChange();
+  }
+
+  close(): void {
+    this.job.cancel();
+    this.effect.close();
+    rememberValues(this.app.prefs, this.effect.def, this.effect.values);
+  }
+
+  /** Scans the channels that are on, and nothing where there is no audio. */
+  async #scan(effect: string, doing: string): Promise<DiagnosticScanResult | null> {
+    const { document, job } = this;
+    const { state } = document;
+    const { start, end, target } = this.#rangeToScan();
+    if (end <= start || job.running) return null;
+    this.#scanned = { start, end, target };
+    const { values } = this.effect;
+    const enabled = this.#enabledChannels();
+    const channels = enabled.map((channel) => state.channels[channel]);
+    const working = `${doing} ${target}...`;
+    const range = { start, end, rate: state.sampleRate, runner: this.#runner };
+    const result = await job.run({ working }, (signal, onProgress) =>
+      scanDiagnostic({ effect, values, channels, ...range, signal, onProgress }),
+    );
+    if (!result) return null;
+    const problems = result.problems.map((problem) => ({
+      ...problem,
+      channels: problem.channels.map((channel) => enabled[channel]),
+    }));
+    return { ...result, problems };
+  }
+
+  /** Who goes to a click, which selects it, does not mean to scan that alone. */
+  #rangeToScan() {
+    const { document } = this;
+    const [start, end] = document.editRange();
+    if (this.#scanned && start === this.#shown?.start && end === this.#shown.end) return this.#scanned;
+    return { start, end, target: document.hasSelection ? 'the selection' : 'the file' };
+  }
+
+  /** Rebuilds places as one step. False where nothing was changed. */
+  async #fill(problems: readonly DiagnosticProblem[], working: string, what: string): Promise<boolean> {
+    const { app, document, job } = this;
+    const { state } = document;
+    if (!holdsStill(document, app)) {
+      job.say('Clicks can be repaired when the recording has ended.');
+      return false;
+    }
+    const filled = await job.run({ working }, (signal, onProgress) =>
+      fillGaps(state, problems, { runner: this.#runner, signal, onProgress }),
+    );
+    if (!filled) return false;
+    if (document.state !== state) {
+      job.say('The file changed while repairing. Nothing was changed.');
+      return false;
+    }
+    return document.apply(`${this.title}: ${what}`, filled);
+  }
+
+  #enabledChannels(): number[] {
+    const { state, channelMask } = this.document;
+    return [...state.channels.keys()].filter((channel) => channelMask?.[channel] ?? true);
+  }
+
+  #followValues(changed: readonly string[]): void {
+    const isCurve = changed.some((key) => curveKeys.test(key));
+    if (!this.scan || !(isCurve || changed.some((key) => searchKeys.includes(key)))) return;
+    if (isCurve) this.#classify();
+    this.job.say(this.#summary());
+  }
+
+  /** Lists the clicks that the curves let through, and ticks those to repair. */
+  #classify(): void {
+    const classify = clickClassifier(this.effect.values as unknown as ClickCurves);
+    const chosen = new Set<string>();
+    this.list = this.scan!.clicks.filter(({ id, level, db, core }) => {
+      const sort = classify({ strength: level, db: db!, core: core! });
+      if (sort === 2) chosen.add(id);
+      return sort > 0;
+    });
+    this.chosen = chosen;
+  }
+
+  /** How many clicks there are, or why that needs another scan. */
+  #summary(): string {
+    const { values } = this.effect;
+    const scanned = this.scan!.values;
+    if (searchKeys.some((key) => values[key] !== scanned[key])) {
+      return 'Settings changed: scan again to update the list.';
+    }
+    const floor = clickDetectLevel(scanned as unknown as ClickCurves);
+    if (clickDetectLevel(values as unknown as ClickCurves) < floor - 1e-9) {
+      return 'The Detect curve is below the last scan: scan again to find weaker clicks.';
+    }
+    const { length } = this.list;
+    if (length === 0) return 'No clicks detected.';
+    return `${countOf(length, 'click')} detected; ${this.chosen.size} above the Reject curve.`;
+  }
+}

@@ -1,0 +1,84 @@
+import { isCancellation } from '../../core/command';
+import { buildElement } from '../../core/ui/element';
+import './inline-job.css';
+
+export interface JobTexts {
+  /** Stands in the line while the work goes on. */
+  readonly working: string;
+  readonly cancelled?: string;
+  /** What stands before the reason of a failure. */
+  readonly failed?: string;
+}
+
+/**
+ * Work that goes on within a panel or a dialog, one piece at a time: a line that says how it stands, which is also read
+ * out, a bar and a button that cancels it.
+ */
+export class InlineJob {
+  readonly el: HTMLElement;
+  readonly #bar: HTMLProgressElement;
+  readonly #line = buildElement('span.caption', { role: 'status' });
+  readonly #cancel = buildElement(
+    'button.button',
+    { type: 'button', hidden: true, onclick: () => this.cancel() },
+    'Cancel',
+  );
+  readonly #onChange: () => void;
+  #aborting: AbortController | null = null;
+
+  /** `onChange` is called when work begins and when it has ended. */
+  constructor(label: string, onChange: () => void) {
+    this.#bar = buildElement('progress', { max: 100, value: 0, hidden: true, 'aria-label': label });
+    this.#onChange = onChange;
+    this.el = buildElement('div.inline-job', this.#bar, this.#line, this.#cancel);
+  }
+
+  get running(): boolean {
+    return this.#aborting !== null;
+  }
+
+  get caption(): string {
+    return this.#line.textContent;
+  }
+
+  say(text: string): void {
+    this.#line.textContent = text;
+    this.#line.title = text;
+  }
+
+  cancel(): void {
+    this.#aborting?.abort();
+  }
+
+  /** Does the work, unless some is under way. Answers null where it was cancelled or has failed, and says so. */
+  async run<Result>(
+    { working, cancelled = 'Cancelled. Nothing was changed.', failed = 'Failed' }: JobTexts,
+    work: (signal: AbortSignal, onProgress: (fraction: number) => void) => Promise<Result>,
+  ): Promise<Result | null> {
+    if (this.running) return null;
+    const { signal } = (this.#aborting = new AbortController());
+    this.say(working);
+    this.#show(true);
+    try {
+      const result = await work(signal, (fraction) => {
+        this.#bar.value = Math.round(100 * fraction);
+      });
+      if (!signal.aborted) return result;
+      this.say(cancelled);
+    } catch (error) {
+      const isCancelled = signal.aborted || isCancellation(error);
+      this.say(isCancelled ? cancelled : `${failed}: ${error instanceof Error ? error.message : error}`);
+    } finally {
+      this.#aborting = null;
+      this.#show(false);
+    }
+    return null;
+  }
+
+  #show(running: boolean): void {
+    this.#bar.value = 0;
+    this.#bar.hidden = !running;
+    this.#cancel.hidden = !running;
+    this.#onChange();
+  }
+}

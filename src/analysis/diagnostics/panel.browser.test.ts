@@ -1,0 +1,119 @@
+import { afterEach, expect, test } from 'vitest';
+import { page, userEvent } from 'vitest/browser';
+import '../../styles/base.css';
+import type { SampleChannel } from '../../audio/samples';
+import { registerEffects } from '../../effect-ui/registration';
+import { createChannel, createEditorApp, openAudio } from '../../waveform/commands/test-app';
+import { createDiagnosticsPanel } from './panel';
+import { registerDiagnostics } from './registration';
+
+const rate = 48000;
+const button = (name: string) => page.getByRole('button', { name, exact: true });
+const rows = () => [...document.querySelectorAll<HTMLTableRowElement>('tbody tr[tabindex]')];
+const caption = () => document.querySelector('.inline-job .caption')!.textContent;
+
+afterEach(() => document.body.replaceChildren());
+
+function openPanel(...channels: SampleChannel[]) {
+  const app = createEditorApp();
+  const file = openAudio(app, channels);
+  const panel = createDiagnosticsPanel(app);
+  panel.el.style.height = '800px';
+  document.body.append(panel.el);
+  panel.show!();
+  return { app, file, panel };
+}
+
+/** Sound in every other second, from the second one on. */
+const pauses = () => createChannel(5 * rate, (i) => (Math.floor(i / rate) % 2 ? 0.5 * Math.sin(i / 8) : 0));
+
+const clipped = () =>
+  createChannel(rate, (i) => 0.8 * Math.max(-1, Math.min(1, 1.5 * Math.sin((2 * Math.PI * 100 * i) / rate))));
+
+test('silences are gone through, deleted as one step, and those left stay with the sound', async () => {
+  const { app, file, panel } = openPanel(pauses());
+  panel.select('deleteSilence');
+  await userEvent.click(button('Scan File'));
+  await expect.poll(caption).toBe('3 silences found.');
+  await userEvent.click(rows()[1]);
+  expect(file.selection).toMatchObject({ start: 2 * rate + 480, end: 3 * rate - 480 });
+  expect(file.cursor).toBe(2 * rate + 480);
+  await userEvent.keyboard('{Shift>}{ArrowUp}{/Shift}');
+  await expect.element(page.getByText('2 of 3 silences')).toBeVisible();
+  await userEvent.keyboard('{Enter}');
+  await expect.poll(caption).toBe('Delete 2 silences: done.');
+  expect(file.history.entries.at(-1)!.label).toBe('Delete Silence: Delete 2 silences');
+  expect(file.length).toBe(5 * rate - 42_720 - 37_440);
+  expect(rows().map((row) => row.cells[1].textContent)).toEqual([
+    app.formatTime(4 * rate + 480 - 42_720 - 37_440),
+  ]);
+
+  await userEvent.click(button('Mark All'));
+  await expect.poll(caption).toBe('1 marker added.');
+  expect(file.state.markers).toMatchObject([{ name: 'Silence 01' }]);
+  expect(rows()[0]).toHaveTextContent('(marked)');
+  file.history.undo();
+  expect(caption()).toBe('The file changed. Scan again to update the list.');
+  await expect.poll(() => rows().length).toBe(0);
+});
+
+test('a second repair of clipping finds the runs where the first has left them, and lowers nothing more', async () => {
+  const { file, panel } = openPanel(clipped());
+  panel.select('declipper');
+  await expect.element(page.getByText('Repair also changes the level of the whole scanned range by -3.0 dB')).toBeVisible(); // biome-ignore format: one text
+  await userEvent.click(button('Scan File'));
+  await expect.poll(caption).toBe('200 clipped runs found.');
+  await userEvent.click(rows()[0]);
+  await userEvent.click(button('Repair Selected'));
+  await expect.poll(caption).toBe('Repair 1 clipped run: done. The scanned range was changed by -3.0 dB.');
+  await userEvent.click(button('Repair All'));
+  await expect.poll(caption).toBe('Repair 199 clipped runs: done.');
+  const lowered = 0.8 * 10 ** (-3 / 20);
+  const tops = Array.from({ length: 100 }, (_, i) =>
+    Math.max(...file.state.channels[0].toArray(i * 480, (i + 1) * 480)),
+  );
+  expect(Math.min(...tops)).toBeGreaterThan(1.1 * lowered);
+});
+
+test('results of a file that has changed behind the panel are not acted on', async () => {
+  const { app, file } = openPanel(clipped());
+  const other = openAudio(app, [clipped()], { name: 'other.wav' });
+  app.activate(file);
+  await userEvent.selectOptions(page.getByRole('combobox', { name: 'Diagnostic' }), 'Mark Audio');
+  await userEvent.click(button('Scan File'));
+  await expect.poll(caption).toBe('1 audio region found.');
+  app.activate(other);
+  file.apply('Cut', { ...file.state, channels: [file.state.channels[0].slice(0, 100)] });
+  app.activate(file);
+  const { state } = file;
+  await userEvent.click(button('Mark All'));
+  await expect
+    .poll(caption)
+    .toBe('The file changed since the scan. Scan again before acting on the results.');
+  expect(file.state).toBe(state);
+});
+
+test('a scan can be cancelled', async () => {
+  const minute = createChannel(60 * rate, (i) => Math.sin(i / 30) * Math.sin(i / 7));
+  const channel = minute.concat(...Array.from({ length: 30 }, () => minute));
+  const { panel } = openPanel(channel, channel);
+  panel.select('declicker');
+  await userEvent.click(button('Scan File'));
+  await expect.element(button('Scan File')).toBeDisabled();
+  panel.select('markAudio');
+  await expect.element(page.getByRole('combobox', { name: 'Diagnostic' })).toHaveValue('declicker');
+  await userEvent.click(button('Cancel'));
+  await expect.poll(caption).toBe('Scan cancelled.');
+  await expect.element(button('Scan File')).toBeEnabled();
+});
+
+test('the commands of the effects open the panel, and their values still apply the effect', async () => {
+  const app = createEditorApp();
+  registerEffects(app);
+  registerDiagnostics(app);
+  const file = openAudio(app, [pauses()]);
+  await app.commands.run('fx.deleteSilence', { values: { keep: 0 } });
+  expect([file.dirty, app.lastCommand]).toEqual([false, null]);
+  await app.runEffect!('deleteSilence', { values: { keep: 0 } });
+  expect(file.length).toBe(2 * rate + 4 * 480);
+});

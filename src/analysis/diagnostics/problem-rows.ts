@@ -1,0 +1,37 @@
+import type { App } from '../../core/app';
+import { buildElement } from '../../core/ui/element';
+import type { DiagnosticProblem } from './problems';
+
+/** "All", or those of a file's channels that a problem is in. */
+export function problemChannelsText({ channels }: DiagnosticProblem, count: number): string {
+  if (count === 1) return 'Mono';
+  if (channels.length === count) return 'All';
+  return channels.map((channel) => (count === 2 ? 'LR'[channel] : channel + 1)).join(', ');
+}
+
+/** How far a click stands out, or how loud anything else is. */
+export function problemLevelText({ kind, level }: DiagnosticProblem): string {
+  if (kind === 'click') return `${level.toFixed(1)}x`;
+  return Number.isFinite(level) ? `${level.toFixed(1)} dB` : '-inf dB';
+}
+
+export function createProblemRow(
+  app: App,
+  problem: DiagnosticProblem,
+  number: number,
+  channelCount: number,
+): HTMLTableRowElement {
+  const { kind, start, end, marked } = problem;
+  const length = end - start;
+  const level = `${problemLevelText(problem)}${marked ? ' (marked)' : ''}`;
+  const isShort = kind === 'click' || kind === 'clip';
+  return buildElement(
+    'tr',
+    { class: marked ? 'marked' : null },
+    buildElement('td.number', number),
+    buildElement('td.number', app.formatTime(start)),
+    buildElement('td.number', isShort ? `${length} smp` : app.formatTime(length)),
+    buildElement('td', problemChannelsText(problem, channelCount)),
+    buildElement('td.number', { title: level }, level),
+  );
+}

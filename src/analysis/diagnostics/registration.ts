@@ -1,0 +1,38 @@
+import { activeAudioDocument } from '../../audio/audio-document';
+import type { App } from '../../core/app';
+import type { Command } from '../../core/command';
+import { diagnosticsList } from './diagnostic-list';
+import { createDiagnosticsPanel, type DiagnosticsPanel } from './panel';
+
+/** Registers the Diagnostics panel, and has the commands of effects lead to where each result can be seen first. */
+export function registerDiagnostics(app: App): void {
+  app.registerPanel({
+    id: 'diagnostics',
+    title: 'Diagnostics',
+    create: createDiagnosticsPanel,
+    near: ['assistant', 'properties'],
+  });
+  for (const { id } of diagnosticsList) {
+    changeCommand(app, `fx.${id}`, {
+      repeatable: false,
+      run({ dock }) {
+        dock?.openPanel('diagnostics');
+        (dock?.instance('diagnostics') as DiagnosticsPanel | null)?.select(id);
+      },
+    });
+  }
+  changeCommand(app, 'fx.clickPopEliminator', {
+    async run(app, args) {
+      if (args?.values) return app.runEffect!('clickPopEliminator', args);
+      const { openClickPopDialog } = await import('./click-pop/dialog');
+      const document = activeAudioDocument(app);
+      return document && openClickPopDialog(app, document).closed;
+    },
+  });
+}
+
+/** Registers a command anew with all else as it was. */
+function changeCommand({ commands }: App, id: string, changes: Partial<Command>): void {
+  const command = commands.commands.get(id);
+  if (command) commands.register({ ...command, ...changes });
+}

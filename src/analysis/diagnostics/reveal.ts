@@ -1,0 +1,21 @@
+import type { AudioDocument } from '../../audio/audio-document';
+import { centreView } from '../../timeline/zoom';
+import type { DiagnosticProblem } from './problems';
+
+/** Selects a problem and puts the cursor on it. */
+export function selectProblem(document: AudioDocument, { start, end }: DiagnosticProblem): void {
+  document.setSelection(start, Math.max(end, start + 1));
+  document.setCursor(start);
+}
+
+/** Zooms in on a problem, with as much around it as it takes to judge it. */
+export function zoomToProblem(document: AudioDocument, { kind, start, end }: DiagnosticProblem): void {
+  const [times, seconds] = kind === 'click' || kind === 'clip' ? [40, 0.05] : [1.5, 0.5];
+  const span = Math.max((end - start) * times, seconds * document.sampleRate);
+  centreView(document, (start + end) / 2, span);
+}
+
+/** Whether a problem is wholly in sight, and not too small to be seen. */
+export function isProblemInSight({ view }: AudioDocument, { start, end }: DiagnosticProblem): boolean {
+  return start >= view.start && end <= view.end && end - start >= (view.end - view.start) / 400;
+}
