@@ -2,10 +2,10 @@ import type { App } from '../../core/app';
 import { channelsText } from '../../panels/audio-facts';
 import { buildPropertySection } from '../../panels/property-sections';
 import type { SessionDocument } from '../../session/document';
-import { wouldFeedBack } from '../../session/edits/routing';
 import { automationModes, type Track, type TrackLevel } from '../../session/records';
 import { namedColors } from '../color-menu';
 import { formatVolumeDb } from '../level-text';
+import { reachableBuses } from '../tracks/track-menu';
 import { choiceRow, textRow } from './controls';
 
 const headings = { audio: 'Track', bus: 'Bus Track', master: 'Master Track' };
@@ -18,9 +18,6 @@ export function trackSection(app: App, session: SessionDocument): HTMLElement | 
   const isMaster = type === 'master';
   const change = (label: string, patch: Partial<Track>) => session.changeTrack(label, id, patch);
   const level = (which: TrackLevel) => session.controls?.value(track, which) ?? track[which];
-  const outputs = session.state.tracks
-    .filter((bus) => bus.type === 'bus' && !wouldFeedBack(session.state, id, bus.id))
-    .map((bus) => [bus.id, bus.name] as const);
   return buildPropertySection(headings[type], [
     textRow(app, 'Name', name, (text) => {
       if (text.trim()) change('Rename Track', { name: text.trim() });
@@ -31,7 +28,10 @@ export function trackSection(app: App, session: SessionDocument): HTMLElement | 
     ...(isMaster ? [] : [['Pan', String(Math.round(level('pan')))] as const]),
     choiceRow(
       'Output',
-      [['master', isMaster ? 'Default Output' : 'Mix'], ...(isMaster ? [] : outputs)],
+      [
+        ['master', isMaster ? 'Default Output' : 'Mix'],
+        ...(isMaster ? [] : reachableBuses(session.state, track)),
+      ],
       track.output ?? 'master',
       (output) => app.commands.run('mt.setTrackOutput', { id, output }),
       { disabled: isMaster },
