@@ -1,0 +1,48 @@
+import { scanAmplitudeStats } from '../../src/analysis/amplitude/scan';
+import { SampleChannel } from '../../src/audio/samples';
+import { nextTask } from '../../src/core/pacing';
+import { getAnalysisPool } from '../../src/engine/analysis/pool';
+import { bestOfAsync } from '../run';
+
+export interface MeasuringTimes {
+  /** All statistics of an hour, and the longest time that the page could not answer meanwhile. */
+  scan: number;
+  longestHold: number;
+  /** The loudness alone, in one thread. */
+  reference: number;
+}
+
+const rate = 48000;
+const minute = 60 * rate;
+
+/** An hour of stereo that is loud all the time, so that true peaks lie everywhere. */
+export async function run(): Promise<MeasuringTimes> {
+  const channels = [0.031, 0.047].map((pitch) => {
+    const samples = new Float32Array(10 * minute);
+    for (let i = 0; i < samples.length; i++) {
+      samples[i] = 0.6 * Math.sin(i * pitch) + 0.3 * Math.sin(i * 0.37) * Math.sin(i / 20_000);
+    }
+    const tenMinutes = SampleChannel.fromSamples(samples);
+    return tenMinutes.concat(...Array<SampleChannel>(5).fill(tenMinutes));
+  });
+  const scan = () => scanAmplitudeStats(channels, rate, 0, 60 * minute);
+  let longestHold = 0;
+  let done = false;
+  const watching = (async () => {
+    for (let last = performance.now(); !done; last = performance.now()) {
+      await nextTask();
+      longestHold = Math.max(longestHold, performance.now() - last);
+    }
+  })();
+  const best = await bestOfAsync(3, scan);
+  done = true;
+  await watching;
+  const reference = await bestOfAsync(1, async () => {
+    const session = await getAnalysisPool().session({ kind: 'loudness', rate, channels: 2 });
+    for (let at = 0; at < 60 * minute; at += 2 ** 18) {
+      await session.push(channels.map((channel) => channel.toArray(at, Math.min(60 * minute, at + 2 ** 18))));
+    }
+    await session.close();
+  });
+  return { scan: best, longestHold, reference };
+}

@@ -1,0 +1,42 @@
+import { type MeasuredAudio, type MeasuringOptions, measureParts } from '../../engine/analysis/measure-parts';
+import type { ChannelStats, SessionResults } from '../../engine/analysis/messages';
+
+/** What a scan has found: one record a channel, and the loudness of all of them together. */
+export type AmplitudeStats = Pick<SessionResults['stats'], 'channels' | 'loudness'>;
+
+/** Levels, counts and loudness of a stretch of audio. */
+export async function scanAmplitudeStats(
+  channels: MeasuredAudio['channels'],
+  sampleRate: number,
+  start: number,
+  end: number,
+  options: Pick<MeasuringOptions, 'onProgress' | 'signal' | 'windowMs'> = {},
+): Promise<AmplitudeStats> {
+  const { parts, loudness } = await measureParts(
+    'stats',
+    { channels, sampleRate },
+    { start, end, ...options },
+  );
+  return {
+    channels: channels.map((_, c) => parts.map((part) => part.channels[c]).reduce(joinStats)),
+    loudness,
+  };
+}
+
+function joinStats(one: ChannelStats, other: ChannelStats): ChannelStats {
+  return {
+    min: Math.min(one.min, other.min),
+    max: Math.max(one.max, other.max),
+    sum: one.sum + other.sum,
+    sq: one.sq + other.sq,
+    clipped: one.clipped + other.clipped,
+    bad: one.bad + other.bad,
+    bits: Math.max(one.bits, other.bits),
+    rmsMin: Math.min(one.rmsMin, other.rmsMin),
+    rmsMax: Math.max(one.rmsMax, other.rmsMax),
+    rmsSum: one.rmsSum + other.rmsSum,
+    rmsCount: one.rmsCount + other.rmsCount,
+    frames: one.frames + other.frames,
+    hist: one.hist.map((count, bin) => count + other.hist[bin]),
+  };
+}

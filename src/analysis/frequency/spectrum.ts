@@ -1,0 +1,77 @@
+import { formatReading } from '../../core/ui/decibels';
+import { formatHz, noteOfFrequency } from '../../waveform/spectral/frequency-scale';
+
+/** The level of each frequency in dB on either side: bin k lies at k * rate / fft Hz. */
+export interface Spectrum {
+  readonly L: Float32Array;
+  /** The same array as `L` where there is one channel. */
+  readonly R: Float32Array;
+  readonly rate: number;
+  readonly fft: number;
+  /** What it was taken from. */
+  readonly label: string;
+}
+
+/** The levels of one side, or of both together. */
+export interface SpectrumSeries {
+  readonly name: 'L' | 'R' | 'M';
+  readonly levels: Float32Array;
+}
+
+export const seriesNames = { L: 'Left', R: 'Right', M: 'Mid' };
+
+/** What the channel setting shows of a spectrum. */
+export function spectrumSeries({ L, R }: Spectrum, channel: string): SpectrumSeries[] {
+  const left = { name: 'L', levels: L } as const;
+  const right = { name: 'R', levels: R } as const;
+  if (channel === 'left') return [left];
+  if (channel === 'right') return [right];
+  if (channel === 'mid') return [{ name: 'M', levels: L.map((level, bin) => meanPower(level, R[bin])) }];
+  return L === R ? [left] : [left, right];
+}
+
+function meanPower(one: number, other: number): number {
+  return one === other ? one : 10 * Math.log10((10 ** (one / 10) + 10 ** (other / 10)) / 2);
+}
+
+/** Levels for the eye: they rise at once and fall slowly. */
+export function easeLevels(levels: Float32Array, before: Float32Array | undefined): Float32Array {
+  if (before?.length !== levels.length) return levels;
+  return levels.map((level, bin) => (level > before[bin] ? level : 0.6 * before[bin] + 0.4 * level));
+}
+
+/** Where the frames of an average begin: they reach from one end of the range to the other, half a frame apart or more. */
+export function averageFrames(start: number, end: number, size: number, most: number): number[] {
+  const room = end - start - size;
+  const count = Math.max(1, Math.min(most, Math.floor(room / (size / 2)) + 1));
+  return Array.from({ length: count }, (_, i) =>
+    Math.round(start + (count > 1 ? (i * room) / (count - 1) : 0)),
+  );
+}
+
+/** "Selection: peak 440 Hz (A4) at -12.0 dB", of the first series. */
+export function describePeak(
+  { rate, fft, label }: Spectrum,
+  [{ levels }]: readonly SpectrumSeries[],
+): string {
+  let peak = 1;
+  for (let bin = 2; bin < levels.length; bin++) if (levels[bin] > levels[peak]) peak = bin;
+  const frequency = (peak * rate) / fft;
+  const note = noteOfFrequency(frequency);
+  return `${label}: peak ${formatHz(frequency)}${note ? ` (${note.name})` : ''} at ${formatReading(levels[peak], 1)} dB`;
+}
+
+/** "440 Hz  A4 +0 ct  L -12.0 dB  R -14.5 dB" */
+export function describeFrequency(
+  frequency: number,
+  { rate, fft }: Spectrum,
+  series: readonly SpectrumSeries[],
+): string {
+  const note = noteOfFrequency(frequency);
+  const bin = Math.round((frequency * fft) / rate);
+  return [
+    formatHz(frequency),
+    ...(note ? [`${note.name} ${note.cents >= 0 ? '+' : ''}${note.cents} ct`] : []),
+    ...series.map(({ name, levels }) => `${name} ${formatReading(levels[bin], 1)} dB`),
+  ].join('  ');
+}

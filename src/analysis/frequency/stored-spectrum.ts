@@ -1,0 +1,41 @@
+import type { AudioDocument } from '../../audio/audio-document';
+import type { SampleChannel } from '../../audio/samples';
+import { getAnalysisPool } from '../../engine/analysis/pool';
+import type { FrequencyAnalysisSettings } from './settings';
+import { averageFrames, type Spectrum } from './spectrum';
+
+export interface ScanRange {
+  readonly document: AudioDocument;
+  readonly start: number;
+  readonly end: number;
+}
+
+/** More frames would hardly change what is seen. */
+const mostFrames = 128;
+const mostScannedFrames = 256;
+
+/** The mean spectrum of the scanned range or the selection. Where that is short, the one around the cursor. */
+export async function measureSpectrum(
+  document: AudioDocument,
+  scanned: ScanRange | null,
+  { fft, window }: FrequencyAnalysisSettings,
+): Promise<Spectrum> {
+  const { state, cursor, length } = document;
+  const { start, end } = scanned ?? document.selection;
+  const isRange = end - start >= fft;
+  const starts = isRange
+    ? averageFrames(start, end, fft, scanned ? mostScannedFrames : mostFrames)
+    : [Math.round(cursor - fft / 2)];
+  const measure = (channel: SampleChannel) => {
+    const samples = new Float32Array(starts.length * fft);
+    starts.forEach((from, i) => channel.read(from, samples, i * fft, fft));
+    return getAnalysisPool().call(
+      { op: 'average', size: fft, window, hop: fft, frames: starts.length, samples },
+      [samples],
+    );
+  };
+  const [L, R = L] = await Promise.all(state.channels.slice(0, 2).map(measure));
+  const range = isRange ? 'Selection' : 'Playhead';
+  const scan = start === 0 && end === length ? 'Whole file' : 'Scanned selection';
+  return { L, R, rate: state.sampleRate, fft, label: scanned ? scan : range };
+}

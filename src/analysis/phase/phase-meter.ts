@@ -1,0 +1,167 @@
+import type { App } from '../../core/app';
+import type { PanelInstance } from '../../core/dock/panel';
+import { readCssVar } from '../../core/ui/colors';
+import { buildElement, canvasLabelFont } from '../../core/ui/element';
+import { createPlot } from '../../core/ui/plot/plot';
+import { createTapClient } from '../tap';
+import { correlateNewest, correlationNumber, describeCorrelation, formatCorrelation } from './correlation';
+import { layOutPhaseMeter, type PhaseMeterLayout } from './meter-layout';
+import './phase.css';
+
+/** For how long the lowest correlation is held, in ms. */
+const holdMs = 2500;
+/** How often screen readers hear of a new value at most, in ms. */
+const spokenMs = 1000;
+
+export interface PhaseMeterPanel extends PanelInstance {
+  resetHold(): void;
+}
+
+/** The correlation of what plays on a bar from -1 to +1, with a mark for the lowest of late. */
+export function createPhaseMeterPanel(app: App): PhaseMeterPanel {
+  const { engine } = app;
+  let correlation = 0;
+  let hasSignal = false;
+  let hold: { value: number; time: number } | null = null;
+  let spoken = Number.NEGATIVE_INFINITY;
+
+  const plot = createPlot('phase-meter', 'Phase correlation', draw);
+  plot.el.setAttribute('role', 'meter');
+  Object.assign(plot.el, { ariaValueMin: '-1', ariaValueMax: '1', ariaValueNow: '0' });
+  const value = buildElement('span.correlation', { 'aria-hidden': 'true' }, '0.00');
+  const el = buildElement('div.phase-meter-panel', plot.el, value);
+
+  const tap = createTapClient(app, (samples) => {
+    const now = performance.now();
+    const latest = correlateNewest(samples);
+    correlation = hasSignal ? 0.7 * correlation + 0.3 * latest : latest;
+    hasSignal = true;
+    if (!hold || correlation <= hold.value || now - hold.time > holdMs)
+      hold = { value: correlation, time: now };
+    plot.redraw();
+  });
+
+  function draw(context: CanvasRenderingContext2D, width: number, height: number): void {
+    const vertical = el.clientHeight > 1.4 * el.clientWidth;
+    el.classList.toggle('vertical', vertical);
+    const bar = new MeterBar(context, layOutPhaseMeter(width, height, vertical));
+    bar.drawScale(hasSignal);
+    if (hasSignal) bar.drawValue(correlation);
+    bar.drawSegments();
+    bar.drawMark(0, 0.004, '--text-dim');
+    if (hasSignal) {
+      bar.drawMark(correlation, 0.008, '--text-strong');
+      if (hold) bar.drawMark(hold.value, 0.006, '--hot');
+    }
+    value.textContent = formatCorrelation(correlation);
+    speak();
+    if (!engine.playing && hasSignal) sink();
+  }
+
+  /** After the end of playback the bar goes back to the middle. */
+  function sink(): void {
+    correlation /= 2;
+    if (Math.abs(correlation) < 0.01) {
+      correlation = 0;
+      hasSignal = false;
+      hold = null;
+      spoken = Number.NEGATIVE_INFINITY;
+    }
+    plot.redraw();
+  }
+
+  function speak(): void {
+    const now = performance.now();
+    if (now - spoken < spokenMs) return;
+    spoken = now;
+    plot.el.ariaValueNow = correlationNumber(correlation);
+    plot.el.ariaValueText = hasSignal ? describeCorrelation(correlation) : 'No signal';
+  }
+
+  app.on('transport', plot.redraw);
+  return {
+    el,
+    show() {
+      tap.start();
+      plot.redraw();
+    },
+    hide: tap.stop,
+    resetHold() {
+      hold = null;
+      plot.redraw();
+    },
+  };
+}
+
+class MeterBar {
+  readonly #context: CanvasRenderingContext2D;
+  readonly #layout: PhaseMeterLayout;
+
+  constructor(context: CanvasRenderingContext2D, layout: PhaseMeterLayout) {
+    this.#context = context;
+    this.#layout = layout;
+  }
+
+  /** The whole bar in faint colours, with its numbers beside it. */
+  drawScale(hasSignal: boolean): void {
+    const context = this.#context;
+    const { vertical, thickness, labels, placeOf } = this.#layout;
+    this.#fill(readCssVar('--meter-bg'), -1, 1);
+    context.globalAlpha = hasSignal ? 0.28 : 0.45;
+    this.#fill(this.#gradient(), -1, 1);
+    context.globalAlpha = 1;
+    context.fillStyle = readCssVar('--text-dim');
+    context.font = canvasLabelFont;
+    context.textAlign = vertical ? 'left' : 'center';
+    context.textBaseline = vertical ? 'middle' : 'top';
+    for (const { value, text } of labels) {
+      const at = Math.round(placeOf(value));
+      if (vertical) {
+        context.fillRect(thickness + 3, at, 3, 1);
+        context.fillText(text, thickness + 10, at);
+      } else {
+        context.fillRect(at, thickness + 3, 1, 3);
+        context.fillText(text, at, thickness + 7);
+      }
+    }
+  }
+
+  drawValue(correlation: number): void {
+    this.#fill(this.#gradient(), Math.min(0, correlation), Math.max(0, correlation));
+  }
+
+  drawSegments(): void {
+    for (let i = -19; i <= 19; i++) {
+      const at = Math.round(this.#layout.placeOf(i / 20));
+      this.#fillPixels(readCssVar('--meter-bg'), at, at + 1);
+    }
+  }
+
+  /** A band across the bar. */
+  drawMark(value: number, half: number, color: string): void {
+    this.#fill(readCssVar(color), Math.max(-1, value - half), Math.min(1, value + half));
+  }
+
+  #fill(color: string | CanvasGradient, from: number, to: number): void {
+    const { placeOf } = this.#layout;
+    this.#fillPixels(color, Math.min(placeOf(from), placeOf(to)), Math.max(placeOf(from), placeOf(to)));
+  }
+
+  #fillPixels(color: string | CanvasGradient, start: number, end: number): void {
+    const { vertical, thickness } = this.#layout;
+    this.#context.fillStyle = color;
+    if (vertical) this.#context.fillRect(2, start, thickness, end - start);
+    else this.#context.fillRect(start, 2, end - start, thickness);
+  }
+
+  #gradient(): CanvasGradient {
+    const { vertical, placeOf } = this.#layout;
+    const gradient = vertical
+      ? this.#context.createLinearGradient(0, placeOf(-1), 0, placeOf(1))
+      : this.#context.createLinearGradient(placeOf(-1), 0, placeOf(1), 0);
+    gradient.addColorStop(0, readCssVar('--meter-red'));
+    gradient.addColorStop(0.5, readCssVar('--meter-yellow'));
+    gradient.addColorStop(1, readCssVar('--meter-green'));
+    return gradient;
+  }
+}

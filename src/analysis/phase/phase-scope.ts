@@ -1,0 +1,172 @@
+import { formatRgba, parseCssColor, readCssVar } from '../../core/ui/colors';
+import { fitCanvas } from '../../core/ui/crisp-canvas';
+import { buildElement, canvasLabelFont } from '../../core/ui/element';
+
+export type PhaseMode = 'gonio' | 'lines' | 'density' | 'xy';
+
+export interface StereoSamples {
+  readonly L: Float32Array;
+  readonly R: Float32Array;
+}
+
+export interface ScopeSettings {
+  readonly mode: PhaseMode;
+  /** How many of the newest samples are drawn. */
+  readonly count: number;
+  readonly normalize: boolean;
+}
+
+const mostGain = 30;
+const faintest = 1e-4;
+const cells = 160;
+
+/** Draws the samples of both channels against each other. Earlier ones fade behind the new ones. */
+export class PhaseScope {
+  readonly el = buildElement('canvas', { 'aria-hidden': 'true' });
+  readonly #context = this.el.getContext('2d')!;
+  readonly #density = new Float32Array(cells * cells);
+  readonly #densityImage = new OffscreenCanvas(cells, cells);
+  #isFresh = true;
+  #width = 0;
+  #height = 0;
+
+  /** Also empties it. */
+  resize(width: number, height: number): void {
+    this.#width = width;
+    this.#height = height;
+    fitCanvas(this.el, width, height, devicePixelRatio);
+    this.restart();
+  }
+
+  /** Leaves nothing of the last picture behind the next one. */
+  restart(): void {
+    this.#isFresh = true;
+    this.#density.fill(0);
+  }
+
+  draw(samples: StereoSamples | null, settings: ScopeSettings, notice: string): void {
+    const context = this.#context;
+    const size = Math.min(this.#width, this.#height) - 16;
+    if (size <= 0) return;
+    context.setTransform(devicePixelRatio, 0, 0, devicePixelRatio, 0, 0);
+    context.globalAlpha = this.#isFresh || !samples ? 1 : 0.35;
+    context.fillStyle = readCssVar('--bg-editor');
+    context.fillRect(0, 0, this.#width, this.#height);
+    context.globalAlpha = 1;
+    this.#isFresh = false;
+    context.translate(this.#width / 2, this.#height / 2);
+    drawAxes(context, size / 2, settings.mode === 'xy');
+    if (samples) this.#drawSamples(samples, settings, 0.95 * (size / 2));
+    else drawNotice(context, notice, 0.55 * (size / 2));
+  }
+
+  #drawSamples({ L, R }: StereoSamples, { mode, count, normalize }: ScopeSettings, radius: number): void {
+    const context = this.#context;
+    const left = L.subarray(-count);
+    const right = R.subarray(-count);
+    const gain = normalize ? fillingGain(left, right) : 1;
+    const turn = Math.SQRT1_2;
+    const points = Array.from(left, (l, i): [x: number, y: number] => {
+      const r = right[i];
+      return mode === 'xy'
+        ? [clamp(gain * l), clamp(gain * r)]
+        : [clamp(gain * (r - l) * turn), clamp(gain * (l + r) * turn)];
+    });
+    if (mode === 'density') {
+      this.#drawDensity(points, radius);
+      return;
+    }
+    context.fillStyle = context.strokeStyle = readCssVar('--wave');
+    if (mode === 'lines') {
+      context.beginPath();
+      for (const [x, y] of points) context.lineTo(radius * x, -radius * y);
+      context.globalAlpha = 0.8;
+      context.lineWidth = 1;
+      context.stroke();
+      context.globalAlpha = 1;
+      return;
+    }
+    for (const [x, y] of points) context.fillRect(radius * x - 0.6, -radius * y - 0.6, 1.2, 1.2);
+  }
+
+  #drawDensity(points: readonly (readonly [x: number, y: number])[], radius: number): void {
+    const density = this.#density;
+    for (let i = 0; i < density.length; i++) density[i] *= 0.9;
+    const cellOf = (share: number) => Math.min(cells - 1, Math.floor((share / 2) * cells));
+    for (const [x, y] of points) density[cellOf(1 - y) * cells + cellOf(x + 1)]++;
+    const densest = density.reduce((most, count) => Math.max(most, count), 0);
+    if (densest === 0) return;
+    const [red, green, blue] = parseCssColor(readCssVar('--wave')).map((part) => Math.round(255 * part));
+    const picture = new ImageData(cells, cells);
+    const scale = 255 / Math.log(1 + densest);
+    for (let i = 0; i < density.length; i++) {
+      picture.data.set([red, green, blue, Math.round(scale * Math.log(1 + density[i]))], 4 * i);
+    }
+    this.#densityImage.getContext('2d')!.putImageData(picture, 0, 0);
+    this.#context.drawImage(this.#densityImage, -radius, -radius, 2 * radius, 2 * radius);
+  }
+}
+
+/** A diamond with the middle above and the sides beside it, or a square with a channel along each side. */
+function drawAxes(context: CanvasRenderingContext2D, half: number, isSquare: boolean): void {
+  context.strokeStyle = readCssVar('--grid-strong');
+  context.lineWidth = 1;
+  context.beginPath();
+  if (isSquare) context.rect(-half, -half, 2 * half, 2 * half);
+  else {
+    context.moveTo(0, -half);
+    context.lineTo(half, 0);
+    context.lineTo(0, half);
+    context.lineTo(-half, 0);
+    context.closePath();
+  }
+  context.moveTo(-half, 0);
+  context.lineTo(half, 0);
+  context.moveTo(0, -half);
+  context.lineTo(0, half);
+  context.stroke();
+  context.font = canvasLabelFont;
+  context.fillStyle = readCssVar('--text-dim');
+  const write = (
+    text: string,
+    x: number,
+    y: number,
+    align: CanvasTextAlign,
+    baseline: CanvasTextBaseline,
+  ) => {
+    context.textAlign = align;
+    context.textBaseline = baseline;
+    context.fillText(text, x, y);
+  };
+  if (isSquare) {
+    write('L', half - 4, -3, 'right', 'bottom');
+    write('R', 5, 4 - half, 'left', 'top');
+    return;
+  }
+  write('M', 6, -half, 'left', 'top');
+  write('L', -half / 2 - 6, -half / 2 - 2, 'right', 'bottom');
+  write('R', half / 2 + 6, -half / 2 - 2, 'left', 'bottom');
+  write('S', half, -5, 'right', 'bottom');
+}
+
+function drawNotice(context: CanvasRenderingContext2D, text: string, y: number): void {
+  context.fillStyle = readCssVar('--text-dim');
+  context.textAlign = 'center';
+  context.textBaseline = 'middle';
+  const { width } = context.measureText(text);
+  context.fillStyle = formatRgba(parseCssColor(readCssVar('--bg-editor')), 0.85);
+  if (text) context.fillRect(-width / 2 - 4, y - 8, width + 8, 16);
+  context.fillStyle = readCssVar('--text-dim');
+  context.fillText(text, 0, y);
+}
+
+/** Lets quiet audio fill the scope, up to a limit. */
+function fillingGain(left: Float32Array, right: Float32Array): number {
+  let peak = 0;
+  for (const samples of [left, right]) for (const value of samples) peak = Math.max(peak, Math.abs(value));
+  return peak > faintest ? Math.min(mostGain, 1 / peak) : 1;
+}
+
+function clamp(value: number): number {
+  return Math.min(1, Math.max(-1, value));
+}
