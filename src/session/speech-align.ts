@@ -1,6 +1,7 @@
+import { monoMix } from './spectra/mono-mix';
 import { speechFeatures } from './speech/features';
 import { dtw, mapAt, pathToMap, type WarpPath } from './speech/time-warp';
-import { monoMix, wsola } from './speech/wsola';
+import { wsola } from './speech/wsola';
 
 /** How finely the timing is compared: `hop` in seconds, `smooth` in steps of it. */
 export const ALIGN_PRECISIONS = [

@@ -1,0 +1,31 @@
+import type { MusicAnalysis } from './remix/analysis';
+import type { PlanOptions, RemixPlan } from './remix/plan';
+import type { AlignedSpeech, AlignPrecision } from './speech-align';
+
+/** Finds and describes the beats of music. The thread asks for the audio piece by piece. */
+export interface AnalyzeProtocol {
+  request: { type: 'analyze'; rate: number; length: number };
+  result: MusicAnalysis;
+  part: { progress: number } | { from: number; to: number };
+  /** The samples of each channel. */
+  answer: Float32Array<ArrayBuffer>[];
+}
+
+/** Plans a remix of analysed music. */
+export interface PlanProtocol {
+  request: { type: 'plan'; analysis: MusicAnalysis; options: PlanOptions };
+  result: RemixPlan;
+}
+
+/** Gives speech the timing of a reference. */
+export interface AlignProtocol {
+  request: {
+    type: 'align';
+    reference: readonly Float32Array<ArrayBuffer>[];
+    unaligned: readonly Float32Array<ArrayBuffer>[];
+    rate: number;
+    precision: AlignPrecision;
+  };
+  result: AlignedSpeech;
+  part: { progress: number };
+}

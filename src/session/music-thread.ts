@@ -1,0 +1,59 @@
+import type { SampleChannel } from '../audio/samples';
+import { runInThread } from '../engine/threads/thread';
+import { ThreadPool } from '../engine/threads/thread-pool';
+import { transfer } from '../engine/threads/thread-protocol';
+import type { AlignProtocol, AnalyzeProtocol, PlanProtocol } from './music-messages';
+import type { MusicAnalysis } from './remix/analysis';
+import type { PlanOptions, RemixPlan } from './remix/plan';
+import type { AlignedSpeech, AlignPrecision } from './speech-align';
+
+export interface MusicJobOptions {
+  signal?: AbortSignal;
+  onProgress?(fraction: number): void;
+}
+
+const startWorker = () => new Worker(new URL('./music-worker.ts', import.meta.url), { type: 'module' });
+
+/** Finds the beats of music in a thread of its own. */
+export function analyzeInThread(
+  channels: readonly SampleChannel[],
+  rate: number,
+  { signal, onProgress }: MusicJobOptions = {},
+): Promise<MusicAnalysis> {
+  const request = { type: 'analyze', rate, length: channels[0]?.length ?? 0 } as const;
+  return runInThread<AnalyzeProtocol>(startWorker, request, {
+    signal,
+    failure: 'The music could not be analysed.',
+    onPart(part) {
+      if ('progress' in part) {
+        onProgress?.(part.progress);
+        return;
+      }
+      const samples = channels.map((channel) => channel.toArray(part.from, part.to));
+      return transfer(samples, samples);
+    },
+  });
+}
+
+let planners: ThreadPool<PlanProtocol> | undefined;
+
+/** Plans a remix. The thread stays for a while, since people try one setting after another. */
+export function planInThread(analysis: MusicAnalysis, options: PlanOptions): Promise<RemixPlan> {
+  planners ??= new ThreadPool(startWorker, 1);
+  return planners.run({ type: 'plan', analysis, options });
+}
+
+/** Gives speech the timing of another recording of the same words. The samples move away to the thread. */
+export function alignInThread(
+  reference: readonly Float32Array<ArrayBuffer>[],
+  unaligned: readonly Float32Array<ArrayBuffer>[],
+  rate: number,
+  { precision = 'medium', signal, onProgress }: MusicJobOptions & { precision?: AlignPrecision } = {},
+): Promise<AlignedSpeech> {
+  const request = { type: 'align', reference, unaligned, rate, precision } as const;
+  return runInThread<AlignProtocol>(startWorker, transfer(request, [...reference, ...unaligned]), {
+    signal,
+    failure: 'The speech could not be aligned.',
+    onPart: ({ progress }) => onProgress?.(progress),
+  });
+}

@@ -1,0 +1,54 @@
+/** A triangle over neighbouring bins of a spectrum. */
+export interface MelBand {
+  readonly firstBin: number;
+  readonly weights: Float64Array;
+}
+
+export interface MelRange {
+  readonly bands: number;
+  /** Both in Hz. */
+  readonly low: number;
+  readonly high: number;
+}
+
+/** Overlapping bands that lie as the ear tells pitches apart, for spectra of transforms of `size` samples. */
+export function makeMelBands(size: number, rate: number, { bands, low, high }: MelRange): MelBand[] {
+  const from = toMel(low);
+  const step = (toMel(high) - from) / (bands + 1);
+  const edges = Array.from({ length: bands + 2 }, (_, i) => (fromMel(from + i * step) * size) / rate);
+  return Array.from({ length: bands }, (_, band) => {
+    const [left, centre, right] = edges.slice(band, band + 3);
+    const firstBin = Math.max(0, Math.floor(left));
+    const lastBin = Math.min(size / 2, Math.ceil(right));
+    const weights = Float64Array.from({ length: Math.max(0, lastBin - firstBin + 1) }, (_, i) => {
+      const bin = firstBin + i;
+      const weight =
+        bin < centre ? (bin - left) / (centre - left || 1) : (right - bin) / (right - centre || 1);
+      return Math.max(0, weight);
+    });
+    return { firstBin, weights };
+  });
+}
+
+/** Writes the natural logarithm of each band's energy. `floor` keeps it finite in silence. */
+export function measureLogBands(
+  power: Float64Array,
+  bands: readonly MelBand[],
+  floor: number,
+  target: Float64Array,
+): void {
+  for (let band = 0; band < bands.length; band++) {
+    const { firstBin, weights } = bands[band];
+    let energy = floor;
+    for (let i = 0; i < weights.length; i++) energy += weights[i] * power[firstBin + i];
+    target[band] = Math.log(energy);
+  }
+}
+
+function toMel(hertz: number): number {
+  return 2595 * Math.log10(1 + hertz / 700);
+}
+
+function fromMel(mel: number): number {
+  return 700 * (10 ** (mel / 2595) - 1);
+}

@@ -1,0 +1,66 @@
+import { fft } from './fft';
+
+export interface FrameGrid {
+  /** Samples in a frame, a power of two. */
+  readonly size: number;
+  /** Samples from one frame to the next. */
+  readonly hop: number;
+  /** How many frames there are. */
+  readonly frames: number;
+}
+
+/** How often long work says how far it is, in frames. */
+const reportEvery = 500;
+
+/**
+ * Visits the power of each frequency, from 0 to half the rate, in frame after frame. Frames are Hann windows whose
+ * middles lie on multiples of the hop, with silence around the signal. The array is good until the next visit.
+ */
+export function visitPowerSpectra(
+  samples: Float32Array,
+  { size, hop, frames }: FrameGrid,
+  visit: (power: Float64Array, frame: number) => void,
+  onProgress?: (fraction: number) => void,
+): void {
+  const window = Float64Array.from(
+    { length: size },
+    (_, n) => 0.5 - 0.5 * Math.cos((2 * Math.PI * n) / size),
+  );
+  const re = new Float64Array(size);
+  const im = new Float64Array(size);
+  const even = new Float64Array(size / 2 + 1);
+  const odd = new Float64Array(size / 2 + 1);
+  // Two frames share a transform, one as its real and one as its imaginary part.
+  for (let frame = 0; frame < frames; frame += 2) {
+    cutFrame(samples, frame * hop - size / 2, window, re);
+    if (frame + 1 < frames) cutFrame(samples, (frame + 1) * hop - size / 2, window, im);
+    else im.fill(0);
+    fft(re, im);
+    separatePowers(re, im, even, odd);
+    visit(even, frame);
+    if (frame + 1 < frames) visit(odd, frame + 1);
+    if (frame % reportEvery === 0) onProgress?.(frame / frames);
+  }
+  onProgress?.(1);
+}
+
+/** The powers of two real signals from the spectrum of both as one complex signal. */
+function separatePowers(re: Float64Array, im: Float64Array, first: Float64Array, second: Float64Array): void {
+  const { length } = re;
+  for (let k = 0; k < first.length; k++) {
+    const mirror = (length - k) & (length - 1);
+    const sumRe = re[k] + re[mirror];
+    const sumIm = im[k] + im[mirror];
+    const differenceRe = re[k] - re[mirror];
+    const differenceIm = im[k] - im[mirror];
+    first[k] = (sumRe * sumRe + differenceIm * differenceIm) / 4;
+    second[k] = (sumIm * sumIm + differenceRe * differenceRe) / 4;
+  }
+}
+
+function cutFrame(samples: Float32Array, start: number, window: Float64Array, target: Float64Array): void {
+  const first = Math.max(0, -start);
+  const end = Math.min(window.length, samples.length - start);
+  if (first > 0 || end < window.length) target.fill(0);
+  for (let n = first; n < end; n++) target[n] = samples[start + n] * window[n];
+}

@@ -1,0 +1,105 @@
+import { monoMix } from '../spectra/mono-mix';
+
+export interface WsolaOptions {
+  /** Samples in a window. */
+  win?: number;
+  /** How far a window may be moved to fit the one before it, in samples. */
+  tol?: number;
+  onProgress?: (fraction: number) => void;
+}
+
+/**
+ * Plays audio along a time map and keeps its pitch: waveform-similarity overlap-add. The windows come from where the
+ * map leads, moved to where they best go on with what was just written. `map` gives the input sample for an output one.
+ */
+export function wsola(
+  channels: readonly Float32Array[],
+  length: number,
+  map: (frame: number) => number,
+  { win = 1024, tol = 256, onProgress }: WsolaOptions = {},
+): Float32Array<ArrayBuffer>[] {
+  const size = Math.max(16, 2 * Math.floor(win / 2));
+  const hop = size / 2;
+  const window = Float64Array.from(
+    { length: size },
+    (_, k) => 0.5 - 0.5 * Math.cos((2 * Math.PI * (k + 0.5)) / size),
+  );
+  const output = channels.map(() => new Float32Array(length));
+  const weights = new Float32Array(length);
+  const findPosition = makeSearch(monoMix(channels), size, tol);
+  const frames = Math.ceil((length + hop) / hop);
+  let position = 0;
+  for (let frame = 0; frame < frames; frame++) {
+    const start = (frame - 1) * hop;
+    const natural = Math.round(map(start + hop) - hop);
+    position = frame === 0 ? natural : findPosition(natural, position + hop);
+    addWindow(window, null, 0, weights, start);
+    channels.forEach((input, channel) => addWindow(window, input, position, output[channel], start));
+    if (frame % 400 === 399) onProgress?.(frame / frames);
+  }
+  for (const samples of output) {
+    for (let i = 0; i < length; i++) samples[i] = weights[i] > 0.001 ? samples[i] / weights[i] : 0;
+  }
+  onProgress?.(1);
+  return output;
+}
+
+/** Adds the window at `start`, times the samples from `position` on if there are any. */
+function addWindow(
+  window: Float64Array,
+  input: Float32Array | null,
+  position: number,
+  target: Float32Array,
+  start: number,
+): void {
+  const first = Math.max(0, -start, input ? -position : 0);
+  const end = Math.min(window.length, target.length - start, input ? input.length - position : window.length);
+  if (input) for (let k = first; k < end; k++) target[start + k] += input[position + k] * window[k];
+  else for (let k = first; k < end; k++) target[start + k] += window[k];
+}
+
+/** Finds the window within the tolerance around `natural` that is most like the one at `wanted`. */
+function makeSearch(
+  mono: Float32Array,
+  size: number,
+  tolerance: number,
+): (natural: number, wanted: number) => number {
+  // Windows are compared, and moved, in steps of so many samples.
+  const step = Math.max(1, Math.round(size / 256));
+  const count = Math.ceil(size / step);
+  const places = Math.floor((2 * tolerance) / step) + 1;
+  const template = new Float64Array(count);
+  const searched = new Float64Array(places + count + 3);
+  const likeness = new Float64Array(places);
+  const readEvery = (start: number, target: Float64Array) => {
+    for (let i = 0, at = start; i < target.length; i++, at += step)
+      target[i] = at >= 0 && at < mono.length ? mono[at] : 0;
+  };
+  return (natural, wanted) => {
+    readEvery(wanted, template);
+    readEvery(natural - tolerance, searched);
+    correlate(template, searched, likeness);
+    let best = 0;
+    for (let place = 1; place < places; place++) if (likeness[place] > likeness[best]) best = place;
+    return natural - tolerance + best * step;
+  };
+}
+
+/** Writes how much the template has in common with each place of what is searched, four places at a time. */
+function correlate(template: Float64Array, searched: Float64Array, target: Float64Array): void {
+  for (let place = 0; place < target.length; place += 4) {
+    let [first, second, third, fourth] = [0, 0, 0, 0];
+    for (let k = 0, at = place; k < template.length; k++, at++) {
+      const sample = template[k];
+      first += sample * searched[at];
+      second += sample * searched[at + 1];
+      third += sample * searched[at + 2];
+      fourth += sample * searched[at + 3];
+    }
+    // What would lie behind the end is dropped.
+    target[place] = first;
+    target[place + 1] = second;
+    target[place + 2] = third;
+    target[place + 3] = fourth;
+  }
+}
