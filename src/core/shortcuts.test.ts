@@ -31,8 +31,14 @@ test.each([
   ['ArrowLeft', press('ArrowLeft', 'ArrowLeft')],
   ['Mod++', press('NumpadAdd', '+', 'ctrl')],
   ['Space', press('Space', ' ')],
-])('%s is found by the key’s place, whatever it types', (text, event) => {
-  expect(shortcutFromEvent(event, false)).toBe(normalizeShortcut(text, false));
+  ['Mod+Z on a German keyboard', press('KeyY', 'z', 'ctrl')],
+  ['Mod+Z on a French keyboard', press('KeyW', 'z', 'ctrl')],
+  ['Mod+, on a French keyboard', press('KeyM', ',', 'ctrl')],
+  ['Mod+Z on a Dvorak keyboard', press('Slash', 'z', 'ctrl')],
+  ['Mod+Z on a Russian keyboard', press('KeyZ', 'я', 'ctrl')],
+  ['Alt+P on an Apple keyboard', press('KeyP', 'π', 'alt')],
+])('%s is found', (text, event) => {
+  expect(shortcutFromEvent(event, false)).toBe(normalizeShortcut(text.split(' on ')[0], false));
 });
 
 test.each([

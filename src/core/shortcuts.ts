@@ -81,11 +81,17 @@ export function shortcutFromEvent(event: KeyPress, apple = isApplePlatform()): s
   return joinShortcut(mod, apple && event.ctrlKey, event.altKey, event.shiftKey, getEventKeyName(event));
 }
 
-/** The key by its place on the keyboard, so that Shift or a layout does not change a shortcut. */
-export function getEventKeyName(event: KeyPress): string {
-  const letterOrDigit = /^(?:Key([A-Z])|Digit([0-9]))$/.exec(event.code);
+/**
+ * The key by the letter that it types, as menus name it. One that types no letter from a to z goes by its place on the
+ * keyboard, so that Cyrillic, Shift with digits and Option on Apple devices reach the same commands.
+ */
+export function getEventKeyName({ code, key = '', altKey }: KeyPress): string {
+  if (/^[a-z]$/i.test(key)) return key.toLowerCase();
+  const letterOrDigit = /^(?:Key([A-Z])|Digit([0-9]))$/.exec(code);
+  // Some layouts have a sign where others have a letter, which they type elsewhere.
+  if (letterOrDigit?.[1] && !altKey && /^[!-~]$/.test(key)) return key;
   if (letterOrDigit) return (letterOrDigit[1] ?? letterOrDigit[2]).toLowerCase();
-  return punctuationCodes[event.code] ?? event.key?.toLowerCase() ?? '';
+  return punctuationCodes[code] ?? key.toLowerCase();
 }
 
 /** What menus and tooltips show: "Ctrl+Shift+K", or the platform's symbols on Apple devices. */
