@@ -1,10 +1,12 @@
 import { beforeEach, expect, test, vi } from 'vitest';
-import { page } from 'vitest/browser';
+import { page, userEvent } from 'vitest/browser';
 import { AudioDocument, type AudioDocumentOptions } from '../audio/audio-document';
 import { SampleChannel } from '../audio/samples';
 import { App } from '../core/app';
 import { createMarker } from '../core/documents/markers';
+import type { FileService } from '../core/file-service';
 import { Prefs } from '../core/prefs';
+import { handleGlobalKeyDown } from '../core/shell/keyboard';
 import { AudioEngine } from '../engine/engine';
 import { installLocalSdk } from '../host/local-sdk';
 import { encodeAudio } from './export/encode-audio';
@@ -15,6 +17,7 @@ import { readWav } from './formats/wav-reader';
 import { openAudioFile } from './open';
 import { markLostFiles } from './replaced-files';
 import { type ExportedFile, saveDocument, saveDocumentAs } from './save';
+import { saveCommands } from './save-commands';
 
 let app: App;
 let exported: ExportedFile[];
@@ -163,7 +166,7 @@ test('what is edited while a file is written stays unsaved', async () => {
   expect(document.dirty).toBe(false);
 });
 
-test('the last state wins when Save is pressed again while a slow save runs', async () => {
+test('the last state wins when Save is pressed again while the progress of a slow save shows', async () => {
   const document = openDocument({ source: { type: 'ombrix', path: `${folder}/Busy.wav` } });
   const { fs } = globalThis.ombrix!;
   const { write } = fs;
@@ -174,15 +177,21 @@ test('the last state wins when Save is pressed again while a slow save runs', as
     });
     return write(...file);
   });
-  fill(document, 0.5);
+  app.files = { saveDocument: (file: AudioDocument) => saveDocument(app, file) } as unknown as FileService;
+  app.commands.register(saveCommands);
+  const onKeyDown = (event: KeyboardEvent) => handleGlobalKeyDown(app, event);
+  addEventListener('keydown', onKeyDown);
   const first = saveDocument(app, document);
   await expect.poll(() => vi.mocked(fs.write).mock.calls.length).toBe(1);
+  await expect.element(dialog('Saving Take')).toBeVisible();
   fill(document, 0.75);
-  const others = [saveDocument(app, document), saveDocument(app, document)];
+  await userEvent.keyboard('{Control>}ss{/Control}');
   finishFirst();
-  expect(await Promise.all([first, ...others])).toEqual([true, true, true]);
+  await first;
+  await expect.poll(() => document.dirty).toBe(false);
   expect((await readStored('Busy.wav')).channels[0][0]).toBe(0.75);
-  expect([document.dirty, vi.mocked(fs.write).mock.calls.length]).toEqual([false, 2]);
+  expect(vi.mocked(fs.write).mock.calls.length).toBe(2);
+  removeEventListener('keydown', onKeyDown);
 });
 
 test('a newer version from another tab is not replaced unasked, nor taken for saved here', async () => {

@@ -164,8 +164,10 @@ async function encode(
   const length = range.end - range.start;
   const { sampleRate } = options;
   const foreign = await foreignPartsOf(document, { length, sampleRate, markers: state.markers });
-  return runFileTask(title, (onProgress, signal) =>
-    encodeAudio({ ...state, ...range, foreign }, options, { onProgress, signal }),
+  return runFileTask(
+    title,
+    (onProgress, signal) => encodeAudio({ ...state, ...range, foreign }, options, { onProgress, signal }),
+    { letsSave: true },
   );
 }
 
@@ -198,6 +200,7 @@ async function store(title: string, path: string, fileName: string, data: Blob) 
 
 /** A write that has begun cannot be stopped: its own end counts, whatever becomes of the dialog. */
 async function showWriting<Result>(title: string, writing: Promise<Result>): Promise<Result> {
-  await runFileTask(title, () => writing, { delay: 600, detail: texts.writing, indeterminate: true });
+  const options = { delay: 600, detail: texts.writing, indeterminate: true, letsSave: true };
+  await runFileTask(title, () => writing, options);
   return writing;
 }

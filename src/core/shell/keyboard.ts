@@ -34,9 +34,10 @@ export function handleGlobalKeyDown(app: App, event: KeyboardEvent): void {
   const id = app.commands.match(event);
   if (!id) return;
   if (document.querySelector('.dialog-backdrop')) {
+    if (id !== 'file.save') return;
     // Else the browser would offer to save the page.
-    if (id === 'file.save') event.preventDefault();
-    return;
+    event.preventDefault();
+    if (document.querySelector('.dialog-backdrop > :not(.lets-save)')) return;
   }
   const plain = !event.ctrlKey && !event.metaKey && !event.altKey;
   const presses = event.key === 'Enter' || (event.key === ' ' && !target?.closest(enterOnly));

@@ -14,6 +14,8 @@ export interface ProgressOptions {
   indeterminate?: boolean;
   /** Keeps the page from being used from the start, not only once the dialog shows. */
   locksPage?: boolean;
+  /** The Save key counts while the dialog shows, for work that the next Save waits for. */
+  letsSave?: boolean;
 }
 
 /**
@@ -23,7 +25,7 @@ export interface ProgressOptions {
 export async function runWithProgress<Result>(
   title: string,
   task: (signal: AbortSignal, onProgress: (fraction: number) => void) => Promise<Result>,
-  { delay = 250, detail = title, indeterminate = false, locksPage = false }: ProgressOptions = {},
+  { delay = 250, detail = title, indeterminate = false, locksPage = false, letsSave = false }: ProgressOptions = {},
 ): Promise<Result> {
   const cancelling = new AbortController();
   const { signal } = cancelling;
@@ -46,7 +48,7 @@ export async function runWithProgress<Result>(
         return buildElement('div.progress', { tabindex: -1 }, text, bar);
       },
       buttons: [{ label: 'Cancel', value: null }],
-      className: locksPage ? 'unseen-at-first' : '',
+      className: `${locksPage ? 'unseen-at-first' : ''} ${letsSave ? 'lets-save' : ''}`,
       initialFocus: '.progress',
     });
     if (answer === null) cancelling.abort(cancellation());
