@@ -1,7 +1,8 @@
 import { clearFloats, copyFloats, floatAt, largestSize, pointerTo, setFloat } from './kit/floats';
+import { Hiss } from './kit/hiss';
 import { allocateFloats, closeInstance, freeInstance, openInstance } from './kit/memory';
 import { SpectralFrame } from './kit/spectral-frame';
-import { Bridge } from './restoration/bridge';
+import { healGap } from './restoration/gap-healer';
 
 /** Bins on each side of the region that tell how loud the sound is at a time. */
 const neighbours = 24;
@@ -33,7 +34,8 @@ export function spec_heal(
 
   const rebuilt = allocateFloats(length);
   copyFloats(rebuilt, samples, length);
-  const isBridged = rebuild(rebuilt, length, weights, 0.9 * highest, columns, hop, first);
+  const instance = closeInstance(frame);
+  const isHealed = rebuild(rebuilt, length, weights, 0.9 * highest, columns, hop, first);
   for (let column = 0; column < columns; column++, mask = pointerTo(mask, bins)) {
     if (floatAt(weights, column) == 0) continue;
     const start = first + column * hop - size / 2;
@@ -41,7 +43,7 @@ export function spec_heal(
     rebuiltFrame.take(rebuilt, length, start);
     let level = levelBeside(mask, frame, rebuiltFrame);
     if (level == 0) {
-      if (!isBridged) continue;
+      if (!isHealed) continue;
       level = 1;
     }
     for (let bin = 0; bin < bins; bin++) {
@@ -52,7 +54,7 @@ export function spec_heal(
     }
     frame.add(out, length, start);
   }
-  freeInstance(closeInstance(frame));
+  freeInstance(instance);
 }
 
 /**
@@ -68,18 +70,18 @@ function rebuild(
   hop: i32,
   first: i32,
 ): bool {
-  const bridge = new Bridge(length);
-  let isBridged = true;
+  const hiss = new Hiss();
+  let isHealed = true;
   for (let column = 0; column < columns; column++) {
     if (floatAt(weights, column) < chosen || chosen == 0) continue;
     const start = max(0, first + column * hop - hop / 2);
     while (column + 1 < columns && floatAt(weights, column + 1) >= chosen) column++;
     const end = min(length, first + column * hop + hop / 2);
-    if (end <= start || bridge.build(samples, length, start, end - start)) continue;
-    bridge.hiss(samples, start, end - start);
-    isBridged = false;
+    if (end <= start || healGap(samples, length, start, end - start)) continue;
+    for (let i = start; i < end; i++) setFloat(samples, i, <f32>hiss.next());
+    isHealed = false;
   }
-  return isBridged;
+  return isHealed;
 }
 
 /** How much louder the sound above and below the region is than where it was built anew; 0 where there is none. */
@@ -99,5 +101,5 @@ function levelBeside(weights: usize, frame: SpectralFrame, rebuilt: SpectralFram
     real += frame.power(bin);
     built += rebuilt.power(bin);
   }
-  return real > 0 && built > 0 ? min<f32>(2, sqrt(real / built)) : 0;
+  return real > 0 && built > 0 ? min<f32>(1, sqrt(real / built)) : 0;
 }

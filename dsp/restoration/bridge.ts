@@ -1,4 +1,5 @@
 import { floatAt, largestSize, pointerTo, setFloat } from '../kit/floats';
+import { Hiss } from '../kit/hiss';
 import { allocate } from '../kit/memory';
 import { Predictor } from './predictor';
 
@@ -23,21 +24,21 @@ export class Bridge {
   /** What goes on from one side, and the noise on top of it, as 64-bit floats. */
   private tones: usize;
   private noise: usize;
-  private seed: u32 = 1;
+  private hiss: Hiss = new Hiss();
 
   constructor(private longest: i32) {
     this.tones = allocate((longest + mostTaps + 2) << 3);
     this.noise = allocate((longest + mostTaps + 2) << 3);
   }
 
-  /** Writes `count` samples in place of those from `start` on. Answers false where there is nothing on either side. */
+  /** Writes `count` samples in place of those from `start` on. Answers false where there are none on either side. */
   build(samples: usize, length: i32, start: i32, count: i32): bool {
     const end = start + count;
     const before = min(start, context);
     const behind = min(length - end, context);
     const isOpenLeft = saysNothing(pointerTo(samples, start - before), before);
     const isOpenRight = saysNothing(pointerTo(samples, end), behind);
-    if ((isOpenLeft && isOpenRight) || count > this.longest) return false;
+    if (max(before, behind) < fewestSamples || count > this.longest) return false;
 
     memory.fill(pointerTo(samples, start), 0, (<usize>count) << 2);
     if (!isOpenLeft) {
@@ -51,11 +52,6 @@ export class Bridge {
       this.add(pointerTo(samples, end - 1), -4, count, isOpenLeft);
     }
     return true;
-  }
-
-  /** Writes white noise in place of `count` samples. */
-  hiss(samples: usize, start: i32, count: i32): void {
-    for (let i = start; i < start + count; i++) setFloat(samples, i, <f32>this.chance());
   }
 
   /** Goes on from the `known` samples of the context. */
@@ -81,8 +77,7 @@ export class Bridge {
       store<f64>(this.tones + place, <f64>floatAt(this.context, known - taps + i));
       store<f64>(this.noise + place, 0);
     }
-    // The sum of four even chances is spread by the square root of 4/3.
-    const strength = Math.sqrt(0.75 * predictor.errorPower);
+    const strength = Math.sqrt(predictor.errorPower);
     let largest: f64 = 0;
     for (let i = 0; i < count; i++) {
       const tones = this.tones + ((<usize>i) << 3);
@@ -101,10 +96,10 @@ export class Bridge {
         toneSum += load<f64>(this.factors + place) * load<f64>(tones + place);
         hissSum += load<f64>(this.factors + place) * load<f64>(noise + place);
       }
-      const chance = this.chance() + this.chance() + this.chance() + this.chance();
+      const next = strength * this.hiss.next() - hissSum;
       store<f64>(tones + row, -toneSum);
-      store<f64>(noise + row, strength * chance - hissSum);
-      largest = Math.max(largest, Math.abs(strength * chance - hissSum - toneSum));
+      store<f64>(noise + row, next);
+      largest = Math.max(largest, Math.abs(next - toneSum));
     }
     return largest;
   }
@@ -140,12 +135,6 @@ export class Bridge {
       store<f32>(target, load<f32>(target) + <f32>sample);
       target += step;
     }
-  }
-
-  /** From -1 to 1, the same row of numbers for every bridge. */
-  private chance(): f64 {
-    this.seed = this.seed * 1664525 + 1013904223;
-    return <f64>(<i32>this.seed) / 2147483648;
   }
 }
 

@@ -1,3 +1,4 @@
+import { dotDoubles } from '../kit/doubles';
 import { pointerTo } from '../kit/floats';
 import { allocate, reserve } from '../kit/memory';
 import { Predictor } from './predictor';
@@ -54,7 +55,7 @@ export class GapFiller {
     const taps = predictor.taps;
     for (let distance = 0; distance <= taps; distance++) {
       const factors = predictor.factors;
-      const sum = dot(factors, factors + ((<usize>distance) << 3), taps + 1 - distance);
+      const sum = dotDoubles(factors, factors + ((<usize>distance) << 3), taps + 1 - distance);
       store<f64>(this.weights + ((<usize>distance) << 3), sum);
     }
     this.load(samples, count, taps);
@@ -92,7 +93,7 @@ export class GapFiller {
         const from = max(first, this.firstColumn(column, taps));
         const offset = (<usize>from) << 3;
         const weight = load<f64>(this.weights + ((<usize>(place - this.place(column))) << 3));
-        const sum = weight - dot(row + offset, other + offset, column - from);
+        const sum = weight - dotDoubles(row + offset, other + offset, column - from);
         const value = sum / load<f64>(other + ((<usize>column) << 3));
         store<f64>(row + ((<usize>column) << 3), value);
         rest -= value * value;
@@ -121,7 +122,7 @@ export class GapFiller {
       }
       const first = this.firstColumn(i, taps);
       const offset = (<usize>first) << 3;
-      sum -= dot(this.row(i) + offset, this.solution + offset, i - first);
+      sum -= dotDoubles(this.row(i) + offset, this.solution + offset, i - first);
       store<f64>(this.solution + ((<usize>i) << 3), sum / load<f64>(this.row(i) + ((<usize>i) << 3)));
     }
     for (let i = this.lost - 1; i >= 0; i--) {
@@ -136,12 +137,4 @@ export class GapFiller {
     }
     return this.lost == 0 || isFinite(this.value(0));
   }
-}
-
-function dot(a: usize, b: usize, count: i32): f64 {
-  let sums = f64x2.splat(0);
-  const end = a + ((<usize>count) << 3);
-  for (; a + 16 <= end; a += 16, b += 16) sums = f64x2.add(sums, f64x2.mul(v128.load(a), v128.load(b)));
-  const sum = f64x2.extract_lane(sums, 0) + f64x2.extract_lane(sums, 1);
-  return a < end ? sum + load<f64>(a) * load<f64>(b) : sum;
 }

@@ -111,9 +111,9 @@ describe('clicks', () => {
 });
 
 describe('a gap', () => {
-  const fill = (sound: Float32Array, start: number, count: number) => {
+  const fill = (sound: Float32Array, start: number, count: number, repair = x.rs_fill_gap) => {
     const gap = sound.slice().fill(0.9, start, start + count);
-    return change(gap, (ptr, n) => expect(x.rs_fill_gap(ptr, n, start, count)).not.toBe(0));
+    return change(gap, (ptr, n) => expect(repair(ptr, n, start, count)).not.toBe(0));
   };
 
   it.each([20, 200, 1000, 4096])(
@@ -131,6 +131,19 @@ describe('a gap', () => {
       expect(Math.abs(20 * Math.log10(level))).toBeLessThan(8);
     },
   );
+
+  it('is healed so that chords ring on and noise keeps its level', () => {
+    const count = 480;
+    const heal = (sound: Float32Array) =>
+      fill(sound, 40_000, count, x.rs_heal_gap).subarray(40_000, 40_000 + count);
+    const partials = [220, 277, 330, 659, 880].map((hertz) => sine(hertz, -20, length));
+    const chord = partials[0].map((_, i) => partials.reduce((sum, partial) => sum + partial[i], 0));
+    expect(errorOf(heal(chord), chord.subarray(40_000))).toBeLessThan(-35);
+    const noise = pinkNoise(length);
+    expect(Math.abs(20 * Math.log10(rmsOf(heal(noise)) / rmsOf(noise)))).toBeLessThan(5);
+    const alone = new Float32Array(length).fill(0.9, 40_000, 40_000 + count);
+    expect(rmsOf(heal(alone))).toBe(0);
+  });
 
   it('stays where nothing is around it', () => {
     change(music.subarray(0, 50), (ptr, n) => {
@@ -192,6 +205,23 @@ describe('a spot in the spectrum', () => {
     const healed = heal(clicked, (column) => column === 18);
     expect(errorOf(healed, tone)).toBeLessThan(-60);
     expect(healed.subarray(0, 7000)).toEqual(tone.subarray(0, 7000));
+  });
+
+  it('comes out no louder where the stroke leaves some of the click, and silent between silences', () => {
+    const noise = pinkNoise(20_000);
+    const clicked = noise.slice();
+    for (let i = 0; i < 20; i++) clicked[10_150 + i] = i % 2 ? 0.9 : -0.9;
+    const healed = heal(clicked, (column, bin) => column === 18 && bin < 800);
+    // What is left of the click lies near it.
+    for (const [start, end] of [
+      [8000, 9900],
+      [10_400, 12_000],
+    ]) {
+      const level = rmsOf(healed.subarray(start, end)) / rmsOf(noise.subarray(start, end));
+      expect(Math.abs(20 * Math.log10(level))).toBeLessThan(1);
+    }
+    const alone = new Float32Array(20_000).fill(0.9, 10_150, 10_170);
+    expect(rmsOf(heal(alone, (column) => column === 18))).toBeLessThan(1e-4);
   });
 
   it('loses its beep, and sounds as above and below it', () => {

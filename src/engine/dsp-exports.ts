@@ -180,6 +180,7 @@ export interface DspExports {
     most: number,
   ): number;
   rs_fill_gap(samples: number, length: number, start: number, count: number): number;
+  rs_heal_gap(samples: number, length: number, start: number, count: number): number;
   rs_declip(samples: number, length: number, level: number, shortest: number, method: number): number;
 
   /** 0 for settings that FLAC has no room for. */

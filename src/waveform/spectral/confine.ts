@@ -3,10 +3,10 @@ import { type AudioState, stateLength } from '../../audio/state';
 import { cancellation } from '../../core/command';
 import { startPacing } from '../../core/pacing';
 import { compileDspModule } from '../../engine/dsp';
-import { ThreadPool } from '../../engine/threads/thread-pool';
 import { transfer } from '../../engine/threads/thread-protocol';
 import { UsedArrays } from '../../engine/threads/used-arrays';
-import { type SpectralChange, type SpectralEditProtocol, samplesOf } from './edit-messages';
+import { type SpectralChange, type SpectralEdit, samplesOf } from './edit-messages';
+import { startThreads } from './edit-threads';
 import { type MaskPlan, spectralMaskPlan } from './mask';
 import type { SpectralSelection } from './shapes';
 
@@ -28,8 +28,6 @@ const pieceFrames = 2 ** 17;
 const healedFrames = 2 ** 21;
 /** How many jobs hold their samples at the same time. */
 const mostAtOnce = 6;
-
-let threads: Promise<ThreadPool<SpectralEditProtocol>> | undefined;
 
 /** Processes the selected frequencies and leaves the others alone. Gives the same state where nothing changes. */
 export function applyWithinSpectralSelection(
@@ -105,7 +103,7 @@ async function editSpectrum(
   const pause = startPacing();
   let done = 0;
 
-  const readPiece = (start: number, length: number): SpectralEditProtocol['request']['channels'] => {
+  const readPiece = (start: number, length: number): SpectralEdit['channels'] => {
     const read: ReadSamples = (channel, from) => channel.read(from, arrays.take(length)) as Samples;
     return state.channels.map((channel, c) => {
       if (selection.channels[c] === false) return null;
@@ -132,19 +130,6 @@ async function editSpectrum(
   };
   await Promise.all(Array.from({ length: Math.min(mostAtOnce, pieces.length) }, work));
   return channels.every((channel, c) => channel === state.channels[c]) ? state : { ...state, channels };
-}
-
-/** After a failure the next edit tries again. */
-function startThreads(): Promise<ThreadPool<SpectralEditProtocol>> {
-  // Kept at hand with the page, but not in its first script.
-  threads ??= import('./edit-worker?worker&inline').then(
-    ({ default: EditWorker }) => new ThreadPool(() => new EditWorker()),
-    (error) => {
-      threads = undefined;
-      throw error;
-    },
-  );
-  return threads;
 }
 
 /**

@@ -2,29 +2,40 @@ import type { SpectralShape } from './shapes';
 
 type Samples = Float32Array<ArrayBuffer>;
 
-/** One stretch of a spectral edit. Samples move to the worker, and what it wrote moves back. */
+/** One stretch of an edit. Samples move to the worker, and what it wrote moves back. */
 export interface SpectralEditProtocol {
-  request: {
-    module: WebAssembly.Module;
-    shapes: readonly SpectralShape[];
-    /** The document frame of the first sample. Columns lie on the same grid in every stretch of an edit. */
-    start: number;
-    cols: number;
-    n: number;
-    hop: number;
-    rate: number;
-    /** What of the stretch to write; around it lies what its spectra need. */
-    from: number;
-    to: number;
-    /** Null for channels that are left alone. */
-    channels: (ChangedChannel | null)[];
-  };
+  request: SpectralEdit | GapRepair;
   result: {
     /** The samples that changed, from the first one to the last. Null where none did. */
     rewritten: (RewrittenSamples | null)[];
     /** Arrays that have served, to be filled again. */
     used: Samples[];
   };
+}
+
+interface Stretch {
+  module: WebAssembly.Module;
+  /** The document frame of the first sample. */
+  start: number;
+  /** What of the stretch to write; around it lies what that is made from. */
+  from: number;
+  to: number;
+}
+
+/** Changes some frequencies. Columns lie on the same grid in every stretch of an edit. */
+export interface SpectralEdit extends Stretch {
+  shapes: readonly SpectralShape[];
+  cols: number;
+  n: number;
+  hop: number;
+  rate: number;
+  /** Null for channels that are left alone. */
+  channels: (ChangedChannel | null)[];
+}
+
+/** Rebuilds all that is to be written, and touches nothing else. */
+export interface GapRepair extends Stretch {
+  damaged: (Samples | null)[];
 }
 
 export interface ChangedChannel {

@@ -3,18 +3,19 @@ import { serveJobs } from '../../engine/threads/serve-jobs';
 import { transfer } from '../../engine/threads/thread-protocol';
 import {
   type ChangedChannel,
+  type GapRepair,
   type RewrittenSamples,
+  type SpectralEdit,
   type SpectralEditProtocol,
   samplesOf,
 } from './edit-messages';
 import { rasterizeSpectralSelection } from './mask';
 
-type Request = SpectralEditProtocol['request'];
-
 let dsp: DspModule | undefined;
 
 serveJobs<SpectralEditProtocol>((request) => {
   dsp ??= new DspModule(new WebAssembly.Instance(request.module, {}));
+  if ('damaged' in request) return repairGap(dsp, request);
   const { channels, start, cols, n } = request;
   const growBins = channels.some((channel) => channel?.change === 'heal') ? 1 : 2;
   const mask = dsp.floats(cols * (n / 2 + 1));
@@ -33,9 +34,24 @@ serveJobs<SpectralEditProtocol>((request) => {
   }
 });
 
+function repairGap(dsp: DspModule, { damaged, start, from, to }: GapRepair): SpectralEditProtocol['result'] {
+  const rewritten = damaged.map((channel) => {
+    if (!channel) return null;
+    const samples = dsp.copyIn(channel);
+    dsp.x.rs_heal_gap(samples.ptr, samples.n, from, to - from);
+    const gap = samples.view().slice(from, to);
+    samples.free();
+    return gap.some((sample, i) => sample !== channel[from + i]) ? { at: start + from, samples: gap } : null;
+  });
+  return transfer(
+    { rewritten, used: [] },
+    rewritten.flatMap((part) => part?.samples ?? []),
+  );
+}
+
 function rewrite(
   dsp: DspModule,
-  { cols, n, hop, start, from, to }: Request,
+  { cols, n, hop, start, from, to }: SpectralEdit,
   mask: DspBuffer<Float32Array>,
   { before, change }: ChangedChannel,
 ): RewrittenSamples | null {

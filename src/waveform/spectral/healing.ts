@@ -3,8 +3,9 @@ import type { App } from '../../core/app';
 import { announce } from '../../core/ui/toast';
 import { spectralHeal } from './confine';
 import { recordSpectralEdit } from './edits';
+import { healGap } from './gap';
 import { getSpectralSelection } from './selection';
-import { rectSpectralSelection, type SpectralSelection } from './shapes';
+import type { SpectralSelection } from './shapes';
 
 const autoHealMaxSeconds = 4;
 
@@ -25,10 +26,10 @@ export async function healSpot(
   }
 }
 
-/** Rebuilds what is selected: some frequencies, or for a short time all of them. */
+/** Rebuilds what is selected: some frequencies, or for a short time all that sounds. */
 export async function autoHeal(document: AudioDocument, app: App): Promise<boolean | undefined> {
   const { selection, sampleRate } = document;
-  const { start, end, channels } = selection;
+  const { start, end } = selection;
   const frequencies = getSpectralSelection(app, document);
   if (!frequencies && end - start > autoHealMaxSeconds * sampleRate) {
     app.notify(
@@ -37,6 +38,7 @@ export async function autoHeal(document: AudioDocument, app: App): Promise<boole
     );
     return;
   }
-  const region = frequencies ?? rectSpectralSelection(start, end, sampleRate / 2, channels);
-  return recordSpectralEdit(document, 'Auto Heal', (state, options) => spectralHeal(state, region, options));
+  return recordSpectralEdit(document, 'Auto Heal', (state, options) =>
+    frequencies ? spectralHeal(state, frequencies, options) : healGap(state, selection, options),
+  );
 }

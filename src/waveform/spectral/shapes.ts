@@ -126,16 +126,6 @@ export function spectralSelectionBounds(selection: SpectralSelection | null): Sp
   }));
 }
 
-/** All frequencies up to `top` over a range of time. */
-export function rectSpectralSelection(
-  start: number,
-  end: number,
-  top: number,
-  channels: readonly boolean[],
-): SpectralSelection {
-  return { channels, shapes: [{ type: 'rect', t0: start, t1: end, f0: 0, f1: top }] };
-}
-
 /** Takes a stroke on to a place, with as many dots on the way as it needs to have no gaps. */
 export function addBrushDot(shape: BrushShape, frame: number, frequency: number): BrushShape {
   const { dots, rt, rf, log } = shape;

@@ -109,6 +109,21 @@ test('one stroke of the healing brush removes a click, however far the view is z
   expect(getSpectralSelection(app, doc)).toBeNull();
 });
 
+test('Auto Heal of a click rebuilds the selection and touches nothing else', async () => {
+  const app = await createApp();
+  const chord = tones(rate, 220, 277, 330);
+  const click = 24_000;
+  const damaged = chord.write(click, new Float32Array(48).fill(0.9));
+  const { doc } = await showAudio(app, [damaged]);
+  doc.setSelection(click, click + 48);
+  await app.commands.run('fx.autoHeal');
+  const healed = doc.state.channels[0].toArray();
+  const clean = chord.toArray();
+  expect(Math.max(...healed.map((sample, i) => Math.abs(sample - clean[i])))).toBeLessThan(0.01);
+  healed.set(damaged.toArray(click, click + 48), click);
+  expect(healed).toEqual(damaged.toArray());
+});
+
 test('marquees add up with Shift, and a click clears them and moves the playhead', async () => {
   const app = await createApp();
   const { doc, view } = await showAudio(app, [tones(100_000, 1000)]);

@@ -1,0 +1,14 @@
+/** White noise of strength 1, the same row of numbers each time. */
+export class Hiss {
+  private seed: u32 = 1;
+
+  next(): f64 {
+    // The sum of four even chances is spread by the square root of 4/3.
+    return Math.sqrt(0.75) * (this.chance() + this.chance() + this.chance() + this.chance());
+  }
+
+  private chance(): f64 {
+    this.seed = this.seed * 1664525 + 1013904223;
+    return <f64>(<i32>this.seed) / 2147483648;
+  }
+}

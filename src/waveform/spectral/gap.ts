@@ -1,0 +1,36 @@
+import type { AudioSelection } from '../../audio/audio-document';
+import { type AudioState, stateLength } from '../../audio/state';
+import { compileDspModule } from '../../engine/dsp';
+import { transfer } from '../../engine/threads/thread-protocol';
+import type { SpectralEditOptions } from './confine';
+import { startThreads } from './edit-threads';
+
+/** Samples on each side of a gap that tell what belongs in it. */
+const context = 4096;
+
+/** Rebuilds a range from what lies before and behind it, which both stay as they are. */
+export async function healGap(
+  state: AudioState,
+  { start, end, channels: enabled }: AudioSelection,
+  { signal }: SpectralEditOptions = {},
+): Promise<AudioState> {
+  const first = Math.max(0, start - context);
+  const last = Math.min(stateLength(state), end + context);
+  const damaged = state.channels.map((channel, c) =>
+    enabled[c] === false ? null : channel.toArray(first, last),
+  );
+  const [module, pool] = await Promise.all([compileDspModule(), startThreads()]);
+  const { rewritten } = await pool.run(
+    transfer(
+      { module, damaged, start: first, from: start - first, to: end - first },
+      damaged.flatMap((samples) => samples ?? []),
+    ),
+    { signal, failure: 'Auto Heal has failed' },
+  );
+  if (!rewritten.some(Boolean)) return state;
+  const channels = state.channels.map((channel, c) => {
+    const part = rewritten[c];
+    return part ? channel.write(part.at, part.samples) : channel;
+  });
+  return { ...state, channels };
+}
