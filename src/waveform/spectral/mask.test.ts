@@ -91,12 +91,12 @@ test('columns are marked from the first to the last that the selection reaches',
   expect(spectralMaskPlan(select({ type: 'rect', t0: 100, t1: 200, f0: 0, f1: 9 }), rate)?.start).toBe(-3996);
 });
 
-test('edges widen first and fade then, and are weaker at the end of the bins', () => {
+test('edges widen first and fade then, and go on beyond the ends of the bins', () => {
   const mask = new Float32Array(5 * 5);
   mask[2 * 5] = 1;
   dilateMask(mask, 5, 1, 1);
   expect([...mask]).toEqual([0, 0, 0, 0, 0, 1, 1, 0, 0, 0, 1, 1, 0, 0, 0, 1, 1, 0, 0, 0, 0, 0, 0, 0, 0]);
   blurMask(mask, 5, 1, 1);
-  expect([...mask.subarray(10, 15)].map((weight) => Math.round(weight * 9))).toEqual([6, 6, 3, 0, 0]);
-  expect([...mask.subarray(0, 5)].map((weight) => Math.round(weight * 9))).toEqual([2, 2, 1, 0, 0]);
+  expect([...mask.subarray(10, 15)].map((weight) => Math.round(weight * 9))).toEqual([9, 6, 3, 0, 0]);
+  expect([...mask.subarray(0, 5)].map((weight) => Math.round(weight * 9))).toEqual([3, 2, 1, 0, 0]);
 });

@@ -79,7 +79,7 @@ export function dilateMask(mask: Float32Array, bins: number, growBins: number, g
   });
 }
 
-/** Gives each cell the mean of those around it. There are zeros beyond the edges. */
+/** Gives each cell the mean of those around it. There are zeros before the first column and after the last. */
 export function blurMask(mask: Float32Array, bins: number, growBins: number, growCols: number): void {
   mergeNeighbours(mask, bins, growBins, growCols, (cells, others) => {
     for (let i = 0; i < cells.length; i++) cells[i] += others[i];
@@ -100,13 +100,14 @@ function mergeNeighbours(
   merge: (cells: Float32Array, others: Float32Array) => void,
 ): void {
   const columnAt = (start: number) => mask.subarray(start, start + bins);
-  const old = new Float32Array(bins);
+  const old = new Float32Array(bins + 2 * growBins);
   for (let start = 0; start < mask.length; start += bins) {
     const cells = columnAt(start);
-    old.set(cells);
-    for (let shift = 1; shift <= growBins; shift++) {
-      merge(cells.subarray(shift), old.subarray(0, bins - shift));
-      merge(cells.subarray(0, bins - shift), old.subarray(shift));
+    // The outermost bins go on beyond the ends: a selection of the full height takes them whole.
+    old.fill(cells[0], 0, growBins).fill(cells[bins - 1], growBins + bins);
+    old.set(cells, growBins);
+    for (let shift = 0; shift <= 2 * growBins; shift++) {
+      if (shift !== growBins) merge(cells, old.subarray(shift, shift + bins));
     }
   }
   const before = Array.from({ length: growCols + 1 }, () => new Float32Array(bins));
