@@ -24,10 +24,11 @@ async function open(track: Partial<Track> = {}) {
 test.each<[string, Partial<Track>, number]>([
   ['inverted', { invert: true }, -0.5],
   ['quieter', { volume: -6 }, 0.2506],
-  ['equalized', { eq: { on: true, values: { outputGain: -6 } } }, 0.5],
-])('merged clips sound as before on a track that is %s', async (_, track) => {
+  ['equalized', { eq: { on: true, values: { gain: -6 } } }, 0.2506],
+])('merged clips sound as before on a track that is %s', async (_, track, level) => {
   const { app, session, mixdown } = await open(track);
   const before = await mixdown();
+  expect(before[0]).toBeCloseTo(level, 3);
   await app.commands.run('clip.merge');
   expect(session.state.clips).toHaveLength(1);
   const after = await mixdown();

@@ -8,9 +8,11 @@ import { editClipOriginal } from './edit-original';
 import { fadeCommands } from './fades';
 import { insertCommands, insertSessionMenuItems } from './insert';
 import { metronomeCommands } from './metronome';
+import { remixCommands } from './remix';
 import { rippleCommands } from './ripple';
 import { sessionSelection, sessionSelectionCommands } from './selection';
 import { newSessionCommands } from './session';
+import { stretchCommands } from './stretch';
 import { trackSwitches } from './track-switches';
 import { trackCommands } from './tracks';
 import { sessionViewCommands, sessionZoom } from './view';
@@ -28,6 +30,8 @@ export function registerSessionCommands(app: App): void {
     ...bounceCommands,
     ...clipCommands,
     ...clipMediaCommands,
+    ...stretchCommands,
+    ...remixCommands,
     ...fadeCommands,
     ...rippleCommands,
     ...sessionSelectionCommands,

@@ -1,0 +1,167 @@
+import type { App } from '../../core/app';
+import { createHotNumber } from '../../core/ui/controls/hot-number';
+import { showDialog } from '../../core/ui/dialog';
+import { buildElement } from '../../core/ui/element';
+import { buildFields, cancelAndOk, readNumber } from '../../core/ui/form';
+import { parseTimeText } from '../../core/ui/time-format';
+import { clamp, roundTo } from '../../effects/values';
+import type { SessionDocument } from '../../session/document';
+import type { Clip } from '../../session/records';
+import type { MusicAnalysis } from '../../session/remix/analysis';
+import { clipRemixer } from '../../session/remix/remixer';
+import { type RemixSettings, remixSpan } from '../../session/remix/settings';
+import { remixSummary, runRemix } from '../run-remix';
+import './remix.css';
+
+const longestSeconds = 3600;
+
+/** Sets how a clip is remixed, and tells at every change what would come of it. */
+export async function openRemixProperties(app: App, session: SessionDocument, clip: Clip): Promise<void> {
+  const form = buildForm(app, session, clip);
+  const preview = new PlanPreview(app, session, clip, form.read);
+  form.onChange = () => preview.update();
+  const confirmed = await showDialog({
+    title: 'Remix Properties',
+    body: buildElement(
+      'div.form.remix-properties',
+      buildElement(
+        'p.note',
+        'Rearranges the music at its beats to fit the target duration, from the clip’s start to the natural end of the song. Drag the clip’s right edge with the Move tool to change the duration later.',
+      ),
+      buildFields(...form.rows, ['Analysis:', preview.analysis], ['Result:', preview.result]),
+    ),
+    buttons: cancelAndOk,
+  });
+  preview.close();
+  if (confirmed) await runRemix(app, session, 'Remix Properties', clip.id, form.read());
+}
+
+function buildForm(app: App, session: SessionDocument, clip: Clip) {
+  const { sampleRate: rate } = session;
+  const settings = clipRemixer(app, session).settingsFor(clip);
+  const parse = (text: string) => {
+    const read = (format: string) => parseTimeText(text, rate, format, app.timeOptions()) / rate;
+    const seconds = read(app.prefs.get('timeFormat'));
+    return Number.isFinite(seconds) ? seconds : read('decimal');
+  };
+  const form = { rows: [] as Parameters<typeof buildFields>[number][], read, onChange: () => {} };
+  const changed = () => form.onChange();
+  const target = createHotNumber({
+    value: roundTo(settings.target / rate, 3),
+    min: 1,
+    max: longestSeconds,
+    step: 0.1,
+    coerce: (seconds) => clamp(roundTo(seconds, 3), 1, longestSeconds),
+    format: (seconds) => app.formatTime(Math.round(seconds * rate), rate),
+    parse,
+    onInput: changed,
+    onChange: changed,
+    label: 'Target duration',
+  });
+  const slider = (label: string, share: number) =>
+    buildElement('input', {
+      type: 'range',
+      min: 0,
+      max: 100,
+      step: 1,
+      value: Math.round(100 * share),
+      'aria-label': label,
+      oninput: changed,
+    });
+  const edit = slider('Edit length', settings.edit);
+  const balance = slider('Features balance', settings.balance);
+  const maxJump = buildElement('input', {
+    type: 'number',
+    min: 0,
+    max: 9999,
+    step: 1,
+    value: settings.maxJump,
+    'aria-label': 'Longest jump in beats',
+    oninput: changed,
+  });
+  function read(): RemixSettings {
+    return {
+      target: Math.round(target.getValue() * rate),
+      edit: edit.valueAsNumber / 100,
+      balance: balance.valueAsNumber / 100,
+      maxJump: Math.round(readNumber(maxJump, 0)),
+    };
+  }
+  form.rows = [
+    ['Target Duration:', target, `now ${app.formatTime(clip.length, rate)}`],
+    ['Edit Length:', 'Shorter', edit, 'Longer'],
+    ['Features:', 'Timbre', balance, 'Harmony'],
+    ['Allow Jumps:', 'up to', maxJump, 'beats (0 = any distance)'],
+  ];
+  return form;
+}
+
+/** Analyses the music and plans with the settings as they are, one plan after the other. */
+class PlanPreview {
+  readonly analysis = buildElement('output', 'Waiting to analyse');
+  readonly result = buildElement('output');
+  readonly #app: App;
+  readonly #session: SessionDocument;
+  readonly #clip: Clip;
+  readonly #read: () => RemixSettings;
+  #music: MusicAnalysis | null = null;
+  #planning = false;
+  /** The settings have changed since the plan under way began. */
+  #outdated = false;
+  #open = true;
+
+  constructor(app: App, session: SessionDocument, clip: Clip, read: () => RemixSettings) {
+    this.#app = app;
+    this.#session = session;
+    this.#clip = clip;
+    this.#read = read;
+    void this.#analyse();
+  }
+
+  update(): void {
+    this.#outdated = true;
+    if (this.#music && !this.#planning) void this.#plan(this.#music);
+  }
+
+  close(): void {
+    this.#open = false;
+  }
+
+  async #analyse(): Promise<void> {
+    const tell = (text: string) => {
+      if (this.#open) this.analysis.textContent = text;
+    };
+    try {
+      const { sourceId } = remixSpan(this.#clip);
+      this.#music = await clipRemixer(this.#app, this.#session).analysis(sourceId, {
+        onProgress: (fraction) => tell(`Analysing ${Math.round(100 * fraction)}%`),
+      });
+      tell(`${this.#music.beats.length} beats, ${roundTo(this.#music.bpm, 1)} BPM`);
+      this.update();
+    } catch (error) {
+      tell((error instanceof Error && error.message) || 'The music could not be analysed.');
+    }
+  }
+
+  async #plan(music: MusicAnalysis): Promise<void> {
+    this.#planning = true;
+    while (this.#open && this.#outdated) {
+      this.#outdated = false;
+      const remixer = clipRemixer(this.#app, this.#session);
+      const settings = remixer.settingsFor(this.#clip, this.#read());
+      let text: string;
+      let fits = false;
+      try {
+        const plan = await remixer.planFor(this.#clip, settings, music);
+        text = remixSummary(this.#app, this.#session, plan);
+        fits = plan.fits;
+      } catch (error) {
+        text = (error instanceof Error && error.message) || 'No remix fits these settings.';
+      }
+      if (!this.#open) break;
+      this.result.textContent = text;
+      this.result.classList.toggle('warning', !fits);
+    }
+    this.#planning = false;
+  }
+}
