@@ -6,6 +6,7 @@ import { type InsertPlace, insertDocs, insertFiles } from '../session/insert';
 import { clipMenuItems, laneMenuItems, trackMenuItems } from './commands/menus';
 import { registerSessionCommands } from './commands/registration';
 import { registerSessionOpeners } from './files/registration';
+import { followRenders } from './follow-renders';
 import { followApp } from './followers';
 import { sessionPropertiesSection } from './properties/section';
 import { sessionKind } from './session-kind';
@@ -26,6 +27,7 @@ export function registerMultitrack(app: App): void {
   (app.propertySections ??= []).push(sessionPropertiesSection);
   registerSessionOpeners();
   followApp(app);
+  followRenders(app);
 }
 
 /** What other rooms ask of sessions, and the menus that its parts open. */

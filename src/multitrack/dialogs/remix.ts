@@ -17,9 +17,8 @@ const longestSeconds = 3600;
 
 /** Sets how a clip is remixed, and tells at every change what would come of it. */
 export async function openRemixProperties(app: App, session: SessionDocument, clip: Clip): Promise<void> {
-  const form = buildForm(app, session, clip);
-  const preview = new PlanPreview(app, session, clip, form.read);
-  form.onChange = () => preview.update();
+  const { fields, read } = buildForm(app, session, clip, () => preview.update());
+  const preview = new PlanPreview(app, session, clip, read);
   const confirmed = await showDialog({
     title: 'Remix Properties',
     body: buildElement(
@@ -28,15 +27,16 @@ export async function openRemixProperties(app: App, session: SessionDocument, cl
         'p.note',
         'Rearranges the music at its beats to fit the target duration, from the clip’s start to the natural end of the song. Drag the clip’s right edge with the Move tool to change the duration later.',
       ),
-      buildFields(...form.rows, ['Analysis:', preview.analysis], ['Result:', preview.result]),
+      fields,
+      buildFields(['Analysis:', preview.analysis], ['Result:', preview.result]),
     ),
     buttons: cancelAndOk,
   });
   preview.close();
-  if (confirmed) await runRemix(app, session, 'Remix Properties', clip.id, form.read());
+  if (confirmed) await runRemix(app, session, 'Remix Properties', clip.id, read());
 }
 
-function buildForm(app: App, session: SessionDocument, clip: Clip) {
+function buildForm(app: App, session: SessionDocument, clip: Clip, changed: () => void) {
   const { sampleRate: rate } = session;
   const settings = clipRemixer(app, session).settingsFor(clip);
   const parse = (text: string) => {
@@ -44,8 +44,6 @@ function buildForm(app: App, session: SessionDocument, clip: Clip) {
     const seconds = read(app.prefs.get('timeFormat'));
     return Number.isFinite(seconds) ? seconds : read('decimal');
   };
-  const form = { rows: [] as Parameters<typeof buildFields>[number][], read, onChange: () => {} };
-  const changed = () => form.onChange();
   const target = createHotNumber({
     value: roundTo(settings.target / rate, 3),
     min: 1,
@@ -79,21 +77,19 @@ function buildForm(app: App, session: SessionDocument, clip: Clip) {
     'aria-label': 'Longest jump in beats',
     oninput: changed,
   });
-  function read(): RemixSettings {
-    return {
-      target: Math.round(target.getValue() * rate),
-      edit: edit.valueAsNumber / 100,
-      balance: balance.valueAsNumber / 100,
-      maxJump: Math.round(readNumber(maxJump, 0)),
-    };
-  }
-  form.rows = [
+  const read = (): RemixSettings => ({
+    target: Math.round(target.getValue() * rate),
+    edit: edit.valueAsNumber / 100,
+    balance: balance.valueAsNumber / 100,
+    maxJump: Math.round(readNumber(maxJump, 0)),
+  });
+  const fields = buildFields(
     ['Target Duration:', target, `now ${app.formatTime(clip.length, rate)}`],
     ['Edit Length:', 'Shorter', edit, 'Longer'],
     ['Features:', 'Timbre', balance, 'Harmony'],
     ['Allow Jumps:', 'up to', maxJump, 'beats (0 = any distance)'],
-  ];
-  return form;
+  );
+  return { fields, read };
 }
 
 /** Analyses the music and plans with the settings as they are, one plan after the other. */

@@ -1,0 +1,26 @@
+import type { App } from '../core/app';
+import { isSession } from '../core/session';
+import type { SessionDocument } from '../session/document';
+import { clipRemixer } from '../session/remix/remixer';
+import { clipStretcher } from '../session/stretch/stretcher';
+
+/** Keeps what stretched and remixed clips play in step with their music, wherever such clips come from. */
+export function followRenders(app: App): void {
+  app.on('documents', () => {
+    for (const session of app.documents.filter(isSession)) {
+      followClips(app, session);
+      if (session.state.clips.some(({ remix }) => remix)) clipRemixer(app, session).prepare();
+    }
+  });
+  app.on('doc-change', (document, { kind }) => {
+    if (isSession(document) && (kind === 'edit' || kind === 'history' || kind === 'graph')) {
+      followClips(app, document);
+    }
+  });
+}
+
+function followClips(app: App, session: SessionDocument): void {
+  const { clips } = session.state;
+  if (clips.some(({ stretch }) => stretch)) clipStretcher(app, session).sync();
+  if (clips.some(({ remix }) => remix)) clipRemixer(app, session).sync();
+}

@@ -1,0 +1,80 @@
+import type { App } from '../core/app';
+import { isCancellation } from '../core/command';
+import { runWithProgress } from '../core/ui/progress';
+import { announce } from '../core/ui/toast';
+import type { SessionDocument } from '../session/document';
+import { findClip } from '../session/queries';
+import type { Clip } from '../session/records';
+import type { RemixPlan } from '../session/remix/plan';
+import { clipRemixer } from '../session/remix/remixer';
+import { type RemixSettings, remixSpan } from '../session/remix/settings';
+
+/** In seconds: how much music must follow the clip's beginning. */
+const leastMusic = 2;
+
+/** Why a clip cannot be remixed, or null. */
+export function remixBlocker(session: SessionDocument, clip: Clip | undefined): string | null {
+  if (!clip) return 'Select a clip to remix.';
+  if (clip.locked) return 'This clip is locked in time.';
+  const { sourceId, offset } = remixSpan(clip);
+  const length = session.sourceLength(sourceId);
+  if (length === 0) return 'This clip’s media is offline.';
+  if (clip.soundAssistant && clip.soundAssistant.type !== 'music') return 'Remix works on music clips.';
+  if (length - offset < leastMusic * session.sampleRate) return 'This clip is too short to remix.';
+  return null;
+}
+
+/**
+ * Remixes a clip and says what came of it. The first time, its music is analysed before; who cancels that waits no
+ * longer, but the analysis goes on and serves the next request.
+ */
+export async function runRemix(
+  app: App,
+  session: SessionDocument,
+  label: string,
+  clipId: string,
+  settings: Partial<RemixSettings>,
+): Promise<RemixPlan | null> {
+  const clip = findClip(session.state, clipId);
+  if (!clip) return null;
+  const remixer = clipRemixer(app, session);
+  const { sourceId } = remixSpan(clip);
+  try {
+    if (!remixer.analysisOf(sourceId)) {
+      await runWithProgress('Analysing Music', (signal, onProgress) =>
+        untilAborted(remixer.analysis(sourceId, { onProgress }), signal),
+      );
+    }
+    const plan = await remixer.remix(label, clipId, settings);
+    if (!plan) return null;
+    const summary = remixSummary(app, session, plan);
+    app.setStatus(`Remixed: ${summary}`);
+    announce(`Clip remixed: ${summary}`);
+    return plan;
+  } catch (error) {
+    if (!isCancellation(error)) {
+      const message = error instanceof Error && error.message;
+      app.notify(message || 'The clip could not be remixed.', { error: true });
+    }
+    return null;
+  }
+}
+
+/** Stops waiting, not the work. */
+function untilAborted<Result>(work: Promise<Result>, signal: AbortSignal): Promise<Result> {
+  return new Promise((resolve, reject) => {
+    signal.addEventListener('abort', () => reject(signal.reason));
+    work.then(resolve, reject);
+  });
+}
+
+/** Such as "3 segments, 0:40.010 (target 0:40.000)". */
+export function remixSummary(
+  app: App,
+  { sampleRate }: SessionDocument,
+  { segments, length, target, fits }: RemixPlan,
+): string {
+  const parts = `${segments.length} segment${segments.length === 1 ? '' : 's'}`;
+  const [made, wanted] = [length, target].map((frames) => app.formatTime(frames, sampleRate));
+  return `${parts}, ${made} (target ${wanted})${fits ? '' : ', the closest this music allows'}`;
+}

@@ -1,0 +1,118 @@
+import { cropEnvelope, normalizeEnvelope, shiftEnvelope } from '../edits/envelopes';
+import { type Clip, type ClipFade, type Envelope, newId, type SessionState } from '../records';
+import { type RemixPlan, segmentsLength } from './plan';
+import { isRemixed, type RemixSettings, remixSpan } from './settings';
+
+/** The clip with its music put together anew. A remix takes the place of a stretch. */
+export function remixClip(
+  clip: Clip,
+  settings: RemixSettings & { readonly xfade: number },
+  { segments, bpm }: Pick<RemixPlan, 'segments' | 'bpm'>,
+  sourceId: string,
+): Clip {
+  const remix = { ...remixSpan(clip), ...settings, bpm, segments };
+  const remixed = { ...clip, sourceId, offset: 0, loop: false, stretch: null, remix };
+  return withLength(remixed, Math.max(1, segmentsLength(segments)));
+}
+
+/** Gives clips back what they played before they were remixed. */
+export function unremixClips(state: SessionState, ids: Iterable<string>): SessionState {
+  const listed = new Set(ids);
+  if (!state.clips.some((clip) => listed.has(clip.id) && clip.remix)) return state;
+  const clips = state.clips.map((clip) => {
+    if (!listed.has(clip.id) || !clip.remix) return clip;
+    const { sourceId, offset, length } = clip.remix;
+    return withLength({ ...clip, sourceId, offset, remix: null }, length);
+  });
+  return { ...state, clips };
+}
+
+/** The clip with another length, and its fades and envelopes within that. */
+function withLength(clip: Clip, length: number): Clip {
+  return {
+    ...clip,
+    length,
+    fadeIn: fitFade(clip.fadeIn, length),
+    fadeOut: fitFade(clip.fadeOut, length),
+    volumeEnv: normalizeEnvelope(clip.volumeEnv, length),
+    panEnv: normalizeEnvelope(clip.panEnv, length),
+  };
+}
+
+function fitFade(fade: ClipFade, length: number): ClipFade {
+  return fade.length > length ? { ...fade, length } : fade;
+}
+
+/** Puts a clip for each passage in the place of remixed clips, and says which those are. */
+export function splitRemixedClips(
+  state: SessionState,
+  ids: Iterable<string>,
+  sourceLength: (sourceId: string) => number,
+): { state: SessionState; made: string[] } {
+  const listed = new Set(ids);
+  const made: string[] = [];
+  const clips = state.clips.flatMap((clip) => {
+    if (!listed.has(clip.id) || !isRemixed(clip)) return clip;
+    const pieces = splitRemixedClip(clip, sourceLength(clip.remix!.sourceId) || Number.POSITIVE_INFINITY);
+    made.push(...pieces.map(({ id }) => id));
+    return pieces;
+  });
+  return { state: made.length > 0 ? { ...state, clips } : state, made };
+}
+
+/** A passage, as far as the clip shows it. */
+interface Piece {
+  /** From the clip's beginning. */
+  readonly start: number;
+  readonly offset: number;
+  readonly length: number;
+}
+
+/** Neighbours overlap by a crossfade, so that the clips sound as the remix did. */
+export function splitRemixedClip(clip: Clip, sourceLength = Number.POSITIVE_INFINITY): Clip[] {
+  const { sourceId, xfade } = clip.remix!;
+  const reach = Math.floor(xfade / 2);
+  const pieces = visiblePieces(clip);
+  return pieces.map(({ start, offset, length }, k) => {
+    const isFirst = k === 0;
+    const isLast = k === pieces.length - 1;
+    const lead = isFirst ? 0 : Math.min(reach, offset);
+    const tail = isLast ? 0 : Math.max(0, Math.min(reach, sourceLength - offset - length));
+    const whole = length + lead + tail;
+    const crossfade: ClipFade = { length: 0, curve: 0.5, xf: true };
+    const cut = (points: Envelope) => extendToStart(cropEnvelope(points, start, length), lead);
+    return {
+      ...clip,
+      id: isFirst ? clip.id : newId('c'),
+      name: `${clip.name} ${k + 1}`,
+      sourceId,
+      start: clip.start + start - lead,
+      offset: offset - lead,
+      length: whole,
+      fadeIn: isFirst ? fitFade(clip.fadeIn, whole) : crossfade,
+      fadeOut: isLast ? fitFade(clip.fadeOut, whole) : crossfade,
+      volumeEnv: cut(clip.volumeEnv),
+      panEnv: cut(clip.panEnv),
+      stretch: null,
+      remix: null,
+    };
+  });
+}
+
+function visiblePieces({ remix, offset, length }: Clip): Piece[] {
+  const pieces: Piece[] = [];
+  let start = -offset;
+  for (const [from, to] of remix!.segments) {
+    const first = Math.max(0, start);
+    const end = Math.min(length, start + to - from);
+    if (end > first) pieces.push({ start: first, offset: from + first - start, length: end - first });
+    start += to - from;
+  }
+  return pieces;
+}
+
+/** Leaves room for a crossfade before an envelope, at the level that it begins with. */
+function extendToStart(points: Envelope, lead: number): Envelope {
+  if (lead === 0 || points.length === 0) return points;
+  return [{ t: 0, v: points[0].v }, ...shiftEnvelope(points, lead)];
+}

@@ -1,0 +1,240 @@
+import type { App } from '../../core/app';
+import { isCancellation, UserError } from '../../core/command';
+import type { SessionDocument } from '../document';
+import { analyzeInThread, planInThread } from '../music-thread';
+import type { DerivedRemix, PoolSource } from '../pool';
+import { findClip } from '../queries';
+import type { Clip } from '../records';
+import { isStretchActive, stretchSettings } from '../stretch/settings';
+import type { MusicAnalysis } from './analysis';
+import { remixClip, splitRemixedClips, unremixClips } from './edits';
+import { alignJoins } from './joins';
+import { type RemixPlan, type RemixSegments, segmentsLength } from './plan';
+import { renderRemix } from './render';
+import {
+  isRemixed,
+  type RemixSettings,
+  remixCrossfadeSeconds,
+  remixSettings,
+  remixSourceKey,
+  remixSpan,
+} from './settings';
+
+/** The analysis of one source, shared by all who ask for it. */
+interface AnalysisEntry {
+  /** The channels that it is made from. Others need another one. */
+  readonly ref: PoolSource['channels'];
+  readonly promise: Promise<MusicAnalysis>;
+  readonly listeners: Set<(fraction: number) => void>;
+  result: MusicAnalysis | null;
+  progress: number;
+}
+
+const remixers = new WeakMap<SessionDocument, ClipRemixer>();
+
+/** The session's own, made when it is first needed. */
+export function clipRemixer(app: App, session: SessionDocument): ClipRemixer {
+  let remixer = remixers.get(session);
+  if (!remixer) remixers.set(session, (remixer = new ClipRemixer(app, session)));
+  return remixer;
+}
+
+/**
+ * Puts the music of clips together anew, so that it takes as long as wanted. Each source is analysed once. A remix
+ * shares the audio of its source but for the joins, so it is there at once.
+ */
+export class ClipRemixer {
+  readonly #app: App;
+  readonly #session: SessionDocument;
+  readonly #analyses = new Map<string, AnalysisEntry>();
+  #analysing = new AbortController();
+
+  constructor(app: App, session: SessionDocument) {
+    this.#app = app;
+    this.#session = session;
+    session.on('close', () => this.cancel());
+  }
+
+  /** The finished analysis of a source as it is now. */
+  analysisOf(sourceId: string): MusicAnalysis | null {
+    const entry = this.#analyses.get(sourceId);
+    return entry?.ref === this.#session.pool.get(sourceId)?.channels ? (entry?.result ?? null) : null;
+  }
+
+  /** Analyses a source, or waits for whoever does so already. */
+  async analysis(
+    sourceId: string,
+    { onProgress }: { onProgress?: (fraction: number) => void } = {},
+  ): Promise<MusicAnalysis> {
+    const source = this.#session.pool.get(sourceId);
+    if (!source || source.channels.length === 0) {
+      throw new UserError('This clip’s media is offline, so it cannot be remixed.');
+    }
+    let entry = this.#analyses.get(sourceId);
+    if (entry?.ref !== source.channels) this.#analyses.set(sourceId, (entry = this.#analyse(source)));
+    if (!onProgress) return entry.promise;
+    onProgress(entry.progress);
+    entry.listeners.add(onProgress);
+    try {
+      return await entry.promise;
+    } finally {
+      entry.listeners.delete(onProgress);
+    }
+  }
+
+  /** Analyses what remixed clips play, so that they can be changed at once. */
+  prepare(): void {
+    for (const clip of this.#session.state.clips) {
+      if (!isRemixed(clip)) continue;
+      const { sourceId } = remixSpan(clip);
+      // Whoever asks for it next hears of a failure.
+      if (this.#session.sourceLength(sourceId) > 0) this.analysis(sourceId).catch(() => {});
+    }
+  }
+
+  settingsFor(clip: Clip, patch: Partial<RemixSettings> = {}): RemixSettings {
+    return remixSettings(clip, patch, this.#session.sampleRate);
+  }
+
+  planFor(clip: Clip, settings: RemixSettings, analysis: MusicAnalysis): Promise<RemixPlan> {
+    const { offset: start } = remixSpan(clip);
+    const { beatsPerBar } = this.#session.state;
+    return planInThread(analysis, { ...settings, start, beatsPerBar: beatsPerBar || 4 });
+  }
+
+  /** Remixes a clip as a step. Null when it was edited meanwhile or is gone. */
+  async remix(label: string, clipId: string, patch: Partial<RemixSettings>): Promise<RemixPlan | null> {
+    const session = this.#session;
+    const sourceOf = () => {
+      const clip = findClip(session.state, clipId);
+      return clip && remixSpan(clip).sourceId;
+    };
+    const sourceId = sourceOf();
+    if (!sourceId) return null;
+    const analysis = await this.analysis(sourceId);
+    const clip = findClip(session.state, clipId);
+    if (!clip || sourceOf() !== sourceId) return null;
+    const settings = this.settingsFor(clip, patch);
+    const plan = await this.planFor(clip, settings, analysis);
+    if (findClip(session.state, clipId) !== clip) return null;
+    const source = session.pool.get(sourceId)!;
+    const segments = alignJoins(source.channels, plan.segments, session.sampleRate);
+    const xfade = Math.round(remixCrossfadeSeconds * session.sampleRate);
+    const derived = this.derived(sourceId, segments, xfade);
+    const remixed = remixClip(clip, { ...settings, xfade }, { segments, bpm: analysis.bpm }, derived);
+    const clips = session.state.clips.map((other) => (other === clip ? remixed : other));
+    session.apply(label, { ...session.state, clips }, { clips: [clipId] });
+    if (isStretchActive(stretchSettings(clip))) {
+      this.#app.setStatus('Clip stretching turned off: a clip is either remixed or stretched');
+    }
+    return { ...plan, segments, length: segmentsLength(segments) };
+  }
+
+  /** Gives clips back what they played before. False when none of them was remixed. */
+  revert(label: string, ids: readonly string[]): boolean {
+    const { state } = this.#session;
+    const reverted = unremixClips(state, ids);
+    if (reverted !== state) this.#session.apply(label, reverted, { clips: ids });
+    return reverted !== state;
+  }
+
+  /** Makes a clip of each passage, and gives their ids. */
+  split(label: string, ids: readonly string[]): string[] {
+    const session = this.#session;
+    const { state, made } = splitRemixedClips(session.state, ids, (id) => session.sourceLength(id));
+    if (made.length > 0) session.apply(label, state, { clips: made });
+    return made;
+  }
+
+  /** The id of the source that holds these passages. It is made where there is none yet. */
+  derived(
+    sourceId: string,
+    segments: RemixSegments,
+    xfade: number,
+    key = remixSourceKey(sourceId, segments, xfade),
+  ): string {
+    if (this.#session.sourceLength(key) > 0) return key;
+    const source = this.#session.pool.get(sourceId);
+    if (!source || source.channels.length === 0) {
+      throw new UserError('This clip’s media is offline, so it cannot be remixed.');
+    }
+    const { name, channels } = source;
+    this.#session.addSource({
+      id: key,
+      name: `${name || 'Audio'} (remix)`,
+      channels: renderRemix(channels, segments, xfade),
+      derived: { from: sourceId, fromRef: channels, remix: true, segments, xfade },
+    });
+    return key;
+  }
+
+  /**
+   * Has every remixed clip play its music as that is now. A remix that came with a stored session counts as made from
+   * what came with it; one whose audio is missing is made anew.
+   */
+  sync(): void {
+    for (const clip of this.#session.state.clips) if (isRemixed(clip)) this.#follow(clip);
+  }
+
+  /** Ends the analyses under way. */
+  cancel(): void {
+    this.#analysing.abort();
+    this.#analysing = new AbortController();
+  }
+
+  #follow({ sourceId: key, remix }: Clip): void {
+    const { sourceId: from, segments, xfade } = remix!;
+    const { pool } = this.#session;
+    const original = pool.get(from);
+    const source = pool.get(key);
+    if (!original || original.channels.length === 0 || original === source) return;
+    const derived: DerivedRemix = { from, fromRef: original.channels, remix: true, segments, xfade };
+    if (!source) {
+      this.derived(from, segments, xfade, key);
+      this.#session.updateSource(key, { derived });
+    } else if (source.channels.length > 0 && !source.derived) {
+      this.#session.updateSource(key, { derived });
+    } else if (source.derived?.fromRef !== original.channels || source.pending) {
+      const channels = renderRemix(original.channels, segments, xfade);
+      this.#session.updateSource(key, {
+        channels,
+        derived,
+        pending: false,
+        offline: false,
+        docId: null,
+        stateRef: undefined,
+      });
+    }
+  }
+
+  #analyse({ id, name, channels }: PoolSource): AnalysisEntry {
+    const listeners = new Set<(fraction: number) => void>();
+    let told = 0;
+    const onProgress = (fraction: number) => {
+      entry.progress = fraction;
+      for (const listener of listeners) listener(fraction);
+      const percent = Math.floor(10 * fraction) * 10;
+      if (percent <= told) return;
+      told = percent;
+      this.#app.setStatus(`Analysing ${name || 'audio'} ${percent}%`);
+    };
+    const { signal } = this.#analysing;
+    const promise = analyzeInThread(channels, this.#session.sampleRate, { signal, onProgress });
+    const entry: AnalysisEntry = { ref: channels, promise, listeners, result: null, progress: 0 };
+    promise.then(
+      (result) => {
+        entry.result = result;
+        const { beats, bpm } = result;
+        this.#app.setStatus(
+          `Analysed ${name || 'audio'}: ${beats.length} beats, ${Math.round(10 * bpm) / 10} BPM`,
+        );
+      },
+      (error) => {
+        // The next one who asks has it tried again.
+        if (this.#analyses.get(id) === entry) this.#analyses.delete(id);
+        if (!isCancellation(error)) console.error('[remix]', error);
+      },
+    );
+    return entry;
+  }
+}

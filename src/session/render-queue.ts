@@ -1,0 +1,129 @@
+import type { SampleChannel } from '../audio/samples';
+import type { App } from '../core/app';
+import { isCancellation } from '../core/command';
+import type { SessionDocument } from './document';
+import type { DerivedRenders, PoolSource } from './pool';
+import { usedSourceIds } from './pool';
+
+export interface DerivedRender {
+  /** What it is made from, with audio. */
+  readonly original: PoolSource;
+  readonly source: PoolSource;
+  readonly signal: AbortSignal;
+  onProgress(fraction: number): void;
+}
+
+/** What the queue does and how it tells of it. */
+export interface RenderWork {
+  /** Such as "Stretching", before the name of the audio. */
+  readonly doing: string;
+  /** Such as "stretch", for when it could not be done. */
+  readonly deed: string;
+  render(work: DerivedRender): Promise<readonly SampleChannel[]>;
+}
+
+/**
+ * Renders the derived sources of a session one after another, in the order in which they were asked for. What no clip
+ * plays any more is dropped, and what has changed meanwhile is rendered again.
+ */
+export class RenderQueue implements DerivedRenders {
+  readonly #app: App;
+  readonly #session: SessionDocument;
+  readonly #work: RenderWork;
+  #keys: string[] = [];
+  #running: { readonly key: string; readonly aborting: AbortController } | null = null;
+  /** Settles when nothing is left to do. */
+  #idle: { readonly promise: Promise<void>; readonly resolve: () => void } | null = null;
+
+  constructor(app: App, session: SessionDocument, work: RenderWork) {
+    this.#app = app;
+    this.#session = session;
+    this.#work = work;
+  }
+
+  get busy(): boolean {
+    return this.#running !== null || this.#keys.length > 0;
+  }
+
+  whenIdle(): Promise<void> {
+    return this.#idle?.promise ?? Promise.resolve();
+  }
+
+  /** Takes in a source that is pending. */
+  add(key: string): void {
+    if (this.#running?.key === key || this.#keys.includes(key)) return;
+    this.#keys.push(key);
+    this.#idle ??= promiseIdle();
+    // What asked for it has yet to put it into the session.
+    if (!this.#running) queueMicrotask(() => this.#next());
+  }
+
+  /** Ends the render under way. Its source stays pending. */
+  cancel(): void {
+    this.#keys = [];
+    this.#running?.aborting.abort();
+  }
+
+  #next(): void {
+    if (this.#running) return;
+    const used = usedSourceIds(this.#session.state);
+    const { pool } = this.#session;
+    const isWanted = (key: string) => used.has(key) && pool.get(key)?.pending;
+    let key = this.#keys.shift();
+    while (key !== undefined && !isWanted(key)) key = this.#keys.shift();
+    if (key !== undefined) {
+      void this.#run(key);
+      return;
+    }
+    this.#idle?.resolve();
+    this.#idle = null;
+  }
+
+  async #run(key: string): Promise<void> {
+    const aborting = new AbortController();
+    this.#running = { key, aborting };
+    const source = this.#session.pool.get(key)!;
+    const original = this.#session.pool.get(source.derived!.from);
+    try {
+      if (!original || original.channels.length === 0) throw new Error('The original audio is offline.');
+      const { signal } = aborting;
+      const label = `${this.#work.doing} ${original.name || 'clip'}`;
+      const onProgress = this.#reportTenths(label);
+      const channels = await this.#work.render({ original, source, signal, onProgress });
+      if (signal.aborted) return;
+      if (this.#session.pool.get(key)?.derived?.fromRef === original.channels) {
+        // A stored render was open as a file of its own. What is new is not in there.
+        this.#session.updateSource(key, { channels, pending: false, docId: null, stateRef: undefined });
+        this.#app.setStatus(`${label} done`);
+      } else this.#keys.push(key);
+    } catch (error) {
+      if (isCancellation(error)) return;
+      console.error(`[${this.#work.deed}]`, error);
+      this.#session.updateSource(key, { pending: false });
+      const reason = error instanceof Error ? error.message : String(error);
+      const name = original?.name || 'the clip';
+      this.#app.notify(`Could not ${this.#work.deed} ${name}: ${reason}`, { error: true });
+    } finally {
+      this.#running = null;
+      this.#next();
+    }
+  }
+
+  #reportTenths(label: string): (fraction: number) => void {
+    let told = 0;
+    return (fraction) => {
+      const percent = Math.floor(10 * fraction) * 10;
+      if (percent <= told) return;
+      told = percent;
+      this.#app.setStatus(`${label} ${percent}%`);
+    };
+  }
+}
+
+function promiseIdle() {
+  let resolve = () => {};
+  const promise = new Promise<void>((settle) => {
+    resolve = settle;
+  });
+  return { promise, resolve };
+}

@@ -1,0 +1,81 @@
+import type { Clip, ClipFade, ClipStretch, Envelope, SessionState } from '../records';
+import {
+  activeRatio,
+  isStretchActive,
+  patchStretch,
+  type StretchSettings,
+  stretchSettings,
+} from './settings';
+
+export type StretchPatch = Partial<StretchSettings> & {
+  /** Where the clip begins from then on, such as when its left edge was pulled. */
+  start?: number;
+};
+
+/** Gives the id of the source that holds a stretch of another one. */
+export type DeriveStretch = (sourceId: string, settings: ClipStretch) => string;
+
+/** Changes how clips are stretched. A locked clip keeps its length and its place, but may change its pitch. */
+export function stretchClips(
+  state: SessionState,
+  ids: Iterable<string>,
+  patch: StretchPatch | ((clip: Clip) => StretchPatch | null),
+  derive: DeriveStretch,
+): SessionState {
+  const listed = new Set(ids);
+  const clips = state.clips.map((clip) => {
+    const wanted = listed.has(clip.id) && (typeof patch === 'function' ? patch(clip) : patch);
+    if (!wanted) return clip;
+    const allowed = clip.locked ? keepLength(clip, wanted) : wanted;
+    return allowed ? stretchClip(clip, allowed, derive) : clip;
+  });
+  return clips.every((clip, i) => clip === state.clips[i]) ? state : { ...state, clips };
+}
+
+/** What a patch may change in a locked clip. Switching off a stretch that changed the length would change it back. */
+function keepLength(clip: Clip, { ratio: _, start: __, ...rest }: StretchPatch): StretchPatch | null {
+  return rest.mode === 'off' && activeRatio(stretchSettings(clip)) !== 1 ? null : rest;
+}
+
+/** The clip with its length, offset, fades and envelopes in the new proportion, over the source that fits it. */
+export function stretchClip(clip: Clip, { start, ...patch }: StretchPatch, derive: DeriveStretch): Clip {
+  const current = stretchSettings(clip);
+  const next = patchStretch(current, patch);
+  const stretch = next.mode === 'off' ? null : next;
+  const sourceId = isStretchActive(next) ? derive(next.sourceId, next) : next.sourceId;
+  const newStart = start === undefined ? clip.start : Math.max(0, Math.round(start));
+  if (sourceId === clip.sourceId && newStart === clip.start && isSame(stretch, clip.stretch)) return clip;
+  const oldRatio = activeRatio(current);
+  const ratio = activeRatio(next);
+  const factor = ratio / oldRatio;
+  const length = Math.max(1, Math.round((clip.length / oldRatio) * ratio));
+  const scaleFade = (fade: ClipFade) => ({
+    ...fade,
+    length: Math.min(length, Math.round(fade.length * factor)),
+  });
+  return {
+    ...clip,
+    start: newStart,
+    length,
+    offset: Math.max(0, Math.round((clip.offset / oldRatio) * ratio)),
+    fadeIn: scaleFade(clip.fadeIn),
+    fadeOut: scaleFade(clip.fadeOut),
+    volumeEnv: scaleEnvelope(clip.volumeEnv, factor, length),
+    panEnv: scaleEnvelope(clip.panEnv, factor, length),
+    sourceId,
+    stretch,
+  };
+}
+
+function isSame(a: ClipStretch | null, b: ClipStretch | null): boolean {
+  if (!a || !b) return a === b;
+  return (Object.keys(a) as (keyof ClipStretch)[]).every((key) => a[key] === b[key]);
+}
+
+/** Of points that come to lie on one frame the first stays, but the last one of all always does. */
+function scaleEnvelope(points: Envelope, factor: number, length: number): Envelope {
+  if (factor === 1) return points;
+  return points
+    .map(({ t, v }) => ({ t: Math.min(length, Math.max(0, Math.round(t * factor))), v }))
+    .filter(({ t }, i, all) => i === all.length - 1 || i === 0 || t !== all[i - 1].t);
+}

@@ -1,0 +1,27 @@
+import { SampleChannel } from '../../audio/samples';
+import { runProcess } from '../../effects/apply/run-process';
+import { getEffect } from '../../effects/registry';
+import type { MusicJobOptions } from '../music-thread';
+import type { StretchSettings } from './settings';
+
+/** Stretches and shifts whole channels in a thread: quickly for "realtime", as well as can be for "rendered". */
+export async function renderStretch(
+  channels: readonly SampleChannel[],
+  rate: number,
+  { mode, ratio, semitones, formants }: StretchSettings,
+  options: MusicJobOptions = {},
+): Promise<SampleChannel[]> {
+  const precision = mode === 'rendered' ? 2 : 0;
+  const values = { stretch: 100 * ratio, semitones, formants, precision, algorithm: 0, lockChannels: true };
+  const stretched = await runProcess(getEffect('stretchPitch')!, channels, rate, { ...options, values });
+  const length = stretchedLength(channels, ratio);
+  return stretched.channels.map((channel) => fitLength(channel, length));
+}
+
+export function stretchedLength([channel]: readonly SampleChannel[], ratio: number): number {
+  return Math.max(1, Math.round((channel?.length ?? 0) * ratio));
+}
+
+function fitLength(channel: SampleChannel, length: number): SampleChannel {
+  return channel.slice(0, length).concat(SampleChannel.silence(length - channel.length));
+}

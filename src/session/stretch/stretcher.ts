@@ -1,0 +1,136 @@
+import type { App } from '../../core/app';
+import { UserError } from '../../core/command';
+import type { SessionDocument } from '../document';
+import type { DerivedStretch, PoolSource } from '../pool';
+import type { Clip, ClipStretch } from '../records';
+import { unremixClips } from '../remix/edits';
+import { isRemixed } from '../remix/settings';
+import { RenderQueue } from '../render-queue';
+import { type StretchPatch, stretchClips } from './edits';
+import { linearResample } from './placeholder';
+import { renderStretch, stretchedLength } from './render';
+import { derivedStretchKey, isStretchActive, stretchSettings } from './settings';
+
+const stretchers = new WeakMap<SessionDocument, ClipStretcher>();
+
+/** The session's own, made when it is first needed. */
+export function clipStretcher(app: App, session: SessionDocument): ClipStretcher {
+  let stretcher = stretchers.get(session);
+  if (!stretcher) stretchers.set(session, (stretcher = new ClipStretcher(app, session)));
+  return stretcher;
+}
+
+/**
+ * Changes the length and the pitch of clips. Each stretch of a source is a source of its own that clips play: at first
+ * a placeholder of the right length, and what the queue renders as soon as that is there.
+ */
+export class ClipStretcher {
+  readonly #app: App;
+  readonly #session: SessionDocument;
+  readonly #queue: RenderQueue;
+
+  constructor(app: App, session: SessionDocument, render = renderStretch) {
+    this.#app = app;
+    this.#session = session;
+    this.#queue = new RenderQueue(app, session, {
+      doing: 'Stretching',
+      deed: 'stretch',
+      render: ({ original, source, signal, onProgress }) =>
+        render(original.channels, session.sampleRate, source.derived as DerivedStretch, {
+          signal,
+          onProgress,
+        }),
+    });
+    session.renders = this.#queue;
+    session.on('close', () => this.#queue.cancel());
+  }
+
+  /** Changes how clips are stretched, as a step. A clip is either remixed or stretched. */
+  apply(
+    label: string,
+    ids: Iterable<string>,
+    patch: StretchPatch,
+    { clips }: { clips?: Iterable<string> } = {},
+  ): boolean {
+    const { state } = this.#session;
+    const listed = new Set(ids);
+    const remixed = state.clips.filter((clip) => listed.has(clip.id) && isRemixed(clip));
+    const staying = remixed.filter(({ locked }) => locked || patch.mode === 'off');
+    for (const { id } of staying) listed.delete(id);
+    const plain = unremixClips(
+      state,
+      remixed.filter((clip) => !staying.includes(clip)).map(({ id }) => id),
+    );
+    const stretched = stretchClips(plain, listed, patch, (id, settings) => this.derived(id, settings));
+    if (stretched === state) return false;
+    this.#session.apply(label, stretched, clips && { clips });
+    if (plain !== state) this.#app.setStatus('Remix turned off: a clip is either remixed or stretched');
+    return true;
+  }
+
+  /** The id of the source that holds this stretch. It is made where there is none yet. */
+  derived(sourceId: string, settings: ClipStretch, key = derivedStretchKey(sourceId, settings)): string {
+    if (this.#session.sourceLength(key) > 0) return key;
+    const original = this.#session.pool.get(sourceId);
+    if (!original || original.channels.length === 0) {
+      throw new UserError('This clip’s media is offline, so it cannot be stretched.');
+    }
+    this.#session.addSource({
+      id: key,
+      name: `${original.name || 'Audio'} (${describe(settings)})`,
+      channels: this.#makePlaceholder(original, settings),
+      pending: true,
+      derived: recipe(original, settings),
+    });
+    this.#queue.add(key);
+    return key;
+  }
+
+  /**
+   * Has every stretched clip play its original as that is now. A stretch that came with a stored session counts as made
+   * from what came with it; one whose audio is missing is made anew.
+   */
+  sync(): void {
+    for (const clip of this.#session.state.clips) {
+      const settings = stretchSettings(clip);
+      if (isStretchActive(settings)) this.#follow(clip, settings);
+    }
+  }
+
+  #follow({ sourceId: key }: Clip, settings: ClipStretch): void {
+    const original = this.#session.pool.get(settings.sourceId);
+    if (!original || original.channels.length === 0 || original === this.#session.pool.get(key)) return;
+    const source = this.#session.pool.get(key);
+    const derived = recipe(original, settings);
+    if (!source) this.derived(original.id, settings, key);
+    else if (source.channels.length === 0) {
+      const channels = this.#makePlaceholder(original, settings);
+      this.#session.updateSource(key, { channels, derived, pending: true, offline: false });
+    } else if (!source.derived) this.#session.updateSource(key, { derived });
+    else if (source.derived.fromRef !== original.channels) {
+      this.#session.updateSource(key, { derived, pending: true });
+    }
+    if (this.#session.pool.get(key)?.pending) this.#queue.add(key);
+  }
+
+  /** The same stretch in the other quality where there is one, else something of the right length. */
+  #makePlaceholder(original: PoolSource, settings: ClipStretch): PoolSource['channels'] {
+    const { channels, id } = original;
+    const length = stretchedLength(channels, settings.ratio);
+    const mode = settings.mode === 'rendered' ? 'realtime' : 'rendered';
+    const other = this.#session.pool.get(derivedStretchKey(id, { ...settings, mode }));
+    if (other?.channels[0]?.length === length) return other.channels;
+    if (Math.abs(settings.ratio - 1) < 1e-6) return channels;
+    return channels.map((channel) => linearResample(channel, length));
+  }
+}
+
+function recipe({ id, channels }: PoolSource, settings: ClipStretch): DerivedStretch {
+  const { mode, ratio, semitones, formants } = settings;
+  return { from: id, fromRef: channels, mode, ratio, semitones, formants };
+}
+
+function describe({ ratio, semitones }: ClipStretch): string {
+  const pitch = semitones === 0 ? '' : ` ${semitones > 0 ? '+' : ''}${semitones} st`;
+  return `${Math.round(1000 * ratio) / 10}%${pitch}`;
+}
