@@ -12,7 +12,7 @@ import { remixCommands } from './remix';
 import { rippleCommands } from './ripple';
 import { sessionSelection, sessionSelectionCommands } from './selection';
 import { newSessionCommands } from './session';
-import { stretchCommands, stretchCommands } from './stretch';
+import { stretchCommands } from './stretch';
 import { trackSwitches } from './track-switches';
 import { trackCommands } from './tracks';
 import { sessionViewCommands, sessionZoom } from './view';
@@ -33,7 +33,6 @@ export function registerSessionCommands(app: App): void {
     ...stretchCommands,
     ...remixCommands,
     ...fadeCommands,
-    ...stretchCommands,
     ...rippleCommands,
     ...sessionSelectionCommands,
     ...sessionViewCommands,
