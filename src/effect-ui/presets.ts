@@ -52,16 +52,18 @@ export function deleteUserPreset(prefs: Prefs, id: string, name: string): void {
   prefs.set('fxPresets', left.length > 0 ? { ...others, [id]: left } : others);
 }
 
-/** The first preset that gives just these values. */
+/** The preset that gives just these values: the preferred one of several, or the first. */
 export function findMatchingPreset(
   prefs: Prefs,
   definition: Adjustable,
   values: EffectValues,
+  preferred = '',
 ): ListedPreset | undefined {
   const wanted = normalizeValues(definition, values);
-  return listPresets(prefs, definition).find((preset) =>
+  const alike = listPresets(prefs, definition).filter((preset) =>
     valuesEqual(normalizeValues(definition, preset.values), wanted),
   );
+  return alike.find(({ name }) => name === preferred) ?? alike[0];
 }
 
 /** The values that were applied last, or those of the first preset. */

@@ -3,6 +3,7 @@ import { page, userEvent } from 'vitest/browser';
 import '../../styles/base.css';
 import { effectRegistry, getEffect } from '../../effects/registry';
 import { createChannel, createEditorApp, openAudio } from '../../waveform/commands/test-app';
+import { saveUserPreset, userPresets } from '../presets';
 import { openEffectDialog } from './effect-dialog';
 
 const amplify = getEffect('amplify')!;
@@ -47,6 +48,18 @@ test('a preset is saved, found again and deleted, and the keys of its name stay 
   expect(offered()).toBe('(Custom)');
   await userEvent.click(button('Apply'));
   expect(await answer).toMatchObject({ left: -96, right: -96 });
+});
+
+test('of presets that hold the same values, the chosen one is deleted', async () => {
+  const { app } = openFile();
+  const names = ['Before', 'Quiet', 'Soft'];
+  for (const name of names) saveUserPreset(app.prefs, amplify, name, {});
+  void openEffectDialog(app, amplify, { values: {} });
+  await userEvent.selectOptions(presets, 'Quiet');
+  await expect.element(presets).toHaveDisplayValue('Quiet');
+  await userEvent.click(button('Delete preset'));
+  await expect.element(presets).toHaveDisplayValue('Default');
+  expect(userPresets(app.prefs, 'amplify').map(({ name }) => name)).toEqual(['Before', 'Soft']);
 });
 
 test('the effect is heard while it is set, until playback stops from wherever', async () => {

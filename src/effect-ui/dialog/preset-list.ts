@@ -33,13 +33,17 @@ export function createPresetList(
 ): PresetList {
   const { prefs } = effect.app;
   let matching: ListedPreset | undefined;
+  /** Among presets that are alike, the one that was chosen or saved last. */
+  let latest = '';
 
   const select = buildElement('select', {
     'aria-label': 'Presets',
     onchange() {
       const preset = listPresets(prefs, owner).find(({ name }) => name === select.value);
       if (!preset) return;
+      latest = preset.name;
       effect.load({ ...effect.values, ...normalizeValues(owner, preset.values) });
+      list();
       announce(`Preset ${preset.name}`);
     },
   });
@@ -50,9 +54,9 @@ export function createPresetList(
         value: matching?.user ? matching.name : 'My Preset',
         returnFocus: save,
         onSave(typed) {
-          const name = saveUserPreset(prefs, owner, typed, effect.values);
+          latest = saveUserPreset(prefs, owner, typed, effect.values);
           list();
-          announce(`Preset ${name} saved`);
+          announce(`Preset ${latest} saved`);
         },
       }),
   });
@@ -68,7 +72,7 @@ export function createPresetList(
   });
 
   /** Lists the presets anew. Values that match none are headed by an entry of their own. */
-  function list(found = findMatchingPreset(prefs, owner, effect.values)): void {
+  function list(found = findMatchingPreset(prefs, owner, effect.values, latest)): void {
     matching = found;
     const option = ({ name }: { name: string }) => buildElement('option', { value: name }, name);
     const [builtIn, own] = [false, true].map((user) =>
@@ -84,7 +88,7 @@ export function createPresetList(
   }
   list();
   effect.subscribe((values) => {
-    const found = findMatchingPreset(prefs, owner, values);
+    const found = findMatchingPreset(prefs, owner, values, latest);
     if (found?.name !== matching?.name) list(found);
   });
   return { select, save, remove };
