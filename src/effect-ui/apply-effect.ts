@@ -42,6 +42,8 @@ export async function applyEffect(
   const { state, hasSelection, selection, channelMask } = doc;
   const [start, end] = doc.editRange();
   const values = normalizeValues(def, given);
+  // First, so that whoever has to try again finds them as they were set.
+  rememberValues(app.prefs, def, values);
   const problem = whatIsMissing(doc, def);
   if (problem) return refuse(app, problem);
   if (!holdsStill(doc, app)) return refuse(app, `${name} can be applied when the recording has ended.`);
@@ -71,7 +73,6 @@ export async function applyEffect(
     keepSelectionForStep(doc.state, state, { start, end });
     keepSelectionForStep(state, doc.state, { start, end: start + rendered.length });
   }
-  rememberValues(app.prefs, def, values);
   const before = [selection.start, selection.end] as const;
   app.emit('fx-applied', { effect: def.id, values, name, doc, before });
   app.setStatus(`${name} applied`);

@@ -25,7 +25,13 @@ export interface ProgressOptions {
 export async function runWithProgress<Result>(
   title: string,
   task: (signal: AbortSignal, onProgress: (fraction: number) => void) => Promise<Result>,
-  { delay = 250, detail = title, indeterminate = false, locksPage = false, letsSave = false }: ProgressOptions = {},
+  {
+    delay = 250,
+    detail = title,
+    indeterminate = false,
+    locksPage = false,
+    letsSave = false,
+  }: ProgressOptions = {},
 ): Promise<Result> {
   const cancelling = new AbortController();
   const { signal } = cancelling;
