@@ -15,6 +15,8 @@ const announceSoon = debounce(announce, 250);
 /** The box that finds and runs any command by a part of its name. */
 export function createCommandSearch(app: App): HTMLElement {
   let results: PopupMenu | null = null;
+  /** What Enter runs. */
+  let choice: HTMLElement | null = null;
 
   const input = buildElement('input', {
     type: 'search',
@@ -37,7 +39,10 @@ export function createCommandSearch(app: App): HTMLElement {
     if (!query) return;
     const matches = findCommands(app, query);
     if (matches.length === 0) matches.push(noMatch);
-    announceSoon((matches.find(({ enabled }) => enabled) ?? matches[0]).label);
+    // Who has typed the whole name of a command that is off wants no other.
+    const isOff = !matches[0].enabled && matches[0].label.toLowerCase() === query;
+    const found = isOff ? matches[0] : (matches.find(({ enabled }) => enabled) ?? matches[0]);
+    announceSoon(found.enabled ? found.label : `${found.label} unavailable`);
     const { left, bottom } = el.getBoundingClientRect();
     results = app.openMenu(matches, {
       x: left,
@@ -50,8 +55,8 @@ export function createCommandSearch(app: App): HTMLElement {
         if (reason === 'activate') leave();
       },
     });
-    // What Enter would run.
-    firstResult()?.classList.add('menu-choice');
+    choice = isOff ? null : firstResult();
+    choice?.classList.add('menu-choice');
     input.focus();
   }
 
@@ -61,11 +66,12 @@ export function createCommandSearch(app: App): HTMLElement {
       else leave();
     } else if (event.key === 'ArrowDown') {
       event.preventDefault();
-      firstResult()?.focus();
+      if (results) firstResult()?.focus();
     } else if (event.key === 'Enter') {
       // Else the same press would also reach the button that the command's dialog focuses.
       event.preventDefault();
-      firstResult()?.click();
+      if (!results || !choice) return;
+      choice.click();
       clear();
     }
   }
@@ -77,8 +83,8 @@ export function createCommandSearch(app: App): HTMLElement {
     app.focusTarget()?.focus({ preventScroll: true });
   }
 
-  function firstResult() {
-    return results?.el.querySelector<HTMLElement>('[role^=menuitem]:not([aria-disabled=true])');
+  function firstResult(): HTMLElement | null {
+    return results!.el.querySelector('[role^=menuitem]:not([aria-disabled=true])');
   }
 
   function clear(): void {
@@ -89,14 +95,23 @@ export function createCommandSearch(app: App): HTMLElement {
 
 const noMatch: CommandItem = { type: 'cmd', label: 'No matching commands', enabled: false };
 
+/** The best matches first. Those that match alike stay in the order in which features register them. */
 function findCommands({ commands }: App, query: string): CommandItem[] {
-  const matches: CommandItem[] = [];
-  for (const id of commands.commands.keys()) {
-    const label = commandDisplayLabel(id, commands.label(id));
-    if (!label.toLowerCase().includes(query) && !id.toLowerCase().includes(query)) continue;
-    const shortcut = commands.shortcutLabel(id);
-    matches.push({ type: 'cmd', id, label, shortcut, enabled: commands.isEnabled(id) });
-    if (matches.length === mostMatches) break;
-  }
-  return matches;
+  return [...commands.commands.keys()]
+    .map((id) => ({ id, label: commandDisplayLabel(id, commands.label(id)) }))
+    .filter(({ id, label }) => label.toLowerCase().includes(query) || id.toLowerCase().includes(query))
+    .sort((one, other) => distance(one.label, query) - distance(other.label, query))
+    .slice(0, mostMatches)
+    .map(({ id, label }) => {
+      const shortcut = commands.shortcutLabel(id);
+      return { type: 'cmd', id, label, shortcut, enabled: commands.isEnabled(id) };
+    });
+}
+
+/** How far a command's name is from what was typed. */
+function distance(label: string, query: string): number {
+  const name = label.toLowerCase();
+  if (name === query) return 0;
+  if (name.startsWith(query)) return 1;
+  return name.includes(` ${query}`) ? 2 : 3;
 }
