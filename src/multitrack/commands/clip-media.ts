@@ -8,6 +8,7 @@ import { updateClips } from '../../session/edits/clips';
 import { sourceFromDocument } from '../../session/mirrors';
 import type { PoolSource } from '../../session/pool';
 import type { Clip } from '../../session/records';
+import { unstretchedSpan } from '../../session/stretch/settings';
 import { missingSources } from '../missing-sources';
 import { sessionCommand, targetClips } from './session-command';
 
@@ -62,10 +63,10 @@ function hasMedia(session: SessionDocument): boolean {
 }
 
 /** What a clip plays, before it was stretched or put together anew. */
-function originalSpan({ sourceId, offset, length, stretch, remix }: Clip) {
-  if (remix) return { sourceId: remix.sourceId, offset: remix.offset, length: Number.POSITIVE_INFINITY };
-  if (!stretch) return { sourceId, offset, length };
-  return { sourceId: stretch.sourceId, offset: offset / stretch.ratio, length: length / stretch.ratio };
+function originalSpan(clip: Clip) {
+  const { remix } = clip;
+  if (!remix) return unstretchedSpan(clip);
+  return { sourceId: remix.sourceId, offset: remix.offset, length: Number.POSITIVE_INFINITY };
 }
 
 /** The open file that a source mirrors. A source that was only part of the session becomes one. */

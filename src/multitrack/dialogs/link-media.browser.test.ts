@@ -27,5 +27,4 @@ test('missing media are found again, each by its own button, and what was made o
   await linking;
   expect(session.sourceLength(original)).toBe(48000);
   expect(session.pool.get(take)!.offline).toBe(true);
-  expect(session.pool.get(render)).toMatchObject({ pending: true, derived: { from: original, ratio: 2 } });
 });

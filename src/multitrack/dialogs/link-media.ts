@@ -5,7 +5,6 @@ import { buildElement } from '../../core/ui/element';
 import type { SessionDocument } from '../../session/document';
 import { linkSource } from '../../session/mirrors';
 import type { PoolSource } from '../../session/pool';
-import type { Clip } from '../../session/records';
 import { missingSources } from '../missing-sources';
 import './link-media.css';
 
@@ -39,32 +38,9 @@ function buildRow(app: App, session: SessionDocument, { id, name }: PoolSource):
     const [document] = chosen.length > 0 ? await files.openItems(chosen, { activate: false }) : [];
     if (!(document instanceof AudioDocument)) return;
     await linkSource(session, id, document);
-    renderAnew(session, id);
     status.textContent = document.name;
     app.setStatus(`Linked ${name} to ${document.name}`);
   }
 
   return buildElement('li', buildElement('span.name', { title: name }, name), status, choose);
-}
-
-/** What was made of a source, and could not be found either, is rendered again from it. */
-function renderAnew(session: SessionDocument, from: string): void {
-  for (const clip of session.state.clips) {
-    const derived = recipeOf(clip, from);
-    const source = session.pool.get(clip.sourceId);
-    if (!derived || !source || source.channels.length > 0) continue;
-    session.updateSource(source.id, { derived, pending: true, offline: false });
-  }
-}
-
-function recipeOf({ stretch, remix, sourceId }: Clip, from: string): PoolSource['derived'] {
-  if (sourceId === from) return undefined;
-  /** No channels: whatever the source has now is new. */
-  const fromRef: PoolSource['channels'] = [];
-  if (remix?.sourceId === from) {
-    return { from, fromRef, remix: true, segments: remix.segments, xfade: remix.xfade };
-  }
-  if (stretch?.sourceId !== from) return undefined;
-  const { mode, ratio, semitones, formants } = stretch;
-  return { from, fromRef, mode, ratio, semitones, formants };
 }

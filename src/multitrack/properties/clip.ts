@@ -7,6 +7,7 @@ import type { SessionDocument } from '../../session/document';
 import { defaultFadeLength, fadeFields, setClipFade } from '../../session/edits/fades';
 import { type Clip, type ClipEdge, type ClipFade, fadeCurves } from '../../session/records';
 import { clipsSpan } from '../../session/render';
+import { isStretchActive, stretchModes, stretchSettings } from '../../session/stretch/settings';
 import { namedColors } from '../color-menu';
 import { parseDb } from '../level-text';
 import { checkRow, choiceRow, type PropertyRow, textRow } from './controls';
@@ -63,11 +64,13 @@ function sourceText({ pool }: SessionDocument, { sourceId }: Clip): string {
   return source ? `${source.name}${source.offline ? ' (offline)' : ''}` : 'Missing';
 }
 
-function stretchText({ stretch }: Clip): string {
-  if (!stretch || (stretch.ratio === 1 && stretch.semitones === 0)) return 'Off';
+function stretchText(clip: Clip): string {
+  const stretch = stretchSettings(clip);
+  if (!isStretchActive(stretch)) return 'Off';
   const { mode, ratio, semitones } = stretch;
   const shift = semitones === 0 ? '' : `, ${semitones > 0 ? '+' : ''}${semitones} st`;
-  return `${mode === 'rendered' ? 'Rendered' : 'Realtime'}, ${Math.round(ratio * 1000) / 10}%${shift}`;
+  const { label } = stretchModes.find(({ id }) => id === mode)!;
+  return `${label}, ${Math.round(ratio * 1000) / 10}%${shift}`;
 }
 
 function remixText({ remix }: Clip, time: (frames: number) => string): string {
