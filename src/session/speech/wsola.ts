@@ -1,5 +1,8 @@
 import { monoMix } from '../spectra/mono-mix';
 
+/** Keeps rounding errors in silence from counting. */
+const quietest = 1e-9;
+
 export interface WsolaOptions {
   /** Samples in a window. */
   win?: number;
@@ -79,8 +82,11 @@ function makeSearch(
     readEvery(wanted, template);
     readEvery(natural - tolerance, searched);
     correlate(template, searched, likeness);
-    let best = 0;
-    for (let place = 1; place < places; place++) if (likeness[place] > likeness[best]) best = place;
+    // Without that, windows would be drawn to whatever is loud beside them.
+    divideByLevel(likeness, searched, count);
+    // In silence, windows stay where the map leads.
+    let best = Math.floor(tolerance / step);
+    for (let place = 0; place < places; place++) if (likeness[place] > likeness[best]) best = place;
     return natural - tolerance + best * step;
   };
 }
@@ -101,5 +107,15 @@ function correlate(template: Float64Array, searched: Float64Array, target: Float
     target[place + 1] = second;
     target[place + 2] = third;
     target[place + 3] = fourth;
+  }
+}
+
+/** Divides what was found at each place by the level of the samples there. */
+function divideByLevel(likeness: Float64Array, searched: Float64Array, count: number): void {
+  let power = 0;
+  for (let i = 0; i < count; i++) power += searched[i] ** 2;
+  for (let place = 0; place < likeness.length; place++) {
+    likeness[place] /= Math.sqrt(Math.max(power, quietest));
+    power += searched[place + count] ** 2 - searched[place] ** 2;
   }
 }

@@ -1,0 +1,34 @@
+import { expect, test } from 'vitest';
+import { analyzeMusic } from './analysis';
+import { playBand } from './test-music';
+
+/** Beats over 30 seconds, at a tempo that may change with the time. */
+function beatsAt(tempo: (seconds: number) => number): number[] {
+  const beats = [0.4];
+  while (beats.at(-1)! < 30) beats.push(beats.at(-1)! + 60 / tempo(beats.at(-1)!));
+  return beats;
+}
+
+test.each([
+  ['a steady tempo', 48000, () => 120, 120],
+  ['a tempo that drifts by 8 % both ways', 44100, (t: number) => 100 * (1 + 0.08 * Math.sin(t / 5)), 100],
+  ['a tempo that rises by a fifth, at a high rate', 96000, (t: number) => 100 + (20 * t) / 30, 110],
+])('beats are found at %s', async (_, rate, tempo, bpm) => {
+  const beats = beatsAt(tempo);
+  const song = playBand(beats, rate);
+  const read = (from: number, to: number) => [song.subarray(from, to), song.subarray(from, to)];
+  const analysis = await analyzeMusic({ rate, length: song.length, read });
+  const found = [...analysis.beats].map((frame) => frame / rate);
+  const hits = beats.filter((beat) => found.some((other) => Math.abs(other - beat) < 0.07));
+  expect(hits.length / beats.length).toBeGreaterThan(0.95);
+  expect(found.length / beats.length).toBeCloseTo(1, 1);
+  expect(Math.abs(analysis.bpm / bpm - 1)).toBeLessThan(0.05);
+  expect(analysis.period).toBeCloseTo((60 * rate) / analysis.bpm);
+});
+
+test.each([0, 100, 48000])('%i silent frames are analysed without a failure', async (length) => {
+  const read = (from: number, to: number) => [new Float32Array(to - from)];
+  const { beats, timbre, chroma } = await analyzeMusic({ rate: 48000, length, read });
+  expect([...timbre, ...chroma].every(Number.isFinite)).toBe(true);
+  expect(beats.every((beat) => beat >= 0)).toBe(true);
+});

@@ -1,0 +1,50 @@
+import { expect, test } from 'vitest';
+import { activeCrossfades } from '../edits/fades';
+import { sessionWith } from '../edits/test-session';
+import type { Clip } from '../records';
+import { remixClip, splitRemixedClips, unremixClips } from './edits';
+import { remixSeamPositions, remixSourceKey } from './settings';
+
+const segments = [[0, 96000], [48000, 144000], [200000, 240000]] as const; // biome-ignore format: pairs
+const settings = { target: 230000, edit: 0.5, balance: 0.5, maxJump: 0, xfade: 576 };
+
+function remixed(clip: Partial<Clip> = {}) {
+  const state = sessionWith({ drums: { span: [1000, 101000], name: 'Drums', ...clip } });
+  return { ...state, clips: [remixClip(state.clips[0], settings, { segments, bpm: 120 }, 'remix')] };
+}
+
+test('the id of a remix tells its passages and its crossfade', () => {
+  expect(remixSourceKey('S', segments.slice(0, 2), 576)).toBe('S~remix~2~19ls7t2');
+});
+
+test('a clip is remixed, remixed anew from its first music, and brought back', () => {
+  const before = sessionWith({ drums: { span: [1000, 101000], offset: 500 } });
+  const once = remixed({ offset: 500 });
+  const [clip] = once.clips;
+  expect(clip).toMatchObject({ sourceId: 'remix', start: 1000, offset: 0, length: 232000 });
+  expect(remixSeamPositions(clip)).toEqual([96000, 192000]);
+  const [again] = [remixClip(clip, settings, { segments: [[500, 9000]], bpm: 120 }, 'other')];
+  expect(again.remix).toMatchObject({ sourceId: 'take', offset: 500, length: 100000 });
+  const [back] = unremixClips({ ...once, clips: [again] }, ['drums']).clips;
+  expect({ ...back, name: '' }).toEqual({ ...before.clips[0], name: '' });
+  expect(unremixClips(before, ['drums'])).toBe(before);
+});
+
+test('a remix splits into clips that crossfade where its passages met', () => {
+  const state = remixed({ volumeEnv: [{ t: 0, v: 0 }, { t: 100000, v: -10 }] }); // biome-ignore format: a line
+  const trimmed = { ...state, clips: state.clips.map((clip) => ({ ...clip, offset: 6000, length: 200000 })) };
+  const split = splitRemixedClips(trimmed, ['drums'], () => 240000);
+  const places = split.state.clips.map(({ name, start, offset, length }) => [name, start, offset, length]);
+  expect(places).toEqual([
+    ['Drums 1', 1000, 6000, 90288],
+    ['Drums 2', 1000 + 90000 - 288, 48000 - 288, 96576],
+    ['Drums 3', 1000 + 186000 - 288, 200000 - 288, 14288],
+  ]);
+  expect(split.made[0]).toBe('drums');
+  expect(activeCrossfades({ ...split.state, autoCrossfade: false })).toHaveLength(2);
+  expect(split.state.clips[1].volumeEnv.slice(0, 3)).toEqual([
+    { t: 0, v: -9 },
+    { t: 288, v: -9 },
+    { t: 10288, v: -10 },
+  ]);
+});

@@ -1,0 +1,62 @@
+import type { MusicAnalysis } from './analysis';
+import { timbreSize } from './analysis';
+import { pitchClasses } from './frame-features';
+
+/** Beats of one length that all sound the same, unless they are given sounds by number. */
+export function evenBeats(count: number, sounds: readonly number[] = [], length = 24000): MusicAnalysis {
+  const timbre = new Float32Array(count * timbreSize);
+  const chroma = new Float32Array(count * pitchClasses);
+  for (let beat = 0; beat < count; beat++) {
+    const sound = sounds[beat] ?? 0;
+    timbre[beat * timbreSize + (sound % timbreSize)] = 3;
+    chroma[beat * pitchClasses + (sound % pitchClasses)] = 1;
+  }
+  const beats = Int32Array.from({ length: count }, (_, beat) => beat * length);
+  return { rate: 48000, length: count * length, bpm: 120, period: length, beats, timbre, chroma };
+}
+
+/**
+ * Drums, a bass and chords over beats that begin at these seconds: a kick and a snare in turn, hats between them, and
+ * another chord each bar.
+ */
+export function playBand(beats: readonly number[], rate: number): Float32Array<ArrayBuffer> {
+  const song = new Float32Array(Math.round((beats.at(-1)! + 0.5) * rate));
+  const random = makeRandom();
+  const strike = (seconds: number, length: number, sound: (t: number) => number) => {
+    const start = Math.round(seconds * rate);
+    for (let i = 0; i < length * rate && start + i < song.length; i++) song[start + i] += sound(i / rate);
+  };
+  const noise = (level: number, decay: number) => (t: number) =>
+    level * Math.exp(-t / decay) * (2 * random() - 1);
+  beats.forEach((beat, i) => {
+    const length = (beats[i + 1] ?? beat + 0.5) - beat;
+    const root = [110, 87.3, 130.8, 98][Math.floor(i / 4) % 4];
+    if (i % 2 === 0) {
+      strike(
+        beat,
+        0.2,
+        (t) => 0.6 * Math.exp(-t / 0.06) * Math.sin(2 * Math.PI * (50 * t + 3 * (1 - Math.exp(-30 * t)))),
+      );
+    } else strike(beat, 0.15, noise(0.3, 0.04));
+    strike(beat, 0.05, noise(0.08, 0.01));
+    strike(beat + length / 2, 0.05, noise(0.08, 0.01));
+    for (const [partial, level] of [
+      [0.5, 0.2],
+      [2, 0.05],
+      [2.5, 0.05],
+      [3, 0.05],
+    ]) {
+      strike(beat, length, (t) => level * Math.exp(-2 * t) * Math.sin(2 * Math.PI * root * partial * t));
+    }
+  });
+  return song;
+}
+
+/** The same numbers in every run. */
+function makeRandom(): () => number {
+  let state = 1;
+  return () => {
+    state = (Math.imul(state, 1103515245) + 12345) >>> 0;
+    return state / 2 ** 32;
+  };
+}
