@@ -202,6 +202,8 @@ const settings = {
   metadataTab: 'bwf',
   exportPrefs: record(),
   batchExport: record(),
+  matchLoudness: record(),
+  matchLoudnessExport: record(),
   exportMarkers: true,
   markerUndo: true,
   markersWithClipboard: false,
