@@ -1,7 +1,8 @@
 import type { AudioDocument } from '../audio/audio-document';
 import type { App } from '../core/app';
 import { createMarker, sortMarkers } from '../core/documents/markers';
-import { parseMarkerFile } from './marker-file';
+import { runInSlices } from '../core/ui/progress';
+import { readMarkerFile } from './marker-file';
 import { pickLocalFiles } from './pick-files';
 import { isCloudSignedIn, pickCloudFiles, readCloudFile } from './sdk';
 
@@ -14,8 +15,12 @@ export async function importMarkers(document: AudioDocument, app: App): Promise<
   if (!file) return;
   const { state, sampleRate, length } = document;
   const timeFormat = app.prefs.get('timeFormat');
-  const rows = parseMarkerFile(await file.text(), sampleRate, { ...app.timeOptions(), timeFormat });
-  const inside = rows.filter(({ start }) => start <= length);
+  const options = { ...app.timeOptions(), timeFormat };
+  const list = await runInSlices('Reading Markers', (checkpoint) =>
+    readMarkerFile(file, sampleRate, options, checkpoint),
+  );
+  if (!list) return;
+  const inside = list.markers.filter(({ start }) => start <= length);
   if (inside.length === 0) {
     app.notify('All markers in the file are past the end of this audio.', { error: true });
     return;
@@ -28,8 +33,9 @@ export async function importMarkers(document: AudioDocument, app: App): Promise<
     markers: sortMarkers([...state.markers, ...markers]),
   });
   if (!applied) return;
-  const skipped = rows.length - inside.length;
-  const note = skipped > 0 ? ` (${skipped} past the end were skipped)` : '';
+  const outside = list.markers.length - inside.length;
+  const skipped = [outside && `${outside} past the end`, list.unread && `${list.unread} without a time`];
+  const note = skipped.some(Boolean) ? ` (${skipped.filter(Boolean).join(' and ')} skipped)` : '';
   app.notify(`Imported ${markers.length} marker${markers.length === 1 ? '' : 's'}${note}.`);
   app.dock?.openPanel('markers', { focus: false });
 }

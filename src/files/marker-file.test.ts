@@ -1,5 +1,5 @@
-import { expect, test } from 'vitest';
-import { parseMarkerFile } from './marker-file';
+import { expect, test, vi } from 'vitest';
+import { readMarkerFile } from './marker-file';
 
 const header =
   'Name\tStart\tDuration\tTime Format\tType\tDescription\tStart Samples\tDuration Samples\tSample Rate';
@@ -18,21 +18,37 @@ test.each([
     starts: [2000, 5500],
   },
   { name: 'semicolons', text: '\uFEFFname;start\nA;1.25\n;;\nB;never', rate: 1000, starts: [1250] },
+  { name: 'decimal commas', text: 'A;1,25;0\r\n"B;\r\nb";2,5;1', rate: 1000, starts: [1250, 2500] },
+  { name: 'semicolons in names', text: 'A;a,1.25,0\nB,2.5,1', rate: 1000, starts: [1250, 2500] },
   { name: 'frames of a picture', text: 'Name,Start\nA,00:00:01:15', rate: 3000, starts: [4500] },
-])('$name', ({ text, rate, starts }) => {
-  expect(parseMarkerFile(text, rate).map(({ start }) => start)).toEqual(starts);
+])('$name', async ({ text, rate, starts }) => {
+  const { markers } = await readMarkerFile(new Blob([text]), rate);
+  expect(markers.map(({ start }) => start)).toEqual(starts);
 });
 
-test('names, kinds and lengths arrive', () => {
-  const [first, second] = parseMarkerFile(exported, 44100);
+test('names, kinds and lengths arrive', async () => {
+  const [first, second] = (await readMarkerFile(new Blob([exported]), 44100)).markers;
   expect(first).toMatchObject({ name: 'Intro, "one"\nand two', type: 'cue', duration: 0 });
   expect(second).toMatchObject({ name: 'B', type: 'cd', duration: 22050, description: 'x' });
+});
+
+test('a list from an older spreadsheet keeps its accents, and rows without a time are counted', async () => {
+  const latin = Uint8Array.from('Name;Start\nRefräng;1,5\nSlut;?', (letter) => letter.charCodeAt(0));
+  const { markers, unread } = await readMarkerFile(new Blob([latin]), 1000);
+  expect([markers[0].name, markers[0].start, unread]).toEqual(['Refräng', 1500, 1]);
+});
+
+test('a large file of another kind is refused without being read', async () => {
+  const file = new Blob(['2026-12-30 started; took 5 s\n'.repeat(10_000)]);
+  const checkpoint = vi.fn();
+  await expect(readMarkerFile(file, 1000, {}, checkpoint)).rejects.toThrow('No markers could be read');
+  expect(checkpoint).not.toHaveBeenCalled();
 });
 
 test.each([
   ['\n , \n', 'The marker file is empty.'],
   ['Name,Type\nA,cue', 'The marker file has no Start column.'],
   ['Name,Start\nA,soon', 'No markers could be read from the file.'],
-])('%j: %s', (text, message) => {
-  expect(() => parseMarkerFile(text, 48000)).toThrow(message);
+])('%j: %s', async (text, message) => {
+  await expect(readMarkerFile(new Blob([text]), 48000)).rejects.toThrow(message);
 });

@@ -1,6 +1,7 @@
 import { type MarkerType, markerTypes } from '../core/documents/markers';
+import type { Checkpoint } from '../core/pacing';
 import { parseTimeText, type TimeOptions, timeFormats } from '../core/ui/time-format';
-import { parseDelimitedText } from './delimited-text';
+import { readDelimitedText } from './delimited-text';
 
 export interface MarkerFileRow {
   readonly start: number;
@@ -28,50 +29,102 @@ const usualColumns: readonly Column[] = ['name', 'start', 'duration', 'time form
 /** Notations to try in turn where a time is not in the one that was announced. */
 const otherFormats = ['decimal', 'samples', 'smpte30', 'smpte25', 'smpte24'];
 
+/** In this much of a file there is a marker, or it is no list of markers. */
+const headBytes = 65_536;
+
+export interface MarkerFile {
+  readonly markers: readonly MarkerFileRow[];
+  /** How many rows have no start that could be read. */
+  readonly unread: number;
+}
+
+interface MarkerFileOptions extends TimeOptions {
+  readonly timeFormat?: string;
+}
+
 /** Reads a list of markers, as this program and spreadsheets write them, into frames at a sample rate. */
-export function parseMarkerFile(
-  text: string,
+export async function readMarkerFile(
+  file: Blob,
   rate: number,
-  { timeFormat = 'decimal', ...options }: TimeOptions & { timeFormat?: string } = {},
-): MarkerFileRow[] {
-  const rows = parseDelimitedText(text, delimiterOf(text));
-  if (rows.length === 0) throw new Error('The marker file is empty.');
-  const names = rows[0].map((cell) => cell.trim().toLowerCase());
-  const hasNames = names.includes('start') || names.includes('name');
+  options: MarkerFileOptions = {},
+  checkpoint: Checkpoint = () => {},
+): Promise<MarkerFile> {
+  // Who has chosen a large file of another kind learns it at once.
+  const head = await readText(file.slice(0, headBytes));
+  const { hasNames, delimiter, read } = findColumns(head, rate, options);
+  const headRows = [...readDelimitedText(head, delimiter)];
+  if (!headRows.slice(hasNames ? 1 : 0).some(({ cells }) => read(cells))) {
+    throw new Error('No markers could be read from the file.');
+  }
+
+  const text = await readText(file);
+  const markers: MarkerFileRow[] = [];
+  let rows = hasNames ? -1 : 0;
+  for (const { cells, end } of readDelimitedText(text, delimiter)) {
+    const marker = rows++ >= 0 && read(cells);
+    if (marker) markers.push(marker);
+    await checkpoint(end / text.length);
+  }
+  return { markers, unread: rows - markers.length };
+}
+
+/** Text without a mark of its encoding. Spreadsheets on Windows still save Windows-1252. */
+async function readText(file: Blob): Promise<string> {
+  const bytes = await file.arrayBuffer();
+  try {
+    // The end may lie within a character.
+    return new TextDecoder('utf-8', { fatal: true }).decode(bytes, { stream: true });
+  } catch {
+    return new TextDecoder('windows-1252').decode(bytes);
+  }
+}
+
+/** How the rows of a list are read, by what its first one looks like. */
+function findColumns(text: string, rate: number, { timeFormat = 'decimal', ...options }: MarkerFileOptions) {
+  const delimiter = findDelimiter(text);
+  const [first] = readDelimitedText(text, delimiter);
+  if (!first) throw new Error('The marker file is empty.');
+  const names = first.cells.map((cell) => cell.trim().toLowerCase());
+  const hasNames = namesColumns(names);
   const columns: readonly string[] = hasNames ? names : usualColumns;
   if (!columns.includes('start')) throw new Error('The marker file has no Start column.');
 
-  const markers = rows.slice(hasNames ? 1 : 0).flatMap((row): MarkerFileRow[] => {
+  const read = (row: readonly string[]): MarkerFileRow | null => {
     const cell = (column: Column) => (row[columns.indexOf(column)] ?? '').trim();
     const ownRate = Number(cell('sample rate'));
     const scale = ownRate > 0 ? rate / ownRate : 1;
     const format = cell('time format') || timeFormat;
-    // Samples are exact; times are for people.
+    // Samples are exact; times are for people, some of whom write 1,5 for one and a half.
     const frames = (samples: string, time: string) =>
       /^\d+$/.test(samples)
         ? Math.round(Number(samples) * scale)
-        : parseMarkerTime(time, rate, format, options);
+        : parseMarkerTime(time.replace(',', '.'), rate, format, options);
     const start = frames(cell('start samples'), cell('start'));
-    if (!(start >= 0)) return [];
+    if (!(start >= 0)) return null;
     const duration = frames(cell('duration samples'), cell('duration') || '0');
-    return [
-      {
-        start,
-        duration: Math.max(0, duration) || 0,
-        name: cell('name'),
-        type: markerTypeFromText(cell('type')),
-        description: cell('description'),
-      },
-    ];
-  });
-  if (markers.length === 0) throw new Error('No markers could be read from the file.');
-  return markers;
+    return {
+      start,
+      duration: Math.max(0, duration) || 0,
+      name: cell('name'),
+      type: markerTypeFromText(cell('type')),
+      description: cell('description'),
+    };
+  };
+  return { delimiter, hasNames, read };
 }
 
-function delimiterOf(text: string): string {
-  const [line] = text.split('\n', 1);
-  if (line.includes('\t')) return '\t';
-  return line.includes(';') && !line.includes(',') ? ';' : ',';
+/** Names may hold any delimiter, and times a comma: the one that counts leaves a column's name or a time. */
+function findDelimiter(text: string): string {
+  const fits = (delimiter: string) => {
+    const [first] = readDelimitedText(text, delimiter);
+    const cells = first?.cells.map((cell) => cell.trim().toLowerCase()) ?? [];
+    return cells.length > 1 && (namesColumns(cells) || /^[\d:;.,]+$/.test(cells[1]));
+  };
+  return ['\t', ';', ','].find(fits) ?? ',';
+}
+
+function namesColumns(cells: readonly string[]): boolean {
+  return cells.includes('start') || cells.includes('name');
 }
 
 /** In frames; NaN for what is no time in any notation. */
