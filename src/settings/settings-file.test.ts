@@ -27,6 +27,7 @@ test.each([
   ['recent', [], false],
   ['historyLimit', '200', false],
   ['historyLimit', 100, true],
+  ['historyLimit', JSON.parse('1e999'), false],
   ['favorites', [], true],
   ['favorites', 'all', false],
   ['snap', null, true],

@@ -57,5 +57,7 @@ function suitsDefault(key: string, value: unknown): boolean {
 
 function kindOf(value: unknown): string {
   if (value === null) return 'null';
+  // A number that is too large for the program, such as 1e999.
+  if (typeof value === 'number' && !Number.isFinite(value)) return 'none';
   return Array.isArray(value) ? 'list' : typeof value;
 }

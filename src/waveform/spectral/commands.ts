@@ -7,7 +7,13 @@ import { announce } from '../../core/ui/toast';
 import { autoHeal } from './healing';
 import { getSpectralSelection } from './selection';
 import { openSpectralSelectionDialog } from './selection-dialog';
-import { getSpectralSettings, setSpectralSettings, spectralFftSizes } from './settings';
+import {
+  clampBrushOpacity,
+  clampBrushSize,
+  getSpectralSettings,
+  setSpectralSettings,
+  spectralFftSizes,
+} from './settings';
 import { resetFrequency, zoomFrequency } from './view-range';
 
 const zoomStep = 0.6;
@@ -136,8 +142,8 @@ function brushCommand(id: string, label: string, { size = 1, opacity = 0 }): Com
     enabled: (app) => showsSpectrum(app) && (app.tool === 'brush' || app.tool === 'heal'),
     run(app) {
       const { brushSize, brushOpacity } = getSpectralSettings(app.prefs);
-      const newSize = Math.min(200, Math.max(4, Math.round(brushSize * size)));
-      const newOpacity = Math.min(1, Math.max(0.05, Math.round((brushOpacity + opacity) * 100) / 100));
+      const newSize = clampBrushSize(Math.round(brushSize * size));
+      const newOpacity = clampBrushOpacity(Math.round((brushOpacity + opacity) * 100) / 100);
       const percent = Math.round(newOpacity * 100);
       setSpectralSettings(app.prefs, { brushSize: newSize, brushOpacity: newOpacity });
       app.setStatus(`Brush size ${newSize} px, opacity ${percent}%`);

@@ -1,5 +1,6 @@
 import type { PrefDefaults } from '../../core/pref-defaults';
 import type { Prefs } from '../../core/prefs';
+import { clamp } from '../../effects/values';
 import { spectralColorMaps } from './color-maps';
 
 export type SpectralSettings = PrefDefaults['spectralSettings'];
@@ -23,6 +24,8 @@ export function getSpectralSettings(prefs: Prefs): SpectralSettings {
     map: Object.hasOwn(spectralColorMaps, settings.map) ? settings.map : 'ember',
     maxDb: Math.max(settings.maxDb, settings.minDb + 10),
     share: clampShare(settings.share),
+    brushSize: clampBrushSize(settings.brushSize),
+    brushOpacity: clampBrushOpacity(settings.brushOpacity),
   };
 }
 
@@ -32,5 +35,14 @@ export function setSpectralSettings(prefs: Prefs, change: Partial<SpectralSettin
 
 /** The part of the view's height that the display may take. */
 export function clampShare(share: number): number {
-  return Math.min(largestShare, Math.max(smallestShare, share));
+  return clamp(share, smallestShare, largestShare);
+}
+
+/** The diameter that a stroke may have, in layout pixels. */
+export function clampBrushSize(size: number): number {
+  return clamp(size, 4, 200);
+}
+
+export function clampBrushOpacity(opacity: number): number {
+  return clamp(opacity, 0.05, 1);
 }
