@@ -24,7 +24,7 @@ const columns: readonly [title: string, width: string][] = [
   ['#', '48px'],
   ['Start', 'var(--time-width)'],
   ['Length', 'var(--time-width)'],
-  ['Channel', '52px'],
+  ['Channel', '56px'],
   ['Level', ''],
 ];
 
