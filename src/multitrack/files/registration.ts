@@ -18,6 +18,11 @@ export const sessionFileCommands: Record<string, Partial<Command>> = {
   'file.save': saveCommand({}),
   'file.saveAs': saveCommand({ saveAs: true }),
   'file.saveCopy': saveCommand({ copy: true }),
+  'file.download': {
+    label: 'Download Session (ZIP)',
+    enabled: activeSession,
+    run: async (app) => (await import('./save')).downloadSession(app, activeSession(app)!),
+  },
 };
 
 function saveCommand(options: SaveSessionOptions): Partial<Command> {

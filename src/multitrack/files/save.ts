@@ -48,6 +48,12 @@ export async function saveSession(
   return saving;
 }
 
+/** Hands a copy of the session to the user, with all its media in one file. */
+export async function downloadSession(app: App, session: SessionDocument): Promise<void> {
+  await session.renders?.whenIdle();
+  await download(app, session, { copy: true });
+}
+
 async function store(
   app: App,
   session: SessionDocument,
