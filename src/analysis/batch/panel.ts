@@ -18,7 +18,7 @@ import { addBatchItems, type BatchItem, type BatchSource, removeBatchItems, rese
 import { batchOutputNames } from './output-names';
 import '../panel-foot.css';
 import './panel.css';
-import { createBatchRow } from './rows';
+import { createBatchRow, statusText } from './rows';
 import { favoriteBatchProblem } from './run-favorite';
 import { batchSampleType, firstSampleRate, probeBatchItems } from './sample-type';
 
@@ -70,7 +70,12 @@ export function createBatchPanel(app: App): BatchPanel {
     label: 'Files to process',
     multiselectable: true,
     keyOf: ({ id }) => id,
-    partsOf: (item) => Object.values(looksOf(item)).concat(item as never),
+    partsOf: (item) => [
+      ...Object.values(looksOf(item)),
+      statusText(item),
+      item.status,
+      Math.round(100 * item.progress),
+    ],
     createRow: (item) => createBatchRow(item, looksOf(item)),
   });
   table.setColumns(

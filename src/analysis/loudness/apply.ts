@@ -1,0 +1,52 @@
+import { SampleChannel } from '../../audio/samples';
+import { type AudioState, stateLength } from '../../audio/state';
+import { dbToGain } from '../../core/ui/decibels';
+import type { LoudnessResult } from '../../engine/analysis/lufs-meter';
+import { getAnalysisPool } from '../../engine/analysis/pool';
+import type { LoudnessMatchPlan } from './plan';
+import type { MatchLoudnessSettings } from './settings';
+
+const pieceFrames = 2 ** 18;
+
+/** What the limiter lags behind by, beside its look-ahead, at most. */
+const extraLatency = 9;
+
+/** Gives audio its gain in a thread, with its peaks held down where the plan says so. Nothing moves in time. */
+export async function applyLoudnessMatch(
+  state: AudioState,
+  { action, gainDb }: LoudnessMatchPlan,
+  { peak, lookMs, releaseMs }: MatchLoudnessSettings,
+  onProgress?: (fraction: number) => void,
+): Promise<{ state: AudioState; loudness: LoudnessResult }> {
+  const { sampleRate: rate, channels } = state;
+  const limit = action === 'limit';
+  const length = stateLength(state);
+  // The silence after the end pushes out what the limiter still holds.
+  const total = length + (limit ? Math.round((rate * lookMs) / 1000) + extraLatency : 0);
+  const session = await getAnalysisPool().session({
+    kind: 'limit',
+    rate,
+    channels: channels.length,
+    gain: dbToGain(gainDb),
+    limit,
+    ceiling: dbToGain(peak),
+    lookMs,
+    releaseMs,
+  });
+  const made = channels.map((): SampleChannel[] => []);
+  try {
+    for (let start = 0; start < total; start += pieceFrames) {
+      const end = Math.min(total, start + pieceFrames);
+      const processed = await session.push(channels.map((channel) => channel.toArray(start, end)));
+      processed!.forEach((samples, i) => made[i].push(SampleChannel.fromSamples(samples)));
+      onProgress?.(end / total);
+    }
+  } catch (error) {
+    await session.close().catch(() => {});
+    throw error;
+  }
+  const { loudness, latency } = await session.close();
+  const joined = made.map(([first = SampleChannel.empty(), ...others]) => first.concat(...others));
+  const inTime = joined.map((channel) => channel.slice(latency, latency + length));
+  return { state: { ...state, channels: inTime }, loudness };
+}

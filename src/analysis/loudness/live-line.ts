@@ -1,0 +1,50 @@
+import type { App } from '../../core/app';
+import { formatReading } from '../../core/ui/decibels';
+import { buildElement } from '../../core/ui/element';
+import { createLufsMeter, type LufsMeter } from '../../engine/analysis/lufs-meter';
+import { type DspModule, loadDsp } from '../../engine/dsp';
+import type { OutputTap } from '../../engine/engine';
+import { createTapClient } from '../tap';
+
+/** How loud what plays is, in a line of text. Each start of the playback is measured anew. */
+export function createLiveLoudness(app: App) {
+  const el = buildElement('div.live-loudness');
+  let dsp: DspModule | null = null;
+  let meter: { readonly lufs: LufsMeter; readonly rate: number; frame: number } | null = null;
+
+  const stopMeter = () => {
+    meter?.lufs.free();
+    meter = null;
+  };
+  const measure = ({ frame, rate, L, R }: OutputTap) => {
+    if (!dsp) return;
+    if (meter?.rate !== rate) stopMeter();
+    const wanted = meter ? frame - meter.frame : Math.round(rate * 0.4);
+    meter ??= { lufs: createLufsMeter(dsp, rate, 2), rate, frame };
+    meter.frame = frame;
+    const count = Math.min(L.length, Math.max(0, wanted));
+    meter.lufs.push([L, R].map((samples) => samples.subarray(samples.length - count)));
+    const { momentary, shortTerm, integrated } = meter.lufs.result();
+    const [m, s, i] = [momentary, shortTerm, integrated].map((value) => formatReading(value, 1));
+    el.textContent = `Momentary ${m}  Short-term ${s}  Integrated ${i} LUFS`;
+  };
+  const tap = createTapClient(app, measure);
+  app.on('transport', (state) => state === 'playing' && stopMeter());
+
+  return {
+    el,
+    show() {
+      tap.start();
+      // Without it the line stays empty, and the next time the panel is shown may bring it.
+      if (!dsp) {
+        loadDsp().then(
+          (loaded) => {
+            dsp = loaded;
+          },
+          () => undefined,
+        );
+      }
+    },
+    hide: () => tap.stop(),
+  };
+}

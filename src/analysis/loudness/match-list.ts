@@ -1,0 +1,152 @@
+import { AudioDocument } from '../../audio/audio-document';
+import type { AudioState } from '../../audio/state';
+import type { App } from '../../core/app';
+import type { AppDocument } from '../../core/documents/document';
+import { type LoudnessMeasurement, measureLoudness } from '../../engine/analysis/measure-loudness';
+import type { BatchExportSettings } from '../../files/export/batch-settings';
+import type { Delivery } from '../batch/delivery';
+import { openExportTarget } from '../batch/export-target';
+import { batchOutputNames } from '../batch/output-names';
+import { encodeState } from '../batch/process-item';
+import { workSideBySide } from '../batch/side-by-side';
+import { applyLoudnessMatch } from './apply';
+import { planLoudnessMatch, signedGain } from './plan';
+import type { MatchLoudnessSettings } from './settings';
+
+/** An open file in the list. */
+export interface MatchEntry {
+  readonly doc: AudioDocument;
+  readonly status: string;
+  /** What was measured last, and of which state. */
+  readonly measured: { readonly loudness: LoudnessMeasurement; readonly state: AudioState } | null;
+}
+
+/** The last measurement, unless the file has changed since. */
+export function currentLoudness({ doc, measured }: MatchEntry): LoudnessMeasurement | null {
+  return measured?.state === doc.state ? measured.loudness : null;
+}
+
+/** The open files that are brought to one loudness, several at a time. */
+export class MatchList {
+  entries: readonly MatchEntry[] = [];
+  readonly #app: App;
+  readonly #onChange: () => void;
+
+  constructor(app: App, onChange: () => void) {
+    this.#app = app;
+    this.#onChange = onChange;
+  }
+
+  /** Adds the audio files that are not listed yet. */
+  add(documents: readonly AppDocument[]): void {
+    const listed = new Set<AppDocument>(this.entries.map(({ doc }) => doc));
+    const fresh = documents.filter((doc) => doc instanceof AudioDocument && !listed.has(doc));
+    const added = (fresh as AudioDocument[]).map((doc) => ({ doc, status: 'Not scanned', measured: null }));
+    this.#show([...this.entries, ...added]);
+  }
+
+  keep(stays: (doc: AudioDocument) => boolean): void {
+    this.#show(this.entries.filter(({ doc }) => stays(doc)));
+  }
+
+  /** Measures what has no current measurement. */
+  async scan(): Promise<void> {
+    await this.#work(async (doc) => void (await this.#measure(doc)));
+  }
+
+  /** Changes the open files. Answers how many. */
+  async match(settings: MatchLoudnessSettings): Promise<number> {
+    let matched = 0;
+    await this.#work(async (doc) => {
+      const { loudness, state: before } = await this.#measure(doc);
+      const plan = planLoudnessMatch(loudness, settings);
+      if (plan.action === 'skip') {
+        this.#update(doc, { status: plan.note });
+        return;
+      }
+      const { state } = await applyLoudnessMatch(before, plan, settings, this.#reporter(doc, 'Processing'));
+      if (doc.state !== before) {
+        this.#update(doc, { status: 'Changed meanwhile, so not matched', measured: null });
+        return;
+      }
+      // A selection by frequency confines edits by hand, but not this one.
+      doc.record('Match Loudness', state);
+      matched++;
+      await this.#measure(doc);
+      this.#update(doc, { status: plan.note || `Gain ${signedGain(plan)}` });
+    });
+    return matched;
+  }
+
+  /** Writes matched copies and leaves the open files alone. Null when there is no place for them. */
+  async export(
+    settings: MatchLoudnessSettings,
+    exportSettings: BatchExportSettings,
+    delivery: Delivery,
+  ): Promise<{ exported: number; dir: string | null } | null> {
+    const docs = this.entries.map(({ doc }) => doc);
+    const names = batchOutputNames(docs, exportSettings);
+    const sources = docs.map(({ source }) => source.path);
+    const target = await openExportTarget(this.#app, exportSettings, { names, sources });
+    if (!target) return null;
+    let exported = 0;
+    try {
+      await this.#work(async (doc) => {
+        const { loudness, state: measured } = await this.#measure(doc);
+        const plan = planLoudnessMatch(loudness, settings);
+        const report = this.#reporter(doc, 'Exporting');
+        const { state } =
+          plan.action === 'skip'
+            ? { state: measured }
+            : await applyLoudnessMatch(measured, plan, settings, (done) => report(done / 2));
+        const { data, lost = '' } = await encodeState(doc, state, exportSettings, {
+          onProgress: (done) => report(0.5 + done / 2),
+        });
+        const name = await target.write(names[docs.indexOf(doc)], data);
+        exported++;
+        const change = plan.action === 'skip' ? 'unchanged' : signedGain(plan);
+        this.#update(doc, { status: `Exported ${name} (${change})${lost && `. ${lost}`}` });
+      });
+    } finally {
+      // What was written before a failure is delivered all the same.
+      await delivery.finish(target, 'Match Loudness.zip');
+    }
+    return { exported, dir: target.dir };
+  }
+
+  /** Has each listed file that is still open worked on. */
+  #work(work: (doc: AudioDocument) => Promise<void>): Promise<void> {
+    const docs = this.entries.map(({ doc }) => doc);
+    return workSideBySide(
+      docs,
+      async (doc) => {
+        if (this.#app.documents.includes(doc)) await work(doc);
+      },
+      { bytesOf: ({ length, channelCount }) => 4 * length * channelCount },
+    );
+  }
+
+  async #measure(doc: AudioDocument): Promise<{ loudness: LoudnessMeasurement; state: AudioState }> {
+    const entry = this.entries.find((listed) => listed.doc === doc);
+    if (entry?.measured && currentLoudness(entry)) return entry.measured;
+    const { state } = doc;
+    this.#update(doc, { measured: null });
+    const measured = { loudness: await measureLoudness(state, this.#reporter(doc, 'Scanning')), state };
+    this.#update(doc, { measured, status: 'Scanned' });
+    return measured;
+  }
+
+  #reporter(doc: AudioDocument, work: string): (fraction: number) => void {
+    this.#update(doc, { status: `${work}...` });
+    return (fraction) => this.#update(doc, { status: `${work} ${Math.round(100 * fraction)}%` });
+  }
+
+  #update(doc: AudioDocument, change: Partial<MatchEntry>): void {
+    this.#show(this.entries.map((entry) => (entry.doc === doc ? { ...entry, ...change } : entry)));
+  }
+
+  #show(entries: readonly MatchEntry[]): void {
+    this.entries = entries;
+    this.#onChange();
+  }
+}

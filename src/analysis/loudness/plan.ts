@@ -1,0 +1,38 @@
+import { formatReading } from '../../core/ui/decibels';
+import type { LoudnessMeasurement } from '../../engine/analysis/measure-loudness';
+import type { MatchLoudnessSettings } from './settings';
+
+/** What is to happen to a file. */
+export interface LoudnessMatchPlan {
+  readonly action: 'skip' | 'gain' | 'limit';
+  readonly gainDb: number;
+  /** What there is to say about it; empty for a plain gain. */
+  readonly note: string;
+}
+
+type Measured = Pick<LoudnessMeasurement, 'integrated' | 'truePeakDb'>;
+
+export function planLoudnessMatch(
+  { integrated, truePeakDb }: Measured,
+  { target, tolerance, peak, limit }: MatchLoudnessSettings,
+): LoudnessMatchPlan {
+  const gainDb = target - integrated;
+  if (!Number.isFinite(integrated)) return skip('Too quiet or too short to measure');
+  if (Math.abs(gainDb) <= tolerance && truePeakDb <= peak) return skip('Already within tolerance');
+  if (truePeakDb + gainDb <= peak) return { action: 'gain', gainDb, note: '' };
+  if (limit) return { action: 'limit', gainDb, note: 'Gain with limiting' };
+  const allowed = peak - truePeakDb;
+  const reached = formatReading(integrated + allowed, 1);
+  const note = `Limited to ${reached} LUFS by the true peak ceiling`;
+  return { action: 'gain', gainDb: allowed, note };
+}
+
+function skip(note: string): LoudnessMatchPlan {
+  return { action: 'skip', gainDb: 0, note };
+}
+
+/** "+3.0 dB". */
+export function signedGain({ gainDb }: LoudnessMatchPlan): string {
+  const rounded = Math.round(gainDb * 10) / 10;
+  return `${rounded < 0 ? '-' : '+'}${Math.abs(rounded).toFixed(1)} dB`;
+}
