@@ -11,6 +11,7 @@ import type { ExportJob } from './export-messages';
 
 /** Source frames that are fetched and encoded at a time. */
 const blockFrames = 65536;
+const blocksAhead = 4;
 
 /**
  * Fetches source frames, every channel in an array of its own that the export may write to. `used` holds the
@@ -81,16 +82,20 @@ export async function runExport(
   }
 }
 
-/** The source from start to end. The next block is on its way while one is encoded. */
+/** The source from start to end. The next blocks are on their way while one is encoded, also where the page is busy. */
 async function* readAhead(frames: number, read: ReadSource): AsyncGenerator<Float32Array[]> {
-  let used: Float32Array<ArrayBuffer>[] = [];
-  const fetch = (at: number) => (at < frames ? read(at, Math.min(blockFrames, frames - at), used) : null);
-  let coming = fetch(0);
-  for (let next = blockFrames; coming; next += blockFrames) {
-    const block = await coming;
-    coming = fetch(next);
+  const coming: ReturnType<ReadSource>[] = [];
+  let at = 0;
+  const fetch = (used: Float32Array<ArrayBuffer>[] = []) => {
+    if (at >= frames) return;
+    coming.push(read(at, Math.min(blockFrames, frames - at), used));
+    at += blockFrames;
+  };
+  for (let i = 0; i < blocksAhead; i++) fetch();
+  while (coming.length > 0) {
+    const block = await coming.shift()!;
     yield block;
-    used = block;
+    fetch(block);
   }
 }
 
