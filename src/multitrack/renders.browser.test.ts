@@ -1,0 +1,128 @@
+import { expect, test, vi } from 'vitest';
+import { page, userEvent } from 'vitest/browser';
+import type { App } from '../core/app';
+import type { SessionDocument } from '../session/document';
+import { playBand } from '../session/remix/test-music';
+import { clipStretcher } from '../session/stretch/stretcher';
+import { createChannel } from '../waveform/commands/test-app';
+import { showSession } from './test-session';
+
+const rate = 48000;
+
+const tone = (pitch: number) => createChannel(rate, (i) => Math.sin((2 * Math.PI * pitch * i) / rate));
+
+/** Of what the clip plays, in Hz, by the crossings from below. */
+function pitchOf({ pool, state }: SessionDocument): number {
+  const samples = pool.get(state.clips[0].sourceId)!.channels[0].toArray(12000, 36000);
+  return 2 * samples.filter((sample, i) => sample >= 0 && samples[i - 1] < 0).length;
+}
+
+async function showStretchedTone(): Promise<{ app: App; session: SessionDocument; original: string }> {
+  const { app, session } = await showSession({ id: 'tone' });
+  const original = session.state.clips[0].sourceId;
+  session.updateSource(original, { channels: [tone(440)] });
+  clipStretcher(app, session).apply('Stretch Clip', ['tone'], { mode: 'realtime', ratio: 1.5 });
+  return { app, session, original };
+}
+
+test('a stretched clip is as long as it will be at once, gets its pitch back, and follows its original', async () => {
+  const { session, original } = await showStretchedTone();
+  expect(session.state.clips[0].length).toBe(1.5 * rate);
+  expect(Math.abs(pitchOf(session) - 293)).toBeLessThan(5);
+  await session.renders!.whenIdle();
+  expect(Math.abs(pitchOf(session) - 440)).toBeLessThan(5);
+
+  session.updateSource(original, { channels: [tone(600)] });
+  await Promise.resolve();
+  session.updateSource(original, { channels: [tone(880)] });
+  await session.renders!.whenIdle();
+  expect(Math.abs(pitchOf(session) - 880)).toBeLessThan(5);
+});
+
+test('a stretch that came with a stored session is rendered only when its original changes or it is missing', async () => {
+  const { session, original } = await showStretchedTone();
+  await session.renders!.whenIdle();
+  const { sourceId } = session.state.clips[0];
+  session.updateSource(sourceId, { derived: undefined, channels: [tone(300)] });
+  expect(session.renders!.busy).toBe(false);
+  session.updateSource(original, { channels: [tone(880)] });
+  await session.renders!.whenIdle();
+  expect(Math.abs(pitchOf(session) - 880)).toBeLessThan(5);
+
+  session.updateSource(sourceId, { derived: undefined, channels: [], offline: true });
+  await session.renders!.whenIdle();
+  expect(Math.abs(pitchOf(session) - 880)).toBeLessThan(5);
+  expect(session.pool.get(sourceId)!.offline).toBe(false);
+});
+
+test('a stretch that is undone before it was rendered is not rendered', async () => {
+  const { app, session } = await showStretchedTone();
+  clipStretcher(app, session).apply('Stretch Clip', ['tone'], { ratio: 2 });
+  const { sourceId } = session.state.clips[0];
+  session.history.undo();
+  await session.renders!.whenIdle();
+  expect(session.pool.get(sourceId)!.pending).toBe(true);
+  session.history.redo();
+  await session.renders!.whenIdle();
+  expect(session.pool.get(sourceId)!.pending).toBe(false);
+});
+
+test('music is remixed from its dialog, made longer, split and brought back', async () => {
+  const { app, session } = await showSession({ id: 'song' });
+  const song = playBand(
+    Array.from({ length: 64 }, (_, beat) => beat / 2),
+    rate,
+  );
+  const sourceId = session.addSource({
+    name: 'Song',
+    channels: [createChannel(song.length, (i) => song[i])],
+  });
+  session.changeClips('Song', ['song'], { sourceId, length: song.length });
+  const [before] = session.state.clips;
+  session.selectClips(['song']);
+
+  const running = app.commands.run('clip.remixProperties');
+  const result = page.getByText(/^\d+ segments?, /);
+  await expect.element(result).toBeVisible();
+  await page.getByRole('spinbutton', { name: 'Target duration' }).click();
+  await page.getByRole('textbox', { name: 'Target duration' }).fill('20');
+  await userEvent.keyboard('{Enter}');
+  await expect.element(page.getByText('target 0:20.000')).toBeVisible();
+  await page.getByRole('button', { name: 'OK' }).click();
+  await running;
+
+  const [clip] = session.state.clips;
+  const { segments, xfade, bpm } = clip.remix!;
+  expect(Math.abs(clip.length - 20 * rate)).toBeLessThanOrEqual(rate / 2);
+  expect([xfade, Math.round(bpm!)]).toEqual([576, 120]);
+  expect([segments[0][0], segments.at(-1)![1]]).toEqual([0, song.length]);
+  for (const [k, [from]] of segments.slice(1).entries()) {
+    const skipped = (from - segments[k][1]) / (rate / 2);
+    expect(Math.abs(skipped - Math.round(skipped)) * (rate / 2)).toBeLessThan(1024);
+  }
+  expect(session.sourceLength(clip.sourceId)).toBe(clip.length);
+
+  await app.commands.run('clip.remixSplit');
+  expect(session.state.clips).toHaveLength(segments.length);
+  session.history.undo();
+  session.selectClips(['song']);
+  await app.commands.run('clip.remixRevert');
+  expect(session.state.clips).toEqual([before]);
+});
+
+test('who cancels the first analysis finds it done the next time', async () => {
+  const { app, session } = await showSession({ id: 'song', length: 30 * rate });
+  const song = createChannel(300 * rate, (i) => (i % 24000 < 2000 ? Math.sin(i * i) : 0));
+  session.changeClips('Song', ['song'], { sourceId: session.addSource({ name: 'Song', channels: [song] }) });
+  session.selectClips(['song']);
+  const analysed = vi.fn();
+  app.on('status', (text) => text.startsWith('Analysed') && analysed());
+  const running = app.commands.run('clip.remixEnable');
+  await page.getByRole('button', { name: 'Cancel' }).click();
+  await running;
+  expect(session.state.clips[0].remix).toBeNull();
+  await vi.waitUntil(() => analysed.mock.calls.length > 0, { timeout: 30_000 });
+  await app.commands.run('clip.remixEnable');
+  expect(session.state.clips[0].remix).not.toBeNull();
+  expect(analysed).toHaveBeenCalledTimes(1);
+});
