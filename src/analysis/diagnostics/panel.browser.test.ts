@@ -33,6 +33,7 @@ const clipped = () =>
 test('silences are gone through, deleted as one step, and those left stay with the sound', async () => {
   const { app, file, panel } = openPanel(pauses());
   panel.select('deleteSilence');
+  expect(app.prefs.get('diagnostics').effect).toBe('deleteSilence');
   await userEvent.click(button('Scan File'));
   await expect.poll(caption).toBe('3 silences found.');
   await userEvent.click(rows()[1]);
@@ -44,6 +45,8 @@ test('silences are gone through, deleted as one step, and those left stay with t
   await expect.poll(caption).toBe('Delete 2 silences: done.');
   expect(file.history.entries.at(-1)!.label).toBe('Delete Silence: Delete 2 silences');
   expect(file.length).toBe(5 * rate - 42_720 - 37_440);
+  // What is left of the silence that was shown stays selected.
+  expect(file.selection).toMatchObject({ start: 0, end: 4800 });
   expect(rows().map((row) => row.cells[1].textContent)).toEqual([
     app.formatTime(4 * rate + 480 - 42_720 - 37_440),
   ]);

@@ -1,7 +1,8 @@
 import { holdsStill } from '../../audio/audio-command';
-import { activeAudioDocument } from '../../audio/audio-document';
+import { type AudioDocument, activeAudioDocument } from '../../audio/audio-document';
 import type { App } from '../../core/app';
 import type { PanelInstance } from '../../core/dock/panel';
+import type { EditPlacement } from '../../core/documents/timeline-document';
 import { createSelect } from '../../core/ui/controls/select';
 import { formatDb } from '../../core/ui/decibels';
 import { buildElement } from '../../core/ui/element';
@@ -24,7 +25,7 @@ import {
 import { InlineJob } from './inline-job';
 import '../panel-foot.css';
 import './panel.css';
-import type { DiagnosticProblem } from './problems';
+import { type DiagnosticProblem, frameAfterRemoval } from './problems';
 import { ResultTable } from './result-table';
 import { actOnProblems, type FoundProblems, markFound } from './results';
 import { isProblemInSight, selectProblem, zoomToProblem } from './reveal';
@@ -34,6 +35,8 @@ export interface DiagnosticsPanel extends PanelInstance {
   /** Chooses a diagnostic, unless work is under way. */
   select(id: string): void;
 }
+
+const fileChanged = 'The file changed. Scan again to update the list.';
 
 /** Finds clicks, clipping and silences in the active file, shows each, and repairs, deletes or marks them. */
 export function createDiagnosticsPanel(app: App): DiagnosticsPanel {
@@ -48,7 +51,7 @@ export function createDiagnosticsPanel(app: App): DiagnosticsPanel {
   const chooser = createSelect({
     options: diagnosticsList.map(({ id, label }) => ({ value: id, label })),
     label: 'Diagnostic',
-    onChange: choose,
+    onChange: switchTo,
   });
   const presets = buildElement('span.preset-choice');
   const settings = buildElement('div.diagnostic-settings');
@@ -101,8 +104,14 @@ export function createDiagnosticsPanel(app: App): DiagnosticsPanel {
     ),
   );
 
-  function choose(id: string): void {
-    diagnostic = diagnosticsList.find((each) => each.id === id)!;
+  function switchTo(id: string): void {
+    setUp(diagnosticsList.find((each) => each.id === id)!);
+    storeDiagnostic(app.prefs, diagnostic, effect.values);
+  }
+
+  function setUp(chosen: Diagnostic): void {
+    diagnostic = chosen;
+    chooser.value = chosen.id;
     const def = diagnosticEffect(diagnostic);
     effect = new EditedEffect({ app, def, values: storedValues(app.prefs, diagnostic) });
     const { select } = createPresetList(effect, presets);
@@ -191,6 +200,10 @@ export function createDiagnosticsPanel(app: App): DiagnosticsPanel {
       });
     });
     if (!result) return;
+    if (document.state !== state) {
+      job.say(fileChanged);
+      return;
+    }
     const { length } = result.problems;
     found = { ...result, document, state, diagnostic, values, range: [start, end] };
     table.restart();
@@ -241,7 +254,8 @@ export function createDiagnosticsPanel(app: App): DiagnosticsPanel {
     }
     applying = true;
     try {
-      if (!(await document.apply(`${effect.def.name}: ${what}`, after.state))) return false;
+      const label = `${effect.def.name}: ${what}`;
+      if (!(await document.apply(label, after.state, placementAfter(document, after)))) return false;
     } finally {
       applying = false;
     }
@@ -264,7 +278,7 @@ export function createDiagnosticsPanel(app: App): DiagnosticsPanel {
     if (!applying && current() && found?.state !== found?.document.state) {
       found = null;
       table.restart();
-      job.say('The file changed. Scan again to update the list.');
+      job.say(fileChanged);
     }
     redraw();
   });
@@ -273,8 +287,7 @@ export function createDiagnosticsPanel(app: App): DiagnosticsPanel {
     table.forgetLooks();
     redraw();
   });
-  choose(chosenDiagnostic(app.prefs).id);
-  chooser.value = diagnostic!.id;
+  setUp(chosenDiagnostic(app.prefs));
 
   return {
     el,
@@ -283,10 +296,18 @@ export function createDiagnosticsPanel(app: App): DiagnosticsPanel {
     focus: () => chooser.focus(),
     select(id) {
       if (job.running || id === diagnostic.id || !diagnosticsList.some((each) => each.id === id)) return;
-      chooser.value = id;
-      choose(id);
+      switchTo(id);
     },
   };
+}
+
+/** Selection and cursor stay with the sound that they are on. */
+function placementAfter(
+  { selection, cursor }: AudioDocument,
+  { removed = [] }: FoundProblems,
+): EditPlacement {
+  const moved = (frame: number) => frameAfterRemoval(frame, removed);
+  return { selection: { start: moved(selection.start), end: moved(selection.end) }, cursor: moved(cursor) };
 }
 
 function buildButton(label: string, onclick: () => void, icon?: string, properties = {}): HTMLButtonElement {

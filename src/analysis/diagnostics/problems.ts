@@ -66,3 +66,8 @@ export function shiftRemainingProblems(
     return [{ ...problem, start: problem.start - shift, end: problem.end - shift }];
   });
 }
+
+/** Where a frame lies once these ranges are gone. */
+export function frameAfterRemoval(frame: number, removed: readonly FrameRange[]): number {
+  return removed.reduce((at, [from, to]) => at - Math.max(0, Math.min(frame, to) - from), frame);
+}

@@ -22,6 +22,8 @@ export interface FoundProblems extends DiagnosticScanResult {
   readonly values: EffectValues;
   /** The frames that were scanned. */
   readonly range: FrameRange;
+  /** What the last change took out of the file, as it was before. */
+  readonly removed?: readonly FrameRange[];
 }
 
 /** Repairs, deletes or marks some of the problems. Answers with the new state and what is left to do in it. */
@@ -53,7 +55,8 @@ export async function actOnProblems(
     }
     case 'deleteSilence': {
       const { state: shorter, removed } = deleteSilences(state, chosen, Number(values.keep));
-      return { ...found, state: shorter, problems: shiftRemainingProblems(found.problems, removed, ids) };
+      const left = shiftRemainingProblems(found.problems, removed, ids);
+      return { ...found, state: shorter, problems: left, removed };
     }
     case 'markAudio':
       return markFound(found, chosen, 'Audio');
@@ -69,6 +72,7 @@ export function markFound(
   const ids = new Set(chosen.map(({ id }) => id));
   return {
     ...found,
+    removed: [],
     state: markProblems(found.state, chosen, prefix),
     problems: found.problems.map((problem) => (ids.has(problem.id) ? { ...problem, marked: true } : problem)),
   };

@@ -226,7 +226,7 @@ export class ClickPopSession {
     const isCurve = changed.some((key) => curveKeys.test(key));
     if (!this.scan || !(isCurve || changed.some((key) => searchKeys.includes(key)))) return;
     if (isCurve) this.#classify();
-    this.job.say(this.#summary());
+    if (!this.job.running) this.job.say(this.#summary());
   }
 
   /** Lists the clicks that the curves let through, and ticks those to repair. */
