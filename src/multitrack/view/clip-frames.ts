@@ -2,9 +2,11 @@ import { readCssVar } from '../../core/ui/colors';
 import { fadeCurve } from '../../engine/mix/fade';
 import { clipRenderParts } from '../../session/graph/parts';
 import type { ClipFade } from '../../session/records';
+import { remixSeamPositions } from '../../session/remix/settings';
 import { formatVolumeDb } from '../level-text';
 import { clipBadges, clipNotes } from './clip-label';
 import type { ClipRect } from './clip-rects';
+import type { PreviewedClip } from './clip-waves';
 import { drawClipEnvelopes } from './envelopes';
 import type { MultitrackView } from './multitrack-view';
 
@@ -53,6 +55,7 @@ export function drawClipFrames(view: MultitrackView, rects: readonly ClipRect[])
       drawFade(view, rect, 'in', parts?.fadeIn ?? clip.fadeIn);
       drawFade(view, rect, 'out', parts?.fadeOut ?? clip.fadeOut);
     }
+    if (waveHeight > 12 && clip.remix && !(clip as PreviewedClip).remixPreview) drawSeams(view, rect);
     if (bandHeight > 0 && right - left > 6) drawBand(view, rect);
     if (view.stretchHandles) drawStretchHandles(view, rect);
     drawClipEnvelopes(view, rect);
@@ -104,48 +107,82 @@ function drawFade(view: MultitrackView, rect: ClipRect, edge: 'in' | 'out', fade
   context.globalAlpha = 1;
 }
 
+/** Where the passages of a remix meet: a dashed line between two notches. */
+function drawSeams(view: MultitrackView, { clip, left, waveTop, waveHeight }: ClipRect): void {
+  const { context } = view.canvas;
+  const depth = Math.min(9, Math.max(5, waveHeight / 6));
+  const bottom = waveTop + waveHeight;
+  const lines = new Path2D();
+  const notches = new Path2D();
+  let last = Number.NEGATIVE_INFINITY;
+  for (const position of remixSeamPositions(clip)) {
+    const x = Math.round(left + position / view.fpp) + 0.5;
+    if (x < 0 || x > view.width || x - last < 6) continue;
+    last = x;
+    lines.moveTo(x, waveTop + depth + 1);
+    lines.lineTo(x, bottom - depth - 1);
+    for (const [edge, way] of [
+      [waveTop, depth],
+      [bottom, -depth],
+    ]) {
+      notches.moveTo(x, edge);
+      notches.lineTo(x - 2.5, edge + way / 3);
+      notches.lineTo(x + 2.5, edge + (way * 2) / 3);
+      notches.lineTo(x, edge + way);
+    }
+  }
+  context.setLineDash([2, 3]);
+  context.globalAlpha = 0.35;
+  context.strokeStyle = readCssVar('--text-strong');
+  context.stroke(lines);
+  context.setLineDash([]);
+  context.globalAlpha = 0.95;
+  context.lineWidth = 1.5;
+  context.strokeStyle = readCssVar('--accent');
+  context.stroke(notches);
+  context.lineWidth = 1;
+  context.globalAlpha = 1;
+}
+
 function drawBand(view: MultitrackView, rect: ClipRect): void {
   const { clip, left, right, boxTop, bandHeight } = rect;
   const places = bandPlaces(view, rect);
   const { textStart, hasHandles, hasGain } = places;
-  const { context } = view.canvas;
-  const middle = boxTop + bandHeight / 2 + 0.5;
-  const gain = formatVolumeDb(clip.gain);
-  const gainWidth = textWidth(context, gain) + 6;
+  const { canvas, words } = view;
+  const { context } = canvas;
   const end = hasHandles ? places.textEnd : Math.min(view.width, right, rect.nameEnd) - 8;
-  const label = clip.name + clipNotes(view, clip);
-  const badges = clipBadges(view, clip);
-  const needed =
-    textWidth(context, label) + badges.reduce((sum, text) => sum + textWidth(context, text) + 14, 0);
-  // A gain that changes nothing makes room for the name.
-  const showsGain =
-    hasGain && (Math.abs(clip.gain) >= 0.05 || textStart + needed + gainWidth <= places.textEnd);
-  const limit = showsGain ? places.textEnd - gainWidth : end;
-  context.save();
-  context.beginPath();
-  context.rect(Math.max(-2, left), boxTop, Math.min(view.width + 2, right) - Math.max(-2, left), bandHeight);
-  context.clip();
-  const drawn = shorten(context, label, limit - textStart);
-  drawText(view, drawn, textStart, middle);
-  let at = textStart + textWidth(context, drawn) + 6;
-  for (const badge of badges) {
-    const wide = textWidth(context, badge) + 10;
-    if (at + wide <= limit) {
-      context.globalAlpha = 0.22;
-      context.fillStyle = readCssVar('--text-strong');
-      context.fillRect(at, boxTop + 2, wide, bandHeight - 4);
-      context.globalAlpha = 1;
-      drawText(view, badge, at + 5, middle);
+  if (end - textStart > 8) {
+    const middle = boxTop + bandHeight / 2 + 0.5;
+    const gain = formatVolumeDb(clip.gain);
+    const gainWidth = words.width(gain) + 6;
+    const label = clip.name + clipNotes(view, clip);
+    const badges = clipBadges(view, clip);
+    const needed = badges.reduce((sum, text) => sum + words.width(text) + 14, words.width(label));
+    const changes = Math.abs(clip.gain) >= 0.05;
+    // A gain that changes nothing makes room for the name.
+    const showsGain = hasGain && (changes || textStart + needed + gainWidth <= places.textEnd);
+    const limit = showsGain ? places.textEnd - gainWidth : end;
+    const drawn = words.shorten(label, limit - textStart);
+    words.draw(drawn, textStart, middle);
+    let at = textStart + words.width(drawn) + 6;
+    for (const badge of badges) {
+      const wide = words.width(badge) + 10;
+      if (at + wide <= limit) {
+        context.globalAlpha = 0.22;
+        context.fillStyle = readCssVar('--text-strong');
+        context.fillRect(at, boxTop + 2, wide, bandHeight - 4);
+        context.globalAlpha = 1;
+        words.draw(badge, at + 5, middle);
+      }
+      at += wide + 4;
     }
-    at += wide + 4;
+    if (showsGain) {
+      context.globalAlpha = changes ? 1 : 0.55;
+      words.draw(gain, places.textEnd - words.width(gain), middle);
+      context.globalAlpha = 1;
+    }
   }
-  if (showsGain) {
-    context.globalAlpha = Math.abs(clip.gain) >= 0.05 ? 1 : 0.55;
-    drawText(view, gain, places.textEnd - textWidth(context, gain), middle);
-    context.globalAlpha = 1;
-  }
-  context.restore();
-  if (!hasHandles) return;
+  if (!hasHandles || right < 0 || left > view.width) return;
   context.fillStyle = '#fff';
   context.fillRect(Math.round(places.fadeIn - 3), boxTop + 4, handleSize, handleSize);
   context.fillRect(Math.round(places.fadeOut - 4), boxTop + 4, handleSize, handleSize);
@@ -170,41 +207,4 @@ function drawStretchHandles({ canvas, doc }: MultitrackView, rect: ClipRect): vo
   context.fillStyle = readCssVar(selected ? '--accent' : '--text-strong');
   context.fill(corners);
   context.globalAlpha = 1;
-}
-
-/** Light words on a coloured band get a dark edge, or they would not read on every colour. */
-function drawText(
-  { canvas: { context }, edgeColor }: MultitrackView,
-  text: string,
-  x: number,
-  y: number,
-): void {
-  context.lineJoin = 'round';
-  context.lineWidth = 2.5;
-  context.strokeStyle = edgeColor;
-  context.strokeText(text, x, y);
-  context.fillStyle = '#fff';
-  context.fillText(text, x, y);
-  context.lineWidth = 1;
-}
-
-const widths = new Map<string, number>();
-
-/** Measured once for each text: that takes longer than to draw it. */
-function textWidth(context: CanvasRenderingContext2D, text: string): number {
-  let width = widths.get(text);
-  if (width === undefined) {
-    if (widths.size > 20_000) widths.clear();
-    widths.set(text, (width = context.measureText(text).width));
-  }
-  return width;
-}
-
-/** The text, ending in dots where it is too long. */
-function shorten(context: CanvasRenderingContext2D, text: string, room: number): string {
-  if (textWidth(context, text) <= room) return text;
-  const share = room / textWidth(context, text);
-  let letters = Math.floor(text.length * share);
-  while (letters > 0 && textWidth(context, `${text.slice(0, letters).trimEnd()}…`) > room) letters--;
-  return letters > 0 ? `${text.slice(0, letters).trimEnd()}…` : '';
 }

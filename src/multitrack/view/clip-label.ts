@@ -1,5 +1,6 @@
 import { audioTypes } from '../../session/assistant/choices';
 import type { Clip } from '../../session/records';
+import { isStretchActive } from '../../session/stretch/settings';
 import type { PreviewedClip } from './clip-waves';
 import type { MultitrackView } from './multitrack-view';
 
@@ -15,7 +16,7 @@ export function clipNotes(view: MultitrackView, clip: PreviewedClip): string {
 }
 
 function stretchNote({ stretch, stretchPreview }: PreviewedClip, pending: boolean): string {
-  const isActive = stretch && stretch.mode !== 'off' && (stretch.ratio !== 1 || stretch.semitones !== 0);
+  const isActive = stretch && isStretchActive(stretch);
   const ratio = isActive ? stretch.ratio : 1;
   if (stretchPreview) return `stretch ${percent(ratio * stretchPreview)}`;
   if (!isActive) return '';

@@ -1,4 +1,5 @@
 import { openContextMenu } from '../../core/ui/menu';
+import { isRemixed } from '../../session/remix/settings';
 import { type SurfaceDrag, SurfacePointer } from '../../timeline/surface-pointer';
 import { hasModifier, isFine } from '../gestures/gesture';
 import { type ClipHit, type Hit, hitTest, isClipHit } from '../gestures/hit-test';
@@ -7,6 +8,7 @@ import { MoveAutomationKey, MoveClipKey } from '../gestures/move-key';
 import { Marquee, SelectTime } from '../gestures/select';
 import { FadeClip, GainClip } from '../gestures/shape-clip';
 import { SplitClips } from '../gestures/split';
+import { RemixToLength, StretchClip } from '../gestures/stretch-clip';
 import { SlipClip, TrimClip } from '../gestures/trim-clip';
 import type { MultitrackView } from './multitrack-view';
 
@@ -82,9 +84,13 @@ function begin(view: MultitrackView, event: PointerEvent, hit: Hit): SurfaceDrag
   selectPressed(view, event, hit);
   if (tool === 'razor') return new SplitClips(view, event, hit);
   switch (hit.part) {
-    case 'edgeIn':
     case 'edgeOut':
+      return isRemixEnd(hit) ? new RemixToLength(view, event, hit) : new TrimClip(view, event, hit);
+    case 'edgeIn':
       return new TrimClip(view, event, hit);
+    case 'stretchIn':
+    case 'stretchOut':
+      return new StretchClip(view, event, hit);
     case 'fadeIn':
     case 'fadeOut':
       return new FadeClip(view, event, hit);
@@ -98,6 +104,11 @@ function begin(view: MultitrackView, event: PointerEvent, hit: Hit): SurfaceDrag
       if (tool === 'time') return new SelectTime(view, event, hit);
   }
   return new MoveClips(view, event, hit);
+}
+
+/** A remix that still begins at its beginning can have another length. */
+function isRemixEnd({ rect: { clip } }: ClipHit): boolean {
+  return isRemixed(clip) && clip.offset === 0 && !clip.locked;
 }
 
 function selectPressed({ doc, app }: MultitrackView, event: PointerEvent, { part, rect }: ClipHit): void {

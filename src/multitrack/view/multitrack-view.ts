@@ -30,6 +30,7 @@ import { layOutRows, type Row } from './rows';
 import { handleSessionKey } from './session-keys';
 import { SessionOverview } from './session-overview';
 import { rulerStepFrames, type SnapOptions, snapEdges, snapFrame } from './snapping';
+import { TextStamps } from './text-stamps';
 import { TracksOverview } from './tracks-overview';
 
 /** What a frame may spend on peaks, so that the page stays fluent while hours of audio appear. */
@@ -107,6 +108,9 @@ export class MultitrackView extends TimelineEditor<SessionDocument, LanePart> {
     ];
     this.syncHeaders();
   }
+
+  /** For names and levels on the bands of clips. */
+  readonly words = new TextStamps(this.marks);
 
   /** What lies over the lanes is drawn on this. */
   get canvas(): CrispCanvas {

@@ -1,0 +1,112 @@
+import { announce } from '../../core/ui/toast';
+import { updateClips } from '../../session/edits/clips';
+import { clipEnd, findClip } from '../../session/queries';
+import type { Clip, SessionState } from '../../session/records';
+import {
+  activeRatio,
+  maxStretchRatio,
+  minStretchRatio,
+  stretchSettings,
+} from '../../session/stretch/settings';
+import { clipStretcher } from '../../session/stretch/stretcher';
+import { runRemix } from '../run-remix';
+import type { PreviewedClip } from '../view/clip-waves';
+import type { MultitrackView } from '../view/multitrack-view';
+import { EditGesture, isFine } from './gesture';
+import type { ClipHit } from './hit-test';
+
+/** Sound cannot be stretched to less than a few samples. */
+const leastFrames = 16;
+
+/** An upper corner of a clip stretches it. While it moves, only the picture is stretched. */
+export class StretchClip extends EditGesture {
+  readonly label = 'Stretch Clip';
+  readonly #clip: Clip;
+  readonly #edge: 'in' | 'out';
+  readonly #ratio: number;
+  #result: { readonly start: number; readonly ratio: number } | null = null;
+
+  constructor(view: MultitrackView, event: PointerEvent, { rect: { clip }, part }: ClipHit) {
+    super(view, event);
+    this.#clip = clip;
+    this.#edge = part === 'stretchIn' ? 'in' : 'out';
+    this.#ratio = activeRatio(stretchSettings(clip));
+  }
+
+  protected override edit(event: PointerEvent): SessionState {
+    const { view } = this;
+    const { id, start, length } = this.#clip;
+    const end = clipEnd(this.#clip);
+    const shortest = Math.max(leastFrames, Math.ceil((length * minStretchRatio) / this.#ratio));
+    const longest = Math.max(shortest, Math.floor((length * maxStretchRatio) / this.#ratio));
+    const wanted = (this.#edge === 'in' ? start : end) + this.framesTo(event);
+    const frame = view.snap(wanted, { exclude: new Set([id]), off: isFine(event) });
+    if (frame !== Math.round(wanted)) view.snapLine = frame;
+    const from = this.#edge === 'in' ? Math.max(0, end - longest, Math.min(end - shortest, frame)) : start;
+    const next = this.#edge === 'in' ? end - from : Math.min(longest, Math.max(shortest, frame - start));
+    const ratio = (this.#ratio * next) / length;
+    this.#result = { start: from, ratio };
+    view.app.setStatus(`Stretch ${percent(ratio)}`);
+    const preview: Partial<PreviewedClip> = { start: from, length: next, stretchPreview: next / length };
+    return updateClips(this.before, [id], preview);
+  }
+
+  protected override finish(): void {
+    const { app, doc } = this.view;
+    doc.preview(null);
+    const clip = findClip(doc.state, this.#clip.id);
+    if (!clip || !this.#result) return;
+    const usual = app.prefs.get('clipStretchMode') === 'rendered' ? 'rendered' : 'realtime';
+    const { mode } = stretchSettings(clip);
+    try {
+      const patch = { mode: mode === 'off' ? usual : mode, ...this.#result } as const;
+      clipStretcher(app, doc).apply(this.label, [clip.id], patch);
+      announce(`Clip stretched to ${percent(this.#result.ratio)}`);
+    } catch (error) {
+      app.notify((error as Error).message || 'The clip could not be stretched.', { error: true });
+    }
+  }
+}
+
+function percent(ratio: number): string {
+  return `${Math.round(ratio * 1000) / 10}%`;
+}
+
+/** The end of remixed music asks for another length: its passages are chosen anew. */
+export class RemixToLength extends EditGesture {
+  readonly label = 'Remix Clip Length';
+  readonly #clip: Clip;
+  #target = 0;
+
+  constructor(view: MultitrackView, event: PointerEvent, { rect }: ClipHit) {
+    super(view, event);
+    this.#clip = rect.clip;
+  }
+
+  protected override edit(event: PointerEvent): SessionState {
+    const { view } = this;
+    const { app, doc } = view;
+    const { id, start } = this.#clip;
+    const wanted = clipEnd(this.#clip) + this.framesTo(event);
+    const end = view.snap(wanted, { exclude: new Set([id]), off: isFine(event) });
+    const { sampleRate } = doc;
+    this.#target = Math.min(3600 * sampleRate, Math.max(sampleRate, end - start));
+    app.setStatus(`Remix length ${app.formatTime(this.#target, sampleRate)}`);
+    const preview: Partial<PreviewedClip> = { length: this.#target, remixPreview: true };
+    return updateClips(this.before, [id], preview);
+  }
+
+  /** The preview stays until the remix is there. */
+  protected override finish(): void {
+    const { app, doc } = this.view;
+    const preview = doc.previewState;
+    const clip = findClip(doc.state, this.#clip.id);
+    if (!preview || !clip || this.#target === clip.length) {
+      doc.preview(null);
+      return;
+    }
+    void runRemix(app, doc, this.label, clip.id, { target: this.#target }).finally(() => {
+      if (doc.previewState === preview) doc.preview(null);
+    });
+  }
+}
