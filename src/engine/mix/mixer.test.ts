@@ -266,6 +266,14 @@ describe('effects', () => {
 });
 
 describe('5.1', () => {
+  it('runs the effects of a clip on each of its signals', () => {
+    const louder = { key: 'louder', kind: 1, params: [20, 20, 1], enabled: true };
+    const clips = [clip('0.01 0.02 0.03 0.04 0.05 0.06', { fx: [louder] })];
+    const graph = { surround: true, tracks: [track('a', { six: true, clips })] };
+    const effects = new EffectHost(makeDsp().x, 48000);
+    expect(levels(graph, { effects })).toEqual([0.1, 0.2, 0.3, 0.4, 0.5, 0.6]);
+  });
+
   const six = '0.1 0.2 0.3 0.4 0.5 0.6';
   it.each<[string, MixTrack[], number[]]>([
     ['a six-channel file', [track('a', { six: true, clips: [clip(six)] })], [0.1, 0.2, 0.3, 0.4, 0.5, 0.6]],

@@ -10,6 +10,7 @@ import type { PackedTrack } from './packed-graph';
 import type { Patch } from './patch';
 import { foldRamped, scaleRamped } from './signal';
 import { makeBuffers, Sum } from './sum';
+import { type ClipEffects, SurroundEffects } from './surround-effects';
 import type { Trail } from './trail';
 
 /** What all tracks of a mix share. */
@@ -200,14 +201,18 @@ export class TrackMixer {
       let player = before.get(group.id);
       before.delete(group.id);
       if (!player) {
-        const { effects } = this.#setting;
-        const chain = group.fx && effects && this.channels === 2 ? new EffectChain(effects, 2) : null;
-        player = new ClipPlayer(this.channels, this.#setting, chain);
+        player = new ClipPlayer(this.channels, this.#setting, group.fx ? this.#makeClipEffects() : null);
         this.#players.set(group.id, player);
       }
       player.set(group, glide);
     }
     for (const player of before.values()) player.leave(glide);
+  }
+
+  #makeClipEffects(): ClipEffects | null {
+    const { effects } = this.#setting;
+    if (!effects) return null;
+    return this.channels === 6 ? new SurroundEffects(effects) : new EffectChain(effects, 2);
   }
 
   /** Whether signals must be in time where a plug leads. What comes back to a bus is heard no more. */
