@@ -22,6 +22,18 @@ export const deviceOnlyPrefKeys: readonly string[] = [
   'outputDevice',
 ];
 
+/** Fields that say where this device puts files, by the setting that holds them. They do not travel either. */
+const deviceOnlyFields: ReadonlyMap<string, readonly string[]> = new Map(
+  ['batchExport', 'matchLoudnessExport'].map((key) => [key, ['location', 'dir', 'collision']]),
+);
+
+/** The setting as others may have it: without what belongs to this device. */
+export function withoutDeviceFields(key: string, value: unknown): unknown {
+  const own = deviceOnlyFields.get(key);
+  if (!own || !isRecord(value)) return value;
+  return Object.fromEntries(Object.entries(value).filter(([field]) => !own.includes(field)));
+}
+
 /** The settings that are on or off. */
 export type PrefSwitch = {
   [Key in keyof PrefDefaults]: PrefDefaults[Key] extends boolean ? Key : never;
@@ -87,7 +99,7 @@ export class Prefs extends Emitter<PrefsEvents> {
     for (const key of removed) this.emit('change', key, this.get(key as keyof PrefDefaults));
   }
 
-  /** Takes over a whole set of settings, as an import does. This device's own keys stay. */
+  /** Takes over a whole set of settings, as an import does. What belongs to this device stays. */
   replaceAll(values: Values): void {
     const before = Object.keys(this.values);
     const kept = Object.fromEntries(
@@ -95,7 +107,14 @@ export class Prefs extends Emitter<PrefsEvents> {
         .filter((key) => Object.hasOwn(this.values, key))
         .map((key) => [key, this.values[key]]),
     );
-    this.values = migratePrefs({ ...structuredClone(values), ...kept });
+    const taken = structuredClone(values);
+    for (const [key, fields] of deviceOnlyFields) {
+      const own = this.values[key];
+      if (!isRecord(own)) continue;
+      const places = fields.filter((field) => field in own).map((field) => [field, own[field]]);
+      taken[key] = { ...(withoutDeviceFields(key, taken[key]) as object), ...Object.fromEntries(places) };
+    }
+    this.values = migratePrefs({ ...taken, ...kept });
     const changed = new Set([...before, ...Object.keys(this.values)]);
     // What other tabs have set meanwhile is replaced too, except for this device's own keys.
     const elsewhere = Object.keys(this.#read() ?? {}).filter((key) => !deviceOnlyPrefKeys.includes(key));

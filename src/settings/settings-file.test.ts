@@ -22,6 +22,18 @@ test('a file holds what the user changed, but nothing about the device', () => {
   expect(settingsFileName(now)).toBe('Quavelle Settings 2026-01-05.json');
 });
 
+test('no file says where a batch writes, and what it may write over', () => {
+  const exports = { format: 'flac', location: 'ombrix', dir: '/theirs', collision: 'overwrite' };
+  const prefs = new Prefs(null);
+  prefs.values = { batchExport: exports };
+  expect(exportSettingsFile(prefs).prefs).toEqual({ batchExport: { format: 'flac' } });
+  const { values } = parseSettingsFile(file({ batchExport: exports, matchLoudnessExport: exports }));
+  expect(values).toEqual({ batchExport: { format: 'flac' }, matchLoudnessExport: { format: 'flac' } });
+  prefs.values = { batchExport: { format: 'wav', dir: '/mine' } };
+  prefs.replaceAll(values);
+  expect(prefs.get('batchExport')).toEqual({ format: 'flac', dir: '/mine' });
+});
+
 test.each([
   ['theme', 'dark', true],
   ['recent', [], false],

@@ -1,6 +1,6 @@
 import { UserError } from '../core/command';
 import { prefDefaults } from '../core/pref-defaults';
-import { deviceOnlyPrefKeys, isRecord, type Prefs } from '../core/prefs';
+import { deviceOnlyPrefKeys, isRecord, type Prefs, withoutDeviceFields } from '../core/prefs';
 
 /** All settings that the user has changed, but for those that describe the device. */
 export interface SettingsFile {
@@ -15,7 +15,9 @@ const fileVersion = 1;
 const keyPattern = /^[a-z][\w.-]{0,63}$/i;
 
 export function exportSettingsFile({ values }: Prefs, now = new Date()): SettingsFile {
-  const shared = Object.entries(values).filter(([key]) => !deviceOnlyPrefKeys.includes(key));
+  const shared = Object.entries(values)
+    .filter(([key]) => !deviceOnlyPrefKeys.includes(key))
+    .map(([key, value]) => [key, withoutDeviceFields(key, value)]);
   return {
     kind: fileKind,
     version: fileVersion,
@@ -41,7 +43,9 @@ export function parseSettingsFile(file: unknown): { values: Record<string, unkno
   const isAccepted = ([key, value]: [string, unknown]) =>
     keyPattern.test(key) && !deviceOnlyPrefKeys.includes(key) && suitsDefault(key, value);
   return {
-    values: Object.fromEntries(entries.filter(isAccepted)),
+    values: Object.fromEntries(
+      entries.filter(isAccepted).map(([key, value]) => [key, withoutDeviceFields(key, value)]),
+    ),
     skipped: entries.filter((entry) => !isAccepted(entry)).map(([key]) => key),
   };
 }
