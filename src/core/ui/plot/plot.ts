@@ -23,7 +23,7 @@ export interface Plot {
  */
 const plots = new Set<WeakRef<HTMLElement>>();
 
-addEventListener('themechange', () => {
+globalThis.addEventListener?.('themechange', () => {
   for (const plot of plots) {
     const el = plot.deref();
     if (el) el.dispatchEvent(new Event('themechange'));
