@@ -22,7 +22,7 @@ export async function newFavoriteDialog(app: App): Promise<Favorite | null> {
   const name = buildElement('input', { type: 'text', placeholder: 'Favorite name' });
   const effects = buildElement(
     'select',
-    effectChooserGroups(app).map(({ label, effects: group }) =>
+    effectChooserGroups(app, ({ measureOnly }) => !measureOnly).map(({ label, effects: group }) =>
       buildElement(
         'optgroup',
         { label },
@@ -86,7 +86,9 @@ export async function editFavoriteDialog(app: App, favorite: Favorite): Promise<
   const { id, action } = favorite;
   const def = action.type === 'effect' ? getEffect(action.effect) : null;
   const name = buildElement('input', { type: 'text', value: favorite.name });
-  const shortcut = favoriteShortcutField(app, favorite.shortcut, id);
+  const command = favoriteCommand(id);
+  const [present = favorite.shortcut] = app.commands.keysFor(command);
+  const shortcut = favoriteShortcutField(app, present, id);
   const steps = action.type === 'sequence' ? createStepEditor(app, action.steps) : null;
   const answer = await showDialog({
     title: 'Edit Favorite',
@@ -109,9 +111,7 @@ export async function editFavoriteDialog(app: App, favorite: Favorite): Promise<
   });
   if (!answer) return false;
   // The keys chosen here come before those that were given to the command elsewhere.
-  if (shortcut.get() !== favorite.shortcut && app.commands.overrides.has(favoriteCommand(id))) {
-    app.commands.resetShortcuts(favoriteCommand(id));
-  }
+  if (shortcut.get() !== present && app.commands.overrides.has(command)) app.commands.resetShortcuts(command);
   updateFavorite(app.prefs, id, {
     name: name.value.trim() || favorite.name,
     shortcut: shortcut.get(),

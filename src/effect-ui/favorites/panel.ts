@@ -1,7 +1,6 @@
 import type { App } from '../../core/app';
 import type { PanelInstance } from '../../core/dock/panel';
 import { setPressed } from '../../core/shell/command-buttons';
-import { formatShortcut } from '../../core/shortcuts';
 import { buildElement } from '../../core/ui/element';
 import { redrawWhileShown } from '../../core/ui/frames';
 import { buildIconButton } from '../../core/ui/icon-button';
@@ -11,6 +10,7 @@ import { getEffect } from '../../effects/registry';
 import type { Favorite } from './favorite';
 import './panel.css';
 import { favoriteProblem, runFavorite, stepProblem } from './run-favorite';
+import { favoriteCommand } from './shortcut-field';
 import { deleteFavorite, listFavorites, moveFavorite } from './store';
 import { favoriteActionText, favoriteSettingsRows, stepSelectionText, stepText } from './texts';
 
@@ -98,7 +98,8 @@ export function createFavoritesPanel(app: App): PanelInstance {
   });
 
   function buildRow(favorite: Favorite): HTMLElement {
-    const { id, name, shortcut, action } = favorite;
+    const { id, name, action } = favorite;
+    const shortcut = app.commands.shortcutLabel(favoriteCommand(id));
     const icon = { effect: 'fx', sequence: 'list-ordered', command: 'star' }[action.type];
     const problem = favoriteProblem(app, favorite);
     const isSelected = id === selected;
@@ -112,7 +113,7 @@ export function createFavoritesPanel(app: App): PanelInstance {
         dataset: { id },
       },
       buildElement('td', createIcon(icon, 14), buildElement('span', name)),
-      buildElement('td', shortcut && buildElement('kbd', formatShortcut(shortcut))),
+      buildElement('td', shortcut && buildElement('kbd', shortcut)),
     );
   }
 
@@ -144,7 +145,7 @@ export function createFavoritesPanel(app: App): PanelInstance {
   const { redraw, ...visibility } = redrawWhileShown(draw);
   for (const event of ['active', 'doc-change', 'favorites'] as const) app.on(event, redraw);
   app.on('prefs', (key) => {
-    if (key === 'favorites') redraw();
+    if (key === 'favorites' || key === 'shortcuts') redraw();
   });
   return { el, ...visibility, focus: focusSelected };
 }

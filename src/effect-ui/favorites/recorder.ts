@@ -2,6 +2,7 @@ import { type AudioDocument, activeAudioDocument } from '../../audio/audio-docum
 import type { AudioState } from '../../audio/state';
 import type { App } from '../../core/app';
 import type { CommandArguments } from '../../core/command';
+import { activeRackSlots } from '../../effects/rack/rack';
 import { batchCommands } from './batch-commands';
 import type { CommandAction, EffectAction, FavoriteStep } from './favorite';
 
@@ -23,6 +24,8 @@ export class FavoriteRecorder {
   /** What was selected after the last step. A step that stays there goes along with whatever is selected later. */
   #last: Range | null = null;
   #before: Before | null = null;
+  /** Whether a rack was applied that steps alone cannot repeat. */
+  #missesRack = false;
   readonly #app: App;
 
   constructor(app: App) {
@@ -37,6 +40,18 @@ export class FavoriteRecorder {
       const range = before[1] > before[0] ? before : (noted?.range ?? selectionOf(doc));
       this.#add(doc, { type: 'effect', effect, values: { ...values } }, range, (noted ?? doc).length);
     });
+    app.on('rack-applied', (doc, rack) => {
+      if (rack.mix < 1 || rack.input !== 0 || rack.output !== 0) {
+        this.#missesRack = true;
+        return;
+      }
+      const { length } = doc;
+      const range: Range = rack.process === 'file' ? [0, length] : selectionOf(doc);
+      for (const { slot, definition } of activeRackSlots(rack)) {
+        if (definition.measureOnly) continue;
+        this.#add(doc, { type: 'effect', effect: slot.effect, values: { ...slot.values } }, range, length);
+      }
+    });
   }
 
   get recording(): boolean {
@@ -47,7 +62,13 @@ export class FavoriteRecorder {
     return [...(this.#steps ?? [])];
   }
 
+  /** Whether something that was done since the start is in none of the steps. */
+  get missesRack(): boolean {
+    return this.#missesRack;
+  }
+
   start(): void {
+    this.#missesRack = false;
     const document = activeAudioDocument(this.#app);
     this.#steps = [];
     this.#last = document && selectionOf(document);

@@ -1,6 +1,6 @@
 import type { App } from '../../core/app';
 import { showNotice } from '../../core/one-time-notice';
-import { formatShortcut, normalizeShortcut } from '../../core/shortcuts';
+import { normalizeShortcut } from '../../core/shortcuts';
 import { registerIcons } from '../../core/ui/icons';
 import type { MenuItem } from '../../core/ui/menu-items';
 import { announce } from '../../core/ui/toast';
@@ -17,6 +17,9 @@ const explanation = [
   'Quavelle is recording a favorite. Effects, fades, normalizing, inverting, reversing, silencing, deleting, cropping and inserting silence in the Waveform editor are captured in order, with their settings and any selection you make between them. Repairs made in the Diagnostics panel are not.',
   'When you are done, choose Favorites > Stop Recording Favorite and name it. It then runs from the Favorites menu, the Favorites panel or a batch process.',
 ];
+
+const nothingRecorded = 'Nothing was recorded. Apply an effect or an edit while recording.';
+const rackCondition = 'a favorite takes its effects where Mix is 100% and Input and Output are 0 dB.';
 
 /** Attaches the favorites: their menu, their panel, their keys and the recorder. */
 export function registerFavorites(app: App): void {
@@ -61,8 +64,9 @@ export function registerFavorites(app: App): void {
     app.emit('favorites');
     app.setStatus('');
     announce('Stopped recording favorite');
-    if (steps.length === 0) app.notify('Nothing was recorded. Apply an effect or an edit while recording.');
-    else await (await import('./dialogs')).saveRecordedSteps(app, steps);
+    if (recorder.missesRack) app.notify(`The Effects Rack was not recorded: ${rackCondition}`);
+    else if (steps.length === 0) app.notify(nothingRecorded);
+    if (steps.length > 0) await (await import('./dialogs')).saveRecordedSteps(app, steps);
   }
 
   commands.register([
@@ -94,6 +98,8 @@ export function registerFavorites(app: App): void {
   ]);
   app.on('prefs', (key) => {
     if (key === 'favorites') registerFavoriteShortcuts(app);
+    // Once the commands have their new keys.
+    if (key === 'shortcuts') queueMicrotask(() => registerFavoriteShortcuts(app));
   });
   // Once everything has its keys: a favorite takes none that another command has.
   queueMicrotask(() => registerFavoriteShortcuts(app));
@@ -110,7 +116,9 @@ export function registerFavoriteShortcuts(app: App): void {
   }
   for (const favorite of favorites) {
     const { id, name, shortcut } = favorite;
-    if (!shortcut || commands.byShortcut.has(normalizeShortcut(shortcut))) continue;
+    // Keys from the Keyboard Shortcuts dialog are nobody else's.
+    const hasOwnKeys = commands.overrides.has(favoriteCommand(id));
+    if (!hasOwnKeys && (!shortcut || commands.byShortcut.has(normalizeShortcut(shortcut)))) continue;
     commands.register({
       id: favoriteCommand(id),
       label: `Favorite: ${name}`,
@@ -127,7 +135,7 @@ function favoriteMenuItems(app: App): MenuItem[] {
     type: 'cmd',
     label: favorite.name,
     enabled: favoriteProblem(app, favorite) === '',
-    shortcut: formatShortcut(favorite.shortcut),
+    shortcut: app.commands.shortcutLabel(favoriteCommand(favorite.id)),
     run: () => runFavorite(app, favorite),
   }));
 }

@@ -1,4 +1,5 @@
 import type { App } from '../../core/app';
+import { commandDisplayLabel } from '../../core/command-labels';
 import { formatShortcut, loneKeys, shortcutFromEvent } from '../../core/shortcuts';
 import { buildElement } from '../../core/ui/element';
 
@@ -31,7 +32,7 @@ export function favoriteShortcutField({ commands }: App, shortcut: string, favor
         .join('+');
       const owner = commands.commandFor(pressed);
       if (owner && owner !== favoriteCommand(favoriteId)) {
-        note.textContent = `${formatShortcut(pressed)} is used by ${commands.label(owner)}.`;
+        note.textContent = `${formatShortcut(pressed)} is used by ${commandDisplayLabel(owner, commands.label(owner))}.`;
         return;
       }
       value = pressed;

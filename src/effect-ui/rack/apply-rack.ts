@@ -1,14 +1,21 @@
-import { activeAudioDocument } from '../../audio/audio-document';
+import { type AudioDocument, activeAudioDocument } from '../../audio/audio-document';
 import { editSmoothFrames } from '../../audio/edit-prefs';
 import { crossfadeEditBoundaries } from '../../audio/processing';
 import type { App } from '../../core/app';
 import { unlessCancelled } from '../../core/command';
 import { runWithProgress } from '../../core/ui/progress';
-import { activeRackSlots, padRackSlots, rackIsActive } from '../../effects/rack/rack';
+import { activeRackSlots, type EffectsRack, padRackSlots, rackIsActive } from '../../effects/rack/rack';
 import { renderRack } from '../../effects/rack/render-rack';
 import { refuse, whatIsMissing } from '../apply-effect';
 import { keepRackWithState } from './rack-history';
 import { getRack, setRack } from './rack-store';
+
+declare module '../../core/services' {
+  interface AppEvents {
+    /** With the rack as it was before it was emptied. */
+    'rack-applied': [document: AudioDocument, rack: EffectsRack];
+  }
+}
 
 /** Applies the active file's rack as one step and empties it. False when there is nothing to apply, or it was cancelled. */
 export async function applyEffectsRack(app: App): Promise<boolean> {
@@ -36,6 +43,7 @@ export async function applyEffectsRack(app: App): Promise<boolean> {
   keepRackWithState(doc, state);
   setRack(app, doc, { ...getRack(doc), slots: padRackSlots([]) });
   keepRackWithState(doc);
+  app.emit('rack-applied', doc, rack);
   app.setStatus('Effects Rack applied');
   return true;
 }

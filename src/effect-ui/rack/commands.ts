@@ -1,7 +1,7 @@
 import { audioCommand, holdsStill } from '../../audio/audio-command';
 import { activeAudioDocument } from '../../audio/audio-document';
 import type { Command } from '../../core/command';
-import { createRack, rackIsActive } from '../../effects/rack/rack';
+import { activeRackSlots, createRack, type EffectsRack, rackIsActive } from '../../effects/rack/rack';
 import { applyEffectsRack } from './apply-rack';
 import { getRack, setRack } from './rack-store';
 
@@ -39,7 +39,12 @@ export const rackCommands: Command[] = [
     id: 'fx.rackApply',
     label: 'Apply Effects Rack',
     enabled: (document, app) =>
-      document.length > 0 && rackIsActive(getRack(document)) && holdsStill(document, app),
+      document.length > 0 && changesSound(getRack(document)) && holdsStill(document, app),
     run: (_, app) => applyEffectsRack(app),
   }),
 ];
+
+/** A rack that only measures has nothing to apply. */
+function changesSound(rack: EffectsRack): boolean {
+  return rackIsActive(rack) && activeRackSlots(rack).some(({ definition }) => !definition.measureOnly);
+}

@@ -1,0 +1,59 @@
+import { beforeEach, expect, test, vi } from 'vitest';
+import { page, userEvent } from 'vitest/browser';
+import type { App } from '../../core/app';
+import { createRackSlot, padRackSlots } from '../../effects/rack/rack';
+import { createChannel, createEditorApp, openAudio } from '../../waveform/commands/test-app';
+import { getRack, setRack } from '../rack/rack-store';
+import { registerEffects } from '../registration';
+import { favoriteCommand } from './shortcut-field';
+import { addFavorite, listFavorites } from './store';
+
+let app: App;
+beforeEach(() => {
+  app = createEditorApp();
+  app.prefs.set('dismissedNotices', ['favoriteRecording']);
+  registerEffects(app);
+});
+
+test('an applied rack is recorded as its effects, and what steps cannot hold is named', async () => {
+  const file = openAudio(app, [createChannel(1000, () => 0.5)]);
+  const slots = padRackSlots([
+    createRackSlot('amplify', { left: 6, right: 6 }),
+    createRackSlot('echo', {}, false),
+    createRackSlot('chorus'),
+  ]);
+  const notices = vi.fn();
+  app.on('notice', notices);
+  await app.commands.run('fav.recordStart');
+  setRack(app, file, { ...getRack(file), slots });
+  await app.commands.run('fx.rackApply');
+  expect(app.favorites!.recordedSteps()).toMatchObject([
+    { effect: 'amplify', values: { left: 6 }, select: null },
+    { effect: 'chorus', select: null },
+  ]);
+
+  setRack(app, file, { ...getRack(file), slots, mix: 0.5 });
+  await app.commands.run('fx.rackApply');
+  void app.commands.run('fav.recordStop');
+  await expect.poll(() => notices.mock.lastCall?.[0]).toContain('The Effects Rack was not recorded');
+  await userEvent.click(page.getByRole('button', { name: 'Discard' }));
+});
+
+test('a favorite keeps the keys that it was given, whoever has its first ones', async () => {
+  const { id } = addFavorite(app.prefs, {
+    name: 'Louder',
+    shortcut: 'Alt+Y',
+    action: { type: 'command', command: 'fx.invert' },
+  });
+  const command = favoriteCommand(id);
+  app.commands.setShortcuts(command, ['Alt+U']);
+  app.commands.setShortcuts('fx.invert', ['Alt+Y']);
+  addFavorite(app.prefs, { name: 'Other', action: { type: 'command', command: 'fx.invert' } });
+  await Promise.resolve();
+  expect([app.commands.commandFor('Alt+U'), app.commands.commandFor('Alt+Y')]).toEqual([
+    command,
+    'fx.invert',
+  ]);
+  const index = listFavorites(app.prefs).findIndex((favorite) => favorite.id === id);
+  expect(app.favoriteMenuItems!()[index]).toMatchObject({ label: 'Louder', shortcut: 'Alt+U' });
+});
