@@ -3,6 +3,7 @@ import type { App } from '../../core/app';
 import { createTabs } from '../../core/ui/controls/tabs';
 import { type DialogButton, showDialog } from '../../core/ui/dialog';
 import { buildElement } from '../../core/ui/element';
+import { beforeEachPress } from '../../core/ui/presses';
 import { defaultRoute, rememberRoute, sameRoute, savedRoute } from '../../effects/channel-route';
 import type { EffectDefinition } from '../../effects/definition';
 import type { EffectValues } from '../../effects/params';
@@ -28,6 +29,8 @@ export interface EffectDialogOptions {
   onChange?(values: EffectValues): void;
   /** Called in mode "edit" when the effect is switched on or off. */
   onPower?(on: boolean): void;
+  /** Called for each press on a control and each key, before they act. */
+  onPress?(): void;
   /** What the effect is tried on. Default: the active audio file. */
   doc?: AudioDocument | null;
   /** The slot of a rack that is edited. */
@@ -72,11 +75,15 @@ export async function openEffectDialog(
   });
 
   const editor = chooseEffectEditor(def);
+  const isConfined = applies && !def.measureOnly && app.spectral?.selection(doc);
   const body = buildElement(
     'div.effect-body',
     createPresetsBar(effect, preview),
+    isConfined && buildElement('p.note', 'Apply keeps to the selected frequencies. The preview plays all.'),
     buildControls(effect, editor?.(effect) ?? null, editor?.hides),
   );
+
+  if (options.onPress) beforeEachPress(body, options.onPress);
 
   const tell = () => {
     onChange?.(effect.values);

@@ -1,4 +1,5 @@
 import { columnPeaks } from '../../audio/peaks';
+import { activeSession } from '../../core/session';
 import { oncePerFrame } from '../../core/ui/frames';
 import { makeChainEntry } from '../../effects/chain-entry';
 import { isRealtime } from '../../effects/registry';
@@ -24,7 +25,10 @@ export interface LivePreviewOptions {
   readonly route: ChannelRoute | null;
 }
 
-/** Plays the document of an effect's dialog with the effect as it is set right now. */
+/**
+ * Plays the document of an effect's dialog with the effect as it is set right now. The effects of a session are heard
+ * with all of it: there it only starts and stops what plays anyway.
+ */
 export class LivePreview {
   playing = false;
   readonly #effect: EditedEffect;
@@ -50,10 +54,17 @@ export class LivePreview {
     this.#route = route;
     this.#events = events;
     const { app, doc } = effect;
-    effect.subscribe(this.#updateSoon);
-    if (doc) {
-      effect.onClose(doc.on('change', ({ kind }) => kind === 'noisePrint' && this.#updateSoon()));
+    if (!doc) {
+      this.playing = app.engine.playing;
+      const follow = () => {
+        this.playing = app.engine.playing;
+        events.onChange();
+      };
+      effect.onClose(app.on('transport', follow));
+      return;
     }
+    effect.subscribe(this.#updateSoon);
+    effect.onClose(doc.on('change', ({ kind }) => kind === 'noisePrint' && this.#updateSoon()));
     effect.onClose(
       app.on('transport', (state) => {
         if (state === 'stopped' && this.playing) this.#end();
@@ -73,8 +84,8 @@ export class LivePreview {
   }
 
   get available(): boolean {
-    const { doc, def } = this.#effect;
-    return doc !== null && isRealtime(def);
+    const { app, doc, def } = this.#effect;
+    return (doc ?? activeSession(app)) !== null && isRealtime(def);
   }
 
   get power(): boolean {
@@ -99,11 +110,14 @@ export class LivePreview {
   /** Plays the selection, or from the cursor on; while it plays, it ends. */
   async toggle(): Promise<void> {
     const { app, doc } = this.#effect;
+    if (!doc) {
+      await app.togglePlay();
+      return;
+    }
     if (this.playing) {
       app.stop();
       return;
     }
-    if (!doc) return;
     app.activate(doc);
     this.playing = true;
     this.#output = [0, 0];
@@ -121,7 +135,7 @@ export class LivePreview {
     const { app, doc } = this.#effect;
     app.prefs.toggle('fxPreviewLoop');
     const loops = app.prefs.get('fxPreviewLoop');
-    if (this.playing) app.engine.setLoop(loops ? app.transport.loopRange(doc) : null);
+    if (this.playing) app.engine.setLoop(loops ? app.transport.loopRange(doc ?? app.active) : null);
   }
 
   #end(): void {

@@ -8,6 +8,7 @@ import { buildElement } from '../../core/ui/element';
 import { redrawWhileShown } from '../../core/ui/frames';
 import { buildIconButton } from '../../core/ui/icon-button';
 import { createIcon, registerIcons } from '../../core/ui/icons';
+import { beforeEachPress } from '../../core/ui/presses';
 import { announce } from '../../core/ui/toast';
 import './panel.css';
 import { createRackPresets } from './preset-bar';
@@ -83,12 +84,17 @@ export function createEffectsRackPanel(app: App): PanelInstance {
   );
   const toolbar = buildElement('div.toolbar', power, ...presets.controls);
 
+  /** Each control that is moved makes a step of its own. */
+  const endGesture = () => activeSession(app)?.endGesture();
   const slots = createRackEditor({
     app,
     label: 'Effects Rack slots',
     getSlots: () => current()?.rack.slots ?? [],
     setSlots: (list) => current()?.setSlots(list),
     disabled: () => !current()?.rack.power,
+    // Sessions have no file to take a noise print from.
+    offers: ({ needsNoisePrint }) => !needsNoisePrint || current()?.kind === 'file',
+    onPress: endGesture,
   });
   const levels = createRackLevels((change) => current()?.setLevels?.(change));
 
@@ -127,9 +133,7 @@ export function createEffectsRackPanel(app: App): PanelInstance {
   const list = buildElement('div.slots-part', slots.el);
   const parts = [head, toolbar, entry, hint, list, levels.el, processing, nothing];
   const el = buildElement('div.effects-rack', buildElement('div.parts', parts));
-  const endGesture = () => activeSession(app)?.endGesture();
-  el.addEventListener('pointerdown', endGesture, true);
-  el.addEventListener('keydown', endGesture, true);
+  beforeEachPress(el, endGesture);
 
   function draw(): void {
     const shown = currentRackTarget(app);

@@ -33,6 +33,10 @@ export interface RackEditorOptions {
   onEdit?(index: number, slot: RackSlot): void;
   /** Greys the slots, which work all the same. */
   disabled?(): boolean;
+  /** Which effects can be chosen, of those that play live. Default: all. */
+  offers?(definition: EffectDefinition): boolean;
+  /** Called for each press on a control of an effect's dialog, before it acts. */
+  onPress?(): void;
 }
 
 export interface RackEditor {
@@ -54,6 +58,8 @@ export function createRackEditor({
   slotCount = rackSlotCount,
   onEdit,
   disabled = () => false,
+  offers = () => true,
+  onPress,
 }: RackEditorOptions): RackEditor {
   /** The row that Tab leads to. */
   let current = 0;
@@ -136,6 +142,7 @@ export function createRackEditor({
       values: slot.values,
       slotId: slot.id,
       enabled: isSlotOn(slot),
+      onPress,
       onChange: (values) => write({ values }),
       onPower(enabled) {
         write({ enabled });
@@ -157,7 +164,8 @@ export function createRackEditor({
 
   function menuFor(index: number): MenuItem[] {
     const slot = list()[index];
-    const groups = effectChooserGroups(app, isRealtime).map(
+    const canChoose = (definition: EffectDefinition) => isRealtime(definition) && offers(definition);
+    const groups = effectChooserGroups(app, canChoose).map(
       ({ label, effects }): MenuItem => ({
         type: 'sub',
         label,

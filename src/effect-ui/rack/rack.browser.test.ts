@@ -235,4 +235,16 @@ test('in a session, the rack edits the selected track and the first selected cli
   await choose(7, 'Delay and Echo', 'Echo');
   await expect.element(slot(1)).toHaveFocus();
   expect(session.state.clips.map(({ fx }) => fx.length)).toEqual([0, 1]);
+
+  // In an effect's dialog, each control that is moved is a step, and Play runs the session.
+  await userEvent.click(slot(1));
+  const play = vi.spyOn(app, 'togglePlay').mockResolvedValue();
+  await userEvent.click(page.getByRole('button', { name: 'Preview', exact: true }));
+  expect(play).toHaveBeenCalled();
+  const before = session.history.index;
+  for (const slider of page.getByRole('dialog').getByRole('slider').elements().slice(0, 2)) {
+    (slider as HTMLElement).focus();
+    await userEvent.keyboard('{ArrowRight}');
+  }
+  expect(session.history.index).toBe(before + 2);
 });
