@@ -107,7 +107,12 @@ export function createBatchPanel(app: App): BatchPanel {
   );
   const summary = buildElement('span.foot-text', { 'aria-live': 'polite' });
   const delivery = new Delivery(app);
-  const cancelButton = buildElement('button.button', { type: 'button', onclick: cancel }, 'Cancel');
+  const cancelButton = buildElement(
+    'button.button',
+    // It takes the place of Run: the second click of a double-click there means nothing here.
+    { type: 'button', onclick: ({ detail }: MouseEvent) => detail < 2 && cancel() },
+    'Cancel',
+  );
   const runButton = buildElement(
     'button.button.primary',
     { type: 'button', onclick: start },
