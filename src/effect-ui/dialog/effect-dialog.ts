@@ -7,6 +7,7 @@ import { beforeEachPress } from '../../core/ui/presses';
 import { defaultRoute, rememberRoute, sameRoute, savedRoute } from '../../effects/channel-route';
 import type { EffectDefinition } from '../../effects/definition';
 import type { EffectValues } from '../../effects/params';
+import { isRealtime } from '../../effects/registry';
 import type { ChannelRoute } from '../../engine/mix/chain';
 import { chooseEffectEditor } from '../choose-editor';
 import { type BoundFormOptions, boundForm } from '../form/bound-controls';
@@ -53,6 +54,8 @@ declare module '../../core/services' {
   }
 }
 
+const confined = 'Apply keeps to the selected frequencies.';
+
 /** Sets up an effect while it is heard. Answers with the values in mode "apply", and with null for a dismissal. */
 export async function openEffectDialog(
   app: App,
@@ -79,7 +82,7 @@ export async function openEffectDialog(
   const body = buildElement(
     'div.effect-body',
     createPresetsBar(effect, preview),
-    isConfined && buildElement('p.note', 'Apply keeps to the selected frequencies. The preview plays all.'),
+    isConfined && buildElement('p.note', isRealtime(def) ? `${confined} The preview plays all.` : confined),
     buildControls(effect, editor?.(effect) ?? null, editor?.hides),
   );
 

@@ -13,6 +13,8 @@ import type { EffectDefinition } from '../../effects/definition';
 import type { EffectValues } from '../../effects/params';
 import { GpuCanvas } from '../../timeline/gpu-canvas';
 import { createWaveRenderer } from '../../timeline/wave-renderer';
+import { restrictEditToSpectralSelection } from '../spectral/confine';
+import { getSpectralSelection } from '../spectral/selection';
 import { layOutLanes } from '../view/lanes';
 import './preview-editor.css';
 import { previewRange } from './preview-range';
@@ -141,12 +143,14 @@ export class PreviewEditor {
       const [start, end] = range;
       const { state, channelMask: mask, sampleRate } = doc;
       const rendered = await renderEffect({ def, values, state, start, end, mask, signal, doc });
+      const selection = getSpectralSelection(this.#app, doc);
+      const after = selection
+        ? await restrictEditToSpectralSelection(state, rendered.state, selection, { signal, range })
+        : rendered.state;
       if (signal.aborted) return;
       const longer = rendered.length - (end - start);
       const span = view[1] - view[0] + longer;
-      const channels = rendered.state.channels.map((channel) =>
-        channel.slice(view[0], view[0] + Math.max(1, span)),
-      );
+      const channels = after.channels.map((channel) => channel.slice(view[0], view[0] + Math.max(1, span)));
       const time = this.#app.formatTime(Math.abs(longer), sampleRate);
       this.#show({ channels, span }, longer === 0 ? '' : `Length ${longer > 0 ? '+' : '-'}${time}`);
       if (longer !== 0 && !this.#changesLength) {

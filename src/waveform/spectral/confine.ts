@@ -16,6 +16,8 @@ type Samples = Float32Array<ArrayBuffer>;
 export type SpectralProcessor = number | ((samples: Samples, channel: number, start: number) => Samples);
 
 export interface SpectralEditOptions {
+  /** The frames to work on, where the others do not matter. */
+  range?: readonly [start: number, end: number];
   signal?: AbortSignal;
   onProgress?(fraction: number): void;
 }
@@ -88,7 +90,7 @@ async function editSpectrum(
   selection: SpectralSelection,
   frames: number,
   changeOf: (channel: number, before: Samples, start: number, read: ReadSamples) => SpectralChange | null,
-  { signal, onProgress }: SpectralEditOptions = {},
+  { signal, onProgress, range: [first, last] = [0, stateLength(state)] }: SpectralEditOptions = {},
 ): Promise<AudioState> {
   const { sampleRate: rate } = state;
   const { shapes } = selection;
@@ -97,7 +99,9 @@ async function editSpectrum(
   const module = await compileDspModule();
   const pool = await startThreads();
   const arrays = new UsedArrays(4 * mostAtOnce);
-  const pieces = cutPlan(plan, frames, stateLength(state));
+  const pieces = cutPlan(plan, frames, stateLength(state)).filter(
+    ({ start, from, to }) => start + from < last && start + to > first,
+  );
   const queue = pieces.values();
   const channels = [...state.channels];
   const pause = startPacing();
