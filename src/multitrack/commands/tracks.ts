@@ -100,12 +100,14 @@ export const trackCommands: Command[] = [
   sessionCommand({
     id: 'mt.setTrackInput',
     label: 'Track Input',
+    enabled: isNamed,
     run: (session, _, args) =>
       session.changeTrack('Track Input', String(args?.id), { input: String(args?.input) }),
   }),
   sessionCommand({
     id: 'mt.setTrackOutput',
     label: 'Track Output',
+    enabled: isNamed,
     run(session, _, args) {
       const [id, output] = [String(args?.id), String(args?.output)];
       if (output !== 'master' && wouldFeedBack(session.state, id, output)) {
@@ -137,6 +139,7 @@ export const trackCommands: Command[] = [
   sessionCommand({
     id: 'mt.setAutomationMode',
     label: 'Automation Mode',
+    enabled: isNamed,
     run(session, _, args) {
       const mode = automationModes.find(({ id }) => id === args?.mode);
       if (!mode) return;
@@ -146,6 +149,7 @@ export const trackCommands: Command[] = [
   sessionCommand({
     id: 'mt.setAutomationParam',
     label: 'Automation Parameter',
+    enabled: isNamed,
     run(session, _, args) {
       const autoParam = args?.param === 'pan' ? 'pan' : 'volume';
       session.amendView((state) => updateTrack(state, String(args?.id), { autoParam, showAutomation: true }));
@@ -163,6 +167,11 @@ export const trackCommands: Command[] = [
   selectCommand('mt.selectNextTrack', 'Select Next Track', 1),
   selectCommand('mt.selectPreviousTrack', 'Select Previous Track', -1),
 ];
+
+/** Only headers, mixer and properties run these, for a track of theirs. */
+function isNamed(_session: SessionDocument, _app: App, args?: CommandArguments) {
+  return args?.id;
+}
 
 function hasTarget(session: SessionDocument, _: App, args?: CommandArguments) {
   return targetTrack(session, args);

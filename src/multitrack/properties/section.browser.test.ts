@@ -1,0 +1,53 @@
+import { expect, onTestFinished, test } from 'vitest';
+import { page, userEvent } from 'vitest/browser';
+import { createPropertiesPanel } from '../../panels/properties-panel';
+import { showSession } from '../test-session';
+
+async function open(...clips: Parameters<typeof showSession>) {
+  const { app, session } = await showSession(...clips);
+  const panel = createPropertiesPanel(app);
+  document.body.append(panel.el);
+  onTestFinished(() => panel.el.remove());
+  panel.show?.();
+  session.selectClips(['a']);
+  return {
+    app,
+    session,
+    fill: async (label: string, text: string) => {
+      await userEvent.fill(page.getByRole('textbox', { name: label, exact: true }), text);
+      await userEvent.keyboard('{Enter}');
+    },
+  };
+}
+
+test('what is typed changes the clip as far as it can be read', async () => {
+  const { session, fill } = await open({ id: 'a', fadeIn: { length: 100, curve: -1 } });
+  const clip = () => session.state.clips[0];
+  for (const [typed, gain] of [
+    ['-3 dB', -3],
+    ['40', 24],
+    ['loud', 24],
+    ['', 24],
+  ] as const) {
+    await fill('Gain (dB)', typed);
+    expect(clip().gain).toBe(gain);
+  }
+  await fill('Fade Out', '0:00.250');
+  expect(clip().fadeOut.length).toBe(12000);
+  const shape = page.getByLabelText('Fade In Shape');
+  await expect.element(shape).toHaveDisplayValue('Custom');
+  await shape.selectOptions('Cosine');
+  expect(clip().fadeIn).toEqual({ length: 100, curve: 2 });
+});
+
+test('a check box that was clicked keeps the focus, and several clips are summed up', async () => {
+  const { session } = await open({ id: 'a' }, { id: 'b', start: 96000 });
+  const loop = page.getByRole('checkbox', { name: 'Loop' });
+  await loop.click();
+  expect(session.state.clips[0].loop).toBe(true);
+  await expect.element(loop).toHaveFocus();
+  await expect.element(loop).toBeChecked();
+  session.selectClips(['a', 'b']);
+  await expect.element(page.getByText('2 clips')).toBeVisible();
+  await expect.element(page.getByText('0:00.000 to 0:03.000')).toBeVisible();
+});
