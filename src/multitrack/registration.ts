@@ -5,7 +5,7 @@ import type { SessionDocument } from '../session/document';
 import { type InsertPlace, insertDocs, insertFiles } from '../session/insert';
 import { clipMenuItems, laneMenuItems, trackMenuItems } from './commands/menus';
 import { registerSessionCommands } from './commands/registration';
-import { registerSessionOpeners } from './files/registration';
+import { registerSessionOpeners, sessionExportCommands } from './files/registration';
 import { followRenders } from './follow-renders';
 import { followApp } from './followers';
 import { sessionPropertiesSection } from './properties/section';
@@ -24,6 +24,7 @@ export function registerMultitrack(app: App): void {
     insertFiles: (session, items, place) => insertFiles(app, session, items, place),
   };
   registerSessionCommands(app);
+  app.commands.register(sessionExportCommands);
   (app.propertySections ??= []).push(sessionPropertiesSection);
   registerSessionOpeners();
   followApp(app);

@@ -31,3 +31,20 @@ function saveCommand(options: SaveSessionOptions): Partial<Command> {
     run: async (app) => (await import('./save')).saveSession(app, activeSession(app)!, options),
   };
 }
+
+/** Ways to hand a session to others. */
+export const sessionExportCommands: Command[] = [
+  {
+    id: 'file.exportSession',
+    label: 'Session...',
+    enabled: activeSession,
+    run: async (app) =>
+      (await import('./save')).saveSession(app, activeSession(app)!, { saveAs: true, copy: true }),
+  },
+  {
+    id: 'file.exportInterchange',
+    label: 'Interchange XML...',
+    enabled: (app) => (activeSession(app)?.state.clips.length ?? 0) > 0,
+    run: async (app) => (await import('./interchange')).exportInterchange(app),
+  },
+];

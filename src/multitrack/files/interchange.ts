@@ -1,0 +1,34 @@
+import type { App } from '../../core/app';
+import { activeSession } from '../../core/session';
+import { downloadBlob } from '../../files/download';
+import { encodeAudio } from '../../files/export/encode-audio';
+import { runFileTask } from '../../files/file-task';
+import { writeZip, type ZipEntry } from '../../files/formats/zip';
+import { interchangeFileNames, interchangeTimebase, writeInterchangeXml } from '../../session/interchange';
+import { sessionBaseName } from '../../session/media-names';
+
+/** Hands the session in front to other editors: a list of its clips, and their audio as files of 24 bits. */
+export async function exportInterchange(app: App): Promise<void> {
+  const session = activeSession(app);
+  if (!session) return;
+  await session.renders?.whenIdle();
+  const { state, pool, sampleRate } = session;
+  const name = sessionBaseName(session.name);
+  const files = interchangeFileNames(state, pool);
+  const timebase = interchangeTimebase(app.prefs.get('timeFormat'));
+  const xml = writeInterchangeXml(state, pool, { name, files, timebase });
+  const format = { format: 'wav', sampleRate, bitDepth: 24, dither: 'none', settings: {} } as const;
+  const archive = await runFileTask('Exporting Interchange XML', async (report, signal) => {
+    const entries: ZipEntry[] = [{ name: `${name}.xml`, data: new Blob([xml]) }];
+    for (const [id, file] of files) {
+      const { channels } = pool.get(id)!;
+      const options = { ...format, channels: channels.length, markers: false, meta: false };
+      entries.push({ name: file, data: await encodeAudio({ channels, sampleRate }, options, { signal }) });
+      report((entries.length - 1) / files.size);
+    }
+    return writeZip(entries);
+  });
+  if (!archive) return;
+  await downloadBlob(archive, `${name} Interchange.zip`);
+  app.setStatus(`Exported ${name}.xml with ${files.size} media file${files.size === 1 ? '' : 's'}`);
+}

@@ -1,0 +1,59 @@
+import { expect, test } from 'vitest';
+import { SampleChannel } from '../audio/samples';
+import { hasTools, runTool } from '../files/formats/test-tools';
+import { interchangeFileNames, interchangeTimebase, writeInterchangeXml } from './interchange';
+import type { PoolSource } from './pool';
+import { type ClipSeed, createClip, createSessionState } from './records';
+
+const rate = 48_000;
+
+function write(clips: Partial<ClipSeed>[], timeFormat = 'smpte2997') {
+  const sources = ['Take #1.wav', 'take #1.WAV'].map((name, index): [string, PoolSource] => {
+    const channels = [SampleChannel.silence(10 * rate)];
+    return [
+      `s${index}`,
+      { id: `s${index}`, name, channels, sampleRate: rate, docId: null, path: null, offline: false },
+    ];
+  });
+  const pool = new Map(sources);
+  const state = createSessionState({ template: [{ id: 't' }] });
+  const common = { trackId: 't', sourceId: 's0', length: rate };
+  const session = { ...state, clips: clips.map((clip) => createClip({ ...common, ...clip })) };
+  const files = interchangeFileNames(session, pool);
+  const xml = writeInterchangeXml(session, pool, {
+    name: 'Cut',
+    files,
+    timebase: interchangeTimebase(timeFormat),
+  });
+  const values = (name: string) =>
+    [...xml.matchAll(new RegExp(`<${name}>(.*?)</${name}>`, 'g'))].map(([, v]) => v);
+  return { xml, values, files };
+}
+
+test('clips stand on frames of picture, with their level and a path that leads to their file', () => {
+  const { values } = write([{ start: 4_800_000, gain: -6 }]);
+  expect([values('start')[0], values('value')[0]]).toEqual(['2997', '0.50119']);
+  expect(values('pathurl')).toEqual(['Take%20%231.wav']);
+  expect(write([{ start: 4_800_000 }], 'decimal').values('start')[0]).toBe('3000');
+});
+
+test('a loop is written out, and each source is described once', () => {
+  const { xml, values } = write([{ length: 25 * rate, offset: 2 * rate, loop: true }], 'smpte25');
+  expect(
+    values('in')
+      .filter((_, item) => item % 3 === 0 || item < 3)
+      .slice(0, 3),
+  ).toEqual(['50', '0', '0']);
+  expect([values('pathurl').length, xml.match(/<file id="file-s0"\/>/g)!.length]).toEqual([1, 5]);
+});
+
+test('names that differ in letter case alone get files of their own, and a muted clip only its file', () => {
+  const { files, values } = write([{}, { sourceId: 's1', mute: true, start: 2 * rate }]);
+  expect([...files.values()]).toEqual(['Take #1.wav', 'take #1 2.wav']);
+  expect([values('start').length, values('duration')[0]]).toEqual([2, '90']);
+});
+
+test.runIf(hasTools('xmllint'))('other programs read names with signs in them', () => {
+  const { xml } = write([{ name: 'Tom & "Jerry" \u0007<1>' }]);
+  expect(() => runTool('xmllint', ['--noout', 'IN'], new TextEncoder().encode(xml))).not.toThrow();
+});
