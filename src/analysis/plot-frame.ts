@@ -27,6 +27,7 @@ export function drawPlotFrame(
   area: PlotArea,
   uprights: readonly ScaleLine[],
   levels: readonly ScaleLine[],
+  unit = '',
 ): void {
   const { left, top, right, bottom } = area;
   const at = (lines: readonly ScaleLine[], strong: boolean) =>
@@ -37,8 +38,10 @@ export function drawPlotFrame(
   });
   context.font = canvasLabelFont;
   context.fillStyle = readCssVar('--text-dim');
-  context.textAlign = 'right';
+  context.textAlign = 'left';
   context.textBaseline = 'middle';
+  context.fillText(unit, 4, top);
+  context.textAlign = 'right';
   for (const { at: y, label } of levels) if (label) context.fillText(label, left - 4, Math.max(top, y));
   context.textAlign = 'center';
   context.textBaseline = 'top';

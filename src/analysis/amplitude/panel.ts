@@ -60,7 +60,7 @@ export function createAmplitudePanel(app: App): PanelInstance & { scan(selection
     'button.button',
     { type: 'button', title: 'Copy the statistics as tab-separated text', onclick: copy },
     createIcon('copy', 14),
-    'Copy All',
+    buildElement('span', 'Copy All'),
   );
   const tabs = createTabs(
     [

@@ -6,6 +6,8 @@ import { drawPlotFrame, insideArea, type PlotArea } from '../plot-frame';
 export const analysisTopDb = 0;
 export const analysisFloorDb = -120;
 
+const labelHeight = 12;
+
 /** Levels and the frequencies that they belong to. */
 export interface Trace {
   readonly levels: Float32Array;
@@ -39,11 +41,13 @@ export class SpectrumPicture {
       at: right - y,
       label,
     }));
-    const levels = Array.from({ length: 13 }, (_, i) => {
+    // In a low panel there are fewer lines.
+    const step = [10, 20, 30].find((each) => this.#yOf(-2 * each) - this.#yOf(0) >= labelHeight) ?? 60;
+    const levels = Array.from({ length: Math.floor(-analysisFloorDb / step) + 1 }, (_, i) => {
       const strong = i % 2 === 0;
-      return { at: this.#yOf(-10 * i), strong, label: strong ? String(-10 * i) : undefined };
+      return { at: this.#yOf(-step * i), strong, label: strong ? String(-step * i) : undefined };
     });
-    drawPlotFrame(this.#context, this.#area, uprights, levels);
+    drawPlotFrame(this.#context, this.#area, uprights, levels, 'dB');
   }
 
   drawTrace(trace: Trace, style: TraceStyle): void {

@@ -18,12 +18,15 @@ export interface ScopeSettings {
 
 const mostGain = 30;
 const faintest = 1e-4;
+/** The density plot has so many cells on each side. */
 const cells = 160;
+/** A cell with less than this is empty. */
+const forgotten = 0.01;
 
 /** Draws the samples of both channels against each other. Earlier ones fade behind the new ones. */
 export class PhaseScope {
   readonly el = buildElement('canvas', { 'aria-hidden': 'true' });
-  readonly #context = this.el.getContext('2d')!;
+  readonly #context = this.el.getContext('2d', { alpha: false })!;
   readonly #density = new Float32Array(cells * cells);
   readonly #densityImage = new OffscreenCanvas(cells, cells);
   #isFresh = true;
@@ -91,16 +94,20 @@ export class PhaseScope {
 
   #drawDensity(points: readonly (readonly [x: number, y: number])[], radius: number): void {
     const density = this.#density;
-    for (let i = 0; i < density.length; i++) density[i] *= 0.9;
     const cellOf = (share: number) => Math.min(cells - 1, Math.floor((share / 2) * cells));
+    for (let i = 0; i < density.length; i++) density[i] = density[i] > forgotten ? 0.9 * density[i] : 0;
     for (const [x, y] of points) density[cellOf(1 - y) * cells + cellOf(x + 1)]++;
     const densest = density.reduce((most, count) => Math.max(most, count), 0);
-    if (densest === 0) return;
-    const [red, green, blue] = parseCssColor(readCssVar('--wave')).map((part) => Math.round(255 * part));
+    const [red, green, blue] = parseCssColor(readCssVar('--wave'));
     const picture = new ImageData(cells, cells);
+    const { data } = picture;
     const scale = 255 / Math.log(1 + densest);
     for (let i = 0; i < density.length; i++) {
-      picture.data.set([red, green, blue, Math.round(scale * Math.log(1 + density[i]))], 4 * i);
+      if (density[i] === 0) continue;
+      data[4 * i] = 255 * red;
+      data[4 * i + 1] = 255 * green;
+      data[4 * i + 2] = 255 * blue;
+      data[4 * i + 3] = scale * Math.log(1 + density[i]);
     }
     this.#densityImage.getContext('2d')!.putImageData(picture, 0, 0);
     this.#context.drawImage(this.#densityImage, -radius, -radius, 2 * radius, 2 * radius);
