@@ -6,6 +6,13 @@ import { showSession } from '../test-session';
 async function open(...clips: Parameters<typeof showSession>) {
   const { app, session } = await showSession(...clips);
   const panel = createPropertiesPanel(app);
+  Object.assign(panel.el.style, {
+    position: 'fixed',
+    inset: '0',
+    width: '320px',
+    overflow: 'auto',
+    zIndex: '9',
+  });
   document.body.append(panel.el);
   onTestFinished(() => panel.el.remove());
   panel.show?.();
