@@ -3,6 +3,7 @@ import { registerIcons } from '../core/ui/icons';
 import type { MenuEntry } from '../core/ui/menu-items';
 import type { SessionDocument } from '../session/document';
 import { type InsertPlace, insertDocs, insertFiles } from '../session/insert';
+import { registerSessionBackups } from './backups/registration';
 import { clipMenuItems, laneMenuItems, trackMenuItems } from './commands/menus';
 import { registerSessionCommands } from './commands/registration';
 import { registerSessionOpeners, sessionExportCommands } from './files/registration';
@@ -27,6 +28,7 @@ export function registerMultitrack(app: App): void {
   app.commands.register(sessionExportCommands);
   (app.propertySections ??= []).push(sessionPropertiesSection);
   registerSessionOpeners();
+  registerSessionBackups(app);
   followApp(app);
   followRenders(app);
 }

@@ -1,0 +1,75 @@
+import { beforeEach, expect, test } from 'vitest';
+import { createChannel } from '../../waveform/commands/test-app';
+import { showSession } from '../test-session';
+import { SessionBackup } from './session-backup';
+import { BackupStore } from './store';
+
+const store = new BackupStore();
+
+beforeEach(async () => {
+  const root = await navigator.storage.getDirectory();
+  await root.removeEntry('quavelle-session-backups', { recursive: true }).catch(() => {});
+});
+
+async function mediaFiles(): Promise<string[]> {
+  const root = await navigator.storage.getDirectory();
+  const folder = await (await root.getDirectoryHandle('quavelle-session-backups')).getDirectoryHandle(
+    'media',
+  );
+  const names: string[] = [];
+  for await (const name of folder.keys()) names.push(name);
+  return names;
+}
+
+async function open(tab: string) {
+  const { app, session } = await showSession({ id: 'a' });
+  const backups = new SessionBackup(app, store, tab);
+  const change = (tempo: number) => session.apply('Tempo', { ...session.state, tempo });
+  return { app, session, backups, change };
+}
+
+test('backups share the sounds that stay the same, and only the newest ones stay', async () => {
+  const { session, backups, change } = await open('one');
+  await backups.run();
+  expect(await backups.list()).toEqual([]);
+  for (let tempo = 61; tempo <= 71; tempo++) {
+    change(tempo);
+    await backups.run();
+  }
+  const kept = await backups.list();
+  expect(kept.map(({ text }) => JSON.parse(text).session.tempo)).toEqual([
+    71, 70, 69, 68, 67, 66, 65, 64, 63, 62,
+  ]);
+  expect(await mediaFiles()).toHaveLength(1);
+  const [{ sourceId }] = session.state.clips;
+  session.updateSource(sourceId, { channels: [createChannel(100, () => 0.1)] });
+  change(72);
+  await backups.run();
+  expect(await mediaFiles()).toHaveLength(2);
+});
+
+test('a session that its tab has left unsaved comes back with its sound, and is offered once', async () => {
+  const left = await open('left');
+  left.change(90);
+  await left.backups.run();
+  const { app, backups } = await open('next');
+  const [manifest, ...others] = await backups.check();
+  expect(others).toEqual([]);
+  const restored = await backups.restore(manifest);
+  const { state, pool } = restored;
+  expect([state.tempo, restored.dirty]).toEqual([90, true]);
+  expect(pool.get(state.clips[0].sourceId)!.channels[0].toArray(0, 1)[0]).toBe(0.5);
+  expect(app.active).toBe(restored);
+  await backups.markOffered([manifest]);
+  expect(await backups.check()).toEqual([]);
+});
+
+test('a file that a full disk has left empty is written again', async () => {
+  const { session, backups, change } = await open('full');
+  change(80);
+  const { media } = await backups.backup(session);
+  await store.writeMedia(media[0].key, new Blob());
+  change(81);
+  await backups.run();
+  expect((await store.readMedia(media[0].key)).size).toBe(44 + 48_000 * 4);
+});

@@ -1,0 +1,105 @@
+import type { App } from '../../core/app';
+import { showDialog } from '../../core/ui/dialog';
+import { buildElement } from '../../core/ui/element';
+import '../../files/autosave/recover-dialog.css';
+import type { SessionDocument } from '../../session/document';
+import { type BackupManifest, byGroup } from './manifest';
+import type { SessionBackup } from './session-backup';
+
+/** Offers what an earlier page has left unsaved. Whatever the answer, it is not offered again by itself. */
+export async function showRestoreSessionsDialog(
+  app: App,
+  backups: SessionBackup,
+  manifests: readonly BackupManifest[],
+): Promise<SessionDocument[]> {
+  if (manifests.length === 0) return [];
+  const rows = manifests.map((manifest) => {
+    const label = `Restore ${manifest.name}`;
+    return { manifest, box: buildElement('input', { type: 'checkbox', checked: true, ariaLabel: label }) };
+  });
+  const restores = await showDialog({
+    title: 'Restore Multitrack Sessions',
+    body: buildElement(
+      'div.recover-audio',
+      buildElement(
+        'p',
+        'These sessions had unsaved changes when Quavelle last closed. Their latest backups are in this browser:',
+      ),
+      rows.map(({ manifest, box }) =>
+        buildElement(
+          'label.check',
+          box,
+          buildElement('span.name', manifest.name),
+          buildElement('span.unit', describe(manifest)),
+        ),
+      ),
+      buildElement('p', 'Older backups stay available in File > Restore Session Backup.'),
+    ),
+    buttons: [
+      { label: 'Not Now', value: false },
+      { label: 'Restore', value: true, primary: true },
+    ],
+  });
+  const restored: SessionDocument[] = [];
+  for (const { manifest, box } of restores ? rows : []) {
+    if (!box.checked) continue;
+    try {
+      restored.push(await backups.restore(manifest));
+    } catch (error) {
+      console.error('[session backup] restore failed', error);
+      app.notify(`"${manifest.name}" could not be restored.`, { error: true });
+    }
+  }
+  await backups.markOffered(manifests);
+  const { length } = restored;
+  if (length === 1) app.notify('Restored 1 session. Save to keep it.');
+  else if (length > 1) app.notify(`Restored ${length} sessions. Save to keep them.`);
+  return restored;
+}
+
+/** Opens any backup as a new session. Null when there is none, or the user cancels. */
+export async function showRestoreBackupDialog(
+  app: App,
+  backups: SessionBackup,
+): Promise<SessionDocument | null> {
+  const manifests = await backups.list();
+  if (manifests.length === 0) {
+    app.notify('There are no session backups in this browser.');
+    return null;
+  }
+  let chosen = manifests[0];
+  const row = (manifest: BackupManifest) =>
+    buildElement(
+      'label.check',
+      buildElement('input', {
+        type: 'radio',
+        name: 'session-backup',
+        checked: manifest === chosen,
+        onchange: () => (chosen = manifest),
+      }),
+      buildElement('span.name', timeOf(manifest, 'medium')),
+      buildElement('span.unit', manifest.dirty ? 'unsaved changes' : 'saved'),
+    );
+  const opens = await showDialog({
+    title: 'Restore Session Backup',
+    body: buildElement(
+      'div.recover-audio',
+      buildElement('p', 'Choose a backup to open as a new session:'),
+      byGroup(manifests).map((group) => [buildElement('strong', group[0].name), group.map(row)]),
+    ),
+    buttons: [
+      { label: 'Cancel', value: false },
+      { label: 'Open', value: true, primary: true },
+    ],
+  });
+  return opens ? backups.restore(chosen) : null;
+}
+
+function describe(manifest: BackupManifest): string {
+  const { length } = manifest.media;
+  return `${length} media file${length === 1 ? '' : 's'}, backed up ${timeOf(manifest, 'short')}`;
+}
+
+function timeOf({ savedAt }: BackupManifest, timeStyle: 'short' | 'medium'): string {
+  return new Date(savedAt).toLocaleString(undefined, { dateStyle: 'medium', timeStyle });
+}

@@ -1,0 +1,84 @@
+import { isRecord } from '../../core/setting-shape';
+
+export const backupMaxAgeMs = 30 * 24 * 60 * 60 * 1000;
+
+/** One backup of a session: its file's text, and where its sounds are among those of all backups. */
+export interface BackupManifest {
+  readonly version: 1;
+  readonly key: string;
+  /** All backups of one session in one tab. */
+  readonly group: string;
+  /** The tab that wrote it. */
+  readonly tab: string;
+  readonly name: string;
+  readonly source: { readonly type: string; readonly path?: string };
+  /** In milliseconds since 1970. */
+  readonly savedAt: number;
+  /** The session had unsaved changes. */
+  readonly dirty: boolean;
+  /** The user has been asked about it. */
+  readonly offered: boolean;
+  readonly text: string;
+  readonly media: readonly BackupMedia[];
+}
+
+export interface BackupMedia {
+  /** As the session's text names it. */
+  readonly file: string;
+  readonly key: string;
+  readonly frames: number;
+  readonly channels: number;
+}
+
+/** Keys become names of files, so they are nothing but letters, digits and hyphens. */
+export function cleanKey(...parts: readonly (string | number)[]): string {
+  return parts.join('-').replace(/[^a-z0-9-]/gi, '');
+}
+
+export function isBackupManifest(stored: unknown): stored is BackupManifest {
+  if (!isRecord(stored) || stored.version !== 1 || typeof stored.text !== 'string') return false;
+  const { key, group, tab, name, media } = stored;
+  if (!isKey(key) || !isKey(group) || typeof tab !== 'string' || typeof name !== 'string') return false;
+  return (
+    isRecord(stored.source) &&
+    Array.isArray(media) &&
+    media.every((item) => isRecord(item) && isKey(item.key))
+  );
+}
+
+function isKey(value: unknown): value is string {
+  return typeof value === 'string' && /^[a-z0-9-]+$/i.test(value);
+}
+
+/** Those beyond the newest `keep` of their session, and those that are too old. */
+export function expiredBackups(
+  manifests: readonly BackupManifest[],
+  keep: number,
+  now: number,
+  maxAge = backupMaxAgeMs,
+): BackupManifest[] {
+  return byGroup(manifests).flatMap((group) =>
+    group.filter(({ savedAt }, index) => index >= Math.max(1, keep) || now - savedAt > maxAge),
+  );
+}
+
+/** The newest backup of each session that was left with unsaved changes by a tab that is gone. */
+export function offerableBackups(
+  manifests: readonly BackupManifest[],
+  liveTabs: ReadonlySet<string>,
+): BackupManifest[] {
+  return byGroup(manifests)
+    .map(([newest]) => newest)
+    .filter(({ dirty, offered, tab }) => dirty && !offered && !liveTabs.has(tab));
+}
+
+/** The backups of each session, the newest first everywhere. */
+export function byGroup(manifests: readonly BackupManifest[]): BackupManifest[][] {
+  const groups = new Map<string, BackupManifest[]>();
+  for (const manifest of manifests.toSorted((a, b) => b.savedAt - a.savedAt)) {
+    const group = groups.get(manifest.group);
+    if (group) group.push(manifest);
+    else groups.set(manifest.group, [manifest]);
+  }
+  return [...groups.values()];
+}

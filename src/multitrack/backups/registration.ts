@@ -1,0 +1,27 @@
+import type { App } from '../../core/app';
+import { canWriteOriginFiles } from '../../files/autosave/store';
+import { getTab, offerAlone } from '../../files/autosave/tab-lock';
+import { SessionBackup } from './session-backup';
+import { BackupStore } from './store';
+
+/** Behind the offer of unsaved audio, which comes first. */
+const offerAfterMs = 800;
+
+/** Keeps backups of sessions as the settings say, and offers those that an earlier page has left unsaved. */
+export function registerSessionBackups(app: App): void {
+  if (canWriteOriginFiles()) app.sessionBackup = new SessionBackup(app, new BackupStore(), getTab());
+  app.commands.register({
+    id: 'file.restoreBackup',
+    label: 'Restore Session Backup...',
+    enabled: ({ sessionBackup }) => sessionBackup,
+    run: async () => (await import('./dialogs')).showRestoreBackupDialog(app, app.sessionBackup!),
+  });
+  setTimeout(() => void offerAlone(() => offer(app)), offerAfterMs);
+}
+
+async function offer(app: App): Promise<void> {
+  const manifests = (await app.sessionBackup?.check()) ?? [];
+  if (manifests.length === 0) return;
+  const { showRestoreSessionsDialog } = await import('./dialogs');
+  await showRestoreSessionsDialog(app, app.sessionBackup!, manifests);
+}

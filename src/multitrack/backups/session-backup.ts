@@ -1,0 +1,184 @@
+import type { App } from '../../core/app';
+import { isSession } from '../../core/session';
+import { usableStorage } from '../../files/autosave/storage-budget';
+import { liveTabs } from '../../files/autosave/tab-lock';
+import type { SessionDocument } from '../../session/document';
+import { type SessionMedia, serializeSession } from '../../session/format';
+import type { PoolSource } from '../../session/pool';
+import type { SessionState } from '../../session/records';
+import { loadSession } from '../files/load';
+import { encodeMedia } from '../files/media-file';
+import {
+  type BackupManifest,
+  type BackupMedia,
+  cleanKey,
+  expiredBackups,
+  offerableBackups,
+} from './manifest';
+import type { BackupStore } from './store';
+
+/** Keeps backups of open sessions with their sounds in this browser, and opens them again. */
+export class SessionBackup {
+  readonly store: BackupStore;
+  readonly #app: App;
+  readonly #tab: string;
+  /** What each session was when it was last backed up. */
+  readonly #backedUp = new WeakMap<SessionDocument, SessionState>();
+  /** Sounds that have not changed are written once for all backups. */
+  readonly #mediaKeys = new WeakMap<PoolSource['channels'], string>();
+  #count = 0;
+  #pass: Promise<void> | null = null;
+  #timer: ReturnType<typeof setInterval> | undefined;
+  #warned = false;
+
+  constructor(app: App, store: BackupStore, tab: string) {
+    this.#app = app;
+    this.store = store;
+    this.#tab = tab;
+    this.#schedule();
+    app.on('prefs', (key) => {
+      if (key === 'sessionBackup' || key === 'sessionBackupInterval') this.#schedule();
+    });
+    document.addEventListener('visibilitychange', () => {
+      if (document.hidden && app.prefs.get('sessionBackup')) void this.run();
+    });
+  }
+
+  /** Backs up what has changed. Joins a pass that is under way. */
+  run(): Promise<void> {
+    this.#pass ??= this.#backUpAll().finally(() => {
+      this.#pass = null;
+    });
+    return this.#pass;
+  }
+
+  async backup(session: SessionDocument): Promise<BackupManifest> {
+    const { text, media: needed } = serializeSession(session);
+    const media: BackupMedia[] = [];
+    for (const item of needed) if (item.channels.length > 0) media.push(await this.#keepMedia(session, item));
+    const { type, path } = session.source;
+    const savedAt = Date.now();
+    const manifest: BackupManifest = {
+      version: 1,
+      key: cleanKey(this.#tab, session.id, `${savedAt.toString(36)}${this.#nextNumber()}`),
+      group: cleanKey(this.#tab, session.id),
+      tab: this.#tab,
+      name: session.name,
+      source: type === 'ombrix' ? { type, path } : { type },
+      savedAt,
+      dirty: session.dirty,
+      offered: false,
+      text,
+      media,
+    };
+    await this.store.writeManifest(manifest);
+    await this.#expire();
+    return manifest;
+  }
+
+  /** All backups, the newest first. */
+  async list(): Promise<BackupManifest[]> {
+    const manifests = await this.store.list().catch(() => []);
+    return manifests.sort((a, b) => b.savedAt - a.savedAt);
+  }
+
+  /** What tabs that are gone have left unsaved. */
+  async check(): Promise<BackupManifest[]> {
+    try {
+      return offerableBackups(await this.#expire(), await liveTabs(this.#tab));
+    } catch {
+      return [];
+    }
+  }
+
+  async markOffered(manifests: readonly BackupManifest[]): Promise<void> {
+    for (const manifest of manifests) {
+      await this.store.writeManifest({ ...manifest, offered: true }).catch(() => {});
+    }
+  }
+
+  /** Opens a backup as a changed session. */
+  async restore({ text, name, source, media }: BackupManifest): Promise<SessionDocument> {
+    const keys = new Map(media.map(({ file, key }) => [file, key]));
+    const session = await loadSession(this.#app, {
+      text,
+      name: this.#app.uniqueName(name.replace(/\.qvsx$/i, ''), '.qvsx'),
+      source: { type: 'recovered' },
+      findMedia: async ({ file = '' }) => {
+        const key = keys.get(file);
+        return key ? this.store.readMedia(key) : null;
+      },
+    });
+    if (source.type === 'ombrix') session.source = { type: 'ombrix', path: source.path };
+    session.savedState = null;
+    return this.#app.addDocument(session);
+  }
+
+  #schedule(): void {
+    const { prefs } = this.#app;
+    clearInterval(this.#timer);
+    if (!prefs.get('sessionBackup')) return;
+    const minutes = Math.min(120, Math.max(1, Number(prefs.get('sessionBackupInterval')) || 3));
+    this.#timer = setInterval(() => void this.run(), minutes * 60_000);
+  }
+
+  async #backUpAll(): Promise<void> {
+    for (const session of this.#app.documents.filter(isSession)) {
+      const { state } = session;
+      const known = this.#backedUp.get(session);
+      if (state === known || (!known && !session.dirty) || session.renders?.busy) continue;
+      try {
+        await this.backup(session);
+        this.#backedUp.set(session, state);
+      } catch (error) {
+        console.error('[session backup]', error);
+        if (!this.#warned) {
+          const text = "Session backups could not be written to this browser's storage.";
+          this.#app.notify(text, { error: true });
+        }
+        this.#warned = true;
+      }
+    }
+  }
+
+  async #keepMedia(
+    session: SessionDocument,
+    { id, file, channels, sampleRate }: SessionMedia,
+  ): Promise<BackupMedia> {
+    let key = this.#mediaKeys.get(channels);
+    if (!key) {
+      key = cleanKey(this.#tab, session.id, id, this.#nextNumber());
+      this.#mediaKeys.set(channels, key);
+    }
+    const media = { file, key, frames: channels[0].length, channels: channels.length };
+    if (await this.store.hasMedia(media)) return media;
+    // The storage is that of saved files, too: backups never take the last of it.
+    if (media.frames * media.channels * 4 > (await usableStorage()))
+      throw new Error('The storage is nearly full.');
+    await this.store.writeMedia(key, await encodeMedia({ channels, sampleRate }));
+    return media;
+  }
+
+  /** Removes what is too old or too much, with the sounds that only it had. Returns the rest. */
+  async #expire(): Promise<BackupManifest[]> {
+    const manifests = await this.store.list();
+    const wanted = Math.round(Number(this.#app.prefs.get('sessionBackupMax')) || 10);
+    const keep = Math.min(100, Math.max(1, wanted));
+    const expired = new Set(expiredBackups(manifests, keep, Date.now()));
+    if (expired.size === 0) return manifests;
+    for (const { key } of expired) await this.store.remove(key);
+    const left = manifests.filter((manifest) => !expired.has(manifest));
+    await this.store.sweepMedia(left, await liveTabs(this.#tab));
+    return left;
+  }
+
+  #nextNumber(): string {
+    return (++this.#count).toString(36);
+  }
+}
+
+declare module '../../core/services' {
+  interface AppServices {
+    sessionBackup?: SessionBackup;
+  }
+}

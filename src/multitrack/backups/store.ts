@@ -1,0 +1,97 @@
+import { type BackupManifest, type BackupMedia, isBackupManifest } from './manifest';
+
+const folderName = 'quavelle-session-backups';
+/** Sounds without a backup stay this long: one may be about to be written. */
+const orphanAgeMs = 600_000;
+const headerBytes = 44;
+
+/** Backups in the browser's private file system: "{key}.json" beside a folder with the sounds that they share. */
+export class BackupStore {
+  /** Whether all of a sound is there. A full disk leaves files behind that hold nothing. */
+  async hasMedia({ key, frames, channels }: BackupMedia): Promise<boolean> {
+    try {
+      const file = await this.readMedia(key);
+      return file.size >= headerBytes + frames * channels * 4;
+    } catch {
+      return false;
+    }
+  }
+
+  async writeMedia(key: string, sound: Blob): Promise<void> {
+    const folder = await openFolder('media');
+    const name = `${key}.wav`;
+    try {
+      await writeFile(folder, name, sound);
+    } catch (error) {
+      await folder.removeEntry(name).catch(() => {});
+      throw error;
+    }
+  }
+
+  async readMedia(key: string): Promise<File> {
+    return (await (await openFolder('media')).getFileHandle(`${key}.wav`)).getFile();
+  }
+
+  async writeManifest(manifest: BackupManifest): Promise<void> {
+    await writeFile(await openFolder(), `${manifest.key}.json`, JSON.stringify(manifest));
+  }
+
+  /** All that can be read. Damaged ones are removed. */
+  async list(): Promise<BackupManifest[]> {
+    const folder = await openFolder();
+    const manifests: BackupManifest[] = [];
+    for await (const handle of folder.values()) {
+      if (handle.kind !== 'file' || !handle.name.endsWith('.json')) continue;
+      const manifest = await readManifest(handle as FileSystemFileHandle);
+      if (manifest) manifests.push(manifest);
+      else await folder.removeEntry(handle.name).catch(() => {});
+    }
+    return manifests;
+  }
+
+  async remove(key: string): Promise<void> {
+    await (await openFolder()).removeEntry(`${key}.json`).catch(() => {});
+  }
+
+  /** Removes the sounds that no backup needs any more, and leaves alone what a living tab may be about to use. */
+  async sweepMedia(manifests: readonly BackupManifest[], liveTabs: ReadonlySet<string>): Promise<void> {
+    const used = new Set(manifests.flatMap(({ media }) => media.map(({ key }) => key)));
+    const folder = await openFolder('media');
+    for await (const handle of folder.values()) {
+      const key = handle.name.replace(/\.wav$/, '');
+      if (handle.kind !== 'file' || used.has(key) || liveTabs.has(key.split('-')[0])) continue;
+      const { lastModified } = await (handle as FileSystemFileHandle).getFile();
+      if (Date.now() - lastModified > orphanAgeMs) await folder.removeEntry(handle.name).catch(() => {});
+    }
+  }
+}
+
+async function openFolder(inside?: string): Promise<FileSystemDirectoryHandle> {
+  const root = await navigator.storage.getDirectory();
+  const folder = await root.getDirectoryHandle(folderName, { create: true });
+  return inside ? folder.getDirectoryHandle(inside, { create: true }) : folder;
+}
+
+async function writeFile(
+  folder: FileSystemDirectoryHandle,
+  name: string,
+  data: Blob | string,
+): Promise<void> {
+  const file = await (await folder.getFileHandle(name, { create: true })).createWritable();
+  try {
+    await file.write(data);
+    await file.close();
+  } catch (error) {
+    await file.abort().catch(() => {});
+    throw error;
+  }
+}
+
+async function readManifest(handle: FileSystemFileHandle): Promise<BackupManifest | null> {
+  try {
+    const stored: unknown = JSON.parse(await (await handle.getFile()).text());
+    return isBackupManifest(stored) ? stored : null;
+  } catch {
+    return null;
+  }
+}
