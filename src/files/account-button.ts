@@ -1,4 +1,5 @@
 import type { App } from '../core/app';
+import { keepsFilesInBrowser } from '../core/storage-place';
 import { buildElement } from '../core/ui/element';
 import { createIcon } from '../core/ui/icons';
 import type { MenuItem } from '../core/ui/menu-items';
@@ -24,7 +25,7 @@ export function createAccountButton(app: App): HTMLElement {
 
   function draw(): void {
     el.replaceChildren();
-    if (!ombrixSdk()) return;
+    if (!ombrixSdk() || keepsFilesInBrowser()) return;
     if (!isCloudSignedIn()) {
       el.append(
         buildElement('button.button', { type: 'button', onclick: signIn }, createIcon('log-in'), 'Sign in'),

@@ -40,7 +40,7 @@ test('ranges go into the storage beside what is there', async () => {
   await globalThis.ombrix!.fs.write(`${folder}/Song.wav`, 'the open file itself');
   const exporting = exportRangeMarkers(app, document, [document.state.markers[0].id]);
   await expect.element(dialog.getByLabelText(/^Verse/)).not.toBeChecked();
-  await dialog.getByLabelText('Location:').selectOptions('Ombrix folder (~/Quavelle)');
+  await dialog.getByLabelText('Location:').selectOptions('This browser (~/Quavelle)');
   await dialog.getByRole('button', { name: 'Export' }).click();
   await exporting;
   expect(app.statusMessage).toBe(`Exported 1 file to ${folder}`);

@@ -3,11 +3,21 @@ import type { App } from '../core/app';
 import type { AppDocument } from '../core/documents/document';
 import { ombrixSdk, statCloudPath } from './sdk';
 
+declare module '../core/services' {
+  interface AppEvents {
+    /** A file was written into the storage, here or in another tab. */
+    'file-stored': [path: string];
+  }
+}
+
 const channel = new BroadcastChannel('quavelle-stored-files');
 
 /** Lets documents follow what other tabs do to their stored files. */
 export function watchReplacedFiles(app: App): void {
-  channel.addEventListener('message', ({ data }) => markReplaced(app, String(data)));
+  channel.addEventListener('message', ({ data }) => {
+    markReplaced(app, String(data));
+    app.emit('file-stored', String(data));
+  });
 }
 
 /**
@@ -16,6 +26,7 @@ export function watchReplacedFiles(app: App): void {
  */
 export function reportStoredFile(app: App, path: string, owner: AppDocument | null): void {
   markReplaced(app, path, owner);
+  app.emit('file-stored', path);
   channel.postMessage(path);
 }
 

@@ -6,7 +6,7 @@ import type { FrameRange } from '../engine/mix/play-path';
 import { texts } from '../host/texts';
 import type { ExportMode } from './export/export-defaults';
 import { type ExportChoice, showExportDialog } from './export/export-dialog';
-import { appFolder, cloudPathExists, ensureSignedIn, joinPath, storedVersion } from './sdk';
+import { appFolder, cloudPathExists, ensureSignedIn, folderText, joinPath, storedVersion } from './sdk';
 
 interface Target extends ExportChoice {
   /** Null for a download. */
@@ -37,7 +37,7 @@ export async function askForTarget(
         : !(await cloudPathExists(path)) || (await confirmReplace(fileName, folder));
       if (isFree) return { ...choice, folder };
     } else {
-      app.notify(`${texts.storageMissing}. Выберите This device.`, { error: true });
+      app.notify(`${texts.storageMissing}. ${texts.chooseDevice}`, { error: true });
     }
     previous = choice;
   }
@@ -61,7 +61,7 @@ export async function confirmNewest({
 function confirmReplace(fileName: string, folder: string): Promise<boolean> {
   return confirmDialog({
     title: 'Replace File?',
-    message: `"${fileName}" already exists in ${folder}. Do you want to replace it?`,
+    message: `"${fileName}" already exists in ${folderText(folder)}. Do you want to replace it?`,
     confirm: 'Replace',
     danger: true,
   });

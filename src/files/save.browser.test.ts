@@ -78,7 +78,7 @@ test('after Save As, Save writes the same file as it was chosen, and as the docu
   const path = `${folder}/Mix v1.2.wav`;
   expect([document.name, document.source.path, document.dirty]).toEqual(['Mix v1.2.wav', path, false]);
   expect(exported).toMatchObject([{ doc: document, path, fileName: 'Mix v1.2.wav', mode: 'saveAs' }]);
-  expect(app.statusMessage).toBe(`Saved Mix v1.2.wav to ${folder}`);
+  expect(app.statusMessage).toBe('Saved Mix v1.2.wav to ~/Quavelle in this browser');
 
   const mono = SampleChannel.fromSamples(new Float32Array(4410).fill(0.1));
   document.apply('Convert', { ...document.state, sampleRate: 44100, channels: [mono], bitDepth: 16 });
@@ -96,7 +96,7 @@ test('no other file is replaced unasked, and a declined question leads back to t
   await press('Save As', 'Save');
   await expect
     .element(dialog('Replace File?'))
-    .toHaveTextContent(`"Old.wav" already exists in ${folder}. Do you want to replace it?`);
+    .toHaveTextContent(`"Old.wav" already exists in ~/Quavelle. Do you want to replace it?`);
   await press('Replace File?', 'Cancel');
   await expect.element(dialog('Save As').getByLabelText('File Name:')).toHaveValue('Old.wav');
   await press('Save As', 'Cancel');

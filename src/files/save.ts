@@ -1,6 +1,7 @@
 import type { AudioDocument } from '../audio/audio-document';
 import type { App } from '../core/app';
 import { fileExtension } from '../core/file-names';
+import { keepsFilesInBrowser } from '../core/storage-place';
 import { confirmDialog } from '../core/ui/dialog';
 import type { FrameRange } from '../engine/mix/play-path';
 import { texts } from '../host/texts';
@@ -19,7 +20,7 @@ import { addRecentFile } from './recent';
 import { reportStoredFile } from './replaced-files';
 import { explainImportedFile, nameMissingFields } from './save-notices';
 import { askForTarget, confirmNewest } from './save-target';
-import { ensureSignedIn, joinPath, versionOf, writeCloudFile } from './sdk';
+import { ensureSignedIn, folderText, joinPath, versionOf, writeCloudFile } from './sdk';
 
 declare module '../core/services' {
   interface AppEvents {
@@ -130,7 +131,7 @@ export async function saveDocumentAs(
     document.markSaved(state);
   }
   if (path) reportStoredFile(app, path, mode === 'saveAs' ? document : null);
-  app.setStatus(stored ? `Saved ${fileName} to ${folder}` : `Downloaded ${fileName}`);
+  app.setStatus(stored ? `Saved ${fileName} to ${placeText(folder!)}` : `Downloaded ${fileName}`);
   nameMissingFields(app, document, options);
   app.emit('exported', { doc: document, path, fileName, options, mode });
   return true;
@@ -151,6 +152,11 @@ async function findFileOptions(document: AudioDocument): Promise<ExportOptions |
   const wanted = documentExportOptions(document, format);
   const { options } = normalizeExportOptions(format, wanted);
   return options.channels < wanted.channels ? null : options;
+}
+
+/** The place as the dialog has named it. */
+function placeText(folder: string): string {
+  return keepsFilesInBrowser() ? texts.storedIn(folderText(folder)) : folder;
 }
 
 /** Null when the user cancels. */

@@ -62,10 +62,10 @@ test('a refused write leaves what was there', async () => {
   await expect(files.write('/AndroidExport/old.wav', 'new', { overwrite: false })).rejects.toMatchObject({
     code: 'subject_already_exists',
   });
-  await expect(files.write('/AndroidExport', 'new')).rejects.toThrow('Это папка');
+  await expect(files.write('/AndroidExport', 'new')).rejects.toThrow('This is a folder');
   await expect(files.write('/AndroidExport/refused.wav', 'new')).rejects.toThrow('refused');
   await expect(files.write('/AndroidExport/old.wav', new Blob(Array(257).fill(megabyte)))).rejects.toThrow(
-    'Лимит документа256МиБ',
+    'files of up to 256 MiB',
   );
   expect([await listed('/AndroidExport'), await textOf('/AndroidExport/old.wav')]).toEqual([
     ['/AndroidExport/old.wav'],
@@ -76,7 +76,7 @@ test('a refused write leaves what was there', async () => {
 test('a folder moves with all it holds, and never onto something else', async () => {
   await files.write('/a/b/c.wav', 'sound');
   await files.write('/ab/d.wav', 'other');
-  await expect(files.rename('/a', 'ab')).rejects.toThrow('Файл с таким именем существует');
+  await expect(files.rename('/a', 'ab')).rejects.toThrow('There is a file of that name');
   expect(String(await files.rename('/a', 'new'))).toBe('/new');
   expect([await textOf('/new/b/c.wav'), await listed()]).toEqual(['sound', ['/ab', '/new']]);
   await expect(files.rename('/a', 'b')).rejects.toThrow('File not found');

@@ -58,8 +58,8 @@ test('what is sent early waits for the first port of the host, and no other page
   const line = listenForHostPort(page);
   const texts = Array.from({ length: 32 }, (_, number) => `${number}`);
   for (const text of texts) line.postMessage(text);
-  expect(() => line.postMessage('one too many')).toThrow('Android канал недоступен');
-  expect(() => line.postMessage('x'.repeat(100_001))).toThrow('Недопустимый запрос');
+  expect(() => line.postMessage('one too many')).toThrow('Android cannot be reached');
+  expect(() => line.postMessage('x'.repeat(100_001))).toThrow('Invalid request');
 
   const [stranger, own, second] = [new MessageChannel(), new MessageChannel(), new MessageChannel()];
   handOver(page, stranger.port1, { origin: 'https://elsewhere.example' });
@@ -95,7 +95,7 @@ test('an export that fails on its way is called off, and says why', async () => 
     .toEqual(['exportStart', 'exportChunk', 'exportChunk', 'exportAbort']);
   requests = [];
   answers.exportStart = () => ({ ok: false });
-  await expect(exportBlob(1)).rejects.toThrow('Операция не выполнена');
+  await expect(exportBlob(1)).rejects.toThrow('The operation has failed');
   expect(requests).toHaveLength(1);
 });
 
@@ -131,7 +131,7 @@ test('a chosen file is stored or, when it is too large for that, handed over as 
 
 test('a chosen folder takes what is written into it', async () => {
   const folder = await globalThis.ombrix!.ui.showDirectoryPicker!({});
-  expect(folder).toEqual({ path: '/AndroidExport', name: 'Папка Android', isDir: true });
+  expect(folder).toEqual({ path: '/AndroidExport', name: 'Android folder', isDir: true });
   await globalThis.ombrix!.fs.write('/AndroidExport/a.wav', 'x');
   expect(requests.map(({ action }) => action)).toEqual([
     'chooseFolder',
@@ -156,7 +156,7 @@ test('an answer counts once and only by the text of its id; a command is never a
 test('a host that never answers is given up after three minutes', async () => {
   vi.useFakeTimers();
   host.onmessage = null;
-  const answer = expect(globalThis.ombrix!.ui.showDirectoryPicker!({})).rejects.toThrow('Истекло время');
+  const answer = expect(globalThis.ombrix!.ui.showDirectoryPicker!({})).rejects.toThrow('took too long');
   vi.advanceTimersByTime(180_000);
   await answer;
   vi.useRealTimers();

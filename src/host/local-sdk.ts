@@ -46,6 +46,7 @@ export function installLocalSdk(): void {
 function buildSdk(app: string, fs: Pick<FileStore, keyof FileStore>, kv: object): OmbrixSdk {
   const ignore = () => {};
   return {
+    isInBrowser: true,
     env: 'app',
     auth: {
       isSignedIn: () => true,

@@ -11,7 +11,7 @@ test.each([
 ])('%j names %s', (given, path) => expect(normalizePath(given)).toBe(path));
 
 test.each(['/x/../y', 'a\0b'])('%j names nothing', (given) => {
-  expect(() => normalizePath(given)).toThrow('Недопустимый путь');
+  expect(() => normalizePath(given)).toThrow('Invalid path');
 });
 
 test.each([

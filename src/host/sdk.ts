@@ -40,6 +40,8 @@ export interface WriteOptions {
  * pickers that go with them. This build provides it on the device itself.
  */
 export interface OmbrixSdk {
+  /** The files stay in this browser. */
+  readonly isInBrowser?: boolean;
   readonly env?: string;
   readonly auth: {
     isSignedIn(): boolean;

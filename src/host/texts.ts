@@ -1,6 +1,7 @@
 /** What the device's storage and the link to the Android host are called, and say when something cannot be done. */
-export const texts = {
+const russian = {
   cancelled: 'Отменено',
+  chooseDevice: 'Выберите This device.',
   confirmDelete: (path: string) => `Удалить локальный файл или папку «${path}»?`,
   exportTooLarge: 'Экспорт ограничен 256 МиБ',
   fileExists: 'Файл уже существует',
@@ -17,11 +18,40 @@ export const texts = {
   offline:
     'Сетевая функция недоступна автономно. Эта серверная функция не входит в автономную версию Quavelle.',
   storage: 'Внутри приложения / папка Android',
+  storedIn: (folder: string) => `${folder} (Внутри приложения / папка Android)`,
   storageMissing: 'Локальное хранилище недоступно',
   tooManyNames: 'Слишком много одинаковых имён',
   writeAborted: 'Запись отменена',
   writing: 'Запись локального файла',
 };
+
+const english: typeof russian = {
+  cancelled: 'Cancelled',
+  chooseDevice: 'Choose This device.',
+  confirmDelete: (path: string) => `Delete "${path}" from this browser?`,
+  exportTooLarge: 'Exports can have 256 MiB at most',
+  fileExists: 'The file already exists',
+  fileTooLarge: 'This browser keeps files of up to 256 MiB',
+  hostFailed: 'The operation has failed',
+  hostFolder: 'Android folder',
+  hostMissing: 'The Android file picker is not available here',
+  hostTimedOut: 'Android took too long to answer',
+  invalidPath: 'Invalid path',
+  invalidRequest: 'Invalid request',
+  isFolder: 'This is a folder',
+  nameTaken: 'There is a file of that name',
+  noChannel: 'Android cannot be reached',
+  offline: 'This needs a server, which this version of Quavelle does without.',
+  storage: 'This browser',
+  storedIn: (folder: string) => `${folder} in this browser`,
+  storageMissing: 'The storage of this browser is not available',
+  tooManyNames: 'There are too many files of that name',
+  writeAborted: 'Writing was cancelled',
+  writing: 'Writing the file',
+};
+
+/** In the browser's language, where that is Russian. */
+export const texts = /^ru\b/i.test(globalThis.navigator?.language ?? '') ? russian : english;
 
 /** How a picker or a question ends that the user has dismissed. */
 export function userCancelled(): Error {

@@ -60,7 +60,7 @@ test('a file saved, converted and saved again opens as it was converted', async 
   await importConstant(page, 48000, 2);
   await page.keyboard.press('Control+Shift+S');
   await page.getByRole('button', { name: 'Save', exact: true }).click();
-  await expect(status).toContainText('Saved tenth.wav to /local-device/Quavelle');
+  await expect(status).toContainText('Saved tenth.wav to ~/Quavelle in this browser');
   await page.keyboard.press('Shift+T');
   await page.getByLabel('Sample Rate:').fill('44100');
   await page.getByLabel('Channels:').selectOption('Mono');

@@ -37,7 +37,7 @@ test('a file is opened, cut, marked, saved and closed without a mouse or a look 
   await page.keyboard.press('Control+Shift+s');
   await expect(page.getByLabel('File Name:')).toBeFocused();
   await page.keyboard.type('Answer.wav');
-  await pressAndHear(page, 'Enter', 'Saved Answer.wav to /local-device/Quavelle');
+  await pressAndHear(page, 'Enter', 'Saved Answer.wav to ~/Quavelle in this browser');
   await page.keyboard.press('Alt+w');
   await expect(page.locator('.editor-stage').getByRole('button', { name: 'Open' })).toBeFocused();
 });

@@ -9,7 +9,7 @@ import '../../files/export/export-dialog.css';
 import { type ExportFormat, getExportFormat } from '../../files/export/export-formats';
 import { nearestValue, needsDither } from '../../files/export/export-options';
 import { buildFormatSelect } from '../../files/export/format-field';
-import { buildFolderLine } from '../../files/export/location-field';
+import { buildFolderLine, storageLabel } from '../../files/export/location-field';
 import { bitDepthLabel } from '../../files/export/sample-type-text';
 import { writableFormats } from '../../files/export/writable-formats';
 import { ombrixSdk } from '../../files/sdk';
@@ -69,7 +69,7 @@ export async function editBatchExportSettings(
   const hasStorage = ombrixSdk() !== null;
   const location = buildSelect(
     [
-      ['ombrix', hasStorage ? 'Ombrix folder' : 'Ombrix folder (not available)'],
+      ['ombrix', hasStorage ? storageLabel() : 'Ombrix folder (not available)'],
       ['download', 'Download (ZIP for several files)'],
     ],
     hasStorage ? current.location : 'download',

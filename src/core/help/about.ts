@@ -1,3 +1,4 @@
+import { keepsFilesInBrowser } from '../storage-place';
 import { showDialog } from '../ui/dialog';
 import { buildElement } from '../ui/element';
 import { createAppIcon } from '../ui/icons';
@@ -11,7 +12,10 @@ export async function showAbout(): Promise<void> {
       createAppIcon(64),
       buildElement(
         'p',
-        'Quavelle is a waveform and multitrack audio editor that runs in your browser. Audio is processed on your device; files you save go to your own Ombrix cloud storage.',
+        'Quavelle is a waveform and multitrack audio editor that runs in your browser. Audio is processed on your ' +
+          `device; files you save ${
+            keepsFilesInBrowser() ? 'are kept in this browser' : 'go to your own Ombrix cloud storage'
+          }.`,
       ),
       buildElement(
         'p.muted',

@@ -1,4 +1,5 @@
 import type { App } from '../app';
+import { keepsFilesInBrowser } from '../storage-place';
 import { showDialog } from '../ui/dialog';
 import { buildElement } from '../ui/element';
 import { createIcon } from '../ui/icons';
@@ -24,7 +25,12 @@ const topics: readonly Topic[] = [
         'Cut, copy, paste and delete work on the selection. Every step can be undone in the History panel.',
         'edit.undo',
       ],
-      ['File > Save writes back to your Ombrix cloud; File > Export makes another format.', 'file.save'],
+      [
+        keepsFilesInBrowser()
+          ? 'File > Save keeps the file in this browser; File > Export makes another format or a download.'
+          : 'File > Save writes back to your Ombrix cloud; File > Export makes another format.',
+        'file.save',
+      ],
     ],
   },
   {

@@ -1,6 +1,7 @@
 import type { App } from '../app';
 import type { CommandArguments } from '../command';
 import type { OpenItem } from '../file-service';
+import { keepsFilesInBrowser } from '../storage-place';
 import { confirmDialog, showDialog } from '../ui/dialog';
 import { buildElement } from '../ui/element';
 import './run-script.css';
@@ -24,8 +25,8 @@ export async function runScriptFile(app: App): Promise<void> {
   const confirmed = await confirmDialog({
     title: 'Run Script',
     message:
-      `Run "${file.name}"? Scripts can change and close your files and use your Ombrix account, ` +
-      'so only run scripts you trust.',
+      `Run "${file.name}"? Scripts can change and close your files ` +
+      `${keepsFilesInBrowser() ? 'and delete saved ones' : 'and use your Ombrix account'}, so only run scripts you trust.`,
     confirm: 'Run',
   });
   if (!confirmed) return;

@@ -1,4 +1,5 @@
 import type { App } from '../app';
+import { keepsFilesInBrowser } from '../storage-place';
 import { buildElement } from '../ui/element';
 import { createAppIcon, createIcon } from '../ui/icons';
 import type { ButtonEntry } from './command-buttons';
@@ -19,9 +20,10 @@ export function createEmptyStage(app: App): HTMLElement {
     buildElement('h2', 'No file open'),
     buildElement(
       'p',
-      'Open audio from your Ombrix files or this device, record something new, or start a multitrack ' +
-        'session. You can also drop audio files anywhere in the window.',
+      `Open audio from ${keepsFilesInBrowser() ? '' : 'your Ombrix files or '}this device, record something new, or ` +
+        'start a multitrack session. You can also drop audio files anywhere in the window.',
     ),
+    keepsFilesInBrowser() && buildElement('p', 'What you save is kept in this browser. Nothing is uploaded.'),
     buildElement(
       'div.empty-stage-ways',
       known.map(([command, icon, label], index) =>

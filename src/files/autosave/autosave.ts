@@ -3,6 +3,7 @@ import { type AudioState, stateLength } from '../../audio/state';
 import type { App } from '../../core/app';
 import type { AppDocument } from '../../core/documents/document';
 import { createMarker, sortMarkers } from '../../core/documents/markers';
+import { keepsFilesInBrowser } from '../../core/storage-place';
 import type { Recording } from '../../recording/recording';
 import { runFileTask } from '../file-task';
 import { keepStorage } from '../persistent-storage';
@@ -18,6 +19,9 @@ import { TakeCopy } from './take-copy';
 /** The most that one pass writes, and the most that a document may take. */
 const largestPassBytes = 1.5 * 1024 ** 3;
 
+/** What helps where this browser has no room for a copy. */
+const wayToKeep = () =>
+  keepsFilesInBrowser() ? 'Download your work to keep it.' : 'Save your work to Ombrix or download it.';
 const adviceWhileRecording = 'The recording is not affected: save it when it is done.';
 
 /** The files that stand in for an open document should the page crash. */
@@ -183,7 +187,7 @@ export class Autosave {
         }
       });
     } catch (error) {
-      this.#warn('Save your work to Ombrix or download it.', error);
+      this.#warn(wayToKeep(), error);
     }
   }
 
@@ -224,10 +228,7 @@ export class Autosave {
   #reportTooLarge({ id, name }: AudioDocument): void {
     if (this.#reportedTooLarge.has(id)) return;
     this.#reportedTooLarge.add(id);
-    this.#app.notify(
-      `"${name}" is too large for autosave in this browser. Save your work to Ombrix or download it.`,
-      { error: true },
-    );
+    this.#app.notify(`"${name}" is too large for autosave in this browser. ${wayToKeep()}`, { error: true });
   }
 
   /** Whether the take that is being recorded, which has a copy of its own, is all that the file holds. */

@@ -1,4 +1,5 @@
 import type { App } from '../../core/app';
+import { keepsFilesInBrowser } from '../../core/storage-place';
 import { buildElement } from '../../core/ui/element';
 import { buildSelect } from '../../core/ui/form';
 import { createIcon } from '../../core/ui/icons';
@@ -7,6 +8,7 @@ import {
   appFolder,
   appFolderName,
   ensureSignedIn,
+  folderText,
   isCloudSignedIn,
   ombrixSdk,
   pickCloudFolder,
@@ -22,7 +24,7 @@ export function buildLocationField(app: App, onlyDownload: boolean, onError: (me
   const download = onlyDownload || !hasStorage || app.prefs.get('exportLocation') === 'download';
   const select = buildSelect(
     [
-      ['ombrix', hasStorage ? texts.storage : texts.storageMissing],
+      ['ombrix', hasStorage ? storageLabel() : texts.storageMissing],
       ['download', 'This device (download)'],
     ],
     download ? 'download' : 'ombrix',
@@ -42,12 +44,18 @@ export function buildLocationField(app: App, onlyDownload: boolean, onError: (me
   };
 }
 
+/** What the storage is called in a choice of locations. */
+export function storageLabel(): string {
+  return keepsFilesInBrowser() ? texts.storage : 'Ombrix folder';
+}
+
 /** A folder of the storage and, where there are others, the way to choose one. Null is the program's own. */
 export function buildFolderLine(chosen: string | null, onError: (message: string) => void) {
   const text = buildElement('span');
   let path = chosen;
   const show = (shown = path) => {
-    text.textContent = text.title = shown ?? `~/${appFolderName}`;
+    text.title = shown ?? `~/${appFolderName}`;
+    text.textContent = folderText(text.title);
   };
   const browse = async () => {
     onError('');

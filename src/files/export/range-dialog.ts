@@ -9,6 +9,7 @@ import type { BatchExportSettings } from './batch-settings';
 import type { ExportFormatId } from './export-formats';
 import { stripAudioExtension } from './export-names';
 import { buildFormatSelect } from './format-field';
+import { storageLabel } from './location-field';
 import './range-dialog.css';
 import type { RangeNaming } from './range-names';
 import { writableFormats } from './writable-formats';
@@ -56,7 +57,7 @@ export async function askRanges(
   const hasStorage = ombrixSdk() !== null;
   const location = buildSelect(
     [
-      ['ombrix', `Ombrix folder (${hasStorage ? `~/${appFolderName}` : 'not available'})`],
+      ['ombrix', `${storageLabel()} (${hasStorage ? `~/${appFolderName}` : 'not available'})`],
       ['download', 'Download (ZIP for several files)'],
     ],
     hasStorage ? last.location : 'download',

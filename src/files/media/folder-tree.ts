@@ -1,4 +1,5 @@
 import type { App } from '../../core/app';
+import { keepsFilesInBrowser } from '../../core/storage-place';
 import { buildElement } from '../../core/ui/element';
 import { createIcon, type IconName } from '../../core/ui/icons';
 import { isCloudSignedIn, ombrixSdk } from '../sdk';
@@ -62,8 +63,8 @@ export function createFolderTree(app: App, folders: MediaFolders, actions: TreeA
     const hadFocus = el.contains(document.activeElement);
     const { home, roots } = folders;
     el.replaceChildren(
-      ...(ombrixSdk() ? [heading('Ombrix')] : []),
-      ...(home ? buildNode(home, 'Home', 'cloud') : []),
+      ...(ombrixSdk() ? [heading(keepsFilesInBrowser() ? 'This Browser' : 'Ombrix')] : []),
+      ...(home ? buildNode(home, 'Home', keepsFilesInBrowser() ? 'folder' : 'cloud') : []),
       ...(home && ombrixSdk()?.fs.discard ? buildNode(importsFolder, 'Imports', 'download') : []),
       ...(ombrixSdk() && !isCloudSignedIn() ? [buildAction('signIn', 'Sign in to browse', 'log-in')] : []),
       ...(roots.length > 0 || localFoldersSupported ? [heading('This Device')] : []),

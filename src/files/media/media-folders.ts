@@ -168,6 +168,20 @@ export class MediaFolders extends Emitter<MediaFolderEvents> {
     await probeItems(this.items, this.roots, isCurrent, () => this.emit('probed'));
   }
 
+  /** Lists the folder as it is now. Until then, it stays as it was. */
+  async relist(): Promise<void> {
+    const { folder: path } = this;
+    const visit = ++this.#visit;
+    const isCurrent = () => visit === this.#visit;
+    const items = await this.#list(path).then(sortMediaItems, () => null);
+    if (!items || !isCurrent()) return;
+    this.items = items;
+    this.loading = false;
+    this.#setNode(path, { expanded: true, children: foldersIn(items) });
+    this.emit('change');
+    await probeItems(items, this.roots, isCurrent, () => this.emit('probed'));
+  }
+
   /** Completes what the device has told of the files, in the order in which they stand. */
   async #readFacts(isCurrent: () => boolean): Promise<void> {
     for (let start = 0; start < this.items.length; start += factsAtOnce) {

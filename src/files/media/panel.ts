@@ -46,6 +46,8 @@ export function createMediaBrowserPane(app: App): MediaBrowserPane {
   /** The path of what to select once its folder is listed, which may be the one that the user comes from. */
   let wanted: string | null = null;
   let shown = false;
+  /** Files were stored while nobody looked. */
+  let isStale = false;
   const selectedFile = () => (selected && !isFolderItem(selected) ? selected : null);
   const preview = new MediaPreview(app, folders, selectedFile);
 
@@ -275,6 +277,11 @@ export function createMediaBrowserPane(app: App): MediaBrowserPane {
 
   folders.on('change', draw);
   folders.on('probed', drawTable);
+  app.on('file-stored', (path) => {
+    if (!path.startsWith(`${folders.folder}/`)) return;
+    if (shown) void folders.relist();
+    else isStale = true;
+  });
   app.on('documents', () => {
     if (shown) drawTable();
   });
@@ -287,6 +294,8 @@ export function createMediaBrowserPane(app: App): MediaBrowserPane {
       shown = true;
       if (!folders.started || (folders.items.length === 0 && !folders.loading)) void folders.start();
       else draw();
+      if (isStale) void folders.relist();
+      isStale = false;
     },
     hide() {
       shown = false;

@@ -1,4 +1,5 @@
 import type { App } from '../../../core/app';
+import { keepsFilesInBrowser } from '../../../core/storage-place';
 import { formatFileSize } from '../../../core/ui/byte-size';
 import { confirmDialog } from '../../../core/ui/dialog';
 import { buildElement } from '../../../core/ui/element';
@@ -75,7 +76,9 @@ export function renderStorage({ autosave }: App): CustomControl {
     ),
     buildElement(
       'p.help',
-      'Recovery copies of unsaved files live in this browser. Saved files live in Ombrix or on this device.',
+      keepsFilesInBrowser()
+        ? 'Saved files and recovery copies of unsaved ones live in this browser. Downloads leave it.'
+        : 'Recovery copies of unsaved files live in this browser. Saved files live in Ombrix or on this device.',
     ),
   );
   return { el };
