@@ -4,9 +4,13 @@ import type { DiagnosticsOp, OpArguments, OpResult } from './ops';
 export interface DiagnosticsProtocol {
   request: {
     op: DiagnosticsOp;
-    args: OpArguments<DiagnosticsOp>;
+    /** The arguments of each call: short ones come many at a time. */
+    calls: readonly OpArguments<DiagnosticsOp>[];
     /** The compiled DSP module, with a thread's first request only. */
     module: WebAssembly.Module | null;
   };
-  result: OpResult<DiagnosticsOp>;
+  /** One for each call. */
+  result: OpResult<DiagnosticsOp>[];
+  /** The samples of a long call, whose memory serves again. */
+  part: Float32Array<ArrayBuffer>;
 }

@@ -6,19 +6,22 @@ import { dbToGain } from '../../core/ui/decibels';
 import { type ClickSearchValues, clickDetectSettings } from '../../effects/clicks';
 import { pieceFrames } from '../../effects/pieces';
 import type { FrameRange } from '../../effects/silence';
-import { fillContext } from './ops';
+import { fillContext, type OpArguments } from './ops';
 import type { DiagnosticProblem } from './problems';
-import { type DiagnosticsJob, type DiagnosticsRunner, withRunner, workThrough } from './runner';
+import { type DiagnosticsJob, withRunner, workThrough } from './runner';
 
 type Samples = Float32Array<ArrayBuffer>;
 
-export interface RepairOptions extends DiagnosticsJob {
+type RepairOp = 'declick' | 'declip' | 'fill';
+
+export interface RepairOptions<Op extends RepairOp> extends DiagnosticsJob {
+  readonly op: Op;
+  /** What the op needs beside the samples of a stretch. `places` will be written, counted from its first frame. */
+  args(places: readonly FrameRange[]): Omit<OpArguments<Op>, 'samples'>;
   /** Frames that are written on each side of a problem. */
   readonly pad?: number;
   /** Frames that are read on each side of a problem. */
   readonly context: number;
-  /** Makes new samples of a stretch. `places` are those that will be written, counted from its first frame. */
-  repair(runner: DiagnosticsRunner, samples: Samples, places: readonly FrameRange[]): Promise<Samples>;
 }
 
 /** Detects the clicks in and around problems once more, and repairs them. */
@@ -31,9 +34,10 @@ export function declickProblems(
   const settings = clickDetectSettings(values);
   return repairProblems(state, problems, {
     ...job,
+    op: 'declick',
+    args: () => settings,
     pad: 8,
     context: 2048,
-    repair: (runner, samples) => runner.run('declick', { samples, ...settings }),
   });
 }
 
@@ -45,9 +49,9 @@ export function fillGaps(
 ): Promise<AudioState> {
   return repairProblems(state, problems, {
     ...job,
+    op: 'fill',
+    args: (places) => ({ gaps: places.map(([start, end]) => [start, end - start] as const) }),
     context: fillContext,
-    repair: (runner, samples, places) =>
-      runner.run('fill', { samples, gaps: places.map(([start, end]) => [start, end - start] as const) }),
   });
 }
 
@@ -72,8 +76,9 @@ export async function declipProblems(
   const restored = await repairProblems(state, problems, {
     ...job,
     onProgress: (done) => onProgress(done * share),
+    op: 'declip',
+    args: () => ({ level, minRun, method }),
     context: 1024,
-    repair: (runner, samples) => runner.run('declip', { samples, level, minRun, method }),
   });
   if (gain === 0) return restored;
   const checkpoint = startCheckpoints(signal, (done) => onProgress(share + done * (1 - share)));
@@ -81,32 +86,35 @@ export async function declipProblems(
 }
 
 /** Replaces the problems and nothing else: every other sample stays as it is. */
-export function repairProblems(
+export function repairProblems<Op extends RepairOp>(
   state: AudioState,
   problems: readonly DiagnosticProblem[],
-  { repair, ...options }: RepairOptions,
+  { op, args, ...options }: RepairOptions<Op>,
 ): Promise<AudioState> {
   const { channels } = state;
-  const stretches = channels.flatMap((_, channel) =>
-    findStretches(
-      problems.filter((problem) => problem.channels.includes(channel)),
-      stateLength(state),
-      options,
-    ).map((stretch) => ({ channel, ...stretch })),
-  );
+  const requests = channels.flatMap((_, channel) => {
+    const inChannel = problems.filter((problem) => problem.channels.includes(channel));
+    const stretches = findStretches(inChannel, stateLength(state), options);
+    return shareOut(stretches).map((share) => ({ channel, stretches: share }));
+  });
   return withRunner(options, async (runner) => {
     const written = await workThrough(
       runner,
-      stretches,
-      async ({ channel, from, to, places }) => {
-        const inside = places.map(([start, end]) => [start - from, end - from] as const);
-        const made = await repair(runner, channels[channel].toArray(from, to), inside);
-        // Copies, so that the rest of the stretch does not stay in memory.
-        return places.map(([start, end]) => ({ start, samples: made.slice(start - from, end - from) }));
+      requests,
+      async ({ channel, stretches }) => {
+        const calls = stretches.map(({ from, to, places }) => {
+          const inside = places.map(([start, end]) => [start - from, end - from] as const);
+          return { ...args(inside), samples: channels[channel].toArray(from, to) } as OpArguments<Op>;
+        });
+        const made = (await runner.runAll(op, calls)) as Samples[];
+        // Copies, so that the rest of a stretch does not stay in memory.
+        return stretches.flatMap(({ from, places }, i) =>
+          places.map(([start, end]) => ({ start, samples: made[i].slice(start - from, end - from) })),
+        );
       },
       options,
     );
-    const patches = channels.map((_, c) => written.filter((_, i) => stretches[i].channel === c).flat());
+    const patches = channels.map((_, c) => written.filter((_, i) => requests[i].channel === c).flat());
     return { ...state, channels: channels.map((channel, c) => patchChannel(channel, patches[c])) };
   });
 }
@@ -123,7 +131,7 @@ interface Stretch {
 function findStretches(
   problems: readonly DiagnosticProblem[],
   length: number,
-  { pad = 0, context }: Pick<RepairOptions, 'pad' | 'context'>,
+  { pad = 0, context }: Pick<RepairOptions<RepairOp>, 'pad' | 'context'>,
 ): Stretch[] {
   const stretches: { from: number; to: number; places: [start: number, end: number][] }[] = [];
   for (const { start, end } of problems.toSorted((a, b) => a.start - b.start)) {
@@ -143,6 +151,21 @@ function findStretches(
     }
   }
   return stretches;
+}
+
+/** Short stretches go together, since each request takes a while to get there and back. */
+function shareOut(stretches: readonly Stretch[]): Stretch[][] {
+  const shares: Stretch[][] = [];
+  let frames = Number.POSITIVE_INFINITY;
+  for (const stretch of stretches) {
+    if (frames > pieceFrames / 8) {
+      shares.push([]);
+      frames = 0;
+    }
+    shares.at(-1)!.push(stretch);
+    frames += stretch.to - stretch.from;
+  }
+  return shares;
 }
 
 interface Patch {

@@ -2,6 +2,7 @@ import { cancellation } from '../../core/command';
 import { compileDspModule, type DspModule, loadDsp } from '../../engine/dsp';
 import { Thread } from '../../engine/threads/thread';
 import { transfer } from '../../engine/threads/thread-protocol';
+import { UsedArrays } from '../../engine/threads/used-arrays';
 import type { DiagnosticsProtocol } from './messages';
 import { type DiagnosticsOp, type OpArguments, type OpResult, runOp } from './ops';
 
@@ -9,8 +10,12 @@ import { type DiagnosticsOp, type OpArguments, type OpResult, runOp } from './op
 export interface DiagnosticsRunner {
   /** Requests that keep it busy while they are under way together. */
   readonly width: number;
+  /** Memory for the samples of a request. What it holds has to be overwritten. */
+  takeArray(length: number): Float32Array<ArrayBuffer>;
   /** The samples of the request move away: the caller cannot use them any more. */
   run<Op extends DiagnosticsOp>(op: Op, args: OpArguments<Op>): Promise<OpResult<Op>>;
+  /** The same many times in one request, since each takes a while to get there and back. */
+  runAll<Op extends DiagnosticsOp>(op: Op, calls: readonly OpArguments<Op>[]): Promise<OpResult<Op>[]>;
   /** Ends its threads. Requests that are under way are cancelled. */
   close(): void;
 }
@@ -27,7 +32,13 @@ export async function openDiagnosticsRunner(): Promise<DiagnosticsRunner> {
 
 /** A runner for where there are no threads. */
 export function runOnPage(dsp: DspModule): DiagnosticsRunner {
-  return { width: 1, run: async (op, args) => runOp(dsp, op, args), close() {} };
+  return {
+    width: 1,
+    takeArray: (length) => new Float32Array(length),
+    run: async (op, args) => runOp(dsp, op, args),
+    runAll: async (op, calls) => calls.map((args) => runOp(dsp, op, args)),
+    close() {},
+  };
 }
 
 interface Member {
@@ -43,10 +54,12 @@ class ThreadedRunner implements DiagnosticsRunner {
   readonly width: number;
   readonly #module: WebAssembly.Module;
   readonly #members: Member[];
+  readonly #arrays: UsedArrays;
   #closed = false;
 
   constructor(module: WebAssembly.Module, startWorker: () => Worker, threads: number) {
     this.width = 2 * threads;
+    this.#arrays = new UsedArrays(this.width);
     this.#module = module;
     this.#members = Array.from({ length: threads }, () => ({
       thread: new Thread(startWorker),
@@ -55,17 +68,28 @@ class ThreadedRunner implements DiagnosticsRunner {
     }));
   }
 
+  takeArray(length: number): Float32Array<ArrayBuffer> {
+    return this.#arrays.take(length);
+  }
+
   async run<Op extends DiagnosticsOp>(op: Op, args: OpArguments<Op>): Promise<OpResult<Op>> {
+    const [result] = await this.runAll(op, [args]);
+    return result;
+  }
+
+  async runAll<Op extends DiagnosticsOp>(op: Op, calls: readonly OpArguments<Op>[]): Promise<OpResult<Op>[]> {
     if (this.#closed) throw cancellation();
     const member = this.#members.reduce((least, each) => (each.busy < least.busy ? each : least));
-    const request = { op, args, module: member.ready ? null : this.#module };
+    const request = { op, calls, module: member.ready ? null : this.#module };
     member.busy++;
     member.ready = true;
     try {
-      const result = await member.thread.run(transfer(request, [args.samples]), {
+      const samples = calls.map((args) => args.samples);
+      const results = await member.thread.run(transfer(request, samples), {
         failure: 'Diagnostics failed',
+        onPart: (used) => void this.#arrays.put(used),
       });
-      return result as OpResult<Op>;
+      return results as OpResult<Op>[];
     } catch (error) {
       // After a crash the thread starts anew, with nothing.
       member.ready = false;

@@ -210,7 +210,8 @@ function scanBlocks<Result>(
   );
   const read = (block: Block) => {
     const first = Math.max(start, block.from - context);
-    const samples = channels[block.channel].toArray(first, Math.min(end, block.to + context));
+    const samples = runner.takeArray(Math.min(end, block.to + context) - first);
+    channels[block.channel].read(first, samples);
     return work(samples, block, first);
   };
   return workThrough(runner, blocks, read, { signal, onProgress });

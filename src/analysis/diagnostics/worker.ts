@@ -4,10 +4,20 @@ import { transfer } from '../../engine/threads/thread-protocol';
 import type { DiagnosticsProtocol } from './messages';
 import { runOp } from './ops';
 
+/** Shorter arrays are not worth the way back. */
+const longArray = 65536;
+
 let dsp: DspModule | undefined;
 
-serveJobs<DiagnosticsProtocol>(({ op, args, module }) => {
+serveJobs<DiagnosticsProtocol>(({ op, calls, module }, page) => {
   if (module) dsp = new DspModule(new WebAssembly.Instance(module, {}));
-  const result = runOp(dsp!, op, args);
-  return typeof result === 'number' ? result : transfer(result, [result]);
+  const results = calls.map((args) => {
+    const result = runOp(dsp!, op, args);
+    if (args.samples.length >= longArray) page.tell(transfer(args.samples, [args.samples]));
+    return result;
+  });
+  return transfer(
+    results,
+    results.filter((result) => typeof result !== 'number'),
+  );
 });
