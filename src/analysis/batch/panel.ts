@@ -13,7 +13,7 @@ import { type BatchExportSettings, normalizeBatchExportSettings } from '../../fi
 import { ombrixSdk } from '../../files/sdk';
 import { acceptDrops, addLocalFiles, addOpenFiles, addStoredFiles } from './adding';
 import { Delivery } from './delivery';
-import { batchExportText } from './export-text';
+import { batchExportText, countFiles } from './export-text';
 import { addBatchItems, type BatchItem, type BatchSource, removeBatchItems, resetBatchItems } from './items';
 import { batchOutputNames } from './output-names';
 import '../panel-foot.css';
@@ -307,11 +307,6 @@ export function createBatchPanel(app: App): BatchPanel {
       },
     },
   };
-}
-
-/** "1 file", "2 files". */
-export function countFiles(count: number): string {
-  return `${count} ${count === 1 ? 'file' : 'files'}`;
 }
 
 function buildAdder(icon: IconName, text: string, title: string, onclick: () => void, label = text) {

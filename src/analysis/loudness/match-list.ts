@@ -54,9 +54,10 @@ export class MatchList {
     await this.#work(async (doc) => void (await this.#measure(doc)));
   }
 
-  /** Changes the open files. Answers how many. */
-  async match(settings: MatchLoudnessSettings): Promise<number> {
+  /** Changes the open files. Answers how many, and how many somebody else has changed meanwhile: those stay. */
+  async match(settings: MatchLoudnessSettings): Promise<{ matched: number; missed: number }> {
     let matched = 0;
+    let missed = 0;
     await this.#work(async (doc) => {
       const { loudness, state: before } = await this.#measure(doc);
       const plan = planLoudnessMatch(loudness, settings);
@@ -66,6 +67,7 @@ export class MatchList {
       }
       const { state } = await applyLoudnessMatch(before, plan, settings, this.#reporter(doc, 'Processing'));
       if (doc.state !== before) {
+        missed++;
         this.#update(doc, { status: 'Changed meanwhile, so not matched', measured: null });
         return;
       }
@@ -75,7 +77,7 @@ export class MatchList {
       await this.#measure(doc);
       this.#update(doc, { status: plan.note || `Gain ${signedGain(plan)}` });
     });
-    return matched;
+    return { matched, missed };
   }
 
   /** Writes matched copies and leaves the open files alone. Null when there is no place for them. */

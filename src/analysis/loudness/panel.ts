@@ -14,7 +14,7 @@ import { LongTable } from '../../core/ui/table/long-table';
 import { announce } from '../../core/ui/toast';
 import { type BatchExportSettings, normalizeBatchExportSettings } from '../../files/export/batch-settings';
 import { Delivery } from '../batch/delivery';
-import { batchExportText } from '../batch/export-text';
+import { batchExportText, countFiles } from '../batch/export-text';
 import '../panel-foot.css';
 import { createLiveLoudness } from './live-line';
 import { currentLoudness, type MatchEntry, MatchList } from './match-list';
@@ -240,11 +240,12 @@ export function createMatchLoudnessPanel(app: App): PanelInstance {
     const current = settings();
     if (current.export) return exportCopies(current);
     return work('Matching', async () => {
-      const count = await list.match(current);
-      const outcome =
-        count > 0
-          ? `Matched ${count} ${count === 1 ? 'file' : 'files'} to ${current.target.toFixed(1)} LUFS.`
-          : 'Nothing needed to change.';
+      const { matched, missed } = await list.match(current);
+      const outcomes = [
+        matched > 0 && `Matched ${countFiles(matched)} to ${current.target.toFixed(1)} LUFS.`,
+        missed > 0 && `${countFiles(missed)} changed meanwhile.`,
+      ].filter(Boolean);
+      const outcome = outcomes.join(' ') || 'Nothing needed to change.';
       announce(outcome);
       return outcome;
     });
@@ -255,7 +256,8 @@ export function createMatchLoudnessPanel(app: App): PanelInstance {
       const result = await list.export(current, exportSettings(), delivery);
       if (!result) return null;
       const { exported, dir } = result;
-      const outcome = `Exported ${exported} matched ${exported === 1 ? 'file' : 'files'}${dir ? ` to ${dir}` : ''}.`;
+      const files = exported === 1 ? 'file' : 'files';
+      const outcome = `Exported ${exported} matched ${files}${dir ? ` to ${dir}` : ''}.`;
       announce(outcome);
       return outcome;
     });
