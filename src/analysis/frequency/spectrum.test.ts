@@ -1,0 +1,37 @@
+import { expect, test } from 'vitest';
+import { averageFrames, describeFrequency, describePeak, easeLevels, spectrumSeries } from './spectrum';
+
+const silence = Number.NEGATIVE_INFINITY;
+
+test.each([
+  { what: 'a range of one frame', end: 1024, starts: [0] },
+  { what: 'a little more', end: 1024 + 512, starts: [0, 512] },
+  { what: 'a long range', end: 100_000, starts: [0, 32_992, 65_984, 98_976] },
+])('$what is read from its start to its end', ({ end, starts }) => {
+  expect(averageFrames(5000, 5000 + end, 1024, 4)).toEqual(starts.map((start) => 5000 + start));
+});
+
+const [L, R] = [
+  [0, -20, -40],
+  [0, -20, silence],
+].map((levels) => Float32Array.from(levels));
+const spectrum = { L, R, rate: 1760, fft: 4, label: 'Selection' };
+
+test('the middle is the mean of both powers, and one channel is one series', () => {
+  const [{ levels }] = spectrumSeries(spectrum, 'mid');
+  expect(levels[1]).toBeCloseTo(-20);
+  expect(levels[2]).toBeCloseTo(-43.01);
+  expect(spectrumSeries({ ...spectrum, R: L }, 'both').map(({ name }) => name)).toEqual(['L']);
+});
+
+test('the reading names the highest frequency, which is never 0 Hz, or the one under the cursor', () => {
+  const series = spectrumSeries(spectrum, 'both');
+  expect(describePeak(spectrum, series)).toBe('Selection: peak 440 Hz (A4) at -20.0 dB');
+  expect(describeFrequency(878, spectrum, series)).toBe('878 Hz  A5 -4 ct  L -40.0 dB  R -∞ dB');
+});
+
+test('levels that play rise at once and fall slowly, but not over spectra of another size', () => {
+  const before = Float32Array.of(-50, -10);
+  expect([...easeLevels(Float32Array.of(-20, -20), before)]).toEqual([-20, -14]);
+  expect([...easeLevels(Float32Array.of(-20, -20, -20), before)]).toEqual([-20, -20, -20]);
+});
