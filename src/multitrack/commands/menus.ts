@@ -1,9 +1,11 @@
 import type { MenuEntry } from '../../core/ui/menu-items';
 
+// Some commands are named for their submenus of the menu bar. Here they have to say more.
+
 /** What can be done with the selected clips. */
 // biome-ignore format: a line holds what belongs together in the menu
 export const clipMenuItems: readonly MenuEntry[] = [
-  'edit.cut', 'edit.copy', 'edit.paste', 'edit.delete', 'edit.rippleClips',
+  'edit.cut', 'edit.copy', 'edit.paste', 'edit.delete', { id: 'edit.rippleClips', label: 'Ripple Delete' },
   '-',
   'clip.editSource', 'clip.rename', 'clip.split', 'clip.merge', 'clip.trimToSelection', 'clip.uniqueCopy',
   'clip.silenceTime', 'clip.speechAlign',
@@ -36,7 +38,8 @@ export const clipMenuItems: readonly MenuEntry[] = [
   '-',
   'clip.bringToFront', 'clip.sendToBack',
   '-',
-  'mt.bounceClips', 'mt.mixdownClips',
+  { id: 'mt.bounceClips', label: 'Bounce to New Track' },
+  { id: 'mt.mixdownClips', label: 'Mixdown to New File' },
   '-',
   'clip.revealInFiles',
 ];
@@ -49,7 +52,7 @@ export const trackMenuItems: readonly MenuEntry[] = [
   'mt.duplicateTrack', 'mt.deleteTrack', 'mt.moveTrackUp', 'mt.moveTrackDown', 'mt.trackColor',
   'mt.minimizeTrack',
   '-',
-  'mt.trackEffects', 'mt.bounceTrack',
+  'mt.trackEffects', { id: 'mt.bounceTrack', label: 'Bounce to New Track' },
 ];
 
 /** What can be done where no clip lies. */
@@ -57,7 +60,8 @@ export const trackMenuItems: readonly MenuEntry[] = [
 export const laneMenuItems: readonly MenuEntry[] = [
   'edit.paste', 'mt.insertFiles',
   '-',
-  'edit.selectAllClipsTrack', 'edit.rippleGap',
+  { id: 'edit.selectAllClipsTrack', label: 'Select All Clips in Track' },
+  { id: 'edit.rippleGap', label: 'Ripple Delete Gap' },
   '-',
   'marker.add',
   '-',

@@ -6,6 +6,7 @@ import { clipRmsLevel, gainLimits } from '../../session/clip-sound';
 import type { SessionDocument } from '../../session/document';
 import { updateClips } from '../../session/edits/clips';
 import type { Clip } from '../../session/records';
+import './clip-gain.css';
 
 /** Gives clips one gain. */
 export async function editClipGain(session: SessionDocument, clips: readonly Clip[]): Promise<void> {
@@ -26,7 +27,7 @@ export async function matchClipLoudness(session: SessionDocument, clips: readonl
   const confirmed = await showDialog({
     title: 'Match Clip Loudness',
     body: buildElement(
-      'div.form',
+      'div.form.match-clips',
       buildElement(
         'p.note',
         'Sets each selected clip’s gain so their average (RMS) levels match the target.',
