@@ -1,6 +1,6 @@
 import type { BatchExportSettings } from '../../files/export/batch-settings';
 import { exportFormats, formatName, getExportFormat } from '../../files/export/export-formats';
-import { appFolderName } from '../../files/sdk';
+import { appFolderName, folderText } from '../../files/sdk';
 
 /** How the files are written and where they go, such as "Wave PCM, 24-bit, source rate; to ~/Quavelle". */
 export function batchExportText(settings: BatchExportSettings): string {
@@ -26,7 +26,7 @@ export function batchExportSummary(settings: BatchExportSettings): string {
 
 export function exportDestinationText({ location, dir }: BatchExportSettings): string {
   if (location !== 'ombrix') return 'downloaded (several files as one ZIP)';
-  return `to ${dir ?? `~/${appFolderName}`}`;
+  return `to ${folderText(dir ?? `~/${appFolderName}`)}`;
 }
 
 /** "1 file", "2 files". */

@@ -1,5 +1,6 @@
 import type { App } from '../../core/app';
 import type { PanelInstance } from '../../core/dock/panel';
+import { keepsFilesInBrowser } from '../../core/storage-place';
 import { buildElement } from '../../core/ui/element';
 import { buildSelect } from '../../core/ui/form';
 import { oncePerFrame } from '../../core/ui/frames';
@@ -64,6 +65,9 @@ export function createBatchPanel(app: App): BatchPanel {
       'Add Files from Ombrix',
     ),
   ];
+  // What is kept in this browser is chosen from the device, too.
+  const hasCloud = ombrixSdk() !== null && !keepsFilesInBrowser();
+  adders[2].hidden = !hasCloud;
   const remove = buildIconButton('trash-2', 'Remove selected files', { onclick: removeSelected });
   const clear = buildIconButton('x', 'Clear the list', { onclick: clearList });
   const table = new LongTable<BatchItem>({
@@ -142,7 +146,8 @@ export function createBatchPanel(app: App): BatchPanel {
   }
 
   function drawRows(): void {
-    table.show(items, 'Add open files, files from this device or from Ombrix, or drop files here.');
+    const places = hasCloud ? 'files from this device or from Ombrix,' : 'files from this device,';
+    table.show(items, `Add open files, ${places} or drop files here.`);
   }
   /** Many rows report how far they are, and only theirs are drawn anew. */
   const drawProgress = oncePerFrame(drawRows);
@@ -160,7 +165,6 @@ export function createBatchPanel(app: App): BatchPanel {
 
     const running = run !== null;
     for (const control of [...adders, favorite, exportButton]) control.disabled = running;
-    adders[2].hidden = !ombrixSdk();
     remove.disabled = running || selected.size === 0;
     clear.disabled = runButton.disabled = running || items.length === 0;
     runButton.hidden = running;

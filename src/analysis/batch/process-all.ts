@@ -2,6 +2,7 @@ import type { App } from '../../core/app';
 import { announce } from '../../core/ui/toast';
 import type { Favorite } from '../../effect-ui/favorites/favorite';
 import type { BatchExportSettings } from '../../files/export/batch-settings';
+import { folderText } from '../../files/sdk';
 import type { Delivery } from './delivery';
 import { openExportTarget } from './export-target';
 import type { BatchItem } from './items';
@@ -34,7 +35,7 @@ export async function processAll(
     process: (item, controls) => processBatchItem(item, { ...controls, favorite, settings, write }),
   });
   await delivery.finish(target, 'Batch Process.zip');
-  if (target.dir && outcome.done > 0) app.setStatus(`Batch output saved to ${target.dir}`);
+  if (target.dir && outcome.done > 0) app.setStatus(`Batch output saved to ${folderText(target.dir)}`);
   const summary = describeOutcome(outcome);
   announce(summary);
   return summary;

@@ -13,6 +13,7 @@ import { createIcon } from '../../core/ui/icons';
 import { LongTable } from '../../core/ui/table/long-table';
 import { announce } from '../../core/ui/toast';
 import { type BatchExportSettings, normalizeBatchExportSettings } from '../../files/export/batch-settings';
+import { folderText } from '../../files/sdk';
 import { Delivery } from '../batch/delivery';
 import { batchExportText, countFiles } from '../batch/export-text';
 import '../panel-foot.css';
@@ -257,7 +258,7 @@ export function createMatchLoudnessPanel(app: App): PanelInstance {
       if (!result) return null;
       const { exported, dir } = result;
       const files = exported === 1 ? 'file' : 'files';
-      const outcome = `Exported ${exported} matched ${files}${dir ? ` to ${dir}` : ''}.`;
+      const outcome = `Exported ${exported} matched ${files}${dir ? ` to ${folderText(dir)}` : ''}.`;
       announce(outcome);
       return outcome;
     });
