@@ -10,8 +10,8 @@ import { blockFrames, type SampleBlock, type SampleChannel } from './samples';
 
 /** Minimum and maximum per 256 and per 4096 samples of a block, as [min, max] pairs. */
 export interface BlockPeaks {
-  readonly fine: Float32Array;
-  readonly coarse: Float32Array;
+  readonly fine: Float32Array<ArrayBuffer>;
+  readonly coarse: Float32Array<ArrayBuffer>;
 }
 
 const fineFrames = 256;
@@ -49,7 +49,7 @@ export class PeakBudget {
 
 /** The block's peaks, made when they are first asked for and kept with the block. */
 export function getBlockPeaks(block: SampleBlock): BlockPeaks {
-  block.peaks ??= makeBlockPeaks(block.data);
+  block.peaks ??= findBlockPeaks(block.data);
   return block.peaks;
 }
 
@@ -81,7 +81,8 @@ export function columnPeaks(
   return pairs;
 }
 
-function makeBlockPeaks(data: Float32Array): BlockPeaks {
+/** The peaks of samples that are to become a block, for threads that have them at hand. */
+export function findBlockPeaks(data: Float32Array): BlockPeaks {
   const groups = Math.ceil(data.length / fineFrames);
   const fine = new Float32Array(groups * 2);
   scan({ samples: data, frame: 0 }, { start: 0, framesPerColumn: fineFrames }, 0, groups, fine);

@@ -10,11 +10,12 @@ export class SampleBlock {
   /** Unique while the page lives, so that derived data can be kept by it. */
   readonly id = ++blockCount;
   readonly data: Float32Array;
-  /** Filled in when the block is first drawn. */
-  peaks: BlockPeaks | null = null;
+  /** Filled in when the block is first drawn, unless they came with the samples. */
+  peaks: BlockPeaks | null;
 
-  constructor(data: Float32Array) {
+  constructor(data: Float32Array, peaks: BlockPeaks | null = null) {
     this.data = data;
+    this.peaks = peaks;
   }
 }
 

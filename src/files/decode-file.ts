@@ -1,18 +1,18 @@
 import { SampleChannel } from '../audio/samples';
 import { fileExtension } from '../core/file-names';
-import { startPacing } from '../core/pacing';
-import type { UndecodedFile } from './decode-messages';
+import type { UndecodedFile } from './decode/file-messages';
 import { decodeWithBrowser } from './formats/browser-decoder';
-import { decodeChunkFile, isChunkFile, readChunkFile } from './formats/chunk-file';
-import type { DecodedAudio, FileFacts, SoundPart } from './formats/decoded-audio';
+import { type ChunkFile, describeChunkFile, isChunkFile, readChunkFile } from './formats/chunk-file';
+import type { DecodedAudio, FileFacts } from './formats/decoded-audio';
 import { undecodableFormats, videoExtensions } from './formats/file-types';
+import { decodePcm } from './formats/pcm-reader';
 import { findMp3InWav } from './formats/wav-reader';
 import { restoreWholeSteps } from './formats/whole-steps';
 
-/** From this size on, unpacking samples would hold up the page. */
-const largeBytes = 8 * 1024 ** 2;
+/** Up to this size, unpacking samples takes the page less than starting threads does. */
+const smallBytes = 2 ** 20;
 
-export interface OpenedFile extends Omit<FileFacts, 'frames'> {
+export interface OpenedFile extends FileFacts {
   readonly channels: SampleChannel[];
 }
 
@@ -23,37 +23,24 @@ export interface DecodeControls {
 }
 
 /** Reads any audio file, at the rate it was made at, and leaves the page free meanwhile. Errors are worded for the user. */
-export async function decodeFile(
-  file: Blob,
-  name = '',
-  { onProgress, signal }: DecodeControls = {},
-): Promise<OpenedFile> {
+export async function decodeFile(file: Blob, name = '', controls: DecodeControls = {}): Promise<OpenedFile> {
   const title = `"${name || 'This file'}"`;
   if (file.size === 0) throw new Error(`${title} is empty.`);
-  const isPlain = isChunkFile(new Uint8Array(await file.slice(0, 12).arrayBuffer()));
-  const small = isPlain && file.size < largeBytes ? await decodeOnPage(file) : null;
-  if (small) return small;
+  if (isChunkFile(new Uint8Array(await file.slice(0, 12).arrayBuffer()))) {
+    const chunkFile = await readChunkFile(file);
+    const mp3 = chunkFile.isWav ? findMp3InWav(chunkFile.chunks) : null;
+    if (!mp3) return decodeChunkFile(file, chunkFile, controls);
+    const { markers, meta, start, size } = mp3;
+    const opened = await decodeCompressed(file.slice(start, start + size), name, title, controls);
+    return { ...opened, markers, meta, format: 'wav' };
+  }
   const undecodable = undecodableFormats.get(fileExtension(name));
-  if (undecodable && !isPlain) {
+  if (undecodable) {
     throw new Error(
       `${title} is ${undecodable}, which browsers cannot decode. Convert it to WAV, FLAC or MP3 first.`,
     );
   }
-  const sound = new ReceivedSound();
-  const { decodeInThread } = await import('./decode-thread');
-  const facts = await decodeInThread(
-    { file, name },
-    {
-      signal,
-      onPart(part) {
-        sound.add(part);
-        onProgress?.(part.fraction);
-      },
-    },
-  );
-  if ('undecoded' in facts) return decodeAtOnce(file, name, title, facts);
-  if (facts.frames === 0 && !isPlain) throw new Error(undecodedMessage(title, fileExtension(name)));
-  return sound.finish(facts);
+  return decodeCompressed(file, name, title, controls);
 }
 
 /** The same for callers that need plain arrays. */
@@ -65,34 +52,31 @@ export async function decodeAudioFile(
   return { ...facts, channels: channels.map((channel) => channel.toArray()) };
 }
 
-/** The parts of a file's samples as they come in. */
-class ReceivedSound {
-  readonly #parts: SampleChannel[][] = [];
-
-  add({ channels }: SoundPart): void {
-    this.#parts.push(channels.map((samples) => SampleChannel.fromSamples(samples)));
+async function decodeChunkFile(
+  file: Blob,
+  chunkFile: ChunkFile,
+  controls: DecodeControls,
+): Promise<OpenedFile> {
+  const { pcm, ...facts } = describeChunkFile(chunkFile);
+  if (file.size <= smallBytes) {
+    const channels = decodePcm(new Uint8Array(await file.arrayBuffer()), pcm);
+    return { ...facts, channels: channels.map((samples) => SampleChannel.fromSamples(samples)) };
   }
-
-  finish({ frames, ...facts }: FileFacts): OpenedFile {
-    const [first, ...others] = this.#parts;
-    const channels = first.map((start, i) => start.concat(...others.map((part) => part[i])).slice(0, frames));
-    return { ...facts, channels };
-  }
+  const { decodePcmFile } = await import('./decode/threads');
+  return { ...facts, channels: await decodePcmFile(file, pcm, controls) };
 }
 
-/** Null for a WAV file that holds a compressed stream. */
-async function decodeOnPage(file: Blob): Promise<OpenedFile | null> {
-  const chunkFile = await readChunkFile(file);
-  if (chunkFile.isWav && findMp3InWav(chunkFile.chunks)) return null;
-  const sound = new ReceivedSound();
-  const parts = decodeChunkFile(file, chunkFile);
-  const pace = startPacing();
-  for (;;) {
-    const next = await parts.next();
-    if (next.done) return sound.finish(next.value);
-    sound.add(next.value);
-    await pace();
-  }
+async function decodeCompressed(
+  file: Blob,
+  name: string,
+  title: string,
+  controls: DecodeControls,
+): Promise<OpenedFile> {
+  const { decodeCompressedFile } = await import('./decode/threads');
+  const opened = await decodeCompressedFile(file, name, controls);
+  if ('undecoded' in opened) return decodeAtOnce(file, name, title, opened);
+  if (opened.channels.length === 0) throw new Error(undecodedMessage(title, fileExtension(name)));
+  return opened;
 }
 
 /** For browsers without a streaming decoder, and for formats that it does not read. */

@@ -1,17 +1,17 @@
 import { AudioDocument } from '../audio/audio-document';
-import { SampleChannel } from '../audio/samples';
 import type { App } from '../core/app';
 import { stripExtension } from '../core/file-names';
 import { showDialog } from '../core/ui/dialog';
 import { buildElement } from '../core/ui/element';
 import { buildFields, buildSelect } from '../core/ui/form';
+import { runFileTask } from './file-task';
 import {
-  decodeRawPcm,
   fitRawFormat,
   hasByteOrder,
   type RawFormat,
   rawBitDepth,
   rawFrameCount,
+  rawLayout,
   rawSampleRates,
   rawSampleTypes,
 } from './formats/raw-pcm';
@@ -23,11 +23,17 @@ export async function importRawData(app: App): Promise<void> {
   const [file] = await pickLocalFiles({ accept: '*/*', multiple: false });
   const format = file && (await askRawFormat(app, file));
   if (!format) return;
-  const channels = await decodeRawPcm(new Uint8Array(await file.arrayBuffer()), format);
+  const { decodePcmFile } = await import('./decode/threads');
+  const channels = await runFileTask(
+    `Importing ${file.name}`,
+    (onProgress, signal) => decodePcmFile(file, rawLayout(file.size, format), { onProgress, signal }),
+    { detail: 'Reading the file...' },
+  );
+  if (!channels) return;
   const document = new AudioDocument({
     name: app.uniqueName(stripExtension(file.name), '.wav'),
     sampleRate: format.rate,
-    channels: channels.map((samples) => SampleChannel.fromSamples(samples)),
+    channels,
     info: { bitDepth: rawBitDepth(format), format: 'wav' },
     source: { type: 'local' },
   });

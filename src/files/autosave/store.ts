@@ -1,14 +1,10 @@
-import { blockFrames, SampleChannel } from '../../audio/samples';
+import type { SampleChannel } from '../../audio/samples';
 import type { AudioState } from '../../audio/state';
-import { decodePcmInSlices } from '../formats/pcm-reader';
 import { readWavHeader } from '../formats/wav-reader';
 import { type AutosaveRecord, headerBytes, isAutosaveRecord } from './record';
 import { readLayout, type SampleFiles } from './sample-files';
 
 const folderName = 'quavelle-autosave';
-
-/** Read back in one go: large, since the browser takes its time over every single read. */
-const partFrames = 128 * blockFrames;
 
 /** How long samples without a record stay: another tab may be about to write it. */
 const orphanAgeMs = 600_000;
@@ -76,16 +72,10 @@ export class AutosaveStore {
     const read = async (at: number, length: number) =>
       new Uint8Array(await file.slice(at, at + length).arrayBuffer());
     const { sampleRate, pcm } = readWavHeader(await read(0, headerBytes));
-    const frameBytes = pcm.channels * 4;
-    let channels: SampleChannel[] = Array(pcm.channels).fill(SampleChannel.empty());
-    for (let at = headerBytes; at + frameBytes <= file.size; at += partFrames * frameBytes) {
-      signal.throwIfAborted();
-      report(at / file.size);
-      const bytes = await read(at, partFrames * frameBytes);
-      const frames = Math.floor(bytes.length / frameBytes);
-      const part = await decodePcmInSlices(bytes, { ...pcm, offset: 0, frames });
-      channels = channels.map((channel, c) => channel.concat(SampleChannel.fromSamples(part[c])));
-    }
+    const frames = Math.floor((file.size - headerBytes) / (pcm.channels * 4));
+    const { decodePcmFile } = await import('../decode/threads');
+    const samples = { ...pcm, offset: headerBytes, frames };
+    const channels = await decodePcmFile(file, samples, { signal, onProgress: report });
     return { sampleRate, channels };
   }
 

@@ -1,7 +1,7 @@
 import { describeAiff, isAiffFile } from './aiff-reader';
 import { type Chunk, readFileChunks } from './chunks';
-import type { FileFacts, SoundPart } from './decoded-audio';
-import { decodePcmParts, type PcmFile } from './pcm-reader';
+import type { FileFacts } from './decoded-audio';
+import type { PcmFile } from './pcm-reader';
 import { fourCc } from './text';
 import { describeWav, isWavFile } from './wav-reader';
 
@@ -23,16 +23,8 @@ export async function readChunkFile(file: Blob): Promise<ChunkFile> {
   return { isWav, chunks: await readFileChunks(file, isWav), form: fourCc(start, 8) };
 }
 
-/** The samples of a WAV or AIFF file part by part, and then what it says about them. */
-export async function* decodeChunkFile(
-  file: Blob,
-  { isWav, chunks, form }: ChunkFile,
-): AsyncGenerator<SoundPart, FileFacts> {
-  const { pcm, ...facts }: PcmFile = isWav ? describeWav(chunks) : describeAiff(chunks, form);
-  let frames = 0;
-  for await (const channels of decodePcmParts(file, pcm)) {
-    frames += channels[0].length;
-    yield { channels, fraction: frames / pcm.frames };
-  }
-  return { ...facts, frames, format: isWav ? 'wav' : 'aiff' };
+/** What a WAV or AIFF file says about its samples, and where they lie. */
+export function describeChunkFile({ isWav, chunks, form }: ChunkFile): PcmFile & Pick<FileFacts, 'format'> {
+  const file = isWav ? describeWav(chunks) : describeAiff(chunks, form);
+  return { ...file, format: isWav ? 'wav' : 'aiff' };
 }

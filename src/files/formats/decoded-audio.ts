@@ -23,13 +23,4 @@ export interface DecodedAudio {
 export interface FileFacts extends Omit<DecodedAudio, 'channels'> {
   /** An extension, as documents remember where they came from. */
   readonly format: string;
-  /** A channel's samples. The parts may go on with what only fills a last packet. */
-  readonly frames: number;
-}
-
-/** The next samples of every channel. */
-export interface SoundPart {
-  readonly channels: Float32Array<ArrayBuffer>[];
-  /** How much of the file has been read, from 0 to 1. */
-  readonly fraction: number;
 }

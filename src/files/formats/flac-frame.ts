@@ -2,32 +2,24 @@
 const blockSizeBytes: Readonly<Record<number, number>> = { 6: 1, 7: 2 };
 const sampleRateBytes: Readonly<Record<number, number>> = { 12: 1, 13: 2, 14: 2 };
 
-/**
- * One of the first frames among these bytes of a FLAC file, and its number. Only frames of one size are found, as
- * encoders write them. The next frame must follow: a single header may be chance.
- */
-export function findFlacFrame(bytes: Uint8Array): { at: number; number: number } | null {
-  let found = { at: -1, number: -2 };
-  for (let at = bytes.indexOf(0xff); at >= 0; at = bytes.indexOf(0xff, at + 1)) {
-    const number = bytes[at + 1] === 0xf8 ? frameNumber(bytes, at) : -1;
-    if (number < 0) continue;
-    if (number === found.number + 1) return found;
-    found = { at, number };
-  }
-  return null;
-}
+/** Marks a frame whose number is that of its first sample. Otherwise frames are counted. */
+const variableBlocks = 0xf9;
 
-/** The number of the frame that begins at that byte, or -1 when none does. */
-function frameNumber(bytes: Uint8Array, at: number): number {
-  const numberAt = at + 4;
+/**
+ * The first sample's place in its stream of a FLAC frame that begins with these bytes. Recordings that were cut out of a
+ * longer one don't begin with 0. Null when no frame begins here.
+ */
+export function readFlacPosition(bytes: Uint8Array, blockFrames: number): number | null {
+  if (bytes[0] !== 0xff || (bytes[1] & 0xfe) !== 0xf8) return null;
   // Written like a character in UTF-8: the leading ones tell how many bytes there are.
-  const ones = Math.clz32(~(bytes[numberAt] << 24));
+  const ones = Math.clz32(~(bytes[4] << 24));
   const numberBytes = Math.max(1, ones);
-  let number = bytes[numberAt] & (0x7f >> ones);
-  for (let i = 1; i < numberBytes; i++) number = number * 64 + (bytes[numberAt + i] & 63);
-  const extra = (blockSizeBytes[bytes[at + 2] >> 4] ?? 0) + (sampleRateBytes[bytes[at + 2] & 15] ?? 0);
-  const end = numberAt + numberBytes + extra;
-  return end < bytes.length && checksum(bytes.subarray(at, end)) === bytes[end] ? number : -1;
+  let number = bytes[4] & (0x7f >> ones);
+  for (let i = 1; i < numberBytes; i++) number = number * 64 + (bytes[4 + i] & 63);
+  const extra = (blockSizeBytes[bytes[2] >> 4] ?? 0) + (sampleRateBytes[bytes[2] & 15] ?? 0);
+  const end = 4 + numberBytes + extra;
+  if (end >= bytes.length || checksum(bytes.subarray(0, end)) !== bytes[end]) return null;
+  return bytes[1] === variableBlocks ? number : number * blockFrames;
 }
 
 function checksum(bytes: Uint8Array): number {

@@ -10,7 +10,41 @@ export function opusPreSkip(head: Uint8Array): number {
   return viewOf(head).getUint16(preSkipAt, true);
 }
 
-/** The same header for a decoder that is not to cut anything off. */
-export function withoutPreSkip(head: Uint8Array): Uint8Array {
-  return head.slice().fill(0, preSkipAt, preSkipAt + 2);
+const gainAt = 16;
+const familyAt = 18;
+
+/** Where the channels of a recorder's file are among those of Opus, which has the middle one second and the lowest last. */
+const channelPlaces: Readonly<Record<number, readonly number[]>> = {
+  3: [0, 2, 1],
+  5: [0, 2, 1, 3, 4],
+  6: [0, 2, 1, 5, 3, 4],
+  7: [0, 2, 1, 6, 5, 3, 4],
+  8: [0, 2, 1, 7, 5, 6, 3, 4],
+};
+
+/** What a decoder must know of an Opus stream. */
+export interface OpusLayout {
+  readonly channels: number;
+  /** Which streams a file of several channels is made of, and which channel each of them gives. */
+  readonly streamCount?: number;
+  readonly coupledStreamCount?: number;
+  readonly channelMappingTable?: number[];
+}
+
+export function readOpusLayout(head: Uint8Array): OpusLayout {
+  const channels = head[9];
+  if (!head[familyAt] || head.length < familyAt + 3 + channels) return { channels };
+  const [streamCount, coupledStreamCount, ...table] = head.subarray(familyAt + 1);
+  const places = channelPlaces[channels] ?? Array.from({ length: channels }, (_, i) => i);
+  return {
+    channels,
+    streamCount,
+    coupledStreamCount,
+    channelMappingTable: places.map((place) => table[place]),
+  };
+}
+
+/** The factor by which the sound is to be made louder, which is stored in 256ths of a decibel. */
+export function opusGain(head: Uint8Array): number {
+  return 10 ** (viewOf(head).getInt16(gainAt, true) / 256 / 20);
 }

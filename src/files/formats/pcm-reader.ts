@@ -1,4 +1,3 @@
-import { startPacing } from '../../core/pacing';
 import { viewOf } from './bytes';
 import type { DecodedAudio } from './decoded-audio';
 import { aLawSamples, muLawSamples } from './g711';
@@ -41,37 +40,6 @@ export function decodePcm(bytes: Uint8Array, layout: PcmLayout): Float32Array<Ar
   const channels = emptyChannels(layout);
   for (let start = 0; start < layout.frames; start += sliceFrames)
     decodeSlice(bytes, layout, channels, start);
-  return channels;
-}
-
-/** Whole blocks of `SampleChannel`, and about as many samples as a second thread should hand over at a time. */
-const partFrames = 2 ** 20;
-
-/** The same from a file that is too long to be in memory beside its samples, part by part. One part at least. */
-export async function* decodePcmParts(
-  file: Blob,
-  layout: PcmLayout,
-): AsyncGenerator<Float32Array<ArrayBuffer>[]> {
-  const frameBytes = bytesPerSample(layout.encoding) * layout.channels;
-  for (let start = 0; start === 0 || start < layout.frames; start += partFrames) {
-    const frames = Math.min(partFrames, layout.frames - start);
-    const at = layout.offset + start * frameBytes;
-    const bytes = new Uint8Array(await file.slice(at, at + frames * frameBytes).arrayBuffer());
-    yield decodePcm(bytes, { ...layout, offset: 0, frames });
-  }
-}
-
-/** The same, with pauses in which the page draws and answers. */
-export async function decodePcmInSlices(
-  bytes: Uint8Array,
-  layout: PcmLayout,
-): Promise<Float32Array<ArrayBuffer>[]> {
-  const channels = emptyChannels(layout);
-  const pace = startPacing();
-  for (let start = 0; start < layout.frames; start += sliceFrames) {
-    decodeSlice(bytes, layout, channels, start);
-    await pace();
-  }
   return channels;
 }
 

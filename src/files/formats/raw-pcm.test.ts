@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
-import { decodeRawPcm, fitRawFormat, rawFrameCount } from './raw-pcm';
+import { decodePcm } from './pcm-reader';
+import { fitRawFormat, rawFrameCount, rawLayout } from './raw-pcm';
 
 test.each([
   ['u8', 'le', [0xc0], 0.5],
@@ -13,10 +14,10 @@ test.each([
   ['f64', 'be', [0xbf, 0xf8, 0, 0, 0, 0, 0, 0], -1.5],
   ['ulaw', 'le', [0x80], 32124 / 32768],
   ['alaw', 'le', [0x2a], -32256 / 32768],
-])('raw %s samples in %s order', async (encoding, order, sample, value) => {
+])('raw %s samples in %s order', (encoding, order, sample, value) => {
   const format = fitRawFormat({ encoding, order, channels: 2, offset: 3 });
   const bytes = new Uint8Array([9, 9, 9, ...sample.map(() => 0), ...sample, 9]);
-  const channels = await decodeRawPcm(bytes, format);
+  const channels = decodePcm(bytes, rawLayout(bytes.length, format));
   expect(channels.map(([first]) => first)[1]).toBe(value);
 });
 

@@ -1,5 +1,5 @@
 import { isRecord } from '../../core/prefs';
-import { bytesPerSample, decodePcmInSlices, frameCount, type SampleEncoding } from './pcm-reader';
+import { bytesPerSample, frameCount, type PcmLayout, type SampleEncoding } from './pcm-reader';
 
 /** What a file without a header may hold. */
 export const rawSampleTypes = [
@@ -60,8 +60,9 @@ export function rawBitDepth({ encoding }: RawFormat): number {
   return Math.min(32, bytesPerSample(encoding) * 8);
 }
 
-export function decodeRawPcm(bytes: Uint8Array, format: RawFormat): Promise<Float32Array<ArrayBuffer>[]> {
+/** Where the samples of a file of that size lie. */
+export function rawLayout(fileBytes: number, format: RawFormat): PcmLayout {
   const { encoding, order, channels, offset } = format;
-  const frames = rawFrameCount(bytes.length, format);
-  return decodePcmInSlices(bytes, { encoding, littleEndian: order === 'le', channels, offset, frames });
+  const frames = rawFrameCount(fileBytes, format);
+  return { encoding, littleEndian: order === 'le', channels, offset, frames };
 }

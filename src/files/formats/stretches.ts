@@ -1,5 +1,4 @@
 import { isFlacFile } from './flac-info';
-import { followFlac } from './flac-stretches';
 import { id3TagSize } from './id3';
 import { findMpegStretches } from './mpeg-stretches';
 import { findOggStretches, unwrapOggFlac } from './ogg-stretches';
@@ -28,9 +27,9 @@ export async function openStretches(file: Blob): Promise<StretchedFile> {
   const start = new Uint8Array(await file.slice(0, 12).arrayBuffer());
   const isOgg = fourCc(start, 0) === 'OggS';
   const whole = (isOgg && (await unwrapOggFlac(file))) || file;
-  if (await isFlac(whole)) return { whole, first: whole, next: await followFlac(whole) };
-  // These have tables or time stamps for every packet.
-  const isIndexed = fourCc(start, 4) === 'ftyp' || fourCc(start, 0) === '\x1a\x45\xdf\xa3';
+  // These have tables, numbers or time stamps for every packet.
+  const isIndexed =
+    fourCc(start, 4) === 'ftyp' || fourCc(start, 0) === '\x1a\x45\xdf\xa3' || (await isFlac(whole));
   if (isIndexed) return { whole, first: whole, next: async () => null };
   const [first, ...others] = await (isOgg ? findOggStretches(file) : findMpegStretches(file));
   return { whole, first: first.file, next: async () => others.shift() ?? null };

@@ -1,8 +1,10 @@
 import { expect, test } from 'vitest';
 import { SampleChannel } from '../../audio/samples';
+import { joinPieces } from '../decode/join-pieces';
+import { cutPcm, decodePcmPiece } from '../decode/pcm-piece';
 import type { WriterOptions } from './audio-writer';
 import { joinBytes } from './bytes';
-import { decodeChunkFile, readChunkFile } from './chunk-file';
+import { describeChunkFile, readChunkFile } from './chunk-file';
 import { buildChunk, readChunks } from './chunks';
 import type { DecodedAudio, MarkerData } from './decoded-audio';
 import { metadataFields } from './metadata';
@@ -146,16 +148,16 @@ test('a file longer than what is read at a time comes out whole, with what follo
   const frames = 6_000_001;
   const bytes = await exportRamps({ sampleRate: 8000, channels: 1, frames, bitDepth: 24, markers: [point] });
   const file = new Blob([bytes]);
-  const parts = decodeChunkFile(file, await readChunkFile(file));
+  const { pcm, ...facts } = describeChunkFile(await readChunkFile(file));
+  const pieces = [...cutPcm(file, pcm)].map(async ({ piece, ...place }) => {
+    return { ...place, decoded: await decodePcmPiece(piece) };
+  });
+  const joined = joinPieces(await Promise.all(pieces), { start: 0, length: {}, damaged: false });
   const { channels, ...expected } = readWav(bytes);
-  let length = 0;
-  let next = await parts.next();
-  for (; !next.done; next = await parts.next()) {
-    const [part] = next.value.channels;
-    expect(largestDifference(part, channels[0].subarray(length, (length += part.length)))).toBe(0);
-  }
-  expect(next.value).toEqual({ ...expected, frames, format: 'wav' });
-  expect(length).toBe(frames);
+  expect(pieces.length).toBeGreaterThan(4);
+  expect(facts).toEqual({ ...expected, format: 'wav' });
+  expect(joined.channels.map(({ length }) => length)).toEqual([frames]);
+  expect(largestDifference(joined.channels[0].toArray(), channels[0])).toBe(0);
 });
 
 test('a sample that is no number is silent', async () => {

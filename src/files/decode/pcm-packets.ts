@@ -1,6 +1,7 @@
-import { joinBytes } from './bytes';
-import type { DecodedRun, PacketRun } from './packet-decoder';
-import { bytesPerSample, decodePcm, frameCount, type SampleEncoding } from './pcm-reader';
+import { joinBytes } from '../formats/bytes';
+import { bytesPerSample, decodePcm, frameCount, type SampleEncoding } from '../formats/pcm-reader';
+import type { DecodedRun, PacketRun, RunDecoder } from './packet-run';
+import { SoundBlocks } from './sound-blocks';
 
 /** How a film or Matroska file names uncompressed samples, such as "pcm-s24be" or "ulaw". */
 const pcmCodec = /^(?:pcm-)?([usf]\d+|[ua]law)(be)?$/;
@@ -20,15 +21,20 @@ export function describePcmCodec(codec: string): { bitDepth: number; float: bool
 }
 
 /** Reads samples that lie in packets as they are. Null for a codec that compresses. */
-export function openPcmDecoder({ codec, numberOfChannels, sampleRate }: AudioDecoderConfig) {
+export function openPcmDecoder({
+  codec,
+  numberOfChannels: channels,
+  sampleRate,
+}: AudioDecoderConfig): RunDecoder | null {
   const encoding = encodingOf(codec);
   if (!encoding) return null;
-  const layout = { encoding, littleEndian: !codec.endsWith('be'), channels: numberOfChannels, offset: 0 };
+  const layout = { encoding, littleEndian: !codec.endsWith('be'), channels, offset: 0 };
   return {
-    async decode(packets: PacketRun): Promise<DecodedRun> {
+    async decode(_, packets: PacketRun): Promise<DecodedRun> {
       const bytes = joinBytes(packets.map(({ data }) => data));
-      const frames = frameCount(bytes.length, encoding, numberOfChannels);
-      return { sampleRate, channels: decodePcm(bytes, { ...layout, frames }), damaged: false };
+      const sound = new SoundBlocks();
+      sound.add(decodePcm(bytes, { ...layout, frames: frameCount(bytes.length, encoding, channels) }));
+      return { sampleRate, sound, damaged: false };
     },
   };
 }

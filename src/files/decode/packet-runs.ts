@@ -13,8 +13,8 @@ import {
   QTFF,
   WEBM,
 } from 'mediabunny';
-import { durationOf, type PacketRun } from './packet-decoder';
-import type { NextStretch } from './stretches';
+import type { NextStretch } from '../formats/stretches';
+import { durationOf, mp3Step, type PacketRun, warmUpOf } from './packet-run';
 
 const formats = [MP4, QTFF, MATROSKA, WEBM, OGG, MP3, FLAC, ADTS];
 
@@ -29,14 +29,17 @@ export async function openTrack(
 }
 
 export interface TimedRun {
-  readonly packets: PacketRun;
+  /** Never empty. */
+  readonly packets: readonly EncodedPacket[];
+  /** Those right before it, for the decoder to warm up. */
+  readonly before: PacketRun;
   /** Seconds without any packet before it. */
   readonly gap: number;
   /** Whether a damaged place lies before it. */
   readonly isResumed: boolean;
 }
 
-/** In seconds. A run takes some of one to decode, and little memory. */
+/** In seconds. A run takes a few hundredths of one to decode, and little memory. */
 const longestRun = 20;
 
 /** Recorders stamp packets a little early or late. Only more than this is a gap, and more than the other a mistake. */
@@ -52,22 +55,25 @@ export async function* readRuns(
   next: NextStretch,
   onBreak: () => void,
 ): AsyncGenerator<TimedRun> {
+  const step = (await track.getCodec()) === 'mp3' ? mp3Step : 1;
   let packets: EncodedPacket[] = [];
-  let before = { gap: 0, isResumed: false };
+  let start: Omit<TimedRun, 'packets'> = { before: [], gap: 0, isResumed: false };
   for await (const { packet, isResumed } of readPackets(track, next, onBreak)) {
     if (packets.length > 0) {
       const last = packets[packets.length - 1];
       const pause = packet.timestamp - last.timestamp - last.duration;
       const isGap = pause > (isResumed ? 0 : shortestGap) && pause < longestGap;
-      if (isGap || isResumed || durationOf(packets) >= longestRun) {
-        yield { packets, ...before };
+      const isLong = durationOf(packets) >= longestRun && packets.length % step === 0;
+      if (isGap || isResumed || isLong) {
+        yield { packets, ...start };
+        const before = isGap || isResumed ? [] : warmUpOf(packets, step);
+        start = { before, gap: isGap ? pause : 0, isResumed };
         packets = [];
-        before = { gap: isGap ? pause : 0, isResumed };
       }
     }
     packets.push(packet);
   }
-  if (packets.length > 0) yield { packets, ...before };
+  if (packets.length > 0) yield { packets, ...start };
 }
 
 /** Matroska files tell only where packets begin, so that the last one before a gap seems to last through it. */

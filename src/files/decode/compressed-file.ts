@@ -1,0 +1,115 @@
+import { type EncodedPacket, EncodedPacketSink, type InputAudioTrack } from 'mediabunny';
+import { fileExtension } from '../../core/file-names';
+import { readFileTags } from '../formats/file-tags';
+import { isFlacFile, readFlacInfo } from '../formats/flac-info';
+import { opusPreSkip, opusRate } from '../formats/opus-head';
+import { readStatedLength, type StatedLength } from '../formats/sound-end';
+import { openStretches, type StretchedFile } from '../formats/stretches';
+import type { SoundFacts, TimedPiece, UndecodedFile } from './file-messages';
+import { openFlacStream, readFlacPieces } from './flac-stream';
+import { durationOf, packRun, timingTolerance } from './packet-run';
+import { openTrack, readRuns } from './packet-runs';
+import { describePcmCodec } from './pcm-packets';
+
+/** Takes a piece over, and answers once there is room for another. */
+type GivePiece = (piece: TimedPiece) => Promise<unknown>;
+
+/**
+ * Cuts the first sound track of a compressed file into pieces that threads decode side by side. Where none could, gives
+ * what the browser's own decoder must know.
+ */
+export async function readCompressedFile(
+  file: Blob,
+  name: string,
+  give: GivePiece,
+): Promise<SoundFacts | UndecodedFile> {
+  const stream = await openStretches(file);
+  const isFlac = isFlacFile(new Uint8Array(await file.slice(0, 4).arrayBuffer()));
+  const facts = {
+    meta: await readFileTags(stream.whole),
+    format: isFlac ? 'flac' : fileExtension(name).replace(/^aif$/, 'aiff') || 'audio',
+  };
+  const flac = await openFlacStream(stream.whole);
+  if (flac) return { ...facts, bitDepth: flac.bitDepth, float: false, ...(await readFlacPieces(flac, give)) };
+  let read = 0;
+  const track = await openTrack(stream.first, (bytes) => {
+    read = bytes;
+  });
+  const config = await track?.getDecoderConfig().catch(() => null);
+  const { lossless, ...kind } = describeSamples(config);
+  if (!track || !config || !(await canDecode(config))) {
+    return { ...facts, ...kind, undecoded: true, lossless, sampleRate: config?.sampleRate ?? 0 };
+  }
+  const readFraction = () => read / stream.whole.size;
+  return { ...facts, ...kind, ...(await readTrackPieces(stream, track, config, readFraction, give)) };
+}
+
+/** Codecs for which the threads have decoders of their own. */
+const ownCodecs = ['mp3', 'opus'];
+
+async function canDecode(config: AudioDecoderConfig): Promise<boolean> {
+  if (ownCodecs.includes(config.codec) || describePcmCodec(config.codec)) return true;
+  if (typeof AudioDecoder === 'undefined') return false;
+  // It throws where a damaged header says what cannot be.
+  const answer = await AudioDecoder.isConfigSupported(config).catch(() => null);
+  return answer?.supported === true;
+}
+
+async function readTrackPieces(
+  { whole, next }: StretchedFile,
+  track: InputAudioTrack,
+  config: AudioDecoderConfig,
+  readFraction: () => number,
+  give: GivePiece,
+): Promise<Pick<SoundFacts, 'start' | 'length' | 'damaged'>> {
+  let damaged = false;
+  let last: EncodedPacket | null = null;
+  const runs = readRuns(track, next, () => {
+    damaged = true;
+  });
+  for await (const { before, packets, gap, isResumed } of runs) {
+    last = packets[packets.length - 1];
+    const run = packRun([...before, ...packets]);
+    await give({
+      piece: { kind: 'packets', config, run, warmUp: before.length },
+      gap,
+      isResumed,
+      duration: durationOf(packets),
+      fraction: readFraction(),
+    });
+  }
+  const length = last && (await readStatedLength(whole, track, last).catch((): StatedLength => ({})));
+  return { start: await findStart(track, config), length: length ?? {}, damaged };
+}
+
+/**
+ * Where the first packet belongs, in seconds; below 0 for what an encoder puts before the sound. Only beside a picture
+ * does a late start count: streams that were joined late go on with the sender's time.
+ */
+async function findStart(
+  track: InputAudioTrack,
+  { codec, description }: AudioDecoderConfig,
+): Promise<number> {
+  const first = await new EncodedPacketSink(track).getFirstPacket();
+  if (!first) return 0;
+  // Vorbis has no sound in its first packet.
+  const silence = codec === 'vorbis' ? first.duration : 0;
+  const start = first.timestamp + silence;
+  if (start > 0) {
+    const picture = await track.input.getPrimaryVideoTrack();
+    return (picture ? Math.max(0, start - (await picture.getFirstTimestamp())) : 0) - silence;
+  }
+  if (codec !== 'opus' || !description) return first.timestamp;
+  // Some files round it to milliseconds.
+  const leadIn = -opusPreSkip(description as Uint8Array) / opusRate;
+  return Math.abs(start - leadIn) < timingTolerance ? leadIn : start;
+}
+
+/** Lossy sound has no bit depth of its own. */
+function describeSamples(config: AudioDecoderConfig | null | undefined) {
+  const pcm = config && describePcmCodec(config.codec);
+  const flac =
+    config?.codec === 'flac' && readFlacInfo((config.description ?? new Uint8Array()) as Uint8Array);
+  if (flac) return { bitDepth: flac.bitDepth, float: false, lossless: true };
+  return pcm ? { ...pcm, lossless: true } : { bitDepth: 16, float: false, lossless: false };
+}

@@ -1,0 +1,43 @@
+import type { FileFacts } from '../formats/decoded-audio';
+import type { StatedLength } from '../formats/sound-end';
+import type { SoundPiece } from './piece-messages';
+
+/** A piece of a compressed file on its way to a decoder, and how it follows the one before. Times are in seconds. */
+export interface TimedPiece {
+  readonly piece: SoundPiece;
+  /** Silence before it. */
+  readonly gap: number;
+  /** Whether a damaged place lies before it. */
+  readonly isResumed: boolean;
+  /** What it lasts if nothing of it can be decoded. */
+  readonly duration: number;
+  /** How much of the file has been read, from 0 to 1. */
+  readonly fraction: number;
+}
+
+/** What a compressed file says about its sound. Times are in seconds. */
+export interface SoundFacts extends Pick<FileFacts, 'bitDepth' | 'float' | 'meta' | 'format'> {
+  /** Where the first piece belongs; below 0 for what an encoder puts before the sound. */
+  readonly start: number;
+  readonly length: StatedLength;
+  /** Whether there is more that could not be read. */
+  readonly damaged: boolean;
+}
+
+/** What the browser's own decoder must know of a file that no thread can decode. */
+export interface UndecodedFile extends Pick<FileFacts, 'bitDepth' | 'float' | 'meta' | 'format'> {
+  readonly undecoded: true;
+  /** Whether its samples are whole steps of its bit depth. */
+  readonly lossless: boolean;
+  /** 0 when the file doesn't tell. */
+  readonly sampleRate: number;
+}
+
+/** The file is read in a thread of its own, which asks to have one piece after the other decoded. */
+export interface FileProtocol {
+  request: { file: Blob; name: string };
+  part: TimedPiece;
+  /** Comes once there is room for another piece. */
+  answer: undefined;
+  result: SoundFacts | UndecodedFile;
+}

@@ -1,0 +1,66 @@
+import { viewOf } from '../formats/bytes';
+import { readFlacPosition } from '../formats/flac-frame';
+import { type FlacInfo, readFlacInfo } from '../formats/flac-info';
+import { id3TagSize } from '../formats/id3';
+import type { SoundFacts, TimedPiece } from './file-messages';
+
+/** A file of nothing but FLAC, and where its frames begin. */
+export interface FlacStream extends FlacInfo {
+  readonly file: Blob;
+  readonly soundStart: number;
+  /** In all frames but the last, or at most. */
+  readonly blockFrames: number;
+}
+
+/** The mark and the first block, with which every FLAC file begins. */
+const headBytes = 42;
+const longestHeader = 32;
+
+/** More bits than the DSP module computes with. */
+const mostBits = 31;
+
+/** Null for any other file, and for what only some browsers decode. */
+export async function openFlacStream(file: Blob): Promise<FlacStream | null> {
+  const read = async (at: number, count: number) =>
+    new Uint8Array(await file.slice(at, at + count).arrayBuffer());
+  const start = id3TagSize(await read(0, 10));
+  const head = await read(start, headBytes);
+  const info = readFlacInfo(head);
+  if (!info || info.bitDepth > mostBits) return null;
+  let soundStart = start + 4;
+  for (let isLast = false; !isLast; ) {
+    const block = await read(soundStart, 4);
+    if (block.length < 4) return null;
+    isLast = block[0] >= 0x80;
+    soundStart += 4 + (viewOf(block).getUint32(0) & 0xffffff);
+  }
+  return { ...info, file, soundStart, blockFrames: viewOf(head).getUint16(10) };
+}
+
+/** So much of a file is decoded at a time: about ten seconds, and of quiet music no more than a minute. */
+const pieceBytes = 2 ** 21;
+const pieceSeconds = 60;
+
+/** Frames tell where they belong, so the file is cut anywhere and its threads find them. */
+export async function readFlacPieces(
+  stream: FlacStream,
+  give: (piece: TimedPiece) => Promise<unknown>,
+): Promise<Pick<SoundFacts, 'start' | 'length' | 'damaged'>> {
+  const { file, soundStart, sampleRate, channels, bitDepth, blockFrames, frames } = stream;
+  const soundBytes = file.size - soundStart;
+  const seconds = frames / sampleRate;
+  const step = Math.ceil(Math.min(pieceBytes, (soundBytes * pieceSeconds) / seconds || pieceBytes));
+  for (let start = soundStart; start < file.size; start += step) {
+    const end = Math.min(start + step, file.size);
+    await give({
+      piece: { kind: 'flac', file, start, end, sampleRate, channels, bitDepth, blockFrames },
+      gap: 0,
+      isResumed: false,
+      duration: 0,
+      fraction: end / file.size,
+    });
+  }
+  const firstFrame = await file.slice(soundStart, soundStart + longestHeader).arrayBuffer();
+  const position = readFlacPosition(new Uint8Array(firstFrame), blockFrames) ?? 0;
+  return { start: -position / sampleRate, length: { whole: seconds }, damaged: false };
+}

@@ -1,0 +1,95 @@
+import { SampleBlock, SampleChannel, type SamplePiece } from '../../audio/samples';
+import type { FileFlaw } from '../formats/decoded-audio';
+import type { SoundFacts, TimedPiece } from './file-messages';
+import type { DecodedPiece } from './piece-messages';
+import type { Stretch } from './sound-blocks';
+
+export interface PlacedPiece extends Pick<TimedPiece, 'gap' | 'isResumed' | 'duration'> {
+  readonly decoded: DecodedPiece;
+}
+
+export interface JoinedSound {
+  readonly sampleRate: number;
+  /** None when nothing could be decoded. */
+  readonly channels: SampleChannel[];
+  readonly flaw?: FileFlaw;
+}
+
+/** In seconds: less than this many encoders miscount. */
+const shortestLoss = 0.2;
+
+/** The sound of a file out of its decoded pieces, with silence for what is missing and without what only fills packets. */
+export function joinPieces(
+  pieces: readonly PlacedPiece[],
+  { start, length, damaged }: Pick<SoundFacts, 'start' | 'length' | 'damaged'>,
+): JoinedSound {
+  const { sampleRate = 0 } = pieces.find(({ decoded }) => decoded.sampleRate > 0)?.decoded ?? {};
+  const first = pieces.flatMap(({ decoded }) => decoded.stretches).find(({ blocks }) => blocks.length > 0);
+  if (!first) return { sampleRate, channels: [] };
+  const sound = new SoundLine(first.blocks.length);
+  let isDamaged = damaged;
+  /** Where the next piece begins, in frames, and the seconds without sound before it. */
+  let at = 0;
+  let silence = start;
+  for (const { decoded, gap, isResumed, duration } of pieces) {
+    const { stretches, position } = decoded;
+    isDamaged ||= isResumed || decoded.damaged || (stretches.length === 0 && duration > 0);
+    silence += stretches.length > 0 ? gap : gap + duration;
+    if (stretches.length === 0) continue;
+    const follows = at;
+    at += Math.round(silence * sampleRate);
+    silence = 0;
+    if (position !== undefined) {
+      at = Math.max(follows, position + Math.round(start * sampleRate));
+      isDamaged ||= at > follows;
+    }
+    for (const stretch of stretches) {
+      sound.add(at, stretch);
+      at += stretch.frames;
+    }
+  }
+  const { whole = 0, end, padding = 0 } = length;
+  const isCutOff = sound.frames < (whole - shortestLoss) * sampleRate;
+  const stated =
+    end === undefined ? sound.frames - Math.round(padding * sampleRate) : Math.round(end * sampleRate);
+  return {
+    sampleRate,
+    channels: sound.finish(stated),
+    flaw: isCutOff ? 'incomplete' : isDamaged ? 'damaged' : undefined,
+  };
+}
+
+/** Channels that grow by stretches of sound, each at its place. What lies before 0, or before the last one's end, is left out. */
+class SoundLine {
+  readonly #channels: SamplePiece[][];
+  frames = 0;
+
+  constructor(channels: number) {
+    this.#channels = Array.from({ length: channels }, () => []);
+  }
+
+  add(at: number, { frames, blocks }: Stretch): void {
+    const skipped = Math.max(0, this.frames - at);
+    if (skipped >= frames) return;
+    if (at > this.frames) this.#addSilence(at - this.frames);
+    if (blocks.length === 0) {
+      this.#addSilence(frames - skipped);
+      return;
+    }
+    const shared = blocks.map(({ samples, peaks }) => new SampleBlock(samples, peaks));
+    for (const [i, pieces] of this.#channels.entries()) {
+      pieces.push({ block: shared[i] ?? shared[0], offset: skipped, length: frames - skipped });
+    }
+    this.frames += frames - skipped;
+  }
+
+  finish(frames: number): SampleChannel[] {
+    return this.#channels.map((pieces) => new SampleChannel(pieces).slice(0, frames));
+  }
+
+  #addSilence(frames: number): void {
+    const { pieces } = SampleChannel.silence(frames);
+    for (const channel of this.#channels) for (const piece of pieces) channel.push(piece);
+    this.frames += frames;
+  }
+}

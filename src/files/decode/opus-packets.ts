@@ -1,0 +1,45 @@
+import { OpusDecoder } from 'opus-decoder';
+import { opusGain, opusRate, readOpusLayout } from '../formats/opus-head';
+import type { DecodedRun, PacketRun, RunDecoder } from './packet-run';
+import { SoundBlocks } from './sound-blocks';
+
+export function openOpusDecoder({ description, numberOfChannels }: AudioDecoderConfig): RunDecoder {
+  const head = description as Uint8Array | undefined;
+  const layout = head ? readOpusLayout(head) : { channels: numberOfChannels };
+  const gain = head ? opusGain(head) : 1;
+  return {
+    async decode(before: PacketRun, packets: PacketRun): Promise<DecodedRun> {
+      const decoder = new OpusDecoder(layout);
+      await decoder.ready;
+      for (const { data } of before) decodePacket(decoder, data);
+      const sound = new SoundBlocks();
+      let sampleRate = 0;
+      let damaged = false;
+      for (const { data, duration } of packets) {
+        const channels = decodePacket(decoder, data);
+        if (channels) {
+          sampleRate = opusRate;
+          if (gain !== 1)
+            for (const samples of channels) samples.forEach((value, i) => (samples[i] = value * gain));
+          sound.add(channels);
+        } else {
+          damaged = true;
+          sound.addSilence(Math.round(duration * opusRate));
+        }
+      }
+      decoder.free();
+      return { sampleRate, sound, damaged };
+    },
+  };
+}
+
+/** Null for a packet that is none. */
+function decodePacket(decoder: OpusDecoder, data: Uint8Array): Float32Array[] | null {
+  try {
+    const { channelData, samplesDecoded } = decoder.decodeFrame(data);
+    return samplesDecoded > 0 ? channelData : null;
+  } catch {
+    // Longer than any packet.
+    return null;
+  }
+}

@@ -1,0 +1,44 @@
+import { blockFrames } from '../../audio/samples';
+import { bytesPerSample, decodePcm, type PcmLayout } from '../formats/pcm-reader';
+import type { TimedPiece } from './file-messages';
+import type { DecodedPiece } from './piece-messages';
+import { SoundBlocks } from './sound-blocks';
+
+/** Some of the samples that lie in a file as they are. */
+export interface PcmPiece {
+  readonly kind: 'pcm';
+  readonly file: Blob;
+  readonly layout: PcmLayout;
+}
+
+/** Browsers read files several times slower in small pieces. */
+const pieceBytes = 2 ** 22;
+
+/** Pieces of whole blocks. */
+export function* cutPcm(file: Blob, layout: PcmLayout): Generator<TimedPiece & { piece: PcmPiece }> {
+  const frameBytes = bytesPerSample(layout.encoding) * layout.channels;
+  const step = Math.max(1, Math.floor(pieceBytes / frameBytes / blockFrames)) * blockFrames;
+  for (let start = 0; start < layout.frames; start += step) {
+    const frames = Math.min(step, layout.frames - start);
+    const offset = layout.offset + start * frameBytes;
+    yield {
+      piece: { kind: 'pcm', file, layout: { ...layout, offset, frames } },
+      gap: 0,
+      isResumed: false,
+      duration: 0,
+      fraction: (start + frames) / layout.frames,
+    };
+  }
+}
+
+export async function decodePcmPiece({ file, layout }: PcmPiece): Promise<DecodedPiece> {
+  const frameBytes = bytesPerSample(layout.encoding) * layout.channels;
+  const end = layout.offset + layout.frames * frameBytes;
+  const bytes = new Uint8Array(await file.slice(layout.offset, end).arrayBuffer());
+  const sound = new SoundBlocks();
+  for (let start = 0; start < layout.frames; start += blockFrames) {
+    const frames = Math.min(blockFrames, layout.frames - start);
+    sound.addBlocks(decodePcm(bytes, { ...layout, offset: start * frameBytes, frames }));
+  }
+  return { sampleRate: 0, stretches: sound.finish(), damaged: false };
+}
