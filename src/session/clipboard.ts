@@ -7,7 +7,7 @@ import { UserError } from '../core/command';
 import { stripExtension } from '../core/file-names';
 import { startPacing } from '../core/pacing';
 import type { SessionDocument } from './document';
-import { addClips, updateClips } from './edits/clips';
+import { addClips, topLevel, updateClips } from './edits/clips';
 import { addTrack } from './edits/tracks';
 import { trimClipsToRange } from './edits/trim';
 import { freeTrackOffset } from './insert';
@@ -112,10 +112,17 @@ function placeClips(session: SessionDocument, clips: readonly ArrivingClip[]) {
     }));
     row += freeTrackOffset(state, row, blocks);
   }
+  const raisedBy = topLevel(state) - Math.min(...clips.map(({ z }) => z));
   const pasted = clips.map(({ trackOffset, channels, ...clip }) => {
     let track: Track | undefined;
     while (!(track = audioTracks(state)[row + trackOffset])) ({ state } = addTrack(state, { channels }));
-    return createClip({ ...clip, id: undefined, trackId: track.id, start: cursor + clip.start });
+    return createClip({
+      ...clip,
+      id: undefined,
+      trackId: track.id,
+      start: cursor + clip.start,
+      z: clip.z + raisedBy,
+    });
   });
   return { state: addClips(state, pasted), ids: pasted.map(({ id }) => id) };
 }

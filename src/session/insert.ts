@@ -5,6 +5,7 @@ import { stripExtension } from '../core/file-names';
 import type { OpenItem } from '../core/file-service';
 import { announce } from '../core/ui/toast';
 import type { SessionDocument } from './document';
+import { topLevel } from './edits/clips';
 import { addTrack } from './edits/tracks';
 import { insertOptions } from './insert-options';
 import { sourceFromDocument } from './mirrors';
@@ -126,6 +127,7 @@ function placeItems(before: SessionState, items: readonly Item[], trackId: strin
     }));
     first += freeTrackOffset(state, first, blocks);
   }
+  const z = topLevel(state);
   const inserted = items.map(({ doc, sourceId, offset, length, start, row }): InsertedClip => {
     const tracks = audioTracks(state);
     let track = tracks[first + row] as Track | undefined;
@@ -136,7 +138,7 @@ function placeItems(before: SessionState, items: readonly Item[], trackId: strin
       first = tracks.length - row;
     }
     const name = stripExtension(doc.name);
-    const clip = createClip({ trackId: track.id, sourceId, name, start, offset, length });
+    const clip = createClip({ trackId: track.id, sourceId, name, start, offset, length, z });
     state = { ...state, clips: [...state.clips, clip] };
     return { doc, clip };
   });

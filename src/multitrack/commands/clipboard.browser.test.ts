@@ -39,7 +39,7 @@ test('a time selection counts where it lies over a selected clip', async () => {
 test('pasted clips keep their distances, and tracks that are missing come with them', async () => {
   const { app, session } = await showSession({ id: 'a' }, { id: 'b', start: 2 * second });
   const { tracks } = session.state;
-  session.changeClips('Move', ['b'], { trackId: tracks[2].id });
+  session.changeClips('Move', ['b'], { trackId: tracks[2].id, z: 4 });
   session.selectClips(['a', 'b']);
   await app.commands.run('edit.copy');
   session.selectTrack(tracks[5].id);
@@ -50,6 +50,8 @@ test('pasted clips keep their distances, and tracks that are missing come with t
     [7, 7, 8],
   ]);
   expect(session.state.tracks.map(({ name }) => name).slice(-2)).toEqual(['Track 7', 'Track 8']);
+  // In their old order, over all that was there.
+  expect(session.state.clips.map(({ z }) => z)).toEqual([0, 4, 4, 8]);
 });
 
 test('a clip keeps its take in a session that has another one under the same id', async () => {

@@ -60,7 +60,7 @@ export function moveClips(
   const movingRows = moving.map(rowOf);
   const down = clamp(rowsDown, -Math.min(...movingRows), tracks.length - 1 - Math.max(...movingRows));
   if (by === 0 && down === 0 && !copy) return state;
-  const z = levelOnTop(state);
+  const z = topLevel(state) + 1;
   const move = (clip: Clip): Clip => {
     const trackId = tracks[rowOf(clip) + down]?.id ?? clip.trackId;
     return { ...clip, start: clip.start + by, trackId, z };
@@ -79,9 +79,9 @@ export function copyClips(clips: readonly Clip[]): Clip[] {
   });
 }
 
-/** A level above all clips. */
-export function levelOnTop({ clips }: SessionState): number {
-  return clips.reduce((top, { z }) => Math.max(top, z), 0) + 1;
+/** The level of the highest clip. New clips need no higher one: of two at one level, the later one lies on top. */
+export function topLevel({ clips }: SessionState): number {
+  return clips.reduce((top, { z }) => Math.max(top, z), 0);
 }
 
 /** Selections are sets already. Copying one of thousands takes longer than the edit. */

@@ -1,10 +1,10 @@
 import { expandGroups, findClip } from '../queries';
 import { newId, type SessionState } from '../records';
-import { levelOnTop, updateClips } from './clips';
+import { topLevel, updateClips } from './clips';
 
 /** Puts clips over all others. */
 export function bringClipsToFront(state: SessionState, ids: Iterable<string>): SessionState {
-  return updateClips(state, ids, { z: levelOnTop(state) });
+  return updateClips(state, ids, { z: topLevel(state) + 1 });
 }
 
 /** Puts clips below all others. */
