@@ -1,4 +1,4 @@
-/** What a transform of one length needs: the order to begin in, and each angle's cosine and sine. */
+/** What a transform of one length needs: the order to begin in, and the cosine and sine of each angle. */
 interface FftTables {
   readonly order: Uint32Array;
   readonly cos: Float64Array;
@@ -18,35 +18,122 @@ function tablesFor(length: number): FftTables {
   return known;
 }
 
-/** Turns complex samples into their spectrum, in place and unscaled. The length is a power of two. */
+/**
+ * Turns complex samples into their spectrum, in place and unscaled. The length is a power of two from 4 up. Stages are
+ * done two at a time, which reads and writes everything half as often.
+ */
 export function fft(re: Float64Array, im: Float64Array): void {
   const { length } = re;
   const { order, cos, sin } = tablesFor(length);
-  for (let i = 0; i < length; i++) {
+  reorder(re, im, order);
+  joinFours(re, im);
+  let half = 4;
+  for (; 4 * half <= length; half *= 4) joinTwice(re, im, half, cos, sin);
+  if (half < length) joinOnce(re, im, half, cos, sin);
+}
+
+function reorder(re: Float64Array, im: Float64Array, order: Uint32Array): void {
+  for (let i = 0; i < order.length; i++) {
     const j = order[i];
     if (j <= i) continue;
-    const [keptRe, keptIm] = [re[i], im[i]];
+    const keptRe = re[i];
+    const keptIm = im[i];
     re[i] = re[j];
     im[i] = im[j];
     re[j] = keptRe;
     im[j] = keptIm;
   }
-  for (let half = 1, step = length >> 1; half < length; half <<= 1, step >>= 1) {
-    for (let start = 0; start < length; start += 2 * half) {
-      for (
-        let low = start, high = start + half, angle = 0;
-        angle < length >> 1;
-        low++, high++, angle += step
-      ) {
-        const turnRe = cos[angle];
-        const turnIm = sin[angle];
-        const oddRe = re[high] * turnRe - im[high] * turnIm;
-        const oddIm = re[high] * turnIm + im[high] * turnRe;
-        re[high] = re[low] - oddRe;
-        im[high] = im[low] - oddIm;
-        re[low] += oddRe;
-        im[low] += oddIm;
-      }
+}
+
+/** The first two stages, whose angles are right ones. */
+function joinFours(re: Float64Array, im: Float64Array): void {
+  for (let i = 0; i < re.length; i += 4) {
+    const sumRe = re[i] + re[i + 1];
+    const sumIm = im[i] + im[i + 1];
+    const differenceRe = re[i] - re[i + 1];
+    const differenceIm = im[i] - im[i + 1];
+    const otherSumRe = re[i + 2] + re[i + 3];
+    const otherSumIm = im[i + 2] + im[i + 3];
+    const otherDifferenceRe = re[i + 2] - re[i + 3];
+    const otherDifferenceIm = im[i + 2] - im[i + 3];
+    re[i] = sumRe + otherSumRe;
+    im[i] = sumIm + otherSumIm;
+    re[i + 1] = differenceRe + otherDifferenceIm;
+    im[i + 1] = differenceIm - otherDifferenceRe;
+    re[i + 2] = sumRe - otherSumRe;
+    im[i + 2] = sumIm - otherSumIm;
+    re[i + 3] = differenceRe - otherDifferenceIm;
+    im[i + 3] = differenceIm + otherDifferenceRe;
+  }
+}
+
+/** Makes spectra of 4 * `half` out of ones of `half`. */
+function joinTwice(
+  re: Float64Array,
+  im: Float64Array,
+  half: number,
+  cos: Float64Array,
+  sin: Float64Array,
+): void {
+  const { length } = re;
+  const step = length / (4 * half);
+  for (let start = 0; start < length; start += 4 * half) {
+    for (let k = 0; k < half; k++) {
+      const a = start + k;
+      const b = a + half;
+      const c = b + half;
+      const d = c + half;
+      const innerCos = cos[2 * k * step];
+      const innerSin = sin[2 * k * step];
+      const outerCos = cos[k * step];
+      const outerSin = sin[k * step];
+      const bRe = re[b] * innerCos - im[b] * innerSin;
+      const bIm = re[b] * innerSin + im[b] * innerCos;
+      const dRe = re[d] * innerCos - im[d] * innerSin;
+      const dIm = re[d] * innerSin + im[d] * innerCos;
+      const evenRe = re[c] + dRe;
+      const evenIm = im[c] + dIm;
+      const oddRe = re[c] - dRe;
+      const oddIm = im[c] - dIm;
+      const turnedEvenRe = evenRe * outerCos - evenIm * outerSin;
+      const turnedEvenIm = evenRe * outerSin + evenIm * outerCos;
+      const turnedOddRe = oddRe * outerCos - oddIm * outerSin;
+      const turnedOddIm = oddRe * outerSin + oddIm * outerCos;
+      const sumRe = re[a] + bRe;
+      const sumIm = im[a] + bIm;
+      const differenceRe = re[a] - bRe;
+      const differenceIm = im[a] - bIm;
+      re[a] = sumRe + turnedEvenRe;
+      im[a] = sumIm + turnedEvenIm;
+      re[b] = differenceRe + turnedOddIm;
+      im[b] = differenceIm - turnedOddRe;
+      re[c] = sumRe - turnedEvenRe;
+      im[c] = sumIm - turnedEvenIm;
+      re[d] = differenceRe - turnedOddIm;
+      im[d] = differenceIm + turnedOddRe;
+    }
+  }
+}
+
+/** Makes spectra of 2 * `half` out of ones of `half`. */
+function joinOnce(
+  re: Float64Array,
+  im: Float64Array,
+  half: number,
+  cos: Float64Array,
+  sin: Float64Array,
+): void {
+  const step = re.length / (2 * half);
+  for (let start = 0; start < re.length; start += 2 * half) {
+    for (let k = 0; k < half; k++) {
+      const low = start + k;
+      const high = low + half;
+      const turnedRe = re[high] * cos[k * step] - im[high] * sin[k * step];
+      const turnedIm = re[high] * sin[k * step] + im[high] * cos[k * step];
+      re[high] = re[low] - turnedRe;
+      im[high] = im[low] - turnedIm;
+      re[low] += turnedRe;
+      im[low] += turnedIm;
     }
   }
 }

@@ -91,18 +91,26 @@ function makeSearch(
   };
 }
 
-/** Writes how much the template has in common with each place of what is searched, four places at a time. */
+/**
+ * Writes how much the template has in common with each place of what is searched. Four places are compared at a time, so
+ * that each sample is read once for all of them; what would lie behind the last place is dropped.
+ */
 function correlate(template: Float64Array, searched: Float64Array, target: Float64Array): void {
+  const { length } = template;
   for (let place = 0; place < target.length; place += 4) {
     let [first, second, third, fourth] = [0, 0, 0, 0];
-    for (let k = 0, at = place; k < template.length; k++, at++) {
+    let [a, b, c] = [searched[place], searched[place + 1], searched[place + 2]];
+    for (let k = 0, at = place + 3; k < length; k++, at++) {
       const sample = template[k];
-      first += sample * searched[at];
-      second += sample * searched[at + 1];
-      third += sample * searched[at + 2];
-      fourth += sample * searched[at + 3];
+      const d = searched[at];
+      first += sample * a;
+      second += sample * b;
+      third += sample * c;
+      fourth += sample * d;
+      a = b;
+      b = c;
+      c = d;
     }
-    // What would lie behind the end is dropped.
     target[place] = first;
     target[place + 1] = second;
     target[place + 2] = third;
