@@ -4,6 +4,7 @@ import { oncePerFrame } from '../../core/ui/frames';
 import { makeChainEntry } from '../../effects/chain-entry';
 import { isRealtime } from '../../effects/registry';
 import type { ChannelRoute } from '../../engine/mix/chain';
+import { heardTrackId } from '../rack/rack-store';
 import { type EditedEffect, previewKey } from './edited-effect';
 
 /** How many frames before the playhead the input level is taken from. */
@@ -72,7 +73,7 @@ export class LivePreview {
     );
     effect.onClose(
       app.engine.on('meters', ({ master, tracks }) => {
-        const levels = tracks.get('file') ?? master;
+        const levels = tracks.get(heardTrackId(doc, 'file')) ?? master;
         this.#output = [Math.max(this.#output[0], levels[0]), Math.max(this.#output[1], levels[1])];
       }),
     );

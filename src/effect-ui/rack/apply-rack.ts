@@ -8,7 +8,7 @@ import { activeRackSlots, type EffectsRack, padRackSlots, rackIsActive } from '.
 import { renderRack } from '../../effects/rack/render-rack';
 import { refuse, whatIsMissing } from '../apply-effect';
 import { keepRackWithState } from './rack-history';
-import { getRack, setRack } from './rack-store';
+import { changeRackWithSound, getRack } from './rack-store';
 
 declare module '../../core/services' {
   interface AppEvents {
@@ -39,10 +39,18 @@ export async function applyEffectsRack(app: App): Promise<boolean> {
   }
   const smooth = editSmoothFrames(app, state.sampleRate);
   const after = crossfadeEditBoundaries(state, rendered, start, end, smooth, mask);
-  if (!(await doc.apply('Effects Rack', after))) return false;
-  keepRackWithState(doc, state);
-  setRack(app, doc, { ...getRack(doc), slots: padRackSlots([]) });
-  keepRackWithState(doc);
+  // With the edit itself, or the new sound would be heard through the rack that is in it already.
+  const emptyRack = doc.on('change', ({ kind, label, before }) => {
+    if (kind !== 'edit' || label !== 'Effects Rack' || before !== state) return;
+    keepRackWithState(doc, state);
+    changeRackWithSound(app, doc, { ...getRack(doc), slots: padRackSlots([]) });
+    keepRackWithState(doc);
+  });
+  try {
+    if (!(await doc.apply('Effects Rack', after))) return false;
+  } finally {
+    emptyRack();
+  }
   app.emit('rack-applied', doc, rack);
   app.setStatus('Effects Rack applied');
   return true;

@@ -3,7 +3,7 @@ import type { AudioState } from '../../audio/state';
 import type { App } from '../../core/app';
 import type { EffectsRack } from '../../effects/rack/rack';
 import { followHistorySteps } from '../history-steps';
-import { getRack, setRack } from './rack-store';
+import { changeRackWithSound, getRack } from './rack-store';
 
 /** The racks before and after one was applied, by the file's state there. */
 const racks = new WeakMap<AudioState, EffectsRack>();
@@ -20,6 +20,7 @@ export function keepRackWithState(document: AudioDocument, state = document.stat
 export function followHistoryWithRacks(app: App): void {
   followHistorySteps(app, (document, _, to) => {
     const rack = racks.get(to);
-    if (rack && rack !== getRack(document) && untouched.has(getRack(document))) setRack(app, document, rack);
+    if (rack && rack !== getRack(document) && untouched.has(getRack(document)))
+      changeRackWithSound(app, document, rack);
   });
 }

@@ -16,6 +16,9 @@ declare module '../../core/services' {
 /** Racks last as long as their documents and are never saved with them. */
 const racks = new WeakMap<AudioDocument, EffectsRack>();
 
+/** How often each file's rack has changed together with its sound. */
+const changesWithSound = new WeakMap<AudioDocument, number>();
+
 export function getRack(document: AudioDocument): EffectsRack {
   const rack = racks.get(document) ?? createRack();
   racks.set(document, rack);
@@ -28,9 +31,25 @@ export function setRack(app: App, document: AudioDocument, rack: EffectsRack): v
   app.emit('rack', document);
 }
 
+/**
+ * Changes the rack together with the sound, as applying it does. The new sound never passes the old rack: both are a
+ * track of their own, to which the one that plays fades over.
+ */
+export function changeRackWithSound(app: App, document: AudioDocument, rack: EffectsRack): void {
+  changesWithSound.set(document, (changesWithSound.get(document) ?? 0) + 1);
+  setRack(app, document, rack);
+}
+
 /** Has the file in a graph heard through its rack. */
 export function addDocumentRackToGraph(graph: MixGraph, document: AudioDocument): void {
   addRackToGraph(graph, racks.get(document), document);
+  for (const track of graph.tracks) track.id = heardTrackId(document, track.id);
+}
+
+/** What a track of the file's graph is called now. */
+export function heardTrackId(document: AudioDocument, id: string): string {
+  const changes = changesWithSound.get(document);
+  return changes ? `${id}:${changes}` : id;
 }
 
 /** Puts an effect into the first empty slot of the active file's rack. False when there is none. */

@@ -248,3 +248,26 @@ test('in a session, the rack edits the selected track and the first selected cli
   }
   expect(session.history.index).toBe(before + 2);
 });
+
+test('applying, undoing and redoing a rack while it plays is not heard', async () => {
+  const file = openAudio(app, [createChannel(480_000, () => 0.03)]);
+  const slots = padRackSlots([createRackSlot('amplify', { left: 20, right: 20 })]);
+  setRack(app, file, { ...getRack(file), slots });
+  await app.play();
+  await expect.poll(() => app.engine.meters.master[0]).toBeCloseTo(0.3, 3);
+  const levels: number[] = [];
+  app.engine.on('meters', ({ master }) => levels.push(master[0]));
+  const heardFor = (reports: number) =>
+    expect.poll(() => levels.length).toBeGreaterThan(levels.length + reports);
+  await app.commands.run('fx.rackApply');
+  await heardFor(5);
+  file.history.undo();
+  await heardFor(5);
+  file.history.redo();
+  await heardFor(5);
+  app.stop();
+  expect([Math.min(...levels), Math.max(...levels)]).toEqual([
+    expect.closeTo(0.3, 3),
+    expect.closeTo(0.3, 3),
+  ]);
+});

@@ -28,15 +28,15 @@ export class Cable {
     return this.#wires.length === 0;
   }
 
-  /** Moves to the patch's gains in so many frames, or at once for none. */
-  set(patch: Patch, glide = 0): void {
+  /** Moves to the patch's gains in so many frames, or at once for none, and begins after `wait` frames. */
+  set(patch: Patch, glide = 0, wait = 0): void {
     for (const { from, to, gain } of this.#wires) {
-      if (!patch.some((wanted) => wanted.from === from && wanted.to === to)) gain.set(0, glide);
+      if (!patch.some((wanted) => wanted.from === from && wanted.to === to)) gain.set(0, glide, wait);
     }
     for (const { from, to, gain } of patch) {
       let wire = this.#wires.find((known) => known.from === from && known.to === to);
       if (!wire) this.#wires.push((wire = { from, to, gain: new Glide(0) }));
-      wire.gain.set(gain, glide);
+      wire.gain.set(gain, glide, wait);
     }
   }
 

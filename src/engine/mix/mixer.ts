@@ -62,12 +62,20 @@ export class Mixer {
     const replugs = law !== this.#setting.panLaw || !isRoutedAlike(tracks, this.#graphTracks);
     this.#setting.panLaw = law;
     this.#glide = glide;
-    if (replugs) this.#arrange(tracks);
-    for (const track of tracks) {
+    const leaving = replugs ? this.#arrange(tracks) : [];
+    const changed = tracks.flatMap((track) => {
       const mixer = this.#tracks.get(track.id);
-      if (!mixer || (mixer.track === track && !replugs)) continue;
+      return mixer && (replugs || mixer.track !== track) ? [{ track, mixer }] : [];
+    });
+    // A new track is complete once its effects are. What it takes the place of stays until then.
+    let wait = 0;
+    for (const { track, mixer } of changed) {
       mixer.set(track, glide);
-      mixer.connect(this.#connectionsOf(track, mixer.channels), glide);
+      if (mixer.gone) wait = Math.max(wait, mixer.latency);
+    }
+    for (const mixer of leaving) mixer.connect([], glide, wait);
+    for (const { track, mixer } of changed) {
+      mixer.connect(this.#connectionsOf(track, mixer.channels), glide, mixer.gone ? wait : 0);
     }
     this.#master.set(master, glide);
     this.#graphTracks = tracks;
@@ -118,8 +126,8 @@ export class Mixer {
     this.#graphTracks = noTracks;
   }
 
-  /** Has a mixer for each track, in the order of the routing. Those that are left over are cut off. */
-  #arrange(tracks: readonly PackedTrack[]): void {
+  /** Has a mixer for each track, in the order of the routing. Answers with those that are left over. */
+  #arrange(tracks: readonly PackedTrack[]): readonly TrackMixer[] {
     this.#routing = routeTracks(tracks);
     const { order, audible } = this.#routing;
     const before = this.#tracks;
@@ -132,7 +140,6 @@ export class Mixer {
       if (fits) before.delete(track.id);
       this.#tracks.set(track.id, fits ? known : new TrackMixer(track, channels, this.#setting));
     }
-    for (const mixer of before.values()) mixer.connect([], this.#glide);
     const staying = order.flatMap((id) => this.#tracks.get(id) ?? []);
     const kept = new Set(staying);
     const all = [...this.#order.filter((mixer) => !kept.has(mixer)), ...staying];
@@ -140,6 +147,7 @@ export class Mixer {
     this.#order.forEach(({ input }, place) => {
       input.place = place;
     });
+    return [...before.values()];
   }
 
   #connectionsOf(track: PackedTrack, channels: number): Connection[] {

@@ -70,21 +70,23 @@ export class TrackMixer {
 
   /** Takes over what has changed of the track, in so many frames, or at once for none. */
   set(track: PackedTrack, glide: number): void {
-    this.#mono.set(track.mono && this.channels === 2 ? 1 : 0, glide);
-    this.#polarity.set(track.invert ? -1 : 1, glide);
-    this.#effects?.set(track, glide);
-    if (track.clips !== this.track?.clips) this.#setClips(track, glide);
+    // What is new fades in by its cables, with all that it has.
+    const pace = this.track ? glide : 0;
+    this.#mono.set(track.mono && this.channels === 2 ? 1 : 0, pace);
+    this.#polarity.set(track.invert ? -1 : 1, pace);
+    this.#effects?.set(track, pace);
+    if (track.clips !== this.track?.clips) this.#setClips(track, pace);
     this.track = track;
   }
 
-  /** Plugs the cables as they are listed, the output first. Those that are not fade out. */
-  connect(connections: readonly Connection[], glide: number): void {
+  /** Plugs the cables as they are listed, the output first. Those that are not fade out. Both begin after `wait` frames. */
+  connect(connections: readonly Connection[], glide: number, wait = 0): void {
     // A 5.1 destination places the sound itself; there the pan rests.
     const panned = this.channels === 2 && connections[0]?.to.channels.length === 2;
     if (this.track && connections.length > 0) {
       const { gain, pan, volumeEnv, panEnv } = this.track;
       const panLaw = panned ? this.#setting.panLaw : undefined;
-      this.#fader.set({ gain, pan, volumeEnv, panEnv, panLaw }, glide);
+      this.#fader.set({ gain, pan, volumeEnv, panEnv, panLaw }, this.#plugs.length > 0 ? glide : 0);
     }
     const before = new Set(this.#plugs);
     for (const { to, patch, beforeFader = false } of connections) {
@@ -94,12 +96,17 @@ export class TrackMixer {
       if (plug) before.delete(plug);
       else this.#plugs.push((plug = { cable: new Cable(to), beforeFader, wanted: true }));
       plug.wanted = true;
-      plug.cable.set(patch, glide);
+      plug.cable.set(patch, glide, wait);
     }
     for (const plug of before) {
       plug.wanted = false;
-      plug.cable.set([], glide);
+      plug.cable.set([], glide, wait);
     }
+  }
+
+  /** By how many frames its effects delay it. */
+  get latency(): number {
+    return this.#effects?.latency ?? 0;
   }
 
   /** Whether it was cut off and has faded. */
