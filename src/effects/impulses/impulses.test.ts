@@ -40,6 +40,13 @@ describe('rooms', () => {
   });
 });
 
+it('are made once for as long as a graph plays them, however many there are', () => {
+  const playAll = () =>
+    [10, 11, 12, 13, 14, 15].map((roomSize) => reverbImpulseBlob({ ...hall, roomSize }, rate).ir);
+  const playing = playAll();
+  playAll().forEach((ir, i) => expect(ir).toBe(playing[i]));
+});
+
 describe('files', () => {
   const step = (length: number) => new Float32Array(length).fill(0.5);
   const values = { ...hall, impulse: loadedImpulseIndex, dampHF: 0, impulseName: 'ir.wav' };

@@ -6,8 +6,14 @@ import { type ImpulseValues, impulseLength, roomPresets, synthesizeImpulse } fro
 export const loadedImpulseIndex = roomPresets.length;
 
 const largeHall = 2;
+/** Those that were asked for last stay, for whoever goes back and forth between some. */
 const mostKept = 4;
-const kept = new Map<string, Float32Array<ArrayBuffer>>();
+let kept: readonly Float32Array<ArrayBuffer>[] = [];
+/** All others stay for as long as a graph plays them: each move of a control makes a graph with all of them. */
+const known = new Map<string, WeakRef<Float32Array<ArrayBuffer>>>();
+const forgotten = new FinalizationRegistry((id: string) => {
+  if (!known.get(id)?.deref()) known.delete(id);
+});
 
 /**
  * What a convolution reverb sounds like, with an id that changes whenever the sound does. A file that is not loaded
@@ -21,11 +27,13 @@ export function reverbImpulseBlob(
   const { roomSize, dampLF, dampHF, impulseName } = values;
   const name = file ? `${impulseName}#${file.version}` : '';
   const id = contentHash([impulse, roomSize, dampLF, dampHF, rate, name]);
-  const ir =
-    kept.get(id) ??
-    (file ? prepareLoadedImpulse(file, values, rate) : synthesizeImpulse({ ...values, impulse }, rate));
-  kept.set(id, ir);
-  for (const oldest of [...kept.keys()].slice(0, -mostKept)) kept.delete(oldest);
+  let ir = known.get(id)?.deref();
+  if (!ir) {
+    ir = file ? prepareLoadedImpulse(file, values, rate) : synthesizeImpulse({ ...values, impulse }, rate);
+    known.set(id, new WeakRef(ir));
+    forgotten.register(ir, id);
+  }
+  kept = [ir, ...kept.filter((other) => other !== ir)].slice(0, mostKept);
   return { id, ir };
 }
 
