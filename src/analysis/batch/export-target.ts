@@ -121,8 +121,8 @@ class DownloadTarget implements ExportTarget {
   readonly dir = null;
   readonly #order: readonly string[];
   #files: ZipEntry[] = [];
-  /** Names of those that were made, in lower case. */
-  readonly #archives = new Set<string>();
+  /** Names of those that have arrived, in lower case. */
+  readonly #archives: string[] = [];
 
   constructor({ names }: ExportPlan) {
     this.#order = names;
@@ -140,7 +140,11 @@ class DownloadTarget implements ExportTarget {
       const sizes = this.#files.map(({ data }) => data.size);
       const files = this.#files.slice(0, countFitting(sizes, most));
       if (files.length === 1) await downloadBlob(files[0].data, files[0].name);
-      else await downloadBlob(await writeZip(files), uniqueFileName(archiveName, this.#archives));
+      else {
+        const name = uniqueFileName(archiveName, new Set(this.#archives));
+        await downloadBlob(await writeZip(files), name);
+        this.#archives.push(name.toLowerCase());
+      }
       // What has arrived is not sent again when the rest fails.
       this.#files = this.#files.slice(files.length);
     }

@@ -1,0 +1,87 @@
+import { beforeEach, expect, test, vi } from 'vitest';
+import { page, userEvent } from 'vitest/browser';
+import { SampleChannel } from '../../audio/samples';
+import type { App } from '../../core/app';
+import * as download from '../../files/download';
+import { readZip } from '../../files/formats/zip';
+import { installLocalSdk } from '../../host/local-sdk';
+import { createAppWithPanels } from '../../panels/test-panels';
+import { openAudio } from '../../waveform/commands/test-app';
+import { applyLoudnessMatch } from './apply';
+import { registerMatchLoudness } from './registration';
+import { readMatchLoudnessSettings } from './settings';
+
+vi.mock('../../files/download', () => ({ downloadBlob: vi.fn() }));
+
+const rate = 48000;
+const tone = (level: number, seconds = 2) =>
+  SampleChannel.fromSamples(
+    Float32Array.from(
+      { length: seconds * rate },
+      (_, i) => level * Math.sin((2 * Math.PI * 1000 * i) / rate),
+    ),
+  );
+const peakOf = (channel: SampleChannel) =>
+  channel.toArray().reduce((peak, x) => Math.max(peak, Math.abs(x)), 0);
+
+let app: App;
+const button = (name: string) => page.getByRole('button', { name, exact: true });
+
+beforeEach(async () => {
+  installLocalSdk();
+  app = await createAppWithPanels();
+  registerMatchLoudness(app);
+});
+
+test('a limited file is as long as before, keeps its place in time, and stays below the ceiling', async () => {
+  const samples = new Float32Array(rate / 2 + 5);
+  samples.fill(0.1, 9000, 9100);
+  samples[rate / 2] = 0.5;
+  const state = { sampleRate: rate, channels: [SampleChannel.fromSamples(samples)], markers: [], meta: {} };
+  const plan = { action: 'limit', gainDb: 6.0206, note: '' } as const;
+  const settings = readMatchLoudnessSettings({ peak: -6 });
+  const { state: limited } = await applyLoudnessMatch(state, plan, settings);
+  const [channel] = limited.channels;
+  const made = channel.toArray();
+  expect([channel.length, made.findIndex((sample) => Math.abs(sample) > 0.01)]).toEqual([rate / 2 + 5, 9000]);
+  expect(made[9050]).toBeCloseTo(0.2, 3);
+  expect(peakOf(channel)).toBeLessThanOrEqual(10 ** (-6 / 20));
+  expect(made[rate / 2]).toBeGreaterThan(0.4);
+});
+
+test('files reach the target in a step each, and those that were edited meanwhile stay', async () => {
+  const quiet = openAudio(app, [tone(0.1), tone(0.1)], { name: 'a.wav' });
+  const edited = openAudio(app, [tone(0.1), tone(0.1)], { name: 'b.wav' });
+  await app.commands.run('fx.matchLoudness');
+  await userEvent.click(button('Add all open files'));
+  await userEvent.click(button('Scan'));
+  await expect.element(page.getByText('Scan complete.')).toBeVisible();
+  await userEvent.click(button('Run'));
+  const cut = { ...edited.state, channels: edited.state.channels.map((channel) => channel.slice(0, 10)) };
+  // The job has begun with the state from before: it waits for its thread.
+  edited.record('Cut', cut);
+  await expect
+    .element(page.getByText('Matched 1 file to -23.0 LUFS. 1 file changed meanwhile.'))
+    .toBeVisible();
+  expect(edited.state).toBe(cut);
+  expect(peakOf(quiet.state.channels[0])).toBeCloseTo(0.0707, 3);
+  await expect.element(page.getByRole('row', { name: /^a.wav/ })).toHaveTextContent('Gain -3.0 dB');
+  await expect.element(page.getByRole('row', { name: /^b.wav/ })).toHaveTextContent('Changed meanwhile');
+  await userEvent.click(button('Run'));
+  await expect.element(page.getByText('Nothing needed to change.')).toBeVisible();
+});
+
+test('matched copies of files with the same name are all there', async () => {
+  const [first] = ['Take.wav', 'Take.flac'].map((name) => openAudio(app, [tone(0.1)], { name }));
+  const { state } = first;
+  app.prefs.set('matchLoudness', { export: true, target: -26 });
+  await app.commands.run('fx.matchLoudness');
+  await userEvent.click(button('Add all open files'));
+  await userEvent.click(button('Export'));
+  await expect.element(page.getByText('Exported 2 matched files.')).toBeVisible();
+  const [archive, name] = vi.mocked(download.downloadBlob).mock.lastCall!;
+  expect([name, ...(await readZip(archive)).keys()].toSorted()).toEqual([
+    ...['Match Loudness.zip', 'Take (matched) 2.wav', 'Take (matched).wav'],
+  ]);
+  expect(first.state).toBe(state);
+});
