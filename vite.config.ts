@@ -1,5 +1,6 @@
 import { defineConfig } from 'vite';
 import { keepAtHand } from './scripts/keep-at-hand.js';
+import { notices } from './scripts/notices.js';
 import { pageScripts } from './scripts/page-scripts.js';
 
 export default defineConfig({
@@ -7,7 +8,7 @@ export default defineConfig({
   worker: { format: 'es' },
   // Only workers import them, so the development server would find them late and load the page anew.
   optimizeDeps: { include: ['mediabunny', 'mpg123-decoder', 'opus-decoder', 'wasm-media-encoders'] },
-  plugins: [pageScripts(), keepAtHand()],
+  plugins: [pageScripts(), keepAtHand(), notices()],
   build: {
     target: 'es2023',
     chunkSizeWarningLimit: 900,

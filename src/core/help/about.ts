@@ -21,7 +21,11 @@ export async function showAbout(): Promise<void> {
         'p.muted',
         'Signal processing runs in the compiled DSP module, playback on the realtime audio thread, and waveforms and spectrograms are drawn on the GPU.',
       ),
-      buildElement('p.muted', 'Icons from Lucide (ISC license) plus original glyphs.'),
+      buildElement(
+        'p.muted',
+        'Icons from Lucide (ISC license) plus original glyphs. MP3 files are written by LAME (LGPL).',
+      ),
+      buildElement('a', { href: 'licenses.txt', target: '_blank' }, 'Licenses and sources'),
     ),
     buttons: [{ label: 'Close', value: null, primary: true }],
   });
