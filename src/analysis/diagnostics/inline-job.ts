@@ -58,7 +58,10 @@ export class InlineJob {
     if (this.running) return null;
     const { signal } = (this.#aborting = new AbortController());
     this.say(working);
+    const opener = document.activeElement;
     this.#show(true);
+    // The button that was pressed is off meanwhile, which would leave the keyboard nowhere.
+    if (opener?.matches(':disabled')) this.#cancel.focus({ preventScroll: true });
     try {
       const result = await work(signal, (fraction) => {
         this.#bar.value = Math.round(100 * fraction);
@@ -70,7 +73,9 @@ export class InlineJob {
       this.say(isCancelled ? cancelled : `${failed}: ${error instanceof Error ? error.message : error}`);
     } finally {
       this.#aborting = null;
+      const isWatched = document.activeElement === this.#cancel;
       this.#show(false);
+      if (isWatched) (opener as HTMLElement).focus({ preventScroll: true });
     }
     return null;
   }

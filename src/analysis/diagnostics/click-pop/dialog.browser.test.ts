@@ -38,6 +38,7 @@ function open(options?: Parameters<typeof openClickPopDialog>[2]) {
 test('the curves say which of the clicks that were found are repaired', async () => {
   const { file, dialog } = open();
   await expect.poll(caption).toMatch(/clicks detected; \d+ above the Reject curve\.$/);
+  expect(document.activeElement).toBe(button('Scan Again').element());
   const found = dialog.state.scan!.clicks.length;
   const { length } = dialog.state.list;
   expect(length).toBeGreaterThan(4);
