@@ -7,10 +7,10 @@ import { mostStrength } from './graph';
 import type { ClickPopSession } from './session';
 
 const columns: readonly [title: string, width: string][] = [
-  ['#', '60px'],
+  ['#', '52px'],
   ['Time', 'var(--time-width)'],
   ['Channel', '64px'],
-  ['Level', '64px'],
+  ['Level', '60px'],
   ['Strength', ''],
 ];
 
