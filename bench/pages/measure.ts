@@ -26,17 +26,18 @@ export async function run(): Promise<MeasuringTimes> {
     return tenMinutes.concat(...Array<SampleChannel>(5).fill(tenMinutes));
   });
   const scan = () => scanAmplitudeStats(channels, rate, 0, 60 * minute);
+  const best = await bestOfAsync(3, scan);
+  // Apart, since asking all the time takes time itself.
   let longestHold = 0;
   let done = false;
-  const watching = (async () => {
-    for (let last = performance.now(); !done; last = performance.now()) {
-      await nextTask();
-      longestHold = Math.max(longestHold, performance.now() - last);
-    }
-  })();
-  const best = await bestOfAsync(3, scan);
-  done = true;
-  await watching;
+  const scanning = scan().then(() => {
+    done = true;
+  });
+  for (let last = performance.now(); !done; last = performance.now()) {
+    await nextTask();
+    longestHold = Math.max(longestHold, performance.now() - last);
+  }
+  await scanning;
   const reference = await bestOfAsync(1, async () => {
     const session = await getAnalysisPool().session({ kind: 'loudness', rate, channels: 2 });
     for (let at = 0; at < 60 * minute; at += 2 ** 18) {

@@ -33,6 +33,8 @@ export function createHistogramView() {
 
   function draw(context: CanvasRenderingContext2D, width: number, height: number): void {
     if (!shown) return;
+    // With the picture, since its colours change with the theme.
+    legend.show(shown.names.map((label, channel) => ({ label, color: channelColor(channel) })));
     const { lo, hi, series } = shown.histogram;
     const area = plotArea(width, height);
     const { left, right, top, bottom } = area;
@@ -122,9 +124,6 @@ export function createHistogramView() {
     el,
     show(histogram: ShownHistogram | null): void {
       shown = histogram;
-      legend.show(
-        (histogram?.names ?? []).map((label, channel) => ({ label, color: channelColor(channel) })),
-      );
       hover(null);
     },
   };
