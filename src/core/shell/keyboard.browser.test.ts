@@ -21,6 +21,7 @@ const keys = [
   'Mod+ArrowLeft',
   'Mod+K',
   'Alt+K',
+  'F1',
 ];
 commands.register(
   keys.map((key) => ({ id: key, label: key, shortcut: key, enabled: () => enabled, run: () => run(key) })),
@@ -48,6 +49,8 @@ test.each([
   ['a text field', field, '{Control>}{ArrowLeft}{/Control}', null],
   ['a text field', field, '{Control>}z{/Control}', 'Mod+Z'],
   ['a text field', field, '{Control>}k{/Control}', 'Mod+K'],
+  ['a text field', field, '{Alt>}k{/Alt}', 'Alt+K'],
+  ['a text field', field, '{F1}', 'F1'],
   ['a button', button, ' ', null],
   ['a button for Enter alone', '<button data-enter-only id="target">Echo</button>', ' ', 'Space'],
   ['a button', button, '{Enter}', null],

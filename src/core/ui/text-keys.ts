@@ -1,3 +1,5 @@
+import { isApplePlatform } from '../shortcuts';
+
 /** What a text field does by itself while Control or Command is held. */
 const textEditingKeys = new Set([
   ...['a', 'c', 'x', 'v', 'Home', 'End', 'Backspace', 'Delete'],
@@ -19,7 +21,8 @@ export function isTextField(target: Element | null): target is HTMLElement {
 
 /** Whether a key press types or moves in the text. Undo is left to the commands. */
 export function belongsToText(event: KeyboardEvent): boolean {
-  if (!event.ctrlKey && !event.metaKey) return true;
+  if (/^F\d+$/.test(event.key)) return false;
+  if (!event.ctrlKey && !event.metaKey) return !event.altKey || altTypes(event);
   // Windows reports AltGr, which many layouts need for brackets and signs, as Control with Alt.
   if (event.getModifierState('AltGraph')) return true;
   return textEditingKeys.has(plainKey(event));
@@ -31,6 +34,11 @@ export function belongsToText(event: KeyboardEvent): boolean {
  */
 export function keepTypingKeys(event: KeyboardEvent): void {
   if (belongsToText(event) || undoKeys.has(plainKey(event))) event.stopPropagation();
+}
+
+/** Option types letters on Apple devices, and Alt does with the number block on others. */
+function altTypes({ key, code }: KeyboardEvent): boolean {
+  return key.length > 1 || code.startsWith('Numpad') || isApplePlatform();
 }
 
 function plainKey({ key }: KeyboardEvent): string {
