@@ -15,7 +15,9 @@ export class GroupView implements NodeView {
   readonly #dock: Dock;
   readonly #group: LayoutGroup;
   readonly #tabs = new Map<string, HTMLElement>();
-  readonly #strip = buildElement('div.panel-tabs', { role: 'tablist', 'aria-label': 'Panels' });
+  /** Holds the tabs for screen readers. On the page, menu buttons stand between them. */
+  readonly #list = buildElement('span', { role: 'tablist', 'aria-label': 'Panels' });
+  readonly #strip = buildElement('div.panel-tabs');
   readonly #body = buildElement('div.panel-body', { role: 'tabpanel' });
   readonly #stripSize = new ResizeObserver(() => this.#fitTabs());
   readonly #menuButton: HTMLElement;
@@ -49,7 +51,8 @@ export class GroupView implements NodeView {
       const tab = this.#updateTab(id);
       return id === active ? [tab, this.#menuButton] : [tab];
     });
-    arrangeChildren(this.#strip, [...buttons, this.#moreButton]);
+    arrangeChildren(this.#strip, [this.#list, ...buttons, this.#moreButton]);
+    this.#list.setAttribute('aria-owns', tabs.map((id) => `tab-${id}`).join(' '));
     this.#showPanel(active);
     // Watching it anew reports its size once more, since the tabs may have changed in the same space.
     this.#stripSize.disconnect();

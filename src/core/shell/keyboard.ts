@@ -10,7 +10,7 @@ const ownSpaceAndEnter =
 const enterOnly = '[data-enter-only]';
 
 const ownNavigation = [
-  ...['menu', 'listbox', 'grid', 'tree', 'treegrid', 'tablist', 'slider', 'radiogroup', 'spinbutton'],
+  ...['menu', 'listbox', 'grid', 'tree', 'treegrid', 'tablist', 'tab', 'slider', 'radiogroup', 'spinbutton'],
   'separator',
 ]
   .map((role) => `[role=${role}]`)
