@@ -94,6 +94,11 @@ export function getEventKeyName({ code, key = '', altKey }: KeyPress): string {
   return punctuationCodes[code] ?? key.toLowerCase();
 }
 
+/** Whether the browser knows a key well enough to tell it from others. */
+export function hasKeyName(event: KeyPress): boolean {
+  return !['', 'dead', 'process', 'unidentified'].includes(getEventKeyName(event));
+}
+
 /** What menus and tooltips show: "Ctrl+Shift+K", or the platform's symbols on Apple devices. */
 export function formatShortcut(text: string, apple = isApplePlatform()): string {
   if (!text) return '';

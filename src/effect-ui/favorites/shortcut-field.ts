@@ -1,6 +1,6 @@
 import type { App } from '../../core/app';
 import { commandDisplayLabel } from '../../core/command-labels';
-import { formatShortcut, loneKeys, shortcutFromEvent } from '../../core/shortcuts';
+import { formatShortcut, hasKeyName, loneKeys, shortcutFromEvent } from '../../core/shortcuts';
 import { buildElement } from '../../core/ui/element';
 
 /** Names the command that a favorite has while it has a key. */
@@ -20,7 +20,8 @@ export function favoriteShortcutField({ commands }: App, shortcut: string, favor
     value: formatShortcut(shortcut),
   });
   field.addEventListener('keydown', (event) => {
-    if (['Tab', 'Escape', 'Enter'].includes(event.key) || loneKeys.has(event.key)) return;
+    if (['Tab', 'Escape', 'Enter'].includes(event.key) || loneKeys.has(event.key) || !hasKeyName(event))
+      return;
     event.preventDefault();
     event.stopPropagation();
     note.textContent = '';

@@ -19,7 +19,7 @@ export function createBoard(
   pressKey: (key: string) => void,
   pressModifier: (modifier: Modifier) => void,
 ) {
-  const keys: { key: string; el: HTMLElement; command: HTMLElement }[] = [];
+  const keys: { key: string; caption: string; el: HTMLElement; command: HTMLElement }[] = [];
   const modifiers: { modifier: Modifier; el: HTMLElement }[] = [];
   const place = (width: number) => ({ style: { '--width': String(Math.round(width * 4)) } });
   const rows = keyboardLayout().map((row) =>
@@ -48,7 +48,7 @@ export function createBoard(
           buildElement('span', { class: caption.length > 6 * width ? 'long' : null }, caption),
           command,
         );
-        keys.push({ key, el, command });
+        keys.push({ key, caption, el, command });
         return el;
       }),
     ),
@@ -60,7 +60,7 @@ export function createBoard(
     for (const { modifier, el: button } of modifiers) {
       button.setAttribute('aria-pressed', String(held.has(modifier)));
     }
-    for (const { key, el: button, command } of keys) {
+    for (const { key, caption, el: button, command } of keys) {
       const shortcut = withModifiers(key, held);
       const id = commands.commandFor(shortcut);
       const editorKey = id ? undefined : editorKeyFor(shortcut);
@@ -74,7 +74,8 @@ export function createBoard(
       button.classList.toggle('chosen', key === chosen);
       button.classList.toggle('own', own.has(normalizeShortcut(shortcut)));
       button.title = `${formatShortcut(shortcut)}: ${what}${reserved ? '. The browser keeps this key.' : ''}`;
-      button.setAttribute('aria-label', `${formatShortcut(shortcut)}, ${what}`);
+      const shown = label ? `${caption} ${label}` : `${caption}, not assigned`;
+      button.setAttribute('aria-label', `${shown}, ${formatShortcut(shortcut)}`);
     }
   }
   return { el, refresh };

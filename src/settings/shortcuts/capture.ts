@@ -1,8 +1,8 @@
-import { loneKeys, shortcutFromEvent } from '../../core/shortcuts';
+import { hasKeyName, loneKeys, shortcutFromEvent } from '../../core/shortcuts';
 
 /**
- * Takes the next key press anywhere in the window, ahead of everything else, and hands over its shortcut; null for
- * Escape alone. Answers how to stop waiting.
+ * Takes the next key press anywhere in the window, ahead of everything else, and hands over its shortcut: null for
+ * Escape alone, and none for a key without a name. Answers how to stop waiting.
  */
 export function captureShortcut(take: (shortcut: string | null) => void): () => void {
   const stop = () => removeEventListener('keydown', onKeyDown, true);
@@ -12,7 +12,7 @@ export function captureShortcut(take: (shortcut: string | null) => void): () => 
     event.stopImmediatePropagation();
     stop();
     const shortcut = shortcutFromEvent(event);
-    take(shortcut === 'escape' ? null : shortcut);
+    take(shortcut === 'escape' ? null : hasKeyName(event) ? shortcut : '');
   };
   addEventListener('keydown', onKeyDown, true);
   return stop;

@@ -137,7 +137,9 @@ export async function showShortcutsDialog(app: App): Promise<true | null> {
     stopCapture = captureShortcut((shortcut) => {
       stopCapture = null;
       say('');
-      if (shortcut && isReservedShortcut(shortcut)) {
+      if (shortcut === '') {
+        say("This key can't be used: it has no name.");
+      } else if (shortcut && isReservedShortcut(shortcut)) {
         say(`${formatShortcut(shortcut)} can't be used: the browser keeps it for itself.`);
       } else if (shortcut) {
         assign(id, index, shortcut);
