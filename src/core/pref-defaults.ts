@@ -131,6 +131,8 @@ const settings = {
   previewEditor: false,
   previewAuto: true,
   visibilityInMixer: true,
+  /** The sections that no channel strip shows. */
+  mixerCollapsed: texts(),
   controlSurface: {
     enabled: false,
     input: '',

@@ -9,6 +9,7 @@ import { registerSessionCommands } from './commands/registration';
 import { registerSessionOpeners, sessionExportCommands } from './files/registration';
 import { followRenders } from './follow-renders';
 import { followApp } from './followers';
+import { createMixerPanel } from './mixer/mixer-panel';
 import { sessionPropertiesSection } from './properties/section';
 import { sessionKind } from './session-kind';
 import { trackIcons } from './track-icons';
@@ -24,6 +25,7 @@ export function registerMultitrack(app: App): void {
     insertDocs: (session, documents, place) => insertDocs(app, session, documents, place),
     insertFiles: (session, items, place) => insertFiles(app, session, items, place),
   };
+  app.registerPanel({ id: 'mixer', title: 'Mixer', create: createMixerPanel, near: ['editor'] });
   registerSessionCommands(app);
   app.commands.register(sessionExportCommands);
   (app.propertySections ??= []).push(sessionPropertiesSection);

@@ -3,6 +3,7 @@ import type { AppDocument, DocumentKind, PlaybackGraph } from '../core/documents
 import { getBeatSeconds } from '../core/ui/time-format';
 import type { SessionDocument } from '../session/document';
 import { buildSessionGraph } from '../session/graph/build';
+import { silentVolume } from '../session/records';
 import { sessionOverrides } from './commands/registration';
 import { sessionFileCommands } from './files/registration';
 import { sessionClicks } from './metronome-bar';
@@ -18,7 +19,12 @@ export const sessionKind: DocumentKind = {
 };
 
 function sessionGraph(app: App, session: SessionDocument): PlaybackGraph {
-  const { state, pool, overrides, extent: metronomeEnd } = session;
+  const { state, pool, extent: metronomeEnd } = session;
+  // The master's Mute is for the ears alone: what is exported is never silent.
+  const { master } = state;
+  const overrides = master.mute
+    ? new Map(session.overrides).set(master.id, { volume: silentVolume })
+    : session.overrides;
   const panLaw = { mode: app.prefs.get('panLaw'), centerDb: app.prefs.get('panLawDb') };
   const metronome = sessionClicks(app, session);
   return buildSessionGraph(state, pool, { overrides, panLaw, metronome, metronomeEnd });

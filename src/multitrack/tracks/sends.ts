@@ -108,15 +108,18 @@ export class TrackSendsControl {
         onInput: (value) => this.#edit({ pan: value }, 'input'),
         onChange: (value) => this.#edit({ pan: value }),
       });
+      const [levelText, panText] = [buildElement('output'), buildElement('output')];
       this.#showLevels = (value, side) => {
         level.setValue(Math.max(lowestKnobLevel, value));
         pan.setValue(side);
+        levelText.textContent = formatDbShort(value);
+        panText.textContent = formatPan(side);
       };
       this.el = buildElement(
         'div.track-sends',
         { role: 'group', ariaLabel: 'Sends' },
         buildElement('div.line', this.#slot, buildElement('span.spacer'), this.#power, this.#pre),
-        buildElement('div.line.knobs', level, pan),
+        buildElement('div.line.knobs', level, levelText, pan, panText),
         buildElement('div.line', ...destination),
       );
     }

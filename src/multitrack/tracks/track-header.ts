@@ -1,16 +1,11 @@
 import type { App } from '../../core/app';
-import { setPressed } from '../../core/shell/command-buttons';
 import { createHotNumber, type HotNumber } from '../../core/ui/controls/hot-number';
 import { createKnob, type Knob } from '../../core/ui/controls/knob';
 import { onDrag } from '../../core/ui/drag';
 import { buildElement } from '../../core/ui/element';
 import { buildIconButton } from '../../core/ui/icon-button';
 import { createIcon } from '../../core/ui/icons';
-import { isSlotOn } from '../../effects/rack/rack';
-import { getEffect } from '../../effects/registry';
-import type { SessionDocument } from '../../session/document';
-import { automationModes, silentVolume, type Track, type TrackLevel } from '../../session/records';
-import type { TrackSwitch } from '../../session/track-controls';
+import { silentVolume, type Track, type TrackLevel } from '../../session/records';
 import { namedColors } from '../color-menu';
 import { formatDbShort, formatPan, formatVolumeDb, parseDb, parsePan } from '../level-text';
 import type { MultitrackView } from '../view/multitrack-view';
@@ -18,7 +13,8 @@ import { LevelMeter } from './level-meter';
 import { TrackSendsControl } from './sends';
 import { TrackEqControl } from './track-eq';
 import './track-header.css';
-import { createTrackMenu, reachableBuses, setMenuOptions } from './track-menu';
+import { createTrackMenu, setMenuOptions } from './track-menu';
+import { effectParts, TrackParts } from './track-parts';
 
 /** Which of a track's controls the headers show. */
 export type HeaderMode = 'io' | 'fx' | 'sends' | 'eq';
@@ -53,15 +49,13 @@ export class TrackHeader {
     title: 'Track color',
     onclick: () => this.#openColorMenu(),
   });
-  readonly #switches = new Map<TrackSwitch, HTMLButtonElement>();
+  readonly #parts: TrackParts;
   readonly #levels = new Map<TrackLevel, { knob: Knob; number: HotNumber }>();
-  readonly #input: HTMLSelectElement | null;
-  readonly #output: HTMLSelectElement;
+  readonly #power: HTMLButtonElement;
   readonly #effects = buildElement('div.effect-chips');
   readonly #sends: TrackSendsControl | null;
   readonly #eq: TrackEqControl;
   readonly #laneToggle: HTMLButtonElement;
-  readonly #mode: HTMLSelectElement;
   readonly #param: HTMLSelectElement | null;
 
   constructor(view: MultitrackView, track: Track) {
@@ -73,8 +67,8 @@ export class TrackHeader {
     const isMaster = type === 'master';
     const run = (command: string, args: object = {}) =>
       app.commands.run(command, { id: this.track.id, ...args });
-    const onOff = (property: TrackSwitch, content: string | Node, label: string, title = label) =>
-      this.#addSwitch(property, content, label, title);
+    const parts = new TrackParts(app, doc, track);
+    this.#parts = parts;
 
     const grip = createIcon(
       isMaster ? 'mode-multitrack' : type === 'bus' ? 'track-bus' : 'grip-vertical',
@@ -82,14 +76,8 @@ export class TrackHeader {
     );
     const handle = buildElement('span.grip', { title: isMaster ? undefined : 'Drag to reorder' }, grip);
     if (!isMaster) onDrag(handle, (event) => this.#reorder(event));
-    const invert = onOff('invert', createIcon('polarity', 14), 'Invert polarity', 'Invert Polarity');
-    this.#input = isAudio
-      ? createTrackMenu('Track input', 'Input', (input) => run('mt.setTrackInput', { input }))
-      : null;
-    this.#output = createTrackMenu('Track output', 'Output', (output) =>
-      run('mt.setTrackOutput', { output }),
-    );
-    this.#output.disabled = isMaster;
+    const invert = parts.addSwitch('invert', 'Invert polarity', 'Invert Polarity');
+    this.#power = parts.addSwitch('fxPower', 'Track effects power', 'Track Effects Power');
     this.#sends = isMaster ? null : new TrackSendsControl(app, doc, track, { compact: true });
     this.#eq = new TrackEqControl(app, doc, track, { compact: true });
     this.#laneToggle = buildIconButton('chevron-right', 'Show automation lane', {
@@ -97,9 +85,6 @@ export class TrackHeader {
       title: 'Show Automation Lane',
       onclick: () => run('mt.toggleAutomationLane'),
     });
-    this.#mode = createTrackMenu('Automation mode', 'Automation Mode', (mode) =>
-      run('mt.setAutomationMode', { mode }),
-    );
     this.#param = isMaster
       ? null
       : createTrackMenu('Automation parameter', 'Automation Parameter', (param) =>
@@ -122,10 +107,10 @@ export class TrackHeader {
           'name-line',
           handle,
           this.#name,
-          onOff('mute', 'M', 'Mute'),
-          onOff('solo', 'S', 'Solo'),
-          isAudio && onOff('arm', 'R', 'Arm for recording', 'Arm for Record'),
-          isAudio && onOff('monitor', createIcon('headphones', 14), 'Monitor input', 'Monitor Input'),
+          parts.addSwitch('mute', 'Mute'),
+          !isMaster && parts.addSwitch('solo', 'Solo'),
+          isAudio && parts.addSwitch('arm', 'Arm for recording', 'Arm for Record'),
+          isAudio && parts.addSwitch('monitor', 'Monitor input', 'Monitor Input'),
         ),
         line(
           'level-line',
@@ -133,12 +118,12 @@ export class TrackHeader {
           ...this.#addLevel('volume'),
           ...(isMaster ? [] : [createIcon('move-horizontal', 14), ...this.#addLevel('pan')]),
           buildElement('span.spacer'),
-          onOff('fxPower', createIcon('power', 14), 'Track effects power', 'Track Effects Power'),
+          this.#power,
         ),
         buildElement(
           'div.mode.io',
-          this.#input && line('input-line', createIcon('log-in', 14), this.#input, invert),
-          line('output-line', createIcon('log-out', 14), this.#output, !this.#input && invert),
+          parts.input && line('input-line', createIcon('log-in', 14), parts.input, invert),
+          line('output-line', createIcon('log-out', 14), parts.output, !parts.input && invert),
         ),
         buildElement('div.mode.fx', createIcon('fx', 14), this.#effects, editEffects),
         buildElement(
@@ -146,7 +131,7 @@ export class TrackHeader {
           this.#sends?.el ?? buildElement('span.hint', 'No sends on the master'),
         ),
         buildElement('div.mode.eq', this.#eq.el),
-        line('automation-line', this.#laneToggle, this.#mode, this.#param),
+        line('automation-line', this.#laneToggle, parts.mode, this.#param),
       ),
       this.#meter.el,
       this.#resizeHandle(),
@@ -157,33 +142,13 @@ export class TrackHeader {
 
   update(track: Track): void {
     this.track = track;
-    const { name, type, color, output, eq } = track;
-    const { state } = this.#view.doc;
+    const { name, type, color } = track;
     this.el.style.setProperty('--track-color', color);
     if (document.activeElement !== this.#name) this.#name.value = name;
     this.el.ariaLabel = `${{ master: 'Master track', bus: 'Bus track', audio: 'Track' }[type]} ${name}`;
-    for (const [property, button] of this.#switches) setPressed(button, track[property]);
-    this.#switches.get('fxPower')!.hidden = !track.fx.some(Boolean);
+    this.#parts.update(track);
+    this.#power.hidden = !track.fx.some(Boolean);
     this.el.classList.toggle('muted', track.mute);
-    if (this.#input) {
-      const device = track.channels === 1 ? 'Default Mono Input' : 'Default Stereo Input';
-      setMenuOptions(
-        this.#input,
-        [
-          ['none', 'None'],
-          ['default', device],
-        ],
-        track.input,
-      );
-    }
-    const mix = ['master', type === 'master' ? 'Default Output' : 'Mix'] as const;
-    const buses = type === 'master' ? [] : reachableBuses(state, track, output);
-    setMenuOptions(this.#output, [mix, ...buses], output ?? 'master');
-    setMenuOptions(
-      this.#mode,
-      automationModes.map(({ id, label }) => [id, label]),
-      track.mode,
-    );
     if (this.#param)
       setMenuOptions(
         this.#param,
@@ -196,7 +161,7 @@ export class TrackHeader {
     this.#laneToggle.ariaExpanded = String(track.showAutomation);
     this.#showEffects();
     this.#sends?.update(track);
-    this.#eq.update({ ...track, eq });
+    this.#eq.update(track);
     this.#meter.label = `${name} level`;
     this.updateValues();
   }
@@ -269,22 +234,6 @@ export class TrackHeader {
     });
   }
 
-  #addSwitch(property: TrackSwitch, content: string | Node, label: string, title: string): HTMLButtonElement {
-    const button = buildElement(
-      'button.track-switch',
-      {
-        type: 'button',
-        ariaLabel: label,
-        title,
-        dataset: { switch: property },
-        onclick: () => this.#view.doc.controls?.toggle(this.track.id, property),
-      },
-      content,
-    );
-    this.#switches.set(property, button);
-    return button;
-  }
-
   #addLevel(level: TrackLevel): HTMLElement[] {
     const set = (value: number, phase: 'input' | 'change') =>
       this.#view.doc.controls?.set(this.track.id, level, value, phase);
@@ -323,14 +272,7 @@ export class TrackHeader {
     const { fx, id } = this.track;
     const chips = fx.flatMap((slot, index) => {
       if (!slot) return [];
-      const on = isSlotOn(slot);
-      const name = getEffect(slot.effect)?.name ?? 'Effect';
-      const power = buildIconButton('power', `${name} power`, {
-        size: 12,
-        title: on ? 'Bypass this effect' : 'Turn this effect on',
-        onclick: () => toggleTrackEffect(this.#view.doc, id, index),
-      });
-      setPressed(power, on);
+      const { name, on, power } = effectParts(this.#view.doc, id, slot, index);
       return [buildElement(on ? 'span.chip' : 'span.chip.off', power, buildElement('span', name))];
     });
     this.#effects.replaceChildren(
@@ -383,16 +325,4 @@ export class TrackHeader {
       cancel: () => finish(true),
     };
   }
-}
-
-/** Switches one effect of a track on or off. */
-export function toggleTrackEffect(doc: SessionDocument, trackId: string, index: number): void {
-  const track = [...doc.state.tracks, doc.state.master].find(({ id }) => id === trackId);
-  const slot = track?.fx[index];
-  if (!track || !slot) return;
-  const on = isSlotOn(slot);
-  doc.endGesture();
-  doc.changeTrack(on ? 'Effect Off' : 'Effect On', trackId, {
-    fx: track.fx.with(index, { ...slot, enabled: !on }),
-  });
 }

@@ -1,0 +1,206 @@
+import type { App } from '../../core/app';
+import { createHotNumber } from '../../core/ui/controls/hot-number';
+import { createKnob } from '../../core/ui/controls/knob';
+import { buildElement } from '../../core/ui/element';
+import { buildIconButton } from '../../core/ui/icon-button';
+import { createIcon } from '../../core/ui/icons';
+import type { SessionDocument } from '../../session/document';
+import { silentVolume, type Track, type TrackLevel } from '../../session/records';
+import { faderDbToPosition } from '../fader-curve';
+import { formatDbShort, formatPan, parseDb } from '../level-text';
+import { LevelMeter } from '../tracks/level-meter';
+import { TrackSendsControl } from '../tracks/sends';
+import { TrackEqControl } from '../tracks/track-eq';
+import { effectParts, TrackParts } from '../tracks/track-parts';
+import { createVerticalFader } from './vertical-fader';
+
+const fewestEffectRows = 4;
+const faderScaleMarks = [15, 10, 5, 0, -5, -10, -20, -30, -40, -60];
+const meterScaleMarks = [0, -12, -24, -36, -48, -60];
+
+/** One track in the mixer, from where its sound comes in at the top to its level at the bottom. */
+export class ChannelStrip {
+  readonly el: HTMLElement;
+  readonly meter = new LevelMeter();
+  track: Track;
+  readonly #doc: SessionDocument;
+  readonly #parts: TrackParts;
+  readonly #effects = buildElement('div.effect-rows');
+  readonly #sends: TrackSendsControl | null;
+  readonly #eq: TrackEqControl;
+  readonly #name = buildElement('span');
+  readonly #panText = buildElement('output');
+  readonly #pan = createKnob({
+    min: -100,
+    max: 100,
+    step: 1,
+    value: 0,
+    defaultValue: 0,
+    bipolar: true,
+    label: 'Pan',
+    size: 26,
+    format: formatPan,
+    onInput: (value) => this.#set('pan', value, 'input'),
+    onChange: (value) => this.#set('pan', value),
+  });
+  readonly #fader = createVerticalFader({
+    value: 0,
+    label: 'Volume',
+    onInput: (value) => this.#set('volume', value, 'input'),
+    onChange: (value) => this.#set('volume', value),
+  });
+  readonly #volume = createHotNumber({
+    min: silentVolume,
+    max: 15,
+    step: 0.1,
+    value: 0,
+    defaultValue: 0,
+    label: 'Volume (dB)',
+    format: formatDbShort,
+    parse: parseDb,
+    onInput: (value) => this.#set('volume', value, 'input'),
+    onChange: (value) => this.#set('volume', value),
+  });
+
+  constructor(app: App, doc: SessionDocument, track: Track) {
+    this.#doc = doc;
+    this.track = track;
+    const parts = new TrackParts(app, doc, track);
+    this.#parts = parts;
+    const { type } = track;
+    const isAudio = type === 'audio';
+    const isMaster = type === 'master';
+    this.#sends = isMaster ? null : new TrackSendsControl(app, doc, track);
+    this.#eq = new TrackEqControl(app, doc, track);
+    const line = (...content: (Node | string | null | false)[]) => buildElement('div.line', ...content);
+    const spacer = () => buildElement('span.spacer');
+    const typeIcon = isMaster ? 'mode-multitrack' : type === 'bus' ? 'track-bus' : null;
+    const editEffects = () => app.commands.run('mt.trackEffects', { id: track.id });
+    this.#effects.addEventListener('click', ({ target }) => {
+      if ((target as Element).closest('.effect-name')) editEffects();
+    });
+    this.el = buildElement(
+      'section.channel-strip',
+      { dataset: { type }, onpointerdown: () => doc.selectTrack(track.id) },
+      buildElement(
+        'div.section.io',
+        parts.input ? line(createIcon('log-in', 14), parts.input) : line(),
+        line(
+          createIcon('log-out', 14),
+          parts.output,
+          spacer(),
+          parts.addSwitch('invert', 'Invert polarity', 'Invert Polarity'),
+        ),
+      ),
+      buildElement(
+        'div.section.fx',
+        line(
+          'Effects',
+          spacer(),
+          parts.addSwitch('fxPower', 'Effects power', 'Effects Power'),
+          buildIconButton('pencil', 'Edit effects', {
+            size: 14,
+            title: 'Edit Effects',
+            onclick: editEffects,
+          }),
+        ),
+        this.#effects,
+      ),
+      buildElement('div.section.sends', this.#sends?.el),
+      buildElement('div.section.eq', this.#eq.el),
+      buildElement('div.pan', !isMaster && [this.#pan, this.#panText]),
+      buildElement('div.automation', parts.mode),
+      buildElement(
+        'div.switches',
+        parts.addSwitch('mute', 'Mute'),
+        !isMaster && parts.addSwitch('solo', 'Solo'),
+        isAudio && parts.addSwitch('arm', 'Arm for Record'),
+        isAudio && parts.addSwitch('monitor', 'Monitor input', 'Monitor Input'),
+      ),
+      buildElement(
+        'div.level',
+        scale(faderScaleMarks, faderDbToPosition, (db) => (db > 0 ? `+${db}` : String(db))),
+        this.#fader,
+        this.meter.el,
+        scale(meterScaleMarks, (db) => (60 + db) / 60, String),
+      ),
+      buildElement('div.volume', this.#volume),
+      buildElement('div.name', typeIcon && createIcon(typeIcon, 14), this.#name),
+    );
+    this.update(track);
+  }
+
+  /** Shows the track, and where it can go to, anew. */
+  update(track: Track): void {
+    this.track = track;
+    const { name, color, fx, id, type } = track;
+    this.el.style.setProperty('--track-color', color);
+    this.el.ariaLabel = `${type === 'master' ? 'Master' : name} channel strip`;
+    this.#name.textContent = name;
+    this.#name.title = name;
+    this.el.classList.toggle('muted', track.mute);
+    this.#fader.ariaLabel = `${name} volume`;
+    this.meter.label = `${name} level`;
+    this.#parts.update(track);
+    this.#sends?.update(track);
+    this.#eq.update(track);
+    const rows = fx.flatMap((slot, index) => {
+      if (!slot) return [];
+      const { name: effect, on, power } = effectParts(this.#doc, id, slot, index);
+      const label = `${effect}, edit effects${on ? '' : ' (off)'}`;
+      return [effectRow(on ? '' : 'off', effect, label, power)];
+    });
+    for (let row = rows.length; row < fewestEffectRows; row++) {
+      rows.push(effectRow('free', '', `Empty effect slot ${row + 1}, add an effect`));
+    }
+    this.#effects.replaceChildren(...rows);
+    this.values();
+  }
+
+  /** Shows the live levels, which automation moves while the session plays. */
+  values(): void {
+    const { controls } = this.#doc;
+    const { track } = this;
+    const volume = controls?.value(track, 'volume') ?? track.volume;
+    if (this.#fader.getValue() !== volume) this.#fader.setValue(volume);
+    if (this.#volume.getValue() !== volume) this.#volume.setValue(volume);
+    this.#fader.classList.toggle('automated', controls?.automated(track, 'volume') ?? false);
+    const pan = controls?.value(track, 'pan') ?? track.pan;
+    if (this.#pan.getValue() === pan && this.#panText.textContent) return;
+    this.#pan.setValue(pan);
+    this.#panText.textContent = formatPan(pan);
+  }
+
+  /** Draws anew what lies on canvases, in another theme. */
+  redraw(): void {
+    this.#eq.draw();
+    this.meter.draw();
+  }
+
+  #set(level: TrackLevel, value: number, phase: 'input' | 'change' = 'change'): void {
+    this.#doc.controls?.set(this.track.id, level, value, phase);
+  }
+}
+
+function effectRow(state: string, name: string, label: string, power?: HTMLElement): HTMLElement {
+  const edit = buildElement('button.effect-name', { type: 'button', ariaLabel: label, title: label }, name);
+  return buildElement('div.effect-row', { class: `effect-row ${state}` }, power, edit);
+}
+
+function scale(
+  marks: readonly number[],
+  placeOf: (db: number) => number,
+  format: (db: number) => string,
+): HTMLElement {
+  return buildElement(
+    'div.scale',
+    { 'aria-hidden': 'true' },
+    marks.map((db) =>
+      buildElement(
+        db === 0 ? 'span.zero' : 'span',
+        { style: { '--place': String(placeOf(db)) } },
+        format(db),
+      ),
+    ),
+  );
+}

@@ -1,0 +1,72 @@
+import { expect, test, vi } from 'vitest';
+import { drag } from '../../core/ui/test-pointer';
+import { addTrack, updateTrack } from '../../session/edits/tracks';
+import { showSession } from '../test-session';
+import { createMixerPanel } from './mixer-panel';
+import { createVerticalFader } from './vertical-fader';
+
+test('a fader moves on its scale by pointer and keys, and is silent below -60 dB', async () => {
+  const onInput = vi.fn();
+  const onChange = vi.fn();
+  const fader = createVerticalFader({ value: -59.8, label: 'Volume', onInput, onChange });
+  Object.assign(fader.style, { width: '26px', height: '200px' });
+  document.body.append(fader);
+  const press = (key: string, shiftKey = false) => {
+    fader.dispatchEvent(new KeyboardEvent('keydown', { key, shiftKey }));
+    return fader.getValue();
+  };
+  expect(press('ArrowDown')).toBe(-96);
+  expect(press('ArrowUp')).toBe(-60);
+  expect(press('PageUp')).toBe(-57);
+  expect(press('ArrowUp', true)).toBe(-56.9);
+  expect(press('Home')).toBe(15);
+  expect(press('0')).toBe(0);
+  onChange.mockClear();
+  await drag(fader, [13, 88], [13, 150], [13, 199.5]);
+  expect(onInput).toHaveBeenCalled();
+  expect(onChange.mock.calls).toEqual([[-96]]);
+  fader.remove();
+});
+
+test('the mixer has a strip for each track in sight, which follows names, routes and levels', async () => {
+  const { app, session } = await showSession({});
+  const { el, show, hide } = createMixerPanel(app);
+  Object.assign(el.style, { height: '700px' });
+  document.body.append(el);
+  show!();
+  const names = () => [...el.querySelectorAll('.name')].map(({ textContent }) => textContent);
+  const [first] = session.state.tracks;
+  const bus = addTrack(session.state, { type: 'bus', name: 'Room' });
+  session.apply('Add Track', bus.state);
+  expect(names()).toEqual([...session.state.tracks, session.state.master].map(({ name }) => name));
+
+  const strip = el.querySelector('.channel-strip')!;
+  const outputs = () =>
+    [...strip.querySelectorAll('[aria-label="Track output"] option')].map((o) => o.textContent);
+  session.apply('Rename', updateTrack(session.state, bus.track.id, { name: 'Hall' }));
+  expect(outputs()).toEqual(['Mix', 'Hall']);
+
+  const fader = strip.querySelector('.fader')!;
+  fader.dispatchEvent(new KeyboardEvent('keydown', { key: 'PageDown' }));
+  expect(session.state.tracks[0].volume).toBe(first.volume - 3);
+  expect(strip.querySelector('.volume')!.textContent).toBe('-3');
+
+  session.apply('Hide', updateTrack(session.state, first.id, { hidden: true }));
+  expect(names()).not.toContain(first.name);
+  app.prefs.set('visibilityInMixer', false);
+  expect(names()[0]).toBe(first.name);
+  hide!();
+  el.remove();
+});
+
+test("the master's Mute silences what is heard", async () => {
+  const { app, session } = await showSession({});
+  session.controls!.toggle(session.state.master.id, 'mute');
+  let loudest = 0;
+  app.engine.on('meters', ({ master }) => (loudest = Math.max(loudest, ...master)));
+  await app.play();
+  await expect.poll(() => app.engine.position).toBeGreaterThan(session.sampleRate / 4);
+  expect(loudest).toBe(0);
+  session.controls!.toggle(session.state.master.id, 'mute');
+  await expect.poll(() => loudest).toBeGreaterThan(0.4);
+});

@@ -1,0 +1,121 @@
+import { onDrag } from '../../core/ui/drag';
+import { buildElement } from '../../core/ui/element';
+import { faderDbToPosition, faderPositionToDb, silentDb } from '../fader-curve';
+import { formatVolumeDb } from '../level-text';
+
+const loudestDb = 15;
+/** What lies below can't be told from silence, and is. */
+const lowestDb = -60;
+const fineDrag = 0.2;
+
+interface FaderOptions {
+  readonly value: number;
+  readonly label: string;
+  /** Called while it moves. */
+  onInput(value: number): void;
+  /** Called where a move ends. */
+  onChange(value: number): void;
+}
+
+export interface VerticalFader extends HTMLElement {
+  /** Shows another value and tells nobody. */
+  setValue(value: number): void;
+  getValue(): number;
+}
+
+/** A volume fader in dB, on the scale that mixers have: fine around 0 dB, coarse where it is quiet. */
+export function createVerticalFader(options: FaderOptions): VerticalFader {
+  let value = faderValue(options.value);
+  const cap = buildElement('div.cap');
+  const fader = buildElement(
+    'div.fader',
+    {
+      role: 'slider',
+      tabIndex: 0,
+      'aria-label': options.label,
+      'aria-orientation': 'vertical',
+      'aria-valuemin': silentDb,
+      'aria-valuemax': loudestDb,
+    },
+    cap,
+  );
+
+  const setValue = (next: number) => {
+    value = faderValue(next);
+    fader.style.setProperty('--place', String(faderDbToPosition(value)));
+    fader.ariaValueNow = String(value);
+    fader.ariaValueText = formatVolumeDb(value);
+  };
+  const set = (next: number, ends = true) => {
+    const before = value;
+    setValue(next);
+    if (ends) options.onChange(value);
+    else if (value !== before) options.onInput(value);
+  };
+
+  onDrag(fader, (press) => {
+    if (press.button !== 0) return undefined;
+    fader.focus({ preventScroll: true });
+    if (press.altKey) {
+      set(0);
+      return undefined;
+    }
+    const { top, height } = fader.getBoundingClientRect();
+    if (press.target !== cap) set(faderPositionToDb(1 - (press.clientY - top) / height), false);
+    let place = faderDbToPosition(value);
+    let y = press.clientY;
+    return {
+      move({ clientY, shiftKey }) {
+        place += ((y - clientY) / height) * (shiftKey ? fineDrag : 1);
+        y = clientY;
+        set(faderPositionToDb(place), false);
+      },
+      end: () => set(value),
+      cancel: () => set(value),
+    };
+  });
+  fader.addEventListener('dblclick', () => set(0));
+  fader.addEventListener('keydown', (event) => {
+    if (event.ctrlKey || event.metaKey || event.altKey) return;
+    const next = valueAfterKey(value, event);
+    if (next === null) return;
+    event.preventDefault();
+    event.stopPropagation();
+    set(next);
+  });
+  setValue(value);
+  return Object.assign(fader, { setValue, getValue: () => value });
+}
+
+function faderValue(value: number): number {
+  const rounded = Math.min(loudestDb, Math.round(value * 10) / 10);
+  return rounded >= lowestDb ? rounded + 0 : silentDb;
+}
+
+function valueAfterKey(value: number, { key, shiftKey }: KeyboardEvent): number | null {
+  const up = (by: number) => (value < lowestDb ? lowestDb : value + by);
+  const down = (by: number) => (Math.round((value - by) * 10) / 10 <= lowestDb ? silentDb : value - by);
+  const step = shiftKey ? 0.1 : 0.5;
+  switch (key) {
+    case 'ArrowUp':
+    case 'ArrowRight':
+      return up(step);
+    case 'ArrowDown':
+    case 'ArrowLeft':
+      return down(step);
+    case 'PageUp':
+      return up(3);
+    case 'PageDown':
+      return down(3);
+    case 'Home':
+      return loudestDb;
+    case 'End':
+      return silentDb;
+    case '0':
+    case 'Delete':
+    case 'Backspace':
+      return 0;
+    default:
+      return null;
+  }
+}

@@ -1,0 +1,103 @@
+import type { App } from '../../core/app';
+import { setPressed } from '../../core/shell/command-buttons';
+import { buildElement } from '../../core/ui/element';
+import { buildIconButton } from '../../core/ui/icon-button';
+import { createIcon, type IconName } from '../../core/ui/icons';
+import { isSlotOn, type RackSlot } from '../../effects/rack/rack';
+import { getEffect } from '../../effects/registry';
+import type { SessionDocument } from '../../session/document';
+import { findTrack } from '../../session/queries';
+import { automationModes, type Track } from '../../session/records';
+import type { TrackSwitch } from '../../session/track-controls';
+import { createTrackMenu, reachableBuses, setMenuOptions } from './track-menu';
+
+const letters: Partial<Record<TrackSwitch, string>> = { mute: 'M', solo: 'S', arm: 'R' };
+const glyphs: Partial<Record<TrackSwitch, IconName>> = {
+  monitor: 'headphones',
+  invert: 'polarity',
+  fxPower: 'power',
+};
+
+/** What a track offers both beside its lane and in the mixer: its switches, its routing and its automation mode. */
+export class TrackParts {
+  readonly input: HTMLSelectElement | null;
+  readonly output: HTMLSelectElement;
+  readonly mode: HTMLSelectElement;
+  readonly #doc: SessionDocument;
+  readonly #id: string;
+  readonly #switches = new Map<TrackSwitch, HTMLButtonElement>();
+
+  constructor(app: App, doc: SessionDocument, { id, type }: Track) {
+    this.#doc = doc;
+    this.#id = id;
+    const run = (command: string, args: object) => void app.commands.run(command, { id, ...args });
+    this.input =
+      type === 'audio'
+        ? createTrackMenu('Track input', 'Input', (input) => run('mt.setTrackInput', { input }))
+        : null;
+    this.output = createTrackMenu('Track output', 'Output', (output) => run('mt.setTrackOutput', { output }));
+    this.output.disabled = type === 'master';
+    this.mode = createTrackMenu('Automation mode', 'Automation Mode', (mode) =>
+      run('mt.setAutomationMode', { mode }),
+    );
+  }
+
+  addSwitch(property: TrackSwitch, label: string, title = label): HTMLButtonElement {
+    const button = buildElement(
+      'button.track-switch',
+      {
+        type: 'button',
+        ariaLabel: label,
+        title,
+        dataset: { switch: property },
+        onclick: () => this.#doc.controls?.toggle(this.#id, property),
+      },
+      letters[property] ?? createIcon(glyphs[property]!, 14),
+    );
+    this.#switches.set(property, button);
+    return button;
+  }
+
+  update(track: Track): void {
+    for (const [property, button] of this.#switches) setPressed(button, track[property]);
+    if (this.input) {
+      const device = track.channels === 1 ? 'Default Mono Input' : 'Default Stereo Input';
+      const inputs = [
+        ['none', 'None'],
+        ['default', device],
+      ] as const;
+      setMenuOptions(this.input, inputs, track.input);
+    }
+    const isMaster = track.type === 'master';
+    const mix = ['master', isMaster ? 'Default Output' : 'Mix'] as const;
+    const buses = isMaster ? [] : reachableBuses(this.#doc.state, track, track.output);
+    setMenuOptions(this.output, [mix, ...buses], track.output ?? 'master');
+    const modes = automationModes.map(({ id, label }) => [id, label] as const);
+    setMenuOptions(this.mode, modes, track.mode);
+  }
+}
+
+/** The name of an effect on a track, and its power. */
+export function effectParts(doc: SessionDocument, trackId: string, slot: RackSlot, index: number) {
+  const on = isSlotOn(slot);
+  const name = getEffect(slot.effect)?.name ?? 'Effect';
+  const power = buildIconButton('power', `${name} power`, {
+    size: 12,
+    title: on ? 'Bypass this effect' : 'Turn this effect on',
+    onclick: () => toggleTrackEffect(doc, trackId, index),
+  });
+  setPressed(power, on);
+  return { name, on, power };
+}
+
+/** Switches one effect of a track on or off. */
+export function toggleTrackEffect(doc: SessionDocument, trackId: string, index: number): void {
+  const track = findTrack(doc.state, trackId);
+  const slot = track?.fx[index];
+  if (!track || !slot) return;
+  const on = isSlotOn(slot);
+  doc.endGesture();
+  doc.changeTrack(on ? 'Effect Off' : 'Effect On', trackId, {
+    fx: track.fx.with(index, { ...slot, enabled: !on }),
+  });
+}
