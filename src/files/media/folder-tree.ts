@@ -57,6 +57,9 @@ export function createFolderTree(app: App, folders: MediaFolders, actions: TreeA
       createIcon(icon, 14),
       label,
     );
+  /** The folder that the tree was last scrolled to. */
+  let inSight = '';
+
   const heading = (text: string) => buildElement('div.heading', { role: 'presentation' }, text);
 
   function draw(): void {
@@ -78,6 +81,11 @@ export function createFolderTree(app: App, folders: MediaFolders, actions: TreeA
       all[0];
     for (const row of all) row.tabIndex = row === reachable ? 0 : -1;
     if (hadFocus) reachable?.focus({ preventScroll: true });
+    const current = all.find(({ dataset }) => dataset.path === folders.folder);
+    if (current && folders.folder !== inSight) {
+      inSight = folders.folder;
+      current.scrollIntoView({ block: 'nearest' });
+    }
   }
 
   function activate(row: HTMLElement): void {
