@@ -64,7 +64,9 @@ async function appendAndClose(
   try {
     if (!target || !(source instanceof AudioDocument)) return;
     const clip = await conformRate(source.state, target);
-    if (clip) await target.apply('Append', insertAt(target.state, target.length, clip));
+    if (clip && (await target.apply('Append', insertAt(target.state, target.length, clip)))) {
+      app.setStatus(`Appended ${source.name} to ${target.name}`);
+    }
   } finally {
     await app.closeDocument(source, { force: true });
   }

@@ -19,6 +19,7 @@ export function registerRecording(app: App): void {
     category: 'audioHardware',
     title: 'Devices',
     keywords: 'input microphone device latency output',
+    keys: ['inputDevice', 'outputDevice'],
     build: buildDevicesSection,
   });
 }

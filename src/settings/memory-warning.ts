@@ -29,7 +29,7 @@ export function limitHistoryMemory(app: App): void {
 /** Warns each time that open files begin to take more memory than the user wants. */
 export function warnOfMemory(app: App): void {
   let armed = true;
-  app.on('documents', () => {
+  const check = () => {
     const limit = app.prefs.get('memoryWarnMb') * 1024 ** 2;
     const used = openAudioBytes(app);
     const over = limit > 0 && used > limit;
@@ -40,6 +40,11 @@ export function warnOfMemory(app: App): void {
       );
     }
     armed = !over;
+  };
+  app.on('documents', check);
+  const checkSoon = debounce(check, 300);
+  app.on('doc-change', (_, { kind }) => {
+    if (kind === 'edit') checkSoon();
   });
 }
 

@@ -1,5 +1,5 @@
 import type { MetadataRecord } from '../../audio/state';
-import { ByteWriter, getUint64, viewOf } from './bytes';
+import { ByteWriter, viewOf } from './bytes';
 import { buildChunk } from './chunks';
 import { type ForeignPart, partsAt } from './foreign-parts';
 import { cleanMetadata, cleanTagText } from './metadata';
@@ -44,7 +44,8 @@ const tagTextAt = cartUrlAt + cartUrlWidth;
 /** What the Broadcast Wave extension of a file says about its origin. */
 export function readBext(body: Uint8Array): MetadataRecord {
   if (body.length < timeReferenceAt + 8) return {};
-  const timeReference = getUint64(viewOf(body), timeReferenceAt, true);
+  // Some programs count from long ago, in more samples than a number holds exactly.
+  const timeReference = viewOf(body).getBigUint64(timeReferenceAt, true);
   return cleanMetadata({
     ...readLayout(body, 0, bextLayout),
     bextTimeRef: timeReference || '',
@@ -66,12 +67,12 @@ export function buildBext(
 ): Uint8Array<ArrayBuffer> | null {
   const [umid] = partsAt(foreign, 'umid');
   if (!umid && !Object.keys(record).some((field) => field.startsWith('bext'))) return null;
-  const timeReference = Math.max(0, Math.floor(Number(record.bextTimeRef)) || 0);
+  const timeReference = BigInt(/^\d+/.exec(record.bextTimeRef ?? '')?.[0] ?? 0);
   const body = new ByteWriter('little-endian');
   writeLayout(body, bextLayout, record);
   body
-    .u32(timeReference % 2 ** 32)
-    .u32(Math.floor(timeReference / 2 ** 32))
+    .u32(Number(timeReference & 0xffff_ffffn))
+    .u32(Number((timeReference >> 32n) & 0xffff_ffffn))
     .u16(1)
     .bytes(umid?.body ?? [])
     .zeros(codingHistoryAt - body.length)

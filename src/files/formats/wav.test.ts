@@ -69,7 +69,7 @@ test('markers and every field that WAV has room for survive a save', async () =>
   const stored = metadataFields.filter(({ id }) => !absent.includes(id));
   const texts = {
     ...Object.fromEntries(stored.map(({ id }, i) => [id, `${i}–ü`])),
-    bextTimeRef: '8589934593',
+    bextTimeRef: '18446744073709551614',
     bextCodingHistory: 'A=PCM\nB=2',
     cartTagText: 'one\ntwo',
     cartUserDef: `x${'ü'.repeat(40)}`,
