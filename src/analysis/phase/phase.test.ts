@@ -7,7 +7,12 @@ const wave = Float32Array.from({ length: 100 }, (_, i) => Math.sin(i));
 test.each([
   { what: 'the same sound', other: wave.map((value) => 0.1 * value), text: '+1.00', says: 'mostly mono' },
   { what: 'a turned one', other: wave.map((value) => -value), text: '-1.00', says: 'out of phase' },
-  { what: 'silence', other: new Float32Array(100), text: '+0.00', says: 'very wide, check mono compatibility' },
+  {
+    what: 'silence',
+    other: new Float32Array(100),
+    text: '+0.00',
+    says: 'very wide, check mono compatibility',
+  },
 ])('beside $what the correlation reads $text', ({ other, text, says }) => {
   const correlation = phaseCorrelation(wave, other);
   expect(formatCorrelation(correlation)).toBe(text);

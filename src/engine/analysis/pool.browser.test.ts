@@ -89,23 +89,32 @@ test('loudness is measured over all of the audio, and silence is none', async ()
 });
 
 test('long audio is measured in parts, which together say what all of it says', async () => {
-  // 1 s of sound in every 3 s, each a little louder, so that every window and hop counts.
-  const length = 95 * rate + 123;
-  const samples = sine(997, 0.5, length).map((value, i) => {
-    const second = Math.floor(i / rate);
-    return second % 3 === 0 ? (value * (second + 5)) / 100 : 0;
+  const sampleRate = 8000;
+  const length = 95 * sampleRate + 123;
+  // A second of sound in every three, each a little louder, so that every window and hop counts.
+  const samples = Float32Array.from({ length }, (_, i) => {
+    const second = Math.floor(i / sampleRate);
+    return second % 3 === 0 ? ((second + 5) / 200) * Math.sin(i / 1.3) : 0;
   });
   const channel = { length, toArray: (start: number, end: number) => samples.slice(start, end) };
-  const audio = { sampleRate: rate, channels: [channel] };
-  const { parts, loudness } = await measureParts('stats', audio, { windowMs: 20 });
-  const session = await getAnalysisPool().session({ kind: 'stats', rate, channels: 1, windowMs: 20 });
+  const { parts, loudness } = await measureParts(
+    'stats',
+    { sampleRate, channels: [channel] },
+    { windowMs: 20 },
+  );
+  const session = await getAnalysisPool().session({
+    kind: 'stats',
+    rate: sampleRate,
+    channels: 1,
+    windowMs: 20,
+  });
   await session.push([samples.slice()]);
   const whole = await session.close();
-  expect(parts.length).toBe(partBounds(0, length, rate, 960, getAnalysisPool().size).length - 1);
-  const counts = parts.map(({ channels }) => channels[0].hist);
-  expect(
-    whole.channels[0].hist.map((count, i) => count - counts.reduce((sum, hist) => sum + hist[i], 0)),
-  ).toEqual(new Uint32Array(121));
+  const { size } = getAnalysisPool();
+  expect(parts.length).toBe(partBounds(0, length, sampleRate, 160, size).length - 1);
+  const counted = parts.map(({ channels }) => channels[0].hist);
+  const sums = whole.channels[0].hist.map((_, bin) => counted.reduce((sum, hist) => sum + hist[bin], 0));
+  expect(sums).toEqual(whole.channels[0].hist);
   expect(loudness.integrated).toBeCloseTo(whole.loudness.integrated, 4);
   expect(loudness.range).toBeCloseTo(whole.loudness.range, 4);
   expect(loudness.maxShortTerm).toBeCloseTo(whole.loudness.maxShortTerm, 4);
@@ -122,14 +131,14 @@ test.each([
 });
 
 test('a part that fails ends the others, and tells why', async () => {
-  const length = 120 * rate;
+  const length = 120 * 8000;
   const channel = {
     length,
     toArray(start: number, end: number) {
-      if (start > 100 * rate) throw new Error('Out of reach');
+      if (start > length / 2) throw new Error('Out of reach');
       return new Float32Array(end - start);
     },
   };
-  await expect(measureLoudness({ sampleRate: rate, channels: [channel] })).rejects.toThrow('Out of reach');
+  await expect(measureLoudness({ sampleRate: 8000, channels: [channel] })).rejects.toThrow('Out of reach');
   await expect.poll(() => getAnalysisPool().pending).toBe(0);
 });
