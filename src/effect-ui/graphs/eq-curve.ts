@@ -3,7 +3,7 @@ import { eqResponseDb } from '../../effects/filter-design';
 import type { EffectValues } from '../../effects/params';
 import type { EffectEditorFactory } from '../editor';
 import { detectEqBands, type EqBandState, hasGain, readEqBands } from './eq-bands';
-import { frequencyGridTicks, type GraphLine } from './frequency-axis';
+import { aimAt, frequencyGridTicks, type GraphLine } from './frequency-axis';
 import { createResponseGraph, type ResponseHandle } from './response-graph';
 
 export interface EqCurveOptions {
@@ -33,10 +33,14 @@ export function eqCurveEditor(options: EqCurveOptions = {}): EffectEditorFactory
       },
       frequencies: frequencyGridTicks(20_000, 50),
       levels: ([, reach]) => levelLines(reach),
-      response: (values, frequencies, rate) =>
-        def.response && !options.bands
-          ? def.response(values, frequencies, rate)
-          : eqResponseDb(bandsOf(values), frequencies, rate, offsetOf(values)),
+      response(values, frequencies, rate) {
+        const bands = bandsOf(values);
+        const middles = bands.filter(({ enabled }) => enabled).map(({ freq }) => freq);
+        const aimed = aimAt(frequencies, middles);
+        return def.response && !options.bands
+          ? def.response(values, aimed, rate)
+          : eqResponseDb(bands, aimed, rate, offsetOf(values));
+      },
       handles: (values) => bandsOf(values).map((band, index) => bandHandle(def, band, index)),
     });
     return plot.el;

@@ -15,6 +15,20 @@ export function formatFrequencyTick(frequency: number): string {
   return frequency < 1000 ? `${frequency}` : `${frequency / 1000}k`;
 }
 
+/**
+ * Frequencies of a curve, evenly spaced as they are heard, with those next to the given places moved onto them. Bands
+ * can be narrower than the steps between them, and the curve is to show how far they reach.
+ */
+export function aimAt(frequencies: ArrayLike<number>, places: Iterable<number>): Float64Array {
+  const aimed = Float64Array.from(frequencies);
+  const step = Math.log(frequencies[1] / frequencies[0]);
+  for (const place of places) {
+    const index = Math.round(Math.log(place / frequencies[0]) / step);
+    if (index >= 0 && index < aimed.length) aimed[index] = place;
+  }
+  return aimed;
+}
+
 /** Where a graph has its lines from one frequency up to another, in Hz. */
 export function frequencyGridTicks(top = 20_000, from = 30): GraphLine[] {
   return [30, 50, 100, 200, 500, 1000, 2000, 5000, 10_000, 20_000]
