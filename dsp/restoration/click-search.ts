@@ -14,6 +14,14 @@ const longestClick = 1024;
 const attack = 8;
 /** Jumps from one sample to the next are common in voices: they say less than samples that stand alone. */
 const jumpShare: f32 = 0.25;
+/**
+ * A stroke differs from a click in what follows: it is this many times as unexpected as the sound before, judged by so
+ * many samples on each side.
+ */
+const newSound: f32 = 3;
+const before = 1024;
+const behind = 128;
+const closest = 24;
 /** Samples between the pulses of sounds that have a pitch. Slower ones are heard one by one. */
 const shortestPeriod = 32;
 const longestPeriod = 400;
@@ -33,7 +41,9 @@ export class ClickSearch {
   protected levels: usize;
   /** The factors of all predictors, 64-bit floats. */
   private factors: usize;
-  private sorted: usize = allocateFloats(levelCell);
+  private sorted: usize = allocateFloats(behind);
+  private beside: usize = allocateFloats(behind);
+  private past: Predictor = new Predictor(before, clickTaps);
   /** What would have followed without a click, and what a single error leads to, 64-bit floats. */
   private expected: usize = allocate((clickTaps + 2 * longestClick + 16) << 3);
   private answer: usize = allocate((clickTaps + 2 * longestClick + 16) << 3);
@@ -67,7 +77,7 @@ export class ClickSearch {
     const errors = pointerTo(this.errors, start);
     predictor.writeErrors(this.samples, known, start, end, errors, pointerTo(this.steps, start));
     for (; start < end; start += levelCell) {
-      const level = this.median(start, min(levelCell, end - start)) / medianOfNoise;
+      const level = this.median(pointerTo(this.errors, start), min(levelCell, end - start)) / medianOfNoise;
       setFloat(this.levels, start / levelCell, max(softestClick, level));
     }
   }
@@ -109,10 +119,12 @@ export class ClickSearch {
         }
       }
       this.place = end;
-      const usual = max(before, this.levelAround(end - 1, 1));
+      let usual = max(before, this.levelAround(end - 1, 1));
+      if (this.raise > 1) usual = max(usual, this.levelBeside(start, end) / 3);
       if (
         largest >= least * usual &&
-        !this.recurs(start, end, max(this.largest(start, end), floatAt(this.steps, start)))
+        !this.recurs(start, end, max(this.largest(start, end), floatAt(this.steps, start))) &&
+        !this.isAttack(start, end)
       ) {
         this.start = start;
         this.count = end - start;
@@ -175,6 +187,43 @@ export class ClickSearch {
     return largestSize(pointerTo(this.samples, place), min(levelCell, this.length - place)) == 0;
   }
 
+  /** Whether another sound begins here: what follows is much louder than the one before, or not what that leads to. */
+  private isAttack(start: i32, end: i32): bool {
+    const count = min(before, start - 1);
+    const first = end + 1 + clickTaps;
+    const following = min(behind, this.length - first);
+    if (count < 4 * clickTaps || following < clickTaps) return false;
+    const heard = min(behind, count - clickTaps);
+    const last = start - 1 - heard;
+    if (this.motion(end + 1, following / 2) > newSound * this.motion(last, heard)) return true;
+    this.past.restart();
+    this.past.take(pointerTo(this.samples, start - 1 - count), count);
+    this.past.learn(clickTaps);
+    return this.missed(first, following) > newSound * max(softestClick, this.missed(last, heard));
+  }
+
+  /** How far samples lie from the next, on average. */
+  private motion(start: i32, count: i32): f32 {
+    let sum: f32 = 0;
+    for (let i = start; i < start + count - 1; i++) {
+      sum += abs(floatAt(this.samples, i + 1) - floatAt(this.samples, i));
+    }
+    return max(softestClick, sum / <f32>(count - 1));
+  }
+
+  /** The median of what the past leads to miss. */
+  private missed(start: i32, count: i32): f32 {
+    const factors = this.past.factors;
+    for (let i = 0; i < count; i++) {
+      let error: f64 = 0;
+      for (let tap = 0; tap <= this.past.taps; tap++) {
+        error += load<f64>(factors + ((<usize>tap) << 3)) * floatAt(this.samples, start + i - tap);
+      }
+      setFloat(this.beside, i, <f32>Math.abs(error));
+    }
+    return this.median(this.beside, count);
+  }
+
   /** Whether errors like this one come again and again at the same distance: pulses of a voice or a trumpet. */
   private recurs(start: i32, end: i32, error: f32): bool {
     const least = error / 3;
@@ -219,9 +268,18 @@ export class ClickSearch {
     return (floatAt(this.levels, near) + floatAt(this.levels, far)) / 2;
   }
 
-  private median(start: i32, count: i32): f32 {
+  /** What is usual right beside a run: parts of a pop that is too long to repair lie next to more of it. */
+  private levelBeside(start: i32, end: i32): f32 {
+    const first = max(0, start - closest);
+    const last = min(this.length, end + closest);
+    const before = start > first ? this.median(pointerTo(this.errors, first), start - first) : 0;
+    const behind = last > end ? this.median(pointerTo(this.errors, end), last - end) : 0;
+    return max(before, behind) / medianOfNoise;
+  }
+
+  private median(errors: usize, count: i32): f32 {
     for (let i = 0; i < count; i++) {
-      const error = floatAt(this.errors, start + i);
+      const error = floatAt(errors, i);
       let place = i;
       for (; place > 0 && floatAt(this.sorted, place - 1) > error; place--) {
         setFloat(this.sorted, place, floatAt(this.sorted, place - 1));

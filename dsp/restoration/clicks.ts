@@ -1,7 +1,7 @@
 import { setFloat } from '../kit/floats';
 import { closeInstance, freeInstance, openInstance } from '../kit/memory';
-import { Bridge } from './bridge';
 import { ClickFinder } from './click-finder';
+import { healGap } from './gap-healer';
 import { GapRepair, longestGap } from './gap-repair';
 
 /**
@@ -27,8 +27,11 @@ export function rs_click_detect(
   let end = 0;
   while (finder.next(detection, discrimination, longest)) {
     const margins = marginsOf(finder.count, oversample);
+    const last = min(length, finder.start + finder.count + margins - margins / 2);
+    // What lies within the margins of the click before belongs to that one.
+    if (last <= end) continue;
     const start = max(end, finder.start - margins / 2);
-    end = min(length, finder.start + finder.count + margins - margins / 2);
+    end = last;
     if (found < most) {
       setFloat(out, 3 * found, <f32>start);
       setFloat(out, 3 * found + 1, <f32>(end - start));
@@ -59,6 +62,7 @@ export function rs_declick(
   openInstance();
   const finder = new ClickFinder(length);
   const repair = new GapRepair();
+  const instance = closeInstance(finder);
   let repaired = 0;
   for (let pass = 0; pass < passes; pass++) {
     const before = repaired;
@@ -66,29 +70,30 @@ export function rs_declick(
     let end = 0;
     while (finder.next(detection, discrimination, longest)) {
       const margins = marginsOf(finder.count, oversample);
+      const last = min(length, finder.start + finder.count + margins - margins / 2);
+      if (last <= end) continue;
       const start = max(end, finder.start - margins / 2);
-      end = min(length, finder.start + finder.count + margins - margins / 2);
-      if (repair.fill(samples, length, start, end - start)) repaired++;
+      end = last;
+      const count = end - start;
+      const isFilled =
+        count <= longestGap
+          ? repair.fill(samples, length, start, count)
+          : healGap(samples, length, start, count);
+      if (isFilled) repaired++;
     }
     if (repaired == before) break;
   }
-  freeInstance(closeInstance(finder));
+  freeInstance(instance);
   return repaired;
 }
 
 /** Rebuilds `count` samples from `start` on out of those around them. Answers 0 where there is nothing to build from. */
 export function rs_fill_gap(samples: usize, length: i32, start: i32, count: i32): i32 {
   if (start < 0 || count <= 0 || start + count > length) return 0;
+  if (count > longestGap) return healGap(samples, length, start, count) ? 1 : 0;
   openInstance();
-  let isFilled = false;
-  if (count <= longestGap) {
-    const repair = new GapRepair();
-    isFilled = repair.fill(samples, length, start, count);
-    freeInstance(closeInstance(repair));
-  } else {
-    const bridge = new Bridge(count);
-    isFilled = bridge.build(samples, length, start, count);
-    freeInstance(closeInstance(bridge));
-  }
+  const repair = new GapRepair();
+  const isFilled = repair.fill(samples, length, start, count);
+  freeInstance(closeInstance(repair));
   return isFilled ? 1 : 0;
 }

@@ -1,9 +1,9 @@
-import { clearFloats, copyFloats, pointerTo, setFloat } from '../kit/floats';
+import { clearFloats, copyFloats, largestSize, pointerTo } from '../kit/floats';
 import { allocateFloats } from '../kit/memory';
 import { CleanPredictor } from './clean-predictor';
 import { ClickSearch, clickTaps, levelCell } from './click-search';
 import { GapFiller } from './gap-filler';
-import { fitsIn } from './gap-repair';
+import { fitsIn, reachBeside } from './gap-repair';
 
 /** How far the sound that comes out lies behind. */
 export const clickWindow: i32 = 336;
@@ -99,7 +99,13 @@ export class LiveClickRemover extends ClickSearch {
     for (let place = start; place < end; place++) filler.lose(place - from);
     const part = pointerTo(this.samples, from);
     if (!filler.solve(part, end + clickTaps - from, this.clean.predictor)) return false;
-    if (!fitsIn(filler, 0, this.samples, reach, start, end)) return false;
+    const near = reachBeside(end - start);
+    const left = max(0, start - near);
+    const loudest = max(
+      largestSize(pointerTo(this.samples, left), start - left),
+      largestSize(pointerTo(this.samples, end), min(reach, end + near) - end),
+    );
+    if (!fitsIn(filler, 0, pointerTo(this.samples, start), end - start, loudest)) return false;
     filler.write(part);
     return true;
   }

@@ -62,7 +62,7 @@ describe('clicks', () => {
       sound: music,
       shape: (i: number) => 0.3 * Math.cos(i * i) * 0.8 ** i,
       width: 15,
-      error: -58,
+      error: -57,
     },
     { name: 'pops', sound: music, shape: (i: number) => 0.4 * 0.9 ** i, width: 40, error: -43 },
   ])('are rebuilt, now and while sound plays: $name', ({ sound, shape, width, error }) => {
@@ -81,10 +81,29 @@ describe('clicks', () => {
         0.02 * noise + Math.exp(-time / 1500) * (noise * Math.exp(-time / 300) + 0.6 * Math.sin(time * 0.01))
       );
     });
-    for (const sound of [music, saw, drums]) {
+    // Each begins hard, with tones that nothing before it had.
+    const strokes = music.map((_, i) => {
+      const time = i % 12_000;
+      const tone = (hertz: number) => Math.sin((2 * Math.PI * hertz * time) / rate + 1);
+      return Math.exp(-time / 4000) * 0.2 * (tone(180 + i / 600) + tone(431) + 0.5 * tone(1730));
+    });
+    for (const sound of [music, saw, drums, strokes]) {
       expect(errorOf(change(sound, declick(200)), sound)).toBe(errorOf(sound, sound));
       expect(errorOf(playThroughRemover(sound), sound)).toBe(errorOf(sound, sound));
     }
+  });
+
+  it('stay where they are too long to repair, and never get louder', () => {
+    const partials = [220, 277, 330, 659, 880].map((hertz) => sine(hertz, -18, length));
+    const chord = partials[0].map((_, i) => partials.reduce((sum, partial) => sum + partial[i], 0));
+    const popped = chord.slice();
+    for (let i = 0; i < 94; i++) popped[50_000 + i] += 0.3 * Math.sin((2 * Math.PI * 5000 * i) / rate);
+    const repaired = change(popped, (ptr, count) => x.rs_declick(ptr, count, 6.5, 7.8, 16, 0.3, 2));
+    const furthest = (samples: Float32Array) => Math.max(...samples.map((v, i) => Math.abs(v - chord[i])));
+    expect(furthest(repaired.subarray(0, 60_000))).toBeLessThanOrEqual(furthest(popped.subarray(0, 60_000)));
+    // With the widest margins a gap is much longer than its pop.
+    const wide = change(popped, (ptr, count) => x.rs_declick(ptr, count, 6.5, 7.8, 1000, 3, 1));
+    expect(errorOf(wide, chord)).toBeLessThan(errorOf(popped, chord) - 6);
   });
 
   it('are reported with their margins and by how much they stand out', () => {
