@@ -1,10 +1,14 @@
 import { expect, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
+import type { AudioDocument } from '../audio/audio-document';
 import type { App } from '../core/app';
+import { registerFiles } from '../files/registration';
+import { installLocalSdk } from '../host/local-sdk';
 import type { SessionDocument } from '../session/document';
 import { playBand } from '../session/remix/test-music';
 import { clipStretcher } from '../session/stretch/stretcher';
 import { createChannel } from '../waveform/commands/test-app';
+import { buildSessionZip } from './files/archive';
 import { showSession } from './test-session';
 
 const rate = 48000;
@@ -53,6 +57,24 @@ test('a stretch that came with a stored session is rendered only when its origin
   await session.renders!.whenIdle();
   expect(Math.abs(pitchOf(session) - 880)).toBeLessThan(5);
   expect(session.pool.get(sourceId)!.offline).toBe(false);
+});
+
+test('after a session was stored and opened again, its stretched clips still follow their originals', async () => {
+  installLocalSdk();
+  const { app, session } = await showStretchedTone();
+  registerFiles(app);
+  session.rename('Song');
+  await session.renders!.whenIdle();
+  const data = await buildSessionZip(session);
+  await app.closeDocument(session, { force: true });
+  const [opened] = (await app.files!.openItems([new File([data], 'Song.zip')])) as SessionDocument[];
+  expect(Math.abs(pitchOf(opened) - 440)).toBeLessThan(5);
+  const [{ stretch }] = opened.state.clips;
+  const file = app.documents.find(({ id }) => id === opened.pool.get(stretch!.sourceId)!.docId);
+  file!.apply!('Higher', { ...(file as AudioDocument).state, channels: [tone(880)] });
+  await vi.waitUntil(() => opened.renders?.busy);
+  await opened.renders!.whenIdle();
+  expect(Math.abs(pitchOf(opened) - 880)).toBeLessThan(5);
 });
 
 test('a stretch that is undone before it was rendered is not rendered', async () => {
