@@ -10,6 +10,7 @@ import { registerSessionOpeners, sessionExportCommands } from './files/registrat
 import { followRenders } from './follow-renders';
 import { followApp } from './followers';
 import { createMixerPanel } from './mixer/mixer-panel';
+import { createTrackPannerPanel } from './panner/track-panner-panel';
 import { sessionPropertiesSection } from './properties/section';
 import { sessionKind } from './session-kind';
 import { trackIcons } from './track-icons';
@@ -26,6 +27,12 @@ export function registerMultitrack(app: App): void {
     insertFiles: (session, items, place) => insertFiles(app, session, items, place),
   };
   app.registerPanel({ id: 'mixer', title: 'Mixer', create: createMixerPanel, near: ['editor'] });
+  app.registerPanel({
+    id: 'trackPanner',
+    title: 'Track Panner',
+    create: createTrackPannerPanel,
+    near: ['properties', 'assistant', 'effects'],
+  });
   registerSessionCommands(app);
   app.commands.register(sessionExportCommands);
   (app.propertySections ??= []).push(sessionPropertiesSection);

@@ -1,5 +1,6 @@
 import { onDrag } from '../drag';
 import { buildElement } from '../element';
+import { buildSvg } from '../svg';
 import { type ControlRange, coerceToRange, moveInRange, placeInRange, stepInRange } from './control-range';
 import { holdValue } from './held-value';
 import './knob.css';
@@ -40,10 +41,11 @@ export function createKnob(options: KnobOptions): Knob {
   const { min, max, step, scale, label = '', format = String, defaultValue = options.value } = range;
   const { bipolar, size = 22 } = range;
 
-  const arc = svgElement('path', { class: 'arc' });
-  const pointer = svgElement('line', { class: 'pointer' });
-  const drawing = svgElement('svg', { viewBox: '0 0 24 24', width: size, height: size, 'aria-hidden': true });
-  drawing.append(svgElement('circle', { class: 'ring', cx: center, cy: center, r: radius }), arc, pointer);
+  const arc = buildSvg('path', { class: 'arc' });
+  const pointer = buildSvg('line', { class: 'pointer' });
+  const ring = buildSvg('circle', { class: 'ring', cx: center, cy: center, r: radius });
+  const place = { viewBox: '0 0 24 24', width: size, height: size, 'aria-hidden': true };
+  const drawing = buildSvg('svg', place, ring, arc, pointer);
   const knob = buildElement(
     'button.knob',
     { type: 'button', role: 'slider', 'aria-label': label, 'aria-valuemin': min, 'aria-valuemax': max },
@@ -112,10 +114,4 @@ function arcPath(from: number, to: number): string {
 function pointAt(angle: number, distance: number): [x: string, y: string] {
   const turn = (angle * Math.PI) / 180;
   return [(center + distance * Math.sin(turn)).toFixed(2), (center - distance * Math.cos(turn)).toFixed(2)];
-}
-
-function svgElement(name: string, attributes: Record<string, unknown>): SVGElement {
-  const element = document.createElementNS('http://www.w3.org/2000/svg', name);
-  for (const [attribute, value] of Object.entries(attributes)) element.setAttribute(attribute, String(value));
-  return element;
 }

@@ -1,0 +1,20 @@
+/** Makes an element of a drawing with its attributes and children. */
+export function buildSvg<Name extends keyof SVGElementTagNameMap>(
+  name: Name,
+  attributes: Readonly<Record<string, unknown>> = {},
+  ...children: (Node | string | readonly Node[])[]
+): SVGElementTagNameMap[Name] {
+  const element = document.createElementNS('http://www.w3.org/2000/svg', name);
+  setSvg(element, attributes);
+  element.append(...children.flat());
+  return element;
+}
+
+export function setSvg(element: SVGElement, attributes: Readonly<Record<string, unknown>>): void {
+  for (const [name, value] of Object.entries(attributes)) element.setAttribute(name, String(value));
+}
+
+/** Where a pointer is, in the units of the drawing. */
+export function placeInDrawing(drawing: SVGSVGElement, { clientX, clientY }: PointerEvent): DOMPoint {
+  return new DOMPoint(clientX, clientY).matrixTransform(drawing.getScreenCTM()!.inverse());
+}

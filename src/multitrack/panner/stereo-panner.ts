@@ -1,0 +1,142 @@
+import type { App } from '../../core/app';
+import { createHotNumber } from '../../core/ui/controls/hot-number';
+import { formatDb, gainToDb } from '../../core/ui/decibels';
+import { onDrag } from '../../core/ui/drag';
+import { buildElement } from '../../core/ui/element';
+import { buildSvg, placeInDrawing, setSvg } from '../../core/ui/svg';
+import { panExponent, panGain } from '../../engine/mix/pan';
+import { formatPan, parsePan } from '../level-text';
+import { stereoStageCenter, stereoStagePan, stereoStagePoint, stereoStageRadius } from './stages';
+
+/** So near to the centre, the pointer catches on it. */
+const centerSnap = 3;
+
+/** An arc on which a track is put between left and right. */
+export function createStereoPanner(app: App, send: (pan: number, phase: 'input' | 'change') => void) {
+  const [x, y] = stereoStageCenter;
+  const fill = buildSvg('path', { class: 'fill' });
+  const ray = buildSvg('line', { class: 'ray', x1: x, y1: y });
+  const puck = buildSvg('circle', { class: 'puck', r: 7.5 });
+  const drawing = buildSvg(
+    'svg',
+    { viewBox: '0 0 200 116', 'aria-hidden': true },
+    buildSvg('line', { class: 'guide', x1: 10, x2: 190, y1: y, y2: y }),
+    [0.35, 0.7].map((part) => buildSvg('path', { class: 'guide', d: arc(-100, 100, part) })),
+    Array.from({ length: 9 }, (_, index) => {
+      const pan = (index - 4) * 25;
+      const [x2, y2] = stereoStagePoint(pan);
+      return buildSvg('line', { class: pan % 100 === 0 ? 'guide main' : 'guide', x1: x, y1: y, x2, y2 });
+    }),
+    buildSvg('path', { class: 'track', d: arc(-100, 100) }),
+    fill,
+    ray,
+    buildSvg('text', { x: 8, y: 96 }, 'L'),
+    buildSvg('text', { x: 100, y: 12 }, 'C'),
+    buildSvg('text', { x: 192, y: 96 }, 'R'),
+    buildSvg('circle', { class: 'listener', cx: x, cy: y, r: 4 }),
+    puck,
+  );
+  const pad = buildElement(
+    'div.pad',
+    { role: 'slider', tabIndex: 0, ariaLabel: 'Pan', 'aria-valuemin': -100, 'aria-valuemax': 100 },
+    drawing,
+  );
+  const field = createHotNumber({
+    min: -100,
+    max: 100,
+    step: 1,
+    value: 0,
+    defaultValue: 0,
+    label: 'Pan',
+    format: formatPan,
+    parse: parsePan,
+    onInput: (value) => set(value, 'input'),
+    onChange: (value) => set(value),
+  });
+  const [left, right] = [buildElement('output'), buildElement('output')];
+  const el = buildElement(
+    'div.stereo-panner',
+    pad,
+    buildElement(
+      'div.readings',
+      buildElement('label', 'Left', left),
+      field,
+      buildElement('button', { type: 'button', onclick: () => set(0) }, 'Center'),
+      buildElement('label', 'Right', right),
+    ),
+  );
+  let pan = 0;
+  let dragging = false;
+
+  function draw(value: number): void {
+    pan = value;
+    const [cx, cy] = stereoStagePoint(value);
+    setSvg(puck, { cx, cy });
+    setSvg(ray, { x2: cx, y2: cy });
+    setSvg(fill, { d: value === 0 ? '' : arc(Math.min(0, value), Math.max(0, value)) });
+    pad.ariaValueNow = String(value);
+    pad.ariaValueText = formatPan(value);
+    if (field.getValue() !== value) field.setValue(value);
+    const exponent = panExponent({ mode: app.prefs.get('panLaw'), centerDb: app.prefs.get('panLawDb') });
+    left.textContent = formatDb(gainToDb(panGain(value / 100, exponent)));
+    right.textContent = formatDb(gainToDb(panGain(-value / 100, exponent)));
+  }
+
+  function set(value: number, phase: 'input' | 'change' = 'change'): void {
+    const next = Math.min(100, Math.max(-100, Math.round(value)));
+    draw(next);
+    send(next, phase);
+  }
+
+  onDrag(pad, (press) => {
+    if (press.button !== 0) return undefined;
+    pad.focus({ preventScroll: true });
+    dragging = true;
+    const follow = (event: PointerEvent) => {
+      const place = placeInDrawing(drawing, event);
+      const value = stereoStagePan(place.x, place.y);
+      set(!event.shiftKey && Math.abs(value) <= centerSnap ? 0 : value, 'input');
+    };
+    const finish = () => {
+      dragging = false;
+      set(pan);
+    };
+    follow(press);
+    return { move: follow, end: finish, cancel: finish };
+  });
+  pad.addEventListener('dblclick', () => set(0));
+  pad.addEventListener('keydown', (event) => {
+    if (event.ctrlKey || event.metaKey || event.altKey) return;
+    const next = panAfterKey(pan, event);
+    if (next === null) return;
+    event.preventDefault();
+    event.stopPropagation();
+    set(next);
+  });
+
+  return {
+    el,
+    /** Shows where the track stands, unless a hand is just moving it. */
+    show(value: number): void {
+      if (!dragging) draw(Math.round(value));
+    },
+  };
+}
+
+function panAfterKey(pan: number, { key, shiftKey }: KeyboardEvent): number | null {
+  const step = shiftKey ? 10 : 1;
+  if (key === 'ArrowLeft' || key === 'ArrowDown') return pan - step;
+  if (key === 'ArrowRight' || key === 'ArrowUp') return pan + step;
+  if (key === 'PageDown') return pan - 10;
+  if (key === 'PageUp') return pan + 10;
+  if (key === 'Home') return -100;
+  if (key === 'End') return 100;
+  return ['Delete', 'Backspace', '0', 'c', 'C'].includes(key) ? 0 : null;
+}
+
+/** The path from one pan to another, further to the right. */
+function arc(from: number, to: number, part = 1): string {
+  const radius = stereoStageRadius * part;
+  const [start, end] = [stereoStagePoint(from, radius), stereoStagePoint(to, radius)];
+  return `M ${start.join(' ')} A ${radius} ${radius} 0 0 1 ${end.join(' ')}`;
+}

@@ -1,0 +1,184 @@
+import { createHotNumber, type HotNumber } from '../../core/ui/controls/hot-number';
+import { formatDb } from '../../core/ui/decibels';
+import { onDrag } from '../../core/ui/drag';
+import { buildElement } from '../../core/ui/element';
+import { buildSvg, placeInDrawing, setSvg } from '../../core/ui/svg';
+import type { SurroundSettings } from '../../engine/mix/graph';
+import {
+  normalizeSurround,
+  surroundChannelNames,
+  surroundDefaults,
+  surroundSpeakerRing,
+} from '../../engine/mix/surround';
+import type { SessionDocument } from '../../session/document';
+import type { Track } from '../../session/records';
+import {
+  pannerStageCenter,
+  pannerStagePoint,
+  pannerStagePosition,
+  pannerStageRadius,
+  speakerLevels,
+} from './stages';
+
+export interface PannerTarget {
+  readonly document: SessionDocument;
+  readonly track: Track;
+}
+
+const fields: readonly (readonly [name: keyof SurroundSettings, label: string, min: number, max: number])[] =
+  [
+    ['angle', 'Angle', -180, 180],
+    ['spread', 'Stereo Spread', 0, 180],
+    ['radius', 'Radius', 0, 100],
+    ['center', 'Center', 0, 100],
+    ['lfe', 'LFE', 0, 100],
+  ];
+
+/** Puts a track among the speakers of a 5.1 mix. */
+export function createSurroundPanner(target: () => PannerTarget | null) {
+  const [x, y] = pannerStageCenter;
+  const ray = buildSvg('line', { class: 'ray', x1: x, y1: y });
+  const puck = buildSvg('circle', { class: 'puck', r: 7.5 });
+  const inputs = [buildSvg('circle', { class: 'input', r: 4 }), buildSvg('circle', { class: 'input', r: 4 })];
+  const drawing = buildSvg(
+    'svg',
+    { viewBox: '0 0 200 200', 'aria-hidden': true },
+    [0.33, 0.66].map((part) =>
+      buildSvg('circle', { class: 'guide', cx: x, cy: y, r: pannerStageRadius * part }),
+    ),
+    Array.from({ length: 12 }, (_, index) => {
+      const [x2, y2] = pannerStagePoint(index * 30, 100);
+      return buildSvg('line', { class: 'guide', x1: x, y1: y, x2, y2 });
+    }),
+    buildSvg('circle', { class: 'track', cx: x, cy: y, r: pannerStageRadius }),
+    surroundSpeakerRing.map(([channel, azimuth]) => {
+      const [left, top] = pannerStagePoint(azimuth, 100, 89);
+      return buildSvg(
+        'g',
+        { class: 'speaker', transform: `translate(${left} ${top})` },
+        buildSvg('rect', { x: -9, y: -7, width: 18, height: 14, rx: 3 }),
+        buildSvg('text', { y: 3.5 }, surroundChannelNames[channel]),
+      );
+    }),
+    ray,
+    buildSvg('circle', { class: 'listener', cx: x, cy: y, r: 4 }),
+    inputs,
+    puck,
+  );
+  const pad = buildElement(
+    'div.pad',
+    {
+      role: 'application',
+      tabIndex: 0,
+      ariaLabel: 'Surround position: arrow keys turn and move the source',
+    },
+    drawing,
+  );
+  const numbers = new Map<keyof SurroundSettings, HotNumber>();
+  const form = buildElement(
+    'div.fields',
+    fields.map(([name, label, min, max]) => {
+      const unit = name === 'angle' || name === 'spread' ? '°' : ' %';
+      const number = createHotNumber({
+        min,
+        max,
+        step: 1,
+        value: surroundDefaults[name],
+        defaultValue: surroundDefaults[name],
+        label,
+        format: (value) => `${value}${unit}`,
+        parse: (text) => Number.parseFloat(text),
+        onInput: (value) => edit({ [name]: value }, 'input'),
+        onChange: (value) => edit({ [name]: value }),
+      });
+      numbers.set(name, number);
+      return buildElement('label', { class: name }, label, number);
+    }),
+  );
+  const levels = buildElement('div.speaker-levels', { role: 'group', ariaLabel: 'Speaker levels' });
+  const el = buildElement(
+    'div.surround-panner',
+    pad,
+    form,
+    buildElement('button', { type: 'button', onclick: () => edit(surroundDefaults) }, 'Reset'),
+    levels,
+  );
+  let settings: SurroundSettings = { ...surroundDefaults };
+  let stereo = true;
+  let dragging = false;
+
+  function draw(): void {
+    const { angle, radius, spread } = settings;
+    const [cx, cy] = pannerStagePoint(angle, radius);
+    setSvg(puck, { cx, cy });
+    setSvg(ray, { x2: cx, y2: cy });
+    inputs.forEach((dot, index) => {
+      const [dotX, dotY] = pannerStagePoint(angle + (index - 0.5) * spread, radius);
+      setSvg(dot, { cx: dotX, cy: dotY });
+      dot.style.display = stereo ? '' : 'none';
+    });
+    for (const [name, number] of numbers)
+      if (number.getValue() !== settings[name]) number.setValue(settings[name]);
+    el.classList.toggle('mono', !stereo);
+    levels.replaceChildren(
+      ...speakerLevels(settings, stereo ? 2 : 1).map(({ name, db }) =>
+        buildElement('span', name, buildElement('output', formatDb(db))),
+      ),
+    );
+  }
+
+  function edit(change: Partial<SurroundSettings>, phase: 'input' | 'change' = 'change'): void {
+    settings = normalizeSurround({ ...settings, ...change });
+    draw();
+    const wanted = target();
+    if (!wanted) return;
+    const { document, track } = wanted;
+    const coalesce = `surround:${track.id}`;
+    document.changeTrack('Surround Pan', track.id, { surround: settings }, { coalesce });
+    if (phase === 'change') document.endGesture();
+  }
+
+  onDrag(pad, (press) => {
+    if (press.button !== 0 || !target()) return undefined;
+    pad.focus({ preventScroll: true });
+    dragging = true;
+    const follow = (event: PointerEvent) => {
+      const place = placeInDrawing(drawing, event);
+      edit(pannerStagePosition(place.x, place.y), 'input');
+    };
+    const finish = () => {
+      dragging = false;
+      target()?.document.endGesture();
+    };
+    follow(press);
+    return { move: follow, end: finish, cancel: finish };
+  });
+  pad.addEventListener('dblclick', () => edit({ angle: 0, radius: 100 }));
+  pad.addEventListener('keydown', (event) => {
+    if (event.ctrlKey || event.metaKey || event.altKey) return;
+    const step = event.shiftKey ? 15 : 5;
+    const turn = (by: number) => ({ angle: ((settings.angle + by + 540) % 360) - 180 });
+    const changes: Record<string, Partial<SurroundSettings>> = {
+      ArrowLeft: turn(-step),
+      ArrowRight: turn(step),
+      ArrowUp: { radius: settings.radius + step },
+      ArrowDown: { radius: settings.radius - step },
+    };
+    const change = changes[event.key];
+    if (!change) return;
+    event.preventDefault();
+    event.stopPropagation();
+    edit(change);
+  });
+
+  return {
+    el,
+    /** Shows where the track stands, unless a hand is just moving it. */
+    render({ channels, surround }: Track): void {
+      if (dragging) return;
+      stereo = channels !== 1;
+      settings = normalizeSurround(surround ?? surroundDefaults);
+      draw();
+    },
+  };
+}
