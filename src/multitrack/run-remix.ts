@@ -8,6 +8,7 @@ import type { Clip } from '../session/records';
 import type { RemixPlan } from '../session/remix/plan';
 import { clipRemixer } from '../session/remix/remixer';
 import { type RemixSettings, remixSpan } from '../session/remix/settings';
+import { isStretchActive, stretchSettings } from '../session/stretch/settings';
 
 /** In seconds: how much music must follow the clip's beginning. */
 const leastMusic = 2;
@@ -48,7 +49,10 @@ export async function runRemix(
     const plan = await remixer.remix(label, clipId, settings);
     if (!plan) return null;
     const summary = remixSummary(app, session, plan);
-    app.setStatus(`Remixed: ${summary}`);
+    const turnedOff = isStretchActive(stretchSettings(clip))
+      ? '. Clip stretching turned off: a clip is either remixed or stretched'
+      : '';
+    app.setStatus(`Remixed: ${summary}${turnedOff}`);
     announce(`Clip remixed: ${summary}`);
     return plan;
   } catch (error) {

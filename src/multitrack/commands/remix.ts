@@ -60,9 +60,11 @@ export const remixCommands: Command[] = [
 function remixTarget(session: SessionDocument): Clip | null {
   const { clipSelection } = session;
   const [clip] = clipSelection;
-  return clipSelection.length === 1 && (isRemixed(clip) || !remixBlocker(session, clip)) ? clip : null;
+  if (clipSelection.length !== 1 || clip.locked) return null;
+  return isRemixed(clip) || !remixBlocker(session, clip) ? clip : null;
 }
 
+/** Locked clips keep their length, and with it their remix. */
 function selectedRemixes({ clipSelection }: SessionDocument): string[] {
-  return clipSelection.filter(isRemixed).map(({ id }) => id);
+  return clipSelection.filter((clip) => isRemixed(clip) && !clip.locked).map(({ id }) => id);
 }

@@ -5,7 +5,6 @@ import { analyzeInThread, planInThread } from '../music-thread';
 import type { DerivedRemix, PoolSource } from '../pool';
 import { findClip } from '../queries';
 import type { Clip } from '../records';
-import { isStretchActive, stretchSettings } from '../stretch/settings';
 import type { MusicAnalysis } from './analysis';
 import { remixClip, splitRemixedClips, unremixClips } from './edits';
 import { alignJoins } from './joins';
@@ -124,9 +123,6 @@ export class ClipRemixer {
     const remixed = remixClip(clip, { ...settings, xfade }, { segments, bpm: analysis.bpm }, derived);
     const clips = session.state.clips.map((other) => (other === clip ? remixed : other));
     session.apply(label, { ...session.state, clips }, { clips: [clipId] });
-    if (isStretchActive(stretchSettings(clip))) {
-      this.#app.setStatus('Clip stretching turned off: a clip is either remixed or stretched');
-    }
     return { ...plan, segments, length: segmentsLength(segments) };
   }
 
