@@ -13,6 +13,7 @@ import { chooseEffectEditor } from '../choose-editor';
 import { type BoundFormOptions, boundForm } from '../form/bound-controls';
 import { groupParamSections } from '../form/param-sections';
 import { lastValues } from '../presets';
+import { placeBesideSelection } from './beside-selection';
 import { EditedEffect } from './edited-effect';
 import './effect-dialog.css';
 import { createPresetsBar } from './presets-bar';
@@ -102,7 +103,7 @@ export async function openEffectDialog(
           { label: options.applyLabel ?? 'Apply', value: true, primary: true },
         ]
       : [{ label: 'Close', value: null, primary: true }];
-  const accepted = await showDialog({
+  const answer = showDialog({
     title: options.title ?? `Effect - ${def.name}`,
     body,
     buttons,
@@ -111,6 +112,8 @@ export async function openEffectDialog(
     initialFocus:
       '.param-form :is(input:not([type=radio]:not(:checked)), select, .hot-number):enabled, .effect-editor button:enabled',
   });
+  if (applies) placeBesideSelection(app, body.closest<HTMLElement>('.dialog')!);
+  const accepted = await answer;
 
   if (applies && doc) app.emit('effect-values', null);
   effect.close();

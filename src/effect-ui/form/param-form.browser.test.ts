@@ -67,11 +67,13 @@ test('the wheel turns the slider in use, and leaves the page to scroll over the 
   expect(turn('Mix', -100)).toBe(false);
   const slider = page.getByRole('slider', { name: 'Mix' }).element() as HTMLElement;
   slider.focus();
+  expect(turn('Mix', -100)).toBe(false);
+  slider.dispatchEvent(new PointerEvent('pointerdown'));
   expect(turn('Mix', -100)).toBe(true);
   // Two fingers move in many small turns.
   for (let i = 0; i < 10; i++) turn('Mix', 10);
   expect(context.values.mix).toBe(49);
-  (page.getByRole('slider', { name: 'Room' }).element() as HTMLElement).focus();
+  page.getByRole('slider', { name: 'Room' }).element().dispatchEvent(new PointerEvent('pointerdown'));
   turn('Room', 100);
   expect(context.values).toEqual({ mix: 49, room: 0 });
 });

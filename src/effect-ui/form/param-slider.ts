@@ -42,9 +42,18 @@ export function createParamSlider(
     pressed = Number(getValues()[id]);
   });
   slider.addEventListener('pointercancel', () => set(id, pressed));
-  // The wheel turns the slider that is in use, and scrolls past all others.
+  // The wheel turns the slider that was worked with last, and scrolls past all others. A dialog gives one the focus.
+  let inUse = false;
+  for (const use of ['pointerdown', 'input'] as const) {
+    slider.addEventListener(use, () => {
+      inUse = true;
+    });
+  }
+  slider.addEventListener('blur', () => {
+    inUse = false;
+  });
   onWheelSteps(slider, (up) => {
-    if (document.activeElement !== slider) return false;
+    if (!inUse) return false;
     set(id, stepInRange({ step: 0.01, scale }, Number(getValues()[id]), up ? 1 : -1));
     return true;
   });

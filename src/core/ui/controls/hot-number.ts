@@ -77,12 +77,14 @@ export function createHotNumber(options: HotNumberOptions): HotNumber {
   };
 
   onDrag(field, (press) => {
+    dragged = false;
     if (press.button !== 0 || field.disabled) return undefined;
+    // Where the style lets a finger scroll sideways, a tap types.
+    if (press.pointerType === 'touch' && getComputedStyle(field).touchAction !== 'pan-y') return undefined;
     const { pixelsPerStep = 2 } = options;
     const from = getValue();
     let x = press.clientX;
     let steps = 0;
-    dragged = false;
     field.focus({ preventScroll: true });
     return {
       move(event) {

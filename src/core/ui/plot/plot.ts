@@ -82,7 +82,7 @@ export function drawPlotGrid(
   for (const y of ys) context.fillRect(0, snap(y), width, hairline);
 }
 
-/** A faint text whose top is at `y`. */
+/** A quiet text whose top is at `y`. */
 export function drawPlotLabel(
   context: CanvasRenderingContext2D,
   text: string,
@@ -91,7 +91,7 @@ export function drawPlotLabel(
   align: CanvasTextAlign = 'left',
 ): void {
   context.font = canvasLabelFont;
-  context.fillStyle = readCssVar('--text-faint');
+  context.fillStyle = readCssVar('--text-dim');
   context.textAlign = align;
   context.textBaseline = 'top';
   context.fillText(text, x, y);
@@ -102,7 +102,23 @@ export function drawPlotNotice(context: CanvasRenderingContext2D, ...lines: read
   context.fillStyle = readCssVar('--text-dim');
   context.textAlign = 'left';
   context.textBaseline = 'top';
-  lines.forEach((line, i) => context.fillText(line, 8, 8 + 18 * i));
+  const room = context.canvas.width / context.getTransform().a - 16;
+  let y = 8;
+  for (const line of lines) {
+    let text = '';
+    for (const word of line.split(' ')) {
+      const longer = text ? `${text} ${word}` : word;
+      if (text && context.measureText(longer).width > room) {
+        context.fillText(text, 8, y);
+        y += 18;
+        text = word;
+      } else {
+        text = longer;
+      }
+    }
+    context.fillText(text, 8, y);
+    y += 18;
+  }
 }
 
 export interface LineStyle {
