@@ -6,6 +6,7 @@ import type { App } from '../core/app';
 import { UserError } from '../core/command';
 import { stripExtension } from '../core/file-names';
 import { startPacing } from '../core/pacing';
+import type { PlayedAudio } from './assistant/settings';
 import type { SessionDocument } from './document';
 import { addClips, topLevel, updateClips } from './edits/clips';
 import { addTrack } from './edits/tracks';
@@ -160,15 +161,18 @@ function withSources(clip: CopiedClip, idOf: (id: string) => string): CopiedClip
     ...part,
     sourceId: idOf(part.sourceId),
   });
-  const { stretch, remix, soundAssistant } = renamed(clip);
+  const renamedAll = <Played extends PlayedAudio>(played: Played): Played => ({
+    ...renamed(played),
+    stretch: played.stretch && renamed(played.stretch),
+    remix: played.remix && renamed(played.remix),
+  });
+  const { soundAssistant } = clip;
   const { duration } = soundAssistant ?? {};
   return {
-    ...renamed(clip),
-    stretch: stretch && renamed(stretch),
-    remix: remix && renamed(remix),
+    ...renamedAll(clip),
     soundAssistant:
       soundAssistant && duration?.orig
-        ? { ...soundAssistant, duration: { ...duration, orig: renamed(duration.orig) } }
+        ? { ...soundAssistant, duration: { ...duration, orig: renamedAll(duration.orig) } }
         : soundAssistant,
   };
 }

@@ -1,5 +1,6 @@
 import type { DocumentFacts, DocumentSelection, DocumentSource } from '../core/documents/document';
 import { type EditPlacement, type Quietly, TimelineDocument } from '../core/documents/timeline-document';
+import { regenerateDucking } from './assistant/ducking';
 import { updateClips } from './edits/clips';
 import { bringClipsToFront } from './edits/groups';
 import { updateTrack } from './edits/tracks';
@@ -268,8 +269,10 @@ export class SessionDocument extends TimelineDocument<SessionState, SessionPlace
   protected override addStep(label: string, state: SessionState, { coalesce }: SessionPlacement = {}): void {
     const { history } = this;
     const joins = coalesce && coalesce === this.#coalescing?.key && history.index > 0;
-    if (joins) history.amend(state);
-    else history.push(label, state);
+    const { state: before } = history.entries[joins ? history.index - 1 : history.index];
+    const ducked = regenerateDucking(before, state);
+    if (joins) history.amend(ducked);
+    else history.push(label, ducked);
     this.#coalescing = coalesce ? { key: coalesce, index: history.index } : null;
   }
 

@@ -62,8 +62,14 @@ export function originalSourceId({ sourceId, stretch, remix }: Clip): string {
 }
 
 /** Every source that a clip needs: what it plays, and what that was made from. */
-export function clipSourceIds({ sourceId, stretch, remix, soundAssistant }: Clip): string[] {
-  const ids = [sourceId, stretch?.sourceId, remix?.sourceId, soundAssistant?.duration?.orig?.sourceId];
+export function clipSourceIds(clip: Clip): string[] {
+  const { orig } = clip.soundAssistant?.duration ?? {};
+  const played = orig ? [clip, orig] : [clip];
+  const ids = played.flatMap(({ sourceId, stretch, remix }) => [
+    sourceId,
+    stretch?.sourceId,
+    remix?.sourceId,
+  ]);
   return ids.filter((id) => id !== undefined);
 }
 

@@ -1,18 +1,18 @@
 import { type Marker, type MarkerType, markerTypes } from '../core/documents/markers';
-import { isRecord, listOf, type Reader, readAll, within } from '../core/setting-shape';
+import { isRecord, listOf, type Reader, within } from '../core/setting-shape';
 import type { EffectValues } from '../effects/params';
 import type { RackSlot, RackSlots } from '../effects/rack/rack';
 import { getEffect } from '../effects/registry';
 import { normalizeValues } from '../effects/values';
 import { normalizeSurround } from '../engine/mix/surround';
 import { normalizeAssistantSettings } from './assistant/read';
+import { readRemix, readStretch } from './read-derived';
+import { fieldsOf, flag, frame, oneOf, text } from './read-fields';
 import {
   automationModes,
   type Clip,
   type ClipFade,
-  type ClipRemix,
   type ClipSeed,
-  type ClipStretch,
   createClip,
   createTrack,
   type Envelope,
@@ -29,34 +29,10 @@ import {
  * What files and settings bring as sessions, fitted field by field to what the program works with. Nothing of the wrong
  * kind gets past here, whoever wrote it; what is missing is left to the records' own defaults.
  */
-type Fields<Value> = { [Name in keyof Value]?: Reader<Value[Name]> };
-
 const mostTracks = 1000;
 const mostPoints = 1_000_000;
-const farthestFrame = 2 ** 40;
 
-/** Reads the fields that have the right shape, and leaves out the others. */
-function fieldsOf<Value>(fields: Fields<Value>): Reader<Partial<Value>> {
-  const readers = Object.entries(fields) as [string, Reader<unknown>][];
-  return (stored) => {
-    if (!isRecord(stored)) return undefined;
-    const read = readers.map(([name, reader]) => [name, reader(stored[name])] as const);
-    return Object.fromEntries(read.filter(([, value]) => value !== undefined)) as Partial<Value>;
-  };
-}
-
-function oneOf<Value>(values: Iterable<Value>): Reader<Value> {
-  const allowed = new Set<unknown>(values);
-  return (stored) => (allowed.has(stored) ? (stored as Value) : undefined);
-}
-
-const flag: Reader<boolean> = (stored) => (typeof stored === 'boolean' ? stored : undefined);
-const text: Reader<string> = (stored) => (typeof stored === 'string' ? stored.slice(0, 1000) : undefined);
 const textOrNull: Reader<string | null> = (stored) => (stored === null ? null : text(stored));
-const frame: Reader<number> = (stored) => {
-  const value = within(0, farthestFrame)(stored);
-  return value === undefined ? undefined : Math.round(value);
-};
 const decibels = within(silentVolume, 60);
 const pan = within(-100, 100);
 /** A colour goes into the page's styles, so it is nothing but a colour. */
@@ -152,52 +128,6 @@ export function readTracks(stored: unknown): Track[] {
 
 const fade = fieldsOf<ClipFade>({ length: frame, curve: within(-10, 10), xf: flag });
 
-const stretch: Reader<ClipStretch> = (stored) => {
-  const read = fieldsOf<ClipStretch>({
-    mode: oneOf(['off', 'realtime', 'rendered'] as const),
-    ratio: within(0.1, 10),
-    semitones: within(-24, 24),
-    formants: flag,
-    sourceId: text,
-  })(stored);
-  if (!read?.sourceId) return undefined;
-  return { mode: 'off', ratio: 1, semitones: 0, formants: false, sourceId: read.sourceId, ...read };
-};
-
-const segments: Reader<ClipRemix['segments']> = (stored) =>
-  readAll(stored, (pair) => {
-    const frames = readAll(pair, frame);
-    return frames?.length === 2 && frames[1] > frames[0] ? ([frames[0], frames[1]] as const) : undefined;
-  });
-
-const remix: Reader<ClipRemix> = (stored) => {
-  const read = fieldsOf<ClipRemix>({
-    sourceId: text,
-    offset: frame,
-    length: frame,
-    target: frame,
-    edit: within(0, 1),
-    balance: within(0, 1),
-    maxJump: within(0, 1e6),
-    xfade: frame,
-    bpm: within(1, 1000),
-    segments,
-  })(stored);
-  if (!read?.sourceId || !read.segments?.length) return undefined;
-  const { sourceId } = read;
-  const defaults = {
-    offset: 0,
-    length: 1,
-    target: 1,
-    edit: 0.5,
-    balance: 0.5,
-    maxJump: 0,
-    xfade: 0,
-    bpm: null,
-  };
-  return { ...defaults, segments: read.segments, sourceId, ...read };
-};
-
 const clipFields = fieldsOf<Clip>({
   id: text,
   trackId: text,
@@ -219,8 +149,8 @@ const clipFields = fieldsOf<Clip>({
   groupId: text,
   z: within(-1e9, 1e9),
   fx: (stored) => slots(stored)?.filter((entry) => entry !== null),
-  stretch,
-  remix,
+  stretch: readStretch,
+  remix: readRemix,
 });
 
 /** Null for what is no clip of a track. Sessions of older versions call the assistant's settings `assist`. */

@@ -19,7 +19,7 @@ test('a built-in preset keeps what its type does by default', () => {
 
 test('a preset keeps what was measured on a clip of the same type, and stores none of it', () => {
   const feature = applyAssistantPreset(null, preset('Music Feature'));
-  const orig = { sourceId: 's', offset: 0, length: 9 };
+  const orig = { sourceId: 's', offset: 0, length: 9, loop: false, stretch: null, remix: null };
   const used = {
     ...feature,
     loudness: { ...feature.loudness, measured: -20.4 },

@@ -1,7 +1,9 @@
 import { isRecord, within } from '../../core/setting-shape';
+import { readRemix, readStretch } from '../read-derived';
+import { fieldsOf, flag, frame, text } from '../read-fields';
 import { assistantEqShapes, assistantReverbSpaces, audioTypes } from './choices';
 import { defaultAssistantSettings } from './defaults';
-import type { AudioType, SoundAssistantSettings } from './settings';
+import type { AudioType, OriginalSpan, SoundAssistantSettings } from './settings';
 
 /** Of the stereo width, the one amount in percent. */
 const widest = 300;
@@ -16,8 +18,6 @@ const ranges = new Map<string, readonly [least: number, most: number]>([
   ['fade', [0, 3000]],
   ['value', [-100, 100]],
   ['level', [-96, 30]],
-  ['offset', [0, 2 ** 40]],
-  ['length', [1, 2 ** 40]],
 ]);
 
 /** Lists of values that stand for each other. */
@@ -72,8 +72,18 @@ function fitValue(name: string, value: unknown, stored: unknown): unknown {
   return (range && within(...range)(stored)) ?? value;
 }
 
-function readSpan(stored: unknown) {
-  if (!isRecord(stored) || typeof stored.sourceId !== 'string') return null;
-  const [offset, length] = [fitValue('offset', 0, stored.offset), fitValue('length', 1, stored.length)];
-  return { sourceId: stored.sourceId, offset: offset as number, length: length as number };
+const spanFields = fieldsOf<OriginalSpan>({
+  sourceId: text,
+  offset: frame,
+  length: frame,
+  loop: flag,
+  stretch: readStretch,
+  remix: readRemix,
+  ratio: within(0.05, 20),
+});
+
+function readSpan(stored: unknown): OriginalSpan | null {
+  const { sourceId, length, ...span } = spanFields(stored) ?? {};
+  if (!sourceId || !length) return null;
+  return { offset: 0, loop: false, stretch: null, remix: null, ...span, sourceId, length };
 }

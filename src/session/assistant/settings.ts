@@ -1,3 +1,5 @@
+import type { Clip } from '../records';
+
 /** What a piece of audio is, which decides what the Sound Assistant offers for it. */
 export type AudioType = 'dialogue' | 'music' | 'sfx' | 'ambience';
 
@@ -60,8 +62,10 @@ export interface SoundAssistantSettings {
   readonly volume: { readonly level: number; readonly mute: boolean };
 }
 
-export interface OriginalSpan {
-  readonly sourceId: string;
-  readonly offset: number;
-  readonly length: number;
+/** What a clip plays, and how that came about. */
+export type PlayedAudio = Pick<Clip, 'sourceId' | 'offset' | 'length' | 'loop' | 'stretch' | 'remix'>;
+
+export interface OriginalSpan extends PlayedAudio {
+  /** Of the new length to this one. Sessions of older versions have none. */
+  readonly ratio?: number;
 }

@@ -131,6 +131,7 @@ export function fitClipsToSource(state: SessionState, sourceId: string, length: 
   });
 }
 
-function shortenFade(fade: ClipFade, longest: number): ClipFade {
+/** A fade that reaches no further than the clip. */
+export function shortenFade(fade: ClipFade, longest: number): ClipFade {
   return withChanges(fade, { length: Math.min(fade.length, longest) });
 }

@@ -1,0 +1,130 @@
+import { SampleChannel } from '../../audio/samples';
+import { cancellation } from '../../core/command';
+import { runProcess } from '../../effects/apply/run-process';
+import { getEffect } from '../../effects/registry';
+import { roundTo } from '../../effects/values';
+import type { SessionDocument } from '../document';
+import { replaceClips } from '../edits/clips';
+import { findClip } from '../queries';
+import type { Clip, SessionState } from '../records';
+import { clipAssistantSettings, updateAssistantSettings } from './clips';
+import { durationStretchPercent } from './defaults';
+import { originalAudio, playInstead, restoreOriginal } from './original';
+import { measureAssistantLoudness } from './processing';
+import type { SoundAssistantSettings } from './settings';
+
+export interface ClipWorkOptions {
+  signal?: AbortSignal;
+  onProgress?(fraction: number): void;
+}
+
+export interface ClipLoudness {
+  readonly id: string;
+  /** Null: too quiet or too short to measure. */
+  readonly lufs: number | null;
+}
+
+/** Measures clips with their effects, so that their settings know the gain to their targets. */
+export async function matchClipLoudness(
+  session: SessionDocument,
+  ids: readonly string[],
+  options: ClipWorkOptions = {},
+): Promise<{ state: SessionState; results: ClipLoudness[] }> {
+  const { state, sampleRate } = session;
+  const results: ClipLoudness[] = [];
+  await forEachClip(session, ids, options, async (clip, settings, work) => {
+    const heard = heardAudio(session, clip);
+    if (!heard) return;
+    // A mixdown plays a mono clip on both sides.
+    const isDoubled = heard.length === 1 && state.master.channels > 1;
+    const channels = isDoubled ? [heard[0], heard[0]] : heard;
+    const lufs = await measureAssistantLoudness({
+      settings,
+      state: { sampleRate, channels, markers: [], meta: {} },
+      start: 0,
+      end: heard[0].length,
+      ...work,
+    });
+    results.push({ id: clip.id, lufs });
+  });
+  const measured = new Map(results.map(({ id, lufs }) => [id, lufs]));
+  const matched = updateAssistantSettings(state, measured.keys(), (settings, { id }) => ({
+    ...settings,
+    loudness: { ...settings.loudness, on: true, measured: measured.get(id)! },
+  }));
+  return { state: matched, results };
+}
+
+/**
+ * Gives clips the durations that their settings ask for, always from what they played at first. Without one, they get
+ * that back.
+ */
+export async function applyClipDurations(
+  session: SessionDocument,
+  ids: readonly string[],
+  options: ClipWorkOptions = {},
+): Promise<SessionState> {
+  const { state, sampleRate } = session;
+  const changed = new Map<string, Clip>();
+  await forEachClip(session, ids, options, async (clip, settings, work) => {
+    const { duration } = settings;
+    if (!duration || clip.locked) return;
+    const original = originalAudio(clip);
+    const heard = heardAudio(session, original);
+    const before = heard?.[0].length ?? original.length;
+    const stretch = durationStretchPercent(settings, before, sampleRate);
+    if (stretch === null) {
+      changed.set(clip.id, restoreOriginal(clip));
+      return;
+    }
+    if (!heard) return;
+    const values = { algorithm: 0, stretch };
+    const { channels } = await runProcess(getEffect('stretchPitch')!, heard, sampleRate, { values, ...work });
+    const { length } = channels[0];
+    const name = `${session.pool.get(original.sourceId)!.name} (${roundTo(duration.seconds, 1)} s)`;
+    const sourceId = session.addSource({ name, channels });
+    const played = { sourceId, offset: 0, length, loop: false, stretch: null, remix: null };
+    const orig = { ...original, ratio: length / before };
+    changed.set(clip.id, {
+      ...playInstead(clip, played),
+      soundAssistant: { ...settings, duration: { ...duration, orig } },
+    });
+  });
+  return replaceClips(state, changed.keys(), ({ id }) => changed.get(id)!);
+}
+
+/** Works through the clips that have settings, one after another. */
+async function forEachClip(
+  session: SessionDocument,
+  ids: readonly string[],
+  { signal, onProgress }: ClipWorkOptions,
+  work: (clip: Clip, settings: SoundAssistantSettings, options: ClipWorkOptions) => Promise<void>,
+): Promise<void> {
+  const { state } = session;
+  await session.renders?.whenIdle();
+  for (const [index, id] of ids.entries()) {
+    if (signal?.aborted) throw cancellation();
+    const clip = findClip(state, id);
+    const settings = clip && clipAssistantSettings(clip);
+    if (!settings) continue;
+    await work(clip, settings, {
+      signal,
+      onProgress: (fraction) => onProgress?.((index + fraction) / ids.length),
+    });
+  }
+}
+
+/** What a clip plays of its source. Null where that is offline or the clip lies behind its end. */
+function heardAudio(
+  { pool }: SessionDocument,
+  { sourceId, offset, length, loop }: Pick<Clip, 'sourceId' | 'offset' | 'length' | 'loop'>,
+): SampleChannel[] | null {
+  const channels = pool.get(sourceId)?.channels.map((channel) => {
+    if (!loop || channel.length === 0) return channel.slice(offset, offset + length);
+    const from = offset % channel.length;
+    const rounds = Math.ceil((from + length) / channel.length);
+    const looped = SampleChannel.empty().concat(...Array<SampleChannel>(rounds).fill(channel));
+    return looped.slice(from, from + length);
+  });
+  return channels?.[0]?.length ? channels : null;
+}

@@ -1,0 +1,167 @@
+import type { EffectValues } from '../../effects/params';
+import type { RackSlot } from '../../effects/rack/rack';
+import { clamp, roundTo } from '../../effects/values';
+import { assistantEqShapes, assistantReverbSpaces, type NamedValues } from './choices';
+import { assistantAmountFraction, assistantLoudnessGain } from './defaults';
+import type { AssistantItems, SoundAssistantSettings } from './settings';
+
+/** One effect of the chain that settings come to. */
+export interface AssistantStep {
+  readonly id: string;
+  readonly effect: string;
+  readonly values: EffectValues;
+}
+
+export interface AssistantStepOptions {
+  /** The gain that brings what was measured to its target. Default: true. */
+  loudness?: boolean;
+  /** The level of "Clip Volume", which clips have as their own gain. Default: false. */
+  volume?: boolean;
+}
+
+const noBands: EffectValues = Object.fromEntries([1, 2, 3, 4, 5].map((n) => [`band${n}On`, false]));
+
+/** The effects that settings come to, in the order in which the sound passes them. */
+export function assistantEffectSteps(
+  settings: SoundAssistantSettings,
+  { loudness = true, volume = false }: AssistantStepOptions = {},
+): AssistantStep[] {
+  const { repair, clarity, creative, pan } = settings;
+  const gain = loudness ? assistantLoudnessGain(settings) : 0;
+  const level = volume ? clamp(settings.volume.level, -60, 30) : 0;
+  const steps: (AssistantStep | false)[] = [
+    ...repairSteps(repair),
+    ...claritySteps(clarity),
+    ...creativeSteps(creative),
+    pan?.on === true &&
+      pan.value !== 0 &&
+      step('pan', 'stereoExpander', { ...centred, centerPan: pan.value }),
+    gain !== 0 && step('loudness', 'amplify', { left: gain, right: gain, linked: true }),
+    level !== 0 && step('volume', 'amplify', { left: level, right: level, linked: true }),
+  ];
+  return steps.filter((made) => made !== false);
+}
+
+/** The steps as the effects of a clip or a rack. */
+export function assistantRackSlots(
+  settings: SoundAssistantSettings,
+  options?: AssistantStepOptions,
+): RackSlot[] {
+  return assistantEffectSteps(settings, options).map(({ id, effect, values }) => ({
+    id: `sa-${id}`,
+    effect,
+    values,
+    enabled: true,
+  }));
+}
+
+const centred: EffectValues = { centerPan: 0, width: 100, gain: 0 };
+
+function step(id: string, effect: string, values: EffectValues): AssistantStep {
+  return { id, effect, values };
+}
+
+/** How far an item is turned up, from 0 to 1. Without it, or its section, it does nothing. */
+function amountOf(section: AssistantItems | undefined, id: string): number {
+  const item = section?.on ? section.items[id] : undefined;
+  return item?.on ? assistantAmountFraction(item.amount) : 0;
+}
+
+function repairSteps(section: AssistantItems | undefined): (AssistantStep | false)[] {
+  const [rumble, hum, noise, reverb, ess] = ['rumble', 'hum', 'noise', 'reverb', 'ess'].map((id) =>
+    amountOf(section, id),
+  );
+  return [
+    rumble > 0 &&
+      step('rumble', 'parametricEq', {
+        ...noBands,
+        hpOn: true,
+        hpFreq: Math.round(40 + 110 * rumble),
+        hpSlope: rumble > 0.6 ? 6 : 4,
+      }),
+    hum > 0 &&
+      step('hum', 'dehummer', {
+        frequency: section!.items.hum.freq === 50 ? 50 : 60,
+        q: 30,
+        gain: Math.round(-(12 + 48 * hum)),
+        harmonics: Math.round(2 + 10 * hum),
+        slope: 75,
+        humOnly: false,
+      }),
+    noise > 0 && step('noise', 'denoise', { amount: Math.round(10 + 80 * noise), focus: 0, gain: 0 }),
+    reverb > 0 &&
+      step('dereverb', 'dereverb', {
+        amount: Math.round(10 + 80 * reverb),
+        focus: 0,
+        gain: roundTo(2 * reverb, 1),
+        decay: 800,
+      }),
+    ess > 0 &&
+      step('ess', 'deesser', {
+        mode: 1,
+        frequency: 6500,
+        bandwidth: 3000,
+        threshold: Math.round(-(18 + 24 * ess)),
+        reduction: Math.round(4 + 16 * ess),
+        sibilanceOnly: false,
+      }),
+  ];
+}
+
+function claritySteps(section: AssistantItems | undefined): (AssistantStep | false)[] {
+  const [dynamics, eq] = ['dynamics', 'eq'].map((id) => amountOf(section, id));
+  const enhance = section?.on ? section.items.enhance : null;
+  return [
+    dynamics > 0 &&
+      step('dynamics', 'dynamics', {
+        gateOn: false,
+        compOn: true,
+        threshold: Math.round(-(10 + 22 * dynamics)),
+        ratio: roundTo(1.5 + 4.5 * dynamics, 1),
+        knee: 8,
+        expOn: dynamics > 0.5,
+        expThreshold: -55,
+        expRatio: 1.5,
+        limOn: true,
+        limThreshold: -1,
+        attack: 5,
+        release: 150,
+        detection: 1,
+        link: true,
+        makeup: roundTo(7 * dynamics, 1),
+      }),
+    eq > 0 && step('eq', 'parametricEq', { ...noBands, ...eqShape(section!.items.eq.preset, eq) }),
+    enhance?.on === true &&
+      step('enhance', 'vocalEnhancer', { mode: enhance.voice === 'female' ? 1 : 0, amount: 100 }),
+  ];
+}
+
+/** At two thirds the shape is as it was drawn. */
+function eqShape(id: string | undefined, amount: number): EffectValues {
+  const values = Object.entries(valuesOf(assistantEqShapes, id));
+  return Object.fromEntries(
+    values.map(([name, value]) => [
+      name,
+      name.endsWith('Gain') ? roundTo(Number(value) * 1.5 * amount, 1) : value,
+    ]),
+  );
+}
+
+function creativeSteps(section: AssistantItems | undefined): (AssistantStep | false)[] {
+  const reverb = amountOf(section, 'reverb');
+  const width = section?.on ? section.items.width : null;
+  return [
+    reverb > 0 &&
+      step('reverb', 'studioReverb', {
+        ...valuesOf(assistantReverbSpaces, section!.items.reverb.preset),
+        dry: 100,
+        wet: Math.round(70 * reverb),
+      }),
+    width?.on === true &&
+      step('width', 'stereoExpander', { ...centred, width: clamp(Math.round(width.amount), 0, 300) }),
+  ];
+}
+
+function valuesOf(choices: readonly NamedValues[], id: string | undefined): EffectValues {
+  return (choices.find((choice) => choice.id === id) ?? choices[0]).values;
+}

@@ -1,0 +1,30 @@
+import { isRecord, type Reader, within } from '../core/setting-shape';
+
+type Fields<Value> = { [Name in keyof Value]?: Reader<Value[Name]> };
+
+const farthestFrame = 2 ** 40;
+
+/** Reads the fields that have the right shape, and leaves out the others. */
+export function fieldsOf<Value>(fields: Fields<Value>): Reader<Partial<Value>> {
+  const readers = Object.entries(fields) as [string, Reader<unknown>][];
+  return (stored) => {
+    if (!isRecord(stored)) return undefined;
+    const read = readers.map(([name, reader]) => [name, reader(stored[name])] as const);
+    return Object.fromEntries(read.filter(([, value]) => value !== undefined)) as Partial<Value>;
+  };
+}
+
+export function oneOf<Value>(values: Iterable<Value>): Reader<Value> {
+  const allowed = new Set<unknown>(values);
+  return (stored) => (allowed.has(stored) ? (stored as Value) : undefined);
+}
+
+export const flag: Reader<boolean> = (stored) => (typeof stored === 'boolean' ? stored : undefined);
+
+export const text: Reader<string> = (stored) =>
+  typeof stored === 'string' ? stored.slice(0, 1000) : undefined;
+
+export const frame: Reader<number> = (stored) => {
+  const value = within(0, farthestFrame)(stored);
+  return value === undefined ? undefined : Math.round(value);
+};
