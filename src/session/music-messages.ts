@@ -1,4 +1,4 @@
-import type { MusicAnalysis } from './remix/analysis';
+import type { MusicAnalysis, MusicPiece } from './remix/analysis';
 import type { PlanOptions, RemixPlan } from './remix/plan';
 import type { AlignedSpeech, AlignPrecision } from './speech-align';
 
@@ -6,9 +6,8 @@ import type { AlignedSpeech, AlignPrecision } from './speech-align';
 export interface AnalyzeProtocol {
   request: { type: 'analyze'; rate: number; length: number };
   result: MusicAnalysis;
-  part: { progress: number } | { from: number; to: number };
-  /** The samples of each channel. */
-  answer: Float32Array<ArrayBuffer>[];
+  part: { progress: number } | { from: number; to: number; used?: MusicPiece };
+  answer: MusicPiece;
 }
 
 /** Plans a remix of analysed music. */

@@ -1,4 +1,5 @@
 import type { SampleChannel } from '../audio/samples';
+import { readAgain } from '../effects/apply/run-on-range';
 import { runInThread } from '../engine/threads/thread';
 import { ThreadPool } from '../engine/threads/thread-pool';
 import { transfer } from '../engine/threads/thread-protocol';
@@ -29,7 +30,8 @@ export function analyzeInThread(
         onProgress?.(part.progress);
         return;
       }
-      const samples = channels.map((channel) => channel.toArray(part.from, part.to));
+      const { from, to, used } = part;
+      const samples = channels.map((channel, c) => readAgain(channel, from, to, used?.[c]));
       return transfer(samples, samples);
     },
   });

@@ -1,7 +1,7 @@
 import { reportNowAndThen, serveJobs, type ThreadJob } from '../engine/threads/serve-jobs';
 import { transfer } from '../engine/threads/thread-protocol';
 import type { AlignProtocol, AnalyzeProtocol, PlanProtocol } from './music-messages';
-import { analyzeMusic } from './remix/analysis';
+import { analyzeMusic, type MusicPiece } from './remix/analysis';
 import { planRemix } from './remix/plan';
 import { alignSpeech } from './speech-align';
 
@@ -9,7 +9,8 @@ serveJobs<AnalyzeProtocol | PlanProtocol | AlignProtocol>((request, job) => {
   const onProgress = reportNowAndThen((progress) => job.tell({ progress }), 50);
   switch (request.type) {
     case 'analyze': {
-      const read = (from: number, to: number) => (job as ThreadJob<AnalyzeProtocol>).ask({ from, to });
+      const read = (from: number, to: number, used?: MusicPiece) =>
+        (job as ThreadJob<AnalyzeProtocol>).ask(transfer({ from, to, used }, used ?? []));
       return analyzeMusic({ ...request, read }, onProgress);
     }
     case 'plan':

@@ -73,7 +73,7 @@ export async function runOnRange(
 }
 
 /** Fills the used array where it fits. */
-function readAgain(
+export function readAgain(
   channel: SampleChannel,
   from: number,
   to: number,

@@ -28,14 +28,19 @@ export interface MusicAnalysis {
 export interface MusicSource {
   readonly rate: number;
   readonly length: number;
-  /** Its channels from one frame up to another. */
-  read(from: number, to: number): readonly Float32Array[] | Promise<readonly Float32Array[]>;
+  /** Its channels from one frame up to another. What was read before and has served may be filled again. */
+  read(from: number, to: number, used?: MusicPiece): MusicPiece | Promise<MusicPiece>;
 }
+
+/** An array a channel. */
+export type MusicPiece = readonly Float32Array<ArrayBuffer>[];
 
 /** How many values describe the timbre of a beat: its cepstrum and its level. */
 export const timbreSize = cepstrumSize + 1;
 
 const pieceFrames = 2 ** 18;
+/** Asked for in advance: the page may answer only once a display frame. */
+const piecesAhead = 6;
 /** Higher rates are thinned out: what tells beats apart lies below half of this. */
 const enoughRate = 22000;
 /** How much the lowest octaves count beside onsets of any kind: they tell a beat from what lies between two. */
@@ -74,11 +79,16 @@ async function readThinned(
     signal.set(samples.subarray(0, signal.length - filled), filled);
     filled = Math.min(signal.length, filled + samples.length);
   };
-  for (let start = 0; start < length; start += pieceFrames) {
-    const end = Math.min(length, start + pieceFrames);
-    const mono = monoMix(await read(start, end));
+  const pieces = Math.ceil(length / pieceFrames);
+  const ask = (piece: number, used?: MusicPiece) =>
+    read(piece * pieceFrames, Math.min(length, (piece + 1) * pieceFrames), used);
+  const coming = Array.from({ length: Math.min(pieces, piecesAhead) }, (_, piece) => ask(piece));
+  for (let piece = 0; piece < pieces; piece++) {
+    const samples = await coming.shift()!;
+    const mono = monoMix(samples);
     take(decimator?.process(mono) ?? mono);
-    onProgress(end / length);
+    if (piece + piecesAhead < pieces) coming.push(ask(piece + piecesAhead, samples));
+    onProgress((piece + 1) / pieces);
   }
   if (decimator) take(decimator.finish());
   return signal;
