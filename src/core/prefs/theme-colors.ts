@@ -56,6 +56,7 @@ const brightnessTokens = [
 // biome-ignore format: reads as a list
 export const themeTokens: readonly string[] = [
   '--accent', '--accent-strong', '--accent-soft', '--hot', '--focus', '--cti', '--bg-editor',
+  '--grid', '--grid-strong', '--wave-grid',
   '--wave', '--wave-dim', '--wave-sel', '--sel-bg', '--sel-edge', '--playhead',
   '--marker', '--marker-subclip', '--marker-cart', '--marker-cd',
   ...brightnessTokens,
@@ -126,8 +127,15 @@ function editorTokens(stored: unknown, theme: ResolvedTheme): Record<string, str
   const { wave, background, selection, playhead, cue, subclip, cart, cd } = readEditorColors(stored);
   const dark = theme === 'dark';
   const behind = background ?? (dark ? '#050505' : '#fbfbfb');
+  const ground = background && parseCssColor(background);
+  // Lines stand out from their ground by as much, whatever the theme has.
+  const ink = ground && ground[0] + ground[1] + ground[2] > 1.5 ? black : white;
+  const grid = ground && mixColors(ground, ink, 0.07);
   const tokens = {
     '--bg-editor': background,
+    '--grid': grid,
+    '--wave-grid': grid,
+    '--grid-strong': ground && mixColors(ground, ink, 0.14),
     '--wave': wave,
     '--wave-dim': wave && mixColors(parseCssColor(wave), parseCssColor(behind), 0.55),
     '--wave-sel': selection,

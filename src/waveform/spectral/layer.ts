@@ -180,17 +180,28 @@ export class SpectralLayer implements ViewLayer, SpectralBand {
       const { tool } = this.app;
       if (!place || !isSpectralTool(tool)) return false;
       this.#drag = new SpectralDrag(this, tool, place, event.shiftKey);
+      addEventListener('keydown', this.#giveUpDrag, true);
     } else if (phase === 'move') {
       this.#drag?.move(place);
     } else {
       const finished = this.#drag;
       this.#drag = null;
+      removeEventListener('keydown', this.#giveUpDrag, true);
       if (phase === 'up') finished?.end();
     }
     this.#showPlace(place);
     this.#redrawOverlay();
     return true;
   }
+
+  /** Escape leaves everything as it was before the press. */
+  #giveUpDrag = (event: KeyboardEvent): void => {
+    if (event.key !== 'Escape' || !this.#drag) return;
+    event.preventDefault();
+    event.stopPropagation();
+    this.#drag = null;
+    this.#redrawOverlay();
+  };
 
   cursor(event: PointerEvent): string | undefined {
     const place = this.placeOf(event);

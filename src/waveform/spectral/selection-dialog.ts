@@ -20,7 +20,7 @@ export async function openSpectralSelectionDialog(app: App, document: AudioDocum
     buildElement('input', {
       type: 'text',
       'aria-label': label,
-      value: app.formatTime(Math.round(frame), rate),
+      defaultValue: app.formatTime(Math.round(frame), rate),
     });
   const frequency = (label: string, value: number) =>
     buildElement('input', {
@@ -29,13 +29,18 @@ export async function openSpectralSelectionDialog(app: App, document: AudioDocum
       min: 0,
       max: nyquist,
       step: 1,
-      value: Math.round(value),
+      defaultValue: String(Math.round(value)),
     });
   const startField = time('Start time', current.t0);
   const endField = time('End time', current.t1);
   const lowField = frequency('Low frequency in hertz', Math.min(current.f0, current.f1));
   const highField = frequency('High frequency in hertz', Math.max(current.f0, current.f1));
 
+  /** Fields show less than is selected: what nobody types in stays as it is. */
+  const isTyped = ({ value, defaultValue }: HTMLInputElement) => value !== defaultValue;
+  const timeOf = (field: HTMLInputElement, frame: number) => (isTyped(field) ? parse(field.value) : frame);
+  const frequencyOf = (field: HTMLInputElement, value: number) =>
+    isTyped(field) ? field.valueAsNumber : value;
   const parse = (text: string) => parseTimeText(text, rate, app.prefs.get('timeFormat'), app.timeOptions());
   await showDialog({
     title: 'Spectral Selection',
@@ -50,10 +55,10 @@ export async function openSpectralSelectionDialog(app: App, document: AudioDocum
       { label: 'Select', value: true, primary: true },
     ],
     onSubmit() {
-      const t0 = parse(startField.value);
-      const t1 = parse(endField.value);
-      const f0 = lowField.valueAsNumber;
-      const f1 = highField.valueAsNumber;
+      const t0 = timeOf(startField, current.t0);
+      const t1 = timeOf(endField, current.t1);
+      const f0 = frequencyOf(lowField, Math.min(current.f0, current.f1));
+      const f1 = frequencyOf(highField, Math.max(current.f0, current.f1));
       // False for what is no number, too.
       if (!(t1 > t0 && f1 > f0)) {
         app.notify('Enter a start before the end and a low frequency below the high frequency.', {
