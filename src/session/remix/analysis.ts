@@ -38,9 +38,9 @@ export type MusicPiece = readonly Float32Array<ArrayBuffer>[];
 /** How many values describe the timbre of a beat: its cepstrum and its level. */
 export const timbreSize = cepstrumSize + 1;
 
-const pieceFrames = 2 ** 18;
+const pieceFrames = 2 ** 17;
 /** Asked for in advance: the page may answer only once a display frame. */
-const piecesAhead = 6;
+const piecesAhead = 12;
 /** Higher rates are thinned out: what tells beats apart lies below half of this. */
 const enoughRate = 22000;
 /** How much the lowest octaves count beside onsets of any kind: they tell a beat from what lies between two. */
