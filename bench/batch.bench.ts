@@ -1,0 +1,38 @@
+import { spawn, spawnSync } from 'node:child_process';
+import { mkdtempSync, rmSync } from 'node:fs';
+import { availableParallelism, tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { findTool } from '../scripts/tools.js';
+import { workSideBySide } from '../src/analysis/batch/side-by-side';
+import { runInBrowser } from './browser';
+import { type BenchEntry, bestOfAsync } from './run';
+
+export const convertSongs: BenchEntry = {
+  name: 'Batch of 16 songs to MP3',
+  goal: 'no longer than ffmpeg on as many processors, a song on each',
+  async run() {
+    const seconds = Math.min(await runInBrowser<number>('batch'), await runInBrowser<number>('batch'));
+    return `${seconds.toFixed(1)} s (${await timeReference()})`;
+  },
+};
+
+async function timeReference(): Promise<string> {
+  if (!findTool('ffmpeg')) return 'ffmpeg is not installed';
+  const folder = mkdtempSync(join(tmpdir(), 'bench-'));
+  const song = join(folder, 'song.wav');
+  const sound =
+    'aevalsrc=0.4*sin(0.03*n)+0.1*(random(0)-0.5)|0.4*sin(0.03*n)+0.1*(random(0)-0.5):s=44100:d=180';
+  const encode = (index: number) =>
+    new Promise<void>((resolve) => {
+      const settings = ['-threads', '1', '-i', song, '-b:a', '192k', join(folder, `${index}.mp3`)];
+      spawn('ffmpeg', ['-y', ...settings], { stdio: 'ignore' }).on('close', () => resolve());
+    });
+  const room = { jobs: availableParallelism(), bytes: Number.POSITIVE_INFINITY };
+  try {
+    spawnSync('ffmpeg', ['-f', 'lavfi', '-i', sound, song]);
+    const time = await bestOfAsync(2, () => workSideBySide([...Array(16).keys()], encode, { room }));
+    return `ffmpeg takes ${(time / 1000).toFixed(1)} s`;
+  } finally {
+    rmSync(folder, { recursive: true });
+  }
+}
