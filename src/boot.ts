@@ -13,6 +13,7 @@ import { registerFiles } from './files/registration';
 import { ombrixSdk } from './files/sdk';
 import { registerControlSurface } from './multitrack/control-surface/registration';
 import { registerMultitrack } from './multitrack/registration';
+import { registerVideo } from './multitrack/video/registration';
 import { registerRecording } from './recording/registration';
 import { registerSettings } from './settings/registration';
 import { registerTimeline } from './timeline/registration';
@@ -27,6 +28,7 @@ export const bootRegistrations: readonly ((app: App) => void)[] = [
   registerSpectral,
   registerEffects,
   registerMultitrack,
+  registerVideo,
   registerFiles,
   registerRecording,
   registerAnalysis,

@@ -1,10 +1,9 @@
 import { fileExtension } from '../../core/file-names';
+import { videoExtensions } from '../../files/formats/file-types';
 import { joinPath, ombrixSdk, readCloudFile } from '../../files/sdk';
 import type { SessionDocument } from '../../session/document';
 import { addVideoSource, type VideoEntry } from '../../session/video';
 import type { StoredSession } from './load';
-
-const videoExtensions = new Set(['mp4', 'm4v', 'webm', 'mkv', 'mov']);
 
 /** Finds the video that a session file names, at its own place or beside the session. False when it is not there. */
 export async function loadSessionVideo(
@@ -25,6 +24,6 @@ export async function loadSessionVideo(
 async function findVideo(entry: VideoEntry, findMedia: StoredSession['findMedia']): Promise<Blob | null> {
   const { path } = entry;
   if (!path) return findMedia(entry);
-  const isVideo = videoExtensions.has(fileExtension(path)) && !path.split(/[\\/]/).includes('..');
+  const isVideo = videoExtensions.includes(fileExtension(path)) && !path.split(/[\\/]/).includes('..');
   return isVideo && ombrixSdk() ? readCloudFile(path) : null;
 }

@@ -1,0 +1,83 @@
+import type { AudioDocument } from '../../audio/audio-document';
+import type { App } from '../../core/app';
+import type { DocumentSource } from '../../core/documents/document';
+import { fileExtension, stripExtension } from '../../core/file-names';
+import { confirmDialog } from '../../core/ui/dialog';
+import { announce } from '../../core/ui/toast';
+import { runInThread } from '../../engine/threads/thread';
+import { videoExtensions } from '../../files/formats/file-types';
+import type { SessionDocument } from '../../session/document';
+import type { InsertedClip } from '../../session/insert';
+import type { SessionState } from '../../session/records';
+import {
+  activeVideoSource,
+  createVideoClip,
+  findOrAddVideoSource,
+  setVideoClip,
+  type VideoInfo,
+  videoMediaFrames,
+} from '../../session/video';
+import type { ProbeProtocol } from './probe-messages';
+import ProbeWorker from './probe-worker?worker&inline';
+
+const attached = new WeakMap<object, VideoInfo>();
+
+/** The picture that came with an audio file. */
+export function attachedVideo(document: object): VideoInfo | undefined {
+  return attached.get(document);
+}
+
+/** Notes what a video shows whose sound was opened. A failure only costs the picture. */
+export async function attachVideoOnOpen(
+  _app: App,
+  document: AudioDocument,
+  blob: Blob,
+  name: string,
+  source: DocumentSource,
+): Promise<void> {
+  if (!blob.type.toLowerCase().startsWith('video/') && !videoExtensions.includes(fileExtension(name))) return;
+  try {
+    const facts = await runInThread<ProbeProtocol>(() => new ProbeWorker(), blob);
+    if (!facts) return;
+    const path = (source.type === 'ombrix' && source.path) || null;
+    const duration = facts.duration || document.duration;
+    attached.set(document, { ...facts, duration, blob, name, mime: blob.type, path });
+  } catch (error) {
+    console.error('[video]', name, error);
+  }
+}
+
+/** Shows the first video among inserted files beside the tracks. One that is there already is asked about. */
+export async function insertVideoIntoSession(
+  _app: App,
+  session: SessionDocument,
+  state: SessionState,
+  inserted: readonly InsertedClip[],
+): Promise<SessionState> {
+  const entry = inserted.find(({ doc }) => attached.has(doc));
+  const info = entry && attached.get(entry.doc);
+  if (!info) return state;
+  const shown = state.video;
+  if (shown) {
+    if (activeVideoSource(session, state)?.blob === info.blob) return state;
+    const replace = await confirmDialog({
+      title: 'Replace Video',
+      message: `This session already shows the video "${shown.name}". Replace it with "${info.name}"? Its audio is inserted either way.`,
+      confirm: 'Replace',
+    });
+    if (!replace) return state;
+  }
+  const { start, offset, length } = entry.clip;
+  const mediaLength = videoMediaFrames(info, session.sampleRate);
+  const isWhole = offset === 0 && Math.abs(mediaLength - length) < session.sampleRate;
+  const clip = createVideoClip({
+    sourceId: findOrAddVideoSource(session, info),
+    name: stripExtension(info.name),
+    start,
+    offset,
+    length: isWhole ? mediaLength : length,
+  });
+  // After what is said of the clips, which would take its place.
+  setTimeout(announce, 0, `Video ${clip.name} added to the video track`);
+  return setVideoClip(state, clip);
+}

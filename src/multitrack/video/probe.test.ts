@@ -1,0 +1,42 @@
+import { expect, test } from 'vitest';
+import { hasTools, runTool } from '../../files/formats/test-tools';
+import { probePicture, snapFrameRate } from './probe';
+
+const sound = ['-f', 'lavfi', '-i', 'sine=d=1.6'];
+const picture = (rate: string) => ['-f', 'lavfi', '-i', `testsrc=s=64x36:r=${rate}:d=2`];
+const soundFirst = ['-map', '0', '-map', '1', '-pix_fmt', 'yuv420p'];
+
+const files: [what: string, args: string[], length: number, fps: number][] = [
+  ['a WebM file', [...sound, ...picture('25'), ...soundFirst, '-f', 'webm'], 2, 25],
+  [
+    'a WebM stream whose sizes and length are open',
+    [...sound, ...picture('24000/1001'), ...soundFirst, '-f', 'webm', '-live', '1'],
+    2.002,
+    23.976,
+  ],
+  ['an MP4 file that ends with its index', [...sound, ...picture('30000/1001'), ...soundFirst, '-f', 'mp4'], 2, 29.97], // biome-ignore format: a row
+  ['an MP4 file in pieces', [...picture('24.5'), '-pix_fmt', 'yuv420p', '-movflags', 'frag_keyframe+empty_moov', '-f', 'mp4'], 2, 24.5], // biome-ignore format: a row
+];
+
+test.runIf(hasTools('ffmpeg')).each(files)('%s tells what its picture is', async (_, args, length, fps) => {
+  const facts = await probePicture(new Blob([runTool('ffmpeg', [...args, 'OUT'])]));
+  expect(facts).toEqual({ width: 64, height: 36, duration: expect.closeTo(length, 1), fps });
+});
+
+test('what has no picture, or is damaged, has no facts', async () => {
+  const ebml = Uint8Array.of(0x1a, 0x45, 0xdf, 0xa3, 0xff, 0x00, 0xff);
+  for (const bytes of [[], ebml]) {
+    await expect(probePicture(new Blob([Uint8Array.from(bytes)]))).rejects.toThrow();
+  }
+});
+
+test.each([
+  [24.5, 24.5],
+  [23.98, 23.976],
+  [12.34567, 12.346],
+  [0.5, 0],
+  [400, 0],
+  [Number.NaN, 0],
+])('a measured rate of %d is %d', (measured, shown) => {
+  expect(snapFrameRate(measured)).toBe(shown);
+});

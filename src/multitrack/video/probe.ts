@@ -1,0 +1,54 @@
+import { BlobSource, Input, type InputVideoTrack, MATROSKA, MP4, QTFF, WEBM } from 'mediabunny';
+import type { VideoInfo } from '../../session/video';
+import { readMatroskaFrameRate } from './matroska-frame-rate';
+
+/** What a file says of its picture. Lengths and rates that are not known are 0. */
+export type PictureFacts = Pick<VideoInfo, 'width' | 'height' | 'duration' | 'fps'>;
+
+/** Recordings of browsers do not say how long they are. Their end is searched for as long as this. */
+const longestSearchMs = 3000;
+
+/** Reads the size, length and frame rate of a video. Null without a picture, or with one that cannot be shown here. */
+export async function probePicture(file: Blob): Promise<PictureFacts | null> {
+  const input = new Input({ source: new BlobSource(file), formats: [MP4, QTFF, MATROSKA, WEBM] });
+  try {
+    const track = await input.getPrimaryVideoTrack();
+    if (!track || !(await canShow(track))) return null;
+    return {
+      width: await track.getDisplayWidth(),
+      height: await track.getDisplayHeight(),
+      duration: await readDuration(track),
+      fps: snapFrameRate(await readFrameRate(file, track)),
+    };
+  } finally {
+    input.dispose();
+  }
+}
+
+/** Pages that are not served safely cannot ask. There, the picture shows whether it can. */
+async function canShow(track: InputVideoTrack): Promise<boolean> {
+  return typeof VideoDecoder === 'undefined' || track.canDecode();
+}
+
+/** From the first picture on: some files begin a few milliseconds late. */
+async function readDuration(track: InputVideoTrack): Promise<number> {
+  const tooLong = new Promise<null>((resolve) => setTimeout(resolve, longestSearchMs, null));
+  const end =
+    (await track.getDurationFromMetadata()) ?? (await Promise.race([track.computeDuration(), tooLong]));
+  return end ? end - (await track.getFirstTimestamp()) : 0;
+}
+
+async function readFrameRate(file: Blob, track: InputVideoTrack): Promise<number> {
+  const format = await track.input.getFormat();
+  if (format === MATROSKA || format === WEBM) return readMatroskaFrameRate(file);
+  const { bestGuessFrameRate, probedPacketCount } = await track.computeFrameRateMetrics();
+  return probedPacketCount > 1 ? bestGuessFrameRate : 0;
+}
+
+const standardRates = [23.976, 24, 25, 29.97, 30, 47.952, 48, 50, 59.94, 60, 119.88, 120];
+
+/** The standard rate that a measured one stands for, else itself to three places. 0 for what is no frame rate. */
+export function snapFrameRate(rate: number): number {
+  if (!(rate >= 1 && rate <= 300)) return 0;
+  return standardRates.find((standard) => Math.abs(standard - rate) < 0.01) ?? Math.round(rate * 1000) / 1000;
+}

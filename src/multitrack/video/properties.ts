@@ -1,0 +1,28 @@
+import { isSession } from '../../core/session';
+import { buildElement } from '../../core/ui/element';
+import { buildPropertySection, type PropertySectionProvider } from '../../panels/property-sections';
+import { activeVideoSource } from '../../session/video';
+
+/** What the Properties panel shows of a session's video. */
+export const videoPropertySection: PropertySectionProvider = (app, document) => {
+  const clip = isSession(document) && document.state.video;
+  if (!clip) return null;
+  const { sampleRate } = document;
+  const { blob, path, width, height, fps, duration } = activeVideoSource(document) ?? {};
+  const time = (frames: number) => app.formatTime(frames, sampleRate);
+  const rows: [label: string, value: string][] = [
+    ['Name', clip.name],
+    ['Location', blob ? path || 'This device' : 'Offline'],
+    ['Resolution', width && height ? `${width} × ${height}` : 'Unknown'],
+    ['Frame Rate', fps ? `${fps} fps` : 'Unknown'],
+    ['Media Duration', duration ? time(Math.round(duration * sampleRate)) : 'Unknown'],
+    ['Clip Start', time(clip.start)],
+    ['Clip Duration', time(clip.length)],
+  ];
+  if (clip.offset > 0) rows.push(['Media Offset', time(clip.offset)]);
+  if (clip.locked) rows.push(['Locked', 'Yes']);
+  return buildPropertySection(
+    'Video',
+    rows.map(([label, value]) => [label, buildElement('span', { title: value }, value)]),
+  );
+};

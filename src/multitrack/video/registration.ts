@@ -1,0 +1,18 @@
+import type { App } from '../../core/app';
+import { isSession } from '../../core/session';
+import { postOpenHooks } from '../../files/open';
+import { insertHooks } from '../../session/insert';
+import { activeVideoSource } from '../../session/video';
+import { attachedVideo, attachVideoOnOpen, insertVideoIntoSession } from './attach';
+import { videoCommands } from './commands';
+import { videoPropertySection } from './properties';
+
+/** Brings the picture of videos into sessions, and shows it beside their sound. */
+export function registerVideo(app: App): void {
+  postOpenHooks.push(attachVideoOnOpen);
+  insertHooks.push(insertVideoIntoSession);
+  app.commands.register(videoCommands);
+  (app.propertySections ??= []).push(videoPropertySection);
+  app.videoFrameRate = (document) =>
+    (isSession(document) ? activeVideoSource(document) : attachedVideo(document))?.fps;
+}
