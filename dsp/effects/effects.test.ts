@@ -6,7 +6,7 @@ const length = 9000;
 const left = Float32Array.from({ length }, (_, i) => Math.sin(i * 0.05) * 0.5);
 const right = Float32Array.from({ length }, (_, i) => Math.cos(i * 0.03) * 0.3);
 
-describe.each(testKinds)('$name', ({ kind, from, to, settling = 0, neutral, data, neutralData }) => {
+describe.each(testKinds)('$name', ({ kind, from, to, settling = 0, moving, neutral, data, neutralData }) => {
   it('sounds the same in blocks of any size, after every reset', () => {
     const effect = makeEffect(kind, from, { data });
     const first = process(effect, [left, right], [8192]);
@@ -29,7 +29,7 @@ describe.each(testKinds)('$name', ({ kind, from, to, settling = 0, neutral, data
         expect(Math.abs(sample - last)).toBeLessThan(0.01);
         last = sample;
       }
-      expect(last).toBeCloseTo(expected[c][steady.length - 1], 4);
+      if (!moving) expect(last).toBeCloseTo(expected[c][steady.length - 1], 4);
     });
     dsp.x.fx_free(effect);
     dsp.x.fx_free(settled);

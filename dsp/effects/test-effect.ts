@@ -15,6 +15,8 @@ export interface TestKind {
   to: readonly number[];
   /** Frames that it takes to come to rest, if many. */
   settling?: number;
+  /** It moves the level by itself, as a tremolo does, and comes to none. */
+  moving?: boolean;
   /** Settings at which it changes nothing but the time. */
   neutral?: readonly number[];
   data?: readonly { slot: number; values: readonly number[] }[];

@@ -46,6 +46,7 @@ it('comes back out of its file, and refuses others', async () => {
     channels: [print.channels[0].map((power) => Number(power.toPrecision(6)))],
   });
   const bins = file.channels[0];
+  expect(() => parseNoisePrint('{"type": ')).toThrow('not a noise print');
   for (const broken of [
     { type: 'other' },
     { channels: [] },

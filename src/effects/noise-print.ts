@@ -80,7 +80,7 @@ export function serializeNoisePrint({ rate, fftSize, frames, seconds, channels }
 
 /** Reads a print out of its file. */
 export function parseNoisePrint(file: unknown): NoisePrint {
-  const content = (typeof file === 'string' ? JSON.parse(file) : file) ?? {};
+  const content = (typeof file === 'string' ? readJson(file) : file) ?? {};
   const { type, channels } = content as { type?: unknown; channels?: unknown };
   const number = (field: string) => Number((content as Record<string, unknown>)[field]);
   const fftSize = number('fftSize');
@@ -106,6 +106,15 @@ export function parseNoisePrint(file: unknown): NoisePrint {
     seconds: number('seconds') || 0,
     channels: channels.map((bins) => Float32Array.from(bins)),
   };
+}
+
+/** Null for what is no such text. */
+function readJson(text: string): unknown {
+  try {
+    return JSON.parse(text);
+  } catch {
+    return null;
+  }
 }
 
 const tables = new WeakMap<NoisePrint, { curve: string; table: Float32Array<ArrayBuffer> }>();
