@@ -1,13 +1,6 @@
 import { type MusicAnalysis, timbreSize } from './analysis';
 import { pitchClasses } from './frame-features';
 
-/** A beat at which the music may go on in place of the next one. */
-export interface JumpCandidate {
-  readonly to: number;
-  /** 0 for a jump that cannot be told from going on. */
-  readonly cost: number;
-}
-
 export interface JumpOptions {
   /** 0 compares timbre alone, 1 harmony alone. */
   balance?: number;
@@ -103,7 +96,7 @@ function likenessOf({ values, stride }: FeatureRows, i: number, j: number): numb
   return likeness;
 }
 
-/** For each beat the best ways to go on elsewhere, best first. */
+/** For each beat the best ways to go on elsewhere. */
 export function jumpCandidates(
   analysis: MusicAnalysis,
   {
@@ -114,10 +107,10 @@ export function jumpCandidates(
     perBeat = 16,
     barPenalty = 0.35,
   }: JumpOptions = {},
-): JumpCandidate[][] {
+): JumpCandidates {
   const count = analysis.beats.length;
   const distances = new BeatDistances(analysis, balance);
-  const lists = new CandidateLists(count, perBeat);
+  const candidates = new JumpCandidates(count, perBeat);
   const farthest = maxJump > 0 ? Math.min(maxJump, count) : count;
   let nearer = new Float64Array(count);
   let apart = new Float64Array(count);
@@ -129,52 +122,48 @@ export function jumpCandidates(
     for (let beat = Math.max(0, first - 1); beat + 1 + skipped < count; beat++) {
       const before = beat === 0 ? nearer[0] : apart[beat - 1];
       const cost = 0.4 * apart[beat + 1] + 0.4 * apart[beat] + 0.2 * before + penalty;
-      if (beat >= first) lists.offer(beat, beat + 1 + skipped, cost);
-      lists.offer(beat + skipped, beat + 1, cost);
+      if (beat >= first) candidates.offer(beat, beat + 1 + skipped, cost);
+      candidates.offer(beat + skipped, beat + 1, cost);
     }
     [nearer, apart] = [apart, nearer];
   }
-  return lists.read();
+  return candidates;
 }
 
-/** The cheapest candidates of each beat; of equal ones those that lead to earlier beats. */
-class CandidateLists {
-  readonly #size: number;
-  readonly #lengths: Uint32Array;
-  readonly #targets: Int32Array;
-  readonly #costs: Float64Array;
+/**
+ * For each beat the beats at which the music may go on in place of the next one, cheapest first; of equal ones those
+ * that come earlier. A cost of 0 is that of a jump which cannot be told from going on.
+ */
+export class JumpCandidates {
+  /** How many a beat can have. Those of beat i lie from `i * perBeat` on. */
+  readonly perBeat: number;
+  readonly counts: Uint32Array;
+  readonly targets: Int32Array;
+  readonly costs: Float64Array;
 
-  constructor(beats: number, size: number) {
-    this.#size = size;
-    this.#lengths = new Uint32Array(beats);
-    this.#targets = new Int32Array(beats * size);
-    this.#costs = new Float64Array(beats * size);
+  constructor(beats: number, perBeat: number) {
+    this.perBeat = perBeat;
+    this.counts = new Uint32Array(beats);
+    this.targets = new Int32Array(beats * perBeat);
+    this.costs = new Float64Array(beats * perBeat);
   }
 
   offer(beat: number, to: number, cost: number): void {
-    const start = beat * this.#size;
-    const full = this.#lengths[beat] === this.#size;
-    let at = start + this.#lengths[beat] - (full ? 1 : 0);
-    if (full && !this.#goesBefore(at, to, cost)) return;
+    const { counts, targets, costs, perBeat } = this;
+    const start = beat * perBeat;
+    const isFull = counts[beat] === perBeat;
+    let at = start + counts[beat] - (isFull ? 1 : 0);
+    if (isFull && !this.#goesBefore(at, to, cost)) return;
     for (; at > start && this.#goesBefore(at - 1, to, cost); at--) {
-      this.#targets[at] = this.#targets[at - 1];
-      this.#costs[at] = this.#costs[at - 1];
+      targets[at] = targets[at - 1];
+      costs[at] = costs[at - 1];
     }
-    this.#targets[at] = to;
-    this.#costs[at] = cost;
-    if (!full) this.#lengths[beat]++;
-  }
-
-  read(): JumpCandidate[][] {
-    return Array.from(this.#lengths, (length, beat) =>
-      Array.from({ length }, (_, i) => {
-        const at = beat * this.#size + i;
-        return { to: this.#targets[at], cost: this.#costs[at] };
-      }),
-    );
+    targets[at] = to;
+    costs[at] = cost;
+    if (!isFull) counts[beat]++;
   }
 
   #goesBefore(at: number, to: number, cost: number): boolean {
-    return cost < this.#costs[at] || (cost === this.#costs[at] && to < this.#targets[at]);
+    return cost < this.costs[at] || (cost === this.costs[at] && to < this.targets[at]);
   }
 }

@@ -1,6 +1,6 @@
 import type { ClipRemix } from '../records';
 import type { MusicAnalysis } from './analysis';
-import { type JumpCandidate, jumpCandidates } from './jumps';
+import { type JumpCandidates, jumpCandidates } from './jumps';
 
 export type RemixSegments = ClipRemix['segments'];
 
@@ -140,7 +140,7 @@ interface PlanInput {
   /** Beats that are played at most. */
   readonly most: number;
   readonly leadIn: number;
-  readonly jumps: readonly (readonly JumpCandidate[])[];
+  readonly jumps: JumpCandidates;
   readonly jumpCost: number;
 }
 
@@ -155,8 +155,9 @@ class PlanTable {
   readonly #width: number;
   readonly #costs: Float32Array;
   /** Played until the beat begins. */
-  readonly #frames: Float64Array;
-  readonly #origins: Int32Array;
+  readonly #frames: Uint32Array;
+  /** The cell that it was reached from. No way leads on from cell 0, so that stands for the beginning. */
+  readonly #origins: Uint32Array;
 
   constructor(input: PlanInput) {
     const { beats, first, run, most, leadIn } = input;
@@ -165,8 +166,8 @@ class PlanTable {
     this.#width = beats.length - first;
     const cells = this.#width * (most + 1);
     this.#costs = new Float32Array(cells).fill(Number.POSITIVE_INFINITY);
-    this.#frames = new Float64Array(cells);
-    this.#origins = new Int32Array(cells).fill(-1);
+    this.#frames = new Uint32Array(cells);
+    this.#origins = new Uint32Array(cells);
     const begin = run * this.#width + run;
     this.#costs[begin] = 0;
     this.#frames[begin] = leadIn + beats[first + run] - beats[first];
@@ -186,7 +187,7 @@ class PlanTable {
     const { beats, first } = this.#input;
     const segments: [number, number][] = [];
     let to = end;
-    for (let cell = (count + 1) * this.#width - 1; this.#origins[cell] >= 0; cell = this.#origins[cell]) {
+    for (let cell = (count + 1) * this.#width - 1; this.#origins[cell] > 0; cell = this.#origins[cell]) {
       const origin = this.#origins[cell];
       const beat = cell % this.#width;
       const left = origin % this.#width;
@@ -200,28 +201,37 @@ class PlanTable {
 
   #leaveRow(count: number): void {
     const { beats, first, run, most, jumps, jumpCost } = this.#input;
-    const row = count * this.#width;
-    for (let beat = 0; beat < this.#width - 1; beat++) {
+    const { counts, targets, costs: jumpCosts, perBeat } = jumps;
+    const costs = this.#costs;
+    const width = this.#width;
+    const row = count * width;
+    const landing = row + (1 + run) * width + run - first;
+    const canJump = count + 1 + run <= most;
+    for (let beat = 0; beat < width - 1; beat++) {
       const cell = row + beat;
-      const cost = this.#costs[cell];
+      const cost = costs[cell];
       if (cost === Number.POSITIVE_INFINITY) continue;
       const frames = this.#frames[cell] + beats[first + beat + 1] - beats[first + beat];
-      this.#arrive(cell + this.#width + 1, cell, cost, frames);
-      if (count + 1 + run > most) continue;
-      const landing = row + (1 + run) * this.#width + run - first;
-      for (const jump of jumps[first + beat]) {
-        const { to } = jump;
-        if (to + run >= beats.length) continue;
-        const played = frames + beats[to + run] - beats[to];
-        this.#arrive(landing + to, cell, cost + jump.cost + jumpCost, played);
+      if (isCheaper(cost, costs[cell + width + 1])) this.#arrive(cell + width + 1, cell, cost, frames);
+      const start = (first + beat) * perBeat;
+      const end = canJump ? start + counts[first + beat] : start;
+      for (let jump = start; jump < end; jump++) {
+        const to = targets[jump];
+        const total = cost + jumpCosts[jump] + jumpCost;
+        if (to + run >= beats.length || !isCheaper(total, costs[landing + to])) continue;
+        this.#arrive(landing + to, cell, total, frames + beats[to + run] - beats[to]);
       }
     }
   }
 
   #arrive(cell: number, origin: number, cost: number, frames: number): void {
-    if (Math.fround(cost) >= this.#costs[cell] - 1e-9) return;
     this.#costs[cell] = cost;
     this.#frames[cell] = frames;
     this.#origins[cell] = origin;
   }
+}
+
+/** Rounding makes no way cheaper than another: of equal ones the first stays. */
+function isCheaper(cost: number, than: number): boolean {
+  return Math.fround(cost) < than - 1e-9;
 }
