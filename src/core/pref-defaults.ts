@@ -206,6 +206,9 @@ const settings = {
   batchExport: record(),
   matchLoudness: record(),
   matchLoudnessExport: record(),
+  soundAssistantPresets: record(),
+  /** Under the type and the task, such as "music.ducking". */
+  soundAssistantCollapsed: new Setting({}, recordOf(like(true))),
   exportMarkers: true,
   markerUndo: true,
   markersWithClipboard: false,

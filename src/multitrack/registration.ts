@@ -3,6 +3,7 @@ import { registerIcons } from '../core/ui/icons';
 import type { MenuEntry } from '../core/ui/menu-items';
 import type { SessionDocument } from '../session/document';
 import { type InsertPlace, insertDocs, insertFiles } from '../session/insert';
+import { registerSoundAssistant } from './assistant/registration';
 import { registerSessionBackups } from './backups/registration';
 import { clipMenuItems, laneMenuItems, trackMenuItems } from './commands/menus';
 import { registerSessionCommands } from './commands/registration';
@@ -12,6 +13,7 @@ import { followApp } from './followers';
 import { createMixerPanel } from './mixer/mixer-panel';
 import { createTrackPannerPanel } from './panner/track-panner-panel';
 import { sessionPropertiesSection } from './properties/section';
+import { SessionRecorder } from './recording/session-recorder';
 import { sessionKind } from './session-kind';
 import { trackIcons } from './track-icons';
 
@@ -19,7 +21,9 @@ import { trackIcons } from './track-icons';
 export function registerMultitrack(app: App): void {
   registerIcons(trackIcons);
   app.registerDocumentKind('session', sessionKind);
+  const recorder = new SessionRecorder(app);
   app.multitrack = {
+    toggleRecording: (session) => recorder.toggle(session),
     clipMenu: clipMenuItems,
     laneMenu: laneMenuItems,
     trackMenu: trackMenuItems,
@@ -33,6 +37,7 @@ export function registerMultitrack(app: App): void {
     create: createTrackPannerPanel,
     near: ['properties', 'assistant', 'effects'],
   });
+  registerSoundAssistant(app);
   registerSessionCommands(app);
   app.commands.register(sessionExportCommands);
   (app.propertySections ??= []).push(sessionPropertiesSection);
@@ -48,6 +53,8 @@ export interface MultitrackService {
   /** Of an empty place on a lane. */
   readonly laneMenu?: readonly MenuEntry[];
   readonly trackMenu?: readonly MenuEntry[];
+  /** Records into the armed tracks, or ends that. */
+  toggleRecording(session: SessionDocument): Promise<void>;
   insertDocs(
     session: SessionDocument,
     documents: Parameters<typeof insertDocs>[2],

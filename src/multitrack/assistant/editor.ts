@@ -1,0 +1,126 @@
+import type { App } from '../../core/app';
+import { buildElement } from '../../core/ui/element';
+import { buildIconButton } from '../../core/ui/icon-button';
+import { createIcon } from '../../core/ui/icons';
+import { type AssistantTask, assistantTaskItems, audioTypes } from '../../session/assistant/choices';
+import { createSettingCheck, type EditedTarget } from './controls';
+import { createPresetRow } from './presets';
+import type { FilePreview } from './preview';
+import { buildTaskControls, type SectionContext } from './sections';
+
+export interface AssistantEditor {
+  readonly el: HTMLElement;
+  show(target: EditedTarget): void;
+}
+
+export interface EditorOptions extends Pick<SectionContext, 'edits' | 'tasks'> {
+  readonly preview: FilePreview;
+  clear(): void;
+}
+
+/** All that the settings of a type have, for clips or for a file. */
+export function createAssistantEditor(
+  app: App,
+  { mode, type }: EditedTarget,
+  { edits, tasks, preview, clear }: EditorOptions,
+): AssistantEditor {
+  const followers: ((target: EditedTarget) => void)[] = [];
+  const forClips = mode === 'session';
+  const context: SectionContext = {
+    ...{ edits, tasks, type, forClips },
+    follow: (show) => followers.push(show),
+  };
+  const { icon, label, tasks: sections } = audioTypes.find(({ id }) => id === type)!;
+  const count = buildElement('span.clip-count');
+  context.follow((target) => {
+    count.textContent =
+      target.mode === 'session' && target.ids.length > 1 ? `${target.ids.length} clips` : '';
+  });
+  const clearButton = buildElement(
+    'button.button',
+    { type: 'button', title: 'Remove the audio type and its processing', onclick: clear },
+    'Clear Audio Type',
+  );
+  const el = buildElement(
+    'div.assistant-editor',
+    buildElement(
+      'div.assistant-scroll',
+      buildElement('header', createIcon(icon), buildElement('h2', label), count, clearButton),
+      createPresetRow(app, type, context),
+      sections.map((task) => buildSection(app, task, context)),
+    ),
+    !forClips && buildFileFooter(context, preview),
+  );
+  return {
+    el,
+    show(target) {
+      for (const show of followers) show(target);
+    },
+  };
+}
+
+function buildSection(app: App, task: AssistantTask, context: SectionContext): HTMLElement {
+  const { prefs } = app;
+  const { type, follow } = context;
+  const { label, hasToggle } = assistantTaskItems[task];
+  const key = `${type}.${task}`;
+  const body = buildElement('div.section-body', buildTaskControls(task, context));
+  const isCollapsed = () => prefs.get('soundAssistantCollapsed')[key] === true;
+  const fold = buildIconButton('chevron-down', '', {
+    onclick() {
+      prefs.set('soundAssistantCollapsed', {
+        ...prefs.get('soundAssistantCollapsed'),
+        [key]: !isCollapsed(),
+      });
+      showFold();
+    },
+  });
+  const showFold = () => {
+    const collapsed = isCollapsed();
+    body.hidden = collapsed;
+    fold.ariaLabel = fold.title = `${collapsed ? 'Expand' : 'Collapse'} ${label}`;
+    fold.ariaExpanded = String(!collapsed);
+    fold.replaceChildren(createIcon(collapsed ? 'chevron-right' : 'chevron-down', 14));
+  };
+  showFold();
+  const heading = hasToggle
+    ? createSettingCheck(context, [task, 'on'], label)
+    : buildElement('span.check', label);
+  if (hasToggle) {
+    follow(({ settings }) => {
+      const section = settings[task] as { readonly on: boolean } | undefined;
+      body.classList.toggle('is-off', !section?.on);
+    });
+  }
+  return buildElement('section', buildElement('div.section-head', fold, heading), body);
+}
+
+function buildFileFooter({ follow, tasks }: SectionContext, preview: FilePreview): HTMLElement {
+  let shown: EditedTarget;
+  const toggle = buildElement(
+    'button.button.preview-toggle',
+    {
+      type: 'button',
+      onclick() {
+        if (preview.on) preview.stop();
+        else if (shown.mode === 'file') preview.start(shown.doc, shown.settings);
+        toggle.ariaPressed = String(preview.on);
+      },
+    },
+    createIcon('headphones'),
+    'Preview',
+  );
+  const range = buildElement('span.range');
+  const apply = buildElement(
+    'button.button.primary',
+    { type: 'button', onclick: () => tasks.applyToFile() },
+    'Apply',
+  );
+  follow((target) => {
+    shown = target;
+    toggle.ariaPressed = String(preview.on);
+    range.textContent = target.doc.hasSelection ? 'Selection' : 'Entire file';
+    apply.disabled = target.mode !== 'file' || !tasks.canApply(target);
+  });
+  return buildElement('footer', toggle, range, apply);
+}

@@ -1,0 +1,45 @@
+import type { AudioDocument } from '../../audio/audio-document';
+import type { App } from '../../core/app';
+import { slotsToGraphFx } from '../../effects/rack/rack-chain';
+import type { ChainEntry } from '../../engine/mix/chain';
+import type { SoundAssistantSettings } from '../../session/assistant/settings';
+import { assistantRackSlots } from '../../session/assistant/steps';
+import { fileAssistantSettings } from './target';
+
+/** Has the file in front played as its settings would make it sound. */
+export class FilePreview {
+  readonly #app: App;
+  #chain: ChainEntry[] | null = null;
+
+  constructor(app: App) {
+    this.#app = app;
+  }
+
+  /** Another preview, or another document, ends this one. */
+  get on(): boolean {
+    return this.#chain !== null && this.#app.previewFx === this.#chain;
+  }
+
+  start(doc: AudioDocument, settings: SoundAssistantSettings): void {
+    const slots = assistantRackSlots(settings, { volume: true });
+    const options = { prefix: 'assistant', doc, channels: doc.channelCount };
+    this.#play(slotsToGraphFx(slots, options));
+  }
+
+  stop(): void {
+    if (this.on) this.#play(null);
+  }
+
+  /** Takes over what has changed in the file's settings. */
+  follow(doc: AudioDocument): void {
+    const settings = fileAssistantSettings(doc);
+    if (!this.on) return;
+    if (settings) this.start(doc, settings);
+    else this.stop();
+  }
+
+  #play(chain: ChainEntry[] | null): void {
+    this.#chain = this.#app.previewFx = chain;
+    this.#app.transport.syncNextFrame();
+  }
+}

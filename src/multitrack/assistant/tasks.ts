@@ -1,0 +1,163 @@
+import { holdsStill } from '../../audio/audio-command';
+import { editSmoothFrames } from '../../audio/edit-prefs';
+import { crossfadeEditBoundaries } from '../../audio/processing';
+import type { App } from '../../core/app';
+import { isCancellation, UserError } from '../../core/command';
+import { runWithProgress } from '../../core/ui/progress';
+import { announce } from '../../core/ui/toast';
+import { defaultAssistantSettings } from '../../session/assistant/defaults';
+import { updateDuckingKeyframes } from '../../session/assistant/ducking';
+import { applyAssistantToRange, measureAssistantLoudness } from '../../session/assistant/processing';
+import { applyClipDurations, matchClipLoudness } from '../../session/assistant/render-clips';
+import { assistantEffectSteps } from '../../session/assistant/steps';
+import { type AssistantEdits, typeLabel } from './edits';
+import type { FilePreview } from './preview';
+import { assistantTarget, type ClipsTarget, type FileTarget, fileAssistantSettings } from './target';
+
+const noAudio = 'There is no audio to process.';
+
+/** The work behind the panel's buttons: one at a time, and none of it overwrites what was edited meanwhile. */
+export class AssistantTasks {
+  busy = false;
+  readonly #app: App;
+  readonly #edits: AssistantEdits;
+  readonly #preview: FilePreview;
+  readonly #onBusy: () => void;
+
+  constructor(app: App, edits: AssistantEdits, preview: FilePreview, onBusy: () => void) {
+    this.#app = app;
+    this.#edits = edits;
+    this.#preview = preview;
+    this.#onBusy = onBusy;
+  }
+
+  async matchLoudness(): Promise<void> {
+    const target = assistantTarget(this.#app);
+    if (target.mode === 'file') await this.#measureFile(target);
+    else if (target.mode === 'session') await this.#matchClips(target);
+  }
+
+  async applyDurations(): Promise<void> {
+    const target = assistantTarget(this.#app);
+    if (target.mode !== 'session') return;
+    const { doc, ids } = target;
+    const before = doc.state;
+    await this.#run('Changing Duration', async (signal, onProgress) => {
+      const state = await applyClipDurations(doc, ids, { signal, onProgress });
+      return () => doc.applyTo(before, 'Sound Assistant: Duration', state);
+    });
+  }
+
+  generateKeyframes(): void {
+    const target = assistantTarget(this.#app);
+    if (target.mode !== 'session') return;
+    const { doc } = target;
+    const state = updateDuckingKeyframes(doc.state);
+    if (state === doc.state) this.#app.notify('The ducking keyframes are already up to date.');
+    else doc.apply('Generate Ducking Keyframes', state);
+  }
+
+  /** Whether applying the file's settings would change anything. */
+  canApply({ settings }: FileTarget): boolean {
+    if (!settings || this.busy) return false;
+    const { loudness, volume, duration } = settings;
+    const steps = assistantEffectSteps(settings, { loudness: false });
+    return steps.length > 0 || loudness.on || volume.level !== 0 || duration?.on === true;
+  }
+
+  async applyToFile(): Promise<void> {
+    const target = assistantTarget(this.#app);
+    if (target.mode !== 'file' || !target.settings) return;
+    const { doc, settings } = target;
+    const { state, hasSelection, channelMask: mask } = doc;
+    const [start, end] = doc.editRange();
+    const label = `Sound Assistant: ${typeLabel(settings.type)}`;
+    const applied = await this.#run('Applying Sound Assistant', async (signal, onProgress) => {
+      if (end <= start) throw new UserError(noAudio);
+      if (!holdsStill(doc, this.#app)) {
+        throw new UserError('Sound Assistant can be applied when the recording has ended.');
+      }
+      const range = { settings, state, start, end, mask, signal, onProgress };
+      const { state: processed, length } = await applyAssistantToRange(range);
+      return () => {
+        if (doc.state !== state) {
+          throw new UserError(
+            'Sound Assistant was not applied because the file changed while it was processing.',
+          );
+        }
+        const smooth = length === end - start ? editSmoothFrames(this.#app, state.sampleRate) : 0;
+        const after = crossfadeEditBoundaries(state, processed, start, end, smooth, mask);
+        // Or the new sound would be heard with all of it once more.
+        this.#preview.stop();
+        return doc.apply(label, after, hasSelection ? { selection: { start, end: start + length } } : {});
+      };
+    });
+    if (!applied) return;
+    this.#edits.setFile(target, defaultAssistantSettings(settings.type));
+    this.#app.setStatus('Sound Assistant applied');
+  }
+
+  async #matchClips({ doc, ids }: ClipsTarget): Promise<void> {
+    const before = doc.state;
+    await this.#run('Matching Loudness', async (signal, onProgress) => {
+      const { state, results } = await matchClipLoudness(doc, ids, { signal, onProgress });
+      if (results.length === 0) throw new UserError(noAudio);
+      return async () => {
+        await doc.applyTo(before, 'Auto-Match Loudness', state);
+        const unclear = results.filter(({ lufs }) => lufs === null).length;
+        const matched = `Loudness matched for ${results.length} clip${results.length === 1 ? '' : 's'}.`;
+        const tooQuiet = `${unclear} clip${unclear === 1 ? ' was' : 's were'} too quiet or short to measure.`;
+        this.#app.notify(unclear > 0 ? tooQuiet : matched);
+        announce('Loudness measured');
+        return true;
+      };
+    });
+  }
+
+  async #measureFile({ doc, settings }: FileTarget): Promise<void> {
+    if (!settings) return;
+    const { state } = doc;
+    const [start, end] = doc.editRange();
+    await this.#run('Measuring Loudness', async (signal, onProgress) => {
+      if (end <= start) throw new UserError(noAudio);
+      const measured = await measureAssistantLoudness({ settings, state, start, end, signal, onProgress });
+      return () => {
+        const current = fileAssistantSettings(doc);
+        if (!current) return false;
+        if (measured === null) {
+          this.#app.notify('The audio is too quiet or too short to measure.', { error: true });
+        }
+        this.#edits.setFile({ doc }, { ...current, loudness: { ...current.loudness, on: true, measured } });
+        announce('Loudness measured');
+        return true;
+      };
+    });
+  }
+
+  /** The work answers with what puts its result in place. False when it failed, which is said, or was cancelled. */
+  async #run(
+    title: string,
+    work: (
+      signal: AbortSignal,
+      onProgress: (fraction: number) => void,
+    ) => Promise<() => boolean | Promise<boolean>>,
+  ): Promise<boolean> {
+    if (this.busy) return false;
+    this.busy = true;
+    this.#onBusy();
+    try {
+      const finish = await runWithProgress(title, work);
+      return await finish();
+    } catch (error) {
+      if (!isCancellation(error)) {
+        console.error(`[${title}]`, error);
+        const message = error instanceof Error && error.message;
+        this.#app.notify(message || `${title} failed.`, { error: true });
+      }
+      return false;
+    } finally {
+      this.busy = false;
+      this.#onBusy();
+    }
+  }
+}
