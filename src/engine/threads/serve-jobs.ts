@@ -37,9 +37,19 @@ export function serveJobs<Protocol extends ThreadProtocol>(
     else if (data.type === 'answer') jobs.get(data.id)?.takeAnswer(data.question, data.answer);
     else jobs.get(data.id)?.abort();
   });
+  reportLife();
   // What an aborted job still waited for ends with it, and nobody need hear of that.
   addEventListener('unhandledrejection', (event) => {
     if (isCancellation(event.reason)) event.preventDefault();
+  });
+}
+
+/** A worker that runs out of memory ends without a word: the lock that it holds tells. */
+function reportLife(): void {
+  const lock = `quavelle-thread-${Math.random().toString(36).slice(2)}`;
+  void navigator.locks?.request(lock, () => {
+    postMessage({ type: 'alive', lock } satisfies ThreadReport<ThreadProtocol>);
+    return new Promise(() => {});
   });
 }
 

@@ -3,7 +3,10 @@ import { transfer } from './thread-protocol';
 
 /** A worker that does, on request, what its page must cope with. */
 export interface TestProtocol {
-  request: { act: 'scale' | 'wait' | 'fail' | 'crash' | 'count'; samples?: Float32Array<ArrayBuffer> };
+  request: {
+    act: 'scale' | 'wait' | 'fail' | 'crash' | 'vanish' | 'count';
+    samples?: Float32Array<ArrayBuffer>;
+  };
   result: Float32Array<ArrayBuffer> | number;
   part: string;
   answer: number;
@@ -28,6 +31,11 @@ serveJobs<TestProtocol>(async ({ act, samples = new Float32Array() }, job) => {
       setTimeout(() => {
         throw new Error('Broken');
       });
+      return job.ask('anything');
+    case 'vanish':
+      // Answered once the worker has its own lock.
+      await navigator.locks.query();
+      close();
       return job.ask('anything');
     case 'count':
       return aborted;

@@ -19,6 +19,8 @@ export type ThreadCommand<Protocol extends ThreadProtocol> =
   | { type: 'abort'; id: number };
 
 export type ThreadReport<Protocol extends ThreadProtocol> =
+  /** The worker holds this lock for as long as it lives. */
+  | { type: 'alive'; lock: string }
   /** With a number where the job waits for an answer. */
   | { type: 'part'; id: number; part: Protocol['part']; question?: number }
   | { type: 'done'; id: number; result: Protocol['result'] }

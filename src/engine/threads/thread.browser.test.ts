@@ -39,6 +39,7 @@ test('a job tells, asks and answers, and its samples move there and back', async
 test.each([
   ['its work throws', { act: 'fail' as const }, never, 'Out of DSP memory'],
   ['its worker crashes', { act: 'crash' as const }, never, 'Broken'],
+  ['its worker ends without a word', { act: 'vanish' as const }, never, 'The work has failed.'],
   [
     'the page cannot take a part',
     { act: 'scale' as const },

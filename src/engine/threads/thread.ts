@@ -77,7 +77,11 @@ export class Thread<Protocol extends ThreadProtocol> {
     const worker = this.#startWorker();
     const fail = (message?: string) =>
       this.#stop(({ failure = 'The work has failed.' }) => new Error(message || failure));
-    worker.onmessage = ({ data }: MessageEvent<ThreadReport<Protocol>>) => this.#receive(data);
+    worker.onmessage = ({ data }: MessageEvent<ThreadReport<Protocol>>) => {
+      if (data.type !== 'alive') this.#receive(data);
+      // Given to the page once the worker has gone, which only matters where nobody has ended it.
+      else void navigator.locks.request(data.lock, () => this.#worker === worker && fail());
+    };
     worker.onerror = ({ message }) => fail(message);
     worker.onmessageerror = () => fail();
     return worker;
@@ -90,7 +94,7 @@ export class Thread<Protocol extends ThreadProtocol> {
     this.#jobs.clear();
   }
 
-  #receive(report: ThreadReport<Protocol>): void {
+  #receive(report: Exclude<ThreadReport<Protocol>, { type: 'alive' }>): void {
     const job = this.#jobs.get(report.id);
     if (!job) return;
     if (report.type === 'part') void this.#takePart(job, report);
