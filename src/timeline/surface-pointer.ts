@@ -15,6 +15,12 @@ export interface SurfaceDrag extends Drag {
   readonly started?: boolean;
 }
 
+/** What there is to know of a surface over time. */
+type PointerSurface = Pick<
+  TimelineView,
+  'app' | 'doc' | 'surface' | 'width' | 'pointIn' | 'frameAt' | 'extendSelectionTo'
+>;
+
 /** What an editor makes of the pointer on its lanes. */
 export interface SurfaceActions {
   /** The main button or one finger is pressed. Nothing begins where the press has done all it does. */
@@ -30,7 +36,7 @@ export interface SurfaceActions {
  * as a handle, answers to its own presses.
  */
 export class SurfacePointer {
-  readonly #view: TimelineView;
+  readonly #view: PointerSurface;
   readonly #actions: SurfaceActions;
   /** The last event of each finger or mouse that is down. */
   readonly #down = new Map<number, PointerEvent>();
@@ -42,7 +48,7 @@ export class SurfacePointer {
   /** Whether the finger that is down has opened the menu. */
   #held = false;
 
-  constructor(view: TimelineView, actions: SurfaceActions) {
+  constructor(view: PointerSurface, actions: SurfaceActions) {
     this.#view = view;
     this.#actions = actions;
     const { surface } = view;

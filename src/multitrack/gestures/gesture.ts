@@ -43,8 +43,7 @@ export abstract class Gesture implements SurfaceDrag {
     this.follow(event);
     view.invalidate('overlay');
     scrollAtEdges(view, x);
-    if (y < 0) view.scrollBy(-scrollPixels);
-    else if (y > view.height) view.scrollBy(scrollPixels);
+    this.scrollRows(y);
   }
 
   end(event: PointerEvent): void {
@@ -62,6 +61,12 @@ export abstract class Gesture implements SurfaceDrag {
     this.view.snapLine = null;
     this.view.doc.preview(null);
     this.view.invalidate('overlay');
+  }
+
+  /** Scrolls the rows a little when the pointer has left them. */
+  protected scrollRows(y: number): void {
+    if (y < 0) this.view.scrollBy(-scrollPixels);
+    else if (y > this.view.height) this.view.scrollBy(scrollPixels);
   }
 
   /** How far the pointer has gone, in frames of the session; a quarter of it while it moves finely. */

@@ -4,13 +4,21 @@ import { postOpenHooks } from '../../files/open';
 import { insertHooks } from '../../session/insert';
 import { activeVideoSource } from '../../session/video';
 import { attachedVideo, attachVideoOnOpen, insertVideoIntoSession } from './attach';
-import { videoCommands } from './commands';
+import { videoCommands, videoZoomLevels } from './commands';
+import { createVideoPanel } from './panel';
 import { videoPropertySection } from './properties';
 
 /** Brings the picture of videos into sessions, and shows it beside their sound. */
 export function registerVideo(app: App): void {
   postOpenHooks.push(attachVideoOnOpen);
   insertHooks.push(insertVideoIntoSession);
+  app.registerPanel({
+    id: 'video',
+    title: 'Video',
+    create: createVideoPanel,
+    near: ['properties', 'assistant', 'effects'],
+    menu: () => [...videoZoomLevels.map(({ command }) => command), '-', 'view.videoTimecode'],
+  });
   app.commands.register(videoCommands);
   (app.propertySections ??= []).push(videoPropertySection);
   app.videoFrameRate = (document) =>

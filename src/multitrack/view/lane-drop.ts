@@ -7,12 +7,16 @@ export interface DropHint {
   readonly at: number;
 }
 
-/** Takes open files, and files of the device, that are dropped on the lanes. */
-export function acceptDrops(view: MultitrackView): void {
-  const { surface, app, doc } = view;
+/** Takes open files, and files of the device, that are dropped on the lanes, or on another lane over their time. */
+export function acceptDrops(
+  view: MultitrackView,
+  surface = view.surface,
+  trackAt = (y: number) => view.rowAt(y)?.track,
+): void {
+  const { app, doc } = view;
   const place = (event: DragEvent): DropHint => {
     const { x, y } = view.pointIn(event);
-    const track = view.rowAt(y)?.track;
+    const track = trackAt(y);
     return {
       trackId: track?.type === 'audio' ? track.id : null,
       at: view.snap(Math.max(0, view.frameAt(x))),

@@ -82,8 +82,12 @@ function drawBodies(canvas: CrispCanvas, view: MultitrackView, rects: readonly C
   for (const rect of offline) hatch(canvas, rect, width);
 }
 
-/** Tells that the clip's sound could not be found. */
-function hatch({ context }: CrispCanvas, rect: ClipRect, width: number): void {
+/** Tells that what the clip plays could not be found. */
+export function hatch(
+  { context }: CrispCanvas,
+  rect: Pick<ClipRect, 'left' | 'right' | 'boxTop' | 'boxHeight'>,
+  width: number,
+): void {
   const { boxTop, boxHeight } = rect;
   const [left, right] = [Math.max(-2, rect.left), Math.min(width + 2, rect.right)];
   const reach = Math.min(boxHeight, 40);

@@ -27,9 +27,7 @@ export function followPointer(view: MultitrackView): void {
         view.app.commands.run('clip.editSource', { id: clip });
         return undefined;
       }
-      const gesture = begin(view, event, hit);
-      view.gesture = gesture ?? null;
-      return gesture && released(gesture, () => (view.gesture = null));
+      return holdView(view, begin(view, event, hit));
     },
     hover(event) {
       const { x, y } = view.pointIn(event);
@@ -47,22 +45,25 @@ export function followPointer(view: MultitrackView): void {
   });
 }
 
-/** Tells when a drag is over, however it ends. */
-function released(drag: SurfaceDrag, done: () => void): SurfaceDrag {
-  return {
-    get started() {
-      return drag.started;
-    },
-    move: (event) => drag.move?.(event),
-    end(event) {
-      done();
-      drag.end?.(event);
-    },
-    cancel(event) {
-      done();
-      drag.cancel?.(event);
-    },
-  };
+/** Has the view stay where it is until the drag is over, however it ends. */
+export function holdView(view: MultitrackView, drag: SurfaceDrag | undefined): SurfaceDrag | undefined {
+  view.gesture = drag ?? null;
+  return (
+    drag && {
+      get started() {
+        return drag.started;
+      },
+      move: (event) => drag.move?.(event),
+      end(event) {
+        view.gesture = null;
+        drag.end?.(event);
+      },
+      cancel(event) {
+        view.gesture = null;
+        drag.cancel?.(event);
+      },
+    }
+  );
 }
 
 function begin(view: MultitrackView, event: PointerEvent, hit: Hit): SurfaceDrag | undefined {

@@ -16,6 +16,7 @@ import { pixelsPerUnit } from '../../timeline/lane-wheel';
 import type { SurfaceDrag } from '../../timeline/surface-pointer';
 import { TimelineEditor } from '../../timeline/timeline-editor';
 import type { Box } from '../gestures/select';
+import { VideoLane } from '../video/lane';
 import { type ClipRect, clipRects } from './clip-rects';
 import { clipWaves } from './clip-waves';
 import { clipEnvelope } from './envelopes';
@@ -74,6 +75,7 @@ export class MultitrackView extends TimelineEditor<SessionDocument, LanePart> {
   #waves: LaneWaves | null = null;
   readonly #columns = new HeaderColumn(this);
   readonly #tracksOverview = new TracksOverview(this);
+  readonly #videoLane = new VideoLane(this);
   readonly #sessionOverview = new SessionOverview(this.doc);
   #rects: { readonly key: readonly unknown[]; readonly list: readonly ClipRect[] } = { key: [], list: [] };
   /** The vertical zoom that the rows were laid out for. */
@@ -91,6 +93,7 @@ export class MultitrackView extends TimelineEditor<SessionDocument, LanePart> {
       this.overview.el,
       this.#columns.tools,
       this.ruler.el,
+      this.#videoLane.el,
       this.#columns.el,
       this.#columns.splitter,
       this.surface,
@@ -157,6 +160,7 @@ export class MultitrackView extends TimelineEditor<SessionDocument, LanePart> {
     this.rows = layOutRows(this.doc.viewState, this.#rowsAmp);
     this.contentHeight = this.rows.reduce((sum, { total }) => sum + total, 0);
     this.#columns.sync(this.rows, this.doc.selectedTrack);
+    this.#videoLane.sync();
     this.setScroll(this.scrollY);
   }
 
@@ -260,12 +264,14 @@ export class MultitrackView extends TimelineEditor<SessionDocument, LanePart> {
   override destroy(): void {
     super.destroy();
     for (const end of this.#ends) end();
+    this.#videoLane.destroy();
     this.#waves?.dispose();
   }
 
   protected override arrange(): void {
     this.#ground.resize(this.width, this.height);
     this.#waves?.resize(this.width, this.height, this.marks.dpr);
+    this.#videoLane.layout();
     this.syncHeaders();
   }
 
@@ -279,6 +285,7 @@ export class MultitrackView extends TimelineEditor<SessionDocument, LanePart> {
     if (dirty.ground || dirty.wave || dirty.overlay) this.#readRects();
     const { list } = this.#rects;
     if (dirty.ground) drawLaneGround(this.#ground, this, list);
+    this.#videoLane.draw(dirty.ground);
     if (dirty.wave) {
       this.#waves ??= this.#openWaves();
       this.#waves.draw(clipWaves(this, list, this.marks.dpr), this.#budget);
@@ -302,6 +309,11 @@ export class MultitrackView extends TimelineEditor<SessionDocument, LanePart> {
 
   protected override turnWithAlt(pixels: number): void {
     this.scrollBy(pixels);
+  }
+
+  protected override placePlayhead(): void {
+    super.placePlayhead();
+    this.#videoLane.placePlayhead(this.playhead);
   }
 
   protected override followPlayhead(): void {

@@ -1,0 +1,217 @@
+import { CrispCanvas, placeMark } from '../../core/ui/crisp-canvas';
+import { buildElement } from '../../core/ui/element';
+import { buildIconButton } from '../../core/ui/icon-button';
+import { createIcon } from '../../core/ui/icons';
+import { openContextMenu } from '../../core/ui/menu';
+import type { MenuEntry } from '../../core/ui/menu-items';
+import { announce } from '../../core/ui/toast';
+import { clipEnd } from '../../session/queries';
+import type { VideoClip } from '../../session/records';
+import { activeVideoSource, moveVideoClip } from '../../session/video';
+import { handleLaneWheel } from '../../timeline/lane-wheel';
+import { SurfacePointer } from '../../timeline/surface-pointer';
+import { acceptDrops } from '../view/lane-drop';
+import { holdView } from '../view/lane-pointer';
+import type { MultitrackView } from '../view/multitrack-view';
+import { TextStamps } from '../view/text-stamps';
+import { drawVideoLane } from './draw-lane';
+import { ShiftVideo, type VideoPart } from './gesture';
+import './lane.css';
+import { openVideo } from './open-video';
+import type { VideoThumbnails } from './thumbnails';
+
+const trimPixels = 6;
+const gracePixels = 2;
+/** Frames a second of a video that does not tell them. */
+const usualFrameRate = 25;
+
+// biome-ignore format: a line holds what belongs together in the menu
+const menuItems: readonly MenuEntry[] = [
+  'video.toPlayhead', 'video.toStart', 'video.lock',
+  '-',
+  'video.remove',
+  '-',
+  'video.showPanel',
+];
+
+/** The session's video above the tracks, as a strip of pictures on their time. There is no row without a video. */
+export class VideoLane {
+  readonly #view: MultitrackView;
+  readonly #canvas = new CrispCanvas();
+  readonly #words = new TextStamps(this.#canvas);
+  readonly #playhead = buildElement('div.playhead');
+  readonly #lane = buildElement(
+    'div.video-pictures',
+    { tabIndex: 0, role: 'group', 'aria-roledescription': 'video track' },
+    this.#canvas.el,
+    this.#playhead,
+  );
+  readonly #name = buildElement('span.video-name');
+  readonly el: HTMLElement;
+  /** The clip is selected. Clips of the tracks never are at the same time. */
+  #selected = false;
+  #thumbnails: VideoThumbnails | null = null;
+  #forget: (() => void) | undefined;
+  #outdated = true;
+  readonly #unsubscribe: () => void;
+
+  constructor(view: MultitrackView) {
+    this.#view = view;
+    const { app, doc } = view;
+    const showPanel = () => app.commands.run('video.showPanel');
+    this.el = buildElement(
+      'div.video-lane',
+      { hidden: true },
+      buildElement(
+        'div.video-head',
+        createIcon('film', 14),
+        buildElement('span', 'Video'),
+        this.#name,
+        buildIconButton('monitor-play', 'Show Video Panel', { size: 14, onclick: showPanel }),
+      ),
+      buildElement('div'),
+      this.#lane,
+      buildElement('div'),
+    );
+    this.#followPointer();
+    this.#lane.addEventListener(
+      'wheel',
+      (event) => handleLaneWheel(view, event, (pixels) => view.scrollBy(pixels)),
+      { passive: false },
+    );
+    this.#lane.addEventListener('keydown', (event) => this.#handleKey(event));
+    acceptDrops(view, this.#lane, () => doc.trackSelection ?? undefined);
+    this.#unsubscribe = doc.on('change', ({ kind }) => {
+      if (kind === 'clip-selection' && doc.selectedClips.size > 0) this.#select(false);
+    });
+  }
+
+  get #clip(): VideoClip | undefined {
+    return this.#view.doc.viewState.video;
+  }
+
+  /** Brings the row in step with the session as it is shown. */
+  sync(): void {
+    const clip = this.#clip;
+    this.el.hidden = !clip;
+    if (!clip) this.#selected = false;
+    const name = clip?.name ?? '';
+    if (name !== this.#name.textContent) this.#name.textContent = this.#name.title = name;
+    this.#lane.ariaLabel = clip ? `Video track: ${name}${clip.locked ? ', locked' : ''}` : 'Video track';
+  }
+
+  layout(): void {
+    this.#canvas.resize(this.#view.width, this.#lane.clientHeight);
+    this.#outdated = true;
+  }
+
+  /** Draws the pictures when something that they stand on has changed, or when there are more. */
+  draw(isOutdated: boolean): void {
+    const clip = this.#clip;
+    if (!clip || this.#canvas.height === 0 || !(isOutdated || this.#outdated)) return;
+    const { doc } = this.#view;
+    const source = activeVideoSource(doc, doc.viewState);
+    this.#use((source && openVideo(doc, source)?.thumbnails) ?? null);
+    this.#outdated = false;
+    const shown = { clip, source, thumbnails: this.#thumbnails, selected: this.#selected };
+    drawVideoLane(this.#canvas, this.#words, this.#view, shown);
+  }
+
+  placePlayhead(frame: number): void {
+    if (this.#clip) placeMark(this.#playhead, this.#view.xOf(frame), this.#canvas);
+  }
+
+  destroy(): void {
+    this.#unsubscribe();
+    this.#forget?.();
+  }
+
+  #use(thumbnails: VideoThumbnails | null): void {
+    if (thumbnails === this.#thumbnails) return;
+    this.#forget?.();
+    this.#thumbnails = thumbnails;
+    this.#forget = thumbnails?.on('change', () => this.#redraw());
+  }
+
+  #redraw(): void {
+    this.#outdated = true;
+    this.#view.app.requestRender?.();
+  }
+
+  #select(selected: boolean): void {
+    if (selected === this.#selected) return;
+    if (selected && this.#view.doc.selectedClips.size > 0) this.#view.doc.selectClips([]);
+    this.#selected = selected;
+    this.#redraw();
+  }
+
+  #partAt(x: number): VideoPart | null {
+    const clip = this.#clip;
+    if (!clip) return null;
+    const [left, right] = [clip.start, clipEnd(clip)].map((frame) => this.#view.xOf(frame));
+    if (x < left - gracePixels || x > right + gracePixels) return null;
+    const zone = Math.min(trimPixels, (right - left) / 4);
+    if (x - left <= zone) return 'in';
+    return right - x <= zone ? 'out' : 'body';
+  }
+
+  #followPointer(): void {
+    const view = this.#view;
+    const lane = this.#lane;
+    const surface = {
+      app: view.app,
+      doc: view.doc,
+      surface: lane,
+      get width() {
+        return view.width;
+      },
+      pointIn: (event: MouseEvent) => view.pointIn(event),
+      frameAt: (x: number) => view.frameAt(x),
+      extendSelectionTo: (frame: number) => view.extendSelectionTo(frame),
+    };
+    new SurfacePointer(surface, {
+      press: (event) => {
+        lane.focus({ preventScroll: true });
+        const { x } = view.pointIn(event);
+        const part = this.#partAt(x);
+        this.#select(part !== null);
+        if (!part) view.seek(view.snap(Math.max(0, view.frameAt(x))));
+        return part && !this.#clip?.locked ? holdView(view, new ShiftVideo(view, event, part)) : undefined;
+      },
+      hover: (event) => {
+        const part = this.#clip?.locked ? null : this.#partAt(view.pointIn(event).x);
+        lane.style.cursor = part === 'body' ? 'grab' : part ? 'ew-resize' : '';
+      },
+      leave: () => {},
+      openMenu: (event) => {
+        if (!this.#partAt(view.pointIn(event).x)) return;
+        this.#select(true);
+        openContextMenu(view.app, menuItems, event.clientX, event.clientY, 'Video clip context menu');
+      },
+    });
+  }
+
+  #handleKey(event: KeyboardEvent): void {
+    const { key, shiftKey } = event;
+    const way = { ArrowLeft: -1, ArrowRight: 1 }[key];
+    if (event.ctrlKey || event.metaKey || event.altKey || !this.#clip) return;
+    if (way) this.#nudge(way, shiftKey);
+    else if ((key === 'Delete' || key === 'Backspace') && this.#selected) {
+      this.#view.app.commands.run('video.remove');
+    } else return;
+    event.preventDefault();
+    event.stopPropagation();
+  }
+
+  /** Moves the clip by one of its pictures, or by a second. */
+  #nudge(way: number, bySecond: boolean): void {
+    const { doc, app } = this.#view;
+    const { state, sampleRate } = doc;
+    this.#select(true);
+    const pictureRate = activeVideoSource(doc)?.fps || usualFrameRate;
+    const next = moveVideoClip(state, way * (bySecond ? sampleRate : sampleRate / pictureRate));
+    if (next === state) return;
+    doc.apply('Nudge Video Clip', next);
+    announce(`Video starts at ${app.formatTime(next.video!.start, sampleRate)}`);
+  }
+}

@@ -1,0 +1,37 @@
+import type { SessionDocument } from '../../session/document';
+import type { VideoSource } from '../../session/video';
+import { VideoThumbnails } from './thumbnails';
+
+/** What the page holds of a video to show it. */
+export interface OpenVideo {
+  /** For media elements. */
+  readonly url: string;
+  readonly thumbnails: VideoThumbnails;
+}
+
+const openVideos = new WeakMap<SessionDocument, Map<string, OpenVideo>>();
+
+/** Opens a video of the session, once. All are let go when the session closes. Null for one that is offline. */
+export function openVideo(session: SessionDocument, { id, blob }: VideoSource): OpenVideo | null {
+  if (!blob) return null;
+  let videos = openVideos.get(session);
+  if (!videos) {
+    videos = new Map();
+    openVideos.set(session, videos);
+    session.once('close', () => closeVideos(session));
+  }
+  let video = videos.get(id);
+  if (!video) {
+    const url = URL.createObjectURL(blob);
+    videos.set(id, (video = { url, thumbnails: new VideoThumbnails(url) }));
+  }
+  return video;
+}
+
+function closeVideos(session: SessionDocument): void {
+  for (const { url, thumbnails } of openVideos.get(session)?.values() ?? []) {
+    thumbnails.dispose();
+    URL.revokeObjectURL(url);
+  }
+  openVideos.delete(session);
+}

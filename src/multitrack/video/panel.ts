@@ -1,0 +1,136 @@
+import type { App } from '../../core/app';
+import type { PanelInstance } from '../../core/dock/panel';
+import { isSession } from '../../core/session';
+import { buildElement } from '../../core/ui/element';
+import { oncePerFrame } from '../../core/ui/frames';
+import { createIcon } from '../../core/ui/icons';
+import type { SessionDocument } from '../../session/document';
+import { activeVideoSource, type VideoSource, videoTimeAt } from '../../session/video';
+import { currentVideoZoom } from './commands';
+import { openVideo } from './open-video';
+import './panel.css';
+import { SyncedPicture } from './synced-picture';
+import { styleTimecode } from './timecode';
+
+/** Before the end of the media, so that a longer clip holds its last frame. */
+const lastMoment = 0.001;
+
+const howToBegin =
+  'Insert a video file into a multitrack session (Multitrack > Insert Files, or drop it on the tracks) to watch it here in sync with the audio.';
+
+/** Shows the video of the session in front, in step with its sound. */
+export function createVideoPanel(app: App): PanelInstance {
+  const { engine, prefs } = app;
+  const picture = new SyncedPicture(() => {
+    resize();
+    update(true);
+  });
+  const timecode = buildElement('div.video-timecode', { 'aria-hidden': true });
+  const frame = buildElement('div.video-frame', { ondblclick: toggleFullScreen }, picture.el, timecode);
+  const stage = buildElement('div.video-stage', frame);
+  const facts = buildElement('div.video-facts');
+  const message = buildElement('p');
+  const empty = buildElement('div.empty-state', createIcon('video-off', 24), 'No video', message);
+  const el = buildElement('div.video-panel', { role: 'region', ariaLabel: 'Video' }, stage, facts, empty);
+  let shown = false;
+  let session: SessionDocument | null = null;
+  let source: VideoSource | null = null;
+
+  const followPlayback = oncePerFrame(() => {
+    if (!shown) return;
+    update(false);
+    if (engine.playing) followPlayback();
+  });
+
+  /** Looks which video is to be seen. Hidden, the panel keeps none in memory. */
+  function choose(): void {
+    const active = shown ? app.active : null;
+    session = isSession(active) && active.viewState.video ? active : null;
+    source = session && activeVideoSource(session, session.viewState);
+    const video = session && source && openVideo(session, source);
+    picture.load(video?.url ?? null);
+    stage.hidden = facts.hidden = !video;
+    empty.hidden = Boolean(video);
+    message.textContent = source
+      ? `The video "${source.name}" is offline. Insert the file into the session again to show it here.`
+      : howToBegin;
+    resize();
+    update(true);
+    followPlayback();
+  }
+
+  /** Gives the picture its size, and says what it is. */
+  function resize(): void {
+    const zoom = currentVideoZoom(app);
+    const width = picture.el.videoWidth || source?.width || 0;
+    const height = picture.el.videoHeight || source?.height || 0;
+    const isFitted = zoom.id === 'fit' || !width || !height;
+    el.dataset.zoom = zoom.id;
+    frame.style.setProperty('--ratio', String(width && height ? width / height : 16 / 9));
+    frame.style.width = isFitted ? '' : `${Math.round((width * Number(zoom.id)) / 100)}px`;
+    const parts = source && [
+      source.name,
+      width && height && `${width}×${height}`,
+      source.fps && `${source.fps} fps`,
+      zoom.label,
+    ];
+    facts.textContent = facts.title = parts?.filter(Boolean).join(' · ') ?? '';
+  }
+
+  function update(force: boolean): void {
+    if (!shown || !session || !source?.blob) return;
+    const { sampleRate, viewState } = session;
+    const isActive = session === app.active;
+    const position = isActive ? app.playhead : session.cursor;
+    const time = videoTimeAt(viewState.video, position, sampleRate);
+    frame.classList.toggle('outside', time === null);
+    timecode.textContent = timecodeText(position, time, sampleRate);
+    const duration = picture.el.duration || source.duration || Number.POSITIVE_INFINITY;
+    const target = time === null ? null : Math.min(time, Math.max(0, duration - lastMoment));
+    const plays = isActive && engine.playing && !app.transport.scrubbing;
+    picture.follow(target, plays, source.fps, force);
+  }
+
+  function timecodeText(position: number, time: number | null, rate: number): string {
+    if (!prefs.get('videoTimecode')) return '';
+    if (prefs.get('videoTcReference') !== 'source') return app.formatTime(position, rate);
+    return time === null ? '' : app.formatTime(Math.round(time * rate), rate);
+  }
+
+  function toggleFullScreen(): void {
+    if (document.fullscreenElement) void document.exitFullscreen();
+    else if (prefs.get('videoFullscreen')) stage.requestFullscreen().catch(() => {});
+  }
+
+  app.on('active', choose);
+  app.on('doc-change', (document, { kind }) => {
+    if (document !== app.active) return;
+    if (['edit', 'history', 'preview', 'graph'].includes(kind)) choose();
+    else if (kind === 'cursor') update(true);
+  });
+  app.on('transport', () => {
+    update(true);
+    followPlayback();
+  });
+  engine.on('jump', () => update(true));
+  app.on('prefs', (key) => {
+    if (key === 'videoZoom') resize();
+    else if (key.startsWith('videoT')) {
+      styleTimecode(timecode, prefs);
+      update(true);
+    }
+  });
+  styleTimecode(timecode, prefs);
+
+  return {
+    el,
+    show() {
+      shown = true;
+      choose();
+    },
+    hide() {
+      shown = false;
+      picture.el.pause();
+    },
+  };
+}

@@ -1,0 +1,104 @@
+import { buildElement } from '../../core/ui/element';
+
+const tolerance = 0.03;
+/** Further off than this, the picture jumps to its place in place of running there. */
+const mostDrift = 0.3;
+const mostNudge = 0.1;
+const checkMs = 250;
+const leastChange = 0.001;
+
+/** What brings a picture back to its sound: another place, another speed, or both. */
+export interface SyncStep {
+  readonly seek?: number;
+  readonly rate?: number;
+}
+
+/**
+ * What a picture at `current` needs to be at `target`, both in seconds. While it plays, small differences are made up for
+ * by its speed, which nobody sees. While it stands, it is right when it shows the right frame.
+ */
+export function videoSyncStep(current: number, target: number, plays: boolean, fps: number): SyncStep {
+  const drift = current - target;
+  const off = Math.abs(drift);
+  if (!plays) return off > (fps > 0 ? 0.5 / fps : 0.02) ? { seek: target } : {};
+  if (off > mostDrift) return { seek: target, rate: 1 };
+  if (off <= tolerance) return { rate: 1 };
+  return { rate: Math.min(1 + mostNudge, Math.max(1 - mostNudge, 1 - 2 * drift)) };
+}
+
+/** A video without its sound, which follows a time that it is given again and again. */
+export class SyncedPicture {
+  readonly el = buildElement('video', {
+    muted: true,
+    playsInline: true,
+    preload: 'auto',
+    disablePictureInPicture: true,
+    'aria-hidden': true,
+  });
+  /** Where it goes once the seek that is under way has ended. */
+  #pending: number | null = null;
+  #checked = Number.NEGATIVE_INFINITY;
+
+  /** `onReady` is called once the size and the length are known. */
+  constructor(onReady: () => void) {
+    this.el.addEventListener('loadedmetadata', () => {
+      this.#seekPending();
+      onReady();
+    });
+    this.el.addEventListener('seeked', () => this.#seekPending());
+  }
+
+  /** Shows another video, or lets go of the one that was shown. */
+  load(url: string | null): void {
+    const { el } = this;
+    if (url === el.getAttribute('src')) return;
+    if (url) el.src = url;
+    else el.removeAttribute('src');
+    this.#pending = null;
+    el.load();
+  }
+
+  /** Null: there is no picture at this time. `force` looks at once, such as after a jump. */
+  follow(target: number | null, plays: boolean, fps: number, force: boolean): void {
+    const { el } = this;
+    if (target === null || !plays) {
+      el.pause();
+      el.playbackRate = 1;
+      if (target !== null) this.#take(videoSyncStep(this.#place, target, false, fps));
+      return;
+    }
+    if (el.paused) {
+      // At its end it has paused by itself, and holds the last frame.
+      if (el.ended && Math.abs(el.currentTime - target) <= mostDrift) return;
+      this.#take(videoSyncStep(this.#place, target, false, fps));
+      el.play().catch(() => {});
+      this.#checked = performance.now();
+      return;
+    }
+    const now = performance.now();
+    if ((!force && now - this.#checked < checkMs) || el.seeking) return;
+    this.#checked = now;
+    this.#take(videoSyncStep(el.currentTime, target, true, fps));
+  }
+
+  /** Where it is, or will be in a moment. */
+  get #place(): number {
+    return this.#pending ?? this.el.currentTime;
+  }
+
+  #take({ seek, rate }: SyncStep): void {
+    const { el } = this;
+    if (rate !== undefined && Math.abs(rate - el.playbackRate) > leastChange) el.playbackRate = rate;
+    if (seek === undefined) return;
+    this.#pending = seek;
+    if (!el.seeking) this.#seekPending();
+  }
+
+  #seekPending(): void {
+    const { el } = this;
+    if (this.#pending === null || el.readyState === HTMLMediaElement.HAVE_NOTHING) return;
+    const target = this.#pending;
+    this.#pending = null;
+    if (Math.abs(el.currentTime - target) > leastChange) el.currentTime = target;
+  }
+}
