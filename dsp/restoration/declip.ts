@@ -35,10 +35,10 @@ export function rs_declip(samples: usize, length: i32, level: f32, shortest: i32
 const cut: u8 = 1;
 
 /** Samples that share a predictor, and those on each side that it is learned from too. */
-const block = 1024;
-const context = 512;
-const taps = 32;
-const rounds = 3;
+const block = 2048;
+const context = 1024;
+const taps = 96;
+const rounds = 2;
 /** How much further out than the curve a prediction may lie. */
 const mostPredicted: f32 = 1.5;
 
@@ -174,10 +174,7 @@ class Declipper {
       for (let round = 0; round < rounds; round++) {
         filler.restart();
         for (let i = 0; i < count; i++) {
-          // Those that came out too low stay where they were cut, and count as known.
-          const place = first + i;
-          if (this.isCut(place) && floatAt(this.samples, place) != floatAt(this.original, place))
-            filler.lose(i);
+          if (this.isCut(first + i)) filler.lose(i);
         }
         if (filler.lost == 0) break;
         predictor.restart();

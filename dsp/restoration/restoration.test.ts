@@ -174,7 +174,7 @@ describe('a gap', () => {
 
 it.each([
   { name: 'a curve', method: 0, gained: { tone: 35, music: 1, chord: 3 } },
-  { name: 'a predictor', method: 1, gained: { tone: 40, music: 3, chord: 3 } },
+  { name: 'a predictor', method: 1, gained: { tone: 40, music: 3, chord: 20 } },
 ])('clipped tops are rebuilt by $name', ({ method, gained }) => {
   const loud = (sound: Float32Array) => {
     const peak = sound.reduce((most, sample) => Math.max(most, Math.abs(sample)), 0);
