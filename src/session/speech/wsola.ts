@@ -23,12 +23,12 @@ export function wsola(
 ): Float32Array<ArrayBuffer>[] {
   const size = Math.max(16, 2 * Math.floor(win / 2));
   const hop = size / 2;
+  // Neighbouring windows add up to 1.
   const window = Float64Array.from(
     { length: size },
     (_, k) => 0.5 - 0.5 * Math.cos((2 * Math.PI * (k + 0.5)) / size),
   );
   const output = channels.map(() => new Float32Array(length));
-  const weights = new Float32Array(length);
   const findPosition = makeSearch(monoMix(channels), size, tol);
   const frames = Math.ceil((length + hop) / hop);
   let position = 0;
@@ -36,29 +36,24 @@ export function wsola(
     const start = (frame - 1) * hop;
     const natural = Math.round(map(start + hop) - hop);
     position = frame === 0 ? natural : findPosition(natural, position + hop);
-    addWindow(window, null, 0, weights, start);
     channels.forEach((input, channel) => addWindow(window, input, position, output[channel], start));
     if (frame % 400 === 399) onProgress?.(frame / frames);
-  }
-  for (const samples of output) {
-    for (let i = 0; i < length; i++) samples[i] = weights[i] > 0.001 ? samples[i] / weights[i] : 0;
   }
   onProgress?.(1);
   return output;
 }
 
-/** Adds the window at `start`, times the samples from `position` on if there are any. */
+/** Adds the samples from `position` on, under the window, to those from `start` on. */
 function addWindow(
   window: Float64Array,
-  input: Float32Array | null,
+  input: Float32Array,
   position: number,
   target: Float32Array,
   start: number,
 ): void {
-  const first = Math.max(0, -start, input ? -position : 0);
-  const end = Math.min(window.length, target.length - start, input ? input.length - position : window.length);
-  if (input) for (let k = first; k < end; k++) target[start + k] += input[position + k] * window[k];
-  else for (let k = first; k < end; k++) target[start + k] += window[k];
+  const first = Math.max(0, -start, -position);
+  const end = Math.min(window.length, target.length - start, input.length - position);
+  for (let k = first; k < end; k++) target[start + k] += input[position + k] * window[k];
 }
 
 /** Finds the window within the tolerance around `natural` that is most like the one at `wanted`. */
