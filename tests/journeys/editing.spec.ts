@@ -59,7 +59,7 @@ test('a selection that was typed is cut out to the sample, and the file that is 
   }
   await lanes(page).focus();
   await page.keyboard.press('Delete');
-  await expect(page.getByRole('contentinfo')).toContainText('95000');
+  await expect(page.locator('.status-bar')).toContainText('95000');
   const file = await exportFile(page, { format: 'Wave PCM (*.wav)' });
   const samples = new Float32Array(file.slice(-95000 * 4).buffer).map((sample) => sample * 131072);
   expect([samples[0], samples[999], samples[1000], samples[94999]]).toEqual([0, 999, 2000, 95999]);

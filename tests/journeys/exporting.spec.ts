@@ -16,7 +16,7 @@ async function importConstant(page: Page, frames: number, channels: number): Pro
   await page.getByLabel('Channels:').fill(String(channels));
   await page.getByLabel('Sample Type:').selectOption('32-bit float');
   await page.keyboard.press('Enter');
-  await expect(page.getByRole('contentinfo')).toContainText(channels === 1 ? 'Mono' : 'Stereo');
+  await expect(page.locator('.status-bar')).toContainText(channels === 1 ? 'Mono' : 'Stereo');
 }
 
 test('a 16-bit export is the same on every machine, to the last bit', async ({ page }) => {

@@ -8,7 +8,7 @@ test('compressed files open at the rate they were made at', async ({ page }) => 
   const make = (rate: number, ...format: string[]) =>
     runTool('ffmpeg', ['-f', 'lavfi', '-i', `anoisesrc=r=${rate}:d=2`, '-ac', '2', ...format, 'OUT']);
   await page.goto('/');
-  const facts = page.getByRole('contentinfo');
+  const facts = page.locator('.status-bar');
   await openFile(page, 'a.aac', make(44100, '-c:a', 'aac', '-b:a', '320k', '-f', 'adts'));
   await expect(facts).toContainText('44100 Hz');
   // What describes the sound stands behind it.
@@ -28,7 +28,7 @@ test('a damaged M4A file keeps its length, and a notice tells', async ({ page })
   await openFile(page, 'take.m4a', file);
   const notice = '"take.m4a" is damaged. What could not be read is silent.';
   await expect(page.getByRole('status').filter({ hasText: notice })).toBeVisible();
-  await expect(page.getByRole('contentinfo')).toContainText('0:30.000');
+  await expect(page.locator('.status-bar')).toContainText('0:30.000');
 });
 
 test('an opened file is at hand again after a reload, whatever its name says', async ({ page }) => {

@@ -14,7 +14,7 @@ test.beforeEach(async ({ page }) => {
   await search.press('Enter');
   await page.getByLabel('Duration:').fill('10');
   await page.keyboard.press('Enter');
-  await expect(page.getByRole('contentinfo')).toContainText('0:10.000');
+  await expect(page.locator('.status-bar')).toContainText('0:10.000');
   await jumpTo(page, '1.5');
 });
 

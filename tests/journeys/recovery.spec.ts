@@ -102,7 +102,7 @@ test('an edited file comes back after the browser has crashed', async ({ baseURL
   page = await openWindow(baseURL!);
   await recover(page, 'Interview');
   await expect(page).toHaveTitle('Interview * - Quavelle');
-  await expect(page.getByRole('contentinfo')).toContainText('0:01.000');
+  await expect(page.locator('.status-bar')).toContainText('0:01.000');
 });
 
 test('a recording comes back after the browser has crashed in the middle of it', async ({ baseURL }) => {
@@ -113,7 +113,7 @@ test('a recording comes back after the browser has crashed in the middle of it',
   await page.getByLabel('Sample Rate:').selectOption('32000 Hz');
   await page.getByLabel('Channels:').selectOption('Mono');
   await page.keyboard.press('Enter');
-  const status = page.getByRole('contentinfo');
+  const status = page.locator('.status-bar');
   await expect(status).toContainText('Recording...');
   await expectNoOfferBeside(page);
   await page.bringToFront();
@@ -123,5 +123,5 @@ test('a recording comes back after the browser has crashed in the middle of it',
   page = await openWindow(baseURL!);
   await recover(page, 'Recording in Lecture');
   await expect(page).toHaveTitle('Recording in Lecture * - Quavelle');
-  await expect(page.getByRole('contentinfo')).toContainText(/32000 Hz.*Mono.*0:(0[3-9]|[1-5]\d)\.\d{3}/);
+  await expect(page.locator('.status-bar')).toContainText(/32000 Hz.*Mono.*0:(0[3-9]|[1-5]\d)\.\d{3}/);
 });

@@ -55,7 +55,7 @@ test('a dropped file opens, and the window tells what it is and that it changed'
   );
   await page.getByRole('main').dispatchEvent('drop', { dataTransfer });
   await expect(page).toHaveTitle('t.wav - Quavelle');
-  await expect(page.getByRole('contentinfo')).toContainText(
+  await expect(page.locator('.status-bar')).toContainText(
     '48000 Hz • 24-bit • Stereo' + '281.3 KB' + '0:01.000',
   );
   await page.keyboard.press('Control+a');
@@ -74,7 +74,7 @@ test('a command found by its name makes a file, which the window then tells abou
   await page.keyboard.press('Enter');
   await expect(page).toHaveTitle('<img src=x onerror=alert(1)> - Quavelle');
   await expect(page.getByRole('tab', { name: 'Editor: <img src=x onerror=alert(1)>' })).toBeVisible();
-  await expect(page.getByRole('contentinfo')).toContainText('48000 Hz • 32-bit (float) • Stereo');
+  await expect(page.locator('.status-bar')).toContainText('48000 Hz • 32-bit (float) • Stereo');
 });
 
 test.describe('on a phone', () => {
@@ -83,7 +83,7 @@ test.describe('on a phone', () => {
   test('all menus are behind one button', async ({ page }) => {
     await page.goto('/');
     await expect(page.getByRole('menubar')).toBeHidden();
-    await expect(page.getByRole('contentinfo')).toBeHidden();
+    await expect(page.locator('.status-bar')).toBeHidden();
     await page.getByRole('button', { name: 'Menu', exact: true }).tap();
     await page.getByRole('menuitem', { name: 'View' }).tap();
     await page.getByRole('menuitem', { name: 'Theme' }).tap();

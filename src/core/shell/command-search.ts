@@ -39,9 +39,10 @@ export function createCommandSearch(app: App): HTMLElement {
     if (!query) return;
     const matches = findCommands(app, query);
     if (matches.length === 0) matches.push(noMatch);
-    // Who has typed the whole name of a command that is off wants no other.
-    const isOff = !matches[0].enabled && matches[0].label.toLowerCase() === query;
-    const found = isOff ? matches[0] : (matches.find(({ enabled }) => enabled) ?? matches[0]);
+    // Who has typed a whole name wants no command of another.
+    const named = matches.filter(({ label }) => distance(label, query) < 2);
+    const wanted = named.length > 0 ? named : matches;
+    const found = wanted.find(({ enabled }) => enabled) ?? wanted[0];
     announceSoon(found.enabled ? found.label : `${found.label} unavailable`);
     const { left, bottom } = el.getBoundingClientRect();
     results = app.openMenu(matches, {
@@ -55,7 +56,7 @@ export function createCommandSearch(app: App): HTMLElement {
         if (reason === 'activate') leave();
       },
     });
-    choice = isOff ? null : firstResult();
+    choice = found.enabled ? rowOf(matches.indexOf(found)) : null;
     choice?.classList.add('menu-choice');
     input.focus();
   }
@@ -87,6 +88,10 @@ export function createCommandSearch(app: App): HTMLElement {
     return results!.el.querySelector('[role^=menuitem]:not([aria-disabled=true])');
   }
 
+  function rowOf(index: number): HTMLElement | null {
+    return results!.el.querySelectorAll<HTMLElement>('[role^=menuitem]')[index] ?? null;
+  }
+
   function clear(): void {
     input.value = '';
     results?.close('search');
@@ -108,10 +113,11 @@ function findCommands({ commands }: App, query: string): CommandItem[] {
     });
 }
 
-/** How far a command's name is from what was typed. */
+/** How far a command's name is from what was typed: below 2 for just that name, with or without its menu. */
 function distance(label: string, query: string): number {
   const name = label.toLowerCase();
   if (name === query) return 0;
-  if (name.startsWith(query)) return 1;
-  return name.includes(` ${query}`) ? 2 : 3;
+  if (name.endsWith(`> ${query}`)) return 1;
+  if (name.startsWith(query)) return 2;
+  return name.includes(` ${query}`) ? 3 : 4;
 }
