@@ -18,7 +18,6 @@ import {
   videoMediaFrames,
 } from '../../session/video';
 import type { ProbeProtocol } from './probe-messages';
-import ProbeWorker from './probe-worker?worker&inline';
 
 const attached = new WeakMap<object, VideoInfo>();
 
@@ -37,6 +36,7 @@ export async function attachVideoOnOpen(
 ): Promise<void> {
   if (!blob.type.toLowerCase().startsWith('video/') && !videoExtensions.includes(fileExtension(name))) return;
   try {
+    const { default: ProbeWorker } = await import('./probe-worker?worker&inline');
     const facts = await runInThread<ProbeProtocol>(() => new ProbeWorker(), blob);
     if (!facts) return;
     const path = (source.type === 'ombrix' && source.path) || null;
