@@ -131,7 +131,7 @@ export class Transport {
     const toEnd = to === undefined || to === active.length;
     this.#endOf = stopsInside ? 'selection' : toEnd ? 'document' : null;
     this.#length = active.length;
-    if (first >= active.length && !selected) first = 0;
+    if (first >= (to ?? active.length) && !selected) first = 0;
     const range = loop ? this.loopRange(active) : null;
     if (range && !selected) last = Math.max(last ?? 0, range.end);
     this.pendingReturn = null;

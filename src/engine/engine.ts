@@ -71,6 +71,8 @@ export interface EngineEvents {
   'engine-error': [message: string];
   /** Something that the user should know, in words for the user. */
   notice: [message: string];
+  /** The recording begins with what the device heard at this second of the audio clock. */
+  'record-begin': [time: number];
   /** One array a recorded channel. */
   'record-data': [channels: Float32Array[]];
   /** The capture was switched off, and all that it had gathered has been announced. */
@@ -483,6 +485,7 @@ export class AudioEngine extends Emitter<EngineEvents> {
 
   #receiveInput(report: CaptureReport): void {
     if (report.type === 'data') this.emit('record-data', report.channels);
+    else if (report.type === 'begin') this.emit('record-begin', report.time);
     else if (report.type === 'end') this.emit('record-end');
     else this.emit('input-meter', report.peak);
   }

@@ -38,7 +38,7 @@ function writeAutomation(app: App): void {
   app.on('transport', (state) => {
     const { engine, active, transport } = app;
     if (state === 'playing' || state === 'recording') {
-      if (!isSession(active) || active === written || transport.scrubbing) return;
+      if (!isSession(active) || !engine.playing || active === written || transport.scrubbing) return;
       written = active;
       active.controls?.begin();
     } else if (written && !engine.playing) {

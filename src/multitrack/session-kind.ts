@@ -19,7 +19,9 @@ export const sessionKind: DocumentKind = {
 };
 
 function sessionGraph(app: App, session: SessionDocument): PlaybackGraph {
-  const { state, pool, extent: metronomeEnd } = session;
+  const { state, pool, extent } = session;
+  // A recording goes on beyond what is there, and needs its beat.
+  const metronomeEnd = app.recording ? Number.POSITIVE_INFINITY : extent;
   // The master's Mute is for the ears alone: what is exported is never silent.
   const { master } = state;
   const overrides = master.mute

@@ -1,6 +1,7 @@
 import { AudioDocument } from '../audio/audio-document';
 import type { App } from '../core/app';
 import { UserError } from '../core/command';
+import type { AppDocument } from '../core/documents/document';
 import { announce } from '../core/ui/toast';
 import { loadDsp } from '../engine/dsp';
 import type { AudioEngine } from '../engine/engine';
@@ -23,6 +24,12 @@ export interface RecordOptions extends RecordingOptions {
   deviceId?: string;
   /** Leaves playback alone, which a recording into a document stops. */
   keepPlaying?: boolean;
+  /** What the take belongs to, when it is not recorded into it. The recording ends when that closes. */
+  owner?: AppDocument;
+  /** What to wait for when the recording is to end. The input goes on until then. */
+  lastInput?(): Promise<void>;
+  /** Puts a take without a document into one, or more, and gives one of them. Null: nothing of it is to stay. */
+  place?(take: RecordedTake): Promise<AudioDocument | null>;
   /** Runs once the input is open; the recording begins at its end. False: it does not. */
   preroll?(signal: AbortSignal): Promise<boolean>;
 }
@@ -39,6 +46,7 @@ export class Recorder {
   /** The start that is under way. */
   #start: AbortController | null = null;
   #recording: Recording | null = null;
+  #options: RecordOptions = {};
   #stopping: Promise<RecordedTake> | null = null;
   #showTimer: ReturnType<typeof setTimeout> | undefined;
   #stallTimer: ReturnType<typeof setTimeout> | undefined;
@@ -58,6 +66,11 @@ export class Recorder {
     return this.#recording?.take ?? null;
   }
 
+  /** The document that closes no earlier than the recording ends. */
+  get owner(): AppDocument | null {
+    return this.document ?? (this.active ? (this.#options.owner ?? null) : null);
+  }
+
   /** Opens the input, which lasts as long as the user thinks about the permission, and records. */
   async start(options: RecordOptions = {}): Promise<void> {
     if (this.active) return;
@@ -65,6 +78,7 @@ export class Recorder {
     const { signal } = start;
     this.#start = start;
     this.document = options.document ?? null;
+    this.#options = options;
     let recording: Recording | null;
     try {
       recording = await this.#prepare(options, signal);
@@ -152,32 +166,39 @@ export class Recorder {
 
   async #finish(recording: Recording): Promise<RecordedTake> {
     this.phase = 'stopping';
+    await this.#options.lastInput?.();
     await endCapture(this.#app.engine);
     clearTimeout(this.#stallTimer);
     clearTimeout(this.#showTimer);
     this.#showTimer = undefined;
     let take: RecordedTake | undefined;
     try {
-      take = this.#complete(recording);
+      take = await this.#complete(recording);
     } finally {
       this.#recording = null;
       this.#stopping = null;
       this.#rest();
-      this.#app.emit('take-end', take?.document ?? null);
+      this.#app.emit('take-end', take ?? null);
     }
     const seconds = (take.frames / take.sampleRate).toFixed(1);
     this.#app.setStatus(take.frames > 0 ? `Recorded ${seconds} seconds` : 'Recording stopped');
-    announce(take.frames > 0 ? `Recording stopped, ${seconds} seconds` : 'Recording stopped');
+    if (!this.#options.place)
+      announce(take.frames > 0 ? `Recording stopped, ${seconds} seconds` : 'Recording stopped');
     return take;
   }
 
-  #complete(recording: Recording): RecordedTake {
+  async #complete(recording: Recording): Promise<RecordedTake> {
     try {
       recording.endInput();
     } catch (error) {
       console.error('[recorder]', error);
     }
     const take = recording.finish();
+    const { place } = this.#options;
+    if (place) {
+      const document = await place(take);
+      return { ...take, document, frames: document ? take.frames : 0 };
+    }
     if (!recording.document || take.document || take.frames === 0) return take;
     return { ...take, document: this.#openAsFile(take) };
   }
@@ -239,7 +260,7 @@ declare module '../core/services' {
   interface AppEvents {
     /** More of a take has come in. */
     'take-data': [recording: Recording];
-    /** No more follows, and the take is in this document. Null: it is in none. */
-    'take-end': [document: AudioDocument | null];
+    /** No more follows. Null: something went wrong with the take. */
+    'take-end': [take: RecordedTake | null];
   }
 }

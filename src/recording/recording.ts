@@ -19,6 +19,8 @@ export interface RecordingOptions {
   sampleRate?: number;
   /** Default: the document's, else the input's, up to two. */
   channels?: number;
+  /** Names the copy that is kept of a take without a document while it comes in. */
+  draft?: AudioDocument;
   /** Drops what came in while sound was still on its way out and back in. */
   compensate?: boolean;
   /** Called when there is more of the take to show. */
@@ -41,6 +43,8 @@ export class Recording {
   /** Of the take. */
   readonly sampleRate: number;
   readonly document: AudioDocument | null;
+  /** What a copy of the take is named after. */
+  readonly draft: AudioDocument | null;
   /** Where the take begins in the document. */
   readonly start: number;
   readonly #channels: number;
@@ -62,6 +66,7 @@ export class Recording {
     this.#channels = options.channels ?? document?.channelCount ?? Math.min(2, input?.channels ?? 2);
     this.sampleRate = sampleRate;
     this.document = document ?? null;
+    this.draft = document ?? options.draft ?? null;
     this.start = replace?.start ?? at;
     this.#latencyFrames = compensate ? Math.round(roundTripSeconds(engine) * sampleRate) : 0;
     this.#onData = onData;

@@ -11,7 +11,7 @@ export function registerRecording(app: App): void {
   app.recording = false;
   app.inputMetering = false;
   app.endRecordingInto = async (document) => {
-    if (recorder.document === document) await recorder.end(`"${document.name}" is being closed`);
+    if (recorder.owner === document) await recorder.end(`"${document.name}" is being closed`);
   };
   app.commands.register(recordingCommands(recorder));
   app.preferenceSections ??= [];

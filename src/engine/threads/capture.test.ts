@@ -5,18 +5,21 @@ import type { CaptureReport } from './capture-messages';
 function makeCapture() {
   const blocks: number[][][] = [];
   const peaks: number[][] = [];
+  const begins: number[] = [];
   let ends = 0;
+  let time = 1;
   const capture = new Capture(48000, (report: CaptureReport) => {
     if (report.type === 'data') blocks.push(report.channels.map((samples) => [...samples]));
     else if (report.type === 'meter') peaks.push(report.peak);
+    else if (report.type === 'begin') begins.push(Math.round(report.time * 48_000));
     else ends++;
   });
-  const take = (...levels: number[]) =>
-    capture.take(
-      levels.map((level) => new Float32Array(128).fill(level)),
-      128,
-    );
-  return { capture, take, blocks, peaks, ends: () => ends };
+  const take = (...levels: number[]) => {
+    const channels = levels.map((level) => new Float32Array(128).fill(level));
+    capture.take(channels, 128, time);
+    time += 128 / 48_000;
+  };
+  return { capture, take, blocks, peaks, begins, ends: () => ends };
 }
 
 it('sends whole blocks while recording, and what is left at the end', () => {
@@ -51,7 +54,7 @@ it('loses no frame when the input falls silent or changes its channels', () => {
 });
 
 it('records what the device hears from one command to the other, when its input is late', () => {
-  const { capture, take, blocks, ends } = makeCapture();
+  const { capture, take, blocks, begins, ends } = makeCapture();
   take();
   take();
   capture.record(true);
@@ -62,6 +65,7 @@ it('records what the device hears from one command to the other, when its input 
   for (const level of [0.6, 0.7]) take(level);
   const levels = blocks[0][0].filter((_, i) => i % 128 === 0).map((level) => level.toFixed(1));
   expect([levels, blocks.length, ends()]).toEqual([['0.3', '0.4', '0.5', '0.6'], 1, 1]);
+  expect(begins).toEqual([48_000 + 2 * 128]);
 });
 
 it('delivers all at once when its input is closed', () => {

@@ -13,6 +13,8 @@ export class Capture {
   readonly #rate: number;
   readonly #post: (report: CaptureReport, transfer?: Transferable[]) => void;
   #recording = false;
+  /** Whether the recording has been announced. */
+  #begun = false;
   /** What was asked for last, and in how many frames it takes effect. */
   #wanted = false;
   #wait = 0;
@@ -44,10 +46,13 @@ export class Capture {
     this.#switch();
   }
 
-  /** Takes a block of input. A device that delivers nothing has no channels. */
-  take(channels: readonly Float32Array[], frames: number): void {
-    if (this.#recording) this.#gather(channels, frames);
-    else if (channels.length === 0) {
+  /** Takes the block of input of a time. A device that delivers nothing has no channels. */
+  take(channels: readonly Float32Array[], frames: number, time = 0): void {
+    if (this.#recording) {
+      if (!this.#begun) this.#post({ type: 'begin', time: time - this.#reserve / this.#rate });
+      this.#begun = true;
+      this.#gather(channels, frames);
+    } else if (channels.length === 0) {
       this.#reserve = Math.min(this.#reserve + frames, Math.round(this.#rate * largestReserve));
     }
     this.#meter(channels, frames);
@@ -58,6 +63,7 @@ export class Capture {
   #switch(): void {
     if (this.#recording === this.#wanted) return;
     this.#recording = this.#wanted;
+    this.#begun = false;
     if (this.#recording) return;
     this.#send();
     this.#post({ type: 'end' });

@@ -4,7 +4,7 @@ import type { App } from '../../core/app';
 import type { AppDocument } from '../../core/documents/document';
 import { createMarker, sortMarkers } from '../../core/documents/markers';
 import { keepsFilesInBrowser } from '../../core/storage-place';
-import type { Recording } from '../../recording/recording';
+import type { RecordedTake, Recording } from '../../recording/recording';
 import { runFileTask } from '../file-task';
 import { keepStorage } from '../persistent-storage';
 import { markLostFiles } from '../replaced-files';
@@ -68,7 +68,7 @@ export class Autosave {
       for (const id of this.#copies.keys()) if (!open.has(id)) this.#drop(id);
     });
     app.on('take-data', (recording) => void this.#copyTake(recording));
-    app.on('take-end', (document) => void this.#endTake(document));
+    app.on('take-end', (take) => void this.#endTake(take));
     document.addEventListener('visibilitychange', () => {
       if (document.hidden && !this.stopped) this.run();
     });
@@ -193,11 +193,11 @@ export class Autosave {
 
   /** Follows a recording, so that a crash cannot take it. Whatever goes wrong here, the recording goes on. */
   async #copyTake(recording: Recording): Promise<void> {
-    const { document } = recording;
-    if (this.stopped || !document) return;
+    const { draft } = recording;
+    if (this.stopped || !draft) return;
     const begins = !this.#take;
     try {
-      this.#take ??= new TakeCopy(recording, document, `${this.#tab}-take${++this.#takes}`, this.#tab);
+      this.#take ??= new TakeCopy(recording, draft, `${this.#tab}-take${++this.#takes}`, this.#tab);
       // What was changed before is copied as the recording begins, and not only when the next pass is due.
       if (begins) void this.run();
       await this.#take.update();
@@ -207,12 +207,13 @@ export class Autosave {
   }
 
   /** The take's file goes once its document has one. A take that is in no document stays for the next page. */
-  async #endTake(document: AudioDocument | null): Promise<void> {
-    const take = this.#take;
+  async #endTake(take: RecordedTake | null): Promise<void> {
+    const copy = this.#take;
     this.#take = null;
-    if (!take) return;
-    await take.end().catch((error) => this.#warn(adviceWhileRecording, error));
-    if (document) this.#copyOf(document).origins.add(take.key);
+    if (!copy) return;
+    await copy.end().catch((error) => this.#warn(adviceWhileRecording, error));
+    if (take?.document) this.#copyOf(take.document).origins.add(copy.key);
+    else if (take?.frames === 0) await this.discard([copy]);
     await this.#pass;
     if (!this.stopped) await this.run();
   }

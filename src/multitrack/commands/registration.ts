@@ -12,6 +12,7 @@ import { remixCommands } from './remix';
 import { rippleCommands } from './ripple';
 import { sessionSelection, sessionSelectionCommands } from './selection';
 import { newSessionCommands } from './session';
+import { onSession } from './session-command';
 import { stretchCommands } from './stretch';
 import { trackSwitches } from './track-switches';
 import { trackCommands } from './tracks';
@@ -45,4 +46,5 @@ export const sessionOverrides: Record<string, Partial<Command>> = {
   ...sessionSelection,
   ...sessionZoom,
   'edit.editOriginal': editClipOriginal,
+  'transport.record': onSession({ run: (session, app) => app.multitrack!.toggleRecording(session) }),
 };

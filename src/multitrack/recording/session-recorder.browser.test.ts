@@ -1,0 +1,87 @@
+import { expect, test } from 'vitest';
+import { openAudioDocuments } from '../../audio/audio-document';
+import { registerRecording } from '../../recording/registration';
+import { updateTrack } from '../../session/edits/tracks';
+import { showSession } from '../test-session';
+
+const second = 48_000;
+
+async function open(...clips: Parameters<typeof showSession>) {
+  const { app, session } = await showSession(...clips);
+  registerRecording(app);
+  const [{ id }] = session.state.tracks;
+  session.history.amend(updateTrack(session.state, id, { arm: true }));
+  const notices: string[] = [];
+  app.on('notice', (message) => notices.push(message));
+  const run = (command: string) => app.commands.run(command);
+  const idle = () => expect.poll(() => app.recorder!.active, { timeout: 10_000 }).toBe(false);
+  const names = () => openAudioDocuments(app).map(({ name }) => name);
+  const steps = () => session.history.entries.slice(1).map(({ label }) => label);
+  return { app, session, id, notices, run, idle, names, steps };
+}
+
+test('a selection is punched in after its pre-roll, whole and at its place', async () => {
+  const { app, session, id, run, idle, names, steps } = await open({ length: second });
+  session.setSelection(second / 2, second);
+  app.prefs.set('prerollSeconds', 0.25);
+  const starts: number[] = [];
+  app.on('transport', (state) => state === 'playing' && starts.push(app.transport.playStart!));
+  await run('transport.record');
+  await idle();
+  expect(starts[0]).toBe(second / 4);
+  const [take] = session.clipSelection;
+  expect(take).toMatchObject({ trackId: id, start: second / 2, length: second / 2, mute: false });
+  expect([names(), steps()]).toEqual([['Track 1_Take.wav'], ['Record']]);
+  expect(session.sourceLength(take.sourceId)).toBe(second / 2);
+  expect([app.recording, app.engine.input]).toEqual([false, null]);
+});
+
+test('each pass of a loop is a take, of which the last one is heard', async () => {
+  const { app, session, run, idle, steps } = await open();
+  session.setSelection(0, second / 2);
+  app.prefs.set('loop', true);
+  await run('transport.record');
+  let passes = 0;
+  app.engine.on('jump', () => passes++);
+  await expect.poll(() => passes, { timeout: 10_000 }).toBeGreaterThanOrEqual(2);
+  await run('transport.stop');
+  await idle();
+  const takes = session.state.clips;
+  expect(takes.length).toBeGreaterThanOrEqual(2);
+  expect(takes.map(({ mute }) => mute)).toEqual(takes.map((_, index) => index < takes.length - 1));
+  expect(new Set(takes.map(({ start, length }) => `${start}+${length}`))).toEqual(
+    new Set([`0+${second / 2}`]),
+  );
+  expect(steps()).toEqual(['Record Takes']);
+});
+
+test('two hasty presses on Stop end one recording, and start none', async () => {
+  const { app, session, run, idle, names } = await open();
+  session.setCursor(2 * second);
+  await run('transport.record');
+  await expect.poll(() => app.recorder!.take?.length ?? 0).toBeGreaterThan(second / 4);
+  void run('transport.stop');
+  await run('transport.stop');
+  await idle();
+  expect([names(), app.engine.input]).toEqual([['Track 1_Take.wav'], null]);
+  expect(session.clipSelection[0].start).toBe(2 * second);
+});
+
+test('a session that closes keeps what it is just recording', async () => {
+  const { app, session, run, names } = await open();
+  await run('transport.record');
+  await expect.poll(() => app.recorder!.take?.length ?? 0).toBeGreaterThan(second / 4);
+  await app.closeDocument(session, { force: true });
+  expect(names()).toEqual(['Track 1_Take.wav']);
+  expect([app.recorder!.active, app.engine.playing]).toEqual([false, false]);
+});
+
+test('without an armed track there is nothing to record into', async () => {
+  const { app, session, id, notices, run } = await open();
+  session.history.amend(updateTrack(session.state, id, { arm: false }));
+  await run('transport.record');
+  expect([app.recorder!.active, notices]).toEqual([
+    false,
+    ['Arm a track for recording first (the R button in its header).'],
+  ]);
+});

@@ -1,0 +1,223 @@
+import { AudioDocument } from '../../audio/audio-document';
+import type { SampleChannel } from '../../audio/samples';
+import type { App } from '../../core/app';
+import { createMarker, markersInRange } from '../../core/documents/markers';
+import { stripExtension } from '../../core/file-names';
+import { announce } from '../../core/ui/toast';
+import { type FrameRange, filledRange } from '../../engine/mix/play-path';
+import type { RecordedTake } from '../../recording/recording';
+import type { SessionDocument } from '../../session/document';
+import { addClips, topLevel } from '../../session/edits/clips';
+import { sourceFromDocument } from '../../session/mirrors';
+import { audioTracks, findTrack } from '../../session/queries';
+import { type Clip, createClip, type Track } from '../../session/records';
+import { splitTakes, type TakeSlice } from './takes';
+
+/** Less than this is a slip of the finger. */
+const fewestFrames = 16;
+/** How long to wait for the last of the input. A device that is gone may never send it. */
+const longestWaitMs = 2000;
+
+/** A recording from the request for the input until its takes are on their tracks. */
+interface SessionTake {
+  readonly session: SessionDocument;
+  /** The tracks that were armed when it began. */
+  readonly armed: readonly Track[];
+  /** Where playback starts. */
+  readonly from: number;
+  readonly punch: FrameRange | null;
+  readonly loop: boolean;
+  /** Playback has begun: where it ends, the recording does. */
+  plays?: boolean;
+  /** When the input begins, in seconds of the audio clock. */
+  begun?: number;
+  /** When playback stood at `from`. */
+  played?: number;
+}
+
+/** Records the audio input into the armed tracks of a session while that plays. */
+export class SessionRecorder {
+  readonly #app: App;
+  #take: SessionTake | null = null;
+
+  constructor(app: App) {
+    this.#app = app;
+    const { engine } = app;
+    engine.on('record-begin', (time) => {
+      if (this.#take) this.#take.begun ??= time;
+    });
+    engine.on('meters', () => {
+      const take = this.#take;
+      if (!take || take.played !== undefined || !engine.playing) return;
+      const { frame, time } = engine.lastPos;
+      take.played = time - (frame - take.from) / engine.rate;
+    });
+    app.on('transport', (state) => {
+      const ends = state === 'stopped' && this.#take?.plays && app.recorder?.phase === 'recording';
+      if (ends && !engine.playing) void app.recorder?.stop();
+    });
+  }
+
+  /** From the request for the input until the takes are on their tracks. */
+  get active(): boolean {
+    return this.#take !== null;
+  }
+
+  /** A hasty second press does nothing while the input still opens. */
+  async toggle(session: SessionDocument): Promise<void> {
+    const { recorder } = this.#app;
+    if (!recorder?.active) await this.start(session);
+    else if (recorder.phase !== 'opening') await recorder.stop();
+  }
+
+  async start(session: SessionDocument): Promise<void> {
+    const app = this.#app;
+    const { recorder, engine, prefs } = app;
+    if (!recorder || recorder.active) return;
+    const armed = audioTracks(session.state).filter(({ arm }) => arm);
+    if (armed.length === 0) {
+      app.notify('Arm a track for recording first (the R button in its header).');
+      return;
+    }
+    if (engine.playing) app.stop();
+    const punch = filledRange(session.selection);
+    const preroll = Math.round((Number(prefs.get('prerollSeconds')) || 0) * session.sampleRate);
+    const take: SessionTake = {
+      session,
+      armed,
+      from: Math.round(punch ? Math.max(0, punch.start - preroll) : session.cursor),
+      punch,
+      loop: punch !== null && app.transport.loop,
+    };
+    this.#take = take;
+    const { sampleRate } = session;
+    const draft = new AudioDocument({ name: `${armed[0].name}_Take.wav`, sampleRate, channels: [] });
+    try {
+      await recorder.start({
+        owner: session,
+        draft,
+        sampleRate,
+        compensate: true,
+        lastInput: () => this.#lastInput(take),
+        place: (recorded) => this.#place(take, recorded),
+      });
+    } catch (error) {
+      console.error('[session recorder]', error);
+      app.notify('The microphone could not be opened. Check the browser permission.', { error: true });
+    }
+    if (recorder.phase !== 'recording') this.#take = null;
+    else await this.#play(take);
+  }
+
+  async #play(take: SessionTake): Promise<void> {
+    const app = this.#app;
+    const { session, armed, from, punch, loop } = take;
+    const { input } = app.engine;
+    if (input && armed.some(({ monitor }) => monitor)) input.src.connect(input.src.context.destination);
+    app.activate(session);
+    app.transport.syncGraph();
+    const to = punch && !loop ? punch.end : Number.POSITIVE_INFINITY;
+    await app.play({ from, to, loop });
+    take.plays = true;
+    if (!app.engine.playing) await app.recorder?.stop();
+  }
+
+  /** Ends playback, and resolves when what was played last has been heard and has come back in. */
+  #lastInput({ begun }: SessionTake): Promise<void> {
+    const { engine, recorder } = this.#app;
+    if (engine.playing) this.#app.stop();
+    const { time } = engine.lastPos;
+    const frames = (time - (begun ?? time)) * engine.rate;
+    return new Promise((resolve) => {
+      const forget = engine.on('record-data', () => {
+        if ((recorder?.take?.length ?? frames) >= frames) end();
+      });
+      const timer = setTimeout(end, longestWaitMs);
+      function end(): void {
+        forget();
+        clearTimeout(timer);
+        resolve();
+      }
+    });
+  }
+
+  /** Puts the takes on their tracks, as clips of files of their own. */
+  async #place(take: SessionTake, recorded: RecordedTake): Promise<AudioDocument | null> {
+    const app = this.#app;
+    const { session, armed, from, punch, loop, begun = 0, played = begun } = take;
+    this.#take = null;
+    // The input is switched on first, so that nothing is missing.
+    const early = Math.max(0, Math.round((played - begun) * session.sampleRate));
+    const channels = recorded.channels.map((channel) => channel.slice(Math.min(early, channel.length)));
+    const { length } = channels[0];
+    if (length <= fewestFrames) {
+      app.notify('Nothing was recorded.');
+      return null;
+    }
+    const slices = splitTakes(length, from, punch, loop);
+    if (slices.length === 0) {
+      app.notify('Recording stopped before the selection.');
+      return null;
+    }
+    const left = armed.flatMap(({ id }) => findTrack(session.state, id) ?? []);
+    // Without its tracks, the take is still there as files.
+    const tracks = left.length > 0 ? left : armed;
+    const files = tracks.map((track) => this.#openFiles(session, track, channels, slices));
+    if (left.length > 0 && app.documents.includes(session)) {
+      await this.#addClips(session, tracks, files, slices);
+    }
+    const { length: count } = slices.length > 1 ? slices : tracks;
+    announce(count === 1 ? 'Recorded 1 take' : `Recorded ${count} takes`);
+    return files.flat()[0] ?? null;
+  }
+
+  #openFiles(
+    session: SessionDocument,
+    track: Track,
+    recorded: readonly SampleChannel[],
+    slices: readonly TakeSlice[],
+  ): AudioDocument[] {
+    const app = this.#app;
+    const [left, right = left] = recorded;
+    const channels = track.channels === 1 ? [left] : [left, right];
+    return slices.map(({ start, length, at }, index) => {
+      const number = slices.length > 1 ? ` ${index + 1}` : '';
+      const markers = app.prefs.get('markersInMixdowns')
+        ? markersInRange(session.state.markers, at, at + length).map(createMarker)
+        : [];
+      const file = new AudioDocument({
+        name: app.uniqueName(`${track.name}_Take${number}`, '.wav'),
+        sampleRate: session.sampleRate,
+        channels: channels.map((channel) => channel.slice(start, start + length)),
+        markers,
+        info: { bitDepth: 32, format: 'wav' },
+      });
+      file.savedState = null;
+      return app.addDocument(file, { activate: false });
+    });
+  }
+
+  /** One clip a take, of which the last one is heard. */
+  async #addClips(
+    session: SessionDocument,
+    tracks: readonly Track[],
+    files: readonly (readonly AudioDocument[])[],
+    slices: readonly TakeSlice[],
+  ): Promise<void> {
+    const sources = await Promise.all(files.flat().map((file) => sourceFromDocument(session, file)));
+    const z = topLevel(session.state);
+    const last = slices.length - 1;
+    const clips = tracks.map(({ id: trackId }, row) =>
+      slices.map(({ length, at: start }, index): Clip => {
+        const name = stripExtension(files[row][index].name);
+        const sourceId = sources[row * slices.length + index];
+        return createClip({ trackId, sourceId, name, start, length, mute: index < last, z: z + index });
+      }),
+    );
+    this.#app.activate(session);
+    session.apply(last > 0 ? 'Record Takes' : 'Record', addClips(session.state, clips.flat()), {
+      clips: clips.map((takes) => takes[last].id),
+    });
+    session.setCursor(slices[0].at);
+  }
+}
