@@ -48,6 +48,8 @@ export function joinPieces(
       at += stretch.frames;
     }
   }
+  // Also what could not be decoded at the end has its place.
+  sound.fillUpTo(at + Math.round(silence * sampleRate));
   const { whole = 0, end, padding = 0 } = length;
   const isCutOff = sound.frames < (whole - shortestLoss) * sampleRate;
   const stated =
@@ -71,7 +73,7 @@ class SoundLine {
   add(at: number, { frames, blocks }: Stretch): void {
     const skipped = Math.max(0, this.frames - at);
     if (skipped >= frames) return;
-    if (at > this.frames) this.#addSilence(at - this.frames);
+    this.fillUpTo(at);
     if (blocks.length === 0) {
       this.#addSilence(frames - skipped);
       return;
@@ -81,6 +83,11 @@ class SoundLine {
       pieces.push({ block: shared[i] ?? shared[0], offset: skipped, length: frames - skipped });
     }
     this.frames += frames - skipped;
+  }
+
+  /** With silence. */
+  fillUpTo(at: number): void {
+    if (at > this.frames) this.#addSilence(at - this.frames);
   }
 
   finish(frames: number): SampleChannel[] {
