@@ -9,7 +9,7 @@ export function followRenders(app: App): void {
   app.on('documents', () => {
     for (const session of app.documents.filter(isSession)) {
       followClips(app, session);
-      if (session.state.clips.some(({ remix }) => remix)) clipRemixer(app, session).prepare();
+      if (session.state.clips.some(({ remix }) => remix)) void clipRemixer(app, session).prepare();
     }
   });
   app.on('doc-change', (document, { kind }) => {

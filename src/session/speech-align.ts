@@ -1,4 +1,3 @@
-import { monoMix } from './spectra/mono-mix';
 import { speechFeatures } from './speech/features';
 import { dtw, mapAt, pathToMap, type WarpPath } from './speech/time-warp';
 import { wsola } from './speech/wsola';
@@ -40,8 +39,8 @@ export function alignSpeech(
 ): AlignedSpeech {
   const { hop, smooth } = ALIGN_PRECISIONS.find(({ id }) => id === precision) ?? ALIGN_PRECISIONS[1];
   const part = (from: number, to: number) => (fraction: number) => onProgress(from + (to - from) * fraction);
-  const a = speechFeatures(monoMix(reference), rate, hop, part(0, 0.15));
-  const b = speechFeatures(monoMix(unaligned), rate, hop, part(0.15, 0.3));
+  const a = speechFeatures(reference, rate, hop, part(0, 0.15));
+  const b = speechFeatures(unaligned, rate, hop, part(0.15, 0.3));
   const wanted = Math.max(drift.seconds / hop, drift.share * Math.max(a.length, b.length));
   const band = Math.min(wanted, Math.max(drift.leastSeconds / hop, mostCells / a.length));
   const path = dtw(a, b, { band, onProgress: part(0.3, 0.6) });

@@ -72,7 +72,7 @@ export function frameFeatures(
     addChroma(power, classes, chroma, frame * pitchClasses);
     [before, energies] = [energies, before];
   };
-  visitPowerSpectra(samples, { size, hop, frames }, visit, onProgress);
+  visitPowerSpectra([samples], { size, hop, frames }, visit, onProgress);
   return { hop, size, frames, flux, thump, level, ceps, chroma };
 }
 

@@ -81,13 +81,17 @@ export class ClipRemixer {
     }
   }
 
-  /** Analyses what remixed clips play, so that they can be changed at once. */
-  prepare(): void {
-    for (const clip of this.#session.state.clips) {
-      if (!isRemixed(clip)) continue;
-      const { sourceId } = remixSpan(clip);
-      // Whoever asks for it next hears of a failure.
-      if (this.#session.sourceLength(sourceId) > 0) this.analysis(sourceId).catch(() => {});
+  /** Analyses what remixed clips play, one after the other, so that they can be changed at once. */
+  async prepare(): Promise<void> {
+    const remixed = this.#session.state.clips.filter(isRemixed);
+    for (const sourceId of new Set(remixed.map((clip) => remixSpan(clip).sourceId))) {
+      if (this.#session.sourceLength(sourceId) === 0) continue;
+      try {
+        await this.analysis(sourceId);
+      } catch (error) {
+        if (isCancellation(error)) return;
+        // Whoever asks for it next hears of a failure.
+      }
     }
   }
 

@@ -13,18 +13,19 @@ export interface FrameGrid {
 const reportEvery = 500;
 
 /**
- * Visits the power of each frequency, from 0 to half the rate, in frame after frame. Frames are Hann windows whose
- * middles lie on multiples of the hop, with silence around the signal. The array is good until the next visit.
+ * Visits the power of each frequency, from 0 to half the rate, in frame after frame of the mean of all channels. Frames
+ * are Hann windows whose middles lie on multiples of the hop, with silence around the signal. The array is good until
+ * the next visit.
  */
 export function visitPowerSpectra(
-  samples: Float32Array,
+  channels: readonly Float32Array[],
   { size, hop, frames }: FrameGrid,
   visit: (power: Float64Array, frame: number) => void,
   onProgress?: (fraction: number) => void,
 ): void {
   const window = Float64Array.from(
     { length: size },
-    (_, n) => 0.5 - 0.5 * Math.cos((2 * Math.PI * n) / size),
+    (_, n) => (0.5 - 0.5 * Math.cos((2 * Math.PI * n) / size)) / channels.length,
   );
   const re = new Float64Array(size);
   const im = new Float64Array(size);
@@ -32,8 +33,8 @@ export function visitPowerSpectra(
   const odd = new Float64Array(size / 2 + 1);
   // Two frames share a transform, one as its real and one as its imaginary part.
   for (let frame = 0; frame < frames; frame += 2) {
-    cutFrame(samples, frame * hop - size / 2, window, re);
-    if (frame + 1 < frames) cutFrame(samples, (frame + 1) * hop - size / 2, window, im);
+    cutFrame(channels, frame * hop - size / 2, window, re);
+    if (frame + 1 < frames) cutFrame(channels, (frame + 1) * hop - size / 2, window, im);
     else im.fill(0);
     fft(re, im);
     separatePowers(re, im, even, odd);
@@ -58,9 +59,15 @@ function separatePowers(re: Float64Array, im: Float64Array, first: Float64Array,
   }
 }
 
-function cutFrame(samples: Float32Array, start: number, window: Float64Array, target: Float64Array): void {
-  const first = Math.max(0, -start);
-  const end = Math.min(window.length, samples.length - start);
-  if (first > 0 || end < window.length) target.fill(0);
-  for (let n = first; n < end; n++) target[n] = samples[start + n] * window[n];
+function cutFrame(
+  channels: readonly Float32Array[],
+  start: number,
+  window: Float64Array,
+  target: Float64Array,
+): void {
+  target.fill(0);
+  for (const samples of channels) {
+    const end = Math.min(window.length, samples.length - start);
+    for (let n = Math.max(0, -start); n < end; n++) target[n] += samples[start + n] * window[n];
+  }
 }

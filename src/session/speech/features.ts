@@ -16,14 +16,14 @@ const frameSeconds = 0.025;
  * one for loudness), each coefficient with a mean of 0 and a deviation of 1 over the whole signal.
  */
 export function speechFeatures(
-  samples: Float32Array,
+  channels: readonly Float32Array[],
   rate: number,
   hop = 0.01,
   onProgress?: (fraction: number) => void,
 ): FeatureFrame[] {
   const hopFrames = Math.max(1, Math.round(rate * hop));
   const size = 2 ** Math.round(Math.log2(rate * frameSeconds));
-  const frames = Math.max(1, Math.ceil(samples.length / hopFrames));
+  const frames = Math.max(1, Math.ceil(channels[0].length / hopFrames));
   const melBands = makeMelBands(size, rate, { bands, low: lowest, high: Math.min(highest, rate / 2) });
   const cosines = Float64Array.from({ length: coefficients * bands }, (_, i) =>
     Math.cos((Math.PI * (Math.floor(i / bands) + 1) * ((i % bands) + 0.5)) / bands),
@@ -38,7 +38,7 @@ export function speechFeatures(
     }
     features.push(feature);
   };
-  visitPowerSpectra(samples, { size, hop: hopFrames, frames }, visit, onProgress);
+  visitPowerSpectra(channels, { size, hop: hopFrames, frames }, visit, onProgress);
   return normalizeFeatures(features);
 }
 

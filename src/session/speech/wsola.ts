@@ -1,5 +1,3 @@
-import { monoMix } from '../spectra/mono-mix';
-
 /** Keeps rounding errors in silence from counting. */
 const quietest = 1e-9;
 
@@ -29,7 +27,7 @@ export function wsola(
     (_, k) => 0.5 - 0.5 * Math.cos((2 * Math.PI * (k + 0.5)) / size),
   );
   const output = channels.map(() => new Float32Array(length));
-  const findPosition = makeSearch(monoMix(channels), size, tol);
+  const findPosition = makeSearch(channels, size, tol);
   const frames = Math.ceil((length + hop) / hop);
   let position = 0;
   for (let frame = 0; frame < frames; frame++) {
@@ -58,7 +56,7 @@ function addWindow(
 
 /** Finds the window within the tolerance around `natural` that is most like the one at `wanted`. */
 function makeSearch(
-  mono: Float32Array,
+  channels: readonly Float32Array[],
   size: number,
   tolerance: number,
 ): (natural: number, wanted: number) => number {
@@ -70,8 +68,8 @@ function makeSearch(
   const searched = new Float64Array(places + count + 3);
   const likeness = new Float64Array(places);
   const readEvery = (start: number, target: Float64Array) => {
-    for (let i = 0, at = start; i < target.length; i++, at += step)
-      target[i] = at >= 0 && at < mono.length ? mono[at] : 0;
+    target.fill(0);
+    for (const samples of channels) addEvery(step, samples, start, target);
   };
   return (natural, wanted) => {
     readEvery(wanted, template);
@@ -84,6 +82,13 @@ function makeSearch(
     for (let place = 0; place < places; place++) if (likeness[place] > likeness[best]) best = place;
     return natural - tolerance + best * step;
   };
+}
+
+/** Adds every `step`-th sample from `start` on. Silence lies around them. */
+function addEvery(step: number, samples: Float32Array, start: number, target: Float64Array): void {
+  const first = Math.max(0, Math.ceil(-start / step));
+  const end = Math.min(target.length, Math.ceil((samples.length - start) / step));
+  for (let i = first, at = start + first * step; i < end; i++, at += step) target[i] += samples[at];
 }
 
 /**
