@@ -8,6 +8,7 @@ import { installLocalSdk } from '../../host/local-sdk';
 import { createAppWithPanels } from '../../panels/test-panels';
 import { openAudio } from '../../waveform/commands/test-app';
 import { applyLoudnessMatch } from './apply';
+import { MatchList } from './match-list';
 import { registerMatchLoudness } from './registration';
 import { readMatchLoudnessSettings } from './settings';
 
@@ -49,26 +50,29 @@ test('a limited file is as long as before, keeps its place in time, and stays be
   expect(made[rate / 2]).toBeGreaterThan(0.4);
 });
 
-test('files reach the target in a step each, and those that were edited meanwhile stay', async () => {
-  const quiet = openAudio(app, [tone(0.1), tone(0.1)], { name: 'a.wav' });
-  const edited = openAudio(app, [tone(0.1), tone(0.1)], { name: 'b.wav' });
+test('a file reaches the target in one step, and is left alone from then on', async () => {
+  const quiet = openAudio(app, [tone(0.1), tone(0.1)]);
   await app.commands.run('fx.matchLoudness');
-  await userEvent.click(button('Add all open files'));
-  await userEvent.click(button('Scan'));
-  await expect.element(page.getByText('Scan complete.')).toBeVisible();
   await userEvent.click(button('Run'));
-  const cut = { ...edited.state, channels: edited.state.channels.map((channel) => channel.slice(0, 10)) };
-  // The job has begun with the state from before: it waits for its thread.
-  edited.record('Cut', cut);
-  await expect
-    .element(page.getByText('Matched 1 file to -23.0 LUFS. 1 file changed meanwhile.'))
-    .toBeVisible();
-  expect(edited.state).toBe(cut);
+  await expect.element(page.getByText('Matched 1 file to -23.0 LUFS.')).toBeVisible();
+  await expect.element(page.getByRole('row', { name: /^take.wav/ })).toHaveTextContent('Gain -3.0 dB');
   expect(peakOf(quiet.state.channels[0])).toBeCloseTo(0.0707, 3);
-  await expect.element(page.getByRole('row', { name: /^a.wav/ })).toHaveTextContent('Gain -3.0 dB');
-  await expect.element(page.getByRole('row', { name: /^b.wav/ })).toHaveTextContent('Changed meanwhile');
+  expect(quiet.history.entries.map(({ label }) => label)).toEqual(['Open', 'Match Loudness']);
   await userEvent.click(button('Run'));
   await expect.element(page.getByText('Nothing needed to change.')).toBeVisible();
+});
+
+test('an edit made meanwhile stays, and the other files are matched', async () => {
+  const [edited] = ['a.wav', 'b.wav'].map((name) => openAudio(app, [tone(0.2)], { name }));
+  const cut = { ...edited.state, channels: [edited.state.channels[0].slice(0, 10)] };
+  const list = new MatchList(app, () => {
+    const isProcessed = list.entries[0]?.status.startsWith('Processing');
+    if (isProcessed && edited.state !== cut) edited.record('Cut', cut);
+  });
+  list.add(app.documents);
+  expect(await list.match(readMatchLoudnessSettings(null))).toEqual({ matched: 1, missed: 1 });
+  expect(edited.state).toBe(cut);
+  expect(list.entries[0].status).toBe('Changed meanwhile, so not matched');
 });
 
 test('matched copies of files with the same name are all there', async () => {
