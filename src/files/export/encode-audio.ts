@@ -8,7 +8,6 @@ import type { ForeignPart } from '../formats/foreign-parts';
 import { noRoomFor } from '../no-room';
 import type { ExportJob, ExportProtocol } from './export-messages';
 import { type ExportOptions, normalizeExportOptions } from './export-options';
-import ExportWorker from './export-worker?worker&inline';
 
 /** Audio to encode, and the part of it that is wanted: all of it unless told otherwise. */
 export interface ExportSource {
@@ -58,6 +57,7 @@ export async function encodeAudio(
     });
     return transfer(block, block);
   };
+  const { default: ExportWorker } = await import('./export-worker?worker&inline');
   const file = await runInThread<ExportProtocol>(
     () => new ExportWorker(),
     { module, job },
