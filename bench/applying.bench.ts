@@ -1,5 +1,7 @@
 import { runInBrowser } from './browser';
 import type { ApplySpeed } from './pages/apply';
+import type { ApplyTimes } from './pages/apply-native';
+import { rate, timeCommand } from './recording';
 import type { BenchEntry } from './run';
 
 export const applyToAnHour: BenchEntry = {
@@ -10,5 +12,21 @@ export const applyToAnHour: BenchEntry = {
     const times = Object.entries(effects).map(([name, seconds]) => `${name} ${seconds.toFixed(2)} s`);
     const reference = `copying it once takes ${copying.toFixed(2)} s`;
     return `${times.join(', ')}, cancelled after ${(1000 * cancelling).toFixed(0)} ms (${reference})`;
+  },
+};
+
+export const applyBesideSox: BenchEntry = {
+  name: 'Apply effects to ten minutes of stereo, beside sox',
+  goal: 'no slower than sox',
+  async run() {
+    const times = await runInBrowser<ApplyTimes>('apply-native');
+    const references = { equalizer: 'equalizer 1000 1q 3', reverb: 'reverb', normalize: 'norm' };
+    return Object.entries(references)
+      .map(([name, reference]) => {
+        const settings = `-r ${rate} -c 2 -b 24 -e signed SOURCE -b 32 -e float result.wav ${reference}`;
+        const time = times[name as keyof ApplyTimes] / 1000;
+        return `${name} ${time.toFixed(2)} s (${timeCommand('sox', settings)})`;
+      })
+      .join(', ');
   },
 };

@@ -1,6 +1,8 @@
 import { expect, it } from 'vitest';
 import { sine } from '../../../dsp/effects/test-effect';
 import type { ChainEntry } from '../../engine/mix/chain';
+import { EffectChain } from '../../engine/mix/effect-chain';
+import { EffectHost } from '../../engine/mix/effect-host';
 import { makeRange } from '../test-range';
 import { renderChain } from './render-chain';
 
@@ -27,6 +29,34 @@ it('gives audio in time with the range, and what rings on', async () => {
   expect([samples.length, samples[899], samples[900], samples[4999], samples[5000]]).toEqual([
     5100, 0, 0.5, 0.5, 0,
   ]);
+});
+
+it('sounds as the chain does live, with its latency, blends and routes', async () => {
+  const limiter: ChainEntry = { key: 'a', kind: 30, params: [-9, 0, 5, 80, 1, 0], enabled: true, mix: 0.6 };
+  const route = { in: [1, 0], out: [0, 1] } satisfies ChainEntry['route'];
+  const compressor: ChainEntry = { key: 'b', kind: 31, params: [-20, 4, 1, 30], enabled: true, route };
+  const chain = { fx: [limiter, compressor, quieter], fxMix: 0.7, fxWet: 2 };
+  const length = 6000;
+  const channels = [300, 410].map((frequency) => sine(frequency, -3, length));
+  const range = makeRange(channels);
+  await renderChain(range, { ...plain, chain });
+
+  const host = new EffectHost(range.dsp.x, 48000);
+  const live = new EffectChain(host, 2);
+  live.set(chain);
+  const heard = channels.map(() => new Float64Array(length + live.latency));
+  for (let at = 0; at < heard[0].length; at += 128) {
+    const block = channels.map((samples) =>
+      Float64Array.from({ length: 128 }, (_, i) => samples[at + i] ?? 0),
+    );
+    live.process(block, 128);
+    block.forEach((samples, c) => {
+      heard[c].set(samples.subarray(0, heard[c].length - at), at);
+    });
+  }
+  for (const [c, samples] of range.made().entries()) {
+    expect(samples).toEqual(Float32Array.from(heard[c].subarray(live.latency)));
+  }
 });
 
 it('leaves channels alone that nobody wants', async () => {

@@ -1,10 +1,12 @@
 import { EffectChain } from '../../engine/mix/effect-chain';
 import { EffectHost } from '../../engine/mix/effect-host';
-import { automationFrames } from '../../engine/mix/fader';
 import type { RangeJob } from '../definition';
 import { readPieces } from '../pieces';
 import { signalsOf } from '../signals';
 import type { RangeWork } from './range-messages';
+
+/** Nothing is automated here, so blocks are as long as still fits the processor's fast memory. */
+const blockFrames = 4096;
 
 /**
  * Runs a range through a chain of effects, as it would be heard live, and gives it in time whatever the chain's
@@ -14,7 +16,7 @@ export async function renderChain(
   job: RangeJob,
   { chain: settings, tail }: Extract<RangeWork, { type: 'chain' }>,
 ): Promise<void> {
-  const host = new EffectHost(job.dsp.x, job.rate, { strict: true });
+  const host = new EffectHost(job.dsp.x, job.rate, { strict: true, blockFrames });
   const onSix = job.channels.length === 6 && settings.fx?.some(({ channels }) => channels === 6);
   const width = onSix ? 6 : 2;
   const signals = (onSix ? [job.channels] : signalsOf(job.channels)).filter((signal) =>
@@ -26,8 +28,8 @@ export async function renderChain(
     const { latency } = chain;
     const length = job.length + tail + latency;
     for await (const { from, to, samples } of readPieces(signal, length)) {
-      for (let at = 0; at < to - from; at += automationFrames) {
-        const frames = Math.min(automationFrames, to - from - at);
+      for (let at = 0; at < to - from; at += blockFrames) {
+        const frames = Math.min(blockFrames, to - from - at);
         // A mono signal feeds both sides, and comes back as their mean.
         for (let c = 0; c < width; c++) {
           host.samples.set((samples[c] ?? samples[0]).subarray(at, at + frames), c * frames);

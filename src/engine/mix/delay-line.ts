@@ -1,9 +1,8 @@
+import { automationFrames } from './fader';
 import type { Samples } from './signal';
 import { Succession } from './succession';
 
 const smallestRing = 1024;
-/** The most that `process` takes at a time. */
-const mostFrames = 256;
 
 /**
  * Delays one channel. It remembers how much it has taken in, so that starting over costs nothing however long it is. A
@@ -14,11 +13,18 @@ export class DelayLine {
   /** Frames taken in since it started over. */
   #taken = 0;
   readonly #delay = new Succession(0);
+  readonly #blockFrames: number;
+
+  /** `process` takes at most `blockFrames` frames at a time. */
+  constructor(blockFrames = automationFrames) {
+    this.#blockFrames = blockFrames;
+  }
 
   /** With `glide`, the sound fades over to the new delay in so many frames. */
   set(delay: number, glide = 0): void {
     if (delay === this.#delay.wanted) return;
-    if (delay + mostFrames > this.#ring.length) this.#grow(delay + mostFrames);
+    const room = delay + this.#blockFrames;
+    if (room > this.#ring.length) this.#grow(room);
     this.#delay.set(delay, glide, Math.max(0, delay - this.#taken));
   }
 

@@ -1,5 +1,4 @@
 import { DelayLine } from './delay-line';
-import { automationFrames } from './fader';
 
 /** Keeps a signal as it was before an effect, and hands it on as late as the effect is. */
 export class DryPath {
@@ -8,10 +7,11 @@ export class DryPath {
   readonly late: Float32Array;
   readonly #lines: DelayLine[];
 
-  constructor(channels: number) {
-    this.early = new Float32Array(channels * automationFrames);
-    this.late = new Float32Array(channels * automationFrames);
-    this.#lines = Array.from({ length: channels }, () => new DelayLine());
+  /** Takes in at most `blockFrames` frames at a time. */
+  constructor(channels: number, blockFrames: number) {
+    this.early = new Float32Array(channels * blockFrames);
+    this.late = new Float32Array(channels * blockFrames);
+    this.#lines = Array.from({ length: channels }, () => new DelayLine(blockFrames));
   }
 
   delay(frames: number, glide = 0): void {

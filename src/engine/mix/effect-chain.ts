@@ -29,7 +29,7 @@ export class EffectChain {
   constructor(host: EffectHost, channels: number) {
     this.#host = host;
     this.#channels = channels;
-    this.#dry = new DryPath(channels);
+    this.#dry = new DryPath(channels, host.blockFrames);
   }
 
   /** Whether there is nothing in it. */
@@ -88,7 +88,7 @@ export class EffectChain {
     this.#slots = [];
   }
 
-  /** Changes a signal in place, at most `automationFrames` frames at a time. */
+  /** Changes a signal in place, at most the host's `blockFrames` at a time. */
   process(signal: readonly Float64Array[], frames: number): void {
     if (this.#slots.length === 0) return;
     const input = this.#host.samples;
@@ -192,7 +192,7 @@ export class EffectChain {
   #start(entry: ChainEntry): EffectSlot | null {
     if (this.#refused.has(entry)) return null;
     const effect = this.#host.start(entry, this.#channels);
-    if (effect) return new EffectSlot(effect, entry, this.#channels);
+    if (effect) return new EffectSlot(effect, entry, this.#channels, this.#host.blockFrames);
     this.#refused.add(entry);
     return null;
   }

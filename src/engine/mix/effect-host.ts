@@ -7,7 +7,6 @@ import { type EffectMemory, RunningEffect } from './running-effect';
 const mostChannels = 6;
 const mostReadouts = 64;
 const floatBytes = Float32Array.BYTES_PER_ELEMENT;
-const room = mostChannels * automationFrames;
 
 /** Memory that is made ready for effects to come, and how much of it in a block of sound. */
 const warmBytes = 32 * 2 ** 20;
@@ -18,6 +17,8 @@ const pageBytes = 4096;
 export class EffectHost implements EffectMemory {
   readonly dsp: DspExports;
   readonly block: number;
+  /** The most frames that are processed at a time. */
+  readonly blockFrames: number;
   readonly #rate: number;
   readonly #strict: boolean;
   readonly #running = new Set<RunningEffect>();
@@ -27,18 +28,19 @@ export class EffectHost implements EffectMemory {
   #warmed = 0;
 
   /** `strict` fails where an enabled effect cannot run; otherwise the chain is heard without it. */
-  constructor(dsp: DspExports, rate: number, { strict = false } = {}) {
+  constructor(dsp: DspExports, rate: number, { strict = false, blockFrames = automationFrames } = {}) {
     this.dsp = dsp;
     this.#rate = rate;
     this.#strict = strict;
-    this.block = this.#allocate(room);
+    this.blockFrames = blockFrames;
+    this.block = this.#allocate(mostChannels * blockFrames);
     if (this.block === 0) throw new Error('Out of DSP memory');
   }
 
   /** The block in the module's memory. When that grows, views made before it are empty. */
   get samples(): Float32Array {
     if (this.#samples.length === 0) {
-      this.#samples = new Float32Array(this.dsp.memory.buffer, this.block, room);
+      this.#samples = new Float32Array(this.dsp.memory.buffer, this.block, mostChannels * this.blockFrames);
     }
     return this.#samples;
   }

@@ -1,11 +1,11 @@
 import type { ChainEntry, ChannelRoute } from './chain';
 import { DryPath } from './dry-path';
 import type { EffectHost } from './effect-host';
-import { automationFrames } from './fader';
 import { Glide } from './glide';
 import type { RunningEffect } from './running-effect';
 
-const wet = new Float32Array(6 * automationFrames);
+/** Room for what an effect makes, until it is blended. All slots share it. */
+let wet = new Float32Array(0);
 
 /**
  * An effect's place in a chain. All that changes about it glides: its mix, being on or off, its route, and its coming
@@ -32,12 +32,13 @@ export class EffectSlot {
   readonly #presence = new Glide(0);
   #glide = 0;
 
-  constructor(effect: RunningEffect, entry: ChainEntry, channels: number) {
+  constructor(effect: RunningEffect, entry: ChainEntry, channels: number, blockFrames: number) {
     this.effect = effect;
     this.#entry = entry;
     this.#route = entry.route;
     this.#channels = channels;
-    this.#dry = new DryPath(channels);
+    this.#dry = new DryPath(channels, blockFrames);
+    if (wet.length < channels * blockFrames) wet = new Float32Array(channels * blockFrames);
   }
 
   get leaving(): boolean {
