@@ -20,11 +20,11 @@ function openMixer() {
     selectTrack: (id: string) => moves.push([id]),
   };
   const app = { active: session, engine: {}, setStatus: (text: string) => status.push(text) };
-  return { mixer: new SurfaceMixer(app as unknown as App), moves, status };
+  return { mixer: new SurfaceMixer(app as unknown as App), tracks, moves, status };
 }
 
 test('moves reach the tracks that are shown, and the bank buttons stop at the last', () => {
-  const { mixer, moves, status } = openMixer();
+  const { mixer, tracks, moves, status } = openMixer();
   mixer.perform({ kind: 'fader', strip: 0, value: 1 });
   mixer.perform({ kind: 'pan', strip: 1, delta: 10 });
   mixer.perform({ kind: 'bank', delta: 8 });
@@ -42,4 +42,6 @@ test('moves reach the tracks that are shown, and the bank buttons stop at the la
   ]);
   expect(status).toEqual(['Control surface: tracks 9-10', 'Control surface: tracks 10-10']);
   expect(mixer.display().strips).toHaveLength(1);
+  tracks.length = 4;
+  expect(mixer.display().strips).toHaveLength(3);
 });

@@ -42,7 +42,7 @@ export class SurfaceMixer {
     const { engine, recording = false, loop } = this.#app;
     const session = activeSession(this.#app);
     const volume = (track: Track) => session?.controls?.value(track, 'volume') ?? silentDb;
-    const strips = session ? shownTracks(session).slice(this.#bank, this.#bank + mcuStrips) : [];
+    const strips = session ? this.#strips(session) : [];
     return {
       strips: strips.map((track) => ({
         ...track,
@@ -57,8 +57,15 @@ export class SurfaceMixer {
   }
 
   #trackFor(session: SessionDocument, action: Exclude<MixerAction, { kind: 'bank' }>) {
-    if ('strip' in action) return shownTracks(session)[this.#bank + action.strip];
+    if ('strip' in action) return this.#strips(session)[action.strip];
     return action.kind === 'master' ? session.state.master : session.trackSelection;
+  }
+
+  /** The bank stays from one session to the next, which may have fewer tracks. */
+  #strips(session: SessionDocument): Track[] {
+    const tracks = shownTracks(session);
+    if (this.#bank >= tracks.length) this.#bank = 0;
+    return tracks.slice(this.#bank, this.#bank + mcuStrips);
   }
 
   #moveBank(session: SessionDocument, delta: number): void {
