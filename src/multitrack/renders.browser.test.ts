@@ -134,7 +134,9 @@ test('music is remixed from its dialog, made longer, split and brought back', as
 
 test('who cancels the first analysis finds it done the next time', async () => {
   const { app, session } = await showSession({ id: 'song', length: 30 * rate });
-  const song = createChannel(300 * rate, (i) => (i % 24000 < 2000 ? Math.sin(i * i) : 0));
+  // Long enough that nobody is done before the button is pressed.
+  const part = createChannel(10 * rate, (i) => (i % 24000 < 2000 ? Math.sin(i * i) : 0));
+  const song = part.concat(...Array.from({ length: 59 }, () => part));
   session.changeClips('Song', ['song'], { sourceId: session.addSource({ name: 'Song', channels: [song] }) });
   session.selectClips(['song']);
   const analysed = vi.fn();
