@@ -22,6 +22,7 @@ const bytesPerSample = Float32Array.BYTES_PER_ELEMENT;
 /** What may lie in the files that nothing needs any more, before all is written anew. */
 const mostWaste = 2;
 const readFrames = 2 ** 22;
+const joinedFrames = 2 ** 18;
 
 /**
  * Which blocks of samples a copy has on the disk. Blocks never change, so each is written once: what an edit costs is
@@ -52,8 +53,8 @@ export class SampleFiles {
       const file = `${this.#key}.${++this.#count}`;
       const pace = startPacing();
       await write(file, async (stream) => {
-        for (const { data } of fresh) {
-          await stream.write(data as Float32Array<ArrayBuffer>);
+        for (const samples of joinSmall(fresh)) {
+          await stream.write(samples);
           await pace();
         }
       });
@@ -131,6 +132,28 @@ export async function readLayout(
     channels.push(SampleChannel.empty().concat(...parts));
   }
   return channels;
+}
+
+/**
+ * The samples of all blocks, one after the other. Small ones come together, since a write takes its time however little
+ * it holds: an array is done with once the next one is asked for.
+ */
+function* joinSmall(blocks: readonly SampleBlock[]): Generator<Float32Array<ArrayBuffer>> {
+  const joined = new Float32Array(joinedFrames);
+  let used = 0;
+  for (const { data } of blocks) {
+    if (used + data.length > joinedFrames) {
+      if (used > 0) yield joined.subarray(0, used);
+      used = 0;
+    }
+    if (data.length > joinedFrames) {
+      yield data as Float32Array<ArrayBuffer>;
+      continue;
+    }
+    joined.set(data, used);
+    used += data.length;
+  }
+  if (used > 0) yield joined.subarray(0, used);
 }
 
 function blocksOf(channels: readonly SampleChannel[]): Set<SampleBlock> {
