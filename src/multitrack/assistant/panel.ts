@@ -55,7 +55,7 @@ export function createAssistantPanel(app: App): PanelInstance {
     edits.assign(type);
     draw();
     announce(`Audio type set to ${typeLabel(type)}`);
-    el.querySelector<HTMLElement>('section input, select')?.focus();
+    (el.querySelector<HTMLElement>('section input') ?? el.querySelector('select'))?.focus();
   }
 
   function clear(): void {

@@ -2,7 +2,7 @@ import { updateClips } from '../edits/clips';
 import { cropEnvelope } from '../edits/envelopes';
 import { clipEnd } from '../queries';
 import type { Clip, Envelope, EnvelopePoint, SessionState } from '../records';
-import type { AudioType, DuckingSettings } from './settings';
+import type { DuckingSettings } from './settings';
 
 type Span = readonly [start: number, end: number];
 
@@ -63,19 +63,25 @@ export function regenerateDucking(before: SessionState, state: SessionState): Se
   if (before.clips === state.clips) return state;
   const ducked = state.clips.filter(hasKeyframes);
   if (ducked.length === 0) return state;
-  const [old, current] = [new Set(before.clips), new Set(state.clips)];
-  const gone = before.clips.filter((clip) => !current.has(clip));
-  const movedNear = indexTriggers(
-    movedTriggers(
-      gone,
-      state.clips.filter((clip) => !old.has(clip)),
-    ),
-  );
+  const [gone, come] = changedClips(before.clips, state.clips);
+  const movedNear = indexTriggers([...movedTriggers(gone, come), ...movedTriggers(come, gone)]);
   const keys = new Map(gone.map((clip) => [clip.id, duckingKey(clip)]));
+  const outdated = new Set(come.filter((clip) => duckingKey(clip) !== keys.get(clip.id)));
   const isOutdated = (clip: Clip) =>
-    (!old.has(clip) && duckingKey(clip) !== keys.get(clip.id)) ||
-    triggersOf(clip, movedNear, state.sampleRate).length > 0;
+    outdated.has(clip) || triggersOf(clip, movedNear, state.sampleRate).length > 0;
   return renewKeyframes(state, ducked.filter(isOutdated));
+}
+
+/** Those that are in one of the lists only. */
+function changedClips(before: readonly Clip[], after: readonly Clip[]): [gone: Clip[], come: Clip[]] {
+  // Most edits leave nearly all clips as they are, and where they are.
+  const shorter = Math.min(before.length, after.length);
+  let first = 0;
+  while (first < shorter && before[first] === after[first]) first++;
+  let last = 0;
+  while (last < shorter - first && before.at(-1 - last) === after.at(-1 - last)) last++;
+  const [old, current] = [before, after].map((clips) => new Set(clips.slice(first, clips.length - last)));
+  return [[...old].filter((clip) => !current.has(clip)), [...current].filter((clip) => !old.has(clip))];
 }
 
 function hasKeyframes({ soundAssistant }: Clip): boolean {
@@ -90,7 +96,7 @@ function duckingKey({ start, length, soundAssistant }: Clip): string {
 
 function renewKeyframes(state: SessionState, clips: readonly Clip[]): SessionState {
   if (clips.length === 0) return state;
-  const near = indexTriggers(state.clips.flatMap(toTrigger));
+  const near = indexTriggers(state.clips);
   const ids = clips.map(({ id }) => id);
   return updateClips(state, ids, (clip) => {
     const { on, generated = false, ...shape } = clip.soundAssistant!.ducking!;
@@ -107,50 +113,37 @@ function isSameEnvelope(a: Envelope, b: Envelope): boolean {
   return a.length === b.length && a.every(({ t, v }, i) => t === b[i].t && v === b[i].v);
 }
 
-/** A clip that others may make room for. */
-interface Trigger {
-  readonly clipId: string;
-  readonly type: AudioType;
-  readonly span: Span;
+/** Those clips that others made room for at another place, if at all, in the other list. */
+function movedTriggers(clips: readonly Clip[], others: readonly Clip[]): Clip[] {
+  const keyOf = ({ id, start, length, mute, soundAssistant }: Clip) =>
+    [id, start, length, mute, soundAssistant?.type].join();
+  const there = new Set(others.map(keyOf));
+  return clips.filter((clip) => !there.has(keyOf(clip)));
 }
 
-function toTrigger(clip: Clip): Trigger[] {
-  const { id: clipId, start, mute, soundAssistant } = clip;
-  return soundAssistant && !mute ? [{ clipId, type: soundAssistant.type, span: [start, clipEnd(clip)] }] : [];
-}
-
-/** Those that are in one of the lists only. */
-function movedTriggers(before: readonly Clip[], after: readonly Clip[]): Trigger[] {
-  const [old, current] = [before, after].map(
-    (clips) => new Map(clips.flatMap(toTrigger).map((trigger) => [Object.values(trigger).join(), trigger])),
-  );
-  const missing = (from: typeof old, other: typeof old) =>
-    [...from].filter(([key]) => !other.has(key)).map(([, trigger]) => trigger);
-  return [...missing(old, current), ...missing(current, old)];
-}
-
-/** Finds the triggers between two frames. */
-type TriggersNear = (from: number, to: number) => Trigger[];
+/** Finds the clips between two frames that others may make room for. */
+type TriggersNear = (from: number, to: number) => Clip[];
 
 /** The triggers that shape a clip's keyframes. */
 function triggersOf({ id, start, length, soundAssistant }: Clip, near: TriggersNear, rate: number): Span[] {
   const { against, ...shape } = soundAssistant!.ducking!;
   const { gap } = duckingTimes(shape, rate);
   return near(start - gap, start + length + gap)
-    .filter(({ clipId, type }) => clipId !== id && against.includes(type))
-    .map(({ span }) => span);
+    .filter((clip) => clip.id !== id && against.includes(clip.soundAssistant!.type))
+    .map((clip) => [clip.start, clipEnd(clip)]);
 }
 
 /** Looks at none but those in question, so that thousands of ducked clips take no longer than thousands of others. */
-function indexTriggers(triggers: readonly Trigger[]): TriggersNear {
-  const sorted = triggers.toSorted((a, b) => a.span[0] - b.span[0]);
+function indexTriggers(clips: readonly Clip[]): TriggersNear {
+  const triggers = clips.filter(({ soundAssistant, mute }) => soundAssistant && !mute);
+  triggers.sort((a, b) => a.start - b.start);
   let last = Number.NEGATIVE_INFINITY;
   /** The last end of each and all before it. */
-  const ends = sorted.map(({ span }) => (last = Math.max(last, span[1])));
+  const ends = triggers.map((clip) => (last = Math.max(last, clipEnd(clip))));
   return (from, to) => {
-    const found: Trigger[] = [];
-    for (let i = firstAtLeast(ends, from); i < sorted.length && sorted[i].span[0] <= to; i++) {
-      if (sorted[i].span[1] >= from) found.push(sorted[i]);
+    const found: Clip[] = [];
+    for (let i = firstAtLeast(ends, from); i < triggers.length && triggers[i].start <= to; i++) {
+      if (clipEnd(triggers[i]) >= from) found.push(triggers[i]);
     }
     return found;
   };
