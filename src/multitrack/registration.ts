@@ -13,7 +13,7 @@ import { followApp } from './followers';
 import { createMixerPanel } from './mixer/mixer-panel';
 import { createTrackPannerPanel } from './panner/track-panner-panel';
 import { sessionPropertiesSection } from './properties/section';
-import { SessionRecorder } from './recording/session-recorder';
+import { type GrowingTake, SessionRecorder } from './recording/session-recorder';
 import { sessionKind } from './session-kind';
 import { trackIcons } from './track-icons';
 
@@ -24,6 +24,7 @@ export function registerMultitrack(app: App): void {
   const recorder = new SessionRecorder(app);
   app.multitrack = {
     toggleRecording: (session) => recorder.toggle(session),
+    growingTake: (session) => recorder.growingTake(session),
     clipMenu: clipMenuItems,
     laneMenu: laneMenuItems,
     trackMenu: trackMenuItems,
@@ -55,6 +56,7 @@ export interface MultitrackService {
   readonly trackMenu?: readonly MenuEntry[];
   /** Records into the armed tracks, or ends that. */
   toggleRecording(session: SessionDocument): Promise<void>;
+  growingTake(session: SessionDocument): GrowingTake | null;
   insertDocs(
     session: SessionDocument,
     documents: Parameters<typeof insertDocs>[2],

@@ -35,6 +35,11 @@ interface SessionTake {
   played?: number;
 }
 
+export interface GrowingTake {
+  readonly start: number;
+  readonly tracks: readonly string[];
+}
+
 /** Records the audio input into the armed tracks of a session while that plays. */
 export class SessionRecorder {
   readonly #app: App;
@@ -56,6 +61,14 @@ export class SessionRecorder {
       const ends = state === 'stopped' && this.#take?.plays && app.recorder?.phase === 'recording';
       if (ends && !engine.playing) void app.recorder?.stop();
     });
+  }
+
+  /** What is coming in for a session right now. */
+  growingTake(session: SessionDocument): GrowingTake | null {
+    const take = this.#take;
+    if (take?.session !== session || !take.plays || !this.#app.engine.playing) return null;
+    const { armed, from, punch } = take;
+    return { start: punch?.start ?? from, tracks: armed.map(({ id }) => id) };
   }
 
   /** From the request for the input until the takes are on their tracks. */

@@ -14,6 +14,7 @@ export function drawLaneMarks(view: MultitrackView, rects: readonly ClipRect[]):
   context.font = canvasLabelFont.replace(/^\d+px/, '11px');
   context.textBaseline = 'middle';
   drawClipFrames(view, rects);
+  drawGrowingTake(view);
   for (const row of view.rowsInSight()) drawAutomation(view, row);
   const markers = view.markers();
   if (view.app.prefs.get('showMarkerLines')) {
@@ -33,6 +34,21 @@ export function drawLaneMarks(view: MultitrackView, rects: readonly ClipRect[]):
     canvas.fill(readCssVar('--bg-panel-alt'), 0, end, width, height);
     context.globalAlpha = 1;
   }
+}
+
+/** What is being recorded, as an area that grows on the armed tracks. */
+function drawGrowingTake(view: MultitrackView): void {
+  const { app, canvas, doc, scrollY, width } = view;
+  const take = app.multitrack?.growingTake(doc);
+  const [left, right] = [view.xOf(take?.start ?? 0), view.xOf(app.playhead)];
+  if (!take || right <= 0 || left >= right) return;
+  canvas.context.globalAlpha = 0.35;
+  for (const { track, top, height } of view.rowsInSight()) {
+    if (!take.tracks.includes(track.id)) continue;
+    const y = top - scrollY;
+    canvas.fill(readCssVar('--meter-red'), Math.max(0, left), y + 1, Math.min(width, right), y + height - 1);
+  }
+  canvas.context.globalAlpha = 1;
 }
 
 function drawGesture(view: MultitrackView): void {

@@ -104,6 +104,7 @@ export class MultitrackView extends TimelineEditor<SessionDocument, LanePart> {
     acceptDrops(this);
     this.#ends = [
       app.engine.on('meters', (levels) => this.#feedMeters(levels)),
+      app.on('take-data', () => this.invalidate('overlay')),
       app.on('tool', (tool) => {
         this.surface.style.cursor = tool === 'razor' ? 'crosshair' : '';
         this.showCut(null);
