@@ -5,6 +5,7 @@ import { buildElement } from '../../core/ui/element';
 import { oncePerFrame } from '../../core/ui/frames';
 import { createIcon } from '../../core/ui/icons';
 import type { SessionDocument } from '../../session/document';
+import { clipEnd } from '../../session/queries';
 import { activeVideoSource, type VideoSource, videoTimeAt } from '../../session/video';
 import { currentVideoZoom } from './commands';
 import { openVideo } from './open-video';
@@ -78,16 +79,20 @@ export function createVideoPanel(app: App): PanelInstance {
   }
 
   function update(force: boolean): void {
-    if (!shown || !session || !source?.blob) return;
-    const { sampleRate, viewState } = session;
+    const clip = session?.viewState.video;
+    if (!shown || !session || !clip || !source?.blob) return;
+    const { sampleRate } = session;
     const isActive = session === app.active;
     const position = isActive ? app.playhead : session.cursor;
-    const time = videoTimeAt(viewState.video, position, sampleRate);
+    const time = videoTimeAt(clip, position, sampleRate);
     frame.classList.toggle('outside', time === null);
     timecode.textContent = timecodeText(position, time, sampleRate);
+    // Outside, the nearest picture is ready for when the playhead comes in.
+    const nearest = Math.min(clipEnd(clip) - 1, Math.max(clip.start, position));
     const duration = picture.el.duration || source.duration || Number.POSITIVE_INFINITY;
-    const target = time === null ? null : Math.min(time, Math.max(0, duration - lastMoment));
-    const plays = isActive && engine.playing && !app.transport.scrubbing;
+    const latest = Math.max(0, duration - lastMoment);
+    const target = Math.min(latest, videoTimeAt(clip, nearest, sampleRate)!);
+    const plays = time !== null && isActive && engine.playing && !app.transport.scrubbing;
     picture.follow(target, plays, source.fps, force);
   }
 

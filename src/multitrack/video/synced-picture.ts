@@ -37,6 +37,7 @@ export class SyncedPicture {
   });
   /** Where it goes once the seek that is under way has ended. */
   #pending: number | null = null;
+  #target: number | null = null;
   #checked = Number.NEGATIVE_INFINITY;
 
   /** `onReady` is called once the size and the length are known. */
@@ -58,20 +59,21 @@ export class SyncedPicture {
     el.load();
   }
 
-  /** Null: there is no picture at this time. `force` looks at once, such as after a jump. */
-  follow(target: number | null, plays: boolean, fps: number, force: boolean): void {
+  /** To be called for every display frame while it plays. `force` looks at once, such as after a jump. */
+  follow(target: number, plays: boolean, fps: number, force: boolean): void {
     const { el } = this;
-    if (target === null || !plays) {
+    // Sound begins a little after it was asked for, and the picture with it.
+    const begins = plays && el.paused && target !== this.#target;
+    this.#target = target;
+    if (!plays) {
       el.pause();
       el.playbackRate = 1;
-      if (target !== null) this.#take(videoSyncStep(this.#place, target, false, fps));
-      return;
     }
     if (el.paused) {
       // At its end it has paused by itself, and holds the last frame.
-      if (el.ended && Math.abs(el.currentTime - target) <= mostDrift) return;
-      this.#take(videoSyncStep(this.#place, target, false, fps));
-      el.play().catch(() => {});
+      if (plays && el.ended && Math.abs(el.currentTime - target) <= mostDrift) return;
+      this.#take(videoSyncStep(this.#place, target, begins, fps));
+      if (begins) el.play().catch(() => {});
       this.#checked = performance.now();
       return;
     }
