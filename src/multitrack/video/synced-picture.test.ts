@@ -1,0 +1,20 @@
+import { expect, test } from 'vitest';
+import { videoSyncStep } from './synced-picture';
+
+test.each([
+  ['far off, it jumps', 5.5, true, 25, { seek: 5, rate: 1 }],
+  ['ahead, it slows down', 5.04, true, 25, { rate: 0.92 }],
+  ['far ahead, it does so as much as nobody sees', 5.1, true, 25, { rate: 0.9 }],
+  ['behind, it hurries', 4.95, true, 25, { rate: 1.1 }],
+  ['in step, it plays as it is', 4.98, true, 25, { rate: 1 }],
+  ['while it stands, the frame that is there will do', 5.01, false, 25, {}],
+  ['but not the next one', 5.03, false, 25, { seek: 5 }],
+  ['nor one of a rate that is not known', 5.021, false, 0, { seek: 5 }],
+])('%s', (_, current, plays, fps, step) => {
+  const { seek, rate } = videoSyncStep(current, 5, plays, fps);
+  expect({ seek, rate: rate && Number(rate.toFixed(9)) }).toEqual({
+    seek: undefined,
+    rate: undefined,
+    ...step,
+  });
+});
