@@ -1,7 +1,22 @@
 import { runInBrowser } from './browser';
+import type { FormatSpeed } from './pages/formats';
 import type { OpenSpeed } from './pages/open';
 import { rawInput, timeCommand } from './recording';
 import type { BenchEntry } from './run';
+
+export const openFormats: BenchEntry = {
+  name: 'Open ten minutes of stereo, and a song of four, in each format',
+  goal: 'at most 1.5 times (WAV), 2 times (FLAC, MP3) and 3 times (Opus) what copying the samples once takes; songs within 300 ms',
+  async run() {
+    const results = await runInBrowser<FormatSpeed[]>('formats');
+    return results
+      .map(({ format, song, tenMinutes, copy }) => {
+        const times = (tenMinutes / copy).toFixed(1);
+        return `${format} ${tenMinutes.toFixed(0)} ms, ${times} times; a song ${song.toFixed(0)} ms`;
+      })
+      .join('\n  ');
+  },
+};
 
 export const openAnHour: BenchEntry = {
   name: 'Open an hour-long MP3 while a file plays',
