@@ -36,8 +36,8 @@ export const renderOffline: BenchEntry = {
   name: 'Render a minute of a stereo file offline, with all that goes to and fro',
   goal: 'at least 500 times faster than it plays, and eight at once in less than twice the time of one',
   async run() {
-    const { one, busy, eight } = await runInBrowser<RenderSpeed>('render');
+    const { one, busy, eight, kept } = await runInBrowser<RenderSpeed>('render');
     const speed = `${(60_000 / one).toFixed(0)} times faster than it plays`;
-    return `${speed}: ${one.toFixed(0)} ms, ${busy.toFixed(0)} ms beside a busy page, ${eight.toFixed(0)} ms for eight`;
+    return `${speed}: ${one.toFixed(0)} ms, ${busy.toFixed(0)} ms beside a busy page, ${eight.toFixed(0)} ms for eight, ${kept.toFixed(0)} ms where the result stays`;
   },
 };

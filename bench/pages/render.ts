@@ -8,10 +8,14 @@ const seconds = 60;
 const length = seconds * 48000;
 
 export interface RenderSpeed {
-  /** Milliseconds for a minute of a stereo file: alone, while the page is busy half of the time, and eight at once. */
+  /**
+   * Milliseconds for a minute of a stereo file: alone, while the page is busy half of the time, and eight at once. `kept`
+   * is for a result that stays, where fresh memory takes most of the time.
+   */
   one: number;
   busy: number;
   eight: number;
+  kept: number;
 }
 
 export async function run(): Promise<RenderSpeed> {
@@ -20,7 +24,8 @@ export async function run(): Promise<RenderSpeed> {
     rate: 48000,
     tracks: [makeTrack({ gain: 0.5, clips: [makeClip({ channels: 2, length })] })],
   };
-  const render = () => renderGraph(graph, new Map([['a', channels]]), { end: length });
+  const sources = new Map([['a', channels]]);
+  const render = () => renderGraph(graph, sources, { end: length, onData: (_, mix) => mix });
   const one = await bestOfAsync(30, render);
   const eight = await bestOfAsync(10, () => Promise.all(Array.from({ length: 8 }, render)));
   const timer = setInterval(() => {
@@ -29,5 +34,6 @@ export async function run(): Promise<RenderSpeed> {
   }, 40);
   const busy = await bestOfAsync(10, render);
   clearInterval(timer);
-  return { one, busy, eight };
+  const kept = await bestOfAsync(30, () => renderGraph(graph, sources, { end: length }));
+  return { one, busy, eight, kept };
 }

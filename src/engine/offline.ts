@@ -8,6 +8,9 @@ import RenderWorker from './threads/render-worker?worker&inline';
 import { ThreadPool } from './threads/thread-pool';
 import { transfer } from './threads/thread-protocol';
 
+/** An array a channel. */
+type Mix = Float32Array<ArrayBuffer>[];
+
 export interface RenderOptions {
   /** Timeline frames; the graph has no end of its own. */
   start?: number;
@@ -16,9 +19,9 @@ export interface RenderOptions {
   signal?: AbortSignal;
   /**
    * Takes the mix block by block, `at` frames after the start, in place of a result that holds all of it. Rendering waits
-   * for one that takes longer.
+   * for one that takes longer. Arrays that it returns are filled again: fresh memory costs more than mixing.
    */
-  onData?(at: number, channels: Float32Array<ArrayBuffer>[]): void | Promise<void>;
+  onData?(at: number, channels: Mix): Mix | undefined | Promise<Mix | undefined>;
 }
 
 /** A thread for each processor: with one less, two of eight jobs would share a thread and take twice as long. */
@@ -35,7 +38,7 @@ export async function renderGraph(
   graph: MixGraph,
   sources: SourceMap,
   { onProgress, signal, onData, ...range }: RenderOptions,
-): Promise<Float32Array<ArrayBuffer>[]> {
+): Promise<Mix> {
   const start = Math.round(range.start ?? 0);
   const end = Math.round(range.end);
   const packed = packGraph(graph);
@@ -47,9 +50,16 @@ export async function renderGraph(
       signal,
       failure: 'Rendering failed',
       async onPart(part) {
-        if (part.type === 'need') return cutChunks(sources, part);
-        if (part.type === 'data') await onData?.(part.at, part.channels);
-        else onProgress?.(part.done / part.total);
+        switch (part.type) {
+          case 'need':
+            return cutChunks(sources, part);
+          case 'data': {
+            const unused = (await onData?.(part.at, part.channels)) ?? [];
+            return transfer([unused], unused);
+          }
+          case 'progress':
+            onProgress?.(part.done / part.total);
+        }
       },
     },
   );

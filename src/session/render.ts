@@ -7,6 +7,7 @@ import type { MixGraph, MixTrack, PanLaw } from '../engine/mix/graph';
 import { renderGraph } from '../engine/offline';
 import type { SessionDocument } from './document';
 import { buildSessionGraph } from './graph/build';
+import { keepMix } from './keep-mix';
 import { clipEnd } from './queries';
 import type { Clip, SessionState } from './records';
 
@@ -65,10 +66,12 @@ export async function renderSession(
       options.onProgress?.(fraction);
     },
     onData(_, channels) {
-      channels.forEach((samples, c) => {
+      const kept = keepMix(channels);
+      kept.channels.forEach((part, c) => {
         blocks[c] ??= [];
-        blocks[c].push(SampleChannel.fromSamples(samples));
+        blocks[c].push(part);
       });
+      return kept.unused;
     },
   });
   app.setStatus(`${label ?? 'Rendering'} done`);

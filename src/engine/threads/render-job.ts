@@ -6,6 +6,7 @@ import { type SourceChunk, sourceChunkFrames, visitChunks } from '../mix/sources
 import type { RenderProtocol } from './render-messages';
 import type { ThreadJob } from './serve-jobs';
 import { transfer } from './thread-protocol';
+import { UsedArrays } from './used-arrays';
 
 const blockFrames = 8192;
 /** Frames that the page takes at a time. A message costs it more than the samples in it. */
@@ -27,6 +28,8 @@ type Chunk = Pick<SourceChunk, 'key' | 'index'>;
 /** Arrays of chunks that have served, in this job or another one. Fresh memory costs more than mixing. */
 const spare: SourceChunk['channels'][] = [];
 const mostSpare = 64;
+/** The same for deliveries that the page had no use for. */
+const returned = new UsedArrays(64);
 
 /** One offline render: asks for source audio ahead of its need and delivers the mix piece by piece. */
 export class RenderJob {
@@ -53,7 +56,7 @@ export class RenderJob {
     const mixer = new Mixer(this.#store, { effects: this.#startEffects() });
     mixer.set(graph);
     const { channels, latency } = mixer;
-    const makeArrays = (frames: number) => Array.from({ length: channels }, () => new Float32Array(frames));
+    const makeArrays = (frames: number) => Array.from({ length: channels }, () => returned.take(frames));
     const total = end - start;
     const result = makeArrays(inBlocks ? 0 : total);
     const early = makeArrays(blockFrames);
@@ -94,7 +97,8 @@ export class RenderJob {
 
   /** Goes on once the page has taken all but a few of the deliveries. */
   async #deliver(at: number, channels: Float32Array<ArrayBuffer>[]): Promise<void> {
-    this.#untaken.push(this.#page.ask(transfer({ type: 'data', at, channels }, channels)));
+    const taken = this.#page.ask(transfer({ type: 'data', at, channels }, channels));
+    this.#untaken.push(taken.then((unused = []) => returned.put(...unused.flat())));
     if (this.#untaken.length > mostUntaken) await this.#untaken.shift();
   }
 

@@ -17,11 +17,11 @@ export interface RenderProtocol {
     | { type: 'need'; chunks: Pick<SourceChunk, 'key' | 'index'>[]; used: SourceChunk['channels'][] }
     /**
      * Rendered frames, `at` frames after the start: 2 channels, or 6 of a surround graph. The page answers when it has
-     * taken them.
+     * taken them, with the arrays that it has no use for.
      */
     | { type: 'data'; at: number; channels: Float32Array<ArrayBuffer>[] }
     | { type: 'progress'; done: number; total: number };
-  /** The channels of each chunk that was asked for. */
+  /** The channels of each chunk that was asked for, or of a delivery that can be filled again. */
   answer: SourceChunk['channels'][] | undefined;
   result: Float32Array<ArrayBuffer>[];
 }
