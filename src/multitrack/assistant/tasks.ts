@@ -2,7 +2,7 @@ import { holdsStill } from '../../audio/audio-command';
 import { editSmoothFrames } from '../../audio/edit-prefs';
 import { crossfadeEditBoundaries } from '../../audio/processing';
 import type { App } from '../../core/app';
-import { isCancellation, UserError } from '../../core/command';
+import { isCancellation, isUserError, UserError } from '../../core/command';
 import { runWithProgress } from '../../core/ui/progress';
 import { announce } from '../../core/ui/toast';
 import { defaultAssistantSettings } from '../../session/assistant/defaults';
@@ -150,7 +150,7 @@ export class AssistantTasks {
       return await finish();
     } catch (error) {
       if (!isCancellation(error)) {
-        console.error(`[${title}]`, error);
+        if (!isUserError(error)) console.error(`[${title}]`, error);
         const message = error instanceof Error && error.message;
         this.#app.notify(message || `${title} failed.`, { error: true });
       }

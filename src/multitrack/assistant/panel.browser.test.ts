@@ -1,0 +1,128 @@
+import { expect, onTestFinished, test } from 'vitest';
+import { page, userEvent } from 'vitest/browser';
+import type { App } from '../../core/app';
+import { measureLoudness } from '../../engine/analysis/measure-loudness';
+import { clearAssistantTypes } from '../../session/assistant/clips';
+import { splitClipsAt } from '../../session/edits/trim';
+import type { ClipSeed } from '../../session/records';
+import { renderSession } from '../../session/render';
+import { createChannel, openAudio } from '../../waveform/commands/test-app';
+import { createEditorOnPage } from '../../waveform/view/test-view';
+import { showSession } from '../test-session';
+import { createAssistantPanel } from './panel';
+
+const rate = 48000;
+const tone = (level: number, seconds: number) =>
+  createChannel(seconds * rate, (i) => level * Math.sin((2 * Math.PI * 1000 * i) / rate));
+
+function showPanel(app: App): void {
+  const panel = createAssistantPanel(app);
+  Object.assign(panel.el.style, {
+    position: 'fixed',
+    inset: '0',
+    width: '340px',
+    height: '400px',
+    zIndex: '9',
+  });
+  document.body.append(panel.el);
+  onTestFinished(() => panel.el.remove());
+  panel.show?.();
+}
+
+async function showClips(...clips: Partial<ClipSeed>[]) {
+  const { app, session } = await showSession(...clips);
+  session.updateSource(session.state.clips[0].sourceId, { channels: [tone(0.1, 4)] });
+  showPanel(app);
+  session.selectClips(session.state.clips.map(({ id }) => id));
+  return { app, session, clip: () => session.state.clips[0] };
+}
+
+const press = (name: string) => userEvent.click(page.getByRole('button', { name, exact: true }));
+const tick = (name: string) => userEvent.click(page.getByRole('checkbox', { name, exact: true }));
+
+/** Moves a slider as a hand does, with the keyboard on it. */
+function slide(label: string, ...values: number[]): HTMLInputElement {
+  const slider = document.querySelector<HTMLInputElement>(`.assistant-panel [aria-label='${label}']`)!;
+  slider.focus();
+  for (const value of values) {
+    slider.valueAsNumber = value;
+    slider.dispatchEvent(new Event('input'));
+  }
+  slider.dispatchEvent(new Event('change'));
+  return slider;
+}
+
+test('a drag of a slider is one step for all clips, and leaves the slider where it is', async () => {
+  const { session } = await showClips({ id: 'a' }, { id: 'b', start: rate });
+  await press('SFX');
+  await tick('Pan');
+  const { index } = session.history;
+  const slider = slide('Pan', -10, -40, -60);
+  await expect.element(page.getByText('L 60')).toBeVisible();
+  expect(document.activeElement).toBe(slider);
+  expect(session.history.index).toBe(index + 1);
+  slide('Pan', 20);
+  expect(session.history.index).toBe(index + 2);
+  session.history.undo();
+  for (const { fx } of session.state.clips) expect(fx[0].values).toMatchObject({ centerPan: -60 });
+});
+
+test('a mono clip is as loud in the mixdown as its target says', async () => {
+  const { app, session } = await showClips({ length: 4 * rate });
+  await press('Dialogue');
+  await press('Auto-Match');
+  await expect.element(page.getByText('Measured -20.0 LUFS, gain -3.0 dB')).toBeVisible();
+  const channels = await renderSession(app, session);
+  expect((await measureLoudness({ sampleRate: rate, channels })).integrated).toBeCloseTo(-23, 1);
+});
+
+test('a clip gets its duration from what it played at first, and a piece of it gets its passage back', async () => {
+  const { session, clip } = await showClips({ length: 4 * rate });
+  const [{ sourceId }] = session.state.clips;
+  await press('Music');
+  await tick('Duration');
+  for (const seconds of [3, 2]) {
+    await userEvent.fill(page.getByLabelText('Target duration in seconds'), `${seconds}`);
+    await press('Apply Duration');
+    await expect.poll(() => clip().length).toBe(seconds * rate);
+  }
+  expect(clip().soundAssistant!.duration!.orig).toMatchObject({ sourceId, length: 4 * rate, ratio: 0.5 });
+  const split = splitClipsAt(session.state, null, rate / 2);
+  const [, piece] = clearAssistantTypes(
+    split,
+    split.clips.map(({ id }) => id),
+  ).clips;
+  expect(piece).toMatchObject({ sourceId, offset: rate, length: 3 * rate });
+});
+
+test('work on clips does not take back what was edited meanwhile', async () => {
+  const { session, clip } = await showClips({ length: 4 * rate });
+  await press('Dialogue');
+  (page.getByRole('button', { name: 'Auto-Match' }).element() as HTMLElement).click();
+  session.changeClips('Rename Clip', [clip().id], { name: 'Kept' });
+  await expect.element(page.getByText(/has changed meanwhile/)).toBeVisible();
+  expect(clip()).toMatchObject({ name: 'Kept', soundAssistant: { loudness: { measured: null } } });
+});
+
+test('a file is heard as it will be, and then only as it is', async () => {
+  const app = await createEditorOnPage();
+  const doc = openAudio(app, [tone(0.1, 4), tone(0.1, 4), tone(0, 4), tone(0, 4), tone(0, 4), tone(0.05, 4)]);
+  const { channels } = doc.state;
+  showPanel(app);
+  await press('Dialogue');
+  await expect.element(page.getByRole('button', { name: 'Apply' })).toBeDisabled();
+  await press('Preview');
+  slide('Level', -6);
+  expect(app.previewFx).toMatchObject([{ params: [-6, -6, 1] }]);
+  await tick('Loudness');
+  slide('Level', 0);
+  await press('Apply');
+  await expect.poll(() => doc.history.undoLabel).toBe('Sound Assistant: Dialogue');
+  expect(app.previewFx).toBe(null);
+  expect((await measureLoudness(doc.state)).integrated).toBeCloseTo(-23, 1);
+  const ratios = [0, 5].map(
+    (c) => doc.state.channels[c].toArray(100, 101)[0] / channels[c].toArray(100, 101)[0],
+  );
+  expect(ratios[0]).toBeCloseTo(ratios[1], 5);
+  await expect.element(page.getByRole('checkbox', { name: 'Loudness' })).not.toBeChecked();
+});
