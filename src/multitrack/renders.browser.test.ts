@@ -6,7 +6,7 @@ import { registerFiles } from '../files/registration';
 import { installLocalSdk } from '../host/local-sdk';
 import type { SessionDocument } from '../session/document';
 import { playBand } from '../session/remix/test-music';
-import { clipStretcher } from '../session/stretch/stretcher';
+import { ClipStretcher, clipStretcher } from '../session/stretch/stretcher';
 import { createChannel } from '../waveform/commands/test-app';
 import { buildSessionZip } from './files/archive';
 import { showSession } from './test-session';
@@ -87,6 +87,17 @@ test('a stretch that is undone before it was rendered is not rendered', async ()
   session.history.redo();
   await session.renders!.whenIdle();
   expect(session.pool.get(sourceId)!.pending).toBe(false);
+});
+
+test('a stretch that cannot be rendered says so, and the clip plays what it has', async () => {
+  const { app, session } = await showSession({ id: 'tone' });
+  const notify = vi.spyOn(app, 'notify');
+  const stretcher = new ClipStretcher(app, session, () => Promise.reject(new Error('Out of DSP memory')));
+  stretcher.apply('Stretch Clip', ['tone'], { mode: 'rendered', ratio: 2 });
+  await session.renders!.whenIdle();
+  expect(notify).toHaveBeenCalledWith('Could not stretch Tone: Out of DSP memory', { error: true });
+  const { sourceId, length } = session.state.clips[0];
+  expect([session.sourceLength(sourceId), session.pool.get(sourceId)!.pending]).toEqual([length, false]);
 });
 
 test('music is remixed from its dialog, made longer, split and brought back', async () => {

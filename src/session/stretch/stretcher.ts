@@ -15,9 +15,7 @@ const stretchers = new WeakMap<SessionDocument, ClipStretcher>();
 
 /** The session's own, made when it is first needed. */
 export function clipStretcher(app: App, session: SessionDocument): ClipStretcher {
-  let stretcher = stretchers.get(session);
-  if (!stretcher) stretchers.set(session, (stretcher = new ClipStretcher(app, session)));
-  return stretcher;
+  return stretchers.get(session) ?? new ClipStretcher(app, session);
 }
 
 /**
@@ -41,6 +39,7 @@ export class ClipStretcher {
           onProgress,
         }),
     });
+    stretchers.set(session, this);
     session.renders = this.#queue;
     session.on('close', () => this.#queue.cancel());
   }
