@@ -89,8 +89,22 @@ const colorFragmentShader = `#version 300 es
   in vec2 place;
   out vec4 color;
 
+  /** Of several columns in a pixel the loudest counts, so that a click is as bright at any zoom. */
+  float levelHere() {
+    ivec2 size = textureSize(uRowLevels, 0);
+    float column = place.x * float(size.x) - 0.5;
+    float reach = 0.5 * fwidth(column);
+    int row = min(int(place.y * float(size.y)), size.y - 1);
+    int last = min(int(floor(column + reach)), size.x - 1);
+    float level = texture(uRowLevels, place).r;
+    for (int at = max(int(ceil(column - reach)), 0); at <= last; at++) {
+      level = max(level, texelFetch(uRowLevels, ivec2(at, row), 0).r);
+    }
+    return level;
+  }
+
   void main() {
-    float decibels = uFloor * (1.0 - texture(uRowLevels, place).r);
+    float decibels = uFloor * (1.0 - levelHere());
     float share = clamp((decibels - uRange.x) / (uRange.y - uRange.x), 0.0, 1.0);
     color = texelFetch(uColors, ivec2(share * 255.0 + 0.5, 0), 0);
   }`;
