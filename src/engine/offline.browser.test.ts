@@ -33,7 +33,7 @@ it('fails where an effect cannot run, and renders on', async () => {
 
 it('is cancelled before it starts and while it runs, beside others that go on', async () => {
   const [graph, sources] = onePlaying(1e9);
-  const options = { end: 1e9, onData: () => {} };
+  const options = { end: 1e9, onData: () => undefined };
   await expect(renderGraph(graph, sources, { ...options, signal: AbortSignal.abort() })).rejects.toThrow(
     'Cancelled',
   );
