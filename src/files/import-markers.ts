@@ -35,7 +35,7 @@ export async function importMarkers(document: AudioDocument, app: App): Promise<
   if (!applied) return;
   const outside = list.markers.length - inside.length;
   const skipped = [outside && `${outside} past the end`, list.unread && `${list.unread} without a time`];
-  const note = skipped.some(Boolean) ? ` (${skipped.filter(Boolean).join(' and ')} skipped)` : '';
+  const note = skipped.some(Boolean) ? ` (skipped ${skipped.filter(Boolean).join(' and ')})` : '';
   app.notify(`Imported ${markers.length} marker${markers.length === 1 ? '' : 's'}${note}.`);
   app.dock?.openPanel('markers', { focus: false });
 }
