@@ -25,6 +25,12 @@ const surroundChannels: i32 = 6;
 /** What the last partitions of an impulse take beyond its end, at most, in bytes. */
 const impulseNeed: u32 = 4 << 20;
 
+/**
+ * What each of the six speakers gets of the room's answer, which is as loud as two channels when all of it comes from
+ * two speakers.
+ */
+const speakerShare: f32 = 0.39;
+
 /** What one speaker gets of a sound that two share, and each of two of a sound in the middle. */
 const halfPower: f32 = Mathf.SQRT1_2;
 
@@ -83,14 +89,14 @@ export class ConvolutionReverb extends BlendEffect {
   }
 
   private tuneSurround(left: f32, right: f32, behind: f32, frames: i32): void {
-    const front = min<f32>(1, 1 - behind);
-    const back = min<f32>(1, 1 + behind);
+    const front = speakerShare * min<f32>(1, 1 - behind);
+    const back = speakerShare * min<f32>(1, 1 + behind);
     this.centerIn.slideTo(this.part(centerSend, 1) * halfPower, frames);
     this.lfeIn.slideTo(this.part(lfeSend, 1) * halfPower, frames);
     slideWidth(this.front, left * front, right * front, 1, this.part(width, 3), frames);
     slideWidth(this.back, left * back, right * back, 1, this.part(surroundWidth, 3), frames);
     this.centerOut.slideTo(front * this.part(centerWet, 1), frames);
-    this.lfeOut.slideTo(halfPower, frames);
+    this.lfeOut.slideTo(speakerShare * halfPower, frames);
   }
 
   private tuneStereo(left: f32, right: f32, behind: f32, frames: i32): void {

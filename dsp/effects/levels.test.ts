@@ -249,6 +249,13 @@ describe('the Loudness Maximizer', () => {
     expect(lift(-45)).toBeCloseTo(12, 1);
     expect(lift(-90)).toBeCloseTo(0, 1);
   });
+
+  it('keeps to its ceiling between the samples, too', () => {
+    // Each sample lies 3 dB below the tops of this tone.
+    const tone = Float32Array.from({ length: rate }, (_, i) => Math.sin((Math.PI * (i + 0.5)) / 2));
+    const [output] = apply(loudnessMaximizer, { inputBoost: 12, ceiling: -1 }, tone);
+    expect(decibels(peakOf(output.subarray(rate / 2, rate - 1000)))).toBeLessThan(-4);
+  });
 });
 
 describe('Dynamics Processing', () => {

@@ -2,6 +2,7 @@ import { decibelsToGain } from '../kit/decibels';
 import { lookaheadFrames } from '../kit/lookahead';
 import { within } from '../kit/range';
 import { QuietLift } from '../levels/quiet-lift';
+import { truePeakDelay } from '../limiter/limiter';
 import { LiveLimiter } from '../limiter/live-limiter';
 import { StereoEffect } from './stereo-effect';
 
@@ -11,7 +12,7 @@ const release = 2;
 const lookahead = 3;
 const lowBoost = 4;
 
-/** Kind 38: lifts quiet passages, makes everything louder, and keeps peaks at or under a ceiling. */
+/** Kind 38: lifts quiet passages, makes everything louder, and keeps peaks at or under a ceiling, between samples too. */
 export class LoudnessMaximizer extends StereoEffect {
   private lift: QuietLift = new QuietLift(this.rate);
   private limiter: LiveLimiter = new LiveLimiter(this.rate, 2);
@@ -28,7 +29,10 @@ export class LoudnessMaximizer extends StereoEffect {
   tune(frames: i32): void {
     if (this.lift.share.restsAt(0)) this.lift.restart();
     this.lift.share.slideTo(within(this.value(lowBoost) / 100, 0, 1), frames);
-    this.limiter.set(this.latency(), true, false);
+    // Finding the peaks between samples takes its time out of the look-ahead, which low rates have too little of.
+    const rest = this.latency() - truePeakDelay;
+    if (rest > 0) this.limiter.set(rest, true, true);
+    else this.limiter.set(this.latency(), true, false);
     this.limiter.slide(
       decibelsToGain(within(this.value(inputBoost), 0, 24)),
       decibelsToGain(within(this.value(ceiling), -12, 0)),

@@ -1,7 +1,17 @@
 import { describe, expect, it } from 'vitest';
+import { surroundReverb } from '../../src/effects/catalogue/convolution-reverb';
 import { fullReverb } from '../../src/effects/catalogue/full-reverb';
 import { normalizeValues } from '../../src/effects/values';
-import { dsp, levelAt, makeEffect, pinkNoise, process, sine, type TestKind } from './test-effect';
+import {
+  applyEffect,
+  dsp,
+  levelAt,
+  makeEffect,
+  pinkNoise,
+  process,
+  sine,
+  type TestKind,
+} from './test-effect';
 
 const rate = 48000;
 
@@ -241,8 +251,16 @@ describe('Convolution Reverb', () => {
     const silence = new Float32Array(rate / 4);
     const channels = process(effect, [click(0.25), silence, silence, silence, silence, silence], [128]);
     dsp.x.fx_free(effect);
-    expect(channels[0][256]).toBeCloseTo(1);
+    expect(channels[0][256]).toBeGreaterThan(0.5);
     expect(channels[1].every((sample) => Math.abs(sample) < 1e-6)).toBe(true);
-    for (const speaker of [2, 3, 4]) expect(power(channels[speaker])).toBeGreaterThan(1e-8);
+    for (const speaker of [2, 3, 4]) expect(power(channels[speaker])).toBeGreaterThan(1e-9);
+  });
+
+  it('leaves a mix of six channels about as loud as it was', () => {
+    const mix = [0, 1, 2, 3, 4, 5].map((seed) => pinkNoise(2 * rate, seed + 1));
+    const wet = applyEffect(surroundReverb, { impulse: 0 }, mix);
+    const loudness = (channels: readonly Float32Array[]) =>
+      channels.reduce((sum, channel) => sum + power(channel, 1, 2), 0);
+    expect(Math.abs(10 * Math.log10(loudness(wet) / loudness(mix)))).toBeLessThan(3);
   });
 });
