@@ -25,12 +25,13 @@ export async function readCompressedFile(
 ): Promise<SoundFacts | UndecodedFile> {
   const stream = await openStretches(file);
   const isFlac = isFlacFile(new Uint8Array(await file.slice(0, 4).arrayBuffer()));
-  const facts = {
-    meta: await readFileTags(stream.whole),
-    format: isFlac ? 'flac' : fileExtension(name).replace(/^aif$/, 'aiff') || 'audio',
-  };
+  const format = isFlac ? 'flac' : fileExtension(name).replace(/^aif$/, 'aiff') || 'audio';
   const flac = await openFlacStream(stream.whole);
-  if (flac) return { ...facts, bitDepth: flac.bitDepth, float: false, ...(await readFlacPieces(flac, give)) };
+  if (flac) {
+    const sound = await readFlacPieces(flac, give);
+    const meta = await readFileTags(stream.whole);
+    return { format, meta, bitDepth: flac.bitDepth, float: false, ...sound };
+  }
   let read = 0;
   const track = await openTrack(stream.first, (bytes) => {
     read = bytes;
@@ -38,10 +39,13 @@ export async function readCompressedFile(
   const config = await track?.getDecoderConfig().catch(() => null);
   const { lossless, ...kind } = describeSamples(config);
   if (!track || !config || !(await canDecode(config))) {
-    return { ...facts, ...kind, undecoded: true, lossless, sampleRate: config?.sampleRate ?? 0 };
+    const meta = await readFileTags(stream.whole);
+    return { format, meta, ...kind, undecoded: true, lossless, sampleRate: config?.sampleRate ?? 0 };
   }
   const readFraction = () => read / stream.whole.size;
-  return { ...facts, ...kind, ...(await readTrackPieces(stream, track, config, readFraction, give)) };
+  const sound = await readTrackPieces(stream, track, config, readFraction, give);
+  // While the last pieces are decoded.
+  return { format, meta: await readFileTags(stream.whole), ...kind, ...sound };
 }
 
 /** Codecs for which the threads have decoders of their own. */

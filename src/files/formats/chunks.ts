@@ -61,8 +61,9 @@ export function isCutOff({ announced, size }: Chunk): boolean {
   return size < announced && !streamSizes.includes(announced);
 }
 
-/** Read at a time. What describes the sound is rarely longer. */
-const windowBytes = 2 ** 24;
+/** Read at a time: what describes the sound is rarely longer, but pictures and other programs' chunks are. */
+const windowBytes = 2 ** 16;
+const largeWindowBytes = 2 ** 24;
 
 /** More than any file has. */
 const mostChunks = 2 ** 16;
@@ -70,18 +71,24 @@ const mostChunks = 2 ** 16;
 /** The same for a file that memory may have no room for. Of its samples, only the first are in the chunk's body. */
 export async function readFileChunks(file: Blob, littleEndian: boolean): Promise<Chunk[]> {
   const chunks: Chunk[] = [];
+  let window = windowBytes;
   for (let at = 0, next = 0; at + 8 <= file.size; at = next) {
-    const bytes = new Uint8Array(await file.slice(at, at + windowBytes).arrayBuffer());
+    const bytes = new Uint8Array(await file.slice(at, at + window).arrayBuffer());
     for (const chunk of readChunks(bytes, littleEndian, at === 0 ? 12 : 0)) {
       const start = at + chunk.start;
       const size = Math.min(chunk.announced, file.size - start);
       const needed = chunk.id === 'data' || chunk.id === 'SSND' ? Math.min(8, size) : size;
-      // The next window begins with what this one has cut off.
-      if (chunk.size < needed && next > at) break;
+      const isCut = chunk.size < needed;
+      // The next window begins with what this one has cut off. Without a size, only what follows can tell it.
+      if (
+        window < largeWindowBytes ? isCut || chunk.announced === Number.POSITIVE_INFINITY : isCut && next > at
+      )
+        break;
       if (chunks.push({ ...chunk, start, size }) === mostChunks) return chunks;
       next = start + size + (size % 2);
     }
-    if (next === at) break;
+    if (next === at && window === largeWindowBytes) break;
+    window = next === at ? largeWindowBytes : windowBytes;
   }
   return chunks;
 }
