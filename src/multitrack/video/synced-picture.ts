@@ -5,6 +5,8 @@ const tolerance = 0.03;
 const mostDrift = 0.3;
 const mostNudge = 0.1;
 const checkMs = 250;
+/** How long a media element takes to begin, in seconds. It hurries from the start to make up for that. */
+const usualDelay = 0.05;
 const leastChange = 0.001;
 
 /** What brings a picture back to its sound: another place, another speed, or both. */
@@ -72,7 +74,7 @@ export class SyncedPicture {
     if (el.paused) {
       // At its end it has paused by itself, and holds the last frame.
       if (plays && el.ended && Math.abs(el.currentTime - target) <= mostDrift) return;
-      this.#take(videoSyncStep(this.#place, target, begins, fps));
+      this.#take(videoSyncStep(this.#place - (begins ? usualDelay : 0), target, begins, fps));
       if (begins) el.play().catch(() => {});
       this.#checked = performance.now();
       return;
