@@ -77,7 +77,7 @@ function clipsWithin(
 }
 
 /** Where a session has stored its media is of no use to another one. */
-function unsaved({ savedPath: _path, savedRef: _ref, ...source }: PoolSource): PoolSource {
+function unsaved({ savedPath: _path, savedRef: _ref, missing: _, ...source }: PoolSource): PoolSource {
   return source;
 }
 

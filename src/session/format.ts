@@ -3,8 +3,9 @@ import { isRecord } from '../core/setting-shape';
 import type { SessionDocument } from './document';
 import { normalizeVisibilityPresets } from './edits/visibility';
 import { sanitizeMediaName, sessionMediaFolder, takeMediaName } from './media-names';
-import { type PoolSource, usedSourceIds } from './pool';
-import { readClip, readMarker, readTrack } from './read-records';
+import { type Pool, type PoolSource, usedSourceIds } from './pool';
+import { mediaFile } from './read-fields';
+import { readClip, readMarker, readTrack, readVideoEntry } from './read-records';
 import { type Clip, createTrack, type SessionState } from './records';
 import { sessionVideoEntry, type VideoEntry, type VideoMedia, videoClipFromFile } from './video';
 
@@ -54,19 +55,15 @@ export function serializeSession(
 ): SerializedSession {
   const { pool, state, sampleRate, view } = session;
   const mediaFolder = sessionMediaFolder(name);
-  const own = `${folder}/${mediaFolder}/`;
-  // A name that once was a source's stays its own, or undoing could find another's sound under it.
-  const kept = new Map<string, string>();
-  for (const { id, savedPath } of pool.values()) {
-    if (savedPath?.startsWith(own)) kept.set(id, savedPath.slice(own.length));
-  }
-  const taken = new Set([...others, ...[...kept.values()].map((file) => file.toLowerCase())]);
+  const kept = keptFiles(pool, folder, mediaFolder);
+  const taken = new Set(others);
+  for (const file of kept.values()) taken.add(file.split('/').at(-1)!.toLowerCase());
   const used = usedSourceIds(state);
   const media = [...pool.values()]
     .filter(({ id }) => used.has(id))
-    .map((source): SessionMedia => {
-      const file = kept.get(source.id) ?? takeMediaName(sanitizeMediaName(source.name), 'wav', taken);
-      return { id: source.id, file: `${mediaFolder}/${file}`, channels: source.channels, sampleRate };
+    .map(({ id, name, channels }): SessionMedia => {
+      const newFile = () => `${mediaFolder}/${takeMediaName(sanitizeMediaName(name), 'wav', taken)}`;
+      return { id, file: kept.get(id) ?? newFile(), channels, sampleRate };
     });
   const video = sessionVideoEntry(session, { folder: mediaFolder, embed: embedVideo, taken });
   const document = {
@@ -74,20 +71,40 @@ export function serializeSession(
     version,
     name,
     session: state,
-    sources: media.map(
-      ({ id, file, channels }): SourceEntry => ({
-        id,
-        name: pool.get(id)!.name,
-        file,
-        sampleRate,
-        channels: channels.length,
-        frames: channels[0]?.length ?? 0,
-      }),
-    ),
+    sources: media.map(({ id, file, channels }): SourceEntry => {
+      const source = pool.get(id)!;
+      const missing = missingEntry(source);
+      const { length } = channels;
+      const frames = channels[0]?.length ?? 0;
+      return missing
+        ? { ...missing, file }
+        : { id, name: source.name, file, sampleRate, channels: length, frames };
+    }),
     ...(video && { video: video.entry }),
     view: { start: Math.round(view.start), end: Math.round(view.end) },
   };
   return { text: JSON.stringify(document, null, 1), media, video: video?.media ?? null };
+}
+
+/**
+ * The files that sources keep, beside the session file. A name that once was a source's stays its own, or undoing could
+ * find another's sound under it; media that could not be found stay where they are.
+ */
+function keptFiles(pool: Pool, folder: string, mediaFolder: string): Map<string, string> {
+  const files = new Map<string, string>();
+  for (const source of pool.values()) {
+    const { id, savedPath } = source;
+    const missing = missingEntry(source);
+    if (missing && (!folder || savedPath === `${folder}/${missing.file}`)) files.set(id, missing.file);
+    else if (savedPath?.startsWith(`${folder}/${mediaFolder}/`)) {
+      files.set(id, savedPath.slice(folder.length + 1));
+    }
+  }
+  return files;
+}
+
+function missingEntry({ channels, missing }: PoolSource): SourceEntry | undefined {
+  return channels.length === 0 ? missing : undefined;
 }
 
 export interface ParsedSession {
@@ -113,7 +130,11 @@ export function parseSession(text: string): ParsedSession {
     throw new UserError('This session was saved by a newer version of Quavelle.');
   }
   const sources = Array.isArray(stored.sources) ? stored.sources.flatMap((one) => readSource(one) ?? []) : [];
-  const { state, video } = readState(stored.session, new Set(sources.map(({ id }) => id)), stored.video);
+  const { state, video } = readState(
+    stored.session,
+    new Set(sources.map(({ id }) => id)),
+    readVideoEntry(stored.video),
+  );
   const { view } = stored;
   return {
     name: typeof stored.name === 'string' ? stored.name : '',
@@ -130,7 +151,7 @@ export function parseSession(text: string): ParsedSession {
 function readState(
   stored: Record<string, unknown>,
   sourceIds: ReadonlySet<string>,
-  videoEntry: unknown,
+  entry: VideoEntry | null,
 ): { state: SessionState; video: VideoEntry | null } {
   const tracks = unique(listed(stored.tracks).flatMap((track) => readTrack(track) ?? []))
     .filter(({ type }) => type !== 'master')
@@ -143,7 +164,7 @@ function readState(
     ({ trackId, sourceId, remix }) =>
       trackIds.has(trackId) && (sourceIds.has(sourceId) || (remix && sourceIds.has(remix.sourceId))),
   );
-  const video = videoClipFromFile(stored.video, videoEntry);
+  const video = videoClipFromFile(stored.video, entry);
   const state: SessionState = {
     sampleRate: numberOr(stored.sampleRate, 48_000, 8000, 768_000),
     bitDepth: numberOr(stored.bitDepth, 32, 8, 64),
@@ -164,7 +185,7 @@ function readState(
     }),
     ...(video && { video }),
   };
-  return { state, video: video && (videoEntry as VideoEntry) };
+  return { state, video: video && entry };
 }
 
 /** A clip without what can no longer be traced to its source. */
@@ -178,8 +199,10 @@ function withKnownSources(clip: Clip, known: ReadonlySet<string>): Clip {
 }
 
 function readSource(stored: unknown): SourceEntry | null {
-  if (!isRecord(stored) || typeof stored.id !== 'string' || !isMediaFile(stored.file)) return null;
-  const { id, name, file } = stored;
+  if (!isRecord(stored)) return null;
+  const { id, name } = stored;
+  const file = mediaFile(stored.file);
+  if (typeof id !== 'string' || file === undefined) return null;
   return {
     id,
     name: typeof name === 'string' && name ? name : 'Audio',
@@ -188,11 +211,6 @@ function readSource(stored: unknown): SourceEntry | null {
     channels: numberOr(stored.channels, 0, 0, 64),
     frames: numberOr(stored.frames, 0, 0, 2 ** 40),
   };
-}
-
-/** A session names files beside it, never others of whoever opens it. */
-function isMediaFile(file: unknown): file is string {
-  return typeof file === 'string' && !/^[\\/]|^[a-z]+:|(^|[\\/])\.\.([\\/]|$)/i.test(file);
 }
 
 function isNumber(value: unknown): value is number {

@@ -43,6 +43,8 @@ export async function linkSource(
     path,
     stateRef: state,
     offline: false,
+    // What could not be read there may be the only one of its kind.
+    savedPath: undefined,
   });
 }
 

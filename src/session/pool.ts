@@ -1,5 +1,6 @@
 import type { SampleChannel } from '../audio/samples';
 import type { AudioState } from '../audio/state';
+import type { SourceEntry } from './format';
 import type { Clip, ClipStretch, SessionState } from './records';
 
 /** The audio behind clips, at the session's rate. An open audio file that it mirrors keeps it in step. */
@@ -15,6 +16,8 @@ export interface PoolSource {
   readonly path: string | null;
   /** Its media could not be found: its clips are silent. */
   readonly offline: boolean;
+  /** What the session's file says of media that could not be found. They may be there the next time. */
+  readonly missing?: SourceEntry;
   /** The state of the mirrored document that `channels` were made from. */
   readonly stateRef?: AudioState;
   /** Where the session's own media were last written to or read from, and which channels those were. */

@@ -24,6 +24,10 @@ export const flag: Reader<boolean> = (stored) => (typeof stored === 'boolean' ? 
 export const text: Reader<string> = (stored) =>
   typeof stored === 'string' ? stored.slice(0, 1000) : undefined;
 
+/** The place of media beside a session: never other files of whoever opens it. */
+export const mediaFile: Reader<string> = (stored) =>
+  typeof stored === 'string' && !/^[\\/]|^[a-z]+:|(^|[\\/])\.\.([\\/]|$)/i.test(stored) ? stored : undefined;
+
 export const frame: Reader<number> = (stored) => {
   const value = within(0, farthestFrame)(stored);
   return value === undefined ? undefined : Math.round(value);

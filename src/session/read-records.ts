@@ -7,7 +7,7 @@ import { normalizeValues } from '../effects/values';
 import { normalizeSurround } from '../engine/mix/surround';
 import { normalizeAssistantSettings } from './assistant/read';
 import { readRemix, readStretch } from './read-derived';
-import { fieldsOf, flag, frame, oneOf, text } from './read-fields';
+import { fieldsOf, flag, frame, mediaFile, oneOf, text } from './read-fields';
 import {
   automationModes,
   type Clip,
@@ -24,6 +24,7 @@ import {
   type TrackType,
   type VideoClip,
 } from './records';
+import type { VideoEntry } from './video';
 
 /**
  * What files and settings bring as sessions, fitted field by field to what the program works with. Nothing of the wrong
@@ -189,4 +190,21 @@ export function readVideoClip(stored: unknown): VideoClip | null {
   if (!fields?.id || !fields.sourceId || !fields.length) return null;
   const { id, sourceId, length } = fields;
   return { name: 'Video', start: 0, offset: 0, locked: false, ...fields, id, sourceId, length };
+}
+
+/** Null for what has no id. */
+export function readVideoEntry(stored: unknown): VideoEntry | null {
+  const fields = fieldsOf<VideoEntry>({
+    id: text,
+    name: text,
+    mime: text,
+    width: frame,
+    height: frame,
+    duration: within(0, 1e9),
+    fps: within(0, 1000),
+    path: text,
+    file: mediaFile,
+  })(stored);
+  if (!fields?.id) return null;
+  return { name: 'Video', mime: '', width: 0, height: 0, duration: 0, fps: 0, ...fields, id: fields.id };
 }

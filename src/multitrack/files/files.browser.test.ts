@@ -97,6 +97,26 @@ test('what is edited during a save, in the session or in its sounds, is still to
   expect(session.dirty).toBe(false);
 });
 
+test('a sound that could not be read stays linked, under whatever name the session is saved', async () => {
+  const { app, session, insert, reopen } = await open();
+  session.rename('Song.qvsx');
+  await insert(0.25);
+  await insert(0.5);
+  await saveSession(app, session);
+  const { read } = globalThis.ombrix!.fs;
+  const failing = vi.spyOn(globalThis.ombrix!.fs, 'read').mockImplementation((path, ...options) => {
+    return path.endsWith('Voice 2.wav') ? Promise.reject(new Error('Offline')) : read(path, ...options);
+  });
+  const opened = await reopen('Song.qvsx');
+  expect(levels(opened)).toEqual(['0.25', undefined]);
+  await saveSession(app, opened);
+  opened.rename('Album.qvsx');
+  await saveSession(app, opened, { saveAs: true });
+  failing.mockRestore();
+  for (const name of ['Song.qvsx', 'Album.qvsx'])
+    expect(levels(await reopen(name))).toEqual(['0.25', '0.50']);
+});
+
 test('an archive holds the session and its media, and tells what is missing', async () => {
   const { app, session, insert } = await open();
   session.rename('Song');

@@ -49,8 +49,9 @@ export async function loadSession(
   await Promise.all(Array.from({ length: atOnce }, work));
   // In the order of the file, which is that of the next one.
   for (const entry of sources) {
-    const { id } = entry;
-    session.addSource(loaded.get(id) ?? { id, name: entry.name, channels: [], offline: true });
+    const { id, name } = entry;
+    const savedPath = folder ? joinPath(folder, entry.file) : undefined;
+    session.addSource(loaded.get(id) ?? { id, name, channels: [], offline: true, missing: entry, savedPath });
   }
   const names = sources.filter((entry) => missing.has(entry)).map((entry) => entry.name);
   if (video && !(await loadSessionVideo(session, video, folder, findMedia)))

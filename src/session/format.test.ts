@@ -1,0 +1,39 @@
+import { expect, test } from 'vitest';
+import { SessionDocument } from './document';
+import { parseSession, serializeSession } from './format';
+import { createClip } from './records';
+import { addVideoSource, createVideoClip, setVideoClip } from './video';
+
+/** The text of a session with a clip and a video, after a change of what it says. */
+function storedWith(change: (stored: ReturnType<typeof JSON.parse>) => void): string {
+  const session = new SessionDocument();
+  const sourceId = session.addSource({ name: 'Voice', channels: [] });
+  const clip = createClip({ trackId: session.state.tracks[0].id, sourceId, length: 100 });
+  const video = createVideoClip({ sourceId: addVideoSource(session, { name: 'Scene.mp4' }), length: 100 });
+  session.history.amend(setVideoClip({ ...session.state, clips: [clip] }, video));
+  const stored = JSON.parse(serializeSession(session).text);
+  change(stored);
+  return JSON.stringify(stored);
+}
+
+test.each(['../../Private/diary.wav', '/Private/diary.wav', 'C:\\diary.wav', 'a\\..\\diary.wav'])(
+  'a session cannot have %s read as its sound or its picture',
+  (file) => {
+    const { state, sources, video } = parseSession(
+      storedWith((stored) => {
+        stored.sources[0].file = file;
+        stored.video.file = file;
+      }),
+    );
+    expect([sources, state.clips]).toEqual([[], []]);
+    expect(video?.file).toBeUndefined();
+  },
+);
+
+test('what a video is said to be is of the kinds that the program works with', () => {
+  const { video } = parseSession(
+    storedWith(({ video }) => Object.assign(video, { name: 5, mime: {}, fps: 'fast', path: ['a'] })),
+  );
+  expect(video).toMatchObject({ name: 'Video', mime: '', fps: 0, file: 'Untitled Session_Media/Scene.mp4' });
+  expect(video!.path).toBeUndefined();
+});
