@@ -17,9 +17,9 @@ import {
 import type { SessionDocument } from '../../session/document';
 import { type SerializedSession, serializeSession } from '../../session/format';
 import { sessionBaseName, sessionFileName, sessionMediaFolder } from '../../session/media-names';
-import { addVideoSource, type VideoMedia, videoSources } from '../../session/video';
 import { buildSessionZip } from './archive';
 import { encodeMedia } from './media-file';
+import { saveSessionVideo } from './video-media';
 
 export interface SaveSessionOptions {
   readonly saveAs?: boolean;
@@ -74,7 +74,7 @@ async function store(
   const taken = await namesOfOthers(session, joinPath(folder, sessionMediaFolder(name)));
   const { state } = session;
   const serialized = serializeSession(session, { name, folder, taken });
-  if (serialized.video) await storeVideo(app, session, serialized.video, folder, copy);
+  if (serialized.video) await saveSessionVideo(app, session, serialized.video, folder, copy);
   await storeMedia(app, session, serialized, folder, copy);
   const stored = await writeCloudFile(path, jsonFile(serialized));
   if (!copy) {
@@ -121,21 +121,6 @@ async function storeMedia(
     await writeCloudFile(savedPath, await encodeMedia({ channels, sampleRate }));
     if (!copy) session.updateSource(id, { savedPath, savedRef: channels });
   }
-}
-
-async function storeVideo(
-  app: App,
-  session: SessionDocument,
-  { id, file, blob }: VideoMedia,
-  folder: string,
-  copy?: boolean,
-): Promise<void> {
-  if (!blob) return;
-  app.setStatus('Saving video...');
-  const path = joinPath(folder, file);
-  await writeCloudFile(path, blob);
-  const source = videoSources(session).get(id);
-  if (source && !copy) addVideoSource(session, { ...source, path });
 }
 
 async function download(app: App, session: SessionDocument, { copy }: SaveSessionOptions): Promise<boolean> {

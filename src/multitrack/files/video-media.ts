@@ -1,8 +1,9 @@
+import type { App } from '../../core/app';
 import { fileExtension } from '../../core/file-names';
 import { videoExtensions } from '../../files/formats/file-types';
-import { joinPath, ombrixSdk, readCloudFile } from '../../files/sdk';
+import { joinPath, ombrixSdk, readCloudFile, writeCloudFile } from '../../files/sdk';
 import type { SessionDocument } from '../../session/document';
-import { addVideoSource, type VideoEntry } from '../../session/video';
+import { addVideoSource, type VideoEntry, type VideoMedia, videoSources } from '../../session/video';
 import type { StoredSession } from './load';
 
 /** Finds the video that a session file names, at its own place or beside the session. False when it is not there. */
@@ -26,4 +27,26 @@ async function findVideo(entry: VideoEntry, findMedia: StoredSession['findMedia'
   if (!path) return findMedia(entry);
   const isVideo = videoExtensions.includes(fileExtension(path)) && !path.split(/[\\/]/).includes('..');
   return isVideo && ombrixSdk() ? readCloudFile(path) : null;
+}
+
+/** Puts a session's video beside its sounds. One that is too large for the storage must not keep the rest from it. */
+export async function saveSessionVideo(
+  app: App,
+  session: SessionDocument,
+  { id, file, blob }: VideoMedia,
+  folder: string,
+  copy?: boolean,
+): Promise<void> {
+  const source = videoSources(session).get(id);
+  if (!blob || !source) return;
+  app.setStatus('Saving video...');
+  const path = joinPath(folder, file);
+  try {
+    await writeCloudFile(path, blob);
+  } catch (error) {
+    const text = `The session is saved, but not its video "${source.name}". Keep that file to insert it again.`;
+    app.notify(`${text} ${(error as Error).message}`, { error: true });
+    return;
+  }
+  if (!copy) addVideoSource(session, { ...source, path });
 }

@@ -6,6 +6,7 @@ import { confirmDialog } from '../../core/ui/dialog';
 import { announce } from '../../core/ui/toast';
 import { runInThread } from '../../engine/threads/thread';
 import { videoExtensions } from '../../files/formats/file-types';
+import { importsFolder } from '../../files/media/imports';
 import type { SessionDocument } from '../../session/document';
 import type { InsertedClip } from '../../session/insert';
 import type { SessionState } from '../../session/records';
@@ -39,7 +40,9 @@ export async function attachVideoOnOpen(
     const { default: ProbeWorker } = await import('./probe-worker?worker&inline');
     const facts = await runInThread<ProbeProtocol>(() => new ProbeWorker(), blob);
     if (!facts) return;
-    const path = (source.type === 'ombrix' && source.path) || null;
+    // Copies of what was opened from this device are cleared away one day: sessions take such videos along.
+    const isKept = source.type === 'ombrix' && !source.path?.startsWith(`${importsFolder}/`);
+    const path = (isKept && source.path) || null;
     const duration = facts.duration || document.duration;
     attached.set(document, { ...facts, duration, blob, name, mime: blob.type, path });
   } catch (error) {

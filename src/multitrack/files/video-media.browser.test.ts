@@ -1,0 +1,46 @@
+import { expect, test, vi } from 'vitest';
+import { importsFolder } from '../../files/media/imports';
+import { registerFiles } from '../../files/registration';
+import { installLocalSdk } from '../../host/local-sdk';
+import type { SessionDocument } from '../../session/document';
+import { activeVideoSource } from '../../session/video';
+import { showSession } from '../test-session';
+import { registerVideo } from '../video/registration';
+import { recordVideo } from '../video/test-video';
+import { saveSession } from './save';
+
+const folder = '/local-device/Quavelle';
+
+test('a video is stored with its session, also one that was opened from the device, unless there is no room', async () => {
+  // Names the storage: the test begins with an empty one.
+  document.documentElement.dataset.fabrinApp = crypto.randomUUID();
+  installLocalSdk();
+  const { fs, ui } = globalThis.ombrix!;
+  const { app, session } = await showSession();
+  registerFiles(app);
+  registerVideo(app);
+  vi.spyOn(ui, 'showSaveFilePicker').mockImplementation((data, name) =>
+    fs.write(`${folder}/${name}`, data, { overwrite: true, createMissingParents: true }),
+  );
+  const video = await recordVideo('Scene.webm', 1);
+  const copy = await fs.write(`${importsFolder}/1/Scene.webm`, video, { createMissingParents: true });
+  await app.multitrack!.insertFiles(session, [copy]);
+  session.rename('Film.qvsx');
+
+  const { write } = fs;
+  const full = vi.spyOn(fs, 'write').mockImplementation((path, data, options) => {
+    if (String(path).endsWith('.webm')) throw new Error('No room.');
+    return write(path, data, options);
+  });
+  const notify = vi.spyOn(app, 'notify');
+  expect(await saveSession(app, session)).toBe(true);
+  expect(notify.mock.lastCall![0]).toContain('not its video "Scene.webm"');
+  full.mockRestore();
+
+  await saveSession(app, session);
+  await fs.discard!(`${importsFolder}/1`);
+  for (const open of app.documents) await app.closeDocument(open, { force: true });
+  const [opened] = await app.files!.openItems([{ name: 'Film.qvsx', path: `${folder}/Film.qvsx` }]);
+  const source = activeVideoSource(opened as SessionDocument)!;
+  expect([source.blob?.size, source.path]).toEqual([video.size, `${folder}/Film_Media/Scene.webm`]);
+});
