@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 import { SessionDocument } from './document';
 import { parseSession, serializeSession } from './format';
+import { metronomeBar } from './metronome';
 import { createClip } from './records';
 import { addVideoSource, createVideoClip, setVideoClip } from './video';
 
@@ -36,4 +37,14 @@ test('what a video is said to be is of the kinds that the program works with', (
   );
   expect(video).toMatchObject({ name: 'Video', mime: '', fps: 0, file: 'Untitled Session_Media/Scene.mp4' });
   expect(video!.path).toBeUndefined();
+});
+
+test('the beat of a stored session is one that the metronome can play', () => {
+  const { state } = parseSession(
+    storedWith(({ session }) =>
+      Object.assign(session, { tempo: 1e-6, beatsPerBar: 3.5, sampleRate: 44_100.4 }),
+    ),
+  );
+  expect([state.tempo, state.beatsPerBar, state.sampleRate]).toEqual([20, 4, 44_100]);
+  expect(metronomeBar(state)[0].length).toBe(4 * 3 * 44_100);
 });

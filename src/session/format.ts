@@ -166,10 +166,10 @@ function readState(
   );
   const video = videoClipFromFile(stored.video, entry);
   const state: SessionState = {
-    sampleRate: numberOr(stored.sampleRate, 48_000, 8000, 768_000),
-    bitDepth: numberOr(stored.bitDepth, 32, 8, 64),
-    tempo: numberOr(stored.tempo, 120, 1, 1000),
-    beatsPerBar: numberOr(stored.beatsPerBar, 4, 1, 64),
+    sampleRate: Math.round(numberOr(stored.sampleRate, 48_000, 8000, 768_000)),
+    bitDepth: Math.round(numberOr(stored.bitDepth, 32, 8, 64)),
+    tempo: numberOr(stored.tempo, 120, 20, 400),
+    beatsPerBar: Math.round(numberOr(stored.beatsPerBar, 4, 1, 16)),
     metronome: Boolean(stored.metronome),
     ...(typeof stored.metronomeSound === 'string' && { metronomeSound: stored.metronomeSound }),
     autoCrossfade: stored.autoCrossfade !== false,

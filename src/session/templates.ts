@@ -93,7 +93,7 @@ export function readTemplates(stored: readonly object[]): SessionTemplate[] {
           .map((track) => ({ ...pick(track, trackFields), output: track.output })),
         master: mix ? pick(mix, masterFields) : {},
         tempo: within(20, 400)(tempo),
-        beatsPerBar: within(1, 16)(beatsPerBar),
+        beatsPerBar: Math.round(within(1, 16)(beatsPerBar) ?? 4),
       },
     ];
   });
