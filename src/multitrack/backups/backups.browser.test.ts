@@ -1,5 +1,7 @@
 import { beforeEach, expect, test } from 'vitest';
+import { installLocalSdk } from '../../host/local-sdk';
 import { createChannel } from '../../waveform/commands/test-app';
+import { saveSession } from '../files/save';
 import { showSession } from '../test-session';
 import { SessionBackup } from './session-backup';
 import { BackupStore } from './store';
@@ -62,6 +64,56 @@ test('a session that its tab has left unsaved comes back with its sound, and is 
   expect(app.active).toBe(restored);
   await backups.markOffered([manifest]);
   expect(await backups.check()).toEqual([]);
+});
+
+test('what was saved or closed is not offered, though its backups stay', async () => {
+  const saved = await open('saved');
+  saved.change(90);
+  await saved.backups.run();
+  saved.session.markSaved();
+  const closed = await open('closed');
+  closed.change(91);
+  await closed.backups.run();
+  await closed.app.closeDocument(closed.session, { force: true });
+  const { backups } = await open('next');
+  await expect.poll(() => backups.check()).toEqual([]);
+  expect(await backups.list()).toHaveLength(2);
+});
+
+test('a sound that was edited is backed up, though its session is the same', async () => {
+  const { session, backups, change } = await open('edited');
+  change(90);
+  await backups.run();
+  const [{ sourceId }] = session.state.clips;
+  session.updateSource(sourceId, { channels: [createChannel(48_000, () => 0.25)] });
+  await backups.run();
+  await backups.run();
+  const [newest, ...older] = await backups.list();
+  expect(older).toHaveLength(1);
+  const { pool } = await backups.restore(newest);
+  expect(pool.get(sourceId)!.channels[0].toArray(0, 1)[0]).toBe(0.25);
+});
+
+test('a restored session asks before it replaces what was saved after its backup', async () => {
+  document.documentElement.dataset.fabrinApp = crypto.randomUUID();
+  installLocalSdk();
+  const { app, session, backups, change } = await open('older');
+  const path = '/local-device/Quavelle/Song.qvsx';
+  const { modified } = await globalThis.ombrix!.fs.write(path, new Blob(['{}']), {
+    createMissingParents: true,
+  });
+  session.source = { type: 'ombrix', path, modified: Number(modified) };
+  change(90);
+  const manifest = await backups.backup(session);
+  await saveSession(app, session);
+  const saving = saveSession(app, await backups.restore(manifest));
+  const cancel = () =>
+    [...document.querySelectorAll<HTMLElement>('.dialog button')].find(
+      ({ textContent }) => textContent === 'Cancel',
+    );
+  await expect.poll(cancel).toBeTruthy();
+  cancel()!.click();
+  expect(await saving).toBe(false);
 });
 
 test('a file that a full disk has left empty is written again', async () => {

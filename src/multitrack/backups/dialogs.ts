@@ -51,6 +51,8 @@ export async function showRestoreSessionsDialog(
     }
   }
   await backups.markOffered(manifests);
+  // Should this page end badly, too, what came back is offered again.
+  void backups.run();
   const { length } = restored;
   if (length === 1) app.notify('Restored 1 session. Save to keep it.');
   else if (length > 1) app.notify(`Restored ${length} sessions. Save to keep them.`);

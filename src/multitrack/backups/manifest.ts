@@ -1,3 +1,4 @@
+import type { DocumentSource } from '../../core/documents/document';
 import { isRecord } from '../../core/setting-shape';
 
 export const backupMaxAgeMs = 30 * 24 * 60 * 60 * 1000;
@@ -11,12 +12,12 @@ export interface BackupManifest {
   /** The tab that wrote it. */
   readonly tab: string;
   readonly name: string;
-  readonly source: { readonly type: string; readonly path?: string };
+  readonly source: Pick<DocumentSource, 'type' | 'path' | 'modified'>;
   /** In milliseconds since 1970. */
   readonly savedAt: number;
   /** The session had unsaved changes. */
   readonly dirty: boolean;
-  /** The user has been asked about it. */
+  /** Nobody need be asked about it: the user has been, or has saved or closed the session since. */
   readonly offered: boolean;
   readonly text: string;
   readonly media: readonly BackupMedia[];

@@ -4,7 +4,7 @@ import { usableStorage } from '../../files/autosave/storage-budget';
 import { liveTabs } from '../../files/autosave/tab-lock';
 import type { SessionDocument } from '../../session/document';
 import { type SessionMedia, serializeSession } from '../../session/format';
-import type { PoolSource } from '../../session/pool';
+import { type PoolSource, usedSourceIds } from '../../session/pool';
 import type { SessionState } from '../../session/records';
 import { loadSession } from '../files/load';
 import { encodeMedia } from '../files/media-file';
@@ -17,13 +17,19 @@ import {
 } from './manifest';
 import type { BackupStore } from './store';
 
+/** What was last backed up of a session. */
+interface BackedUp {
+  readonly manifest: BackupManifest;
+  readonly state: SessionState;
+  readonly sounds: readonly unknown[];
+}
+
 /** Keeps backups of open sessions with their sounds in this browser, and opens them again. */
 export class SessionBackup {
   readonly store: BackupStore;
   readonly #app: App;
   readonly #tab: string;
-  /** What each session was when it was last backed up. */
-  readonly #backedUp = new WeakMap<SessionDocument, SessionState>();
+  readonly #backedUp = new WeakMap<SessionDocument, BackedUp>();
   /** Sounds that have not changed are written once for all backups. */
   readonly #mediaKeys = new WeakMap<PoolSource['channels'], string>();
   #count = 0;
@@ -38,6 +44,9 @@ export class SessionBackup {
     this.#schedule();
     app.on('prefs', (key) => {
       if (key === 'sessionBackup' || key === 'sessionBackupInterval') this.#schedule();
+    });
+    app.on('doc-change', (document, { kind }) => {
+      if (kind === 'saved' && isSession(document) && !document.dirty) this.#settle(document);
     });
     document.addEventListener('visibilitychange', () => {
       if (document.hidden && app.prefs.get('sessionBackup')) void this.run();
@@ -56,7 +65,7 @@ export class SessionBackup {
     const { text, media: needed } = serializeSession(session);
     const media: BackupMedia[] = [];
     for (const item of needed) if (item.channels.length > 0) media.push(await this.#keepMedia(session, item));
-    const { type, path } = session.source;
+    const { type, path, modified } = session.source;
     const savedAt = Date.now();
     const manifest: BackupManifest = {
       version: 1,
@@ -64,7 +73,7 @@ export class SessionBackup {
       group: cleanKey(this.#tab, session.id),
       tab: this.#tab,
       name: session.name,
-      source: type === 'ombrix' ? { type, path } : { type },
+      source: type === 'ombrix' ? { type, path, modified } : { type },
       savedAt,
       dirty: session.dirty,
       offered: false,
@@ -109,7 +118,7 @@ export class SessionBackup {
         return key ? this.store.readMedia(key) : null;
       },
     });
-    if (source.type === 'ombrix') session.source = { type: 'ombrix', path: source.path };
+    if (source.type === 'ombrix') session.source = source;
     session.savedState = null;
     return this.#app.addDocument(session);
   }
@@ -124,12 +133,15 @@ export class SessionBackup {
 
   async #backUpAll(): Promise<void> {
     for (const session of this.#app.documents.filter(isSession)) {
-      const { state } = session;
+      const { state, pool } = session;
+      const sounds = [...usedSourceIds(state)].map((id) => pool.get(id)?.channels);
       const known = this.#backedUp.get(session);
-      if (state === known || (!known && !session.dirty) || session.renders?.busy) continue;
+      const isKnown = known?.state === state && known.sounds.every((sound, index) => sound === sounds[index]);
+      if (isKnown || (!known && !session.dirty) || session.renders?.busy) continue;
       try {
-        await this.backup(session);
-        this.#backedUp.set(session, state);
+        const manifest = await this.backup(session);
+        if (!known) session.on('close', () => this.#settle(session));
+        this.#backedUp.set(session, { manifest, state, sounds });
       } catch (error) {
         console.error('[session backup]', error);
         if (!this.#warned) {
@@ -139,6 +151,12 @@ export class SessionBackup {
         this.#warned = true;
       }
     }
+  }
+
+  /** The user has decided about what is in the backup. */
+  #settle(session: SessionDocument): void {
+    const known = this.#backedUp.get(session);
+    if (known) void this.markOffered([known.manifest]);
   }
 
   async #keepMedia(
