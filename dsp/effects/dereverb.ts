@@ -13,6 +13,9 @@ const autoGain = 4;
 
 const size = 2048;
 const fullDepth: f32 = 30;
+/** How long a bin takes to fall by 60 dB, up to half of the amount and at all of it, in seconds. */
+const slowClosing: f32 = 0.3;
+const fastClosing: f32 = 0.03;
 
 /** Auto Gain goes by the last seconds, passes over what is quieter than this power, and adds 12 dB at most. */
 const levelSeconds: f32 = 2;
@@ -64,7 +67,9 @@ export class DeReverb extends NoiseEffect {
 
   protected setGate(gate: SpectralGate, frames: OverlapAdd): void {
     gate.depth = (this.value(amount) / 100) * fullDepth;
-    gate.closing = this.closingStep(frames, 0.3);
+    // In the upper half, what goes with the tail is no longer a matter of depth but of how soon it goes.
+    const haste = max<f32>(0, this.value(amount) / 50 - 1);
+    gate.closing = this.closingStep(frames, slowClosing + haste * (fastClosing - slowClosing));
     gate.keepTo(<i32>this.setting(focus), this.rate / <f32>size);
   }
 

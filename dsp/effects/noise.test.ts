@@ -196,6 +196,15 @@ describe('DeReverb', () => {
     expect(change(output, 0.2, 0.4)).toBeLessThan(-8);
   });
 
+  it('goes on getting drier up to its full amount', () => {
+    const [half, most, full] = [50, 75, 100].map((amount) => {
+      const [output] = applyEffect(dereverb, { decay: 600, amount }, [input]);
+      return change(output, 0.12, 0.3);
+    });
+    expect(most).toBeLessThan(half - 0.5);
+    expect(full).toBeLessThan(most - 0.5);
+  });
+
   it('does not take a note that is held for a tail', () => {
     const note = sine(440, -12, 2 * second);
     const [output] = applyEffect(dereverb, { decay: 1500 }, [note]);
