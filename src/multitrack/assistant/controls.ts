@@ -1,6 +1,6 @@
 import { buildElement } from '../../core/ui/element';
 import { buildCheckBox } from '../../core/ui/form';
-import { keepTypingKeys } from '../../core/ui/text-keys';
+import { belongsToText } from '../../core/ui/text-keys';
 import type { AssistantItemInfo } from '../../session/assistant/choices';
 import { getSettingPath, type SettingPath } from '../../session/assistant/setting-path';
 import type { AudioType, SoundAssistantSettings } from '../../session/assistant/settings';
@@ -78,7 +78,10 @@ export function createSettingSlider(
     type: 'range',
     ...{ min, max, step },
     'aria-label': label,
-    onkeydown: keepTypingKeys,
+    onkeydown(event: KeyboardEvent) {
+      // Undo and Save act here, too; plain keys move the slider or do nothing.
+      if (belongsToText(event)) event.stopPropagation();
+    },
     oninput: () => edits.set(path, slider.valueAsNumber, { moving: true }),
     onchange: () => edits.endGesture(),
   });

@@ -35,7 +35,7 @@ export function assistantEffectSteps(
     ...creativeSteps(creative),
     pan?.on === true &&
       pan.value !== 0 &&
-      step('pan', 'stereoExpander', { ...centred, centerPan: pan.value }),
+      step('pan', 'stereoExpander', { ...centred, centerPan: Math.round(pan.value) }),
     gain !== 0 && step('loudness', 'amplify', { left: gain, right: gain, linked: true }),
     level !== 0 && step('volume', 'amplify', { left: level, right: level, linked: true }),
   ];
