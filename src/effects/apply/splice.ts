@@ -47,7 +47,7 @@ export function spliceRendered(
     const kept = processed.slice(0, Math.min(span, body));
     const spliced = old.splice(start, end, kept.concat(SampleChannel.silence(span - kept.length)));
     const ringing = Math.min(tail, old.length - end);
-    return ringing > 0 ? spliced.write(end, mix(old, end, processed, body, ringing)) : spliced;
+    return ringing > 0 ? spliced.write(end, addTail(old, end, processed, body, ringing)) : spliced;
   });
 }
 
@@ -88,10 +88,21 @@ function followAudio(
   });
 }
 
-/** `count` frames of two channels, each from a frame of its own. */
-function mix(a: SampleChannel, fromA: number, b: SampleChannel, fromB: number, count: number): Float32Array {
-  const mixed = a.toArray(fromA, fromA + count);
-  const added = b.toArray(fromB, fromB + count);
-  for (let i = 0; i < count; i++) mixed[i] += added[i];
+/** A tail that still sounds where it is cut fades out over so many frames, or the last eighth of a shorter one. */
+const fadeFrames = 2048;
+
+/** `count` frames of a channel from `at` on, with those of a tail on top. */
+function addTail(
+  old: SampleChannel,
+  at: number,
+  processed: SampleChannel,
+  from: number,
+  count: number,
+): Float32Array {
+  const mixed = old.toArray(at, at + count);
+  const added = processed.toArray(from, from + count);
+  const length = processed.length - from;
+  const fade = Math.min(fadeFrames, length / 8);
+  for (let i = 0; i < count; i++) mixed[i] += added[i] * Math.min(1, (length - i) / fade);
   return mixed;
 }
