@@ -154,8 +154,8 @@ async function findFileOptions(document: AudioDocument): Promise<ExportOptions |
   return options.channels < wanted.channels ? null : options;
 }
 
-/** The place as the dialog has named it. */
-function placeText(folder: string): string {
+/** The place as dialogs name it. */
+export function placeText(folder: string): string {
   return keepsFilesInBrowser() ? texts.storedIn(folderText(folder)) : folder;
 }
 

@@ -1,16 +1,13 @@
 import { expect, type Page, test } from '@playwright/test';
-import { buildWavHeader } from '../../src/files/formats/wav-writer';
-import { exportFile, openFile } from './files';
+import { exportFile, openFile, rampFile } from './files';
 
 const lanes = (page: Page) => page.getByRole('application', { name: 'Waveform of ramp.wav' });
 const playhead = (page: Page) => page.getByRole('button', { name: 'Playhead time' });
 
-/** Two seconds whose sample i is i / 131072, with times counted in samples. */
+/** The ramp, with times counted in samples. */
 async function openRamp(page: Page): Promise<void> {
-  const ramp = Float32Array.from({ length: 96000 }, (_, i) => i / 131072);
-  const header = buildWavHeader({ sampleRate: 48000, channels: 1, frames: ramp.length, bitDepth: 32 });
   await page.goto('/');
-  await openFile(page, 'ramp.wav', new Uint8Array([...header, ...new Uint8Array(ramp.buffer)]));
+  await openFile(page, 'ramp.wav', rampFile().content);
   await page.getByRole('menuitem', { name: 'View', exact: true }).click();
   await page.getByRole('menuitem', { name: 'Time Display', exact: true }).click();
   await page.getByRole('menuitemcheckbox', { name: 'Samples' }).click();

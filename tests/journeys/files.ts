@@ -1,5 +1,6 @@
 import { readFileSync } from 'node:fs';
 import { expect, type FileChooser, type Page } from '@playwright/test';
+import { buildWavHeader } from '../../src/files/formats/wav-writer';
 
 const watchedPages = new WeakSet<Page>();
 
@@ -20,6 +21,13 @@ export async function openFile(page: Page, name: string, content: Uint8Array): P
   await page.getByRole('menuitem', { name: /^Open\.\.\./ }).click();
   await (await chooser).setFiles({ name, mimeType: '', buffer: Buffer.from(content) });
   await expect(page).toHaveTitle(`${name} - Quavelle`);
+}
+
+/** Two seconds of mono whose sample i is i / 131072. */
+export function rampFile(): { samples: Float32Array; content: Uint8Array } {
+  const samples = Float32Array.from({ length: 96_000 }, (_, i) => i / 131_072);
+  const header = buildWavHeader({ sampleRate: 48_000, channels: 1, frames: samples.length, bitDepth: 32 });
+  return { samples, content: new Uint8Array([...header, ...new Uint8Array(samples.buffer)]) };
 }
 
 export interface Wish {

@@ -2,6 +2,7 @@ import type { App } from '../../core/app';
 import { downloadBlob } from '../../files/download';
 import { keepStorage } from '../../files/persistent-storage';
 import { addRecentFile } from '../../files/recent';
+import { placeText } from '../../files/save';
 import { confirmNewest } from '../../files/save-target';
 import {
   cloudParentPath,
@@ -83,7 +84,7 @@ async function store(
     session.markSaved(state);
     addRecentFile(app, { name, path });
   }
-  app.setStatus(`Saved ${name}`);
+  app.setStatus(isOwn ? `Saved ${name}` : `Saved ${name} to ${placeText(folder)}`);
   return true;
 }
 
