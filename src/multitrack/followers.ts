@@ -3,7 +3,7 @@ import type { App } from '../core/app';
 import { isSession } from '../core/session';
 import type { SessionDocument } from '../session/document';
 import { insertOptions } from '../session/insert-options';
-import { resyncDocumentSources } from '../session/mirrors';
+import { resyncDocumentSources, resyncSession } from '../session/mirrors';
 import { meterZones } from './tracks/level-meter';
 import { LiveTrackControls } from './tracks/track-controls';
 
@@ -12,6 +12,13 @@ export function followApp(app: App): void {
   app.on('doc-change', (document, { kind }) => {
     if (document instanceof AudioDocument && (kind === 'edit' || kind === 'history')) {
       resyncDocumentSources(app, document);
+    }
+  });
+  const known = new WeakSet<SessionDocument>();
+  app.on('documents', () => {
+    for (const session of app.documents.filter(isSession)) {
+      if (!known.has(session)) void resyncSession(app, session);
+      known.add(session);
     }
   });
   const readOptions = () => {

@@ -1,6 +1,8 @@
 import { expect, test } from 'vitest';
 import type { AudioDocument } from '../audio/audio-document';
 import { deleteRange } from '../audio/edits';
+import { SessionDocument } from '../session/document';
+import { sourceFromDocument } from '../session/mirrors';
 import { createMixdownDocument, renderSession } from '../session/render';
 import { createChannel, openAudio } from '../waveform/commands/test-app';
 import { showSession } from './test-session';
@@ -42,4 +44,19 @@ test('a file at another rate is resampled once for all its clips', async () => {
   const [one, two] = session.state.clips;
   expect([one.length, one.sourceId]).toEqual([48_000, two.sourceId]);
   expect(session.state.tracks.at(-1)).toMatchObject({ id: two.trackId, channels: 1, name: 'Track 7' });
+});
+
+test('an edit is heard that came while a file was on its way into a session, or a session into the App', async () => {
+  const { app, session } = await showSession();
+  const file = openAudio(app, [wave(44_100)], { sampleRate: 44_100 });
+  const inserting = app.multitrack!.insertDocs(session, [file]);
+  file.apply('Delete', deleteRange(file.state, 0, 22_050));
+  await inserting;
+  await expect.poll(() => session.state.clips[0].length).toBe(24_000);
+
+  const opening = new SessionDocument({ sampleRate: 44_100 });
+  const source = await sourceFromDocument(opening, file);
+  file.apply('Delete', deleteRange(file.state, 0, 50));
+  app.addDocument(opening);
+  expect(opening.sourceLength(source)).toBe(22_000);
 });

@@ -17,13 +17,16 @@ export async function sourceFromDocument(session: SessionDocument, document: Aud
   if (known?.stateRef === state) return known.id;
   const channels = await atSessionRate(session, document);
   // Another call may have made one meanwhile.
-  const there = known ?? mirrorsOf(session, document)[0];
-  if (there) {
-    session.updateSource(there.id, { channels, stateRef: state, name });
-    return there.id;
+  let id = (known ?? mirrorsOf(session, document)[0])?.id;
+  if (id) session.updateSource(id, { channels, stateRef: state, name });
+  else {
+    const { id: docId, sampleRate, source } = document;
+    const path = source.path ?? null;
+    id = session.addSource({ name, channels, sampleRate, docId, path, stateRef: state });
   }
-  const { id: docId, sampleRate, source } = document;
-  return session.addSource({ name, channels, sampleRate, docId, path: source.path ?? null, stateRef: state });
+  // Until it was there, it followed no edits.
+  await followDocument([session], document);
+  return id;
 }
 
 /** Has a source play an open file from now on, such as one whose own media could not be found. */
