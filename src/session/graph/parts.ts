@@ -48,24 +48,24 @@ function makeParts(state: SessionState): Map<string, ClipParts> {
   }
   const order = clipStackOrder(state);
   const byStart = clips.toSorted((a, b) => a.start - b.start);
-  const longest = clips.reduce((most, { length }) => Math.max(most, length), 0);
-  const cuts = (clip: Clip, index: number): FrameSpan[] => {
-    const found: FrameSpan[] = [];
-    const consider = (other: Clip) => {
-      if (clipEnd(other) <= clip.start || order.get(other.id)! < order.get(clip.id)!) return;
-      const span: FrameSpan = [other.start, clipEnd(other)];
-      const common = shared.get(pairOf(clip.id, other.id)) ?? shared.get(pairOf(other.id, clip.id));
-      found.push(...(common ? subtractIntervals(...span, [common]) : [span]));
-    };
-    for (let i = index - 1; i >= 0 && byStart[i].start > clip.start - longest; i--) consider(byStart[i]);
-    for (let i = index + 1; i < byStart.length && byStart[i].start < clipEnd(clip); i++) consider(byStart[i]);
-    return found;
-  };
+  /** Where higher clips hide each one. */
+  const cuts = new Map(clips.map(({ id }): [string, FrameSpan[]] => [id, []]));
+  let sounding: Clip[] = [];
+  for (const clip of byStart) {
+    sounding = sounding.filter((other) => clipEnd(other) > clip.start);
+    for (const other of sounding) {
+      const [lower, upper] = order.get(other.id)! < order.get(clip.id)! ? [other, clip] : [clip, other];
+      const common = shared.get(pairOf(other.id, clip.id));
+      const hidden = subtractIntervals(upper.start, clipEnd(upper), common ? [common] : []);
+      cuts.get(lower.id)!.push(...hidden);
+    }
+    sounding.push(clip);
+  }
   return new Map(
-    byStart.map((clip, index) => [
+    byStart.map((clip) => [
       clip.id,
       {
-        parts: subtractIntervals(clip.start, clipEnd(clip), cuts(clip, index)),
+        parts: subtractIntervals(clip.start, clipEnd(clip), cuts.get(clip.id)!),
         fadeIn: fadesIn.get(clip.id) ?? clip.fadeIn,
         fadeOut: fadesOut.get(clip.id) ?? clip.fadeOut,
       },
@@ -78,16 +78,15 @@ function pairOf(out: string, into: string): string {
 }
 
 /** What the cuts leave of a span. */
-export function subtractIntervals(start: number, end: number, cuts: readonly FrameSpan[]): FrameSpan[] {
-  let pieces: FrameSpan[] = start < end ? [[start, end]] : [];
-  for (const [from, to] of cuts) {
-    pieces = pieces.flatMap((piece): FrameSpan[] => {
-      const [first, last] = piece;
-      if (to <= first || from >= last) return [piece];
-      const left: FrameSpan[] = from > first ? [[first, from]] : [];
-      return to < last ? [...left, [to, last]] : left;
-    });
+function subtractIntervals(start: number, end: number, cuts: readonly FrameSpan[]): FrameSpan[] {
+  const pieces: FrameSpan[] = [];
+  let from = start;
+  for (const [first, last] of cuts.toSorted((a, b) => a[0] - b[0])) {
+    if (first >= end) break;
+    if (first > from) pieces.push([from, first]);
+    from = Math.max(from, last);
   }
+  if (from < end) pieces.push([from, end]);
   return pieces;
 }
 
