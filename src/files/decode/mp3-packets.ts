@@ -1,4 +1,6 @@
 import { MPEGDecoder } from 'mpg123-decoder';
+import { parseMpegFrameHeader } from '../formats/mpeg-frame';
+import { readSideInfo } from '../formats/mpeg-side-info';
 import type { DecodedRun, PacketRun, RunDecoder } from './packet-run';
 import { SoundBlocks } from './sound-blocks';
 
@@ -8,12 +10,14 @@ export function openMp3Decoder({ numberOfChannels, sampleRate: statedRate }: Aud
       // The file says which samples are only there to fill its packets.
       const decoder = new MPEGDecoder({ enableGapless: false });
       await decoder.ready;
-      for (const { data } of before) decoder.decode(data);
+      const filter = new DamageFilter();
+      for (const { data } of before) decoder.decode(filter.pass(data));
       const sound = new SoundBlocks();
       let sampleRate = 0;
       let damaged = false;
       for (const { data, duration } of packets) {
-        const decoded = decoder.decode(data);
+        const decoded = decoder.decode(filter.pass(data));
+        damaged ||= filter.isSilenced;
         if (decoded.samplesDecoded > 0) {
           sampleRate ||= decoded.sampleRate;
           // It makes two channels of one.
@@ -27,4 +31,24 @@ export function openMp3Decoder({ numberOfChannels, sampleRate: statedRate }: Aud
       return { sampleRate, sound, damaged };
     },
   };
+}
+
+/** Silences packets that are damaged behind their headers, and those whose sound begins in them: it would be a bang. */
+class DamageFilter {
+  /** Whether the last packet was one of those. */
+  isSilenced = false;
+  /** The room for sound since the last damaged packet, in bytes. */
+  #soundRoom = Number.POSITIVE_INFINITY;
+
+  pass(packet: Uint8Array): Uint8Array {
+    const frame = parseMpegFrameHeader(packet, 0);
+    // Of another layer, whose packets have no such info.
+    if (!frame) return packet;
+    const info = readSideInfo(packet, frame);
+    this.isSilenced = !info || info.reach > this.#soundRoom;
+    this.#soundRoom = info ? this.#soundRoom + packet.length - info.end : 0;
+    if (!this.isSilenced) return packet;
+    // What it holds for the packets that follow stays.
+    return info ? packet.slice().fill(0, info.start, info.end) : packet.slice().fill(0, 4);
+  }
 }

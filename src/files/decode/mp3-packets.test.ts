@@ -1,0 +1,50 @@
+import { expect, test } from 'vitest';
+import { parseMpegFrameHeader } from '../formats/mpeg-frame';
+import { hasTools, runTool } from '../formats/test-tools';
+import { openMp3Decoder } from './mp3-packets';
+import type { Packet } from './packet-run';
+
+function makePackets(sampleRate: number, channels: number, settings: string): Packet[] {
+  const tone = (pitch: number) => `0.4*sin(${pitch}*t)*sin(5*t)+0.2*random(${pitch})*gt(sin(9*t)\\,0.9)`;
+  const source = `aevalsrc=${[3000, 4000].slice(0, channels).map(tone).join('|')}:s=${sampleRate}:d=3`;
+  const output = `-write_xing 0 -id3v2_version 0 -f mp3 ${settings} OUT`.split(' ');
+  const file = runTool('ffmpeg', ['-f', 'lavfi', '-i', source, ...output]);
+  const packets: Packet[] = [];
+  for (let at = 0; at < file.length; ) {
+    const { length, samples } = parseMpegFrameHeader(file, at)!;
+    const duration = samples / sampleRate;
+    packets.push({ data: file.slice(at, at + length), timestamp: packets.length * duration, duration });
+    at += length;
+  }
+  return packets;
+}
+
+test.runIf(hasTools('ffmpeg')).each([
+  { sampleRate: 44100, channels: 2, settings: '-b:a 128k' },
+  { sampleRate: 48000, channels: 1, settings: '-q:a 2' },
+  { sampleRate: 22050, channels: 2, settings: '-b:a 64k -joint_stereo 0' },
+  { sampleRate: 8000, channels: 1, settings: '-b:a 16k' },
+])(
+  'an MP3 packet that is damaged behind its header is silent and told, at $sampleRate Hz with $settings',
+  async ({ sampleRate, channels, settings }) => {
+    const packets = makePackets(sampleRate, channels, settings);
+    const config = { codec: 'mp3', numberOfChannels: channels, sampleRate };
+    const decode = async (run: Packet[]) => {
+      const { sound, damaged } = await openMp3Decoder(config).decode([], run);
+      const samples = sound.finish().flatMap(({ blocks }) => [...blocks[0].samples]);
+      return { damaged, samples };
+    };
+    const whole = await decode(packets);
+    expect(whole.damaged).toBe(false);
+
+    const at = packets.length >> 1;
+    const data = packets[at].data.slice().fill(0xff, 4);
+    const hurt = await decode(packets.with(at, { ...packets[at], data }));
+    expect([hurt.damaged, hurt.samples.length]).toEqual([true, whole.samples.length]);
+    const differs = (sample: number, i: number) => sample !== whole.samples[i];
+    const frame = whole.samples.length / packets.length;
+    expect(hurt.samples.findIndex(differs)).toBeGreaterThanOrEqual(at * frame);
+    expect(hurt.samples.findLastIndex(differs)).toBeLessThan((at + 12) * frame);
+    expect(Math.max(...hurt.samples.slice(at * frame, (at + 12) * frame).map(Math.abs))).toBeLessThan(1);
+  },
+);
