@@ -176,7 +176,9 @@ export class VideoLane {
         const part = this.#partAt(x);
         this.#select(part !== null);
         if (!part) view.seek(view.snap(Math.max(0, view.frameAt(x))));
-        return part && !this.#clip?.locked ? holdView(view, new ShiftVideo(view, event, part)) : undefined;
+        if (!part) return undefined;
+        // A finger that rests on a locked clip gets the menu, too.
+        return this.#clip?.locked ? { started: false } : holdView(view, new ShiftVideo(view, event, part));
       },
       hover: (event) => {
         const part = this.#clip?.locked ? null : this.#partAt(view.pointIn(event).x);

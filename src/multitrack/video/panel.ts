@@ -30,7 +30,7 @@ export function createVideoPanel(app: App): PanelInstance {
   const frame = buildElement('div.video-frame', { ondblclick: toggleFullScreen }, picture.el, timecode);
   const stage = buildElement('div.video-stage', frame);
   const facts = buildElement('div.video-facts');
-  const message = buildElement('p');
+  const message = buildElement('div');
   const empty = buildElement('div.empty-state', createIcon('video-off', 24), 'No video', message);
   const el = buildElement('div.video-panel', { role: 'region', ariaLabel: 'Video' }, stage, facts, empty);
   let shown = false;
@@ -66,7 +66,6 @@ export function createVideoPanel(app: App): PanelInstance {
     const width = picture.el.videoWidth || source?.width || 0;
     const height = picture.el.videoHeight || source?.height || 0;
     const isFitted = zoom.id === 'fit' || !width || !height;
-    el.dataset.zoom = zoom.id;
     frame.style.setProperty('--ratio', String(width && height ? width / height : 16 / 9));
     frame.style.width = isFitted ? '' : `${Math.round((width * Number(zoom.id)) / 100)}px`;
     const parts = source && [
@@ -82,8 +81,7 @@ export function createVideoPanel(app: App): PanelInstance {
     const clip = session?.viewState.video;
     if (!shown || !session || !clip || !source?.blob) return;
     const { sampleRate } = session;
-    const isActive = session === app.active;
-    const position = isActive ? app.playhead : session.cursor;
+    const position = app.playhead;
     const time = videoTimeAt(clip, position, sampleRate);
     frame.classList.toggle('outside', time === null);
     timecode.textContent = timecodeText(position, time, sampleRate);
@@ -92,7 +90,7 @@ export function createVideoPanel(app: App): PanelInstance {
     const duration = picture.el.duration || source.duration || Number.POSITIVE_INFINITY;
     const latest = Math.max(0, duration - lastMoment);
     const target = Math.min(latest, videoTimeAt(clip, nearest, sampleRate)!);
-    const plays = time !== null && isActive && engine.playing && !app.transport.scrubbing;
+    const plays = time !== null && engine.playing && !app.transport.scrubbing;
     picture.follow(target, plays, source.fps, force);
   }
 
@@ -118,12 +116,10 @@ export function createVideoPanel(app: App): PanelInstance {
     followPlayback();
   });
   engine.on('jump', () => update(true));
-  app.on('prefs', (key) => {
-    if (key === 'videoZoom') resize();
-    else if (key.startsWith('videoT')) {
-      styleTimecode(timecode, prefs);
-      update(true);
-    }
+  app.on('prefs', () => {
+    resize();
+    styleTimecode(timecode, prefs);
+    update(true);
   });
   styleTimecode(timecode, prefs);
 
