@@ -1,11 +1,11 @@
 import type { AudioDocument } from '../audio/audio-document';
 import type { App } from '../core/app';
+import { importsFolder } from '../core/storage-place';
 import { confirmDialog } from '../core/ui/dialog';
 import { downloadBlob } from './download';
 import { formatName, getExportFormat } from './export/export-formats';
 import type { ExportOptions } from './export/export-options';
 import { cleanMetadata, metadataFields } from './formats/metadata';
-import { importsFolder } from './media/imports';
 
 const toldAboutImports = new WeakSet<App>();
 

@@ -1,12 +1,13 @@
 import type { AudioDocument } from '../audio/audio-document';
 import type { App } from '../core/app';
 import type { AppDocument } from '../core/documents/document';
+import { folderText } from '../core/storage-place';
 import { confirmDialog } from '../core/ui/dialog';
 import type { FrameRange } from '../engine/mix/play-path';
 import { texts } from '../host/texts';
 import type { ExportMode } from './export/export-defaults';
 import { type ExportChoice, showExportDialog } from './export/export-dialog';
-import { appFolder, cloudPathExists, ensureSignedIn, folderText, joinPath, storedVersion } from './sdk';
+import { appFolder, cloudPathExists, ensureSignedIn, joinPath, storedVersion } from './sdk';
 
 interface Target extends ExportChoice {
   /** Null for a download. */

@@ -1,7 +1,7 @@
 import type { AudioDocument } from '../audio/audio-document';
 import type { App } from '../core/app';
 import { fileExtension } from '../core/file-names';
-import { keepsFilesInBrowser } from '../core/storage-place';
+import { folderText, keepsFilesInBrowser } from '../core/storage-place';
 import { confirmDialog } from '../core/ui/dialog';
 import type { FrameRange } from '../engine/mix/play-path';
 import { texts } from '../host/texts';
@@ -20,7 +20,7 @@ import { addRecentFile } from './recent';
 import { reportStoredFile } from './replaced-files';
 import { explainImportedFile, nameMissingFields } from './save-notices';
 import { askForTarget, confirmNewest } from './save-target';
-import { ensureSignedIn, folderText, joinPath, versionOf, writeCloudFile } from './sdk';
+import { ensureSignedIn, joinPath, versionOf, writeCloudFile } from './sdk';
 
 declare module '../core/services' {
   interface AppEvents {

@@ -1,5 +1,4 @@
 import { unlessCancelled } from '../core/command';
-import { keepsFilesInBrowser } from '../core/storage-place';
 import type { CloudItem, CloudUser, OmbrixSdk, PickedItem, WriteOptions } from '../host/sdk';
 import { noRoomFor } from './no-room';
 
@@ -146,11 +145,6 @@ export async function cloudHomeFolder(): Promise<string> {
 /** Where exports go unless the user chooses another folder. */
 export async function appFolder(): Promise<string> {
   return `${await cloudHomeFolder()}/${appFolderName}`;
-}
-
-/** A folder as people read it. That of this browser's only user needs no name. */
-export function folderText(path: string): string {
-  return keepsFilesInBrowser() ? path.replace(/^\/local-device(?=\/|$)/, '~') : path;
 }
 
 export function isFolderItem({ is_dir, isDir }: Partial<CloudItem>): boolean {

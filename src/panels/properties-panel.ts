@@ -2,6 +2,7 @@ import type { App } from '../core/app';
 import { arrangeChildren } from '../core/dock/arrange-children';
 import type { PanelInstance } from '../core/dock/panel';
 import type { AppDocument } from '../core/documents/document';
+import { locationText } from '../core/storage-place';
 import { formatBytes } from '../core/ui/byte-size';
 import { buildElement } from '../core/ui/element';
 import { createIcon } from '../core/ui/icons';
@@ -71,7 +72,7 @@ function createFileSection(app: App) {
     },
   });
   const facts: [label: string, read: (document: AppDocument) => string][] = [
-    ['Location', ({ source }) => source.path ?? (source.type === 'local' ? 'This device' : 'Not saved')],
+    ['Location', ({ source }) => locationText(source)],
     ['Duration', ({ length, sampleRate }) => app.formatTime(length, sampleRate)],
     ['Sample Rate', ({ sampleRate }) => `${sampleRate} Hz`],
     ['Channels', ({ facts }) => channelsText(facts.channels)],

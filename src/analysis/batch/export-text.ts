@@ -1,6 +1,7 @@
+import { folderText } from '../../core/storage-place';
 import type { BatchExportSettings } from '../../files/export/batch-settings';
 import { exportFormats, formatName, getExportFormat } from '../../files/export/export-formats';
-import { appFolderName, folderText } from '../../files/sdk';
+import { appFolderName } from '../../files/sdk';
 
 /** How the files are written and where they go, such as "Wave PCM, 24-bit, source rate; to ~/Quavelle". */
 export function batchExportText(settings: BatchExportSettings): string {

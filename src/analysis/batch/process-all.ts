@@ -1,8 +1,8 @@
 import type { App } from '../../core/app';
+import { folderText } from '../../core/storage-place';
 import { announce } from '../../core/ui/toast';
 import type { Favorite } from '../../effect-ui/favorites/favorite';
 import type { BatchExportSettings } from '../../files/export/batch-settings';
-import { folderText } from '../../files/sdk';
 import type { Delivery } from './delivery';
 import { openExportTarget } from './export-target';
 import type { BatchItem } from './items';

@@ -1,5 +1,5 @@
 import type { App } from '../../core/app';
-import { keepsFilesInBrowser } from '../../core/storage-place';
+import { folderText, keepsFilesInBrowser } from '../../core/storage-place';
 import { buildElement } from '../../core/ui/element';
 import { buildSelect } from '../../core/ui/form';
 import { createIcon } from '../../core/ui/icons';
@@ -8,7 +8,6 @@ import {
   appFolder,
   appFolderName,
   ensureSignedIn,
-  folderText,
   isCloudSignedIn,
   ombrixSdk,
   pickCloudFolder,

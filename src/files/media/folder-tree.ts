@@ -1,9 +1,8 @@
 import type { App } from '../../core/app';
-import { keepsFilesInBrowser } from '../../core/storage-place';
+import { importsFolder, keepsFilesInBrowser } from '../../core/storage-place';
 import { buildElement } from '../../core/ui/element';
 import { createIcon, type IconName } from '../../core/ui/icons';
 import { isCloudSignedIn, ombrixSdk } from '../sdk';
-import { importsFolder } from './imports';
 import { localFolderRootPath, localFoldersSupported } from './local-folders';
 import type { MediaFolders } from './media-folders';
 

@@ -1,8 +1,6 @@
 import type { App } from '../../core/app';
+import { importsFolder } from '../../core/storage-place';
 import { type CloudItem, isFolderItem, listCloudFolder, ombrixSdk } from '../sdk';
-
-/** Where the device's storage keeps what was opened through the picker, each file in a folder of its own. */
-export const importsFolder = '/Imports';
 
 /** Below this share of the storage, copies that nobody needs make room. */
 const leastFreeShare = 0.15;

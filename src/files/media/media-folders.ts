@@ -1,5 +1,6 @@
 import type { App } from '../../core/app';
 import { Emitter } from '../../core/emitter';
+import { importsFolder } from '../../core/storage-place';
 import {
   appFolder,
   cloudHomeFolder,
@@ -9,7 +10,7 @@ import {
   isFolderItem,
   listCloudFolder,
 } from '../sdk';
-import { importsFolder, listImports } from './imports';
+import { listImports } from './imports';
 import {
   isLocalFolderPath,
   type LocalFolderRoot,

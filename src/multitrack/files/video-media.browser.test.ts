@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest';
-import { importsFolder } from '../../files/media/imports';
+import { importsFolder } from '../../core/storage-place';
 import { registerFiles } from '../../files/registration';
 import { installLocalSdk } from '../../host/local-sdk';
 import type { SessionDocument } from '../../session/document';

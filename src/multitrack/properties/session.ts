@@ -1,4 +1,5 @@
 import type { App } from '../../core/app';
+import { locationText } from '../../core/storage-place';
 import { timeFormats } from '../../core/ui/time-format';
 import { bitDepthText } from '../../panels/audio-facts';
 import { buildPropertySection } from '../../panels/property-sections';
@@ -14,7 +15,7 @@ export function sessionSections(app: App, session: SessionDocument): HTMLElement
   return [
     buildPropertySection('Session', [
       ['Name', name],
-      ['Location', source.path ?? 'Not saved'],
+      ['Location', locationText(source)],
       ['Duration', app.formatTime(length, sampleRate)],
       ['Sample Rate', `${sampleRate} Hz`],
       ['Bit Depth', bitDepthText(state.bitDepth)],
