@@ -118,7 +118,7 @@ export class Autosave {
     const live = await liveTabs(this.#tab);
     const recovered = await claimedCopies();
     return records
-      .filter(({ key, session }) => !live.has(session) && !recovered.has(key))
+      .filter(({ key, session: tab }) => !live.has(tab) && !recovered.has(key))
       .toSorted((one, other) => other.savedAt - one.savedAt);
   }
 

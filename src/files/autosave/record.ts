@@ -41,12 +41,12 @@ export function autosaveBytes({
   return headerBytes + length * channelCount * 4;
 }
 
-export function buildAutosaveRecord(document: AudioDocument, key: string, session: string): AutosaveRecord {
+export function buildAutosaveRecord(document: AudioDocument, key: string, tab: string): AutosaveRecord {
   const { state, info, source } = document;
   return {
     version: 1,
     key,
-    session,
+    session: tab,
     docId: document.id,
     name: document.name,
     sampleRate: document.sampleRate,
