@@ -23,6 +23,13 @@ export function clearFloats(target: usize, count: i32): void {
   memory.fill(target, 0, pointerTo(0, count));
 }
 
+export function fillFloats(target: usize, count: i32, value: f32): void {
+  const end = pointerTo(target, count);
+  const values = f32x4.splat(value);
+  for (; target + 16 <= end; target += 16) v128.store(target, values);
+  for (; target < end; target += 4) store<f32>(target, value);
+}
+
 /** Adds `source` to `target`. */
 export function addFloats(target: usize, source: usize, count: i32): void {
   const end = pointerTo(target, count);
@@ -39,19 +46,6 @@ export function multiplyFloats(target: usize, source: usize, count: i32): void {
     v128.store(target, f32x4.mul(v128.load(target), v128.load(source)));
   }
   for (; target < end; target += 4, source += 4) store<f32>(target, load<f32>(target) * load<f32>(source));
-}
-
-/** Keeps each of `target` within plus and minus the same one of `bounds`. */
-export function boundFloats(target: usize, bounds: usize, count: i32): void {
-  const end = pointerTo(target, count);
-  for (; target + 16 <= end; target += 16, bounds += 16) {
-    const most = v128.load(bounds);
-    v128.store(target, f32x4.pmin(most, f32x4.pmax(f32x4.neg(most), v128.load(target))));
-  }
-  for (; target < end; target += 4, bounds += 4) {
-    const most = load<f32>(bounds);
-    store<f32>(target, min(most, max(-most, load<f32>(target))));
-  }
 }
 
 /** Sounds end far from here. What is smaller is slow to compute with, and what is larger overflows on its way. */

@@ -91,10 +91,15 @@ export class Detector {
   private toLevels(peaks: usize, frames: i32): void {
     const meanShare = f32x4.splat(this.meanShare);
     const peakShare = f32x4.splat(this.meanShare - 1);
+    // Peaks hold still most of the time, and logarithms take long.
+    let lastPowers = f32x4.splat(0);
+    let levels = powersToDecibels(lastPowers);
     for (let at: usize = 0, end = pointerTo(0, frames); at < end; at += 16) {
       const peak = f32x4.mul(peakShare, v128.load(peaks + at));
       const mean = f32x4.mul(meanShare, v128.load(this.means + at));
-      v128.store(peaks + at, powersToDecibels(f32x4.add(peak, mean)));
+      const powers = f32x4.add(peak, mean);
+      if (!i32x4.all_true(f32x4.eq(powers, lastPowers))) levels = powersToDecibels((lastPowers = powers));
+      v128.store(peaks + at, levels);
     }
   }
 }

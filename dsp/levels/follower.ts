@@ -52,18 +52,25 @@ export class Follower {
     const slope = this.wayOf(curve) / count;
     curve.write(levels.now, gains, count);
     curve.write(levels.held, heldGains, count);
+    const attack = this.attack;
+    const release = this.release;
+    const now = levels.now;
+    const held = levels.held;
     let gain = this.gain;
     let level = this.level;
     for (let i = 0; i < count; i++) {
       gain += slope;
-      const louder = floatAt(levels.now, i) - level;
-      const softer = max(silence, floatAt(levels.held, i)) - level;
+      const louder = floatAt(now, i) - level;
       if (louder > 0) {
-        level += louder * this.attack;
-        gain += (floatAt(gains, i) - gain) * this.attack;
-      } else if (softer <= 0) {
-        level += softer * this.release;
-        gain += (floatAt(heldGains, i) - gain) * this.release;
+        level += louder * attack;
+        gain += (floatAt(gains, i) - gain) * attack;
+      } else {
+        const heldLevel = floatAt(held, i);
+        const softer = (heldLevel > silence ? heldLevel : silence) - level;
+        if (softer <= 0) {
+          level += softer * release;
+          gain += (floatAt(heldGains, i) - gain) * release;
+        }
       }
       setFloat(gains, i, <f32>gain);
     }

@@ -55,9 +55,9 @@ export class GainControl {
   /**
    * Turns a row with the sizes of samples into gains for the samples that lie the look-ahead back. `recovery` is the
    * part of a reduction that goes in one frame. After two peaks of the same size it waits for a third, so that the gain
-   * holds still through a low tone and doesn't distort it.
+   * holds still through a low tone and doesn't distort it. False: all gains are 1.
    */
-  apply(row: usize, ceilings: usize, count: i32, recovery: f64): void {
+  apply(row: usize, ceilings: usize, count: i32, recovery: f64): bool {
     let peaks = none;
     for (let at: usize = 0; at < pointerTo(0, count); at += 16) {
       const sizes = v128.load(row + at);
@@ -68,7 +68,7 @@ export class GainControl {
     }
     if (v128.any_true(peaks) || <f32>this.gain < 1) this.busy = this.reach;
     else if (this.busy > 0) this.busy -= count;
-    else return;
+    else return false;
     this.held.apply(row, count);
     let gain = this.gain;
     let rest = this.rest;
@@ -94,6 +94,7 @@ export class GainControl {
     this.lastPeak = lastPeak;
     this.first.apply(row, count);
     this.second.apply(row, count);
+    return true;
   }
 }
 

@@ -1,12 +1,4 @@
-import {
-  admitSamples,
-  boundFloats,
-  clearFloats,
-  copyFloats,
-  multiplyFloats,
-  pointerTo,
-  setFloat,
-} from '../kit/floats';
+import { admitSamples, clearFloats, copyFloats, fillFloats, pointerTo } from '../kit/floats';
 import { Gain } from '../kit/gain';
 import { History } from '../kit/history';
 import { longestTime, lookaheadFrames } from '../kit/lookahead';
@@ -124,7 +116,7 @@ export class Limiter {
   private processPiece(samples: usize, stride: usize, count: i32): void {
     const channels = this.channels;
     const ceilings = this.ceilings.advance(count);
-    for (let i = 0; i < count; i++) setFloat(ceilings, i, 1);
+    fillFloats(ceilings, count, 1);
     this.ceiling.apply(ceilings, count);
     for (let channel = 0; channel < channels; channel++) {
       const latest = this.delays[channel].advance(count);
@@ -132,14 +124,18 @@ export class Limiter {
       this.gains[channel].apply(latest, count);
       this.latest[channel] = latest;
     }
+    let turnsDown = false;
     for (let channel = 0; channel < channels; channel++) {
       if (channel == 0 || !this.linked) {
         clearFloats(this.row, count);
         const end = this.linked ? channels : channel + 1;
         for (let heard = channel; heard < end; heard++) this.measure(this.latest[heard], count);
-        this.controls[channel].apply(this.row, ceilings, count, this.recovery);
+        turnsDown = this.controls[channel].apply(this.row, ceilings, count, this.recovery);
       }
-      this.write(this.latest[channel], samples + <usize>channel * stride, ceilings, count);
+      const to = samples + <usize>channel * stride;
+      const late = this.latest[channel] - pointerTo(0, this.latency);
+      if (turnsDown) this.turnDown(late, to, ceilings - pointerTo(0, this.latency - this.reach), count);
+      else copyFloats(to, late, count);
     }
   }
 
@@ -155,12 +151,19 @@ export class Limiter {
     }
   }
 
-  /** Sends out what came in `latency` frames ago, times the gains of the row. */
-  private write(latest: usize, to: usize, ceilings: usize, count: i32): void {
-    copyFloats(to, latest - pointerTo(0, this.latency), count);
-    multiplyFloats(to, this.row, count);
-    // Rounding can lift a sample above the ceiling by its last bit.
-    boundFloats(to, ceilings - pointerTo(0, this.latency - this.reach), count);
+  /** Writes samples times the gains of the row. Rounding could lift one above the ceiling by its last bit. */
+  private turnDown(samples: usize, to: usize, ceilings: usize, count: i32): void {
+    const end = pointerTo(to, count);
+    let gains = this.row;
+    for (; to + 16 <= end; to += 16, samples += 16, gains += 16, ceilings += 16) {
+      const most = v128.load(ceilings);
+      const sample = f32x4.mul(v128.load(samples), v128.load(gains));
+      v128.store(to, f32x4.pmin(most, f32x4.pmax(f32x4.neg(most), sample)));
+    }
+    for (; to < end; to += 4, samples += 4, gains += 4, ceilings += 4) {
+      const most = load<f32>(ceilings);
+      store<f32>(to, min(most, max(-most, load<f32>(samples) * load<f32>(gains))));
+    }
   }
 }
 

@@ -34,6 +34,30 @@ export function addRamped(
   }
 }
 
+/** Copies a signal to the effects' 32 bits, beginning at `at`. */
+export function roundSamples(to: Float32Array, at: number, from: Float64Array, frames: number): void {
+  const rest = frames % 4;
+  for (let i = 0; i < rest; i++) to[at + i] = from[i];
+  for (let i = rest; i < frames; i += 4) {
+    to[at + i] = from[i];
+    to[at + i + 1] = from[i + 1];
+    to[at + i + 2] = from[i + 2];
+    to[at + i + 3] = from[i + 3];
+  }
+}
+
+/** Copies what effects have made from `at` on back to a signal. */
+export function widenSamples(to: Float64Array, from: Float32Array, at: number, frames: number): void {
+  const rest = frames % 4;
+  for (let i = 0; i < rest; i++) to[i] = from[at + i];
+  for (let i = rest; i < frames; i += 4) {
+    to[i] = from[at + i];
+    to[i + 1] = from[at + i + 1];
+    to[i + 2] = from[at + i + 2];
+    to[i + 3] = from[at + i + 3];
+  }
+}
+
 /** As `addRamped`, also multiplied by `shape`, beginning at `shapeAt`. */
 export function addShaped(
   to: Samples,
