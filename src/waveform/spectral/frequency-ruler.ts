@@ -8,7 +8,7 @@ import { frequencyTicks, lowestShown } from './frequency-scale';
 import { resetFrequency, setSpectralViewRange, zoomFrequency } from './view-range';
 
 const zoomPerPixel = 1.0025;
-/** The settings button and the unit stand above the first lane's labels. */
+/** The settings button and the unit stand above all labels. */
 const headHeight = 26;
 const laneGap = 8;
 const narrowWidth = 40;
@@ -51,14 +51,14 @@ export class FrequencyRuler {
     canvas.clear();
     context.font = canvasLabelFont;
     context.textBaseline = 'middle';
-    lanes.forEach(({ top, bottom }, i) => {
+    for (const { top, bottom } of lanes) {
       for (const { y, label } of frequencyTicks(scale, bottom - top, 16)) {
-        if (y < (i === 0 ? headHeight : laneGap)) continue;
+        if (y < laneGap || top + y < headHeight) continue;
         canvas.level(readCssVar('--text-faint'), top + y, 0, 4);
         context.fillStyle = readCssVar('--text-dim');
         context.fillText(label, 6, top + y);
       }
-    });
+    }
     // On a phone the settings button takes all of the width.
     if (width < narrowWidth) return;
     context.fillStyle = readCssVar('--text-dim');

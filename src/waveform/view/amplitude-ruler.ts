@@ -14,6 +14,8 @@ interface LevelMark {
 const markedLevels = [0, -1, -3, -6, -9, -12, -18, -24, -30, -36, -42, -48, -54, -60, -72, -84, -96];
 const markSpacing = 13;
 const tickSpacing = 4;
+/** Where the unit stands below the top of a lane that has room for it. */
+const unitHeight = 6;
 
 /** The levels that a lane has room to name, loudest first. `amp` is the vertical zoom. */
 export function levelMarks(lane: Lane, amp: number): LevelMark[] {
@@ -55,8 +57,9 @@ export function drawAmplitudeRuler(canvas: CrispCanvas, lanes: readonly Lane[], 
     const tickColor = readCssVar('--text-faint');
     for (const y of levelTicks(lane, amp)) canvas.level(tickColor, y, 0, 2);
     context.fillStyle = readCssVar('--text-dim');
-    context.fillText('dB', 6, lane.top + 6);
-    context.fillText('-∞', 6, (lane.top + lane.bottom) / 2);
+    const centre = (lane.top + lane.bottom) / 2;
+    context.fillText('-∞', 6, centre);
+    if (centre - lane.top >= unitHeight + markSpacing) context.fillText('dB', 6, lane.top + unitHeight);
     for (const { db, y, mirrored } of levelMarks(lane, amp)) {
       for (const place of mirrored === undefined ? [y] : [y, mirrored]) {
         canvas.level(tickColor, place, 0, 4);
