@@ -66,6 +66,15 @@ test('a session that its tab has left unsaved comes back with its sound, and is 
   expect(await backups.check()).toEqual([]);
 });
 
+test('a backup that another tab has just begun to write is left alone', async () => {
+  await store.list();
+  const root = await navigator.storage.getDirectory();
+  const folder = await root.getDirectoryHandle('quavelle-session-backups');
+  await folder.getFileHandle('other-a-1.json', { create: true });
+  expect(await store.list()).toEqual([]);
+  await expect(folder.getFileHandle('other-a-1.json')).resolves.toBeTruthy();
+});
+
 test('what was saved or closed is not offered, though its backups stay', async () => {
   const saved = await open('saved');
   saved.change(90);

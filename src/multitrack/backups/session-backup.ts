@@ -6,7 +6,6 @@ import type { SessionDocument } from '../../session/document';
 import { type SessionMedia, serializeSession } from '../../session/format';
 import { type PoolSource, usedSourceIds } from '../../session/pool';
 import type { SessionState } from '../../session/records';
-import { loadSession } from '../files/load';
 import { encodeMedia } from '../files/media-file';
 import {
   type BackupManifest,
@@ -109,6 +108,7 @@ export class SessionBackup {
   /** Opens a backup as a changed session. */
   async restore({ text, name, source, media }: BackupManifest): Promise<SessionDocument> {
     const keys = new Map(media.map(({ file, key }) => [file, key]));
+    const { loadSession } = await import('../files/load');
     const session = await loadSession(this.#app, {
       text,
       name: this.#app.uniqueName(name.replace(/\.qvsx$/i, ''), '.qvsx'),

@@ -1,7 +1,7 @@
 import { type BackupManifest, type BackupMedia, isBackupManifest } from './manifest';
 
 const folderName = 'quavelle-session-backups';
-/** Sounds without a backup stay this long: one may be about to be written. */
+/** What seems to be of no use stays this long: another tab may be writing it, or what needs it. */
 const orphanAgeMs = 600_000;
 const headerBytes = 44;
 
@@ -44,7 +44,7 @@ export class BackupStore {
       if (handle.kind !== 'file' || !handle.name.endsWith('.json')) continue;
       const manifest = await readManifest(handle as FileSystemFileHandle);
       if (manifest) manifests.push(manifest);
-      else await folder.removeEntry(handle.name).catch(() => {});
+      else await removeOrphan(folder, handle as FileSystemFileHandle);
     }
     return manifests;
   }
@@ -60,8 +60,7 @@ export class BackupStore {
     for await (const handle of folder.values()) {
       const key = handle.name.replace(/\.wav$/, '');
       if (handle.kind !== 'file' || used.has(key) || liveTabs.has(key.split('-')[0])) continue;
-      const { lastModified } = await (handle as FileSystemFileHandle).getFile();
-      if (Date.now() - lastModified > orphanAgeMs) await folder.removeEntry(handle.name).catch(() => {});
+      await removeOrphan(folder, handle as FileSystemFileHandle);
     }
   }
 }
@@ -84,6 +83,15 @@ async function writeFile(
   } catch (error) {
     await file.abort().catch(() => {});
     throw error;
+  }
+}
+
+async function removeOrphan(folder: FileSystemDirectoryHandle, handle: FileSystemFileHandle): Promise<void> {
+  try {
+    const { lastModified } = await handle.getFile();
+    if (Date.now() - lastModified > orphanAgeMs) await folder.removeEntry(handle.name);
+  } catch {
+    // Somebody holds it, or has removed it.
   }
 }
 

@@ -24,6 +24,8 @@ export function clipWaves(view: MultitrackView, rects: readonly ClipRect[], dpr:
   const dark = getResolvedTheme() === 'dark';
   const gains = app.prefs.get('clipGainWaveform');
   const [from, to] = [doc.view.start - 2 * fpp, doc.view.end + 2 * fpp];
+  // Where the clip's ground ends, too.
+  const edgeAt = (frame: number) => Math.round(Math.round(view.xOf(frame)) * dpr);
   const strips: WaveStrip[] = [];
   for (const { clip, row, waveTop, waveHeight } of rects) {
     const channels = pool.get(clip.sourceId)?.channels ?? [];
@@ -40,8 +42,8 @@ export function clipWaves(view: MultitrackView, rects: readonly ClipRect[], dpr:
       const end = Math.min(partEnd, to);
       if (end <= start) continue;
       for (const piece of passes(clip, start, end, channels[0].length, stretch)) {
-        const left = Math.max(0, Math.floor(view.xOf(piece.start) * dpr));
-        const right = Math.ceil(view.xOf(piece.start + piece.length) * dpr);
+        const left = Math.max(0, edgeAt(piece.start));
+        const right = Math.max(left + 1, edgeAt(piece.start + piece.length));
         const first = piece.offset + (view.frameAt(left / dpr) - piece.start) / stretch;
         channels.forEach((channel, index) => {
           const top = waveTop * dpr + index * height;
