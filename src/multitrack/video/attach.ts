@@ -18,7 +18,7 @@ import {
   type VideoInfo,
   videoMediaFrames,
 } from '../../session/video';
-import type { ProbeProtocol } from './probe-messages';
+import type { ProbeProtocol } from './video-messages';
 
 const attached = new WeakMap<object, VideoInfo>();
 
@@ -37,8 +37,8 @@ export async function attachVideoOnOpen(
 ): Promise<void> {
   if (!blob.type.toLowerCase().startsWith('video/') && !videoExtensions.includes(fileExtension(name))) return;
   try {
-    const { default: ProbeWorker } = await import('./probe-worker?worker&inline');
-    const facts = await runInThread<ProbeProtocol>(() => new ProbeWorker(), blob);
+    const { default: VideoWorker } = await import('./video-worker?worker&inline');
+    const facts = await runInThread<ProbeProtocol>(() => new VideoWorker(), { type: 'probe', file: blob });
     if (!facts) return;
     // Copies of what was opened from this device are cleared away one day: sessions take such videos along.
     const isKept = source.type === 'ombrix' && !source.path?.startsWith(`${importsFolder}/`);

@@ -22,8 +22,8 @@ export function openVideo(session: SessionDocument, { id, blob }: VideoSource): 
   }
   let video = videos.get(id);
   if (!video) {
-    const url = URL.createObjectURL(blob);
-    videos.set(id, (video = { url, thumbnails: new VideoThumbnails(url) }));
+    video = { url: URL.createObjectURL(blob), thumbnails: new VideoThumbnails(blob) };
+    videos.set(id, video);
   }
   return video;
 }

@@ -8,26 +8,26 @@ export type PictureFacts = Pick<VideoInfo, 'width' | 'height' | 'duration' | 'fp
 /** Recordings of browsers do not say how long they are. Their end is searched for as long as this. */
 const longestSearchMs = 3000;
 
-/** Reads the size, length and frame rate of a video. Null without a picture, or with one that cannot be shown here. */
-export async function probePicture(file: Blob): Promise<PictureFacts | null> {
+/** The picture of a video file. Null when there is none, or one that cannot be shown here. */
+export async function openTrack(file: Blob): Promise<InputVideoTrack | null> {
   const input = new Input({ source: new BlobSource(file), formats: [MP4, QTFF, MATROSKA, WEBM] });
-  try {
-    const track = await input.getPrimaryVideoTrack();
-    if (!track || !(await canShow(track))) return null;
-    return {
+  const track = await input.getPrimaryVideoTrack();
+  // Pages that are not served safely cannot ask. There, the picture shows whether it can.
+  const canShow = typeof VideoDecoder === 'undefined' || (await track?.canDecode());
+  return canShow ? track : null;
+}
+
+/** Reads the size, length and frame rate of a video. */
+export async function probePicture(file: Blob): Promise<PictureFacts | null> {
+  const track = await openTrack(file);
+  return (
+    track && {
       width: await track.getDisplayWidth(),
       height: await track.getDisplayHeight(),
       duration: await readDuration(track),
       fps: snapFrameRate(await readFrameRate(file, track)),
-    };
-  } finally {
-    input.dispose();
-  }
-}
-
-/** Pages that are not served safely cannot ask. There, the picture shows whether it can. */
-async function canShow(track: InputVideoTrack): Promise<boolean> {
-  return typeof VideoDecoder === 'undefined' || track.canDecode();
+    }
+  );
 }
 
 /** From the first picture on: some files begin a few milliseconds late. */

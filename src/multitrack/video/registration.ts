@@ -5,7 +5,6 @@ import { insertHooks } from '../../session/insert';
 import { activeVideoSource } from '../../session/video';
 import { attachedVideo, attachVideoOnOpen, insertVideoIntoSession } from './attach';
 import { videoCommands, videoZoomLevels } from './commands';
-import { createVideoPanel } from './panel';
 import { videoPropertySection } from './properties';
 
 /** Brings the picture of videos into sessions, and shows it beside their sound. */
@@ -15,7 +14,7 @@ export function registerVideo(app: App): void {
   app.registerPanel({
     id: 'video',
     title: 'Video',
-    create: createVideoPanel,
+    create: async (app) => (await import('./panel')).createVideoPanel(app),
     near: ['properties', 'assistant', 'effects'],
     menu: () => [...videoZoomLevels.map(({ command }) => command), '-', 'view.videoTimecode'],
   });

@@ -1,8 +1,8 @@
 import { Emitter } from '../../core/emitter';
-import { buildElement } from '../../core/ui/element';
+import { Thread } from '../../engine/threads/thread';
+import type { PicturesProtocol } from './video-messages';
 
 const mostPictures = 240;
-const longestSeekMs = 4000;
 const leastHeight = 8;
 
 interface ThumbnailEvents {
@@ -11,23 +11,23 @@ interface ThumbnailEvents {
 }
 
 /**
- * Small pictures of a video, made one after the other from a media element that nobody sees. Whoever draws asks for the
- * times that it shows, takes what is there, and draws again when there is more.
+ * Small pictures of a video, made one after the other in a thread. Whoever draws asks for the times that it shows, takes
+ * what is there, and draws again when there is more.
  */
 export class VideoThumbnails extends Emitter<ThumbnailEvents> {
   /** The media cannot be read. */
   failed = false;
-  readonly #url: string;
+  readonly #file: Blob;
   /** By time, the one that was used last at the end. */
-  readonly #pictures = new Map<number, OffscreenCanvas>();
-  #wanted: number[] = [];
+  readonly #pictures = new Map<number, ImageBitmap>();
+  #wanted = new Set<number>();
   #drawing = false;
   #height = leastHeight;
-  #video: HTMLVideoElement | null = null;
+  #thread: Thread<PicturesProtocol> | null = null;
 
-  constructor(url: string) {
+  constructor(file: Blob) {
     super();
-    this.#url = url;
+    this.#file = file;
   }
 
   /** In device pixels. Another height begins anew. */
@@ -38,7 +38,7 @@ export class VideoThumbnails extends Emitter<ThumbnailEvents> {
     this.#pictures.clear();
   }
 
-  get(time: number): OffscreenCanvas | null {
+  get(time: number): ImageBitmap | null {
     const picture = this.#pictures.get(time);
     if (!picture) return null;
     this.#pictures.delete(time);
@@ -47,8 +47,8 @@ export class VideoThumbnails extends Emitter<ThumbnailEvents> {
   }
 
   /** What can stand in for a picture that is still being made: the one nearest in time, closer than `reach` seconds. */
-  nearest(time: number, reach: number): OffscreenCanvas | null {
-    let best: OffscreenCanvas | null = null;
+  nearest(time: number, reach: number): ImageBitmap | null {
+    let best: ImageBitmap | null = null;
     for (const [other, picture] of this.#pictures) {
       const distance = Math.abs(other - time);
       if (distance >= reach) continue;
@@ -60,32 +60,22 @@ export class VideoThumbnails extends Emitter<ThumbnailEvents> {
 
   /** Has the pictures of these times made, in their order. What was asked for before and is not made yet is dropped. */
   request(times: readonly number[]): void {
-    this.#wanted = times.filter((time) => !this.#pictures.has(time));
-    if (!this.#drawing && !this.failed && this.#wanted.length > 0) void this.#draw();
+    this.#wanted = new Set(times.filter((time) => !this.#pictures.has(time)));
+    if (!this.#drawing && !this.failed && this.#wanted.size > 0) void this.#draw();
   }
 
   dispose(): void {
-    this.#wanted = [];
+    this.#wanted.clear();
     this.#pictures.clear();
-    this.#video?.removeAttribute('src');
-    this.#video?.load();
-    this.#video = null;
+    this.#thread?.end();
   }
 
   async #draw(): Promise<void> {
     this.#drawing = true;
     try {
-      const video = (this.#video ??= await openVideo(this.#url));
-      for (let time = this.#wanted.shift(); time !== undefined; time = this.#wanted.shift()) {
-        await seekTo(video, time);
-        if (this.#video !== video) break;
-        const picture = drawPicture(video, this.#height);
-        if (!picture) continue;
-        this.#pictures.set(time, picture);
-        const [oldest] = this.#pictures.keys();
-        if (this.#pictures.size > mostPictures) this.#pictures.delete(oldest);
-        this.emit('change');
-      }
+      const { default: VideoWorker } = await import('./video-worker?worker&inline');
+      this.#thread ??= new Thread(() => new VideoWorker());
+      while (this.#wanted.size > 0) await this.#drawWanted(this.#thread);
     } catch {
       this.failed = true;
       this.emit('change');
@@ -93,40 +83,24 @@ export class VideoThumbnails extends Emitter<ThumbnailEvents> {
       this.#drawing = false;
     }
   }
-}
 
-async function openVideo(src: string): Promise<HTMLVideoElement> {
-  const video = buildElement('video', { muted: true, preload: 'auto', playsInline: true });
-  const loading = new Promise((resolve, reject) => {
-    video.onloadeddata = resolve;
-    video.onerror = () => reject(video.error);
-  });
-  video.src = src;
-  await loading;
-  return video;
-}
+  /** Goes on until all are there, or others are wanted. */
+  async #drawWanted(thread: Thread<PicturesProtocol>): Promise<void> {
+    const times = [...this.#wanted];
+    const height = this.#height;
+    const take = ({ time, picture }: PicturesProtocol['part']) => {
+      if (height !== this.#height) return false;
+      this.#wanted.delete(time);
+      if (picture) this.#keep(time, picture);
+      return this.#wanted.has(times[times.indexOf(time) + 1]);
+    };
+    await thread.run({ type: 'pictures', file: this.#file, times, height }, { onPart: take });
+  }
 
-/** A place that takes too long to reach shows what the element has by then. */
-function seekTo(video: HTMLVideoElement, time: number): Promise<void> {
-  return new Promise((resolve) => {
-    const timeout = setTimeout(done, longestSeekMs);
-    function done() {
-      clearTimeout(timeout);
-      video.onseeked = null;
-      resolve();
-    }
-    video.onseeked = done;
-    video.currentTime = time;
-  });
-}
-
-function drawPicture(video: HTMLVideoElement, height: number): OffscreenCanvas | null {
-  const { videoWidth, videoHeight } = video;
-  if (videoWidth === 0) return null;
-  const width = Math.max(1, Math.round((height * videoWidth) / videoHeight));
-  const picture = new OffscreenCanvas(width, height);
-  const context = picture.getContext('2d')!;
-  context.imageSmoothingQuality = 'high';
-  context.drawImage(video, 0, 0, width, height);
-  return picture;
+  #keep(time: number, picture: ImageBitmap): void {
+    this.#pictures.set(time, picture);
+    const [oldest] = this.#pictures.keys();
+    if (this.#pictures.size > mostPictures) this.#pictures.delete(oldest);
+    this.emit('change');
+  }
 }

@@ -87,7 +87,7 @@ test('the lane shows what the video shows there, and the clip is moved, trimmed 
 
 test('the picture keeps up with the sound, holds its last frame, and leaves memory with its session', async () => {
   const { app, session } = await open();
-  const panel = app.panels.get('video')!.create(app);
+  const panel = await app.panels.get('video')!.create(app);
   panel.el.style.cssText = 'position: fixed; inset: 400px auto auto 0; width: 400px; height: 250px';
   document.body.append(panel.el);
   panel.show!();

@@ -1,0 +1,10 @@
+import { serveJobs, type ThreadJob } from '../../engine/threads/serve-jobs';
+import { drawPictures } from './pictures';
+import { probePicture } from './probe';
+import type { PicturesProtocol, ProbeProtocol } from './video-messages';
+
+serveJobs<ProbeProtocol | PicturesProtocol>((request, job) =>
+  request.type === 'probe'
+    ? probePicture(request.file)
+    : drawPictures(request, job as ThreadJob<PicturesProtocol>),
+);
