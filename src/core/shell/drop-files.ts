@@ -20,7 +20,10 @@ export function acceptDroppedFiles(app: App): void {
   addEventListener('dragenter', moveBy(1));
   addEventListener('dragleave', moveBy(-1));
   addEventListener('dragover', (event) => {
-    if (carriesFiles(event)) event.preventDefault();
+    if (!carriesFiles(event)) return;
+    // What takes them itself shows where they go.
+    hint.hidden = event.defaultPrevented;
+    event.preventDefault();
   });
   addEventListener('drop', (event) => {
     depth = 0;

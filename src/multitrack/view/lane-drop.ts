@@ -1,5 +1,9 @@
 import { documentDragType } from '../../core/documents/drag-types';
+import { mediaItemsMime } from '../../files/media/media-items';
 import type { MultitrackView } from './multitrack-view';
+
+/** Open files, files of the device, and those of the Media Browser, which inserts them itself. */
+const taken = [documentDragType, 'Files', mediaItemsMime];
 
 /** Where something that is dragged over the lanes would go. Null: on a new track. */
 export interface DropHint {
@@ -24,9 +28,8 @@ export function acceptDrops(
   };
   surface.addEventListener('dragover', (event) => {
     const { dataTransfer } = event;
-    if (!dataTransfer?.types.some((type) => type === documentDragType || type === 'Files')) return;
+    if (!dataTransfer?.types.some((type) => taken.includes(type))) return;
     event.preventDefault();
-    event.stopPropagation();
     dataTransfer.dropEffect = 'copy';
     view.showDrop(place(event));
   });
@@ -39,7 +42,6 @@ export function acceptDrops(
     const document = id && app.documents.find((open) => open.id === id);
     if (!document && files.length === 0) return;
     event.preventDefault();
-    event.stopPropagation();
     const hint = place(event);
     const inserting = document
       ? app.multitrack?.insertDocs(doc, [document], hint)

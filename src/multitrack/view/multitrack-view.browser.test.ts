@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { acceptDroppedFiles } from '../../core/shell/drop-files';
 import { drag } from '../../core/ui/test-pointer';
 import { showSession } from '../test-session';
 
@@ -19,4 +20,21 @@ test('a session plays, and a clip that is dragged goes where the pointer is, unt
   expect(places()).toEqual([[second.id, Math.round(100 * view.fpp)]]);
   session.history.undo();
   expect(places()).toEqual([[first.id, 0]]);
+});
+
+test('the lanes take files that are dropped on them, and the hint of the window goes', async () => {
+  const { app, view } = await showSession();
+  acceptDroppedFiles(app);
+  const hint = document.querySelector<HTMLElement>('.drop-hint')!;
+  const dataTransfer = new DataTransfer();
+  dataTransfer.items.add(new File([], 'Voice.wav'));
+  const hidesAfter = (type: string, over: Element) => {
+    over.dispatchEvent(new DragEvent(type, { dataTransfer, bubbles: true, cancelable: true }));
+    return hint.hidden;
+  };
+  expect(hidesAfter('dragenter', document.body)).toBe(false);
+  expect(hidesAfter('dragover', view.surface)).toBe(true);
+  expect(view.dropHint).not.toBeNull();
+  expect(hidesAfter('dragover', document.body)).toBe(false);
+  expect(hidesAfter('drop', view.surface)).toBe(true);
 });
