@@ -45,7 +45,15 @@ export function createPropertiesPanel(app: App): PanelInstance {
     if (document === app.active && !['view', 'cursor', 'selection', 'preview', 'automation'].includes(kind))
       redraw();
   });
-  return { el, show, hide };
+  return {
+    el,
+    show,
+    hide() {
+      hide();
+      // What it holds would keep a session that closes meanwhile in memory.
+      el.replaceChildren();
+    },
+  };
 }
 
 function createHeader({ facts, name }: AppDocument): HTMLElement {

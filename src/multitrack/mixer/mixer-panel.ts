@@ -66,13 +66,14 @@ export function createMixerPanel(app: App): PanelInstance {
   }
 
   function rebuild(): void {
-    if (!shown) return;
     const wanted = isSession(app.active) ? app.active : null;
+    // Also while it is hidden: a closed session would stay in memory with all its audio.
     if (wanted !== session) {
       for (const { el: strip } of strips.values()) strip.remove();
       strips.clear();
       session = wanted;
     }
+    if (!shown) return;
     board.hidden = !session;
     empty.hidden = session !== null;
     if (!session) return;
