@@ -10,7 +10,7 @@ import { setTrackSend } from '../../session/edits/routing';
 import { sendCount, silentVolume, type Track, type TrackSend } from '../../session/records';
 import { formatDbShort, formatPan, formatVolumeDb, parseDb } from '../level-text';
 import './sends.css';
-import { createTrackMenu, reachableBuses, setMenuOptions } from './track-menu';
+import { busRoutes, createTrackMenu, reachableBuses, setMenuOptions } from './track-menu';
 
 const lowestKnobLevel = -60;
 const loudest = 12;
@@ -134,11 +134,8 @@ export class TrackSendsControl {
   update(track: Track): void {
     this.#track = track;
     const { state } = this.#doc;
-    const buses = state.tracks.flatMap(({ type, id, name, output, sends }) =>
-      type === 'bus' ? [id, name, output, sends] : [],
-    );
-    const wanted = [this.#index, track.sends, ...buses];
-    if (wanted.length === this.#shown.length && wanted.every((part, i) => part === this.#shown[i])) return;
+    const wanted = [this.#index, track.sends, busRoutes(state)];
+    if (wanted.every((part, i) => part === this.#shown[i])) return;
     this.#shown = wanted;
     const { send } = this;
     const isThere = (target?: string | null) => state.tracks.some(({ id }) => id === target);

@@ -40,3 +40,11 @@ export function reachableBuses(state: SessionState, track: Track, current?: stri
     .filter(({ id }) => id === current || !wouldFeedBack(state, track.id, id))
     .map(({ id, name }) => [id, name]);
 }
+
+/** The same as long as tracks have the same buses to choose from. */
+export function busRoutes({ tracks }: SessionState): string {
+  const buses = tracks.filter(({ type }) => type === 'bus');
+  return JSON.stringify(
+    buses.map(({ id, name, output, sends }) => [id, name, output, ...sends.map(({ target }) => target)]),
+  );
+}

@@ -185,6 +185,8 @@ function drawBand(view: MultitrackView, rect: ClipRect): void {
   if (!hasHandles || right < 0 || left > view.width) return;
   context.fillStyle = '#fff';
   context.fillRect(Math.round(places.fadeIn - 3), boxTop + 4, handleSize, handleSize);
+  // What the next clip covers cannot be reached.
+  if (places.fadeOut > rect.nameEnd) return;
   context.fillRect(Math.round(places.fadeOut - 4), boxTop + 4, handleSize, handleSize);
 }
 

@@ -3,6 +3,7 @@ import { onDrag } from '../../core/ui/drag';
 import { buildElement } from '../../core/ui/element';
 import { buildIconButton } from '../../core/ui/icon-button';
 import { type HeaderMode, TrackHeader } from '../tracks/track-header';
+import { busRoutes } from '../tracks/track-menu';
 import type { MultitrackView } from './multitrack-view';
 import type { Row } from './rows';
 
@@ -40,6 +41,7 @@ export class HeaderColumn {
   readonly #modeButtons: readonly HTMLButtonElement[];
   readonly #commandButtons: readonly HTMLButtonElement[];
   #width: number;
+  #routes = '';
   #reorder: { readonly id: string; readonly index: number } | null = null;
 
   constructor(view: MultitrackView) {
@@ -110,6 +112,9 @@ export class HeaderColumn {
   /** A header for each row, in their order. Those that are there stay, with whatever has the focus in them. */
   sync(rows: readonly Row[], selectedTrack: string | null): void {
     const ids = new Set(rows.map(({ track }) => track.id));
+    const routes = busRoutes(this.#view.doc.state);
+    const isRerouted = routes !== this.#routes;
+    this.#routes = routes;
     for (const id of this.headers.keys()) if (!ids.has(id)) this.headers.delete(id);
     const elements = rows.map(({ track, height, autoHeight }) => {
       let header = this.headers.get(track.id);
@@ -117,7 +122,7 @@ export class HeaderColumn {
         header = new TrackHeader(this.#view, track);
         header.setMode(this.#mode);
         this.headers.set(track.id, header);
-      } else if (header.track !== track) {
+      } else if (isRerouted || header.track !== track) {
         header.update(track);
       }
       header.setHeight(height, autoHeight);

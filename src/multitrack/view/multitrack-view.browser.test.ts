@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 import { acceptDroppedFiles } from '../../core/shell/drop-files';
 import { drag } from '../../core/ui/test-pointer';
+import { addTrack } from '../../session/edits/tracks';
 import { showSession } from '../test-session';
 
 test('a session plays, and a clip that is dragged goes where the pointer is, until it is undone', async () => {
@@ -37,4 +38,14 @@ test('the lanes take files that are dropped on them, and the hint of the window 
   expect(view.dropHint).not.toBeNull();
   expect(hidesAfter('dragover', document.body)).toBe(false);
   expect(hidesAfter('drop', view.surface)).toBe(true);
+});
+
+test('a new bus can be chosen at once in the headers that are there', async () => {
+  const { session, view } = await showSession();
+  session.apply('Add Bus Track', addTrack(session.state, { type: 'bus', name: 'Room' }).state);
+  const [first] = view.el.querySelectorAll('.track-header');
+  const menus = ['Track output', 'Send destination'].map(
+    (label) => first.querySelector<HTMLSelectElement>(`[aria-label="${label}"]`)!,
+  );
+  expect(menus.map(({ options }) => options[1]?.text)).toEqual(['Room', 'Room']);
 });
