@@ -92,8 +92,13 @@ export abstract class EditGesture extends Gesture {
     return undefined;
   }
 
+  /** False once the session has moved on, such as by a take that was recorded: a drag would take that back. */
+  protected get isCurrent(): boolean {
+    return this.view.doc.state === this.before;
+  }
+
   protected override follow(event: PointerEvent): void {
-    this.view.doc.preview(this.edit(event));
+    if (this.isCurrent) this.view.doc.preview(this.edit(event));
   }
 
   protected override finish(_event: PointerEvent): void {

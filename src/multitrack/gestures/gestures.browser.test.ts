@@ -85,3 +85,18 @@ test('a clip that is moved catches on another one, and goes past it with Ctrl', 
   await drag(lanes, [200, 90], [250, 90], [396, 90]);
   expect(session.state.clips.map(({ start }) => start)).toEqual([30_000, 50_000]);
 });
+
+test('a drag never takes back what reached the session meanwhile, such as a recorded take', async () => {
+  const { session, lanes } = await open();
+  const [clip] = session.state.clips;
+  const forget = session.on('change', ({ kind }) => {
+    if (kind !== 'preview') return;
+    forget();
+    const clips = [clip, { ...clip, id: 'take', start: 50_000 }];
+    queueMicrotask(() => session.apply('Record', { ...session.state, clips }));
+  });
+  await drag(lanes, [150, 90], [160, 90], [170, 90], [180, 90]);
+  expect(session.state.clips.map(({ id }) => id)).toEqual(['a', 'take']);
+  await drag(lanes, [150, 90], [160, 90], [170, 90]);
+  expect(session.state.clips.map(({ start }) => start)).toEqual([12_000, 50_000]);
+});

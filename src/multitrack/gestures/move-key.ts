@@ -62,7 +62,7 @@ abstract class MoveKey extends EditGesture {
   }
 
   protected override click(): void {
-    if (this.added) this.view.doc.apply(this.addLabel, this.added);
+    if (this.added && this.isCurrent) this.view.doc.apply(this.addLabel, this.added);
   }
 }
 
