@@ -66,7 +66,7 @@ export function clipWaves(view: MultitrackView, rects: readonly ClipRect[], dpr:
 }
 
 function passes(clip: Clip, start: number, end: number, sourceLength: number, stretch: number) {
-  if (stretch === 1) return loopPieces(clip, start, end, sourceLength).slice(0, mostPasses);
+  if (stretch === 1) return loopPieces(clip, start, end, sourceLength, mostPasses);
   const offset = clip.offset + (start - clip.start) / stretch;
   const length = Math.min(end - start, (sourceLength - offset) * stretch);
   return length > 0 ? [{ start, offset, length }] : [];

@@ -126,3 +126,9 @@ test('what an edit leaves alone stays the same object', () => {
   expect(faded.tracks[0]).not.toBe(graph.tracks[0]);
   expect(faded.tracks[0].clips).toBe(graph.tracks[0].clips);
 });
+
+test('a loop of one sample that lasts for days does not fill the memory', () => {
+  const days = session([{ sourceId: 'sample', loop: true, length: 2 ** 40 }]);
+  const { graph } = buildSessionGraph(days, new Map([source('sample', () => 0.5, 1)]));
+  expect(graph.tracks[0].clips!.length).toBeLessThan(200_000);
+});

@@ -98,15 +98,24 @@ export interface LoopPiece {
   readonly length: number;
 }
 
+/** More passes of a source than this are no loop that anyone hears as such. Its samples would fill the memory. */
+const mostPasses = 100_000;
+
 /** What of the source plays in a part of a clip: again and again when it loops, else only as far as it goes. */
-export function loopPieces(clip: Clip, start: number, end: number, sourceLength: number): LoopPiece[] {
+export function loopPieces(
+  clip: Clip,
+  start: number,
+  end: number,
+  sourceLength: number,
+  most = mostPasses,
+): LoopPiece[] {
   const from = clip.offset + (start - clip.start);
   if (!clip.loop || sourceLength <= 0) {
     const length = Math.min(end - start, sourceLength - from);
     return length > 0 ? [{ start, offset: from, length }] : [];
   }
   const pieces: LoopPiece[] = [];
-  for (let frame = start; frame < end; ) {
+  for (let frame = start; frame < end && pieces.length < most; ) {
     const offset = (clip.offset + (frame - clip.start)) % sourceLength;
     const length = Math.min(end - frame, sourceLength - offset);
     pieces.push({ start: frame, offset, length });
