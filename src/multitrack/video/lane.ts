@@ -81,8 +81,8 @@ export class VideoLane {
     );
     this.#lane.addEventListener('keydown', (event) => this.#handleKey(event));
     acceptDrops(view, this.#lane, () => doc.trackSelection ?? undefined);
-    this.#unsubscribe = doc.on('change', ({ kind }) => {
-      if (kind === 'clip-selection' && doc.selectedClips.size > 0) this.#select(false);
+    this.#unsubscribe = doc.on('change', () => {
+      if (doc.selectedClips.size > 0) this.#select(false);
     });
   }
 

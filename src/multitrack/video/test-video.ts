@@ -7,7 +7,7 @@ import {
   WebMOutputFormat,
 } from 'mediabunny';
 
-export const testFrameRate = 25;
+export const testFrameRate = 10;
 
 /** A WebM file whose picture gets brighter by a tenth each second, from black on, with as much silence as is asked for. */
 export async function recordVideo(name: string, seconds: number, soundSeconds = seconds): Promise<File> {

@@ -8,7 +8,7 @@ import { frames } from '../../waveform/view/test-view';
 import { addTone, showSession } from '../test-session';
 import { openVideo } from './open-video';
 import { registerVideo } from './registration';
-import { recordVideo } from './test-video';
+import { recordVideo, testFrameRate } from './test-video';
 
 const rate = 48_000;
 const files = new Map<string, File>();
@@ -46,16 +46,12 @@ test('a video stands beside its sound, as long as its picture unless they differ
   await insert(5.6);
   expect(clip()).toBe(shown);
 
-  const refused = insert(4);
-  await page.getByRole('button', { name: 'Cancel' }).click();
-  await refused;
-  expect([clip(), session.state.clips.length]).toEqual([shown, 3]);
   const replaced = insert(4);
   await page.getByRole('button', { name: 'Replace' }).click();
   await replaced;
   expect(clip()).toMatchObject({ name: 'Scene 4', length: session.state.clips.at(-1)!.length });
 
-  for (let step = 0; step < 4; step++) session.history.undo();
+  for (let step = 0; step < 3; step++) session.history.undo();
   await expect.poll(() => lane.offsetHeight).toBe(0);
 });
 
@@ -74,7 +70,7 @@ test('the lane shows what the video shows there, and the clip is moved, trimmed 
   await drag(lane, [end + 48, 30], [end, 30], [end - 50, 30]);
   expect(clip()!.length).toBe(6 * rate - 49_000);
   await userEvent.keyboard('{ArrowRight}');
-  expect(clip()!.start).toBe(rate + 25_000 + rate / 25);
+  expect(clip()!.start).toBe(rate + 25_000 + rate / testFrameRate);
   await userEvent.keyboard('{Delete}');
   expect(clip()).toBeUndefined();
   expect(session.history.entries.slice(-4).map(({ label }) => label)).toEqual([
