@@ -20,7 +20,7 @@ export async function run(): Promise<RedrawTimes> {
   const { registerEditor } = await import('../../src/waveform/registration');
   const app = new App(new AudioEngine(), new Prefs(null));
   registerEditor(app);
-  const panel = app.panels.get('editor')!.create(app);
+  const panel = await app.panels.get('editor')!.create(app);
   Object.assign(panel.el.style, { position: 'fixed', width: '1440px', height: '900px' });
   document.body.append(panel.el);
   panel.show?.();

@@ -32,7 +32,7 @@ export async function run(): Promise<SessionTimes> {
   registerCore(app);
   registerEditor(app);
   registerMultitrack(app);
-  const panel = app.panels.get('editor')!.create(app);
+  const panel = await app.panels.get('editor')!.create(app);
   Object.assign(panel.el.style, { position: 'fixed', width: '1440px', height: '900px' });
   document.body.append(panel.el);
   panel.show?.();

@@ -31,7 +31,7 @@ export async function run(): Promise<SpectralTimes> {
   registerEditor(app);
   registerSpectral(app);
   app.prefs.set('spectralDisplay', true);
-  const panel = app.panels.get('editor')!.create(app);
+  const panel = await app.panels.get('editor')!.create(app);
   Object.assign(panel.el.style, { position: 'fixed', width: '1440px', height: '900px' });
   document.body.append(panel.el);
   panel.show?.();

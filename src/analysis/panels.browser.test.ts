@@ -18,6 +18,7 @@ async function open(id: string, seconds: number, sample: (frame: number) => numb
   registerAnalysisPanels(app);
   file = openAudio(app, [createChannel(seconds * rate, sample)]);
   app.dock!.openPanel(id, { focus: false });
+  await app.dock!.whenReady(id);
   await nextFrame();
 }
 

@@ -1,8 +1,5 @@
 import type { App } from '../core/app';
-import { createAmplitudePanel } from './amplitude/panel';
-import { createFrequencyPanel } from './frequency/panel';
-import { createPhaseAnalysisPanel } from './phase/phase-analysis';
-import { createPhaseMeterPanel, type PhaseMeterPanel } from './phase/phase-meter';
+import type { PhaseMeterPanel } from './phase/phase-meter';
 import { scanAmplitude, scanFrequency } from './scan-commands';
 
 /** Registers the panels that measure audio and what plays. */
@@ -10,25 +7,25 @@ export function registerAnalysisPanels(app: App): void {
   app.registerPanel({
     id: 'frequency',
     title: 'Frequency Analysis',
-    create: createFrequencyPanel,
+    create: async (app) => (await import('./frequency/panel')).createFrequencyPanel(app),
     near: ['levels', 'selection'],
   });
   app.registerPanel({
     id: 'amplitude',
     title: 'Amplitude Statistics',
-    create: createAmplitudePanel,
+    create: async (app) => (await import('./amplitude/panel')).createAmplitudePanel(app),
     near: ['history', 'markers', 'properties'],
   });
   app.registerPanel({
     id: 'phaseAnalysis',
     title: 'Phase Analysis',
-    create: createPhaseAnalysisPanel,
+    create: async (app) => (await import('./phase/phase-analysis')).createPhaseAnalysisPanel(app),
     near: ['phase', 'frequency', 'levels'],
   });
   app.registerPanel({
     id: 'phase',
     title: 'Phase Meter',
-    create: createPhaseMeterPanel,
+    create: async (app) => (await import('./phase/phase-meter')).createPhaseMeterPanel(app),
     near: ['levels', 'selection'],
     menu: ({ dock }) => [
       {

@@ -17,9 +17,9 @@ function scanCommand(id: string, label: string, panel: string): Command {
     id,
     label,
     enabled: ({ length }) => length > 0,
-    run({ hasSelection }, { dock }) {
+    async run({ hasSelection }, { dock }) {
       dock?.openPanel(panel, { focus: false });
-      (dock?.instance(panel) as ScanningPanel | null)?.scan(hasSelection);
+      ((await dock?.whenReady(panel)) as ScanningPanel | null)?.scan(hasSelection);
     },
   });
 }

@@ -4,7 +4,6 @@ import type { MixGraph } from './mix/graph';
 import { effectsOf, packGraph } from './mix/packed-graph';
 import { cutChunk, type SourceMap } from './mix/sources';
 import type { RenderProtocol } from './threads/render-messages';
-import RenderWorker from './threads/render-worker?worker&inline';
 import { ThreadPool } from './threads/thread-pool';
 import { transfer } from './threads/thread-protocol';
 
@@ -24,11 +23,7 @@ export interface RenderOptions {
   onData?(at: number, channels: Mix): Mix | undefined | Promise<Mix | undefined>;
 }
 
-/** A thread for each processor: with one less, two of eight jobs would share a thread and take twice as long. */
-const renderers = new ThreadPool<RenderProtocol>(
-  () => new RenderWorker(),
-  navigator.hardwareConcurrency || 1,
-);
+let renderers: ThreadPool<RenderProtocol> | undefined;
 
 /**
  * Renders a graph faster than it plays, with the same mixing code and effects. Gives 2 channels, or 6 of a surround
@@ -43,7 +38,11 @@ export async function renderGraph(
   const end = Math.round(range.end);
   const packed = packGraph(graph);
   const module = effectsOf(packed).some((entry) => entry.enabled) ? await compileDspModule() : null;
+  // Kept at hand with the page, but not in its first script.
+  const { default: RenderWorker } = await import('./threads/render-worker?worker&inline');
   if (signal?.aborted) throw cancellation();
+  // A thread for each processor: with one less, two of eight jobs would share a thread and take twice as long.
+  renderers ??= new ThreadPool(() => new RenderWorker(), navigator.hardwareConcurrency || 1);
   return renderers.run(
     { graph: packed, start, end, inBlocks: Boolean(onData), module },
     {

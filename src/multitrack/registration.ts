@@ -10,8 +10,6 @@ import { registerSessionCommands } from './commands/registration';
 import { registerSessionOpeners, sessionExportCommands } from './files/registration';
 import { followRenders } from './follow-renders';
 import { followApp } from './followers';
-import { createMixerPanel } from './mixer/mixer-panel';
-import { createTrackPannerPanel } from './panner/track-panner-panel';
 import { sessionPropertiesSection } from './properties/section';
 import { type GrowingTake, SessionRecorder } from './recording/session-recorder';
 import { sessionKind } from './session-kind';
@@ -31,11 +29,16 @@ export function registerMultitrack(app: App): void {
     insertDocs: (session, documents, place) => insertDocs(app, session, documents, place),
     insertFiles: (session, items, place) => insertFiles(app, session, items, place),
   };
-  app.registerPanel({ id: 'mixer', title: 'Mixer', create: createMixerPanel, near: ['editor'] });
+  app.registerPanel({
+    id: 'mixer',
+    title: 'Mixer',
+    create: async (app) => (await import('./mixer/mixer-panel')).createMixerPanel(app),
+    near: ['editor'],
+  });
   app.registerPanel({
     id: 'trackPanner',
     title: 'Track Panner',
-    create: createTrackPannerPanel,
+    create: async (app) => (await import('./panner/track-panner-panel')).createTrackPannerPanel(app),
     near: ['properties', 'assistant', 'effects'],
   });
   registerSoundAssistant(app);

@@ -3,7 +3,7 @@ import type { BatchPanel } from '../analysis/batch/panel';
 import type { App } from '../core/app';
 
 /** Shows Batch Process and adds these to its list. */
-export function addToBatch({ dock }: App, sources: readonly BatchSource[]): void {
+export async function addToBatch({ dock }: App, sources: readonly BatchSource[]): Promise<void> {
   dock?.openPanel('batch');
-  (dock?.instance('batch') as BatchPanel | null)?.api.add(sources);
+  ((await dock?.whenReady('batch')) as BatchPanel | null)?.api.add(sources);
 }

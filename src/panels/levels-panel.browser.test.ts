@@ -17,7 +17,7 @@ beforeEach(async () => {
 });
 
 async function openPanel(): Promise<void> {
-  panel = app.panels.get('levels')!.create(app);
+  panel = await app.panels.get('levels')!.create(app);
   Object.assign(panel.el.style, { width: '630px', height: '90px' });
   document.body.replaceChildren(panel.el);
   panel.show!();

@@ -6,7 +6,7 @@ import { createHistoryPanel, historyMenu } from './history-panel';
 import { createLevelsPanel } from './levels-panel';
 import { createMarkersPanel } from './markers-panel';
 import { meterCommands, meterMenu } from './meter-commands';
-import { createPlaylistPanel, type PlaylistPanel } from './playlist-panel';
+import type { PlaylistPanel } from './playlist-panel';
 import { createPropertiesPanel } from './properties-panel';
 import { createSelectionPanel } from './selection-panel';
 
@@ -62,7 +62,7 @@ function registerPlaylistPanel(app: App): void {
   app.registerPanel({
     id: 'playlist',
     title: 'Playlist',
-    create: () => (panel = createPlaylistPanel(app)),
+    create: async () => (panel = (await import('./playlist-panel')).createPlaylistPanel(app)),
     near: ['history', 'markers'],
     menu: () => panel?.menu() ?? [],
   });

@@ -33,7 +33,7 @@ beforeEach(async () => {
   app = await createAppWithPanels();
   registerBatch(app);
   app.dock!.openPanel('batch');
-  batch = (app.dock!.instance('batch') as BatchPanel).api;
+  batch = ((await app.dock!.whenReady('batch')) as BatchPanel).api;
 });
 
 test('files become files, and those that did not arrive are sent again', async () => {

@@ -1,11 +1,10 @@
 import type { App } from '../../core/app';
-import { createBatchPanel } from './panel';
 
 export function registerBatch(app: App): void {
   app.registerPanel({
     id: 'batch',
     title: 'Batch Process',
-    create: createBatchPanel,
+    create: async (app) => (await import('./panel')).createBatchPanel(app),
     near: ['files', 'favorites', 'media'],
   });
 }

@@ -2,22 +2,22 @@ import { activeAudioDocument } from '../../audio/audio-document';
 import type { App } from '../../core/app';
 import type { Command } from '../../core/command';
 import { diagnosticsList } from './diagnostic-list';
-import { createDiagnosticsPanel, type DiagnosticsPanel } from './panel';
+import type { DiagnosticsPanel } from './panel';
 
 /** Registers the Diagnostics panel, and has the commands of effects lead to where each result can be seen first. */
 export function registerDiagnostics(app: App): void {
   app.registerPanel({
     id: 'diagnostics',
     title: 'Diagnostics',
-    create: createDiagnosticsPanel,
+    create: async (app) => (await import('./panel')).createDiagnosticsPanel(app),
     near: ['assistant', 'properties'],
   });
   for (const { id } of diagnosticsList) {
     changeCommand(app, `fx.${id}`, {
       repeatable: false,
-      run({ dock }) {
+      async run({ dock }) {
         dock?.openPanel('diagnostics');
-        (dock?.instance('diagnostics') as DiagnosticsPanel | null)?.select(id);
+        ((await dock?.whenReady('diagnostics')) as DiagnosticsPanel | null)?.select(id);
       },
     });
   }

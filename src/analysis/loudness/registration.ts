@@ -1,19 +1,19 @@
 import { activeAudioDocument } from '../../audio/audio-document';
 import type { App } from '../../core/app';
-import { createMatchLoudnessPanel } from './panel';
 
 export function registerMatchLoudness(app: App): void {
   app.registerPanel({
     id: 'loudness',
     title: 'Match Loudness',
-    create: createMatchLoudnessPanel,
+    create: async (app) => (await import('./panel')).createMatchLoudnessPanel(app),
     near: ['properties', 'assistant', 'effects'],
   });
   app.commands.register({
     id: 'fx.matchLoudness',
     label: 'Match Loudness...',
-    run(app) {
+    async run(app) {
       app.dock?.openPanel('loudness');
+      await app.dock?.whenReady('loudness');
       const document = activeAudioDocument(app);
       if (document) app.matchLoudnessAdd?.(document);
     },

@@ -1,4 +1,4 @@
-import { beforeEach, expect, test, vi } from 'vitest';
+import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { userEvent } from 'vitest/browser';
 import '../../styles/base.css';
 import type { App } from '../app';
@@ -28,6 +28,7 @@ for (const id of ['editor', 'files', 'markers', 'history', 'video', 'levels', 's
 const app = {
   panels,
   focusTarget: () => null,
+  notify: vi.fn(),
   openMenu: (...args: Parameters<App['openMenu']>) => openPopupMenu(app, ...args),
 } as unknown as App;
 
@@ -107,6 +108,23 @@ test('a panel opens beside its neighbours, else away from the editor, and closes
   dock.closePanel('levels');
   expect(dock.layout).toEqual(row([group(['editor']), group(['files'])]));
   expect(dock.instance('nonsense')).toBeNull();
+});
+
+test('a panel whose script comes later takes its place then, and one that failed is fetched again', async () => {
+  const editor = panels.get('editor')!;
+  const late = { el: buildElement('div', 'late'), show: vi.fn(), focus: vi.fn() };
+  const create = vi.fn(async () => late).mockRejectedValueOnce(new Error('Offline'));
+  onTestFinished(() => void panels.delete('late'));
+  panels.set('late', { ...editor, id: 'late', title: 'Late', closable: true, create });
+  dock.setLayout(row([group(['editor']), group(['files'])]));
+  dock.openPanel('late');
+  expect(await dock.whenReady('late')).toBeNull();
+  expect(app.notify).toHaveBeenCalledWith(expect.stringContaining('Late could not be loaded'));
+  dock.openPanel('late');
+  expect(await dock.whenReady('late')).toBe(late);
+  expect([late.el.checkVisibility(), late.show.mock.calls.length]).toEqual([true, 1]);
+  await expect.poll(() => late.focus).toHaveBeenCalled();
+  expect(element('[data-panel=late]')).toBe(late.el);
 });
 
 test('a maximised group hides the others until one of their panels is opened', () => {

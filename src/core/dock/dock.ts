@@ -1,5 +1,6 @@
 import type { App } from '../app';
 import { Emitter } from '../emitter';
+import { buildElement } from '../ui/element';
 import { arrangeChildren } from './arrange-children';
 import './dock.css';
 import { GroupView } from './group-view';
@@ -33,6 +34,8 @@ export class Dock extends Emitter<DockEvents> {
   readonly root: HTMLElement;
   /** Panels that were shown before. They live on while they are closed. */
   readonly instances = new Map<string, PanelInstance>();
+  /** Those whose script is on its way. An empty panel stands in for them. */
+  readonly #coming = new Map<string, Promise<PanelInstance | null>>();
   tree: LayoutNode = createLayoutRow([]);
   /** The group that fills the dock alone. Never saved. */
   maximized: LayoutGroup | null = null;
@@ -83,12 +86,47 @@ export class Dock extends Emitter<DockEvents> {
     const definition = this.app.panels.get(id);
     let panel = this.instances.get(id);
     if (!panel && definition) {
-      panel = definition.create(this.app);
-      panel.el.classList.add('panel');
-      panel.el.dataset.panel = id;
-      this.instances.set(id, panel);
+      const made = definition.create(this.app);
+      panel = made instanceof Promise ? { el: buildElement('div') } : made;
+      this.#keep(id, panel);
+      if (made instanceof Promise) this.#coming.set(id, this.#receive(id, panel, made));
     }
     return panel ?? null;
+  }
+
+  /** The same once its script has come, for commands that put the panel to work. */
+  async whenReady(id: string): Promise<PanelInstance | null> {
+    const panel = this.instance(id);
+    return this.#coming.get(id) ?? panel;
+  }
+
+  #keep(id: string, panel: PanelInstance): void {
+    panel.el.classList.add('panel');
+    panel.el.dataset.panel = id;
+    this.instances.set(id, panel);
+  }
+
+  async #receive(
+    id: string,
+    { el }: PanelInstance,
+    coming: Promise<PanelInstance>,
+  ): Promise<PanelInstance | null> {
+    try {
+      const panel = await coming;
+      this.#keep(id, panel);
+      panel.el.hidden = el.hidden;
+      el.replaceWith(panel.el);
+      if (this.isVisible(id)) panel.show?.();
+      return panel;
+    } catch (error) {
+      console.error(error);
+      this.app.notify(`${this.titleOf(id)} could not be loaded. Choose it again to try once more.`);
+      this.instances.delete(id);
+      el.remove();
+      return null;
+    } finally {
+      this.#coming.delete(id);
+    }
   }
 
   titleOf(id: string): string {
@@ -104,7 +142,11 @@ export class Dock extends Emitter<DockEvents> {
     if (!group.tabs.includes(id)) group.tabs.push(id);
     if (this.maximized !== group) this.maximized = null;
     this.activateTab(group, id);
-    if (focus) requestAnimationFrame(() => this.focusPanel(id));
+    if (!focus) return;
+    requestAnimationFrame(async () => {
+      await this.#coming.get(id);
+      this.focusPanel(id);
+    });
   }
 
   /** Gives the keyboard to a panel, to the list in it or, where it has no use for the keyboard, to its tab. */

@@ -17,7 +17,8 @@ export interface PanelDefinition {
   title: string | ((app: App) => string);
   /** Its name in the Window menu, where that is not the title. */
   label?: string;
-  create(app: App): PanelInstance;
+  /** One that new windows don't show comes with a script of its own: `async (app) => (await import(...)).create...`. */
+  create(app: App): PanelInstance | Promise<PanelInstance>;
   /** Panels next to which this one opens when the layout does not hold it. */
   near?: string[];
   menu?(app: App): MenuEntry[];

@@ -1,6 +1,6 @@
 import type { App } from '../app';
 import { installEventLog } from '../events/event-log';
-import { createEventsPanel, type EventsPanel } from '../events/events-panel';
+import type { EventsPanel } from '../events/events-panel';
 import { registerIcons } from '../ui/icons';
 import type { MenuEntry } from '../ui/menu-items';
 import { createToolsPanel, createTransportPanel, createZoomPanel } from './button-panels';
@@ -64,7 +64,7 @@ function registerEventsPanel(app: App): void {
   app.registerPanel({
     id: 'events',
     title: 'Events',
-    create: () => (panel = createEventsPanel(app)),
+    create: async () => (panel = (await import('../events/events-panel')).createEventsPanel(app)),
     near: ['history', 'markers'],
     menu: ({ eventLog }) => [
       { label: 'Delete Selected Events', enabled: panel?.hasSelection, run: () => panel?.deleteSelected() },

@@ -6,7 +6,6 @@ import type { MenuItem } from '../../core/ui/menu-items';
 import { announce } from '../../core/ui/toast';
 import { getEffect } from '../../effects/registry';
 import { normalizeValues } from '../../effects/values';
-import { createFavoritesPanel } from './panel';
 import { FavoriteRecorder } from './recorder';
 import { favoriteProblem, runFavorite } from './run-favorite';
 import type {} from './service';
@@ -46,7 +45,7 @@ export function registerFavorites(app: App): void {
   app.registerPanel({
     id: 'favorites',
     title: 'Favorites',
-    create: createFavoritesPanel,
+    create: async (app) => (await import('./panel')).createFavoritesPanel(app),
     near: ['files', 'effects'],
   });
 

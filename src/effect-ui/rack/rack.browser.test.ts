@@ -13,10 +13,10 @@ import { addEffectToRack, getRack, setRack } from './rack-store';
 let app: App;
 let panel: PanelInstance;
 
-beforeEach(() => {
+beforeEach(async () => {
   app = createEditorApp();
   registerEffects(app);
-  panel = app.panels.get('effects')!.create(app);
+  panel = await app.panels.get('effects')!.create(app);
   panel.el.style.height = '700px';
   document.body.append(panel.el);
   panel.show?.();

@@ -1,13 +1,16 @@
 import type { App } from '../../core/app';
 import { rackCommands } from './commands';
-import { createEffectsRackPanel } from './panel';
 import { followHistoryWithRacks } from './rack-history';
 import { addDocumentRackToGraph } from './rack-store';
 import { rackTargetCommands } from './session-target';
 
 /** Attaches the Effects Rack: its panel, its commands, and its sound. */
 export function registerEffectsRack(app: App): void {
-  app.registerPanel({ id: 'effects', title: 'Effects Rack', create: createEffectsRackPanel });
+  app.registerPanel({
+    id: 'effects',
+    title: 'Effects Rack',
+    create: async (app) => (await import('./panel')).createEffectsRackPanel(app),
+  });
   app.commands.register([...rackCommands, ...rackTargetCommands]);
   app.extendFileGraph = addDocumentRackToGraph;
   followHistoryWithRacks(app);

@@ -1,8 +1,6 @@
 import { audioCommand } from '../../audio/audio-command';
 import type { App } from '../../core/app';
 import { registerIcons } from '../../core/ui/icons';
-import { importMarkers } from '../import-markers';
-import { createMetadataPanel } from '../metadata/panel';
 import { type OpenableItem, openItems } from '../open';
 import { makeRoomFromImports } from './imports';
 import { resolveDroppedItems } from './local-folders';
@@ -21,10 +19,16 @@ export function registerMedia(app: App): void {
   app.registerPanel({
     id: 'metadata',
     title: 'Metadata',
-    create: createMetadataPanel,
+    create: async (app) => (await import('../metadata/panel')).createMetadataPanel(app),
     near: ['properties', 'markers'],
   });
-  app.commands.register(audioCommand({ id: 'file.importMarkers', label: 'Markers...', run: importMarkers }));
+  app.commands.register(
+    audioCommand({
+      id: 'file.importMarkers',
+      label: 'Markers...',
+      run: async (document, app) => (await import('../import-markers')).importMarkers(document, app),
+    }),
+  );
   acceptMediaItems(app);
   makeRoomAfterOpening(app);
 }

@@ -12,7 +12,7 @@ export { drag, press, touch } from '../../core/ui/test-pointer';
 export async function createEditorOnPage(): Promise<App> {
   await page.viewport(1100, 400);
   const app = createEditorApp();
-  const panel = app.panels.get('editor')!.create(app);
+  const panel = await app.panels.get('editor')!.create(app);
   Object.assign(panel.el.style, {
     position: 'fixed',
     inset: '0 auto auto 0',
