@@ -117,6 +117,17 @@ test('a sound that could not be read stays linked, under whatever name the sessi
     expect(levels(await reopen(name))).toEqual(['0.25', '0.50']);
 });
 
+test('a session that is opened twice at once is open once, with its sounds', async () => {
+  const { app, session, insert } = await open();
+  session.rename('Song.qvsx');
+  await insert(0.25);
+  await saveSession(app, session);
+  for (const document of app.documents) await app.closeDocument(document, { force: true });
+  const item = { name: 'Song.qvsx', path: `${folder}/Song.qvsx` };
+  await Promise.all([app.files!.openItems([item]), app.files!.openItems([item])]);
+  expect(app.documents.map(({ name }) => name).sort()).toEqual(['Song.qvsx', 'Voice.wav']);
+});
+
 test('an archive holds the session and its media, and tells what is missing', async () => {
   const { app, session, insert } = await open();
   session.rename('Song');

@@ -104,7 +104,8 @@ async function openMedia(
   if (!data) throw new Error('The file is not there.');
   const source: DocumentSource = path ? { type: 'ombrix', path } : { type: 'local' };
   const document = await openAudioFile(data, entry.name, source);
-  return app.addDocument(document, { activate: false });
+  // Another call may have opened it meanwhile.
+  return findOpen(app, path) ?? app.addDocument(document, { activate: false });
 }
 
 function tellMissing(app: App, names: readonly string[]): void {
