@@ -116,7 +116,7 @@ export abstract class TimelineEditor<Doc extends DocumentOverTime, Part extends 
     return this.doc.view.start + x * this.fpp;
   }
 
-  pointIn({ clientX, clientY }: MouseEvent): { x: number; y: number } {
+  pointIn({ clientX, clientY }: Pick<MouseEvent, 'clientX' | 'clientY'>): { x: number; y: number } {
     const { left, top } = this.surface.getBoundingClientRect();
     return { x: clientX - left, y: clientY - top };
   }

@@ -6,7 +6,8 @@ import { activeSession, isSession } from '../../core/session';
 import type { MenuItem } from '../../core/ui/menu-items';
 import { SessionDocument } from '../../session/document';
 import { insertDocs, insertFiles } from '../../session/insert';
-import { onSession } from './session-command';
+import { dropPlace } from '../view/lane-drop';
+import { onSession, sessionView } from './session-command';
 
 const videoAccept = 'video/*,.mp4,.m4v,.webm,.mkv,.mov';
 
@@ -23,8 +24,9 @@ export const insertCommands: Command[] = [
       const documents = given.length > 0 || !audio ? given : [audio];
       if (documents.length > 0) {
         const session = activeSession(app) ?? findOrCreateSession(app, documents[0].sampleRate);
+        const place = session === app.active ? pointedPlace(app, args) : undefined;
         app.activate(session);
-        await insertDocs(app, session, documents);
+        await insertDocs(app, session, documents, place);
       } else {
         await pickAndInsert(app, app.files!.audioFileAccept, true);
       }
@@ -97,6 +99,13 @@ async function pickAndInsert(app: App, accept: string, multiple: boolean): Promi
     ? await files.pickCloudFiles({ accept, multiple })
     : await files.pickLocalFiles({ accept, multiple });
   if (chosen.length > 0) await insertFiles(app, session, chosen);
+}
+
+/** Where in the session in front something was dropped, if it was. */
+function pointedPlace(app: App, { clientX, clientY }: Record<string, unknown> = {}) {
+  const view = sessionView(app);
+  if (!view || typeof clientX !== 'number' || typeof clientY !== 'number') return undefined;
+  return dropPlace(view, { clientX, clientY });
 }
 
 function givenDocuments(documents: unknown): AudioDocument[] {

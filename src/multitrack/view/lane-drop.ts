@@ -1,5 +1,6 @@
 import { documentDragType } from '../../core/documents/drag-types';
 import { mediaItemsMime } from '../../files/media/media-items';
+import type { Track } from '../../session/records';
 import type { MultitrackView } from './multitrack-view';
 
 /** Open files, files of the device, and those of the Media Browser, which inserts them itself. */
@@ -11,27 +12,33 @@ export interface DropHint {
   readonly at: number;
 }
 
+/** Where what is dropped at a point of the window goes, on the track that lies at that height of the lanes. */
+export function dropPlace(
+  view: MultitrackView,
+  point: Pick<MouseEvent, 'clientX' | 'clientY'>,
+  trackAt = (y: number) => view.rowAt(y)?.track,
+): DropHint {
+  const { x, y } = view.pointIn(point);
+  const track = trackAt(y);
+  return {
+    trackId: track?.type === 'audio' ? track.id : null,
+    at: view.snap(Math.max(0, view.frameAt(x))),
+  };
+}
+
 /** Takes open files, and files of the device, that are dropped on the lanes, or on another lane over their time. */
 export function acceptDrops(
   view: MultitrackView,
   surface = view.surface,
-  trackAt = (y: number) => view.rowAt(y)?.track,
+  trackAt?: (y: number) => Track | undefined,
 ): void {
   const { app, doc } = view;
-  const place = (event: DragEvent): DropHint => {
-    const { x, y } = view.pointIn(event);
-    const track = trackAt(y);
-    return {
-      trackId: track?.type === 'audio' ? track.id : null,
-      at: view.snap(Math.max(0, view.frameAt(x))),
-    };
-  };
   surface.addEventListener('dragover', (event) => {
     const { dataTransfer } = event;
     if (!dataTransfer?.types.some((type) => taken.includes(type))) return;
     event.preventDefault();
     dataTransfer.dropEffect = 'copy';
-    view.showDrop(place(event));
+    view.showDrop(dropPlace(view, event, trackAt));
   });
   surface.addEventListener('dragleave', () => view.showDrop(null));
   surface.addEventListener('drop', (event) => {
@@ -42,7 +49,7 @@ export function acceptDrops(
     const document = id && app.documents.find((open) => open.id === id);
     if (!document && files.length === 0) return;
     event.preventDefault();
-    const hint = place(event);
+    const hint = dropPlace(view, event, trackAt);
     const inserting = document
       ? app.multitrack?.insertDocs(doc, [document], hint)
       : app.multitrack?.insertFiles(doc, files, hint);

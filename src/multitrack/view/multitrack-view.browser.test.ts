@@ -1,7 +1,9 @@
 import { expect, test } from 'vitest';
+import { AudioDocument } from '../../audio/audio-document';
 import { acceptDroppedFiles } from '../../core/shell/drop-files';
 import { drag } from '../../core/ui/test-pointer';
 import { addTrack } from '../../session/edits/tracks';
+import { createChannel } from '../../waveform/commands/test-app';
 import { showSession } from '../test-session';
 
 test('a session plays, and a clip that is dragged goes where the pointer is, until it is undone', async () => {
@@ -38,6 +40,17 @@ test('the lanes take files that are dropped on them, and the hint of the window 
   expect(view.dropHint).not.toBeNull();
   expect(hidesAfter('dragover', document.body)).toBe(false);
   expect(hidesAfter('drop', view.surface)).toBe(true);
+});
+
+test('what is dropped from the Media Browser becomes a clip where it was dropped', async () => {
+  const { app, session, view } = await showSession();
+  const channels = [createChannel(4800, () => 0.1)];
+  const docs = [new AudioDocument({ name: 'Voice.wav', sampleRate: 48_000, channels })];
+  const { left, top } = view.surface.getBoundingClientRect();
+  const place = { clientX: left + 50, clientY: top + view.rows[1].top + 5 };
+  await app.commands.run('mt.insertFiles', { docs, ...place });
+  const [{ trackId, start }] = session.state.clips;
+  expect([trackId, start]).toEqual([session.state.tracks[1].id, view.snap(view.frameAt(50))]);
 });
 
 test('a new bus can be chosen at once in the headers that are there', async () => {
