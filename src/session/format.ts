@@ -36,8 +36,10 @@ export interface SerializeOptions {
   readonly name?: string;
   /** Puts the video among the media, also when it has a place of its own. */
   readonly embedVideo?: boolean;
-  /** Where the session file is to be. Sources that are in the media folder there already keep their files. */
+  /** Where the session file is to be. */
   readonly folder?: string;
+  /** It replaces the file that the session was last saved in, where sources keep their own files in the folder. */
+  readonly sameFile?: boolean;
   /** Names in the media folder that others have taken, in lower case. */
   readonly taken?: Iterable<string>;
 }
@@ -51,11 +53,17 @@ export interface SerializedSession {
 /** A session as the text of its file, and the media that belong beside it. */
 export function serializeSession(
   session: SessionDocument,
-  { name = session.name, embedVideo = false, folder = '', taken: others = [] }: SerializeOptions = {},
+  {
+    name = session.name,
+    embedVideo = false,
+    folder = '',
+    sameFile,
+    taken: others = [],
+  }: SerializeOptions = {},
 ): SerializedSession {
   const { pool, state, sampleRate, view } = session;
   const mediaFolder = sessionMediaFolder(name);
-  const kept = keptFiles(pool, folder, mediaFolder);
+  const kept = keptFiles(pool, folder, sameFile ? mediaFolder : null);
   const taken = new Set(others);
   for (const file of kept.values()) taken.add(file.split('/').at(-1)!.toLowerCase());
   const used = usedSourceIds(state);
@@ -90,13 +98,13 @@ export function serializeSession(
  * The files that sources keep, beside the session file. A name that once was a source's stays its own, or undoing could
  * find another's sound under it; media that could not be found stay where they are.
  */
-function keptFiles(pool: Pool, folder: string, mediaFolder: string): Map<string, string> {
+function keptFiles(pool: Pool, folder: string, mediaFolder: string | null): Map<string, string> {
   const files = new Map<string, string>();
   for (const source of pool.values()) {
     const { id, savedPath } = source;
     const missing = missingEntry(source);
     if (missing && (!folder || savedPath === `${folder}/${missing.file}`)) files.set(id, missing.file);
-    else if (savedPath?.startsWith(`${folder}/${mediaFolder}/`)) {
+    else if (mediaFolder && savedPath?.startsWith(`${folder}/${mediaFolder}/`)) {
       files.set(id, savedPath.slice(folder.length + 1));
     }
   }

@@ -78,6 +78,19 @@ test('two sessions whose short names are one leave each other’s media alone', 
   expect(levels(await reopen('Ep.2.qvsx'))).toEqual(['0.50']);
 });
 
+test('a session that was saved as another version keeps its sounds', async () => {
+  const { app, session, insert, reopen } = await open();
+  session.rename('Song v1.1.qvsx');
+  const file: AudioDocument = await insert(0.25);
+  await saveSession(app, session);
+  session.rename('Song v1.2.qvsx');
+  await saveSession(app, session, { saveAs: true });
+  file.apply('Louder', { ...file.state, channels: [createChannel(4800, () => 0.9)] });
+  await saveSession(app, session);
+  expect(levels(await reopen('Song v1.1.qvsx'))).toEqual(['0.25']);
+  expect(levels(await reopen('Song v1.2.qvsx'))).toEqual(['0.90']);
+});
+
 test('what is edited during a save, in the session or in its sounds, is still to be saved', async () => {
   const { app, session, insert } = await open();
   const file: AudioDocument = await insert(0.25);

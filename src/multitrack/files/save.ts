@@ -72,9 +72,12 @@ async function store(
     ({ path, name } = file);
   }
   const folder = cloudParentPath(path);
-  const taken = await namesOfOthers(session, joinPath(folder, sessionMediaFolder(name)));
+  // Two versions may have one media folder. What is edited in the one is nothing to the other.
+  const sameFile = path === source.path;
+  const ownPaths = sameFile ? [...session.pool.values()].map(({ savedPath }) => savedPath) : [];
+  const taken = await namesOfOthers(ownPaths, joinPath(folder, sessionMediaFolder(name)));
   const { state } = session;
-  const serialized = serializeSession(session, { name, folder, taken });
+  const serialized = serializeSession(session, { name, folder, sameFile, taken });
   if (serialized.video) await saveSessionVideo(app, session, serialized.video, folder, copy);
   await storeMedia(app, session, serialized, folder, copy);
   const stored = await writeCloudFile(path, jsonFile(serialized));
@@ -93,8 +96,11 @@ function jsonFile({ text }: SerializedSession): Blob {
 }
 
 /** Files in the media folder that are not this session's, such as another one's with the same short name. */
-async function namesOfOthers(session: SessionDocument, mediaFolder: string): Promise<string[]> {
-  const own = new Set([...session.pool.values()].map(({ savedPath }) => savedPath));
+async function namesOfOthers(
+  ownPaths: readonly (string | undefined)[],
+  mediaFolder: string,
+): Promise<string[]> {
+  const own = new Set(ownPaths);
   const files = await listCloudFolder(mediaFolder).catch((error) => {
     if (isNotThere(error)) return [];
     throw error;
