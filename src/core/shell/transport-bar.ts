@@ -9,13 +9,18 @@ import { transportButtonBar } from './transport-buttons';
 export function createTransportBar(app: App) {
   const transport = transportButtonBar(app);
   const zoom = commandButtonRow(app);
-  const time = buildElement('button.playhead-time', {
-    type: 'button',
-    title: 'Playhead time. Click to choose the time format.',
-    'aria-label': 'Playhead time',
-    'aria-haspopup': 'menu',
-    onclick: () => openTimeFormatMenu(app, time, { above: true }),
-  });
+  const digits = buildElement('span');
+  const time = buildElement(
+    'button.playhead-time',
+    {
+      type: 'button',
+      title: 'Playhead time. Click to choose the time format.',
+      'aria-label': 'Playhead time',
+      'aria-haspopup': 'menu',
+      onclick: () => openTimeFormatMenu(app, time, { above: true }),
+    },
+    buildElement('span', digits),
+  );
   const el = buildElement('div.transport-bar', { role: 'toolbar', 'aria-label': 'Transport' }, [
     time,
     buildElement('div.transport-buttons', transport.list),
@@ -25,8 +30,9 @@ export function createTransportBar(app: App) {
   /** Writes the time when it has changed. Cheap enough for every display frame. */
   function tick(): void {
     const text = playheadTimeText(app);
-    if (time.textContent === text) return;
-    time.textContent = text;
+    if (digits.textContent === text) return;
+    digits.textContent = text;
+    time.style.setProperty('--chars', String(text.length));
   }
 
   return {

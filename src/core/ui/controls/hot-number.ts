@@ -56,8 +56,8 @@ export function createHotNumber(options: HotNumberOptions): HotNumber {
 
   const show = (value: number) => {
     const [text, unitText] = parts ? parts(value) : [format(value), ''];
-    number.textContent = text;
-    unit.textContent = unitText;
+    if (number.textContent !== text) number.textContent = text;
+    if (unit.textContent !== unitText) unit.textContent = unitText;
     field.setAttribute('aria-valuetext', unitText ? `${text} ${unitText}` : text);
     if (Number.isFinite(value)) field.setAttribute('aria-valuenow', String(value));
     else field.removeAttribute('aria-valuenow');
