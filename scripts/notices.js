@@ -4,7 +4,8 @@ import { readFileSync } from 'node:fs';
 const parts = [
   {
     name: 'LAME 3.100, the MP3 encoder',
-    copyright: 'Copyright (c) 1999-2017 The LAME Project',
+    copyright:
+      'Copyright (c) 1998-2017 Michael Cheng, Mark Taylor, Takehiro Tominaga, Robert Hegemann and others',
     license: 'GNU Library General Public License, version 2 or later',
     source: [
       'https://lame.sourceforge.io',
@@ -20,7 +21,7 @@ const parts = [
   },
   {
     name: 'mpg123, the MP3 decoder',
-    copyright: 'Copyright (c) 1995-2024 by Michael Hipp and others',
+    copyright: 'Copyright (c) 1995-2024 by the mpg123 project, initially written by Michael Hipp',
     license: 'GNU Lesser General Public License, version 2.1',
     source: [
       'https://www.mpg123.de',
@@ -44,6 +45,13 @@ const parts = [
     text: 'node_modules/simple-yenc/LICENSE',
   },
   {
+    name: 'web-worker, through which the decoders reach their threads',
+    copyright: 'Copyright 2020 Google LLC',
+    license: 'Apache License 2.0',
+    source: ['https://github.com/eshaz/web-worker'],
+    text: 'node_modules/@eshaz/web-worker/LICENSE',
+  },
+  {
     name: 'Mediabunny, which reads compressed files',
     license: 'Mozilla Public License 2.0',
     source: ['https://github.com/Vanilagy/mediabunny'],
@@ -54,6 +62,7 @@ const parts = [
     license: 'Apache License 2.0',
     source: ['https://github.com/AssemblyScript/assemblyscript'],
     text: 'node_modules/assemblyscript/LICENSE',
+    notice: 'node_modules/assemblyscript/NOTICE',
   },
   {
     name: 'Lucide, the icons',
@@ -90,8 +99,9 @@ function writeNotices() {
   const list = parts.map(({ name, copyright, license, source }) =>
     [name, copyright, license, ...source].filter(Boolean).join('\n  '),
   );
-  const texts = parts.map(
-    ({ name, text }) => `${'='.repeat(80)}\n${name}\n\n${readFileSync(new URL(text, root), 'utf8').trim()}`,
+  const read = (/** @type {string} */ path) => readFileSync(new URL(path, root), 'utf8').trim();
+  const texts = parts.map(({ name, text, notice }) =>
+    [`${'='.repeat(80)}\n${name}`, read(text), ...(notice ? [read(notice)] : [])].join('\n\n'),
   );
   return `Quavelle contains work of others, under their own licences.\n\n${[...list, ...texts].join('\n\n')}\n`;
 }
