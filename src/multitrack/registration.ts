@@ -4,7 +4,7 @@ import type { MenuEntry } from '../core/ui/menu-items';
 import type { SessionDocument } from '../session/document';
 import { type InsertPlace, insertDocs, insertFiles } from '../session/insert';
 import { registerSoundAssistant } from './assistant/registration';
-import { registerSessionBackups } from './backups/registration';
+import { offerSessionBackups, registerSessionBackups } from './backups/registration';
 import { clipMenuItems, laneMenuItems, trackMenuItems } from './commands/menus';
 import { registerSessionCommands } from './commands/registration';
 import { registerSessionOpeners, sessionExportCommands } from './files/registration';
@@ -28,6 +28,7 @@ export function registerMultitrack(app: App): void {
     trackMenu: trackMenuItems,
     insertDocs: (session, documents, place) => insertDocs(app, session, documents, place),
     insertFiles: (session, items, place) => insertFiles(app, session, items, place),
+    offerBackups: () => offerSessionBackups(app),
   };
   app.registerPanel({
     id: 'mixer',
@@ -70,6 +71,8 @@ export interface MultitrackService {
     items: Parameters<typeof insertFiles>[2],
     place?: InsertPlace,
   ): Promise<string[]>;
+  /** Offers the sessions that an earlier page has left unsaved. */
+  offerBackups(): Promise<void>;
 }
 
 declare module '../core/services' {

@@ -6,7 +6,7 @@ import { getTab, offerAlone } from './tab-lock';
 /** Lets the window come to rest before it asks anything. */
 const offerAfterMs = 600;
 
-/** Starts autosave as the settings say, and offers what an earlier page has left. */
+/** Starts autosave as the settings say, and offers what an earlier page has left: first its files, then its sessions. */
 export function registerAutosave(app: App): void {
   const { prefs } = app;
   const tab = getTab();
@@ -29,19 +29,19 @@ export function registerAutosave(app: App): void {
     enabled: ({ autosave }) => autosave,
     async run() {
       await firstOffer;
-      if ((await offerRecovery(app)) === false) app.notify('There are no autosaved files to recover.');
+      if ((await offerAlone(() => offerCopies(app))) === false)
+        app.notify('There are no autosaved files to recover.');
     },
   });
   setTimeout(() => {
-    firstOffer = offerRecovery(app);
+    firstOffer = offerAlone(async () => {
+      await offerCopies(app);
+      await app.multitrack?.offerBackups();
+    });
   }, offerAfterMs);
 }
 
-/** False when there is nothing to recover; undefined while another tab is asking. */
-function offerRecovery(app: App): Promise<boolean | undefined> {
-  return offerAlone(() => offerCopies(app));
-}
-
+/** False when there is nothing to recover. */
 async function offerCopies(app: App): Promise<boolean> {
   const records = (await app.autosave?.check()) ?? [];
   if (records.length === 0) return false;

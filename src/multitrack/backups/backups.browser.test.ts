@@ -1,6 +1,10 @@
 import { beforeEach, expect, test } from 'vitest';
+import { page } from 'vitest/browser';
+import { Autosave } from '../../files/autosave/autosave';
+import { registerAutosave } from '../../files/autosave/registration';
+import { AutosaveStore } from '../../files/autosave/store';
 import { installLocalSdk } from '../../host/local-sdk';
-import { createChannel } from '../../waveform/commands/test-app';
+import { createChannel, openAudio } from '../../waveform/commands/test-app';
 import { saveSession } from '../files/save';
 import { showSession } from '../test-session';
 import { SessionBackup } from './session-backup';
@@ -64,6 +68,22 @@ test('a session that its tab has left unsaved comes back with its sound, and is 
   expect(app.active).toBe(restored);
   await backups.markOffered([manifest]);
   expect(await backups.check()).toEqual([]);
+});
+
+test('after a crash, unsaved files are offered first and sessions next', async () => {
+  const { app, backups, change } = await open('crashed');
+  change(90);
+  await backups.run();
+  const file = openAudio(app, [createChannel(100, () => 0.5)]);
+  file.apply('Change', { ...file.state, meta: { title: 'T' } });
+  await new Autosave(app, new AutosaveStore(), 'crashed', 1e6).run();
+
+  const next = await open('next');
+  registerAutosave(next.app);
+  for (const name of ['Recover Unsaved Audio', 'Restore Multitrack Sessions']) {
+    await page.getByRole('dialog', { name }).getByRole('button', { name: 'Not Now' }).click();
+  }
+  await expect.poll(() => next.backups.check()).toEqual([]);
 });
 
 test('a backup that another tab has just begun to write is left alone', async () => {

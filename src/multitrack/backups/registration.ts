@@ -1,13 +1,10 @@
 import type { App } from '../../core/app';
 import { canWriteOriginFiles } from '../../files/autosave/store';
-import { getTab, offerAlone } from '../../files/autosave/tab-lock';
+import { getTab } from '../../files/autosave/tab-lock';
 import { SessionBackup } from './session-backup';
 import { BackupStore } from './store';
 
-/** Behind the offer of unsaved audio, which comes first. */
-const offerAfterMs = 800;
-
-/** Keeps backups of sessions as the settings say, and offers those that an earlier page has left unsaved. */
+/** Keeps backups of sessions as the settings say. */
 export function registerSessionBackups(app: App): void {
   if (canWriteOriginFiles()) app.sessionBackup = new SessionBackup(app, new BackupStore(), getTab());
   app.commands.register({
@@ -16,10 +13,10 @@ export function registerSessionBackups(app: App): void {
     enabled: ({ sessionBackup }) => sessionBackup,
     run: async () => (await import('./dialogs')).showRestoreBackupDialog(app, app.sessionBackup!),
   });
-  setTimeout(() => void offerAlone(() => offer(app)), offerAfterMs);
 }
 
-async function offer(app: App): Promise<void> {
+/** Offers the sessions that an earlier page has left unsaved. */
+export async function offerSessionBackups(app: App): Promise<void> {
   const manifests = (await app.sessionBackup?.check()) ?? [];
   if (manifests.length === 0) return;
   const { showRestoreSessionsDialog } = await import('./dialogs');
