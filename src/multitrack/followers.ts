@@ -17,7 +17,7 @@ export function followApp(app: App): void {
   const known = new WeakSet<SessionDocument>();
   app.on('documents', () => {
     for (const session of app.documents.filter(isSession)) {
-      if (!known.has(session)) void resyncSession(app, session);
+      if (!known.has(session)) resyncSession(app, session);
       known.add(session);
     }
   });

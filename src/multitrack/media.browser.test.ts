@@ -46,6 +46,15 @@ test('a file at another rate is resampled once for all its clips', async () => {
   expect(session.state.tracks.at(-1)).toMatchObject({ id: two.trackId, channels: 1, name: 'Track 7' });
 });
 
+test('a mix has the latest edit of a file at another rate in it', async () => {
+  const { app, session } = await showSession();
+  const file = openAudio(app, [createChannel(44_100, () => 0.25)], { sampleRate: 44_100 });
+  await app.multitrack!.insertDocs(session, [file]);
+  file.apply('Louder', { ...file.state, channels: [createChannel(44_100, () => 0.5)] });
+  const [left] = await renderSession(app, session);
+  expect(left.toArray(24_000, 24_001)[0]).toBeCloseTo(0.5, 3);
+});
+
 test('an edit is heard that came while a file was on its way into a session, or a session into the App', async () => {
   const { app, session } = await showSession();
   const file = openAudio(app, [wave(44_100)], { sampleRate: 44_100 });

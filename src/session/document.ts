@@ -73,6 +73,7 @@ export class SessionDocument extends TimelineDocument<SessionState, SessionPlace
   overrides: LevelOverrides = new Map();
   /** What the next edit of the gesture has to bring along to join its step, and where that step stands. */
   #coalescing: { key: string; index: number } | null = null;
+  readonly #arriving = new Set<Promise<unknown>>();
   #unsavedMedia = { poolVersion: -1, state: null as SessionState | null, found: false };
 
   constructor({ name = 'Untitled Session.qvsx', source, state, ...session }: SessionDocumentOptions = {}) {
@@ -115,7 +116,7 @@ export class SessionDocument extends TimelineDocument<SessionState, SessionPlace
 
   /** Also when the audio of a stored session was edited since: its own copy is out of date then. */
   override get dirty(): boolean {
-    return super.dirty || (this.source.type === 'ombrix' && this.#hasUnsavedMedia());
+    return super.dirty || this.#hasUnsavedMedia();
   }
 
   /** By their start. */
@@ -236,6 +237,21 @@ export class SessionDocument extends TimelineDocument<SessionState, SessionPlace
     this.pool.set(id, { ...source, ...patch });
     this.poolVersion++;
     this.emit('change', { kind: 'graph' });
+  }
+
+  /** Has whoever reads the session's sound wait for work that is going to change it. */
+  awaitSound(work: Promise<unknown>): void {
+    const arriving = work
+      .catch((error) => console.error('[session]', error))
+      .finally(() => this.#arriving.delete(arriving));
+    this.#arriving.add(arriving);
+  }
+
+  /** Resolves when clips sound as they are meant to: with the latest edits of their files, stretched and remixed. */
+  async whenSettled(): Promise<void> {
+    while (this.#arriving.size > 0 || this.renders?.busy) {
+      await Promise.all([...this.#arriving, this.renders?.whenIdle()]);
+    }
   }
 
   /** In frames; 0 for a source that is missing or offline. */

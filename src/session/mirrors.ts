@@ -46,33 +46,32 @@ export async function linkSource(
     path,
     stateRef: state,
     offline: false,
-    // What could not be read there may be the only one of its kind.
+    // What could not be read there may be the only one of its kind, and the link is still to be saved.
     savedPath: undefined,
+    savedRef: [],
   });
 }
-
-const settling = new WeakMap<AudioDocument, ReturnType<typeof setTimeout>>();
 
 /** Has every session that plays a file follow an edit of it: at once, or when the edits have come to rest. */
 export function resyncDocumentSources(app: App, document: AudioDocument): void {
   const sessions = app.documents
     .filter(isSession)
     .filter((session) => mirrorsOf(session, document).length > 0);
-  if (sessions.length === 0) return;
-  clearTimeout(settling.get(document));
-  if (sessions.every(({ sampleRate }) => sampleRate === document.sampleRate)) {
-    void followDocument(sessions, document);
-    return;
-  }
-  settling.set(
-    document,
-    setTimeout(() => void followDocument(sessions, document), settleMs),
-  );
+  const sameRate = sessions.every(({ sampleRate }) => sampleRate === document.sampleRate);
+  const following = sameRate ? followDocument(sessions, document) : followAtRest(sessions, document);
+  for (const session of sessions) session.awaitSound(following);
+}
+
+async function followAtRest(sessions: readonly SessionDocument[], document: AudioDocument): Promise<void> {
+  const { state } = document;
+  await new Promise((resolve) => setTimeout(resolve, settleMs));
+  // A later edit has its own turn.
+  if (document.state === state) await followDocument(sessions, document);
 }
 
 /** Brings in what was edited in open files while nobody listened, such as during the load of a session. */
-export async function resyncSession(app: App, session: SessionDocument): Promise<void> {
-  for (const document of openAudioDocuments(app)) await followDocument([session], document);
+export function resyncSession(app: App, session: SessionDocument): void {
+  for (const document of openAudioDocuments(app)) session.awaitSound(followDocument([session], document));
 }
 
 async function followDocument(sessions: readonly SessionDocument[], document: AudioDocument): Promise<void> {

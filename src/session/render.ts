@@ -47,7 +47,7 @@ export async function renderSession(
 ): Promise<SampleChannel[]> {
   const last = end ?? session.length;
   if (last <= start) throw new UserError('There is nothing to render in that range.');
-  await session.renders?.whenIdle();
+  await session.whenSettled();
   const panLaw = { mode: app.prefs.get('panLaw'), centerDb: app.prefs.get('panLawDb') };
   const { graph: whole, sources } = buildSessionGraph(options.state ?? session.state, session.pool, {
     clipIds,

@@ -83,7 +83,7 @@ function documentOf(app: App, session: SessionDocument, source: PoolSource, clip
 
 /** Gives each selected clip a file of its own. What was stretched or remixed keeps its sound, as plain audio. */
 async function makeUnique(session: SessionDocument, app: App): Promise<void> {
-  await session.renders?.whenIdle();
+  await session.whenSettled();
   const copies = new Map<string, string>();
   for (const { id, sourceId, name: clipName } of session.clipSelection) {
     const source = session.pool.get(sourceId);

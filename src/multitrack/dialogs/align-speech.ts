@@ -28,7 +28,7 @@ export async function alignSelectedClips(
   const choice = await askAlignment(session, clips);
   if (!choice) return;
   const { reference, unaligned, precision, mute } = choice;
-  await session.renders?.whenIdle();
+  await session.whenSettled();
   const [wanted, spoken] = [reference, unaligned].map((clip) => clipSourceSamples(session, clip));
   if (!wanted || !spoken) throw new UserError('Both clips need their media online to be aligned.');
   const { sampleRate } = session;

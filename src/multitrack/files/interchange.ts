@@ -11,7 +11,7 @@ import { sessionBaseName } from '../../session/media-names';
 export async function exportInterchange(app: App): Promise<void> {
   const session = activeSession(app);
   if (!session) return;
-  await session.renders?.whenIdle();
+  await session.whenSettled();
   const { state, pool, sampleRate } = session;
   const name = sessionBaseName(session.name);
   const files = interchangeFileNames(state, pool);

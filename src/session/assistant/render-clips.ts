@@ -101,7 +101,7 @@ async function forEachClip(
   work: (clip: Clip, settings: SoundAssistantSettings, options: ClipWorkOptions) => Promise<void>,
 ): Promise<void> {
   const { state } = session;
-  await session.renders?.whenIdle();
+  await session.whenSettled();
   for (const [index, id] of ids.entries()) {
     if (signal?.aborted) throw cancellation();
     const clip = findClip(state, id);
