@@ -193,15 +193,18 @@ async function store(title: string, path: string, fileName: string, data: Blob) 
   try {
     return await showWriting(title, writeCloudFile(path, data));
   } catch (error) {
-    const reason = (error as Error).message.replace(/\.?$/, '.');
-    const download = await confirmDialog({
-      title: 'Download Instead?',
-      message: `"${fileName}" could not be stored: ${reason} Do you want to download it?`,
-      confirm: 'Download',
-    });
-    if (!download) throw error;
+    if (!(await asksForDownload(fileName, error as Error))) throw error;
     return null;
   }
+}
+
+/** Whether the user wants a file, which the storage has refused, as a download: no work is thrown away. */
+export function asksForDownload(fileName: string, { message }: Error): Promise<boolean> {
+  return confirmDialog({
+    title: 'Download Instead?',
+    message: `"${fileName}" could not be stored: ${message.replace(/\.?$/, '.')} Do you want to download it?`,
+    confirm: 'Download',
+  });
 }
 
 /** A write that has begun cannot be stopped: its own end counts, whatever becomes of the dialog. */

@@ -5,7 +5,9 @@ import type { App } from '../core/app';
 import { registerFiles } from '../files/registration';
 import { installLocalSdk } from '../host/local-sdk';
 import type { SessionDocument } from '../session/document';
+import { serializeSession } from '../session/format';
 import { playBand } from '../session/remix/test-music';
+import { renderStretch } from '../session/stretch/render';
 import { ClipStretcher, clipStretcher } from '../session/stretch/stretcher';
 import { createChannel } from '../waveform/commands/test-app';
 import { buildSessionZip } from './files/archive';
@@ -89,15 +91,23 @@ test('a stretch that is undone before it was rendered is not rendered', async ()
   expect(session.pool.get(sourceId)!.pending).toBe(false);
 });
 
-test('a stretch that cannot be rendered says so, and the clip plays what it has', async () => {
+test('a stretch that cannot be rendered says so, and is tried again when it is asked for again', async () => {
   const { app, session } = await showSession({ id: 'tone' });
   const notify = vi.spyOn(app, 'notify');
-  const stretcher = new ClipStretcher(app, session, () => Promise.reject(new Error('Out of DSP memory')));
-  stretcher.apply('Stretch Clip', ['tone'], { mode: 'rendered', ratio: 2 });
+  const render = vi.fn(renderStretch).mockRejectedValueOnce(new Error('Out of DSP memory'));
+  const stretcher = new ClipStretcher(app, session, render);
+  const stretch = () => stretcher.apply('Stretch Clip', ['tone'], { mode: 'rendered', ratio: 2 });
+  stretch();
   await session.renders!.whenIdle();
   expect(notify).toHaveBeenCalledWith('Could not stretch Tone: Out of DSP memory', { error: true });
   const { sourceId, length } = session.state.clips[0];
   expect([session.sourceLength(sourceId), session.pool.get(sourceId)!.pending]).toEqual([length, false]);
+  // What stands in for it is not stored as if it were the stretch.
+  expect(serializeSession(session).media.map(({ channels }) => channels.length)).toEqual([1, 0]);
+  session.history.undo();
+  stretch();
+  await session.renders!.whenIdle();
+  expect(serializeSession(session).media.map(({ channels }) => channels.length)).toEqual([1, 1]);
 });
 
 test('music is remixed from its dialog, made longer, split and brought back', async () => {

@@ -77,8 +77,14 @@ function clipsWithin(
 }
 
 /** Where a session has stored its media is of no use to another one. */
-function unsaved({ savedPath: _path, savedRef: _ref, missing: _, ...source }: PoolSource): PoolSource {
-  return source;
+function unsaved(source: PoolSource): PoolSource {
+  return {
+    ...source,
+    savedPath: undefined,
+    savedRef: undefined,
+    savedVersion: undefined,
+    missing: undefined,
+  };
 }
 
 /** Puts copied clips or copied audio at the cursor, from the selected track on, and selects what came. */
@@ -129,20 +135,24 @@ function placeClips(session: SessionDocument, clips: readonly ArrivingClip[]) {
 }
 
 /** Adds the clips' audio to the session. What it has under the same id may be another take of it: both stay. */
-function bringClips(session: SessionDocument, clipboard: SessionClipboard): CopiedClip[] {
+function bringClips(session: SessionDocument, clipboard: SessionClipboard): readonly CopiedClip[] {
   if (clipboard.sampleRate !== session.sampleRate) {
     throw new UserError('Clips copied from a session at another sample rate cannot be pasted here.');
   }
-  const isOwn = clipboard.sessionId === session.id;
-  const ids = new Map<string, string>();
-  for (const source of clipboard.pool.values()) {
-    const there = session.pool.get(source.id);
-    const isSame =
-      isOwn || there?.channels === source.channels || (there?.docId && there.docId === source.docId);
-    ids.set(source.id, there && !isSame ? newId('src') : source.id);
-  }
+  if (clipboard.sessionId === session.id) return clipboard.clips;
+  const sources = [...clipboard.pool.values()];
+  const originals = sources.filter(({ derived }) => !derived);
+  const ids = new Map(originals.map((source) => [source.id, idInSession(session, source)]));
   const idOf = (id: string) => ids.get(id) ?? id;
-  for (const source of clipboard.pool.values()) {
+  for (const { id, derived } of sources) {
+    // A render is named after what it was made from.
+    if (derived)
+      ids.set(
+        id,
+        id.replace(derived.from, () => idOf(derived.from)),
+      );
+  }
+  for (const source of sources) {
     const { derived } = source;
     const id = idOf(source.id);
     if (session.pool.has(id)) continue;
@@ -153,6 +163,12 @@ function bringClips(session: SessionDocument, clipboard: SessionClipboard): Copi
     });
   }
   return clipboard.clips.map((clip) => withSources(clip, idOf));
+}
+
+/** That of the source which has the same audio, if there is one. */
+function idInSession({ pool }: SessionDocument, { id, docId, channels }: PoolSource): string {
+  const isSame = (other: PoolSource) => other.docId === docId && (docId || other.channels === channels);
+  return [...pool.values()].find(isSame)?.id ?? (pool.has(id) ? newId('src') : id);
 }
 
 /** The clip with other ids for all that it is made from. */

@@ -1,9 +1,10 @@
+import type { AudioState } from '../audio/state';
 import { UserError } from '../core/command';
 import { isRecord } from '../core/setting-shape';
 import type { SessionDocument } from './document';
 import { normalizeVisibilityPresets } from './edits/visibility';
 import { sanitizeMediaName, sessionMediaFolder, takeMediaName } from './media-names';
-import { type Pool, type PoolSource, usedSourceIds } from './pool';
+import { isOwnCopy, type Pool, type PoolSource, usedSourceIds } from './pool';
 import { mediaFile } from './read-fields';
 import { readClip, readMarker, readTrack, readVideoEntry } from './read-records';
 import { type Clip, createTrack, type SessionState } from './records';
@@ -29,6 +30,8 @@ export interface SessionMedia {
   readonly file: string;
   readonly channels: PoolSource['channels'];
   readonly sampleRate: number;
+  /** What the file has beside its sound, where people may have opened and saved it as a file of its own. */
+  readonly notes?: AudioState;
 }
 
 export interface SerializeOptions {
@@ -38,8 +41,8 @@ export interface SerializeOptions {
   readonly embedVideo?: boolean;
   /** Where the session file is to be. */
   readonly folder?: string;
-  /** It replaces the file that the session was last saved in, where sources keep their own files in the folder. */
-  readonly sameFile?: boolean;
+  /** Paths of media that the session may write anew: their sources keep them. */
+  readonly own?: ReadonlySet<string>;
   /** Names in the media folder that others have taken, in lower case. */
   readonly taken?: Iterable<string>;
 }
@@ -57,21 +60,25 @@ export function serializeSession(
     name = session.name,
     embedVideo = false,
     folder = '',
-    sameFile,
+    own = new Set(),
     taken: others = [],
   }: SerializeOptions = {},
 ): SerializedSession {
   const { pool, state, sampleRate, view } = session;
   const mediaFolder = sessionMediaFolder(name);
-  const kept = keptFiles(pool, folder, sameFile ? mediaFolder : null);
+  const kept = keptFiles(pool, folder, own);
   const taken = new Set(others);
   for (const file of kept.values()) taken.add(file.split('/').at(-1)!.toLowerCase());
   const used = usedSourceIds(state);
   const media = [...pool.values()]
     .filter(({ id }) => used.has(id))
-    .map(({ id, name, channels }): SessionMedia => {
+    .map((source): SessionMedia => {
+      const { id, name, failed, stateRef } = source;
       const newFile = () => `${mediaFolder}/${takeMediaName(sanitizeMediaName(name), 'wav', taken)}`;
-      return { id, file: kept.get(id) ?? newFile(), channels, sampleRate };
+      const notes = isOwnCopy(source) && stateRef?.sampleRate === sampleRate ? stateRef : undefined;
+      // What is not there is rendered anew when the session is opened.
+      const file = (!failed && kept.get(id)) || newFile();
+      return { id, file, channels: failed ? [] : source.channels, sampleRate, notes };
     });
   const video = sessionVideoEntry(session, { folder: mediaFolder, embed: embedVideo, taken });
   const document = {
@@ -98,15 +105,13 @@ export function serializeSession(
  * The files that sources keep, beside the session file. A name that once was a source's stays its own, or undoing could
  * find another's sound under it; media that could not be found stay where they are.
  */
-function keptFiles(pool: Pool, folder: string, mediaFolder: string | null): Map<string, string> {
+function keptFiles(pool: Pool, folder: string, own: ReadonlySet<string>): Map<string, string> {
   const files = new Map<string, string>();
   for (const source of pool.values()) {
     const { id, savedPath } = source;
     const missing = missingEntry(source);
     if (missing && (!folder || savedPath === `${folder}/${missing.file}`)) files.set(id, missing.file);
-    else if (mediaFolder && savedPath?.startsWith(`${folder}/${mediaFolder}/`)) {
-      files.set(id, savedPath.slice(folder.length + 1));
-    }
+    else if (savedPath && own.has(savedPath)) files.set(id, savedPath.slice(folder.length + 1));
   }
   return files;
 }

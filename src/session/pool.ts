@@ -23,8 +23,12 @@ export interface PoolSource {
   /** Where the session's own media were last written to or read from, and which channels those were. */
   readonly savedPath?: string;
   readonly savedRef?: readonly SampleChannel[];
+  /** Which version of that file the session knows. */
+  readonly savedVersion?: number;
   /** Its render is still to come. */
   readonly pending?: boolean;
+  /** It could not be rendered: its channels only stand in for what it should be. */
+  readonly failed?: boolean;
   readonly derived?: DerivedStretch | DerivedRemix;
 }
 
@@ -53,6 +57,11 @@ export interface DerivedRenders {
 }
 
 export type Pool = ReadonlyMap<string, PoolSource>;
+
+/** Whether the file behind a source lies among the session's own media. */
+export function isOwnCopy({ path, savedPath }: PoolSource): boolean {
+  return savedPath !== undefined && path === savedPath;
+}
 
 /** In frames; 0 for a source that is missing or offline. */
 export function sourceLength(pool: Pool, id: string): number {

@@ -93,13 +93,19 @@ export class RenderQueue implements DerivedRenders {
       if (signal.aborted) return;
       if (this.#session.pool.get(key)?.derived?.fromRef === original.channels) {
         // A stored render was open as a file of its own. What is new is not in there.
-        this.#session.updateSource(key, { channels, pending: false, docId: null, stateRef: undefined });
+        this.#session.updateSource(key, {
+          channels,
+          pending: false,
+          failed: false,
+          docId: null,
+          stateRef: undefined,
+        });
         this.#app.setStatus(`${label} done`);
       } else this.#keys.push(key);
     } catch (error) {
       if (isCancellation(error)) return;
       console.error(`[${this.#work.deed}]`, error);
-      this.#session.updateSource(key, { pending: false });
+      this.#session.updateSource(key, { pending: false, failed: true });
       const reason = error instanceof Error ? error.message : String(error);
       const name = original?.name || 'the clip';
       this.#app.notify(`Could not ${this.#work.deed} ${name}: ${reason}`, { error: true });

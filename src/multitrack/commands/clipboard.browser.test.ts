@@ -70,6 +70,9 @@ test('a clip keeps its take in a session that has another one under the same id'
   older.addSource({ id: source, name: 'Tone', channels: [createChannel(second, () => 0.75)] });
   app.addDocument(older);
   await app.commands.run('edit.paste');
+  const { size } = older.pool;
+  await app.commands.run('edit.paste');
+  expect(older.pool.size).toBe(size);
   const [pasted] = older.state.clips;
   const level = (id: string) => older.pool.get(id)!.channels[0].toArray(0, 1)[0];
   expect([level(pasted.sourceId), level(pasted.stretch!.sourceId), level(source)]).toEqual([

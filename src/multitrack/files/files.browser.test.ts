@@ -1,9 +1,13 @@
 import { beforeEach, expect, test, vi } from 'vitest';
+import { page } from 'vitest/browser';
 import type { AudioDocument } from '../../audio/audio-document';
+import { createMarker } from '../../core/documents/markers';
 import { readZip, writeZip } from '../../files/formats/zip';
 import { registerFiles } from '../../files/registration';
+import { saveDocument } from '../../files/save';
 import { installLocalSdk } from '../../host/local-sdk';
-import type { SessionDocument } from '../../session/document';
+import { SessionDocument } from '../../session/document';
+import { clipStretcher } from '../../session/stretch/stretcher';
 import { createChannel, openAudio } from '../../waveform/commands/test-app';
 import { showSession } from '../test-session';
 import { buildSessionZip } from './archive';
@@ -89,6 +93,95 @@ test('a session that was saved as another version keeps its sounds', async () =>
   await saveSession(app, session);
   expect(levels(await reopen('Song v1.1.qvsx'))).toEqual(['0.25']);
   expect(levels(await reopen('Song v1.2.qvsx'))).toEqual(['0.90']);
+});
+
+test('media that someone has removed or replaced since are there again after the next save', async () => {
+  const { app, session, insert, reopen } = await open();
+  const { fs } = globalThis.ombrix!;
+  session.rename('Song.qvsx');
+  await insert(0.25);
+  await insert(0.5);
+  await saveSession(app, session);
+  await fs.discard!(`${folder}/Song_Media/Voice.wav`);
+  await fs.write(`${folder}/Song_Media/Voice 2.wav`, new Blob(['Another tab wrote this']));
+  await saveSession(app, session);
+  expect(levels(await reopen('Song.qvsx'))).toEqual(['0.25', '0.50']);
+});
+
+test('sessions with one media folder can be saved at once', async () => {
+  const { app, session, insert, reopen } = await open();
+  session.rename('Ep.1.qvsx');
+  const other = app.addDocument(new SessionDocument({ name: 'Ep.2.qvsx' }));
+  for (const [to, level] of [[session, 0.25] as const, [other, 0.5] as const]) {
+    for (const name of ['Voice.wav', 'Bass.wav']) await insert(level, name, to);
+  }
+  await Promise.all([saveSession(app, session), saveSession(app, other)]);
+  expect(levels(await reopen('Ep.1.qvsx'))).toEqual(['0.25', '0.25']);
+  expect(levels(await reopen('Ep.2.qvsx'))).toEqual(['0.50', '0.50']);
+});
+
+test('the media of a session that are open as files are saved with it, and go with it to another version', async () => {
+  const { app, session, insert, reopen } = await open();
+  session.rename('Song.qvsx');
+  await insert(0.25);
+  await saveSession(app, session);
+  const mediaOf = (opened: SessionDocument) =>
+    app.documents.find(({ id }) => id === [...opened.pool.values()][0].docId) as AudioDocument;
+
+  const opened = await reopen('Song.qvsx');
+  const file = mediaOf(opened);
+  const markers = [createMarker({ name: 'Verse', start: 100 })];
+  file.apply('Edit', { ...file.state, markers, channels: [createChannel(4800, () => 0.9)] });
+  opened.rename('Album.qvsx');
+  await saveSession(app, opened, { saveAs: true });
+  expect(file.dirty).toBe(false);
+  file.apply('Edit', { ...file.state, channels: [createChannel(4800, () => 0.8)] });
+  await saveDocument(app, file);
+  await saveSession(app, opened);
+  expect(levels(await reopen('Song.qvsx'))).toEqual(['0.25']);
+  const album = await reopen('Album.qvsx');
+  expect(levels(album)).toEqual(['0.80']);
+  expect(mediaOf(album).state.markers).toMatchObject([{ name: 'Verse' }]);
+});
+
+test('a storage without room leaves nothing half, and the session can be downloaded', async () => {
+  const { app, session, insert } = await open();
+  const { fs } = globalThis.ombrix!;
+  const { write } = fs;
+  session.rename('Song.qvsx');
+  await insert(0.25);
+  await insert(0.5);
+  const full = vi.spyOn(fs, 'write').mockImplementation((path, ...args) => {
+    return path.endsWith('Voice 2.wav') ? Promise.reject(new Error('No room')) : write(path, ...args);
+  });
+  const saving = saveSession(app, session).catch((error: Error) => error.message);
+  await page.getByRole('button', { name: 'Cancel' }).click();
+  expect([await saving, session.dirty]).toEqual(['No room', true]);
+  expect(await fs.readdir(`${folder}/Song_Media`)).toEqual([]);
+  expect((await fs.readdir(folder)).map(({ name }) => name)).toEqual(['Song_Media']);
+
+  const again = saveSession(app, session);
+  await page.getByRole('button', { name: 'Download' }).click();
+  expect([await again, session.dirty]).toEqual([true, false]);
+  full.mockRestore();
+  await saveSession(app, session);
+  expect((await fs.readdir(`${folder}/Song_Media`)).map(({ name }) => name)).toHaveLength(2);
+});
+
+test('a clip that is stretched while its session asks for a place is stored as it is to sound', async () => {
+  const { app, session, insert, reopen } = await open();
+  session.rename('Song.qvsx');
+  await insert(0.25);
+  vi.spyOn(globalThis.ombrix!.ui, 'showSaveFilePicker').mockImplementation((data, name) => {
+    const [{ id }] = session.state.clips;
+    clipStretcher(app, session).apply('Stretch Clip', [id], { mode: 'realtime', ratio: 1.5 });
+    return globalThis.ombrix!.fs.write(`${folder}/${name}`, data);
+  });
+  await saveSession(app, session);
+  expect([session.renders!.busy, session.dirty]).toEqual([false, false]);
+  const played = ({ pool, state }: SessionDocument) =>
+    pool.get(state.clips[0].sourceId)!.channels[0].toArray();
+  expect(played(await reopen('Song.qvsx'))).toEqual(played(session));
 });
 
 test('what is edited during a save, in the session or in its sounds, is still to be saved', async () => {

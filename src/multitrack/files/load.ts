@@ -4,9 +4,10 @@ import type { App } from '../../core/app';
 import type { DocumentSource } from '../../core/documents/document';
 import { startPacing } from '../../core/pacing';
 import { type FileOpener, openAudioFile } from '../../files/open';
-import { cloudParentPath, joinPath, readCloudFile } from '../../files/sdk';
+import { cloudParentPath, joinPath, readCloudFile, storedVersion } from '../../files/sdk';
 import { SessionDocument } from '../../session/document';
 import { parseSession, type SourceEntry } from '../../session/format';
+import { originalSourceId } from '../../session/pool';
 import { loadSessionVideo } from './video-media';
 
 /** How many sources are read at a time: each takes several threads and the memory of its samples. */
@@ -53,7 +54,9 @@ export async function loadSession(
     const savedPath = folder ? joinPath(folder, entry.file) : undefined;
     session.addSource(loaded.get(id) ?? { id, name, channels: [], offline: true, missing: entry, savedPath });
   }
-  const names = sources.filter((entry) => missing.has(entry)).map((entry) => entry.name);
+  const isRendered = ({ id }: SourceEntry) =>
+    state.clips.some((clip) => clip.sourceId === id && loaded.has(originalSourceId(clip)));
+  const names = sources.filter((entry) => missing.has(entry) && !isRendered(entry)).map(({ name }) => name);
   if (video && !(await loadSessionVideo(session, video, folder, findMedia)))
     names.push(video.name || 'Video');
   tellMissing(app, names);
@@ -83,8 +86,9 @@ async function loadSource(
     docId: document.id,
     path,
     stateRef: state,
-    // What is open with changes is not what the session's folder holds.
-    ...(path && { savedPath: path, savedRef: document.dirty ? [] : channels }),
+    // What is open with changes is not what the session has stored.
+    savedRef: document.dirty ? [] : channels,
+    ...(path && { savedPath: path, savedVersion: document.source.modified }),
   };
 }
 
@@ -100,9 +104,11 @@ async function openMedia(
   path: string | null,
   findMedia: StoredSession['findMedia'],
 ): Promise<AudioDocument> {
+  // Before the data: what is written in between then counts as newer than what is open.
+  const modified = path ? await storedVersion(path) : undefined;
   const data = await findMedia(entry);
   if (!data) throw new Error('The file is not there.');
-  const source: DocumentSource = path ? { type: 'ombrix', path } : { type: 'local' };
+  const source: DocumentSource = path ? { type: 'ombrix', path, modified } : { type: 'local' };
   const document = await openAudioFile(data, entry.name, source);
   // Another call may have opened it meanwhile.
   return findOpen(app, path) ?? app.addDocument(document, { activate: false });

@@ -1,15 +1,15 @@
 import type { App } from '../../core/app';
+import { isCancellation } from '../../core/command';
 import { downloadBlob } from '../../files/download';
 import { keepStorage } from '../../files/persistent-storage';
 import { addRecentFile } from '../../files/recent';
-import { placeText } from '../../files/save';
+import { reportStoredFile } from '../../files/replaced-files';
+import { asksForDownload, placeText } from '../../files/save';
 import { confirmNewest } from '../../files/save-target';
 import {
   cloudParentPath,
   isCloudSignedIn,
-  isNotThere,
   joinPath,
-  listCloudFolder,
   ombrixSdk,
   saveWithCloudPicker,
   versionOf,
@@ -19,7 +19,7 @@ import type { SessionDocument } from '../../session/document';
 import { type SerializedSession, serializeSession } from '../../session/format';
 import { sessionBaseName, sessionFileName, sessionMediaFolder } from '../../session/media-names';
 import { buildSessionZip } from './archive';
-import { encodeMedia } from './media-file';
+import { followMedia, readMediaFolder, type StoredMedia, writeMedia } from './stored-media';
 import { saveSessionVideo } from './video-media';
 
 export interface SaveSessionOptions {
@@ -31,8 +31,8 @@ export interface SaveSessionOptions {
 const saves = new WeakMap<SessionDocument, Promise<unknown>>();
 
 /**
- * Writes a session beside its media, or downloads it with them where there is no storage. False when the user
- * cancelled. A session's saves run one after the other; edits made meanwhile leave it changed.
+ * Writes a session beside its media, or downloads it with them where there is no storage or that has no room. False when
+ * the user cancelled. A session's saves run one after the other; edits made meanwhile leave it changed.
  */
 export async function saveSession(
   app: App,
@@ -42,8 +42,13 @@ export async function saveSession(
   const earlier = saves.get(session);
   const saving = (async () => {
     await earlier?.catch(() => {});
-    await session.renders?.whenIdle();
-    return ombrixSdk() && isCloudSignedIn() ? store(app, session, options) : download(app, session, options);
+    if (!ombrixSdk() || !isCloudSignedIn()) return download(app, session, options);
+    try {
+      return await store(app, session, options);
+    } catch (error) {
+      if (isCancellation(error) || !(await asksForDownload(session.name, error as Error))) throw error;
+      return download(app, session, options);
+    }
   })();
   saves.set(session, saving);
   return saving;
@@ -51,7 +56,6 @@ export async function saveSession(
 
 /** Hands a copy of the session to the user, with all its media in one file. */
 export async function downloadSession(app: App, session: SessionDocument): Promise<void> {
-  await session.renders?.whenIdle();
   await download(app, session, { copy: true });
 }
 
@@ -62,79 +66,85 @@ async function store(
 ): Promise<boolean> {
   keepStorage();
   const { source } = session;
-  const isOwn = !saveAs && !copy && source.type === 'ombrix' && /\.qvsx$/i.test(source.path ?? '');
-  let path = isOwn ? source.path! : null;
-  let name = sessionFileName(session.name);
-  if (path && !(await confirmNewest(session))) return false;
-  if (!path) {
-    const file = await saveWithCloudPicker(jsonFile(serializeSession(session, { name })), name);
-    if (!file) return false;
-    ({ path, name } = file);
+  const name = sessionFileName(session.name);
+  if (!saveAs && !copy && source.type === 'ombrix' && /\.qvsx$/i.test(source.path ?? '')) {
+    if (!(await confirmNewest(session))) return false;
+    await write(app, session, { path: source.path!, name });
+    app.setStatus(`Saved ${name}`);
+    return true;
   }
+  const file = await saveWithCloudPicker(jsonFile(serializeSession(session, { name })), name);
+  if (!file) return false;
+  await write(app, session, file, { isNew: true, copy });
+  app.setStatus(`Saved ${file.name} to ${placeText(cloudParentPath(file.path))}`);
+  return true;
+}
+
+/** Writes the media and, when they are all there, the file that names them. */
+async function write(
+  app: App,
+  session: SessionDocument,
+  { path, name }: { readonly path: string; readonly name: string },
+  { isNew, copy }: { isNew?: boolean; copy?: boolean } = {},
+): Promise<void> {
   const folder = cloudParentPath(path);
-  // Two versions may have one media folder. What is edited in the one is nothing to the other.
-  const sameFile = path === source.path;
-  const ownPaths = sameFile ? [...session.pool.values()].map(({ savedPath }) => savedPath) : [];
-  const taken = await namesOfOthers(ownPaths, joinPath(folder, sessionMediaFolder(name)));
-  const { state } = session;
-  const serialized = serializeSession(session, { name, folder, sameFile, taken });
-  if (serialized.video) await saveSessionVideo(app, session, serialized.video, folder, copy);
-  await storeMedia(app, session, serialized, folder, copy);
-  const stored = await writeCloudFile(path, jsonFile(serialized));
-  if (!copy) {
-    session.source = { type: 'ombrix', path, modified: versionOf(stored) };
+  const mediaFolder = joinPath(folder, sessionMediaFolder(name));
+  await runAlone(`quavelle-media ${mediaFolder}`, async () => {
+    await session.whenSettled();
+    // Two versions may have one media folder. What is edited in the one is nothing to the other.
+    const sources = path === session.source.path ? session.pool.values() : [];
+    const { own, taken } = await readMediaFolder(app, sources, mediaFolder);
+    const { state } = session;
+    const serialized = serializeSession(session, { name, folder, own, taken });
+    const written: StoredMedia[] = [];
+    try {
+      if (serialized.video) await saveSessionVideo(app, session, serialized.video, folder, copy);
+      await writeMedia(app, session, serialized.media, { folder, own, written });
+      const stored = await writeCloudFile(path, jsonFile(serialized));
+      reportStoredFile(app, path, session);
+      if (copy) return;
+      session.source = { type: 'ombrix', path, modified: versionOf(stored) };
+    } catch (error) {
+      if (isNew) await discardAll([path, ...written.map((media) => media.path)]);
+      else followMedia(app, session, written);
+      throw error;
+    }
+    followMedia(app, session, written);
     if (session.name !== name) session.rename(name);
     session.markSaved(state);
     addRecentFile(app, { name, path });
-  }
-  app.setStatus(isOwn ? `Saved ${name}` : `Saved ${name} to ${placeText(folder)}`);
-  return true;
+  });
+}
+
+/** A part of a new session only takes room that the next attempt needs. */
+async function discardAll(paths: readonly string[]): Promise<void> {
+  for (const path of paths)
+    await ombrixSdk()
+      ?.fs.discard?.(path)
+      .catch(() => {});
+}
+
+/** Sessions with one media folder choose their files one after the other, also those of other tabs. */
+function runAlone(name: string, work: () => Promise<void>): Promise<void> {
+  return navigator.locks ? navigator.locks.request(name, work) : work();
 }
 
 function jsonFile({ text }: SerializedSession): Blob {
   return new Blob([text], { type: 'application/json' });
 }
 
-/** Files in the media folder that are not this session's, such as another one's with the same short name. */
-async function namesOfOthers(
-  ownPaths: readonly (string | undefined)[],
-  mediaFolder: string,
-): Promise<string[]> {
-  const own = new Set(ownPaths);
-  const files = await listCloudFolder(mediaFolder).catch((error) => {
-    if (isNotThere(error)) return [];
-    throw error;
-  });
-  return files
-    .filter((file) => !own.has(joinPath(mediaFolder, file.name)))
-    .map((file) => file.name.toLowerCase());
-}
-
-/** Writes the media whose sound or place is not what the storage has. */
-async function storeMedia(
-  app: App,
-  session: SessionDocument,
-  { media }: SerializedSession,
-  folder: string,
-  copy?: boolean,
-): Promise<void> {
-  let written = 0;
-  for (const { id, file, channels, sampleRate } of media) {
-    const source = session.pool.get(id);
-    const savedPath = joinPath(folder, file);
-    const isThere = source?.savedPath === savedPath && source.savedRef === channels;
-    if (!source || channels.length === 0 || isThere) continue;
-    app.setStatus(`Saving media ${++written}...`);
-    await writeCloudFile(savedPath, await encodeMedia({ channels, sampleRate }));
-    if (!copy) session.updateSource(id, { savedPath, savedRef: channels });
-  }
-}
-
 async function download(app: App, session: SessionDocument, { copy }: SaveSessionOptions): Promise<boolean> {
+  await session.whenSettled();
   const { state } = session;
+  const sources = [...session.pool.values()];
   const fileName = `${sessionBaseName(session.name)}.zip`;
   await downloadBlob(await buildSessionZip(session), fileName);
-  if (!copy) session.markSaved(state);
+  if (!copy) {
+    for (const { id, channels } of sources) {
+      if (channels.length > 0) session.updateSource(id, { savedRef: channels, savedPath: undefined });
+    }
+    session.markSaved(state);
+  }
   app.setStatus(`Downloaded ${fileName}`);
   return true;
 }

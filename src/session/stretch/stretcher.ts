@@ -69,7 +69,8 @@ export class ClipStretcher {
 
   /** The id of the source that holds this stretch. It is made where there is none yet. */
   derived(sourceId: string, settings: ClipStretch, key = derivedStretchKey(sourceId, settings)): string {
-    if (this.#session.sourceLength(key) > 0) return key;
+    const known = this.#session.pool.get(key);
+    if (known && known.channels.length > 0 && !known.failed) return key;
     const original = this.#session.pool.get(sourceId);
     if (!original || original.channels.length === 0) {
       throw new UserError('This clip’s media is offline, so it cannot be stretched.');

@@ -1,0 +1,79 @@
+import { type AudioDocument, openAudioDocuments } from '../../audio/audio-document';
+import type { App } from '../../core/app';
+import { reportStoredFile } from '../../files/replaced-files';
+import { isNotThere, joinPath, listCloudFolder, versionOf, writeCloudFile } from '../../files/sdk';
+import type { SessionDocument } from '../../session/document';
+import type { SessionMedia } from '../../session/format';
+import { isOwnCopy, type PoolSource } from '../../session/pool';
+import { encodeMedia } from './media-file';
+
+/** A session's media folder as it is now: other sessions, other tabs and people may have changed it. */
+export interface MediaFolder {
+  /** The paths of the files that hold what the session has put there or read from there, and nothing newer. */
+  readonly own: ReadonlySet<string>;
+  /** The names of all others, in lower case. */
+  readonly taken: readonly string[];
+}
+
+export async function readMediaFolder(
+  app: App,
+  sources: Iterable<PoolSource>,
+  folder: string,
+): Promise<MediaFolder> {
+  const items = await listCloudFolder(folder).catch((error) => {
+    if (isNotThere(error)) return [];
+    throw error;
+  });
+  const versions = new Map(items.map((item) => [joinPath(folder, item.name), versionOf(item)]));
+  const own = new Set<string>();
+  for (const source of sources) {
+    const { savedPath = '', savedVersion } = source;
+    const known = [savedVersion, findOwnFile(app, source)?.source.modified];
+    if (versions.has(savedPath) && known.includes(versions.get(savedPath))) own.add(savedPath);
+  }
+  const others = items.filter(({ name }) => !own.has(joinPath(folder, name)));
+  return { own, taken: others.map(({ name }) => name.toLowerCase()) };
+}
+
+export interface StoredMedia extends SessionMedia {
+  readonly path: string;
+  readonly version: number | undefined;
+}
+
+/** Writes the media whose sound or place is not what the storage has, and lists each as soon as it is there. */
+export async function writeMedia(
+  app: App,
+  { pool }: SessionDocument,
+  media: readonly SessionMedia[],
+  { folder, own, written }: { folder: string; own: MediaFolder['own']; written: StoredMedia[] },
+): Promise<void> {
+  for (const item of media) {
+    const path = joinPath(folder, item.file);
+    const isThere = own.has(path) && pool.get(item.id)?.savedRef === item.channels;
+    if (item.channels.length === 0 || isThere) continue;
+    app.setStatus(`Saving media ${written.length + 1}...`);
+    const stored = await writeCloudFile(path, await encodeMedia(item));
+    written.push({ ...item, path, version: versionOf(stored) });
+  }
+}
+
+/** Has the session's sources know where they were written. Open files that are its own copies go along. */
+export function followMedia(app: App, session: SessionDocument, written: readonly StoredMedia[]): void {
+  for (const { id, channels, notes, path: savedPath, version: savedVersion } of written) {
+    const source = session.pool.get(id)!;
+    const file = findOwnFile(app, source);
+    const path = isOwnCopy(source) ? savedPath : source.path;
+    session.updateSource(id, { savedPath, savedRef: channels, savedVersion, path });
+    if (file) file.source = { ...file.source, path: savedPath, modified: savedVersion };
+    if (notes) file?.markSaved(notes);
+    reportStoredFile(app, savedPath, file ?? null);
+  }
+}
+
+/** The open file that a session's own copy of a source is. */
+function findOwnFile(app: App, source: PoolSource): AudioDocument | undefined {
+  if (!isOwnCopy(source)) return undefined;
+  return openAudioDocuments(app).find(
+    ({ id, source: { path } }) => id === source.docId && path === source.path,
+  );
+}
