@@ -181,8 +181,7 @@ export class LongTable<Item> {
   }
 
   #createEmptyRow(): HTMLTableRowElement {
-    const colSpan = [...this.#head.cells].reduce((sum, cell) => sum + cell.colSpan, 0);
-    return buildElement('tr.no-rows', buildElement('td', { colSpan }, buildElement('span', this.#emptyText)));
+    return buildElement('tr.no-rows', buildElement('td', buildElement('span', this.#emptyText)));
   }
 
   /** Takes the focus to the table when its row is about to leave the page, which would leave it nowhere. */
