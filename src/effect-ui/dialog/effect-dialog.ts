@@ -57,11 +57,30 @@ declare module '../../core/services' {
 
 const confined = 'Apply keeps to the selected frequencies.';
 
-/** Sets up an effect while it is heard. Answers with the values in mode "apply", and with null for a dismissal. */
+let isOpen = false;
+
+/**
+ * Sets up an effect while it is heard. Answers with the values in mode "apply", and with null for a dismissal. A
+ * double-click on what opens it opens one dialog.
+ */
 export async function openEffectDialog(
   app: App,
   def: EffectDefinition,
   options: EffectDialogOptions = {},
+): Promise<EffectValues | null> {
+  if (isOpen) return null;
+  isOpen = true;
+  try {
+    return await setUpEffect(app, def, options);
+  } finally {
+    isOpen = false;
+  }
+}
+
+async function setUpEffect(
+  app: App,
+  def: EffectDefinition,
+  options: EffectDialogOptions,
 ): Promise<EffectValues | null> {
   const { mode = 'apply', doc = activeAudioDocument(app), slotId, routing, onChange } = options;
   const { values = lastValues(app.prefs, def), enabled = true } = options;
