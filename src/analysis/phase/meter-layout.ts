@@ -11,7 +11,7 @@ export interface PhaseMeterLayout {
 const labelSteps = [0.05, 0.1, 0.25, 0.5, 1];
 
 export function layOutPhaseMeter(width: number, height: number, vertical: boolean): PhaseMeterLayout {
-  const margin = vertical ? 8 : 16;
+  const margin = vertical ? 8 : 18;
   const length = (vertical ? height : width) - 2 * margin;
   const room = (vertical ? width : height) - (vertical ? 36 : 16) - 4;
   const gap = vertical ? 18 : 34;

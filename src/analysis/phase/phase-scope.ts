@@ -22,6 +22,8 @@ const faintest = 1e-4;
 const cells = 160;
 /** A cell with less than this is empty. */
 const forgotten = 0.01;
+/** From its middle, in pixels. The letters of a smaller scope would lie on each other. */
+const smallestLettered = 28;
 
 /** Draws the samples of both channels against each other. Earlier ones fade behind the new ones. */
 export class PhaseScope {
@@ -132,6 +134,7 @@ function drawAxes(context: CanvasRenderingContext2D, half: number, isSquare: boo
   context.moveTo(0, -half);
   context.lineTo(0, half);
   context.stroke();
+  if (half < smallestLettered) return;
   context.font = canvasLabelFont;
   context.fillStyle = readCssVar('--text-dim');
   const write = (

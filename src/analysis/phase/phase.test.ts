@@ -24,9 +24,9 @@ test('a correlation just below 0 has no sign of its own', () => {
 });
 
 test('the phase meter has as many numbers as it has room for, and +1 on top when it stands', () => {
-  const lying = layOutPhaseMeter(432, 60, false);
+  const lying = layOutPhaseMeter(436, 60, false);
   expect(lying.labels.map(({ text }) => text).slice(0, 3)).toEqual(['-1.00', '-0.75', '-0.50']);
-  expect([-1, 0, 1].map(lying.placeOf)).toEqual([16, 216, 416]);
+  expect([-1, 0, 1].map(lying.placeOf)).toEqual([18, 218, 418]);
   const standing = layOutPhaseMeter(80, 66, true);
   expect(standing.labels.map(({ text }) => text)).toEqual(['-1', '0', '+1']);
   expect([1, -1].map(standing.placeOf)).toEqual([8, 58]);
