@@ -30,8 +30,8 @@ export interface SessionMedia {
   readonly file: string;
   readonly channels: PoolSource['channels'];
   readonly sampleRate: number;
-  /** What the file has beside its sound, where people may have opened and saved it as a file of its own. */
-  readonly notes?: AudioState;
+  /** The state of the open file behind it, where that is stored with its markers and texts, and not only its sound. */
+  readonly fileState?: AudioState;
 }
 
 export interface SerializeOptions {
@@ -75,10 +75,11 @@ export function serializeSession(
     .map((source): SessionMedia => {
       const { id, name, failed, stateRef } = source;
       const newFile = () => `${mediaFolder}/${takeMediaName(sanitizeMediaName(name), 'wav', taken)}`;
-      const notes = isOwnCopy(source) && stateRef?.sampleRate === sampleRate ? stateRef : undefined;
+      const isWhole = stateRef?.sampleRate === sampleRate && (isOwnCopy(source) || isSoundOnly(stateRef));
       // What is not there is rendered anew when the session is opened.
       const file = (!failed && kept.get(id)) || newFile();
-      return { id, file, channels: failed ? [] : source.channels, sampleRate, notes };
+      const channels = failed ? [] : source.channels;
+      return { id, file, channels, sampleRate, fileState: isWhole ? stateRef : undefined };
     });
   const video = sessionVideoEntry(session, { folder: mediaFolder, embed: embedVideo, taken });
   const document = {
@@ -99,6 +100,10 @@ export function serializeSession(
     view: { start: Math.round(view.start), end: Math.round(view.end) },
   };
   return { text: JSON.stringify(document, null, 1), media, video: video?.media ?? null };
+}
+
+function isSoundOnly({ markers, meta }: AudioState): boolean {
+  return markers.length === 0 && Object.keys(meta).length === 0;
 }
 
 /**

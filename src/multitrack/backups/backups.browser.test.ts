@@ -1,4 +1,4 @@
-import { beforeEach, expect, test } from 'vitest';
+import { beforeEach, expect, test, vi } from 'vitest';
 import { page } from 'vitest/browser';
 import { Autosave } from '../../files/autosave/autosave';
 import { registerAutosave } from '../../files/autosave/registration';
@@ -35,7 +35,7 @@ async function open(tab: string) {
 }
 
 test('backups share the sounds that stay the same, and only the newest ones stay', async () => {
-  const { session, backups, change } = await open('one');
+  const { app, session, backups, change } = await open('one');
   await backups.run();
   expect(await backups.list()).toEqual([]);
   for (let tempo = 61; tempo <= 71; tempo++) {
@@ -52,6 +52,12 @@ test('backups share the sounds that stay the same, and only the newest ones stay
   change(72);
   await backups.run();
   expect(await mediaFiles()).toHaveLength(2);
+  const now = vi.spyOn(Date, 'now').mockReturnValue(Date.now() + 3_600_000);
+  app.prefs.set('sessionBackupMax', 1);
+  change(73);
+  await backups.run();
+  now.mockRestore();
+  expect(await mediaFiles()).toHaveLength(1);
 });
 
 test('a session that its tab has left unsaved comes back with its sound, and is offered once', async () => {

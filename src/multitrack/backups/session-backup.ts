@@ -31,6 +31,8 @@ export class SessionBackup {
   readonly #backedUp = new WeakMap<SessionDocument, BackedUp>();
   /** Sounds that have not changed are written once for all backups. */
   readonly #mediaKeys = new WeakMap<PoolSource['channels'], string>();
+  /** The sounds of the backup that is being made. */
+  readonly #using = new Set<string>();
   #count = 0;
   #pass: Promise<void> | null = null;
   #timer: ReturnType<typeof setInterval> | undefined;
@@ -63,6 +65,7 @@ export class SessionBackup {
   async backup(session: SessionDocument): Promise<BackupManifest> {
     const { text, media: needed } = serializeSession(session);
     const media: BackupMedia[] = [];
+    this.#using.clear();
     for (const item of needed) if (item.channels.length > 0) media.push(await this.#keepMedia(session, item));
     const { type, path, modified } = session.source;
     const savedAt = Date.now();
@@ -82,6 +85,12 @@ export class SessionBackup {
     await this.store.writeManifest(manifest);
     await this.#expire();
     return manifest;
+  }
+
+  /** Leaves each session its newest backup only. False when that made no room. */
+  async makeRoom(): Promise<boolean> {
+    const { length } = await this.list();
+    return length > 0 && (await this.#expire(1)).length < length;
   }
 
   /** All backups, the newest first. */
@@ -169,24 +178,26 @@ export class SessionBackup {
       this.#mediaKeys.set(channels, key);
     }
     const media = { file, key, frames: channels[0].length, channels: channels.length };
+    this.#using.add(key);
     if (await this.store.hasMedia(media)) return media;
     // The storage is that of saved files, too: backups never take the last of it.
-    if (media.frames * media.channels * 4 > (await usableStorage()))
-      throw new Error('The storage is nearly full.');
+    const isFull = async () => media.frames * media.channels * 4 > (await usableStorage());
+    if (await isFull()) await this.makeRoom();
+    if (await isFull()) throw new Error('The storage is nearly full.');
     await this.store.writeMedia(key, await encodeMedia({ channels, sampleRate }));
     return media;
   }
 
   /** Removes what is too old or too much, with the sounds that only it had. Returns the rest. */
-  async #expire(): Promise<BackupManifest[]> {
+  async #expire(wanted = Number(this.#app.prefs.get('sessionBackupMax')) || 10): Promise<BackupManifest[]> {
     const manifests = await this.store.list();
-    const wanted = Math.round(Number(this.#app.prefs.get('sessionBackupMax')) || 10);
-    const keep = Math.min(100, Math.max(1, wanted));
+    const keep = Math.min(100, Math.max(1, Math.round(wanted)));
     const expired = new Set(expiredBackups(manifests, keep, Date.now()));
     if (expired.size === 0) return manifests;
     for (const { key } of expired) await this.store.remove(key);
     const left = manifests.filter((manifest) => !expired.has(manifest));
-    await this.store.sweepMedia(left, await liveTabs(this.#tab));
+    const tab = this.#tab;
+    await this.store.sweepMedia(left, { tab, liveTabs: await liveTabs(tab), using: this.#using });
     return left;
   }
 

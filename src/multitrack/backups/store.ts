@@ -53,14 +53,22 @@ export class BackupStore {
     await (await openFolder()).removeEntry(`${key}.json`).catch(() => {});
   }
 
-  /** Removes the sounds that no backup needs any more, and leaves alone what a living tab may be about to use. */
-  async sweepMedia(manifests: readonly BackupManifest[], liveTabs: ReadonlySet<string>): Promise<void> {
+  /**
+   * Removes the sounds that no backup needs any more. What another living tab may be about to use stays; of its own ones,
+   * a tab knows which it is using.
+   */
+  async sweepMedia(
+    manifests: readonly BackupManifest[],
+    { tab, liveTabs, using }: { tab: string; liveTabs: ReadonlySet<string>; using: ReadonlySet<string> },
+  ): Promise<void> {
     const used = new Set(manifests.flatMap(({ media }) => media.map(({ key }) => key)));
     const folder = await openFolder('media');
     for await (const handle of folder.values()) {
       const key = handle.name.replace(/\.wav$/, '');
-      if (handle.kind !== 'file' || used.has(key) || liveTabs.has(key.split('-')[0])) continue;
-      await removeOrphan(folder, handle as FileSystemFileHandle);
+      const [owner] = key.split('-');
+      if (handle.kind !== 'file' || used.has(key) || using.has(key)) continue;
+      if (owner === tab) await folder.removeEntry(handle.name).catch(() => {});
+      else if (!liveTabs.has(owner)) await removeOrphan(folder, handle as FileSystemFileHandle);
     }
   }
 }

@@ -144,6 +144,27 @@ test('the media of a session that are open as files are saved with it, and go wi
   expect(mediaOf(album).state.markers).toMatchObject([{ name: 'Verse' }]);
 });
 
+test('a take that is stored with its session is saved, and one that it does not play is not', async () => {
+  const { app, session, insert } = await open();
+  const [take, other] = [await insert(0.25), await insert(0.5)];
+  for (const file of [take, other]) file.markSaved(null);
+  session.apply('Delete', { ...session.state, clips: session.state.clips.slice(0, 1) });
+  await saveSession(app, session);
+  expect([take.dirty, other.dirty]).toEqual([false, true]);
+  const edit = (level: number) =>
+    take.apply('Level', { ...take.state, channels: [createChannel(4800, () => level)] });
+  edit(0.9);
+  const { write } = globalThis.ombrix!.fs;
+  vi.spyOn(globalThis.ombrix!.fs, 'write').mockImplementationOnce((...args) => {
+    edit(0.8);
+    return write(...args);
+  });
+  await saveSession(app, session);
+  expect([take.dirty, session.dirty]).toEqual([true, true]);
+  await saveSession(app, session);
+  expect([take.dirty, session.dirty]).toEqual([false, false]);
+});
+
 test('a storage without room leaves nothing half, and the session can be downloaded', async () => {
   const { app, session, insert } = await open();
   const { fs } = globalThis.ombrix!;

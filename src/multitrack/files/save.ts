@@ -13,13 +13,12 @@ import {
   ombrixSdk,
   saveWithCloudPicker,
   versionOf,
-  writeCloudFile,
 } from '../../files/sdk';
 import type { SessionDocument } from '../../session/document';
 import { type SerializedSession, serializeSession } from '../../session/format';
 import { sessionBaseName, sessionFileName, sessionMediaFolder } from '../../session/media-names';
 import { buildSessionZip } from './archive';
-import { followMedia, readMediaFolder, type StoredMedia, writeMedia } from './stored-media';
+import { followMedia, readMediaFolder, type StoredMedia, writeMedia, writeStored } from './stored-media';
 import { saveSessionVideo } from './video-media';
 
 export interface SaveSessionOptions {
@@ -100,7 +99,7 @@ async function write(
     try {
       if (serialized.video) await saveSessionVideo(app, session, serialized.video, folder, copy);
       await writeMedia(app, session, serialized.media, { folder, own, written });
-      const stored = await writeCloudFile(path, jsonFile(serialized));
+      const stored = await writeStored(app, path, jsonFile(serialized));
       reportStoredFile(app, path, session);
       if (copy) return;
       session.source = { type: 'ombrix', path, modified: versionOf(stored) };

@@ -1,7 +1,15 @@
 import { type AudioDocument, openAudioDocuments } from '../../audio/audio-document';
 import type { App } from '../../core/app';
+import { usableStorage } from '../../files/autosave/storage-budget';
 import { reportStoredFile } from '../../files/replaced-files';
-import { isNotThere, joinPath, listCloudFolder, versionOf, writeCloudFile } from '../../files/sdk';
+import {
+  type CloudItem,
+  isNotThere,
+  joinPath,
+  listCloudFolder,
+  versionOf,
+  writeCloudFile,
+} from '../../files/sdk';
 import type { SessionDocument } from '../../session/document';
 import type { SessionMedia } from '../../session/format';
 import { isOwnCopy, type PoolSource } from '../../session/pool';
@@ -52,22 +60,41 @@ export async function writeMedia(
     const isThere = own.has(path) && pool.get(item.id)?.savedRef === item.channels;
     if (item.channels.length === 0 || isThere) continue;
     app.setStatus(`Saving media ${written.length + 1}...`);
-    const stored = await writeCloudFile(path, await encodeMedia(item));
+    const stored = await writeStored(app, path, await encodeMedia(item));
     written.push({ ...item, path, version: versionOf(stored) });
   }
 }
 
-/** Has the session's sources know where they were written. Open files that are its own copies go along. */
+/** Writes a file, if need be into the room that older backups of sessions take. */
+export async function writeStored(app: App, path: string, data: Blob): Promise<CloudItem> {
+  try {
+    return await writeCloudFile(path, data);
+  } catch (error) {
+    const isFull = data.size > (await usableStorage());
+    if (!isFull || !(await app.sessionBackup?.makeRoom())) throw error;
+    return writeCloudFile(path, data);
+  }
+}
+
+/**
+ * Has the session's sources know where they were written. Open files that are its own copies go along, and those that
+ * were nowhere yet, such as takes, are there now.
+ */
 export function followMedia(app: App, session: SessionDocument, written: readonly StoredMedia[]): void {
-  for (const { id, channels, notes, path: savedPath, version: savedVersion } of written) {
+  for (const { id, channels, fileState, path: savedPath, version: savedVersion } of written) {
     const source = session.pool.get(id)!;
-    const file = findOwnFile(app, source);
-    const path = isOwnCopy(source) ? savedPath : source.path;
+    const file = findOwnFile(app, source) ?? (fileState && findNewFile(app, source));
+    const path = file || isOwnCopy(source) ? savedPath : source.path;
     session.updateSource(id, { savedPath, savedRef: channels, savedVersion, path });
-    if (file) file.source = { ...file.source, path: savedPath, modified: savedVersion };
-    if (notes) file?.markSaved(notes);
+    if (file) file.source = { type: 'ombrix', path: savedPath, modified: savedVersion };
+    if (fileState) file?.markSaved(fileState);
     reportStoredFile(app, savedPath, file ?? null);
   }
+}
+
+/** The open file behind a source, where it was never stored. */
+function findNewFile(app: App, { docId }: PoolSource): AudioDocument | undefined {
+  return openAudioDocuments(app).find(({ id, source }) => id === docId && source.type === 'new');
 }
 
 /** The open file that a session's own copy of a source is. */
