@@ -8,8 +8,8 @@ const audio = (id: string) => ({ kind: 'audio', id }) as AppDocument;
 /** Its clips play these documents. Its pool also holds one that no clip plays any more. */
 function session(...played: string[]): SessionDocument {
   const pool = new Map([...played, 'left'].map((docId) => [`source of ${docId}`, { channels: [], docId }]));
-  const clips = played.map((docId) => ({ id: docId, start: 0, length: 1, sourceId: `source of ${docId}` }));
-  return { kind: 'session', id: 's', pool, state: { clips } } as unknown as SessionDocument;
+  const usedSources = new Set(played.map((docId) => `source of ${docId}`));
+  return { kind: 'session', id: 's', pool, usedSources } as unknown as SessionDocument;
 }
 
 test('a file belongs to a session whose clips play it, and to each of them', () => {

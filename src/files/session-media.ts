@@ -43,9 +43,9 @@ export function sessionOnlyMedia(documents: readonly AppDocument[], session: Ses
   return documents.filter(({ id }) => used.has(id) && !elsewhere.has(id));
 }
 
-/** Ids of the documents behind the clips. */
+/** Ids of the documents behind the clips, also of those that were stretched or remixed. */
 function playedDocuments(sessions: readonly SessionDocument[]): Set<string | null | undefined> {
   return new Set(
-    sessions.flatMap(({ state, pool }) => state.clips.map(({ sourceId }) => pool.get(sourceId)?.docId)),
+    sessions.flatMap(({ usedSources, pool }) => [...usedSources].map((id) => pool.get(id)?.docId)),
   );
 }

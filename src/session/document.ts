@@ -239,6 +239,11 @@ export class SessionDocument extends TimelineDocument<SessionState, SessionPlace
     this.emit('change', { kind: 'graph' });
   }
 
+  /** The ids of all that its clips need: what they play, and what that was made from. */
+  get usedSources(): ReadonlySet<string> {
+    return usedSourceIds(this.state);
+  }
+
   /** Has whoever reads the session's sound wait for work that is going to change it. */
   awaitSound(work: Promise<unknown>): void {
     const arriving = work
@@ -302,7 +307,7 @@ export class SessionDocument extends TimelineDocument<SessionState, SessionPlace
   #hasUnsavedMedia(): boolean {
     const { poolVersion, state } = this;
     if (this.#unsavedMedia.poolVersion !== poolVersion || this.#unsavedMedia.state !== state) {
-      const found = [...usedSourceIds(state)].some((id) => {
+      const found = [...this.usedSources].some((id) => {
         const source = this.pool.get(id);
         return source?.savedRef !== undefined && source.savedRef !== source.channels;
       });

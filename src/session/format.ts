@@ -4,7 +4,7 @@ import { isRecord } from '../core/setting-shape';
 import type { SessionDocument } from './document';
 import { normalizeVisibilityPresets } from './edits/visibility';
 import { sanitizeMediaName, sessionMediaFolder, takeMediaName } from './media-names';
-import { isOwnCopy, type Pool, type PoolSource, usedSourceIds } from './pool';
+import { isOwnCopy, type Pool, type PoolSource } from './pool';
 import { mediaFile } from './read-fields';
 import { readClip, readMarker, readTrack, readVideoEntry } from './read-records';
 import { type Clip, createTrack, type SessionState } from './records';
@@ -64,14 +64,13 @@ export function serializeSession(
     taken: others = [],
   }: SerializeOptions = {},
 ): SerializedSession {
-  const { pool, state, sampleRate, view } = session;
+  const { pool, state, sampleRate, usedSources, view } = session;
   const mediaFolder = sessionMediaFolder(name);
   const kept = keptFiles(pool, folder, own);
   const taken = new Set(others);
   for (const file of kept.values()) taken.add(file.split('/').at(-1)!.toLowerCase());
-  const used = usedSourceIds(state);
   const media = [...pool.values()]
-    .filter(({ id }) => used.has(id))
+    .filter(({ id }) => usedSources.has(id))
     .map((source): SessionMedia => {
       const { id, name, failed, stateRef } = source;
       const newFile = () => `${mediaFolder}/${takeMediaName(sanitizeMediaName(name), 'wav', taken)}`;

@@ -3,7 +3,6 @@ import type { App } from '../core/app';
 import { isCancellation } from '../core/command';
 import type { SessionDocument } from './document';
 import type { DerivedRenders, PoolSource } from './pool';
-import { usedSourceIds } from './pool';
 
 export interface DerivedRender {
   /** What it is made from, with audio. */
@@ -66,9 +65,8 @@ export class RenderQueue implements DerivedRenders {
 
   #next(): void {
     if (this.#running) return;
-    const used = usedSourceIds(this.#session.state);
-    const { pool } = this.#session;
-    const isWanted = (key: string) => used.has(key) && pool.get(key)?.pending;
+    const { pool, usedSources } = this.#session;
+    const isWanted = (key: string) => usedSources.has(key) && pool.get(key)?.pending;
     let key = this.#keys.shift();
     while (key !== undefined && !isWanted(key)) key = this.#keys.shift();
     if (key !== undefined) {

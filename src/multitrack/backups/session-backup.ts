@@ -4,7 +4,7 @@ import { usableStorage } from '../../files/autosave/storage-budget';
 import { liveTabs } from '../../files/autosave/tab-lock';
 import type { SessionDocument } from '../../session/document';
 import { type SessionMedia, serializeSession } from '../../session/format';
-import { type PoolSource, usedSourceIds } from '../../session/pool';
+import type { PoolSource } from '../../session/pool';
 import type { SessionState } from '../../session/records';
 import { encodeMedia } from '../files/media-file';
 import {
@@ -142,8 +142,8 @@ export class SessionBackup {
 
   async #backUpAll(): Promise<void> {
     for (const session of this.#app.documents.filter(isSession)) {
-      const { state, pool } = session;
-      const sounds = [...usedSourceIds(state)].map((id) => pool.get(id)?.channels);
+      const { state, pool, usedSources } = session;
+      const sounds = [...usedSources].map((id) => pool.get(id)?.channels);
       const known = this.#backedUp.get(session);
       const isKnown = known?.state === state && known.sounds.every((sound, index) => sound === sounds[index]);
       if (isKnown || (!known && !session.dirty) || session.renders?.busy) continue;
