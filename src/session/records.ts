@@ -1,3 +1,4 @@
+import { newId } from '../core/documents/new-id';
 import type { TimelineState } from '../core/documents/timeline-document';
 import type { EffectValues } from '../effects/params';
 import type { RackSlot, RackSlots } from '../effects/rack/rack';
@@ -215,20 +216,10 @@ export const automationModes = [
 
 export type AutomationMode = (typeof automationModes)[number]['id'];
 
+export { newId };
+
 /** The curves with a name. Any other number is a curve, too. */
 export const fadeCurves = { linear: 0, log: 0.5, cosine: 2 } as const;
-
-let lastId = 0;
-
-/**
- * A name that is unique in this program and, for all practical ends, among sessions: a stored one comes back with its
- * ids while the count begins anew, and a second source with the id of a first would take its place. Nothing reads its
- * parts.
- */
-export function newId(prefix: string): string {
-  const random = Math.floor(Math.random() * 36 ** 8).toString(36);
-  return `${prefix}${(++lastId).toString(36)}${random.padStart(8, '0')}`;
-}
 
 /** Fills in what a track lacks. */
 export function createTrack(given: Partial<Track>): Track {

@@ -1,4 +1,4 @@
-import { afterEach, expect, test } from 'vitest';
+import { afterEach, expect, test, vi } from 'vitest';
 import { markerPrefs } from './marker-prefs';
 import {
   adjustMarkersForDelete,
@@ -75,4 +75,11 @@ test('a marker edit reaches other steps without moving the markers that it leave
     ['', 1300],
     ['Chorus', 1400],
   ]);
+});
+
+test('a new marker is never one that a session was stored with', async () => {
+  const [stored] = at([0, 0]);
+  vi.resetModules();
+  const later = await import('./markers');
+  expect(later.createMarker({ start: 0 }).id).not.toBe(stored.id);
 });

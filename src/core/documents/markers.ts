@@ -1,4 +1,5 @@
 import { markerPrefs } from './marker-prefs';
+import { newId } from './new-id';
 
 /** What a marker is for. */
 export type MarkerType = 'cue' | 'cd' | 'cart' | 'subclip';
@@ -21,8 +22,6 @@ export const markerTypes: readonly { readonly id: MarkerType; readonly label: st
   { id: 'subclip', label: 'Subclip' },
 ];
 
-let markerCount = 0;
-
 /** A marker with an id of its own. Copies are made here too, so that no two markers share an id. */
 export function createMarker({
   start,
@@ -32,7 +31,7 @@ export function createMarker({
   description = '',
 }: Partial<Omit<Marker, 'id'>> & { start: number }): Marker {
   return {
-    id: `m${++markerCount}`,
+    id: newId('m'),
     name,
     start: Math.max(0, Math.round(start)),
     duration: Math.max(0, Math.round(duration)),
