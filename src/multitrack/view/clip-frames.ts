@@ -27,7 +27,10 @@ export interface BandPlaces {
   readonly textEnd: number;
 }
 
-export function bandPlaces(view: MultitrackView, { clip, left, right, nameEnd }: ClipRect): BandPlaces {
+export function bandPlaces(
+  view: MultitrackView,
+  { clip, left, right, nameStart, nameEnd }: ClipRect,
+): BandPlaces {
   const { fadeInset, fpp, width, app } = view;
   const inset = 10 + fadeInset;
   const wide = right - left;
@@ -37,6 +40,7 @@ export function bandPlaces(view: MultitrackView, { clip, left, right, nameEnd }:
   const middle = left + wide / 2;
   let textStart = Math.max(0, left) + inset;
   if (hasHandles && fadeIn + 7 > textStart - 4) textStart = Math.max(textStart, Math.min(fadeIn + 8, middle));
+  if (nameStart > left) textStart = Math.max(textStart, nameStart + 6);
   let textEnd = Math.min(width, right) - inset;
   if (hasHandles && fadeOut - 7 < textEnd) textEnd = Math.max(fadeOut - 8, middle);
   textEnd = Math.min(textEnd, nameEnd - 6);
@@ -184,10 +188,14 @@ function drawBand(view: MultitrackView, rect: ClipRect): void {
   }
   if (!hasHandles || right < 0 || left > view.width) return;
   context.fillStyle = '#fff';
-  context.fillRect(Math.round(places.fadeIn - 3), boxTop + 4, handleSize, handleSize);
-  // What the next clip covers cannot be reached.
-  if (places.fadeOut > rect.nameEnd) return;
-  context.fillRect(Math.round(places.fadeOut - 4), boxTop + 4, handleSize, handleSize);
+  // What another clip covers cannot be reached.
+  const isFree = (x: number) => x >= rect.nameStart && x <= rect.nameEnd;
+  if (isFree(places.fadeIn)) {
+    context.fillRect(Math.round(places.fadeIn - 3), boxTop + 4, handleSize, handleSize);
+  }
+  if (isFree(places.fadeOut)) {
+    context.fillRect(Math.round(places.fadeOut - 4), boxTop + 4, handleSize, handleSize);
+  }
 }
 
 function drawStretchHandles({ canvas, doc }: MultitrackView, rect: ClipRect): void {

@@ -13,7 +13,8 @@ export interface ClipRect {
   readonly row: Row;
   readonly left: number;
   readonly right: number;
-  /** Where its name ends: with it, or where the next clip lies over it. */
+  /** Where its name has room: all along it, but for where the clips beside it lie over it. */
+  readonly nameStart: number;
   readonly nameEnd: number;
   readonly boxTop: number;
   readonly boxHeight: number;
@@ -35,19 +36,25 @@ export function clipRects(view: MultitrackView, rows: readonly Row[] = view.rows
     const band = row.height >= leastBandRow ? bandHeight : 0;
     const onTrack = trackClips(viewState, row.track.id);
     const lies = (clip: Clip, above: Clip) => order.get(clip.id)! - order.get(above.id)!;
-    const nameEnd = (clip: Clip, index: number) => {
+    const nameSpan = (clip: Clip, index: number) => {
+      const before = onTrack[index - 1];
       const next = onTrack[index + 1];
-      return next && lies(next, clip) > 0 ? Math.min(next.start, clipEnd(clip)) : clipEnd(clip);
+      return {
+        clip,
+        nameStart: before && lies(before, clip) > 0 ? Math.max(clipEnd(before), clip.start) : clip.start,
+        nameEnd: next && lies(next, clip) > 0 ? Math.min(next.start, clipEnd(clip)) : clipEnd(clip),
+      };
     };
     return onTrack
-      .map((clip, index) => ({ clip, nameEnd: nameEnd(clip, index) }))
+      .map(nameSpan)
       .filter(({ clip }) => clip.start <= end && clipEnd(clip) >= start)
       .sort((a, b) => lies(a.clip, b.clip))
-      .map(({ clip, nameEnd }) => ({
+      .map(({ clip, nameStart, nameEnd }) => ({
         clip,
         row,
         left: view.xOf(clip.start),
         right: view.xOf(clipEnd(clip)),
+        nameStart: view.xOf(nameStart),
         nameEnd: view.xOf(nameEnd),
         boxTop,
         boxHeight,

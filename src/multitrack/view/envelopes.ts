@@ -63,7 +63,8 @@ export function drawClipEnvelopes(view: MultitrackView, rect: ClipRect): void {
   for (const level of shownEnvelopes(view).toReversed()) {
     const points = clipEnvelope(clip, level);
     const xOf = ({ t }: EnvelopePoint) => view.xOf(clip.start + t);
-    drawEnvelope(view, { owner: clip.id, level, points, area, span, xOf, otherwise: 0 });
+    const plain = { strength: 0.3, dash: [] };
+    drawEnvelope(view, { owner: clip.id, level, points, area, span, xOf, otherwise: 0, plain });
   }
 }
 
@@ -87,6 +88,8 @@ export function drawAutomation(view: MultitrackView, row: Row): void {
     span: { left: 0, right: view.width },
     xOf: ({ t }) => view.xOf(t),
     otherwise: track[level],
+    // The lane shows nothing else, and a track's own level is no automation.
+    plain: { strength: 0.8, dash: [4, 3] },
   });
   context.globalAlpha = 1;
 }
@@ -98,12 +101,13 @@ interface DrawnEnvelope {
   readonly area: EnvelopeArea;
   readonly span: { readonly left: number; readonly right: number };
   xOf(point: EnvelopePoint): number;
-  /** The value without points. */
+  /** The value without points, and how its line looks. */
   readonly otherwise: number;
+  readonly plain: { readonly strength: number; readonly dash: number[] };
 }
 
 function drawEnvelope(view: MultitrackView, envelope: DrawnEnvelope): void {
-  const { owner, level, points, area, span, xOf, otherwise } = envelope;
+  const { owner, level, points, area, span, xOf, otherwise, plain } = envelope;
   const { context } = view.canvas;
   const color = envelopeColor(level);
   const yOf = (value: number) => Math.round(levelToY(area, level, value)) + 0.5;
@@ -112,10 +116,12 @@ function drawEnvelope(view: MultitrackView, envelope: DrawnEnvelope): void {
     line.moveTo(span.left, yOf(otherwise));
     line.lineTo(span.right, yOf(otherwise));
     const strength = context.globalAlpha;
-    context.globalAlpha = strength * 0.3;
+    context.globalAlpha = strength * plain.strength;
+    context.setLineDash(plain.dash);
     context.strokeStyle = color;
     context.lineWidth = 1;
     context.stroke(line);
+    context.setLineDash([]);
     context.globalAlpha = strength;
     return;
   }
