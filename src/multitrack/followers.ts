@@ -3,21 +3,22 @@ import type { App } from '../core/app';
 import { isSession } from '../core/session';
 import type { SessionDocument } from '../session/document';
 import { insertOptions } from '../session/insert-options';
-import { resyncDocumentSources, resyncSession } from '../session/mirrors';
+import { followSavedFile, relinkMedia, resyncDocumentSources, resyncSession } from '../session/mirrors';
 import { meterZones } from './tracks/level-meter';
 import { LiveTrackControls } from './tracks/track-controls';
 
 /** Keeps sessions in step with what happens elsewhere: the audio files that they play, and the settings. */
 export function followApp(app: App): void {
   app.on('doc-change', (document, { kind }) => {
-    if (document instanceof AudioDocument && (kind === 'edit' || kind === 'history')) {
-      resyncDocumentSources(app, document);
-    }
+    if (!(document instanceof AudioDocument)) return;
+    if (kind === 'edit' || kind === 'history') resyncDocumentSources(app, document);
+    if (kind === 'saved') followSavedFile(app, document);
   });
   const known = new WeakSet<SessionDocument>();
   app.on('documents', () => {
     for (const session of app.documents.filter(isSession)) {
       if (!known.has(session)) resyncSession(app, session);
+      relinkMedia(app, session);
       known.add(session);
     }
   });

@@ -40,9 +40,10 @@ test('a stretched clip is as long as it will be at once, gets its pitch back, an
 
   session.updateSource(original, { channels: [tone(600)] });
   await Promise.resolve();
-  session.updateSource(original, { channels: [tone(880)] });
+  session.updateSource(original, { channels: [tone(880).slice(0, 0.9 * rate)] });
   await session.renders!.whenIdle();
   expect(Math.abs(pitchOf(session) - 880)).toBeLessThan(5);
+  expect(session.state.clips[0].length).toBe(64_800);
 });
 
 test('a stretch that came with a stored session is rendered only when its original changes or it is missing', async () => {

@@ -4,6 +4,7 @@ import { regenerateDucking } from './assistant/ducking';
 import { updateClips } from './edits/clips';
 import { bringClipsToFront } from './edits/groups';
 import { updateTrack } from './edits/tracks';
+import { fitClipsToSource } from './edits/trim';
 import type { DerivedRenders, PoolSource } from './pool';
 import { sourceLength, usedSourceIds } from './pool';
 import { clipEnd, clipStackOrder, expandGroups, findClip, findTrack, sessionContentEnd } from './queries';
@@ -257,6 +258,12 @@ export class SessionDocument extends TimelineDocument<SessionState, SessionPlace
     while (this.#arriving.size > 0 || this.renders?.busy) {
       await Promise.all([...this.#arriving, this.renders?.whenIdle()]);
     }
+  }
+
+  /** Shortens the clips that play more of a source than there is since it has other audio. */
+  fitClips(sourceId: string): void {
+    const fitted = fitClipsToSource(this.state, sourceId, this.sourceLength(sourceId));
+    if (fitted !== this.state) this.apply('Fit Clips to Source', fitted);
   }
 
   /** In frames; 0 for a source that is missing or offline. */

@@ -48,3 +48,10 @@ test('the beat of a stored session is one that the metronome can play', () => {
   expect([state.tempo, state.beatsPerBar, state.sampleRate]).toEqual([20, 4, 44_100]);
   expect(metronomeBar(state)[0].length).toBe(4 * 3 * 44_100);
 });
+
+test('two stored clips that have one id are both there', () => {
+  const { state } = parseSession(
+    storedWith(({ session: { clips } }) => clips.push({ ...clips[0], start: 50 })),
+  );
+  expect(new Set(state.clips.map(({ id }) => id)).size).toBe(2);
+});

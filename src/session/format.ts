@@ -7,7 +7,7 @@ import { sanitizeMediaName, sessionMediaFolder, takeMediaName } from './media-na
 import { isOwnCopy, type Pool, type PoolSource } from './pool';
 import { mediaFile } from './read-fields';
 import { readClip, readMarker, readTrack, readVideoEntry } from './read-records';
-import { type Clip, createTrack, type SessionState } from './records';
+import { type Clip, createTrack, newId, type SessionState } from './records';
 import { sessionVideoEntry, type VideoEntry, type VideoMedia, videoClipFromFile } from './video';
 
 export const sessionFormatId = 'quavelle-session';
@@ -177,7 +177,7 @@ function readState(
       return isThere ? track : { ...track, output: 'master' };
     });
   const trackIds = new Set(tracks.filter(({ type }) => type === 'audio').map(({ id }) => id));
-  const clips = unique(listed(stored.clips).flatMap((clip) => readClip(clip) ?? [])).filter(
+  const clips = separate(listed(stored.clips).flatMap((clip) => readClip(clip) ?? [])).filter(
     ({ trackId, sourceId, remix }) =>
       trackIds.has(trackId) && (sourceIds.has(sourceId) || (remix && sourceIds.has(remix.sourceId))),
   );
@@ -236,6 +236,16 @@ function isNumber(value: unknown): value is number {
 
 function listed(stored: unknown): unknown[] {
   return Array.isArray(stored) ? stored : [];
+}
+
+/** Two clips with one id would be edited as one, but both are heard. */
+function separate(clips: readonly Clip[]): Clip[] {
+  const ids = new Set<string>();
+  return clips.map((clip) => {
+    const own = ids.has(clip.id) ? { ...clip, id: newId('c') } : clip;
+    ids.add(own.id);
+    return own;
+  });
 }
 
 /** Two records with one id would be edited as one. */

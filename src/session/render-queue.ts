@@ -98,6 +98,7 @@ export class RenderQueue implements DerivedRenders {
           docId: null,
           stateRef: undefined,
         });
+        this.#session.fitClips(key);
         this.#app.setStatus(`${label} done`);
       } else this.#keys.push(key);
     } catch (error) {

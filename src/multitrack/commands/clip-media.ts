@@ -5,8 +5,7 @@ import { stripExtension } from '../../core/file-names';
 import { announce } from '../../core/ui/toast';
 import type { SessionDocument } from '../../session/document';
 import { updateClips } from '../../session/edits/clips';
-import { sourceFromDocument } from '../../session/mirrors';
-import type { PoolSource } from '../../session/pool';
+import { openSource, sourceFromDocument } from '../../session/mirrors';
 import type { Clip } from '../../session/records';
 import { unstretchedSpan } from '../../session/stretch/settings';
 import { missingSources } from '../missing-sources';
@@ -23,7 +22,7 @@ export const clipMediaCommands: Command[] = [
       const { sourceId, offset, length } = originalSpan(clip);
       const source = session.pool.get(sourceId);
       if (!source || source.channels.length === 0) throw new UserError('This clip’s media is offline.');
-      const document = documentOf(app, session, source, clip);
+      const document = openSource(app, session, source);
       const ratio = document.sampleRate / session.sampleRate;
       const start = Math.round(offset * ratio);
       const end = Math.min(document.length, Math.round((offset + length) * ratio));
@@ -44,7 +43,7 @@ export const clipMediaCommands: Command[] = [
     enabled: hasMedia,
     run(session, app) {
       const clips = session.clipSelection.filter((clip) => session.sourceLength(clip.sourceId) > 0);
-      const ids = clips.map((clip) => documentOf(app, session, session.pool.get(clip.sourceId)!, clip).id);
+      const ids = clips.map((clip) => openSource(app, session, session.pool.get(clip.sourceId)!).id);
       app.dock?.openPanel('files', { focus: false });
       app.emit('reveal-files', [...new Set(ids)]);
     },
@@ -67,18 +66,6 @@ function originalSpan(clip: Clip) {
   const { remix } = clip;
   if (!remix) return unstretchedSpan(clip);
   return { sourceId: remix.sourceId, offset: remix.offset, length: Number.POSITIVE_INFINITY };
-}
-
-/** The open file that a source mirrors. A source that was only part of the session becomes one. */
-function documentOf(app: App, session: SessionDocument, source: PoolSource, clip: Clip): AudioDocument {
-  const open = app.documents.find(({ id }) => id === source.docId);
-  if (open instanceof AudioDocument) return open;
-  const { sampleRate } = session;
-  const name = app.uniqueName(stripExtension(source.name || clip.name), '.wav');
-  const document = new AudioDocument({ name, sampleRate, channels: source.channels });
-  app.addDocument(document, { activate: false });
-  session.updateSource(source.id, { docId: document.id, stateRef: document.state, sampleRate });
-  return document;
 }
 
 /** Gives each selected clip a file of its own. What was stretched or remixed keeps its sound, as plain audio. */

@@ -1,6 +1,7 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import { page } from 'vitest/browser';
 import type { AudioDocument } from '../../audio/audio-document';
+import type { App } from '../../core/app';
 import { createMarker } from '../../core/documents/markers';
 import { readZip, writeZip } from '../../files/formats/zip';
 import { registerFiles } from '../../files/registration';
@@ -142,6 +143,35 @@ test('the media of a session that are open as files are saved with it, and go wi
   const album = await reopen('Album.qvsx');
   expect(levels(album)).toEqual(['0.80']);
   expect(mediaOf(album).state.markers).toMatchObject([{ name: 'Verse' }]);
+});
+
+test.each([
+  ['from its clip', (app: App) => app.commands.run('clip.editSource')],
+  [
+    'from the storage',
+    (app: App) => app.files!.openItems([{ name: 'Voice.wav', path: `${folder}/Song_Media/Voice.wav` }]),
+  ],
+])('media that were closed as a file open as they were %s, and are heard again', async (_, openAgain) => {
+  const { app, session, insert, reopen } = await open();
+  session.rename('Song.qvsx');
+  await insert(0.25);
+  await saveSession(app, session);
+  const opened = await reopen('Song.qvsx');
+  const [{ id, sourceId }] = opened.state.clips;
+  const mediaOf = () =>
+    app.documents.find((file) => file.id === opened.pool.get(sourceId)!.docId) as AudioDocument;
+  const file = mediaOf();
+  file.apply('Marker', { ...file.state, markers: [createMarker({ name: 'Verse', start: 100 })] });
+  await saveDocument(app, file);
+  await app.closeDocument(file);
+
+  app.activate(opened);
+  opened.selectClips([id]);
+  await openAgain(app);
+  const again = mediaOf();
+  expect([again.state.markers.length, again.source.path]).toEqual([1, `${folder}/Song_Media/Voice.wav`]);
+  again.apply('Louder', { ...again.state, channels: [createChannel(4800, () => 0.9)] });
+  expect(levels(opened)).toEqual(['0.90']);
 });
 
 test('a take that is stored with its session is saved, and one that it does not play is not', async () => {

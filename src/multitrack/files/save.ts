@@ -92,7 +92,7 @@ async function write(
     await session.whenSettled();
     // Two versions may have one media folder. What is edited in the one is nothing to the other.
     const sources = path === session.source.path ? session.pool.values() : [];
-    const { own, taken } = await readMediaFolder(app, sources, mediaFolder);
+    const { own, taken } = await readMediaFolder(sources, mediaFolder);
     const { state } = session;
     const serialized = serializeSession(session, { name, folder, own, taken });
     const written: StoredMedia[] = [];

@@ -23,21 +23,15 @@ export interface MediaFolder {
   readonly taken: readonly string[];
 }
 
-export async function readMediaFolder(
-  app: App,
-  sources: Iterable<PoolSource>,
-  folder: string,
-): Promise<MediaFolder> {
+export async function readMediaFolder(sources: Iterable<PoolSource>, folder: string): Promise<MediaFolder> {
   const items = await listCloudFolder(folder).catch((error) => {
     if (isNotThere(error)) return [];
     throw error;
   });
   const versions = new Map(items.map((item) => [joinPath(folder, item.name), versionOf(item)]));
   const own = new Set<string>();
-  for (const source of sources) {
-    const { savedPath = '', savedVersion } = source;
-    const known = [savedVersion, findOwnFile(app, source)?.source.modified];
-    if (versions.has(savedPath) && known.includes(versions.get(savedPath))) own.add(savedPath);
+  for (const { savedPath = '', savedVersion } of sources) {
+    if (versions.has(savedPath) && versions.get(savedPath) === savedVersion) own.add(savedPath);
   }
   const others = items.filter(({ name }) => !own.has(joinPath(folder, name)));
   return { own, taken: others.map(({ name }) => name.toLowerCase()) };
