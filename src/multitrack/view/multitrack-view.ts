@@ -12,6 +12,7 @@ import type { SessionDocument } from '../../session/document';
 import { setClipEnvelope, setTrackAutomation } from '../../session/edits/envelopes';
 import { moveTrackTo, updateTrack } from '../../session/edits/tracks';
 import { findClip, findTrack } from '../../session/queries';
+import type { SessionState } from '../../session/records';
 import { pixelsPerUnit } from '../../timeline/lane-wheel';
 import type { SurfaceDrag } from '../../timeline/surface-pointer';
 import { TimelineEditor } from '../../timeline/timeline-editor';
@@ -78,7 +79,8 @@ export class MultitrackView extends TimelineEditor<SessionDocument, LanePart> {
   readonly #videoLane = new VideoLane(this);
   readonly #sessionOverview = new SessionOverview(this.doc);
   #rects: { readonly key: readonly unknown[]; readonly list: readonly ClipRect[] } = { key: [], list: [] };
-  /** The vertical zoom that the rows were laid out for. */
+  /** What the rows were laid out for: the session, and its vertical zoom. */
+  #rowsState: SessionState | null = null;
   #rowsAmp = 1;
   #budget = new PeakBudget(0);
   #theme = getResolvedTheme();
@@ -157,8 +159,10 @@ export class MultitrackView extends TimelineEditor<SessionDocument, LanePart> {
 
   /** Brings rows and headers in step with the session as it is shown. */
   syncHeaders(): void {
-    this.#rowsAmp = this.doc.view.amp;
-    this.rows = layOutRows(this.doc.viewState, this.#rowsAmp);
+    const { viewState, view } = this.doc;
+    this.#rowsAmp = view.amp;
+    this.#rowsState = viewState;
+    this.rows = layOutRows(viewState, this.#rowsAmp);
     this.contentHeight = this.rows.reduce((sum, { total }) => sum + total, 0);
     this.#columns.sync(this.rows, this.doc.selectedTrack);
     this.#videoLane.sync();
@@ -344,6 +348,10 @@ export class MultitrackView extends TimelineEditor<SessionDocument, LanePart> {
     } else if (kind === 'cursor' || kind === 'automation') {
       for (const header of this.#columns.headers.values()) header.updateValues();
       if (kind === 'automation') return;
+    } else if (kind === 'preview') {
+      // Most gestures move clips only.
+      const { tracks, master } = this.doc.viewState;
+      if (tracks !== this.#rowsState?.tracks || master !== this.#rowsState.master) this.syncHeaders();
     } else if (kind !== 'rename' && kind !== 'saved') {
       this.syncHeaders();
     }

@@ -28,9 +28,8 @@ export function rulerStepFrames({ app, doc, fpp }: MultitrackView): number {
 export function snapFrame(view: MultitrackView, frame: number, { exclude, off }: SnapOptions = {}): number {
   if (off || !view.app.prefs.get('snapping')) return Math.round(frame);
   const targets = typeof exclude === 'string' ? otherMarkers(view, exclude) : snapTargets(view, exclude);
-  const near =
-    nearestTarget(frame, targets, view.fpp) ?? nearestTarget(frame, gridLines(view, frame), view.fpp);
-  return Math.round(near ?? frame);
+  const near = nearestTarget(frame, targets, view.fpp);
+  return Math.round(near ?? nearestTarget(frame, gridLines(gridSteps(view), frame), view.fpp) ?? frame);
 }
 
 /** By how much edges that move together have to go on so that one of them catches, and where. */
@@ -41,10 +40,14 @@ export function snapEdges(
 ): { delta: number; at: number | null } {
   let best: { delta: number; at: number | null } = { delta: 0, at: null };
   if (off || !view.app.prefs.get('snapping')) return best;
-  const targets = snapTargets(view, exclude);
+  // Thousands of clips may pass thousands of others: each edge looks only at the targets on its two sides.
+  const targets = Float64Array.from(snapTargets(view, exclude)).sort();
+  const steps = gridSteps(view);
   let reach: number | undefined;
   for (const edge of edges) {
-    const at = nearestTarget(edge, [...targets, ...gridLines(view, edge)], view.fpp);
+    const next = countBelow(targets, edge);
+    const beside = targets.subarray(Math.max(0, next - 1), next + 1);
+    const at = nearestTarget(edge, [...beside, ...gridLines(steps, edge)], view.fpp);
     if (at === undefined || (reach !== undefined && Math.abs(at - edge) >= reach)) continue;
     reach = Math.abs(at - edge);
     best = { delta: at - edge, at };
@@ -82,14 +85,29 @@ function snapTargets({ app, doc, fpp }: MultitrackView, exclude?: ReadonlySet<st
   return targets;
 }
 
-/** The lines of each grid that is on, next to a frame. */
-function gridLines(view: MultitrackView, frame: number): number[] {
+/** How far the lines of each grid that is on stand apart. */
+function gridSteps(view: MultitrackView): number[] {
   const { ruler, rulerFine, frames } = view.app.prefs.get('snap');
   const step = rulerStepFrames(view);
-  const steps = [
+  return [
     ...(ruler ? [step] : []),
     ...(rulerFine ? [step / 10] : []),
     ...(frames ? [view.doc.sampleRate / getTimeFormatFrameRate(view.app.prefs)] : []),
   ];
-  return steps.map((line) => Math.round(Math.round(frame / line) * line));
+}
+
+/** The line of each grid that is nearest to a frame. */
+function gridLines(steps: readonly number[], frame: number): number[] {
+  return steps.map((step) => Math.round(Math.round(frame / step) * step));
+}
+
+/** How many of the sorted values are lower. */
+function countBelow(sorted: Float64Array, value: number): number {
+  let [low, high] = [0, sorted.length];
+  while (low < high) {
+    const middle = (low + high) >> 1;
+    if (sorted[middle] < value) low = middle + 1;
+    else high = middle;
+  }
+  return low;
 }
