@@ -10,21 +10,38 @@ const names = [
 /** The colours of tracks and clips with their names. */
 export const namedColors = trackColors.map((color, index) => [color, names[index]] as const);
 
-/** Lets the user choose a colour or, with `withDefault`, that of the clip's track, which is null. */
+/** A menu's rows for all colours. */
+export function colorItems(current: string | null, choose: (color: string) => void): MenuItem[] {
+  return namedColors.map(([color, label]) => ({
+    type: 'cmd',
+    label,
+    color,
+    checked: color === current,
+    run: () => choose(color),
+  }));
+}
+
+/** Lets the user choose a colour or, for a clip, that of its track, which is null. */
 export function openColorMenu(
   app: App,
   current: string | null,
   choose: (color: string | null) => void,
-  { withDefault = false } = {},
+  trackColor?: string,
 ): void {
-  const item = (color: string | null, label: string): MenuItem => ({
-    type: 'cmd',
-    label,
-    checked: color === current,
-    run: () => choose(color),
-  });
-  const colors = namedColors.map(([color, name]) => item(color, name));
+  const colors = colorItems(current, choose);
   const { left, top } = app.focusTarget()?.getBoundingClientRect() ?? { left: 200, top: 200 };
-  const items: MenuItem[] = withDefault ? [item(null, 'Track Color'), { type: 'sep' }, ...colors] : colors;
+  const items: MenuItem[] = trackColor
+    ? [
+        {
+          type: 'cmd',
+          label: 'Track Color',
+          color: trackColor,
+          checked: current === null,
+          run: () => choose(null),
+        },
+        { type: 'sep' },
+        ...colors,
+      ]
+    : colors;
   app.openMenu(items, { x: left + 40, y: top + 40, label: 'Color' });
 }

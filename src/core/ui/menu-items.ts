@@ -36,6 +36,8 @@ export interface CommandItem {
   enabled?: boolean;
   /** Null or absent: the row has no check box. */
   checked?: boolean | null;
+  /** Shown before the label. */
+  color?: string;
   run?(app: App): unknown;
 }
 

@@ -299,7 +299,7 @@ export class PopupMenu {
 
 function buildRow(item: MenuItem): HTMLElement {
   if (item.type === 'sep') return buildElement('div.menu-separator', { role: 'separator' });
-  const { checked = null, enabled = true, shortcut = '' } = item.type === 'cmd' ? item : {};
+  const { checked = null, enabled = true, shortcut = '', color } = item.type === 'cmd' ? item : {};
   const isSubmenu = item.type === 'sub';
   return buildElement(
     'div.menu-row',
@@ -312,7 +312,11 @@ function buildRow(item: MenuItem): HTMLElement {
       'aria-expanded': isSubmenu && 'false',
     },
     buildElement('span.menu-check', checked && createIcon('check', 14)),
-    buildElement('span.menu-label', item.label),
+    buildElement(
+      'span.menu-label',
+      color && buildElement('span.menu-color', { style: { background: color } }),
+      item.label,
+    ),
     buildElement('span.menu-shortcut', shortcut),
     buildElement('span.menu-arrow', isSubmenu && createIcon('chevron-right', 14)),
   );

@@ -12,7 +12,7 @@ import {
   ungroupClips,
 } from '../../session/edits/groups';
 import { splitClipsAt, trimClip, trimClipsToRange } from '../../session/edits/trim';
-import { clipEnd, clipsInRange, findClip, trackClips } from '../../session/queries';
+import { clipEnd, clipsInRange, findClip, findTrack, trackClips } from '../../session/queries';
 import type { Clip, ClipEdge, SessionState } from '../../session/records';
 import { openColorMenu } from '../color-menu';
 import { hasClips, hasTime, sessionCommand, sessionView, targetClips } from './session-command';
@@ -152,7 +152,7 @@ export const clipCommands: Command[] = [
     run(session, app) {
       const clips = session.clipSelection;
       const setColor = (color: string | null) => session.changeClips('Clip Color', idsOf(clips), { color });
-      openColorMenu(app, clips[0].color, setColor, { withDefault: true });
+      openColorMenu(app, clips[0].color, setColor, findTrack(session.state, clips[0].trackId)?.color);
     },
   }),
   nudgeCommand('clip.nudgeLeft', 'Nudge Left', -1),

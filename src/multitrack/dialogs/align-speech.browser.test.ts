@@ -20,6 +20,7 @@ test('speech takes on the timing of the reference, on a track of its own', async
   ] as const) {
     session.changeClips('Hum', [id], {
       name: id,
+      gain: id === 'early' ? -6 : 0,
       sourceId: session.addSource({ name: id, channels: [hum(pause)] }),
     });
   }
@@ -31,7 +32,13 @@ test('speech takes on the timing of the reference, on a track of its own', async
   const [, track] = session.state.tracks;
   const aligned = session.state.clips.at(-1)!;
   expect(track).toMatchObject({ name: 'Track 1 Aligned', id: session.selectedTrack });
-  expect(aligned).toMatchObject({ trackId: track.id, start: 100, length: second, name: 'early Aligned' });
+  expect(aligned).toMatchObject({
+    trackId: track.id,
+    start: 100,
+    length: second,
+    gain: -6,
+    name: 'early Aligned',
+  });
   expect(session.state.clips.map(({ mute }) => mute)).toEqual([false, true, false]);
   const samples = session.pool.get(aligned.sourceId)!.channels[0].toArray();
   const loudest = (from: number, to: number) =>

@@ -51,6 +51,7 @@ export async function alignSelectedClips(
     name: `${original?.name ?? 'Track'} Aligned`,
     channels: original?.channels ?? (Math.min(2, document.channelCount) as TrackChannels),
     afterId: original?.id,
+    output: original?.output,
   });
   const clip = createClip({
     trackId: track.id,
@@ -59,6 +60,7 @@ export async function alignSelectedClips(
     start: reference.start,
     length: document.length,
     color: unaligned.color,
+    gain: unaligned.gain,
   });
   const muted = mute ? updateClips(state, [unaligned.id], { mute }) : state;
   session.apply('Automatic Speech Alignment', addClips(muted, [clip]), { clips: [clip.id] });

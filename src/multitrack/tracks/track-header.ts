@@ -6,7 +6,7 @@ import { buildElement } from '../../core/ui/element';
 import { buildIconButton } from '../../core/ui/icon-button';
 import { createIcon } from '../../core/ui/icons';
 import { silentVolume, type Track, type TrackLevel } from '../../session/records';
-import { namedColors } from '../color-menu';
+import { colorItems } from '../color-menu';
 import { formatDbShort, formatPan, formatVolumeDb, parseDb, parsePan } from '../level-text';
 import type { MultitrackView } from '../view/multitrack-view';
 import { LevelMeter } from './level-meter';
@@ -282,13 +282,10 @@ export class TrackHeader {
 
   #openColorMenu(): void {
     const { right, top } = this.#color.getBoundingClientRect();
-    const items = namedColors.map(([color, label]) => ({
-      type: 'cmd' as const,
-      label,
-      checked: color === this.track.color,
-      run: (app: App) => app.commands.run('mt.trackColor', { id: this.track.id, color }),
-    }));
-    this.#view.app.openMenu(items, { x: right, y: top, label: 'Track color' });
+    const { app } = this.#view;
+    const { id, color: current } = this.track;
+    const items = colorItems(current, (color) => app.commands.run('mt.trackColor', { id, color }));
+    app.openMenu(items, { x: right, y: top, label: 'Track color' });
   }
 
   #resizeHandle(): HTMLElement {

@@ -37,18 +37,21 @@ export interface NewTrack {
   name?: string;
   /** The track that it goes below. Default: the last one. */
   afterId?: string | null;
+  /** Where it leads. Default: the master. */
+  output?: string | null;
 }
 
 /** Adds a track with the next free name and colour. */
 export function addTrack(
   state: SessionState,
-  { type = 'audio', channels = 2, name, afterId }: NewTrack = {},
+  { type = 'audio', channels = 2, name, afterId, output }: NewTrack = {},
 ): { track: Track; state: SessionState } {
   const track = createTrack({
     type,
     channels,
     name: name ?? (type === 'bus' ? nextBusName(state) : nextTrackName(state)),
     color: nextTrackColor(state),
+    output,
   });
   const after = state.tracks.findIndex(({ id }) => id === afterId);
   return { track, state: insertTrack(state, track, after < 0 ? undefined : after + 1) };
