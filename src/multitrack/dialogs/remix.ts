@@ -21,6 +21,7 @@ export async function openRemixProperties(app: App, session: SessionDocument, cl
   const preview = new PlanPreview(app, session, clip, read);
   const confirmed = await showDialog({
     title: 'Remix Properties',
+    initialFocus: '.hot-number',
     body: buildElement(
       'div.form.remix-properties',
       buildElement(
