@@ -35,6 +35,14 @@ test.each<[string, Partial<Track>, number]>([
   after.forEach((level, index) => expect(level).toBeCloseTo(before[index], 4));
 });
 
+test('clips that are edited while they are merged stay as they are then', async () => {
+  const { app, session } = await open();
+  const merging = app.commands.run('clip.merge');
+  session.changeClips('Move', ['b'], { start: 5 * second });
+  await merging;
+  expect(session.state.clips.map(({ start }) => start)).toEqual([0, 5 * second]);
+});
+
 test.each(['balance', 'equalPower'] as const)(
   'a bounce sounds as it did, under the %s law',
   async (panLaw) => {

@@ -3,6 +3,7 @@ import type { SampleChannel } from '../../audio/samples';
 import type { App } from '../../core/app';
 import { type Command, unlessCancelled } from '../../core/command';
 import { createMarker, markersInRange } from '../../core/documents/markers';
+import { changedMeanwhile } from '../../core/documents/timeline-document';
 import { stripExtension } from '../../core/file-names';
 import { runWithProgress } from '../../core/ui/progress';
 import type { SessionDocument } from '../../session/document';
@@ -198,11 +199,10 @@ async function mergeClips(session: SessionDocument, app: App): Promise<void> {
   const alone = { ...updateTrack(session.state, trackId, plainTrack), clips };
   const channels = await render(app, session, 'Merging clips', { ...span, state: alone, trackId });
   if (!channels) return;
+  if (!merging.every((clip) => session.state.clips.includes(clip))) throw changedMeanwhile('Merge Clips');
   const merged = await clipFromRender(app, session, channels, `${merging[0].name} Merged`, span.start);
   const order = clipStackOrder(session.state);
-  const left = merging.filter(({ id }) => order.has(id));
-  const top = left.toSorted((a, b) => order.get(a.id)! - order.get(b.id)!).at(-1);
-  if (!top) return;
+  const top = merging.toSorted((a, b) => order.get(a.id)! - order.get(b.id)!).at(-1)!;
   const state = replaceClips(session.state, clipIds!, ({ id, z }) =>
     id === top.id ? { ...merged, trackId, z } : [],
   );

@@ -119,7 +119,7 @@ export class ClipRemixer {
     if (!clip || sourceOf() !== sourceId) return null;
     const settings = this.settingsFor(clip, patch);
     const plan = await this.planFor(clip, settings, analysis);
-    if (findClip(session.state, clipId) !== clip) return null;
+    if (findClip(session.state, clipId) !== clip || this.analysisOf(sourceId) !== analysis) return null;
     const source = session.pool.get(sourceId)!;
     const segments = alignJoins(source.channels, plan.segments, session.sampleRate);
     const xfade = Math.round(remixCrossfadeSeconds * session.sampleRate);
