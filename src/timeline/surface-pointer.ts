@@ -29,6 +29,8 @@ export interface SurfaceActions {
   hover(event: PointerEvent): void;
   leave(): void;
   openMenu(event: MouseEvent): void;
+  /** Two fingers have gone so many pixels up. */
+  scrollRows?(pixels: number): void;
 }
 
 /**
@@ -41,7 +43,7 @@ export class SurfacePointer {
   /** The last event of each finger or mouse that is down. */
   readonly #down = new Map<number, PointerEvent>();
   #drag: SurfaceDrag | undefined;
-  #pinch: { fingers: FingerPair; view: DocumentView } | null = null;
+  #pinch: { fingers: FingerPair; view: DocumentView; y: number } | null = null;
   #longPress: ReturnType<typeof setTimeout> | undefined;
   #clicks = { count: 0, time: Number.NEGATIVE_INFINITY, x: 0 };
   #touched = false;
@@ -87,7 +89,7 @@ export class SurfacePointer {
       if (this.#touched) this.#longPress = setTimeout(() => this.#holdForMenu(event), longPressMs);
     } else if (this.#down.size === 2) {
       this.#drop(event);
-      this.#pinch = { fingers: this.#fingers(), view: this.#view.doc.view };
+      this.#pinch = { fingers: this.#fingers(), view: this.#view.doc.view, y: this.#fingersY() };
     }
   }
 
@@ -97,6 +99,9 @@ export class SurfacePointer {
       const { doc, width } = this.#view;
       const { start, end } = pinchView(this.#pinch.view, this.#pinch.fingers, this.#fingers(), width);
       doc.setView(start, end);
+      const y = this.#fingersY();
+      this.#actions.scrollRows?.(this.#pinch.y - y);
+      this.#pinch.y = y;
     } else if (this.#drag) {
       this.#drag.move?.(event);
       // A press that went elsewhere was no click.
@@ -133,6 +138,11 @@ export class SurfacePointer {
   #fingers(): FingerPair {
     const [a, b] = [...this.#down.values()].map((event) => this.#view.pointIn(event).x);
     return fingerPair(a, b);
+  }
+
+  #fingersY(): number {
+    const [a, b] = [...this.#down.values()].map(({ clientY }) => clientY);
+    return (a + b) / 2;
   }
 
   /** A finger that stays where it is asks for the menu. Some phones say so themselves, some do not. */

@@ -47,64 +47,78 @@ export function isClipHit(hit: Hit): hit is ClipHit {
   return 'rect' in hit;
 }
 
-export function hitTest(view: MultitrackView, x: number, y: number): Hit {
+/** How much further a finger reaches for what is small. */
+const touchReach = 2;
+
+/** `touch`: a finger points there, which hides what it means to take. */
+export function hitTest(view: MultitrackView, x: number, y: number, touch = false): Hit {
   const row = view.rowAt(y);
   if (!row) return { part: 'none', row };
-  if (row.autoHeight > 0 && y + view.scrollY >= row.autoTop) return hitAutomation(view, row, x, y);
+  const reach = touch ? touchReach : 1;
+  if (row.autoHeight > 0 && y + view.scrollY >= row.autoTop) return hitAutomation(view, row, x, y, reach);
   const rect = clipRects(view, [row]).findLast(
     ({ left, right, boxTop, boxHeight }) =>
-      x >= left - 2 && x <= right + 2 && y >= boxTop && y <= boxTop + boxHeight,
+      x >= left - 2 * reach && x <= right + 2 * reach && y >= boxTop && y <= boxTop + boxHeight,
   );
-  return rect ? hitClip(view, rect, x, y) : { part: 'empty', row };
+  return rect ? hitClip(view, rect, x, y, reach) : { part: 'empty', row };
 }
 
-function hitAutomation(view: MultitrackView, row: Row, x: number, y: number): Hit {
+function hitAutomation(view: MultitrackView, row: Row, x: number, y: number, reach: number): Hit {
   const { track } = row;
   const level = laneLevel(track);
   const points = track.automation[level];
   const area = automationArea(view, row);
-  const index = points.findLastIndex(({ t, v }) => isNear(x, y, view.xOf(t), levelToY(area, level, v)));
+  const index = points.findLastIndex(({ t, v }) =>
+    isNear(x, y, view.xOf(t), levelToY(area, level, v), reach),
+  );
   if (index >= 0) return { part: 'autoKey', row, level, index };
   const line = levelToY(area, level, envelopeValueAt(points, view.frameAt(x), track[level]));
-  return Math.abs(line - y) <= 4 ? { part: 'autoLine', row, level } : { part: 'auto', row };
+  return Math.abs(line - y) <= 4 * reach ? { part: 'autoLine', row, level } : { part: 'auto', row };
 }
 
-function hitClip(view: MultitrackView, rect: ClipRect, x: number, y: number): Hit {
+function hitClip(view: MultitrackView, rect: ClipRect, x: number, y: number, reach: number): Hit {
   const { row, clip, left, right, boxTop, bandHeight, waveHeight } = rect;
   const clipPart = (part: ClipPart): Hit => ({ part, row, rect });
   if (view.stretchHandles && !clip.locked && !clip.remix && right - left > 25 && y <= boxTop + cornerReach) {
     if (x <= left + cornerReach) return clipPart('stretchIn');
     if (x >= right - cornerReach) return clipPart('stretchOut');
   }
-  if (bandHeight > 0 && y <= boxTop + bandHeight) return clipPart(hitBand(view, rect, x));
+  if (bandHeight > 0 && y <= boxTop + bandHeight) return clipPart(hitBand(view, rect, x, reach));
   const area = clipEnvelopeArea(rect);
   const levels = waveHeight > leastEnvelopeHeight ? shownEnvelopes(view) : [];
   for (const level of levels) {
     const index = clipEnvelope(clip, level).findLastIndex(({ t, v }) =>
-      isNear(x, y, view.xOf(clip.start + t), levelToY(area, level, v)),
+      isNear(x, y, view.xOf(clip.start + t), levelToY(area, level, v), reach),
     );
     if (index >= 0) return { part: 'key', row, rect, level, index };
   }
-  if (Math.abs(x - left) <= edgeReach) return clipPart('edgeIn');
-  if (Math.abs(x - right) <= edgeReach) return clipPart('edgeOut');
+  const edge = reachIn(rect, edgeReach, reach);
+  if (Math.abs(x - left) <= edge) return clipPart('edgeIn');
+  if (Math.abs(x - right) <= edge) return clipPart('edgeOut');
   const level = levels.find((one) => Math.abs(lineY(view, rect, area, one, x) - y) <= 3);
   return level ? { part: 'line', row, rect, level } : clipPart('body');
 }
 
 /** The whole band belongs to its handles and texts: edges and envelopes begin below it. */
-function hitBand(view: MultitrackView, rect: ClipRect, x: number): ClipPart {
+function hitBand(view: MultitrackView, rect: ClipRect, x: number, reach: number): ClipPart {
   const { fadeIn, fadeOut, hasGain, textEnd } = bandPlaces(view, rect);
   if (view.app.prefs.get('clipFadeHandles')) {
-    if (Math.abs(x - fadeIn) <= handleReach) return 'fadeIn';
-    if (Math.abs(x - fadeOut) <= handleReach) return 'fadeOut';
+    const handle = reachIn(rect, handleReach, reach);
+    if (Math.abs(x - fadeIn) <= handle) return 'fadeIn';
+    if (Math.abs(x - fadeOut) <= handle) return 'fadeOut';
   }
   return hasGain && x > textEnd + gainReach[0] && x < textEnd + gainReach[1] ? 'gain' : 'header';
+}
+
+/** A finger reaches further into a clip only as far as there is room left to take hold of the clip itself. */
+function reachIn({ left, right }: ClipRect, pixels: number, reach: number): number {
+  return Math.max(pixels, Math.min(pixels * reach, (right - left) / 4));
 }
 
 function lineY(view: MultitrackView, { clip }: ClipRect, area: EnvelopeArea, level: TrackLevel, x: number) {
   return levelToY(area, level, envelopeValueAt(clipEnvelope(clip, level), view.frameAt(x) - clip.start));
 }
 
-function isNear(x: number, y: number, keyX: number, keyY: number): boolean {
-  return Math.abs(x - keyX) <= keyReach && Math.abs(y - keyY) <= keyReach;
+function isNear(x: number, y: number, keyX: number, keyY: number, reach: number): boolean {
+  return Math.abs(x - keyX) <= keyReach * reach && Math.abs(y - keyY) <= keyReach * reach;
 }

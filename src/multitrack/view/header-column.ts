@@ -43,6 +43,7 @@ export class HeaderColumn {
   #width: number;
   #routes = '';
   #reorder: { readonly id: string; readonly index: number } | null = null;
+  #scrolled = 0;
 
   constructor(view: MultitrackView) {
     this.#view = view;
@@ -71,6 +72,11 @@ export class HeaderColumn {
     );
     this.el.addEventListener('wheel', (event) => {
       if (!event.defaultPrevented) view.turnWheel(event);
+    });
+    // Fingers scroll the headers, and so does the focus when it reaches one out of sight. The lanes go along.
+    this.el.addEventListener('scroll', () => {
+      const { scrollTop } = this.el;
+      if (Math.abs(scrollTop - this.#scrolled) >= 1) view.setScroll(scrollTop);
     });
     onDrag(this.splitter, (press) => {
       const width = this.#width;
@@ -139,7 +145,15 @@ export class HeaderColumn {
   }
 
   scrollTo(y: number): void {
-    this.#inner.style.translate = `0 ${-Math.round(y)}px`;
+    // To ask the element would have it laid out.
+    if (y === this.#scrolled) return;
+    this.#scrolled = y;
+    this.el.scrollTop = y;
+  }
+
+  /** Taken off the page, the column has forgotten how far it was scrolled. */
+  restoreScroll(): void {
+    this.el.scrollTop = this.#scrolled;
   }
 
   /** Shows where a dragged header would go. */
@@ -152,7 +166,7 @@ export class HeaderColumn {
     const last = tracks.at(-1);
     const line = tracks[index]?.top ?? (last ? last.top + last.total : 0);
     this.#dropLine.hidden = false;
-    this.#dropLine.style.top = `${line - scrollY}px`;
+    this.#dropLine.style.top = `${line}px`;
     this.#reorder = { id, index };
   }
 

@@ -19,7 +19,7 @@ export function followPointer(view: MultitrackView): void {
     press(event) {
       view.focus();
       const { x, y } = view.pointIn(event);
-      const hit = hitTest(view, x, y);
+      const hit = hitTest(view, x, y, event.pointerType === 'touch');
       const clip = isClipHit(hit) ? hit.rect.clip.id : null;
       const isAgain = pointer.countClicks(event) === 2 && clip !== null && clip === lastClip;
       lastClip = clip;
@@ -38,6 +38,7 @@ export function followPointer(view: MultitrackView): void {
       view.showCut(frame === null ? null : { frame, row: hit.row!, all: event.shiftKey });
     },
     leave: () => view.showCut(null),
+    scrollRows: (pixels) => view.scrollBy(pixels),
     openMenu(event) {
       const { x, y } = view.pointIn(event);
       openMenu(view, hitTest(view, x, y), event);

@@ -2,6 +2,7 @@ import { expect, test } from 'vitest';
 import { AudioDocument } from '../../audio/audio-document';
 import { acceptDroppedFiles } from '../../core/shell/drop-files';
 import { drag } from '../../core/ui/test-pointer';
+import { SessionDocument } from '../../session/document';
 import { addTrack } from '../../session/edits/tracks';
 import { createChannel } from '../../waveform/commands/test-app';
 import { showSession } from '../test-session';
@@ -61,4 +62,19 @@ test('a new bus can be chosen at once in the headers that are there', async () =
     (label) => first.querySelector<HTMLSelectElement>(`[aria-label="${label}"]`)!,
   );
   expect(menus.map(({ options }) => options[1]?.text)).toEqual(['Room', 'Room']);
+});
+
+test('the lanes go along when the focus brings a header into sight, and are still there on returning', async () => {
+  const { app, session, view } = await showSession();
+  const column = view.el.querySelector('.header-column')!;
+  column.querySelectorAll<HTMLElement>('.track-name')[5].focus();
+  await expect.poll(() => view.scrollY).toBeGreaterThan(100);
+  const { scrollY } = view;
+  expect(column.scrollTop).toBeCloseTo(scrollY, 0);
+  const other = app.addDocument(new SessionDocument());
+  await expect.poll(() => app.currentView).not.toBe(view);
+  app.activate(session);
+  await expect.poll(() => column.scrollTop).toBeCloseTo(scrollY, 0);
+  expect(view.scrollY).toBe(scrollY);
+  app.closeDocument(other);
 });

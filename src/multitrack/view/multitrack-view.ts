@@ -278,6 +278,7 @@ export class MultitrackView extends TimelineEditor<SessionDocument, LanePart> {
     this.#waves?.resize(this.width, this.height, this.marks.dpr);
     this.#videoLane.layout();
     this.syncHeaders();
+    this.#columns.restoreScroll();
   }
 
   protected override draw(
