@@ -1,8 +1,12 @@
 import { expect, test } from 'vitest';
+import { createMarker } from '../core/documents/markers';
+import { createRackSlot } from '../effects/rack/rack';
+import { surroundDefaults } from '../engine/mix/surround';
+import { assignAssistantType } from './assistant/clips';
 import { SessionDocument } from './document';
 import { parseSession, serializeSession } from './format';
 import { metronomeBar } from './metronome';
-import { createClip } from './records';
+import { createClip, createTrack, createTrackSend, type SessionState } from './records';
 import { addVideoSource, createVideoClip, setVideoClip } from './video';
 
 /** The text of a session with a clip and a video, after a change of what it says. */
@@ -16,6 +20,53 @@ function storedWith(change: (stored: ReturnType<typeof JSON.parse>) => void): st
   change(stored);
   return JSON.stringify(stored);
 }
+
+test('whatever people set in a session comes back', () => {
+  const fx = [createRackSlot('hardLimiter')];
+  const bus = createTrack({ type: 'bus', channels: 6, surround: { ...surroundDefaults, angle: 30 } });
+  const track = createTrack({
+    name: 'Ünï <b>',
+    color: '#ABCDEF',
+    channels: 1,
+    volume: -95.9,
+    pan: 12.5,
+    ...{ mute: true, solo: true, arm: true, monitor: true, fxPower: false, invert: true },
+    ...{ input: 'Mic 1', output: bus.id, fx: [null, ...fx], fxIn: -3.3, fxOut: 15, fxMix: 0.33 },
+    mode: 'touch',
+    automation: { volume: [{ t: 5, v: 15 }], pan: [{ t: 3, v: -100 }] },
+    ...{ showAutomation: true, autoParam: 'pan', height: 28, minimized: true, hidden: true },
+    sends: [createTrackSend({ target: bus.id, level: -96, pan: 3, pre: true, on: false })],
+    eq: { on: true, values: { gain: -3 } },
+  });
+  const session = new SessionDocument();
+  const sourceId = session.addSource({ name: 'Voice', channels: [] });
+  const common = { trackId: track.id, sourceId, length: 1000 };
+  const clip = createClip({
+    ...common,
+    ...{ start: 7, offset: 3, gain: -47.9, color: '#123456', groupId: 'g1', z: -5, fx },
+    ...{ mute: true, locked: true, loop: true, crossfade: 'asymmetric' },
+    fadeIn: { length: 5, curve: -1 },
+    fadeOut: { length: 9, curve: 2, xf: false },
+    volumeEnv: [{ t: 0, v: -96 }],
+    panEnv: [{ t: 1000, v: 100 }],
+    stretch: { mode: 'rendered', ratio: 1.234567, semitones: -24, formants: true, sourceId },
+  });
+  const span = { offset: 1, length: 2, target: 3, xfade: 576 };
+  const settings = { edit: 0.1, balance: 0.9, maxJump: 5, bpm: null, segments: [[0, 5] as const] };
+  const remixed = createClip({ ...common, remix: { sourceId, ...span, ...settings } });
+  const markers = [createMarker({ name: 'Notes', start: 5, duration: 7, description: 'Long. '.repeat(500) })];
+  const beat = { tempo: 93.7, beatsPerBar: 7, metronome: true, metronomeSound: 'beep' };
+  const visibilityPresets = { 3: { hidden: [track.id] } };
+  const whole: SessionState = {
+    ...session.state,
+    ...{ ...beat, bitDepth: 24, autoCrossfade: false, markers, visibilityPresets },
+    tracks: [track, bus],
+    clips: [clip, remixed],
+  };
+  const state = assignAssistantType(whole, [remixed.id], 'dialogue');
+  session.history.amend(state);
+  expect(parseSession(serializeSession(session).text).state).toEqual(state);
+});
 
 test.each(['../../Private/diary.wav', '/Private/diary.wav', 'C:\\diary.wav', 'a\\..\\diary.wav'])(
   'a session cannot have %s read as its sound or its picture',

@@ -21,8 +21,12 @@ export function oneOf<Value>(values: Iterable<Value>): Reader<Value> {
 
 export const flag: Reader<boolean> = (stored) => (typeof stored === 'boolean' ? stored : undefined);
 
+/** A name or an id. */
 export const text: Reader<string> = (stored) =>
   typeof stored === 'string' ? stored.slice(0, 1000) : undefined;
+
+/** What people may have written at any length. */
+export const longText: Reader<string> = (stored) => (typeof stored === 'string' ? stored : undefined);
 
 /** The place of media beside a session: never other files of whoever opens it. */
 export const mediaFile: Reader<string> = (stored) =>

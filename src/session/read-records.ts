@@ -7,7 +7,7 @@ import { normalizeValues } from '../effects/values';
 import { normalizeSurround } from '../engine/mix/surround';
 import { normalizeAssistantSettings } from './assistant/read';
 import { readRemix, readStretch } from './read-derived';
-import { fieldsOf, flag, frame, mediaFile, oneOf, text } from './read-fields';
+import { fieldsOf, flag, frame, longText, mediaFile, oneOf, text } from './read-fields';
 import {
   automationModes,
   type Clip,
@@ -170,7 +170,7 @@ export function readMarker(stored: unknown): Marker | null {
     start: frame,
     duration: frame,
     type: oneOf<MarkerType>(markerTypes.map(({ id }) => id)),
-    description: text,
+    description: longText,
   })(stored);
   if (!fields?.id) return null;
   return { name: '', start: 0, duration: 0, type: 'cue', description: '', id: fields.id, ...fields };
