@@ -15,6 +15,7 @@ import './link-media.css';
 export async function linkMedia(app: App, session: SessionDocument): Promise<void> {
   await showDialog({
     title: 'Link Media',
+    initialFocus: 'li button',
     body: buildElement(
       'div.link-media',
       buildElement('p.note', 'These media of the session could not be found. Choose the file for each.'),

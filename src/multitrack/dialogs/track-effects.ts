@@ -23,6 +23,7 @@ export async function showTrackEffects(
     title: `Track Effects: ${name}`,
     body: el,
     wide: true,
+    initialFocus: '.rack-slots .slot',
     buttons: [{ label: 'Done', value: true, primary: true }],
   });
   session.endGesture();

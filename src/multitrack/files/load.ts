@@ -54,8 +54,13 @@ export async function loadSession(
     const savedPath = folder ? joinPath(folder, entry.file) : undefined;
     session.addSource(loaded.get(id) ?? { id, name, channels: [], offline: true, missing: entry, savedPath });
   }
+  // What was made from another source is made again, so only that one is missed.
+  const stored = new Set(sources.map(({ id }) => id));
   const isRendered = ({ id }: SourceEntry) =>
-    state.clips.some((clip) => clip.sourceId === id && loaded.has(originalSourceId(clip)));
+    state.clips.some((clip) => {
+      const original = originalSourceId(clip);
+      return clip.sourceId === id && original !== id && stored.has(original);
+    });
   const names = sources.filter((entry) => missing.has(entry) && !isRendered(entry)).map(({ name }) => name);
   if (video && !(await loadSessionVideo(session, video, folder, findMedia)))
     names.push(video.name || 'Video');
