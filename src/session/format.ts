@@ -3,7 +3,7 @@ import { UserError } from '../core/command';
 import { isRecord } from '../core/setting-shape';
 import type { SessionDocument } from './document';
 import { normalizeVisibilityPresets } from './edits/visibility';
-import { sanitizeMediaName, sessionMediaFolder, takeMediaName } from './media-names';
+import { sanitizeMediaName, sessionFileName, sessionMediaFolder, takeMediaName } from './media-names';
 import { isOwnCopy, type Pool, type PoolSource } from './pool';
 import { mediaFile } from './read-fields';
 import { readClip, readMarker, readTrack, readVideoEntry } from './read-records';
@@ -84,7 +84,7 @@ export function serializeSession(
   const document = {
     format: sessionFormatId,
     version,
-    name,
+    name: sessionFileName(name),
     session: state,
     sources: media.map(({ id, file, channels }): SourceEntry => {
       const source = pool.get(id)!;
@@ -177,7 +177,10 @@ function readState(
       return isThere ? track : { ...track, output: 'master' };
     });
   const trackIds = new Set(tracks.filter(({ type }) => type === 'audio').map(({ id }) => id));
-  const clips = separate(listed(stored.clips).flatMap((clip) => readClip(clip) ?? [])).filter(
+  const clips = separate(
+    'c',
+    listed(stored.clips).flatMap((clip) => readClip(clip) ?? []),
+  ).filter(
     ({ trackId, sourceId, remix }) =>
       trackIds.has(trackId) && (sourceIds.has(sourceId) || (remix && sourceIds.has(remix.sourceId))),
   );
@@ -193,7 +196,10 @@ function readState(
     tracks,
     master: createTrack({ ...readTrack(stored.master), type: 'master' }),
     clips: clips.map((clip) => withKnownSources(clip, sourceIds)),
-    markers: listed(stored.markers).flatMap((marker) => readMarker(marker) ?? []),
+    markers: separate(
+      'm',
+      listed(stored.markers).flatMap((marker) => readMarker(marker) ?? []),
+    ),
     ...(isRecord(stored.visibilityPresets) && {
       visibilityPresets: normalizeVisibilityPresets(
         stored.visibilityPresets,
@@ -238,11 +244,11 @@ function listed(stored: unknown): unknown[] {
   return Array.isArray(stored) ? stored : [];
 }
 
-/** Two clips with one id would be edited as one, but both are heard. */
-function separate(clips: readonly Clip[]): Clip[] {
+/** Two clips or markers with one id would be edited as one, but both are there to stay. */
+function separate<Item extends { readonly id: string }>(prefix: string, items: readonly Item[]): Item[] {
   const ids = new Set<string>();
-  return clips.map((clip) => {
-    const own = ids.has(clip.id) ? { ...clip, id: newId('c') } : clip;
+  return items.map((item) => {
+    const own = ids.has(item.id) ? { ...item, id: newId(prefix) } : item;
     ids.add(own.id);
     return own;
   });
