@@ -90,7 +90,7 @@ export function drawSpectrum(
     return [xOf(((first + i) * rate) / size), y] as const;
   });
   if (!fill) {
-    drawPlotLine(drawing, points, { width: 1.5 });
+    drawPlotLine(drawing, points, { width: 1.5, moving: true });
     return;
   }
   drawing.beginPath();

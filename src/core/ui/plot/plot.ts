@@ -2,6 +2,7 @@ import { readCssVar } from '../colors';
 import { fitCanvas } from '../crisp-canvas';
 import { buildElement, canvasLabelFont } from '../element';
 import { oncePerFrame } from '../frames';
+import { PlotLabels, type PlotPoint } from './plot-labels';
 import './plot.css';
 
 /** Draws the whole plot, in layout pixels. */
@@ -31,6 +32,9 @@ globalThis.addEventListener?.('themechange', () => {
   }
 });
 
+/** The labels of the plots that are being drawn right now. */
+const labelsOf = new WeakMap<CanvasRenderingContext2D, PlotLabels>();
+
 /** A graph that draws itself anew when its size or the theme changes. It fills the box that its class gives it. */
 export function createPlot(className: string, label: string, draw: DrawPlot): Plot {
   const canvas = buildElement('canvas', { 'aria-hidden': 'true' });
@@ -53,7 +57,11 @@ export function createPlot(className: string, label: string, draw: DrawPlot): Pl
     context.clearRect(0, 0, width, height);
     context.font = canvasLabelFont;
     drawn = { width, height };
+    const labels = new PlotLabels(context);
+    labelsOf.set(context, labels);
     draw(context, width, height);
+    labelsOf.delete(context);
+    labels.draw();
   });
 
   // It also reports the size that a new plot has been drawn in.
@@ -82,7 +90,7 @@ export function drawPlotGrid(
   for (const y of ys) context.fillRect(0, snap(y), width, hairline);
 }
 
-/** A quiet text whose top is at `y`. */
+/** A quiet text whose top is at `y`. In a plot it stands where the curves leave it room, as near to that as it can. */
 export function drawPlotLabel(
   context: CanvasRenderingContext2D,
   text: string,
@@ -90,11 +98,10 @@ export function drawPlotLabel(
   y: number,
   align: CanvasTextAlign = 'left',
 ): void {
-  context.font = canvasLabelFont;
-  context.fillStyle = readCssVar('--text-dim');
-  context.textAlign = align;
-  context.textBaseline = 'top';
-  context.fillText(text, x, y);
+  const label = { text, x, y, align };
+  const labels = labelsOf.get(context);
+  if (labels) labels.add(label);
+  else new PlotLabels(context).add(label).draw();
 }
 
 /** Says in the upper left corner why there is nothing else to see. */
@@ -126,16 +133,19 @@ export interface LineStyle {
   color?: string;
   /** Default 2. */
   width?: number;
-  /** The lengths of dashes and gaps. */
+  /** The lengths of dashes and gaps. Labels give way to whole lines only. */
   dash?: readonly number[];
+  /** It follows the sound. Labels that gave way to it would never stand still. */
+  moving?: boolean;
 }
 
 /** A line through points. A place that is no number breaks it. */
 export function drawPlotLine(
   context: CanvasRenderingContext2D,
-  points: Iterable<readonly [x: number, y: number]>,
-  { color = readCssVar('--wave'), width = 2, dash = [] }: LineStyle = {},
+  points: readonly PlotPoint[],
+  { color = readCssVar('--wave'), width = 2, dash = [], moving = false }: LineStyle = {},
 ): void {
+  if (!moving && dash.length === 0) labelsOf.get(context)?.keepClear(points);
   context.beginPath();
   let drawing = false;
   for (const [x, y] of points) {
