@@ -1,4 +1,6 @@
+import type { App } from '../../core/app';
 import { openContextMenu } from '../../core/ui/menu';
+import { clamp } from '../../effects/values';
 import { isRemixed } from '../../session/remix/settings';
 import { type SurfaceDrag, SurfacePointer } from '../../timeline/surface-pointer';
 import { hasModifier, isFine } from '../gestures/gesture';
@@ -10,7 +12,9 @@ import { FadeClip, GainClip } from '../gestures/shape-clip';
 import { SplitClips } from '../gestures/split';
 import { RemixToLength, StretchClip } from '../gestures/stretch-clip';
 import { SlipClip, TrimClip } from '../gestures/trim-clip';
+import { clipRects } from './clip-rects';
 import type { MultitrackView } from './multitrack-view';
+import { leastRowHeight } from './rows';
 
 /** Has presses on the lanes edit what lies there, as the tool says. */
 export function followPointer(view: MultitrackView): void {
@@ -41,7 +45,9 @@ export function followPointer(view: MultitrackView): void {
     scrollRows: (pixels) => view.scrollBy(pixels),
     openMenu(event) {
       const { x, y } = view.pointIn(event);
-      openMenu(view, hitTest(view, x, y), event);
+      // The menu key has no button, and means what is selected.
+      if (event.button < 0) openMenuOfSelection(view);
+      else openMenu(view, hitTest(view, x, y), event);
     },
   });
 }
@@ -158,9 +164,29 @@ function openMenu(view: MultitrackView, hit: Hit, { clientX: x, clientY: y }: Mo
   } else if (isClipHit(hit)) {
     const { id } = hit.rect.clip;
     if (!doc.selectedClips.has(id)) doc.selectClips([id]);
-    openContextMenu(app, app.multitrack?.clipMenu ?? [], x, y, 'Clip context menu');
+    openClipMenu(app, x, y);
   } else {
     doc.selectTrack(hit.row.track.id);
-    openContextMenu(app, app.multitrack?.laneMenu ?? [], x, y, 'Track context menu');
+    openLaneMenu(app, x, y);
   }
+}
+
+/** Opens the menu of the selected clips, else of the selected track, beside them. */
+function openMenuOfSelection(view: MultitrackView): void {
+  const { app, doc, height } = view;
+  const { left, top } = view.surface.getBoundingClientRect();
+  const rect = clipRects(view).find(({ clip }) => doc.selectedClips.has(clip.id));
+  const row = rect?.row ?? view.rowOf(doc.selectedTrack ?? '');
+  const x = left + Math.max(0, rect?.left ?? 0);
+  const y = top + clamp((row?.top ?? 0) - view.scrollY + leastRowHeight, 0, height);
+  if (doc.selectedClips.size > 0) openClipMenu(app, x, y);
+  else openLaneMenu(app, x, y);
+}
+
+function openClipMenu(app: App, x: number, y: number): void {
+  openContextMenu(app, app.multitrack?.clipMenu ?? [], x, y, 'Clip context menu');
+}
+
+function openLaneMenu(app: App, x: number, y: number): void {
+  openContextMenu(app, app.multitrack?.laneMenu ?? [], x, y, 'Track context menu');
 }

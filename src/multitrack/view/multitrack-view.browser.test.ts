@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { page, userEvent } from 'vitest/browser';
 import { AudioDocument } from '../../audio/audio-document';
 import { acceptDroppedFiles } from '../../core/shell/drop-files';
 import { drag } from '../../core/ui/test-pointer';
@@ -77,4 +78,14 @@ test('the lanes go along when the focus brings a header into sight, and are stil
   await expect.poll(() => column.scrollTop).toBeCloseTo(scrollY, 0);
   expect(view.scrollY).toBe(scrollY);
   app.closeDocument(other);
+});
+
+test('the menu key asks for the menu of the selected clip, wherever the pointer is', async () => {
+  const { session, view } = await showSession({ id: 'a' });
+  session.selectClips(['a']);
+  view.focus();
+  await userEvent.keyboard('{Shift>}{F10}{/Shift}');
+  await expect.element(page.getByRole('menu', { name: 'Clip context menu' })).toBeVisible();
+  expect(session.selectedClips).toEqual(new Set(['a']));
+  await userEvent.keyboard('{Escape}');
 });
