@@ -146,14 +146,12 @@ export class AudioEngine extends Emitter<EngineEvents> {
   /** The frame that is heard now; between two reports it is a fraction. */
   get position(): number {
     if (!this.#output || !this.playing) return this.lastPos.frame;
-    const latency = this.#output.latency + this.#mixLatency / this.rate;
-    return Math.max(0, this.#playhead.at(this.#now - latency, this.rate));
+    return Math.max(0, this.#playhead.at(this.#now - this.outputLatencyFrames / this.rate, this.rate));
   }
 
   /** Frames between a sample entering the mix and being heard. */
   get outputLatencyFrames(): number {
-    const { outputLatency = 0, baseLatency = 0 } = this.#output?.context ?? {};
-    return Math.round((outputLatency + baseLatency) * this.rate) + this.#mixLatency;
+    return Math.round((this.#output?.latency ?? 0) * this.rate) + this.#mixLatency;
   }
 
   /** How many channels the output device has; undefined until it is open. */

@@ -5,6 +5,8 @@ import type { CaptureCommand, CaptureReport } from './threads/capture-messages';
 
 /** Several times what a device delivers at once, and less than browsers keep. */
 const reserveMs = 30;
+/** A device may take its time to start, or never deliver anything. */
+const longestSilenceMs = 1000;
 
 export interface InputListener {
   receive(report: CaptureReport): void;
@@ -68,10 +70,16 @@ export class InputPort {
 
   /**
    * Gives a new input something in hand. Browsers pass it on as it comes, and the first time that the device is
-   * late leaves a hole in the recording. Unplugged for a moment it gathers, and stays that much ahead.
+   * late leaves a hole in the recording. Unplugged for a moment it gathers, and stays that much ahead. The capture
+   * counts that time, which is right only once sound has come through.
    */
   async #gatherReserve(input: AudioInput): Promise<void> {
+    const track = input.stream.getAudioTracks()[0] as MediaStreamTrack & {
+      stats?: { deliveredFrames: number };
+    };
+    await nextChange(() => input.src.context.currentTime);
     await pause(reserveMs);
+    await nextChange(() => track.stats?.deliveredFrames);
     input.src.disconnect();
     await pause(reserveMs);
     if (this.input !== input) throw cancellation();
@@ -81,6 +89,13 @@ export class InputPort {
   #post(command: CaptureCommand): void {
     this.input?.node.port.postMessage(command);
   }
+}
+
+/** Resolves when a count has gone on, if there is one. */
+async function nextChange(read: () => number | undefined): Promise<void> {
+  const before = read();
+  const end = performance.now() + longestSilenceMs;
+  while (before !== undefined && read() === before && performance.now() < end) await pause(1);
 }
 
 function pause(milliseconds: number): Promise<void> {

@@ -51,7 +51,7 @@ export class Output {
     return rate === this.requestedRate || rate === this.context.sampleRate;
   }
 
-  /** In seconds: what the device adds, or what is known of it. */
+  /** Seconds until the device plays what is mixed now. Browsers count their own buffer, the base latency, in it. */
   get latency(): number {
     return this.context.outputLatency || this.context.baseLatency || 0;
   }

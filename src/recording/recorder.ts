@@ -27,7 +27,7 @@ export interface RecordOptions extends RecordingOptions {
   /** What the take belongs to, when it is not recorded into it. The recording ends when that closes. */
   owner?: AppDocument;
   /** What to wait for when the recording is to end. The input goes on until then. */
-  lastInput?(): Promise<void>;
+  lastInput?(recording: Recording): Promise<void>;
   /** Puts a take without a document into one, or more, and gives one of them. Null: nothing of it is to stay. */
   place?(take: RecordedTake): Promise<AudioDocument | null>;
   /** Runs once the input is open; the recording begins at its end. False: it does not. */
@@ -166,7 +166,7 @@ export class Recorder {
 
   async #finish(recording: Recording): Promise<RecordedTake> {
     this.phase = 'stopping';
-    await this.#options.lastInput?.();
+    await this.#options.lastInput?.(recording);
     await endCapture(this.#app.engine);
     clearTimeout(this.#stallTimer);
     clearTimeout(this.#showTimer);

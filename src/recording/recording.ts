@@ -47,8 +47,9 @@ export class Recording {
   readonly draft: AudioDocument | null;
   /** Where the take begins in the document. */
   readonly start: number;
+  /** What `compensate` drops. */
+  readonly latencyFrames: number;
   readonly #channels: number;
-  readonly #latencyFrames: number;
   /** Between an input and a take of different rates. */
   readonly #converter: RateConverter | null;
   /** Null without a document, and where the take cannot have its rate. */
@@ -68,10 +69,10 @@ export class Recording {
     this.document = document ?? null;
     this.draft = document ?? options.draft ?? null;
     this.start = replace?.start ?? at;
-    this.#latencyFrames = compensate ? Math.round(roundTripSeconds(engine) * sampleRate) : 0;
+    this.latencyFrames = compensate ? Math.round(roundTripSeconds(engine) * sampleRate) : 0;
     this.#onData = onData;
     this.take = new TakeBuffer(this.#channels, {
-      skip: this.#latencyFrames,
+      skip: this.latencyFrames,
       limit: room && Math.ceil((room * sampleRate) / wantedRate),
     });
     this.#converter =
@@ -115,14 +116,14 @@ export class Recording {
       channels,
       sampleRate: this.sampleRate,
       frames: this.take.length,
-      latencyFrames: this.#latencyFrames,
+      latencyFrames: this.latencyFrames,
       document: this.#step?.finish(channels) ? this.document : null,
     };
   }
 }
 
 /** How late the input is behind what is played: on the way out, and on the way in as far as that is known. */
-function roundTripSeconds({ outputLatencyFrames, rate, input }: AudioEngine): number {
+export function roundTripSeconds({ outputLatencyFrames, rate, input }: AudioEngine): number {
   const { latency = 0 } = (input?.stream.getAudioTracks()[0]?.getSettings() ?? {}) as { latency?: number };
   return outputLatencyFrames / rate + latency;
 }

@@ -5,7 +5,7 @@ import { createMarker, markersInRange } from '../../core/documents/markers';
 import { stripExtension } from '../../core/file-names';
 import { announce } from '../../core/ui/toast';
 import { type FrameRange, filledRange } from '../../engine/mix/play-path';
-import type { RecordedTake } from '../../recording/recording';
+import { type RecordedTake, type Recording, roundTripSeconds } from '../../recording/recording';
 import type { SessionDocument } from '../../session/document';
 import { addClips, topLevel } from '../../session/edits/clips';
 import { sourceFromDocument } from '../../session/mirrors';
@@ -17,6 +17,8 @@ import { splitTakes, type TakeSlice } from './takes';
 const fewestFrames = 16;
 /** How long to wait for the last of the input. A device that is gone may never send it. */
 const longestWaitMs = 2000;
+/** Browsers are wrong about the latency by some milliseconds at any one time. Several seconds tell. */
+const mostLatencies = 200;
 
 /** A recording from the request for the input until its takes are on their tracks. */
 interface SessionTake {
@@ -33,6 +35,8 @@ interface SessionTake {
   begun?: number;
   /** When playback stood at `from`. */
   played?: number;
+  /** From being mixed to coming back in, in seconds, as it was told again and again during playback. */
+  readonly latencies: number[];
 }
 
 export interface GrowingTake {
@@ -53,9 +57,10 @@ export class SessionRecorder {
     });
     engine.on('meters', () => {
       const take = this.#take;
-      if (!take || take.played !== undefined || !engine.playing) return;
+      if (!take || !engine.playing) return;
       const { frame, time } = engine.lastPos;
-      take.played = time - (frame - take.from) / engine.rate;
+      take.played ??= time - (frame - take.from) / engine.rate;
+      if (take.latencies.length < mostLatencies) take.latencies.push(roundTripSeconds(engine));
     });
     app.on('transport', (state) => {
       const ends = state === 'stopped' && this.#take?.plays && app.recorder?.phase === 'recording';
@@ -101,6 +106,7 @@ export class SessionRecorder {
       from: Math.round(punch ? Math.max(0, punch.start - preroll) : session.cursor),
       punch,
       loop: punch !== null && app.transport.loop,
+      latencies: [],
     };
     this.#take = take;
     const { sampleRate } = session;
@@ -111,7 +117,7 @@ export class SessionRecorder {
         draft,
         sampleRate,
         compensate: true,
-        lastInput: () => this.#lastInput(take),
+        lastInput: (recording) => this.#lastInput(take, recording),
         place: (recorded) => this.#place(take, recorded),
       });
     } catch (error) {
@@ -136,14 +142,13 @@ export class SessionRecorder {
   }
 
   /** Ends playback, and resolves when what was played last has been heard and has come back in. */
-  #lastInput({ begun }: SessionTake): Promise<void> {
-    const { engine, recorder } = this.#app;
+  #lastInput(take: SessionTake, recording: Recording): Promise<void> {
+    const { engine } = this.#app;
     if (engine.playing) this.#app.stop();
-    const { time } = engine.lastPos;
-    const frames = (time - (begun ?? time)) * engine.rate;
+    const frames = (engine.lastPos.time - mixingTime(take, recording)) * recording.sampleRate;
     return new Promise((resolve) => {
       const forget = engine.on('record-data', () => {
-        if ((recorder?.take?.length ?? frames) >= frames) end();
+        if (recording.take.length >= frames) end();
       });
       const timer = setTimeout(end, longestWaitMs);
       function end(): void {
@@ -157,10 +162,11 @@ export class SessionRecorder {
   /** Puts the takes on their tracks, as clips of files of their own. */
   async #place(take: SessionTake, recorded: RecordedTake): Promise<AudioDocument | null> {
     const app = this.#app;
-    const { session, armed, from, punch, loop, begun = 0, played = begun } = take;
+    const { session, armed, from, punch, loop } = take;
     this.#take = null;
     // The input is switched on first, so that nothing is missing.
-    const early = Math.max(0, Math.round((played - begun) * session.sampleRate));
+    const begun = mixingTime(take, recorded);
+    const early = Math.max(0, Math.round(((take.played ?? begun) - begun) * session.sampleRate));
     const channels = recorded.channels.map((channel) => channel.slice(Math.min(early, channel.length)));
     const { length } = channels[0];
     if (length <= fewestFrames) {
@@ -233,4 +239,14 @@ export class SessionRecorder {
     });
     session.setCursor(slices[0].at);
   }
+}
+
+/** When was mixed what a recording begins with, in seconds of the audio clock. */
+function mixingTime(
+  { begun = 0, latencies }: SessionTake,
+  { latencyFrames, sampleRate }: Pick<RecordedTake, 'latencyFrames' | 'sampleRate'>,
+): number {
+  const dropped = latencyFrames / sampleRate;
+  const latency = latencies.toSorted((a, b) => a - b)[latencies.length >> 1] ?? dropped;
+  return begun + dropped - latency;
 }
