@@ -63,6 +63,7 @@ export class SurfacePointer {
     surface.addEventListener('lostpointercapture', (event) => this.#release(event));
     surface.addEventListener('pointerleave', () => actions.leave());
     surface.addEventListener('contextmenu', (event) => this.#askForMenu(event));
+    surface.addEventListener('keydown', (event) => this.#escape(event), { capture: true });
     surface.addEventListener('touchend', (event) => {
       // Lifted, the finger would click on what now lies under it in the menu.
       if (this.#held) event.preventDefault();
@@ -133,6 +134,15 @@ export class SurfacePointer {
     const dropped = this.#drag;
     this.#drag = undefined;
     dropped?.cancel?.(event);
+  }
+
+  /** Escape takes a drag back, and does nothing else then. */
+  #escape(event: KeyboardEvent): void {
+    const [press] = this.#down.values();
+    if (event.key !== 'Escape' || !press || !this.#drag) return;
+    event.preventDefault();
+    event.stopImmediatePropagation();
+    this.#drop(press);
   }
 
   #fingers(): FingerPair {

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { userEvent } from 'vitest/browser';
 import { drag, press } from '../../core/ui/test-pointer';
 import { createClip } from '../../session/records';
 import { showSession } from '../test-session';
@@ -99,4 +100,14 @@ test('a drag never takes back what reached the session meanwhile, such as a reco
   expect(session.state.clips.map(({ id }) => id)).toEqual(['a', 'take']);
   await drag(lanes, [150, 90], [160, 90], [170, 90]);
   expect(session.state.clips.map(({ start }) => start)).toEqual([12_000, 50_000]);
+});
+
+test('Escape takes a drag back, and the clip stays selected', async () => {
+  const { lanes, clip, steps, session } = await open();
+  const release = await press(lanes, [150, 90], [170, 90], [200, 90]);
+  expect(clip().start).toBe(15_000);
+  await userEvent.keyboard('{Escape}');
+  expect(clip().start).toBe(10_000);
+  await release();
+  expect([steps(), [...session.selectedClips]]).toEqual([[], ['a']]);
 });
