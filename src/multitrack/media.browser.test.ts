@@ -31,9 +31,14 @@ test('files go on the tracks, follow their edits, and come out of the mix as the
   });
   expect(samples(createMixdownDocument(app, session, channels, 'Mix'))).toEqual(samples(take));
 
+  const placed = session.state;
   take.apply('Delete', deleteRange(take.state, 50_000, 100_000));
   expect(session.state.clips[0].length).toBe(50_000);
   expect(session.history.undoLabel).toBe('Fit Clips to Source');
+  take.apply('Delete', deleteRange(take.state, 0, 50_000));
+  take.history.undo();
+  take.history.undo();
+  expect(session.state).toBe(placed);
 });
 
 test('a file at another rate is resampled once for all its clips', async () => {

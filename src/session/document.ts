@@ -74,6 +74,8 @@ export class SessionDocument extends TimelineDocument<SessionState, SessionPlace
   overrides: LevelOverrides = new Map();
   /** What the next edit of the gesture has to bring along to join its step, and where that step stands. */
   #coalescing: { key: string; index: number } | null = null;
+  /** How long a source would have to be for its clips to be as they were before that state. */
+  readonly #shortenings = new WeakMap<SessionState, { readonly sourceId: string; readonly needed: number }>();
   readonly #arriving = new Set<Promise<unknown>>();
   #unsavedMedia = { poolVersion: -1, state: null as SessionState | null, found: false };
 
@@ -260,10 +262,24 @@ export class SessionDocument extends TimelineDocument<SessionState, SessionPlace
     }
   }
 
-  /** Shortens the clips that play more of a source than there is since it has other audio. */
+  /**
+   * Shortens the clips that play more of a source than there is since it has other audio. When that is undone, so is
+   * this, unless the session was edited in between.
+   */
   fitClips(sourceId: string): void {
-    const fitted = fitClipsToSource(this.state, sourceId, this.sourceLength(sourceId));
-    if (fitted !== this.state) this.apply('Fit Clips to Source', fitted);
+    const before = this.state;
+    const fitted = fitClipsToSource(before, sourceId, this.sourceLength(sourceId));
+    if (fitted !== before) {
+      const shortened = before.clips.filter((clip, index) => clip !== fitted.clips[index]);
+      const needed = Math.max(...shortened.map(({ offset, length }) => offset + length));
+      this.apply('Fit Clips to Source', fitted);
+      this.#shortenings.set(this.state, { sourceId, needed });
+    }
+    const canTakeBack = () => {
+      const last = this.#shortenings.get(this.state);
+      return last && this.sourceLength(last.sourceId) >= last.needed;
+    };
+    while (canTakeBack() && this.history.undo());
   }
 
   /** In frames; 0 for a source that is missing or offline. */
