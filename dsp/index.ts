@@ -23,11 +23,13 @@ export {
 } from './flac/decoder';
 export {
   flac_block_size,
+  flac_count,
   flac_encode,
   flac_free,
   flac_input,
   flac_new,
   flac_output,
+  flac_start_part,
   flac_streaminfo,
 } from './flac/encoder';
 export { spec_heal } from './heal';

@@ -20,6 +20,7 @@ class Encoder {
   readonly info: StreamInfo;
   readonly out: BitWriter;
   private blocks: i32 = 0;
+  private isPart: bool = false;
   /** Takes the channels one after the other, unless they are stored as a pair. */
   private single: Subframe;
   private pair: StereoPair | null = null;
@@ -45,7 +46,7 @@ class Encoder {
     const out = this.out;
     const pair = this.pair;
     const stride = 4 * this.blockSize;
-    this.info.addSamples(this.input, frames);
+    if (!this.isPart) this.info.addSamples(this.input, frames);
     out.restart();
     if (pair) {
       const layout = pair.fit(this.input, this.input + stride, frames, this.depth);
@@ -64,6 +65,11 @@ class Encoder {
     this.info.addBytes(out.length);
     this.blocks++;
     return out.length;
+  }
+
+  startPart(block: i32): void {
+    this.blocks = block;
+    this.isPart = true;
   }
 }
 
@@ -85,6 +91,20 @@ export function flac_input(encoder: Encoder): usize {
 /** Encodes the first `frames` frames of the input, and answers how many bytes they take. */
 export function flac_encode(encoder: Encoder, frames: i32): i32 {
   return frames > 0 ? encoder.encode(min(frames, encoder.blockSize)) : 0;
+}
+
+/**
+ * Makes this encoder one of several that encode parts of a stream side by side. Its own begins with that block. What
+ * `flac_streaminfo` tells comes from an encoder that counts in the blocks of them all, in order.
+ */
+export function flac_start_part(encoder: Encoder, block: i32): void {
+  encoder.startPart(block);
+}
+
+/** Counts in the first `frames` frames of the input, which another encoder has put into `bytes` bytes. */
+export function flac_count(encoder: Encoder, frames: i32, bytes: i32): void {
+  encoder.info.addSamples(encoder.input, min(frames, encoder.blockSize));
+  encoder.info.addBytes(bytes);
 }
 
 export function flac_output(encoder: Encoder): usize {

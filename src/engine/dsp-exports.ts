@@ -188,6 +188,8 @@ export interface DspExports {
   flac_block_size(encoder: number): number;
   flac_input(encoder: number): number;
   flac_encode(encoder: number, frames: number): number;
+  flac_start_part(encoder: number, block: number): void;
+  flac_count(encoder: number, frames: number, bytes: number): void;
   flac_output(encoder: number): number;
   flac_streaminfo(encoder: number): number;
   flac_free(encoder: number): void;

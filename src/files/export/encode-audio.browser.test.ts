@@ -1,10 +1,12 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { SampleChannel } from '../../audio/samples';
+import { getResamplerSettings, loadDsp } from '../../engine/dsp';
 import type { ThreadCommand, ThreadReport } from '../../engine/threads/thread-protocol';
 import { readWav } from '../formats/wav-reader';
 import { encodeAudio } from './encode-audio';
 import type { ExportProtocol } from './export-messages';
 import { defaultExportOptions } from './export-options';
+import { runExport } from './run-export';
 
 type Message = ThreadCommand<ExportProtocol> | ThreadReport<ExportProtocol>;
 
@@ -71,6 +73,21 @@ test('a long export fetches little at a time, reports now and then, and holds ev
   const end = file.slice(44 + (frames - 5000) * 8);
   const tail = new Float32Array(await end.arrayBuffer()).filter((_, i) => i % 2 === 1);
   expect(tail).toEqual(source.channels[1].toArray(3 * minute - 5000));
+});
+
+test('a file that many threads pack side by side is the one that a single thread makes', async () => {
+  const source = threeMinutes();
+  const options = defaultExportOptions({ sampleRate: 48000, channels: 2, bitDepth: 16 }, 'flac');
+  const job = { options, sourceRate: 48000, frames: 3 * minute, markers: [], meta: {} };
+  const read = async (at: number, n: number) =>
+    source.channels.map((channel) => Float32Array.from(channel.toArray(at, at + n)));
+  const alone = await runExport({ ...job, resampler: getResamplerSettings() }, await loadDsp(), read);
+  const files = [await encodeAudio(source, options), alone];
+  const [together, single] = await Promise.all(
+    files.map(async (file) => new Uint8Array(await file.arrayBuffer())),
+  );
+  expect(together.length).toBe(single.length);
+  expect(together.findIndex((byte, i) => byte !== single[i])).toBe(-1);
 });
 
 test('a cancelled export ends its worker at once', async () => {

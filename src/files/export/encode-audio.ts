@@ -5,6 +5,7 @@ import { runInThread } from '../../engine/threads/thread';
 import { transfer } from '../../engine/threads/thread-protocol';
 import type { MarkerData } from '../formats/decoded-audio';
 import type { ForeignPart } from '../formats/foreign-parts';
+import { arraysOf } from '../formats/sound-piece';
 import { noRoomFor } from '../no-room';
 import type { ExportJob, ExportProtocol } from './export-messages';
 import { type ExportOptions, normalizeExportOptions } from './export-options';
@@ -57,15 +58,21 @@ export async function encodeAudio(
     });
     return transfer(block, block);
   };
-  const { default: ExportWorker } = await import('./export-worker?worker&inline');
+  const { packers, startExportWorker } = await import('./export-threads');
+  const pack = async ({ piece }: Extract<ExportProtocol['part'], { type: 'pack' }>) => {
+    const request = transfer({ module, piece }, arraysOf(piece));
+    const packed = await packers.run(request, { signal, failure: 'Export failed.' });
+    return transfer(packed, arraysOf(packed));
+  };
   const file = await runInThread<ExportProtocol>(
-    () => new ExportWorker(),
+    startExportWorker,
     { module, job },
     {
       signal,
       failure: 'Export failed.',
       onPart(part) {
         if (part.type === 'need') return supply(part);
+        if (part.type === 'pack') return pack(part);
         onProgress?.(part.fraction);
       },
     },

@@ -2,6 +2,7 @@ import type { MetadataRecord } from '../../audio/state';
 import type { ResamplerSettings } from '../../engine/resampler-settings';
 import type { MarkerData } from '../formats/decoded-audio';
 import type { ForeignPart } from '../formats/foreign-parts';
+import type { PackedPiece, SoundPiece } from '../formats/sound-piece';
 import type { ExportOptions } from './export-options';
 
 /** What the export worker is to encode. It asks for the audio itself bit by bit. */
@@ -25,9 +26,17 @@ export interface ExportProtocol {
   request: { module: WebAssembly.Module | null; job: ExportJob };
   part: /** Asks for the `n` frames from `at` on, and hands back the arrays of an earlier block to fill. */
     | { type: 'need'; at: number; n: number; used: Float32Array<ArrayBuffer>[] }
+    /** Asks for a piece of the file to be packed. */
+    | { type: 'pack'; piece: SoundPiece }
     /** From 0 to 1. */
     | { type: 'progress'; fraction: number };
-  /** Every channel of the source. The last block fills its arrays in part. */
-  answer: Float32Array<ArrayBuffer>[];
+  /** Every channel of the source, whose last block fills its arrays in part; or the packed piece. */
+  answer: Float32Array<ArrayBuffer>[] | PackedPiece;
   result: Blob;
+}
+
+/** The threads that pack the pieces of all files. */
+export interface PackProtocol {
+  request: { module: WebAssembly.Module | null; piece: SoundPiece };
+  result: PackedPiece;
 }

@@ -1,17 +1,26 @@
 import { DspModule } from '../../engine/dsp';
 import { reportNowAndThen, serveJobs } from '../../engine/threads/serve-jobs';
 import { transfer } from '../../engine/threads/thread-protocol';
+import { packHere } from '../formats/pack-piece';
+import { arraysOf, type PackedPiece, type SoundPiece } from '../formats/sound-piece';
 import type { ExportProtocol } from './export-messages';
 import { runExport } from './run-export';
 
 const reportInterval = 100;
 
+/** Up to here, starting more threads takes longer than they save. */
+const shortSamples = 2 ** 21;
+
 serveJobs<ExportProtocol>(async ({ module, job }, page) => {
   const dsp = module && new DspModule(await WebAssembly.instantiate(module, {}));
   const read = async (at: number, n: number, used: Float32Array<ArrayBuffer>[]) => {
     const channels = await page.ask(transfer({ type: 'need', at, n, used }, used));
-    return channels.map((samples) => samples.subarray(0, n));
+    return (channels as typeof used).map((samples) => samples.subarray(0, n));
   };
+  const pack = (piece: SoundPiece) =>
+    page.ask(transfer({ type: 'pack', piece }, arraysOf(piece))) as Promise<PackedPiece>;
   const report = (fraction: number) => page.tell({ type: 'progress', fraction });
-  return runExport(job, dsp, read, reportNowAndThen(report, reportInterval));
+  const isShort = job.frames * job.options.channels < shortSamples;
+  const packer = isShort ? packHere(dsp) : { pack, most: 2 * (navigator.hardwareConcurrency || 2) };
+  return runExport(job, dsp, read, reportNowAndThen(report, reportInterval), packer);
 });

@@ -4,7 +4,9 @@ import { AiffWriter } from '../formats/aiff-writer';
 import type { AudioWriter, WriterOptions } from '../formats/audio-writer';
 import { FlacWriter } from '../formats/flac-writer';
 import { Mp3Writer } from '../formats/mp3-writer';
+import { packHere } from '../formats/pack-piece';
 import { M4aWriter, OpusWriter } from '../formats/platform-encoder';
+import type { Packer } from '../formats/sound-piece';
 import { WavWriter } from '../formats/wav-writer';
 import type { ExportFormatId } from './export-formats';
 import type { ExportJob } from './export-messages';
@@ -23,10 +25,12 @@ export type ReadSource = (
   used: Float32Array<ArrayBuffer>[],
 ) => Promise<Float32Array<ArrayBuffer>[]>;
 
-const writers: Record<ExportFormatId, (options: WriterOptions, dsp: DspModule | null) => AudioWriter> = {
-  wav: (options) => new WavWriter(options),
-  aiff: (options) => new AiffWriter(options),
-  flac: (options, dsp) => new FlacWriter(options, dsp),
+type OpenWriter = (options: WriterOptions, dsp: DspModule | null, packer: Packer) => AudioWriter;
+
+const writers: Record<ExportFormatId, OpenWriter> = {
+  wav: (options, _, packer) => new WavWriter(options, packer),
+  aiff: (options, _, packer) => new AiffWriter(options, packer),
+  flac: (options, dsp, packer) => new FlacWriter(options, dsp, packer),
   mp3: (options) => new Mp3Writer(options),
   opus: (options) => new OpusWriter(options),
   m4a: (options) => new M4aWriter(options),
@@ -41,6 +45,7 @@ export async function runExport(
   dsp: DspModule | null,
   read: ReadSource,
   onProgress: (fraction: number) => void = () => {},
+  packer = packHere(dsp),
 ): Promise<Blob> {
   const { options, sourceRate } = job;
   const { sampleRate, channels: count } = options;
@@ -48,7 +53,8 @@ export async function runExport(
   const markers = options.markers ? job.markers : [];
   const meta = options.meta ? job.meta : {};
   const foreign = options.meta ? job.foreign : undefined;
-  const writer = writers[options.format]({ ...options, frames, sourceRate, markers, meta, foreign }, dsp);
+  const writerOptions = { ...options, frames, sourceRate, markers, meta, foreign };
+  const writer = writers[options.format](writerOptions, dsp, packer);
   let converter: RateConverter | null = null;
   let left = frames;
   /** The file gets exactly the frames that its header announces. */

@@ -9,6 +9,7 @@ import { type ForeignPart, partsAt } from './foreign-parts';
 import { buildId3Tag } from './id3';
 import { cleanMetadata } from './metadata';
 import { PcmWriter, pcmBytes } from './pcm-writer';
+import type { Packer } from './sound-piece';
 import { fitText, utf8Bytes } from './text';
 
 /** Room kept for all but the samples in a file whose sizes have 32 bits. */
@@ -18,13 +19,13 @@ const mostMarkers = 65535;
 
 /** Writes AIFF files, and AIFC files for floats, with texts and markers. */
 export class AiffWriter extends PcmWriter {
-  constructor(options: WriterOptions) {
+  constructor(options: WriterOptions, packer?: Packer) {
     const header = buildHeader(options);
     if (pcmBytes(options) + Math.max(headerRoom, header.length) > 0xfffffff0) {
       throw new Error('AIFF files are limited to 4 GB. Choose WAV or FLAC for audio this long.');
     }
     const trailer = new Uint8Array();
-    super(options, { name: 'AIFF', type: 'audio/aiff', littleEndian: false, header, trailer });
+    super(options, { name: 'AIFF', type: 'audio/aiff', littleEndian: false, header, trailer }, packer);
   }
 }
 

@@ -11,11 +11,11 @@ import { readWav } from './wav-reader';
 async function exportSine(options: WriterOptions): Promise<Uint8Array<ArrayBuffer>> {
   const writer = new AiffWriter({ dither: 'none', ...options });
   const samples = Float32Array.from({ length: options.frames }, (_, i) => Math.sin(i / 9));
-  writer.write(
+  await writer.write(
     Array.from({ length: options.channels }, () => samples),
     options.frames,
   );
-  return new Uint8Array(await writer.finish().arrayBuffer());
+  return new Uint8Array(await (await writer.finish()).arrayBuffer());
 }
 
 const marker = (start: number, name: string): MarkerData => {

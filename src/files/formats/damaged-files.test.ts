@@ -26,9 +26,9 @@ async function bytesOf(parts: BlobPart[]): Promise<Uint8Array<ArrayBuffer>> {
   return new Uint8Array(await new Blob(parts).arrayBuffer());
 }
 
-function written(writer: WavWriter | AiffWriter): Promise<Uint8Array<ArrayBuffer>> {
-  writer.write(frames, 3);
-  return bytesOf([writer.finish()]);
+async function written(writer: WavWriter | AiffWriter): Promise<Uint8Array<ArrayBuffer>> {
+  await writer.write(frames, 3);
+  return bytesOf([await writer.finish()]);
 }
 
 const readArchive = (bytes: Uint8Array<ArrayBuffer>) => readZip(new Blob([bytes]));

@@ -33,8 +33,8 @@ test('a 16-bit FLAC file opens with every sample that it was made of', async () 
     { sampleRate: 48000, channels: 1, frames: 65536, bitDepth: 16 },
     await loadDsp(),
   );
-  flac.write([samples], samples.length);
-  const { channels } = await decodeAudioFile(await flac.finish().arrayBuffer(), 'take.flac');
+  await flac.write([samples], samples.length);
+  const { channels } = await decodeAudioFile(await (await flac.finish()).arrayBuffer(), 'take.flac');
   expect(channels[0].findIndex((sample, i) => sample !== samples[i])).toBe(-1);
 });
 

@@ -1,9 +1,10 @@
-import { Quantizer } from '../../audio/quantizer';
 import type { DspModule } from '../../engine/dsp';
 import type { AudioWriter, WriterOptions } from './audio-writer';
-import { ByteSink } from './byte-sink';
 import { ByteWriter } from './bytes';
+import { flacInput, openFlacEncoder } from './flac-encoder';
 import { partsAt } from './foreign-parts';
+import { packHere } from './pack-piece';
+import { type PackedPiece, PackingQueue } from './sound-piece';
 import { flacBlocks } from './tags';
 import { buildVorbisComment } from './vorbis-comment';
 
@@ -16,49 +17,42 @@ const longestBlock = 2 ** 24 - 1;
 /** Room for other programs to change the tags without writing the whole file anew. */
 const paddingBytes = 4096;
 
-/** Writes FLAC files with metadata. The DSP module compresses the samples, a block of its own size at a time. */
+/** Writes FLAC files with metadata. Its own encoder only counts in what the packer has encoded. */
 export class FlacWriter implements AudioWriter {
   readonly #options: WriterOptions;
   readonly #dsp: DspModule;
-  readonly #quantizer: Quantizer;
-  readonly #sink = new ByteSink();
-  readonly #blockFrames: number;
+  readonly #pieces: PackingQueue;
+  readonly #sound: Blob[] = [];
   #encoder: number;
-  /** Frames that wait in the encoder's input. */
-  #filled = 0;
 
-  constructor(options: WriterOptions, dsp: DspModule | null) {
+  constructor(options: WriterOptions, dsp: DspModule | null, packer = packHere(dsp)) {
     if (!dsp) throw new Error('FLAC encoding needs the DSP module.');
-    const { sampleRate, channels, bitDepth = 16, dither, settings } = options;
-    const bits = Math.min(24, Math.max(8, bitDepth));
-    const level = Math.min(8, Math.max(0, Math.round(settings?.level ?? 5)));
+    const { sampleRate, channels, frames, bitDepth = 16, dither = 'triangular', settings } = options;
+    const packing = {
+      kind: 'flac',
+      sampleRate,
+      bitDepth: Math.min(24, Math.max(8, bitDepth)),
+      dither,
+      level: Math.min(8, Math.max(0, Math.round(settings?.level ?? 5))),
+    } as const;
     this.#options = options;
     this.#dsp = dsp;
-    this.#quantizer = new Quantizer(bits, channels, dither);
-    this.#encoder = dsp.x.flac_new(sampleRate, channels, bits, level);
-    if (!this.#encoder) throw new Error('These settings cannot be written as FLAC.');
-    this.#blockFrames = dsp.x.flac_block_size(this.#encoder);
+    this.#encoder = openFlacEncoder(packing, channels, dsp);
+    const blockFrames = dsp.x.flac_block_size(this.#encoder);
+    this.#pieces = new PackingQueue(packing, { channels, frames, blockFrames }, packer, (piece) =>
+      this.#take(piece),
+    );
   }
 
-  write(channels: readonly Float32Array[], frames: number): void {
-    for (let at = 0; at < frames; ) {
-      const count = Math.min(frames - at, this.#blockFrames - this.#filled);
-      const start = this.#dsp.x.flac_input(this.#encoder) >>> 0;
-      const input = new Int32Array(this.#dsp.memory, start, channels.length * this.#blockFrames);
-      channels.forEach((samples, channel) => {
-        const offset = channel * this.#blockFrames + this.#filled;
-        this.#quantizer.convert(channel, samples.subarray(at), count, input, offset);
-      });
-      at += count;
-      this.#filled += count;
-      if (this.#filled === this.#blockFrames) this.#encodeBlock();
-    }
+  write(channels: readonly Float32Array[], frames: number): Promise<void> {
+    return this.#pieces.write(channels, frames);
   }
 
-  finish(): Blob {
-    if (this.#filled > 0) this.#encodeBlock();
+  async finish(): Promise<Blob> {
+    await this.#pieces.finish();
     // Complete only now: it tells the length, the smallest frame and the checksum of all samples.
-    const streamInfo = this.#bytes(this.#dsp.x.flac_streaminfo(this.#encoder), streamInfoBytes).slice();
+    const start = this.#dsp.x.flac_streaminfo(this.#encoder) >>> 0;
+    const streamInfo = new Uint8Array(this.#dsp.memory, start, streamInfoBytes).slice();
     this.abort();
     const { meta = {}, foreign } = this.#options;
     const withForeign = buildVorbisComment(meta, vendor, foreign);
@@ -69,7 +63,7 @@ export class FlacWriter implements AudioWriter {
       .bytes(buildBlock(flacBlocks.comments, tags));
     for (const { id, body } of partsAt(foreign, 'flac-block')) header.bytes(buildBlock(Number(id), body));
     header.bytes(buildBlock(flacBlocks.padding, new Uint8Array(paddingBytes), true));
-    return new Blob([header.finish(), ...this.#sink.take()], { type: 'audio/flac' });
+    return new Blob([header.finish(), ...this.#sound], { type: 'audio/flac' });
   }
 
   abort(): void {
@@ -77,14 +71,14 @@ export class FlacWriter implements AudioWriter {
     this.#encoder = 0;
   }
 
-  #encodeBlock(): void {
-    const length = this.#dsp.x.flac_encode(this.#encoder, this.#filled);
-    this.#sink.push(this.#bytes(this.#dsp.x.flac_output(this.#encoder), length));
-    this.#filled = 0;
-  }
-
-  #bytes(pointer: number, length: number): Uint8Array {
-    return new Uint8Array(this.#dsp.memory, pointer >>> 0, length);
+  #take({ bytes, room, frames, blockBytes }: PackedPiece): void {
+    const input = flacInput(this.#encoder, this.#options.channels, this.#dsp);
+    const blockFrames = input.length / this.#options.channels;
+    for (const [block, length] of blockBytes.entries()) {
+      input.set(room.steps!.subarray(block * input.length, (block + 1) * input.length));
+      this.#dsp.x.flac_count(this.#encoder, Math.min(blockFrames, frames - block * blockFrames), length);
+    }
+    this.#sound.push(bytes);
   }
 }
 

@@ -52,18 +52,18 @@ test('what this program does not know stays in every kind of file, with its fiel
   const wav = new WavWriter({ ...options, foreign });
   const markers = [{ start: 1, duration: 0, name: 'A', description: '', type: 'cue' as const }];
   const aiff = new AiffWriter({ ...options, markers, foreign });
-  for (const writer of [wav, aiff]) writer.write([new Float32Array(4)], 4);
+  for (const writer of [wav, aiff]) await writer.write([new Float32Array(4)], 4);
   const opus = new OggOpusFile({ ...options, foreign });
   const mp4 = new Mp4AudioFile({ ...options, foreign });
   opus.add(new Uint8Array(3), 4);
   mp4.add(new Uint8Array(3));
-  expect(await kept(wav.finish())).toEqual([
+  expect(await kept(await wav.finish())).toEqual([
     ['umid', '', 'u'.repeat(64)],
     ['info', 'ILNG', 'de'],
     ['wav-chunk', 'iXML', '<BWFXML/>'],
     ['wav-chunk', 'smpl', 'loops'],
   ]);
-  expect(await kept(aiff.finish())).toEqual([
+  expect(await kept(await aiff.finish())).toEqual([
     ['id3v2.4', 'USLT', '\x03eng\0Là là'],
     ['aiff-chunk', 'INST', 'loops'],
   ]);
@@ -81,8 +81,8 @@ test('in the XMP packet of another program, only what has changed is written ane
     '<rdf:Description dc:source="Tape"><dc:title>T</dc:title><own:rating>5</own:rating></rdf:Description>';
   const save = async (meta: Record<string, string>) => {
     const writer = new WavWriter({ ...options, meta, foreign: [part('xmp', '', packet)] });
-    writer.write([new Float32Array(4)], 4);
-    const file = writer.finish();
+    await writer.write([new Float32Array(4)], 4);
+    const file = await writer.finish();
     const [[, , written]] = (await kept(file)).filter(([place]) => place === 'xmp');
     return { written, meta: readWav(new Uint8Array(await file.arrayBuffer())).meta };
   };

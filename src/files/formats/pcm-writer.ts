@@ -1,7 +1,6 @@
-import { Quantizer } from '../../audio/quantizer';
 import type { AudioWriter, WriterOptions } from './audio-writer';
-import { ByteSink } from './byte-sink';
-import { type PcmFormat, packFloats, packSteps } from './pcm-packer';
+import { packHere } from './pack-piece';
+import { PackingQueue } from './sound-piece';
 
 interface PcmContainer {
   /** As messages name it. */
@@ -10,8 +9,8 @@ interface PcmContainer {
   readonly littleEndian: boolean;
   readonly unsigned8?: boolean;
   /** What stands before the samples and after them. */
-  readonly header: Uint8Array;
-  readonly trailer: Uint8Array;
+  readonly header: Uint8Array<ArrayBuffer>;
+  readonly trailer: Uint8Array<ArrayBuffer>;
 }
 
 export function pcmBytes({ frames, channels, bitDepth = 16 }: WriterOptions): number {
@@ -21,47 +20,37 @@ export function pcmBytes({ frames, channels, bitDepth = 16 }: WriterOptions): nu
 /** Writes the samples of a file whose header tells their number in advance. */
 export class PcmWriter implements AudioWriter {
   readonly #container: PcmContainer;
-  readonly #format: PcmFormat;
-  readonly #quantizer: Quantizer | null;
-  readonly #sink = new ByteSink();
   readonly #expected: number;
-  /** A block's samples as whole numbers, interleaved. */
-  #steps = new Int32Array();
+  readonly #pieces: PackingQueue;
+  readonly #sound: Blob[] = [];
 
-  constructor(options: WriterOptions, container: PcmContainer) {
-    const { channels, bitDepth = 16, dither = 'triangular' } = options;
-    const float = bitDepth === 32;
+  constructor(options: WriterOptions, container: PcmContainer, packer = packHere()) {
+    const { bitDepth = 16, dither = 'triangular' } = options;
+    const { littleEndian, unsigned8 } = container;
+    const packing = {
+      kind: 'pcm',
+      bitDepth,
+      float: bitDepth === 32,
+      littleEndian,
+      unsigned8,
+      dither,
+    } as const;
     this.#container = container;
-    this.#format = { bitDepth, float, ...container };
-    this.#quantizer = float ? null : new Quantizer(bitDepth, channels, dither);
     this.#expected = pcmBytes(options);
-    this.#sink.push(container.header);
+    this.#pieces = new PackingQueue(packing, options, packer, ({ bytes }) => this.#sound.push(bytes));
   }
 
-  write(channels: readonly Float32Array[], frames: number): void {
-    const { bitDepth, littleEndian } = this.#format;
-    const count = frames * channels.length;
-    const target = this.#sink.reserve((count * bitDepth) / 8);
-    if (!this.#quantizer) {
-      packFloats(channels, frames, littleEndian, target);
-      return;
-    }
-    if (this.#steps.length < count) this.#steps = new Int32Array(count);
-    const steps = this.#steps.subarray(0, count);
-    for (const [channel, samples] of channels.entries()) {
-      this.#quantizer.convert(channel, samples, frames, steps, channel, channels.length);
-    }
-    packSteps(steps, this.#format, target);
+  write(channels: readonly Float32Array[], frames: number): Promise<void> {
+    return this.#pieces.write(channels, frames);
   }
 
-  finish(): Blob {
+  async finish(): Promise<Blob> {
+    await this.#pieces.finish();
     const { name, type, header, trailer } = this.#container;
-    const written = this.#sink.length - header.length;
+    const written = this.#sound.reduce((sum, { size }) => sum + size, 0);
     if (written !== this.#expected) {
       throw new Error(`${name} writer received ${written} of ${this.#expected} bytes.`);
     }
-    this.#sink.push(new Uint8Array(written % 2));
-    this.#sink.push(trailer);
-    return new Blob(this.#sink.take(), { type });
+    return new Blob([header, ...this.#sound, new Uint8Array(written % 2), trailer], { type });
   }
 }

@@ -9,6 +9,7 @@ import { type ForeignPart, partsAt } from './foreign-parts';
 import { cleanMetadata } from './metadata';
 import { PcmWriter, pcmBytes } from './pcm-writer';
 import { buildInfo } from './riff-info';
+import type { Packer } from './sound-piece';
 import { buildNeededXmp } from './xmp';
 
 /** The largest size that a RIFF file may state; from there on it is an RF64 file. */
@@ -20,11 +21,15 @@ const formatGuidTail = [0, 0, 0, 0, 0x10, 0, 0x80, 0, 0, 0xaa, 0, 0x38, 0x9b, 0x
 
 /** Writes WAV files, and RF64 files where they grow beyond 4 GiB, with metadata and markers. */
 export class WavWriter extends PcmWriter {
-  constructor(options: WriterOptions) {
+  constructor(options: WriterOptions, packer?: Packer) {
     const { frames, markers = [] } = options;
     const trailer = markers.length > 0 ? buildCueChunks(fitMarkers(markers, frames)) : new Uint8Array();
     const header = buildWavHeader(options, trailer.length);
-    super(options, { name: 'WAV', type: 'audio/wav', littleEndian: true, unsigned8: true, header, trailer });
+    super(
+      options,
+      { name: 'WAV', type: 'audio/wav', littleEndian: true, unsigned8: true, header, trailer },
+      packer,
+    );
   }
 }
 

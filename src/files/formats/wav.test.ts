@@ -26,10 +26,10 @@ function ramps(channels: number, frames: number): Float32Array[] {
   );
 }
 
-function exportRamps(options: WriterOptions): Promise<Uint8Array<ArrayBuffer>> {
+async function exportRamps(options: WriterOptions): Promise<Uint8Array<ArrayBuffer>> {
   const writer = new WavWriter({ dither: 'none', ...options });
-  writer.write(ramps(options.channels, options.frames), options.frames);
-  return bytesOf(writer.finish());
+  await writer.write(ramps(options.channels, options.frames), options.frames);
+  return bytesOf(await writer.finish());
 }
 
 function largestDifference(a: Float32Array, b: Float32Array): number {

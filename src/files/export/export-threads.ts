@@ -1,0 +1,9 @@
+import { ThreadPool } from '../../engine/threads/thread-pool';
+import type { PackProtocol } from './export-messages';
+import ExportWorker from './export-worker?worker&inline';
+import PackWorker from './pack-worker?worker&inline';
+
+export const startExportWorker = () => new ExportWorker();
+
+/** What all exports share, however many run at once. */
+export const packers = new ThreadPool<PackProtocol>(() => new PackWorker());

@@ -1,0 +1,22 @@
+import type { DspModule } from '../../engine/dsp';
+import type { FlacPacking } from './sound-piece';
+
+/** An encoder of the DSP module. Whoever asked for it frees it. */
+export function openFlacEncoder(
+  { sampleRate, bitDepth, level }: FlacPacking,
+  channels: number,
+  { x }: DspModule,
+): number {
+  const encoder = x.flac_new(sampleRate, channels, bitDepth, level);
+  if (!encoder) throw new Error('These settings cannot be written as FLAC.');
+  return encoder;
+}
+
+/** Where an encoder takes its next block, one channel after the other. Good until the next call into the module. */
+export function flacInput(
+  encoder: number,
+  channels: number,
+  { x, memory }: DspModule,
+): Int32Array<ArrayBuffer> {
+  return new Int32Array(memory, x.flac_input(encoder) >>> 0, channels * x.flac_block_size(encoder));
+}
