@@ -40,6 +40,9 @@ export class SyncedPicture {
   /** Where it goes once the seek that is under way has ended. */
   #pending: number | null = null;
   #target: number | null = null;
+  /** How long seeks took of late, in seconds. While it plays, the next one goes so much further. */
+  #seekTime = 0;
+  #seekBegan = 0;
   #checked = Number.NEGATIVE_INFINITY;
 
   /** `onReady` is called once the size and the length are known. */
@@ -48,7 +51,11 @@ export class SyncedPicture {
       this.#seekPending();
       onReady();
     });
-    this.el.addEventListener('seeked', () => this.#seekPending());
+    this.el.addEventListener('seeked', () => {
+      const took = (performance.now() - this.#seekBegan) / 1000;
+      this.#seekTime = Math.min(mostDrift, (this.#seekTime + took) / 2);
+      this.#seekPending();
+    });
   }
 
   /** Shows another video, or lets go of the one that was shown. */
@@ -94,7 +101,7 @@ export class SyncedPicture {
     const { el } = this;
     if (rate !== undefined && Math.abs(rate - el.playbackRate) > leastChange) el.playbackRate = rate;
     if (seek === undefined) return;
-    this.#pending = seek;
+    this.#pending = el.paused ? seek : seek + this.#seekTime;
     if (!el.seeking) this.#seekPending();
   }
 
@@ -103,6 +110,8 @@ export class SyncedPicture {
     if (this.#pending === null || el.readyState === HTMLMediaElement.HAVE_NOTHING) return;
     const target = this.#pending;
     this.#pending = null;
-    if (Math.abs(el.currentTime - target) > leastChange) el.currentTime = target;
+    if (Math.abs(el.currentTime - target) <= leastChange) return;
+    this.#seekBegan = performance.now();
+    el.currentTime = target;
   }
 }
