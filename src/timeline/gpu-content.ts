@@ -10,21 +10,25 @@ export class GpuContent<Content> {
   /** `onRestore` has to draw again, since the picture is gone as well. */
   constructor(gl: WebGL2RenderingContext, create: () => Content, onRestore: () => void) {
     this.#gl = gl;
+    const canvas = gl.canvas as HTMLCanvasElement;
     this.#content = gl.isContextLost() ? null : create();
     const { signal } = this.#listening;
-    gl.canvas.addEventListener(
+    canvas.addEventListener(
       'webglcontextlost',
       (event) => {
         // Without this the browser would not bring the context back.
         event.preventDefault();
         this.#content = null;
+        // Browsers show a white page with a sad face in its place.
+        canvas.style.visibility = 'hidden';
       },
       { signal },
     );
-    gl.canvas.addEventListener(
+    canvas.addEventListener(
       'webglcontextrestored',
       () => {
         this.#content = create();
+        canvas.style.visibility = '';
         onRestore();
       },
       { signal },

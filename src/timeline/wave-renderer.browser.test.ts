@@ -130,11 +130,13 @@ test('a lost GPU is no error, and once it is back the waveform can be drawn agai
   draw();
   await lost;
   draw();
+  expect(canvas.style.visibility).toBe('hidden');
   const restored = () => {
     gpu.restoreContext();
     return onRestore.mock.calls.length;
   };
   await expect.poll(restored).toBe(1);
+  expect(canvas.style.visibility).toBe('');
   draw();
   expect(paintedRows(canvas, 30)).toEqual([20, 20]);
   renderer.dispose();
