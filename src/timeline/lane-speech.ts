@@ -62,6 +62,8 @@ export class LaneSpeech {
     const { start, end } = doc.selection;
     const time = (frame: number) => app.formatTime(frame, doc.sampleRate);
     const selected = doc.hasSelection && this.#moved === 'selection';
-    return selected ? `Selection ${time(start)} to ${time(end)}` : `Playhead ${time(playhead)}`;
+    if (!selected) return `Playhead ${time(playhead)}`;
+    const frequencies = app.spectral?.frequencyText(doc);
+    return `Selection ${time(start)} to ${time(end)}${frequencies ? `, ${frequencies}` : ''}`;
   }
 }

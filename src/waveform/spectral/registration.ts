@@ -2,20 +2,24 @@ import { type AudioDocument, activeAudioDocument } from '../../audio/audio-docum
 import type { App } from '../../core/app';
 import type { Command } from '../../core/command';
 import type { AppDocument } from '../../core/documents/document';
+import { clamp } from '../../effects/values';
 import { WaveformView } from '../view/waveform-view';
 import { filterFileGraph } from './band-filter';
 import { bandSplitterCommand } from './band-splitter/command';
 import { showsSpectrum, spectralCommands } from './commands';
 import { applyWithinSpectralSelection, type SpectralProcessor } from './confine';
 import { confineEdits, recordSpectralEdit } from './edits';
+import { formatHz } from './frequency-scale';
 import { SpectralLayer } from './layer';
 import { dropStaleSpectralSelection, getSpectralSelection, setSpectralSelection } from './selection';
-import type { SpectralSelection } from './shapes';
+import { type SpectralSelection, spectralSelectionBounds } from './shapes';
 import { isSpectralTool } from './tool-drag';
 
 /** What other features need of spectral selections. Without a document, of the active one. */
 export interface SpectralEditing {
   selection(document?: AppDocument | null): SpectralSelection | null;
+  /** "440 Hz to 1,200 Hz", or nothing where no frequencies are selected. */
+  frequencyText(document: AppDocument): string;
   /** Processes the selected frequencies as one step. False where none are selected. */
   apply(document: AudioDocument, label: string, processor: SpectralProcessor): Promise<boolean>;
   clear(document?: AudioDocument | null): void;
@@ -79,6 +83,12 @@ export function registerSpectral(app: App): void {
 function createSpectralEditing(app: App): SpectralEditing {
   return {
     selection: (document = app.active) => getSpectralSelection(app, document),
+    frequencyText(document) {
+      const bounds = spectralSelectionBounds(getSpectralSelection(app, document));
+      // A brush reaches beyond what there is.
+      const reached = (frequency: number) => formatHz(clamp(frequency, 0, document.sampleRate / 2));
+      return bounds ? `${reached(bounds.f0)} to ${reached(bounds.f1)}` : '';
+    },
     async apply(document, label, processor) {
       const selection = getSpectralSelection(app, document);
       if (!selection) return false;

@@ -1,17 +1,8 @@
-import { announce } from '../../core/ui/toast';
 import type { SpectralBand, SpectralPlace } from './band';
-import { formatHz } from './frequency-scale';
 import { healSpot } from './healing';
 import { getSpectralSelection, setSpectralSelection } from './selection';
 import { getSpectralSettings } from './settings';
-import {
-  addBrushDot,
-  type BrushShape,
-  type SpectralSelection,
-  type SpectralShape,
-  shapeBounds,
-  shapeIntervalsAt,
-} from './shapes';
+import { addBrushDot, type BrushShape, type SpectralSelection, type SpectralShape } from './shapes';
 
 export const spectralTools = ['marquee', 'lasso', 'brush', 'heal'] as const;
 export type SpectralTool = (typeof spectralTools)[number];
@@ -88,16 +79,6 @@ export class SpectralDrag {
       return;
     }
     setSpectralSelection(app, doc, { channels, shapes: [...(this.#base?.shapes ?? []), shape] });
-    this.#say();
-  }
-
-  #say(): void {
-    const { app, doc } = this.#band.view;
-    const { start, end } = doc.selection;
-    const bounds = shapeBounds(this.shape);
-    const [covered] = bounds ? shapeIntervalsAt(this.shape, (bounds.t0 + bounds.t1) / 2) : [];
-    const frequencies = covered ? `, ${formatHz(covered[0])} to ${formatHz(covered[1])}` : '';
-    announce(`Spectral selection ${app.formatTime(start)} to ${app.formatTime(end)}${frequencies}`);
   }
 }
 
