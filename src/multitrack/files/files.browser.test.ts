@@ -109,6 +109,20 @@ test('media that someone has removed or replaced since are there again after the
   expect(levels(await reopen('Song.qvsx'))).toEqual(['0.25', '0.50']);
 });
 
+test('media of which a part is gone say so', async () => {
+  const { app, session, insert, reopen } = await open();
+  const { fs } = globalThis.ombrix!;
+  session.rename('Song.qvsx');
+  await insert(0.25);
+  await saveSession(app, session);
+  const path = `${folder}/Song_Media/Voice.wav`;
+  const whole = await (await fs.read(path)).arrayBuffer();
+  await fs.write(path, new Blob([whole.slice(0, 8000)]));
+  const notify = vi.spyOn(app, 'notify');
+  await reopen('Song.qvsx');
+  expect(notify).toHaveBeenCalledWith('"Voice.wav" is incomplete: its end is missing.');
+});
+
 test('sessions with one media folder can be saved at once', async () => {
   const { app, session, insert, reopen } = await open();
   session.rename('Ep.1.qvsx');

@@ -114,7 +114,9 @@ async function openMedia(
   const data = await findMedia(entry);
   if (!data) throw new Error('The file is not there.');
   const source: DocumentSource = path ? { type: 'ombrix', path, modified } : { type: 'local' };
-  const document = await openAudioFile(data, entry.name, source);
+  const { name } = entry;
+  const onFlaw = (text: string) => app.notify(`"${name}" ${text}`);
+  const document = await openAudioFile(data, name, source, { onFlaw });
   // Another call may have opened it meanwhile.
   return findOpen(app, path) ?? app.addDocument(document, { activate: false });
 }
