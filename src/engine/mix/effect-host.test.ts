@@ -5,6 +5,7 @@ import type { ChainEntry } from './chain';
 import { EffectHost } from './effect-host';
 
 const amplify = 1;
+const convolutionReverb = 83;
 
 /** Doubles the left side and triples the right one. */
 function entry(fields: Partial<ChainEntry> = {}): ChainEntry {
@@ -64,6 +65,15 @@ describe('EffectHost', () => {
       'mem_free',
       'fx_set',
     ]);
+  });
+
+  it('has memory ready for a long table that comes right after its effect', () => {
+    const reverb = entry({ kind: convolutionReverb });
+    const chain = host.makeChain([reverb], 2)!;
+    host.warmUp();
+    const ready = host.dsp.memory.buffer.byteLength;
+    chain.set({ fx: [{ ...reverb, data: [{ slot: 0, id: 'impulse', values: new Float32Array(8e5) }] }] });
+    expect(host.dsp.memory.buffer.byteLength).toBe(ready);
   });
 
   it('frees effects that have left the chain or changed their kind', () => {

@@ -69,6 +69,12 @@ export class EffectHost implements EffectMemory {
     if (this.#warmed === warmBytes) this.#releaseReserve();
   }
 
+  /** For whatever takes memory now: it gets what is ready, and more is made ready after it. */
+  #useReserve(): void {
+    this.#releaseReserve();
+    this.#warmed = 0;
+  }
+
   #releaseReserve(): void {
     if (this.#reserve !== 0) this.dsp.mem_free(this.#reserve, warmBytes);
     this.#reserve = 0;
@@ -76,8 +82,7 @@ export class EffectHost implements EffectMemory {
 
   /** Starts an effect from silence. Null when the module has none of its kind. */
   start(entry: ChainEntry, channels: number): RunningEffect | null {
-    this.#releaseReserve();
-    this.#warmed = 0;
+    this.#useReserve();
     const handle = this.dsp.fx_new(entry.kind, this.#rate, channels);
     if (handle === 0) {
       if (this.#strict && entry.enabled) throw new Error(`Unknown effect kind ${entry.kind}`);
@@ -111,6 +116,7 @@ export class EffectHost implements EffectMemory {
   }
 
   lend(values: Float32Array, use: (address: number) => void): void {
+    this.#useReserve();
     const address = this.#allocate(values.length);
     if (address === 0) {
       if (this.#strict) throw new Error('Out of DSP memory');
