@@ -40,6 +40,10 @@ test.each([
 test.each([
   [undefined, 'Wave PCM, 24-bit, source rate; downloaded (several files as one ZIP)'],
   [
+    { sampleRate: -48000, channels: {} },
+    'Wave PCM, 24-bit, source rate; downloaded (several files as one ZIP)',
+  ],
+  [
     { format: 'mp3', sampleRate: 44100, channels: 1, location: 'ombrix' },
     'MP3 Audio, 192 kbps, 44100 Hz, mono; to ~/Quavelle',
   ],

@@ -1,4 +1,5 @@
 import type { Dither } from '../../audio/quantizer';
+import { checkSampleRate } from '../../audio/sample-rates';
 import { isRecord } from '../../core/prefs';
 import type { ExportFormatId, FormatSettings } from './export-formats';
 import { type ExportOptions, normalizeExportOptions, type SampleType } from './export-options';
@@ -38,13 +39,18 @@ export const batchExportDefaults: BatchExportSettings = {
   favorite: '',
 };
 
-/** The stored settings over the defaults. Their values are only fitted by `buildEncodeOptions`. */
+/**
+ * The stored settings over the defaults. What no file can have counts as not set; `buildEncodeOptions` fits the rest to the
+ * format.
+ */
 export function normalizeBatchExportSettings(stored: unknown): BatchExportSettings {
   if (!isRecord(stored)) return batchExportDefaults;
   const text = (value: unknown) => (typeof value === 'string' ? value : '');
   return {
     ...batchExportDefaults,
     ...stored,
+    sampleRate: checkSampleRate(Number(stored.sampleRate)) ? 'source' : Number(stored.sampleRate),
+    channels: stored.channels === 1 || stored.channels === 2 ? stored.channels : 'source',
     settings: isRecord(stored.settings) ? { ...stored.settings } : {},
     prefix: text(stored.prefix),
     suffix: text(stored.suffix),
