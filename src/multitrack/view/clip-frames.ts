@@ -39,10 +39,13 @@ export function bandPlaces(
   const fadeOut = right - Math.max(fadeInset, clip.fadeOut.length / fpp);
   const middle = left + wide / 2;
   let textStart = Math.max(0, left) + inset;
-  if (hasHandles && fadeIn + 7 > textStart - 4) textStart = Math.max(textStart, Math.min(fadeIn + 8, middle));
+  // Texts keep clear of the handles, where these are in sight.
+  if (hasHandles && fadeIn + 7 > textStart - 4 && fadeIn < width) {
+    textStart = Math.max(textStart, Math.min(fadeIn + 8, middle));
+  }
   if (nameStart > left) textStart = Math.max(textStart, nameStart + 6);
   let textEnd = Math.min(width, right) - inset;
-  if (hasHandles && fadeOut - 7 < textEnd) textEnd = Math.max(fadeOut - 8, middle);
+  if (hasHandles && fadeOut - 7 < textEnd && fadeOut > 0) textEnd = Math.max(fadeOut - 8, middle);
   textEnd = Math.min(textEnd, nameEnd - 6);
   const hasGain = app.prefs.get('clipGainControls') && wide > leastGainWidth;
   return { fadeIn, fadeOut, hasHandles, hasGain, textStart, textEnd };
