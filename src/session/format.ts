@@ -72,12 +72,13 @@ export function serializeSession(
   const media = [...pool.values()]
     .filter(({ id }) => usedSources.has(id))
     .map((source): SessionMedia => {
-      const { id, name, failed, stateRef } = source;
+      const { id, name, failed, pending, stateRef } = source;
       const newFile = () => `${mediaFolder}/${takeMediaName(sanitizeMediaName(name), 'wav', taken)}`;
       const isWhole = stateRef?.sampleRate === sampleRate && (isOwnCopy(source) || isSoundOnly(stateRef));
-      // What is not there is rendered anew when the session is opened.
-      const file = (!failed && kept.get(id)) || newFile();
-      const channels = failed ? [] : source.channels;
+      // A stretch that is not there yet is rendered when the session is opened.
+      const isThere = !failed && !pending;
+      const file = (isThere && kept.get(id)) || newFile();
+      const channels = isThere ? source.channels : [];
       return { id, file, channels, sampleRate, fileState: isWhole ? stateRef : undefined };
     });
   const video = sessionVideoEntry(session, { folder: mediaFolder, embed: embedVideo, taken });
