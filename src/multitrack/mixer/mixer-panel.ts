@@ -145,6 +145,8 @@ export function createMixerPanel(app: App): PanelInstance {
       shown = true;
       rebuild();
       show();
+      // Where not all has room, the faders come first.
+      board.scrollTop = board.scrollHeight;
     },
     hide() {
       shown = false;

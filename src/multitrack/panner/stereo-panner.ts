@@ -31,7 +31,7 @@ export function createStereoPanner(app: App, send: (pan: number, phase: 'input' 
     fill,
     ray,
     buildSvg('text', { x: 8, y: 96 }, 'L'),
-    buildSvg('text', { x: 100, y: 12 }, 'C'),
+    buildSvg('text', { x: 100, y: 9 }, 'C'),
     buildSvg('text', { x: 192, y: 96 }, 'R'),
     buildSvg('circle', { class: 'listener', cx: x, cy: y, r: 4 }),
     puck,
