@@ -10,7 +10,7 @@ import { setTrackSend } from '../../session/edits/routing';
 import { sendCount, silentVolume, type Track, type TrackSend } from '../../session/records';
 import { formatDbShort, formatPan, formatVolumeDb, parseDb } from '../level-text';
 import './sends.css';
-import { busRoutes, createTrackMenu, reachableBuses, setMenuOptions } from './track-menu';
+import { busRoutes, createTrackMenu, type MenuOption, reachableBuses, setMenuOptions } from './track-menu';
 
 const lowestKnobLevel = -60;
 const loudest = 12;
@@ -138,13 +138,14 @@ export class TrackSendsControl {
     if (wanted.every((part, i) => part === this.#shown[i])) return;
     this.#shown = wanted;
     const { send } = this;
-    const isThere = (target?: string | null) => state.tracks.some(({ id }) => id === target);
-    const slots = Array.from({ length: sendCount }, (_, slot) => {
-      const mark = isThere(track.sends[slot]?.target) ? ' •' : '';
-      return [String(slot), `S${slot + 1}${mark}`] as const;
+    const busOf = (slot: number) => state.tracks.find(({ id }) => id === track.sends[slot]?.target);
+    const slots = Array.from({ length: sendCount }, (_, slot): MenuOption => {
+      const [name, title] = [`S${slot + 1}`, `Send ${slot + 1}`];
+      const bus = busOf(slot);
+      return [String(slot), bus ? `${name} •` : name, bus ? `${title} to ${bus.name}` : title];
     });
     setMenuOptions(this.#slot, slots, String(this.#index));
-    const hasTarget = isThere(send?.target);
+    const hasTarget = busOf(this.#index) !== undefined;
     setPressed(this.#power, Boolean(send?.on && hasTarget));
     setPressed(this.#pre, Boolean(send?.pre));
     this.#showLevels(send?.level ?? 0, send?.pan ?? 0);

@@ -2,7 +2,7 @@ import { buildElement } from '../../core/ui/element';
 import { wouldFeedBack } from '../../session/edits/routing';
 import type { SessionState, Track } from '../../session/records';
 
-export type MenuOption = readonly [value: string, label: string];
+export type MenuOption = readonly [value: string, label: string, title?: string];
 
 /** A choice list without a frame, as tracks have them for all that they are connected to. */
 export function createTrackMenu(
@@ -27,14 +27,18 @@ export function setMenuOptions(
   if (shown.get(menu) !== key) {
     shown.set(menu, key);
     menu.replaceChildren(
-      ...options.map(([option, label]) => buildElement('option', { value: option }, label)),
+      ...options.map(([option, label, title]) => buildElement('option', { value: option, title }, label)),
     );
   }
   if (menu.value !== value) menu.value = value ?? '';
 }
 
 /** The buses that a track can go to without hearing itself again. `current` is always among them. */
-export function reachableBuses(state: SessionState, track: Track, current?: string | null): MenuOption[] {
+export function reachableBuses(
+  state: SessionState,
+  track: Track,
+  current?: string | null,
+): [id: string, name: string][] {
   return state.tracks
     .filter(({ id, type }) => type === 'bus' && id !== track.id)
     .filter(({ id }) => id === current || !wouldFeedBack(state, track.id, id))
