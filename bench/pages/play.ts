@@ -3,12 +3,14 @@ import { SampleChannel } from '../../src/audio/samples';
 import { App } from '../../src/core/app';
 import { Prefs } from '../../src/core/prefs';
 import { AudioEngine } from '../../src/engine/engine';
+import { buildFileGraph } from '../../src/waveform/file-graph';
 
 const hour = 3600 * 48000;
 
 /** Milliseconds from Play until an hour-long file is heard, a second after it was opened and later. */
 export async function run(): Promise<{ first: number; later: number }> {
   const app = new App(new AudioEngine(), new Prefs(null));
+  app.registerDocumentKind('audio', { graph: buildFileGraph });
   const channels = [0, 1].map(() => SampleChannel.fromSamples(new Float32Array(hour).fill(0.5)));
   app.addDocument(new AudioDocument({ name: 'hour.wav', sampleRate: 48000, channels }));
   await new Promise((resolve) => setTimeout(resolve, 1000));

@@ -306,13 +306,12 @@ export class AudioEngine extends Emitter<EngineEvents> {
   }
 
   /**
-   * Opens the output as soon as there is something to play, so that the first Play need not wait for the device.
-   * Browsers allow no sound before the user has touched the page.
+   * Opens the output as soon as there is something to play, so that the first Play need not wait for it. Until the user
+   * has touched the page, as after a file was dropped on it, browsers keep it silent: it is woken by the first Play.
    */
   #prepareOutput(): void {
     const { rate = this.rate, tracks } = this.#graph;
     if (tracks.length === 0 || this.input || this.#opening || this.#output?.runsAt(rate)) return;
-    if (!globalThis.navigator?.userActivation?.hasBeenActive) return;
     this.#ensureOutput(rate).then(
       () => this.#restSoon(),
       () => undefined, // Play tries again, and says what is wrong.
