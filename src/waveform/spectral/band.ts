@@ -18,8 +18,8 @@ export interface SpectralBand {
   /** One for each channel; none while the band is hidden. */
   lanes(): Lane[];
   scale(): FrequencyScale;
-  /** Null above the band. */
-  placeOf(event: MouseEvent): SpectralPlace | null;
+  /** Null above the band. With a lane, the nearest place in that one. */
+  placeOf(event: MouseEvent, within?: Lane): SpectralPlace | null;
 }
 
 /** The height at which a frequency lies within a lane. */

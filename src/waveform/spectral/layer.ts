@@ -3,6 +3,7 @@ import type { App } from '../../core/app';
 import { CrispCanvas } from '../../core/ui/crisp-canvas';
 import { buildElement } from '../../core/ui/element';
 import { buildIconButton } from '../../core/ui/icon-button';
+import { clamp } from '../../effects/values';
 import { GpuCanvas } from '../../timeline/gpu-canvas';
 import { type Lane, laneAt, layOutLanes } from '../view/lanes';
 import type { DirtyFlags, LayerRect, ViewLayer } from '../view/layer';
@@ -158,12 +159,14 @@ export class SpectralLayer implements ViewLayer, SpectralBand {
     return shownFrequencies(this.app, this.doc);
   }
 
-  placeOf(event: MouseEvent): SpectralPlace | null {
+  placeOf(event: MouseEvent, within?: Lane): SpectralPlace | null {
+    if (!this.#rect) return null;
     const point = this.view.pointIn(event);
-    const y = point.y - (this.#rect?.y ?? Number.POSITIVE_INFINITY);
-    if (!(y >= 0)) return null;
+    const inBand = point.y - this.#rect.y;
+    const y = within ? clamp(inBand, within.top, within.bottom) : inBand;
+    if (y < 0) return null;
     const lanes = this.lanes();
-    const lane = lanes.at(laneAt(lanes, y))!;
+    const lane = within ?? lanes.at(laneAt(lanes, y))!;
     const height = Math.min(1, Math.max(0, (lane.bottom - y) / (lane.bottom - lane.top)));
     return {
       x: point.x,
@@ -175,14 +178,15 @@ export class SpectralLayer implements ViewLayer, SpectralBand {
   }
 
   pointer(event: PointerEvent, phase: 'down' | 'move' | 'up' | 'cancel'): boolean {
-    const place = this.placeOf(event);
+    // A drag that passes the highest or the lowest frequency takes it, and goes on in time.
+    const place = this.placeOf(event, this.#drag?.lane);
     if (phase === 'down') {
       const { tool } = this.app;
       if (!place || !isSpectralTool(tool)) return false;
       this.#drag = new SpectralDrag(this, tool, place, event.shiftKey);
       addEventListener('keydown', this.#giveUpDrag, true);
     } else if (phase === 'move') {
-      this.#drag?.move(place);
+      if (place) this.#drag?.move(place);
     } else {
       const finished = this.#drag;
       this.#drag = null;

@@ -8,6 +8,7 @@ import { createChannel } from '../commands/test-app';
 import { createEditorOnPage, drag, frames, showAudio } from '../view/test-view';
 import { registerSpectral } from './registration';
 import { getSpectralSelection, setSpectralSelection } from './selection';
+import type { RectShape } from './shapes';
 
 const rate = 48000;
 
@@ -133,6 +134,10 @@ test('marquees add up with Shift, and a click clears them and moves the playhead
   await drag(view.surface, [300, y], [400, y + 40], { shift: true });
   expect(getSpectralSelection(app, doc)?.shapes.length).toBe(2);
   expect(doc.selection).toMatchObject({ start: 10_000, end: 40_000 });
+  // Past the upper edge it takes what is highest, and goes on in time.
+  await drag(view.surface, [100, y], [200, 20], [300, 20]);
+  const [{ t1, f1 }] = getSpectralSelection(app, doc)!.shapes as RectShape[];
+  expect([Math.round(t1), f1]).toEqual([30_000, rate / 2]);
   await drag(view.surface, [600, y], [601, y]);
   expect(getSpectralSelection(app, doc)).toBeNull();
   expect([doc.hasSelection, doc.cursor]).toEqual([false, 60_000]);

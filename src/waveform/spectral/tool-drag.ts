@@ -1,3 +1,4 @@
+import type { Lane } from '../view/lanes';
 import type { SpectralBand, SpectralPlace } from './band';
 import { healSpot } from './healing';
 import { getSpectralSelection, setSpectralSelection } from './selection';
@@ -41,10 +42,13 @@ export class SpectralDrag {
     return this.#base !== null;
   }
 
-  /** Without a place, the pointer has left the band, and the gesture waits where it left. */
-  move(place: SpectralPlace | null): void {
-    const to = place ?? this.#last;
-    const { x, y, frame, frequency } = to;
+  /** A gesture stays in the lane where it began. */
+  get lane(): Lane {
+    return this.#start.lane;
+  }
+
+  move(place: SpectralPlace): void {
+    const { x, y, frame, frequency } = place;
     this.#moved ||= Math.abs(x - this.#start.x) + Math.abs(y - this.#start.y) > clickPixels;
     const { shape } = this;
     if (shape.type === 'rect') {
@@ -58,7 +62,7 @@ export class SpectralDrag {
     } else if (Math.abs(x - this.#last.x) + Math.abs(y - this.#last.y) > lassoPixels) {
       shape.points.push([frame, frequency]);
     } else return;
-    this.#last = to;
+    this.#last = place;
   }
 
   /** The pointer is let go: selects, heals, or places the playhead where it was only a click. */
