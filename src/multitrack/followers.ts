@@ -3,7 +3,8 @@ import type { App } from '../core/app';
 import { isSession } from '../core/session';
 import type { SessionDocument } from '../session/document';
 import { insertOptions } from '../session/insert-options';
-import { followSavedFile, relinkMedia, resyncDocumentSources, resyncSession } from '../session/mirrors';
+import { resyncDocumentSources, resyncSession } from '../session/mirrors';
+import { followSavedFile, relinkMedia } from '../session/own-media';
 import { meterZones } from './tracks/level-meter';
 import { LiveTrackControls } from './tracks/track-controls';
 

@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 import type { AudioDocument } from '../audio/audio-document';
 import { deleteRange } from '../audio/edits';
+import { createMarker } from '../core/documents/markers';
 import { SessionDocument } from '../session/document';
 import { sourceFromDocument } from '../session/mirrors';
 import { createMixdownDocument, renderSession } from '../session/render';
@@ -49,6 +50,10 @@ test('a file at another rate is resampled once for all its clips', async () => {
   const [one, two] = session.state.clips;
   expect([one.length, one.sourceId]).toEqual([48_000, two.sourceId]);
   expect(session.state.tracks.at(-1)).toMatchObject({ id: two.trackId, channels: 1, name: 'Track 7' });
+  const { channels } = session.pool.get(one.sourceId)!;
+  file.apply('Add Marker', { ...file.state, markers: [createMarker({ start: 10 })] });
+  await session.whenSettled();
+  expect(session.pool.get(one.sourceId)!.channels).toBe(channels);
 });
 
 test('a mix has the latest edit of a file at another rate in it', async () => {

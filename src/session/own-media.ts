@@ -1,0 +1,53 @@
+import { AudioDocument, openAudioDocuments } from '../audio/audio-document';
+import type { App } from '../core/app';
+import { stripExtension } from '../core/file-names';
+import { isSession } from '../core/session';
+import type { SessionDocument } from './document';
+import { mirrorsOf } from './mirrors';
+import { isOwnCopy, type PoolSource } from './pool';
+
+/** A session's own media that are open can be saved as files, too: what it plays is stored then. */
+export function followSavedFile(app: App, document: AudioDocument): void {
+  const { path, modified: savedVersion } = document.source;
+  if (document.dirty || !path) return;
+  for (const session of app.documents.filter(isSession)) {
+    for (const source of mirrorsOf(session, document)) {
+      if (source.savedPath !== path || source.stateRef !== document.state) continue;
+      session.updateSource(source.id, { savedRef: source.channels, savedVersion });
+    }
+  }
+}
+
+/** Has sources play the session's own media again that were closed as files and are open anew. */
+export function relinkMedia(app: App, session: SessionDocument): void {
+  const open = new Set(app.documents.map(({ id }) => id));
+  const files = openAudioDocuments(app).filter(({ source }) => source.path);
+  for (const source of session.pool.values()) {
+    const { id, docId, path, channels, savedRef, savedVersion } = source;
+    if (!isOwnCopy(source) || savedRef !== channels || (docId && open.has(docId))) continue;
+    const file = files.find((document) => document.source.path === path);
+    const isSame = file?.source.modified === savedVersion && file?.sampleRate === session.sampleRate;
+    if (!file || file.dirty || !isSame) continue;
+    session.updateSource(id, { docId: file.id, stateRef: file.state });
+  }
+}
+
+/** The open file that a source mirrors. One that was closed opens as it was; what had none becomes one. */
+export function openSource(app: App, session: SessionDocument, source: PoolSource): AudioDocument {
+  const open = openAudioDocuments(app).find(({ id }) => id === source.docId);
+  if (open) return open;
+  const { sampleRate } = session;
+  const { channels, path, savedRef, savedVersion: modified, stateRef } = source;
+  const isStored = isOwnCopy(source) && !app.documents.some((document) => document.source.path === path);
+  const document = new AudioDocument({
+    ...(stateRef?.sampleRate === sampleRate && { markers: stateRef.markers, meta: stateRef.meta }),
+    name: app.uniqueName(stripExtension(source.name), '.wav'),
+    sampleRate,
+    channels,
+    source: isStored ? { type: 'ombrix', path: path!, modified } : { type: 'new' },
+  });
+  if (isStored && savedRef !== channels) document.savedState = null;
+  app.addDocument(document, { activate: false });
+  session.updateSource(source.id, { docId: document.id, stateRef: document.state, sampleRate });
+  return document;
+}
