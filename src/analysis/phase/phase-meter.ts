@@ -30,6 +30,12 @@ export function createPhaseMeterPanel(app: App): PhaseMeterPanel {
   Object.assign(plot.el, { ariaValueMin: '-1', ariaValueMax: '1', ariaValueNow: '0' });
   const value = buildElement('span.correlation', { 'aria-hidden': 'true' }, '0.00');
   const el = buildElement('div.phase-meter-panel', plot.el, value);
+  let vertical = false;
+  new ResizeObserver(() => {
+    vertical = el.clientHeight > 1.4 * el.clientWidth;
+    el.classList.toggle('vertical', vertical);
+    plot.redraw();
+  }).observe(el);
 
   const tap = createTapClient(app, (samples) => {
     const now = performance.now();
@@ -42,8 +48,6 @@ export function createPhaseMeterPanel(app: App): PhaseMeterPanel {
   });
 
   function draw(context: CanvasRenderingContext2D, width: number, height: number): void {
-    const vertical = el.clientHeight > 1.4 * el.clientWidth;
-    el.classList.toggle('vertical', vertical);
     const bar = new MeterBar(context, layOutPhaseMeter(width, height, vertical));
     bar.drawScale(hasSignal);
     if (hasSignal) bar.drawValue(correlation);

@@ -41,6 +41,8 @@ test('a plot draws once a frame, in sharp pixels, and again when its size change
   el.style.width = '300px';
   await expect.poll(() => draw.mock.lastCall?.[1]).toBe(300);
   el.hidden = true;
+  await frame();
+  await frame();
   plot.redraw();
   await frame();
   await frame();

@@ -37,6 +37,7 @@ export class PlotLabels {
   }
 
   draw(): void {
+    if (this.#labels.length === 0) return;
     const { context } = this;
     context.font = canvasLabelFont;
     context.fillStyle = readCssVar('--text-dim');

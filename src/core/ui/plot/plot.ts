@@ -46,17 +46,21 @@ export function createPlot(className: string, label: string, draw: DrawPlot): Pl
     layer,
   );
   const context = canvas.getContext('2d')!;
-  let drawn = { width: 0, height: 0 };
+  // Asked for while drawing, it would have the page laid out in the middle of a frame.
+  let size = { width: 0, height: 0 };
+  const measure = () => {
+    size = { width: el.clientWidth, height: el.clientHeight };
+  };
 
   const redraw = oncePerFrame(() => {
-    const { clientWidth: width, clientHeight: height } = el;
+    if (size.width === 0 || size.height === 0) measure();
+    const { width, height } = size;
     if (width === 0 || height === 0) return;
     const ratio = window.devicePixelRatio;
     fitCanvas(canvas, width, height, ratio);
     context.setTransform(ratio, 0, 0, ratio, 0, 0);
     context.clearRect(0, 0, width, height);
     context.font = canvasLabelFont;
-    drawn = { width, height };
     const labels = new PlotLabels(context);
     labelsOf.set(context, labels);
     draw(context, width, height);
@@ -66,7 +70,9 @@ export function createPlot(className: string, label: string, draw: DrawPlot): Pl
 
   // It also reports the size that a new plot has been drawn in.
   new ResizeObserver(() => {
-    if (el.clientWidth !== drawn.width || el.clientHeight !== drawn.height) redraw();
+    const { width, height } = size;
+    measure();
+    if (size.width !== width || size.height !== height) redraw();
   }).observe(el);
   el.addEventListener('themechange', redraw);
   plots.add(new WeakRef(el));
