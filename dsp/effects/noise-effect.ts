@@ -61,8 +61,9 @@ export abstract class NoiseEffect extends SpectralEffect {
   protected trackNoise(frames: OverlapAdd, channel: i32, share: f32, offset: f32): void {
     const floor = this.floors[frames.firstLane + channel];
     const seconds = <f32>frames.hop / this.rate;
-    if (!frames.isPartial) floor.follow(this.powers, this.levels, frames.bins, seconds, share);
-    floor.write(this.noise, frames.bins, offset);
+    const overlap = <f32>frames.span / <f32>frames.hop;
+    if (!frames.isPartial) floor.follow(this.powers, this.levels, frames.bins, seconds, overlap, share);
+    floor.write(this.noise, frames.bins, share, offset);
   }
 
   /** Lets bins open around a level above that of the noise, and for the noise itself only where the level is lower. */

@@ -153,6 +153,29 @@ describe('a noise floor', () => {
     expect(levelAt(end, 7000)).toBeLessThan(levelAt(input.subarray(11 * second), 7000) - 15);
   });
 
+  it('is no dense chord that is held', () => {
+    // Five players a note, none quite in tune with the others.
+    const input = noise(3 * second, -60);
+    [220, 277, 330, 440].forEach((note, n) => {
+      for (let player = 0; player < 5; player++) {
+        const hertz = note * (1 + 0.004 * Math.sin(9 * n + 5 * player));
+        for (let partial = 1; partial * hertz < 4000; partial++) {
+          const step = (2 * Math.PI * partial * hertz) / rate;
+          for (let i = 0; i < input.length; i++)
+            input[i] += (0.01 / partial) * Math.sin(step * i + player + n);
+        }
+      }
+    });
+    for (const effect of [denoise, hissReduction, adaptiveNoiseReduction]) {
+      const [output] = applyEffect(effect, {}, [input]);
+      for (const start of [0, 2 * second]) {
+        const part = input.subarray(start, start + 0.5 * second);
+        const lost = part.map((sample, i) => output[start + i] - sample);
+        expect(level(lost) - level(part), `${effect.name} from ${start}`).toBeLessThan(-20);
+      }
+    }
+  });
+
   it('holds rumble, which falls steeply', () => {
     let [once, twice] = [0, 0];
     const rumble = noise(4 * second, 0).map((sample) => {

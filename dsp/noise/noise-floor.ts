@@ -1,105 +1,97 @@
-import { decibelsToGains, powersToDecibels } from '../kit/decibels';
-import { floatAt, pointerTo, setFloat } from '../kit/floats';
+import { decibelsToGains } from '../kit/decibels';
+import { fillFloats, floatAt, pointerTo, setFloat } from '../kit/floats';
 import { allocateFloats } from '../kit/memory';
 import { RunningSums } from '../kit/running-sums';
+import { NoiseFinder } from './noise-finder';
 
-/** How fast the floor can follow, in dB a second, and how fast right after the start. */
-const steadyPace: f32 = 100;
-const firstPace: f32 = 400;
-/** What lies this far above the floor, in dB, is probably sound, and lifts it at a quarter of the pace. */
-const clearSound = f32x4.splat(20);
-/**
- * Where the mean level of neighbouring bins lies further than this under the level of their mean power, in dB, there are
- * tones, which hardly lift the floor. Noise has 2.5 dB.
- */
-const flatNoise = f32x4.splat(-5);
+/** What is less like noise than this is other sound. */
+const mostOdd = f32x4.splat(1.15);
 
-const zero = f32x4.splat(0);
-const two = f32x4.splat(2);
+/** How fast the floor follows noise, in dB a second, and how much faster where none was heard before. */
+const steadyPace: f32 = 30;
+const firstPace: f32 = 60;
+/** After so many seconds of noise around the floor of a bin, most of the doubt about it is gone. */
+const hearingSeconds: f32 = 0.15;
+/** How fast the floor sinks under other sound, in dB a second, and how much faster where it was only guessed. */
+const sinkingPace: f32 = 0.3;
+const withdrawalPace: f32 = 60;
+
+/** The evened level of noise never lies further than this from the floor, in dB. */
+const mostAway = f32x4.splat(4);
+/** A floor this far under the sound changes nothing, in dB: there it is deep enough, and soon back. */
+const deepEnough = f32x4.splat(36);
+
+/** The evened level of noise has this deviation, in dB, and lies this far under the level of its mean power. */
+const deviation: f32 = 1.4;
+const powerOffset: f32 = 2.5;
 
 /** Frames this quiet hold no noise to learn from, in dB a bin. */
 const silence: f32 = -190;
 
 /** How far a bin's floor may stand out from those around it; what stands out further is a tone and no hiss. */
-const highestPeak: f32 = 6;
-const deepestGap: f32 = 3;
+const highestPeak = f32x4.splat(6);
+const deepestGap = f32x4.splat(3);
 const mostNeighbours = 16;
-
-/** In the lowest bins noise may fall by 10 dB an octave, as rumble does, and is no tone for that. */
 const steepBins = 32;
-const steepSlope: f64 = 32;
 
-/** The first guess is the mean of what the frames of this time say. */
+/** The first guess is the mean of what the frames of this time say, and never louder than this, in dB a bin. */
 const guessSeconds: f32 = 0.03;
+const loudestGuess: f32 = -68;
+/** Rumble may be: by so many dB in the first bin, and less in each of the next. */
+const rumbleHeight = 24;
+const rumbleSlope = 3;
+
+const two = f32x4.splat(2);
 
 /**
- * The level of steady noise in each bin, found while other sound plays over it: from the level that the bin stays under
- * for a certain share of the time. Tones never count as noise, however long they last.
+ * The level of steady noise in each bin, found while other sound plays over it: the level that noise stays under for a
+ * certain share of the time. Only what sounds like noise lifts it. Where other sound was heard from the start, the first
+ * guess is taken back: better some noise is left than music taken for it.
  */
 export class NoiseFloor {
-  /** The mean power of the noise in each bin, in dB. */
   private levels: usize;
+  /** 1 where no noise was heard yet, falling to 0 as it is. */
+  private doubts: usize;
   private means: usize;
-  private flatness: usize;
+  private finder: NoiseFinder;
   private sums: RunningSums;
-  /** What makes the steepest noise even: dB for each bin, and the same as factors for powers. */
-  private slope: usize = allocateFloats(steepBins + mostNeighbours);
-  private factors: usize = allocateFloats(steepBins + mostNeighbours);
   /** Frames with sound in them so far. */
   private age: i32 = 0;
-  private seconds: f32 = 0;
 
   constructor(private largestBins: i32) {
     this.levels = allocateFloats(largestBins + 3);
+    this.doubts = allocateFloats(largestBins + 3);
     this.means = allocateFloats(largestBins + 3);
-    this.flatness = allocateFloats(largestBins + 3);
+    this.finder = new NoiseFinder(largestBins);
     this.sums = new RunningSums(largestBins);
-    for (let bin = 0; bin < steepBins + mostNeighbours; bin++) {
-      setFloat(this.slope, bin, <f32>(steepSlope * Math.log10(<f64>bin + 1)));
-      setFloat(this.factors, bin, <f32>Math.pow(<f64>bin + 1, steepSlope / 10));
-    }
   }
 
   restart(): void {
     this.age = 0;
-    this.seconds = 0;
-    for (let bin = 0; bin < this.largestBins; bin++) setFloat(this.levels, bin, silence);
+    this.finder.restart();
+    fillFloats(this.levels, this.largestBins, silence);
+    fillFloats(this.doubts, this.largestBins, 1);
   }
 
   /**
-   * Takes in the powers of a frame, and their levels in dB. It begins `seconds` after the last one.
-   * For `share` of all frames a bin holds noise that lies under its median.
+   * Takes in the powers of a frame, and their levels in dB. It begins `seconds` after the last one, and is one of
+   * `overlap` that lie over each sample. Noise is to stay under the floor for `share` of the time.
    */
-  follow(powers: usize, levels: usize, bins: i32, seconds: f32, share: f32): void {
+  follow(powers: usize, levels: usize, bins: i32, seconds: f32, overlap: f32, share: f32): void {
     this.sums.take(levels, bins);
     if (this.sums.mean(0, bins) < silence) return;
     this.age++;
-    this.measureFlatness(powers, levels, bins);
-    if (this.age <= max(1, <i32>(guessSeconds / seconds))) return this.guess(powers, bins, 1 / <f32>this.age);
-    this.seconds += seconds;
-    const pace = max(steadyPace, firstPace / (1 + 40 * this.seconds)) * seconds;
-    const rise = f32x4.splat(pace * share);
-    const slowRise = f32x4.splat((pace * share) / 4);
-    const tonalRise = f32x4.splat((pace * share) / 16);
-    const fall = f32x4.splat(-pace * (1 - share));
-    const offset = f32x4.splat(quantileOffset(share));
-    for (let at: usize = 0, end = pointerTo(0, bins); at < end; at += 16) {
-      const level = v128.load(this.levels + at);
-      const above = f32x4.sub(f32x4.add(v128.load(levels + at), offset), level);
-      const noisyRise = v128.bitselect(slowRise, rise, f32x4.gt(above, clearSound));
-      const up = v128.bitselect(noisyRise, tonalRise, f32x4.gt(v128.load(this.flatness + at), flatNoise));
-      const step = v128.bitselect(up, fall, f32x4.gt(above, zero));
-      v128.store(this.levels + at, f32x4.add(level, step));
-    }
-    this.evenOut(bins);
-    this.evenOut(bins);
+    this.finder.listen(levels, bins, seconds, overlap);
+    if (this.age <= max(1, <i32>(guessSeconds / seconds))) this.guess(powers, bins, share);
+    else this.move(bins, seconds, share);
   }
 
-  /** Writes the mean power of the noise in each bin, raised by `offset` dB. */
-  write(out: usize, bins: i32, offset: f32): void {
+  /** Writes the mean power of the noise in each bin, raised by `offset` dB, for the `share` that it was found with. */
+  write(out: usize, bins: i32, share: f32, offset: f32): void {
     this.sums.take(this.levels, bins);
     this.sums.writeMeans(out, 4);
-    const raise = f32x4.splat(offset);
+    for (let bin = 0; bin < 8; bin++) setFloat(out, bin, this.sums.mean(bin, bin / 2));
+    const raise = f32x4.splat(offset + heightOver(share));
     for (let at = out, end = pointerTo(out, bins); at < end; at += 16) {
       v128.store(at, decibelsToGains(f32x4.mul(two, f32x4.add(v128.load(at), raise))));
     }
@@ -110,80 +102,66 @@ export class NoiseFloor {
    * instrument leaves them free. The harmonic mean finds them, and reads 2.4 dB low for pure noise.
    */
   private guess(powers: usize, bins: i32, share: f32): void {
+    const newness: f32 = 1 / <f32>this.age;
+    const raise: f32 = 2.4 - heightOver(share);
     this.sums.take(powers, bins);
     for (let bin = 0; bin < bins; bin++)
       setFloat(this.means, bin, 1 / max<f32>(this.sums.mean(bin, 1), 1e-20));
     this.sums.take(this.means, bins);
     for (let bin = 0; bin < bins; bin++) {
-      const valleys = <f32>(-10 * Math.log10(this.sums.mean(bin, neighbours(bin))));
-      const tonal = min<f32>(0, floatAt(this.flatness, bin) + 5) * 2;
-      const others: f32 = (1 - share) * floatAt(this.levels, bin);
-      setFloat(this.levels, bin, others + share * (valleys + 2.4 + tonal));
+      const reach = min(mostNeighbours, 4 + bin / 2);
+      const valleys = <f32>(-10 * Math.log10(this.sums.mean(bin, reach)));
+      const loudest = loudestGuess + <f32>max(0, rumbleHeight - rumbleSlope * bin);
+      const before = floatAt(this.levels, bin);
+      setFloat(this.levels, bin, before + newness * (min(loudest, valleys + raise) - before));
     }
   }
 
-  /** Finds out how far the mean level around each bin lies above the level of the mean power. */
-  private measureFlatness(powers: usize, levels: usize, bins: i32): void {
-    this.sums.take(levels, bins);
-    this.sums.writeMeans(this.means, mostNeighbours);
-    this.sums.take(powers, bins);
-    this.sums.writeMeans(this.flatness, mostNeighbours);
+  private move(bins: i32, seconds: f32, share: f32): void {
+    const steady = f32x4.splat(steadyPace * seconds);
+    const hasty = f32x4.splat(firstPace * seconds);
+    const rise = f32x4.splat(share);
+    const fall = f32x4.splat(share - 1);
+    const sinking = f32x4.splat(-sinkingPace * seconds);
+    const withdrawal = f32x4.splat(-withdrawalPace * seconds);
+    const remaining = f32x4.splat(<f32>Math.exp(-seconds / hearingSeconds));
     for (let at: usize = 0, end = pointerTo(0, bins); at < end; at += 16) {
-      const level = powersToDecibels(v128.load(this.flatness + at));
-      v128.store(this.flatness + at, f32x4.sub(v128.load(this.means + at), level));
-    }
-    for (let bin = 0; bin < min(bins, steepBins); bin++) {
-      const flatness = this.steepMean(levels, bin, bins) - this.steepLevel(powers, bin, bins);
-      setFloat(this.flatness, bin, max(floatAt(this.flatness, bin), flatness));
-    }
-  }
+      const level = v128.load(this.levels + at);
+      const doubt = v128.load(this.doubts + at);
+      const heard = v128.load(this.finder.evened + at);
+      const isSound = f32x4.gt(v128.load(this.finder.oddness + at), mostOdd);
+      const isAbove = f32x4.gt(heard, level);
 
-  /** The level of the mean power around a bin, as it would be there if all of it were noise that falls steeply. */
-  private steepLevel(powers: usize, bin: i32, bins: i32): f32 {
-    const first = max(0, bin - neighbours(bin));
-    const end = min(bins, bin + neighbours(bin) + 1);
-    let sum: f64 = 1e-20;
-    for (let i = first; i < end; i++) sum += <f64>floatAt(powers, i) * floatAt(this.factors, i);
-    return <f32>(10 * Math.log10(sum / (end - first))) - floatAt(this.slope, bin);
-  }
+      const pace = f32x4.add(steady, f32x4.mul(doubt, hasty));
+      const following = f32x4.mul(pace, v128.bitselect(rise, fall, isAbove));
+      const leaving = f32x4.add(sinking, f32x4.mul(doubt, withdrawal));
+      const moved = f32x4.add(level, v128.bitselect(leaving, following, v128.and(isSound, isAbove)));
+      const lowest = f32x4.sub(heard, deepEnough);
+      v128.store(this.levels + at, f32x4.min(f32x4.max(moved, lowest), f32x4.add(heard, mostAway)));
 
-  /** The mean of the levels around a bin in the same way. */
-  private steepMean(levels: usize, bin: i32, bins: i32): f32 {
-    const first = max(0, bin - neighbours(bin));
-    const end = min(bins, bin + neighbours(bin) + 1);
-    let sum: f32 = 0;
-    for (let i = first; i < end; i++) sum += floatAt(levels, i) + floatAt(this.slope, i);
-    return sum / <f32>(end - first) - floatAt(this.slope, bin);
+      const isElsewhere = f32x4.gt(f32x4.abs(f32x4.sub(heard, level)), mostAway);
+      const left = v128.bitselect(doubt, f32x4.mul(doubt, remaining), v128.or(isSound, isElsewhere));
+      v128.store(this.doubts + at, left);
+    }
+    this.evenOut(bins);
+    this.evenOut(bins);
   }
 
   /** Brings back what stands out too far. */
   private evenOut(bins: i32): void {
     this.sums.take(this.levels, bins);
     this.sums.writeMeans(this.means, mostNeighbours);
-    const lows = min(bins, steepBins);
-    for (let bin = 0; bin < lows; bin++) setFloat(this.means, bin, this.steepMean(this.levels, bin, bins));
-    for (let bin = 0; bin < lows; bin++) {
-      const usual = this.sums.mean(bin, neighbours(bin));
-      const steep = floatAt(this.means, bin);
-      const raised = max(floatAt(this.levels, bin), min(usual, steep) - deepestGap);
-      setFloat(this.levels, bin, min(raised, max(usual, steep) + highestPeak));
-    }
-    const peak = f32x4.splat(highestPeak);
-    const gap = f32x4.splat(deepestGap);
-    for (let at = pointerTo(0, lows), end = pointerTo(0, bins); at < end; at += 16) {
+    for (let bin = 0; bin < steepBins; bin++) setFloat(this.means, bin, this.sums.mean(bin, bin / 2));
+    for (let at: usize = 0, end = pointerTo(0, bins); at < end; at += 16) {
       const usual = v128.load(this.means + at);
-      const raised = f32x4.max(v128.load(this.levels + at), f32x4.sub(usual, gap));
-      v128.store(this.levels + at, f32x4.min(raised, f32x4.add(usual, peak)));
+      const raised = f32x4.max(v128.load(this.levels + at), f32x4.sub(usual, deepestGap));
+      v128.store(this.levels + at, f32x4.min(raised, f32x4.add(usual, highestPeak)));
     }
   }
 }
 
-/** How many bins on either side tell what is usual around one; fewer at low frequencies, where noise is steep. */
-function neighbours(bin: i32): i32 {
-  return min(mostNeighbours, 4 + bin / 2);
-}
-
-/** How far the mean power of noise lies above the level that it stays under for a share of the time, in dB. */
-function quantileOffset(share: f32): f32 {
-  return <f32>(-10 * Math.log10(-Math.log(1 - <f64>share)));
+/** How far the mean power of noise lies above the evened level that it stays under for a share of the time, in dB. */
+function heightOver(share: f32): f32 {
+  // Near enough the quantiles of a normal distribution.
+  return powerOffset + deviation * <f32>(Math.log((1 - <f64>share) / share) / 1.7);
 }
