@@ -76,15 +76,10 @@ function clipsWithin(
   return clipsInRange(trimClipsToRange(state, ids, start, end, lengthOf), start, end);
 }
 
-/** Where a session has stored its media is of no use to another one. */
+/** Where a session has stored its media is of no use to another one, unless they are still to be found there. */
 function unsaved(source: PoolSource): PoolSource {
-  return {
-    ...source,
-    savedPath: undefined,
-    savedRef: undefined,
-    savedVersion: undefined,
-    missing: undefined,
-  };
+  if (source.channels.length === 0) return source;
+  return { ...source, savedPath: undefined, savedRef: undefined, savedVersion: undefined };
 }
 
 /** Puts copied clips or copied audio at the cursor, from the selected track on, and selects what came. */

@@ -93,7 +93,7 @@ export function serializeSession(
       const { length } = channels;
       const frames = channels[0]?.length ?? 0;
       return missing
-        ? { ...missing, file }
+        ? { ...missing, id, file }
         : { id, name: source.name, file, sampleRate, channels: length, frames };
     }),
     ...(video && { video: video.entry }),

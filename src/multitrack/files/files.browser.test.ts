@@ -7,6 +7,7 @@ import { readZip, writeZip } from '../../files/formats/zip';
 import { registerFiles } from '../../files/registration';
 import { saveDocument } from '../../files/save';
 import { installLocalSdk } from '../../host/local-sdk';
+import { copySessionClips, pasteIntoSession } from '../../session/clipboard';
 import { SessionDocument } from '../../session/document';
 import { clipStretcher } from '../../session/stretch/stretcher';
 import { createChannel, openAudio } from '../../waveform/commands/test-app';
@@ -283,8 +284,11 @@ test('a sound that could not be read stays linked, under whatever name the sessi
   await saveSession(app, opened);
   opened.rename('Album.qvsx');
   await saveSession(app, opened, { saveAs: true });
+  const medley = app.addDocument(new SessionDocument({ name: 'Medley.qvsx' }));
+  await pasteIntoSession(app, medley, copySessionClips(opened, opened.state.clips));
+  await saveSession(app, medley);
   failing.mockRestore();
-  for (const name of ['Song.qvsx', 'Album.qvsx'])
+  for (const name of ['Song.qvsx', 'Album.qvsx', 'Medley.qvsx'])
     expect(levels(await reopen(name))).toEqual(['0.25', '0.50']);
 });
 
