@@ -5,6 +5,7 @@ import { updateClips } from './edits/clips';
 import { bringClipsToFront } from './edits/groups';
 import { updateTrack } from './edits/tracks';
 import { fitClipsToSource } from './edits/trim';
+import { Kept } from './graph/kept';
 import type { DerivedRenders, PoolSource } from './pool';
 import { sourceLength, usedSourceIds } from './pool';
 import { clipEnd, clipStackOrder, expandGroups, findClip, findTrack, sessionContentEnd } from './queries';
@@ -58,7 +59,7 @@ export class SessionDocument extends TimelineDocument<SessionState, SessionPlace
   readonly pool = new Map<string, PoolSource>();
   /** Grows with every change of the pool. */
   poolVersion = 0;
-  readonly selectedClips = new Set<string>();
+  selectedClips: ReadonlySet<string> = new Set();
   /** A track or the master. */
   selectedTrack: string | null;
   selectedKeys: KeySelection | null = null;
@@ -76,6 +77,7 @@ export class SessionDocument extends TimelineDocument<SessionState, SessionPlace
   #coalescing: { key: string; index: number } | null = null;
   /** How long a source would have to be for its clips to be as they were before that state. */
   readonly #shortenings = new WeakMap<SessionState, { readonly sourceId: string; readonly needed: number }>();
+  readonly #selection = new Kept<readonly Clip[], readonly Clip[]>();
   readonly #arriving = new Set<Promise<unknown>>();
   #unsavedMedia = { poolVersion: -1, state: null as SessionState | null, found: false };
 
@@ -122,10 +124,13 @@ export class SessionDocument extends TimelineDocument<SessionState, SessionPlace
     return super.dirty || this.#hasUnsavedMedia();
   }
 
-  /** By their start. */
-  get clipSelection(): Clip[] {
-    const selected = this.state.clips.filter(({ id }) => this.selectedClips.has(id));
-    return selected.sort((a, b) => a.start - b.start);
+  /** By their start. Kept, since a menu that opens asks for it with each of its rows. */
+  get clipSelection(): readonly Clip[] {
+    const { selectedClips } = this;
+    const { clips } = this.state;
+    return this.#selection.get(clips, [selectedClips], () =>
+      clips.filter(({ id }) => selectedClips.has(id)).sort((a, b) => a.start - b.start),
+    );
   }
 
   override apply(
@@ -187,11 +192,12 @@ export class SessionDocument extends TimelineDocument<SessionState, SessionPlace
     const clips = this.groupsSuspended ? [...new Set(ids)] : expandGroups(state, ids);
     if (clips.length > 0) this.focusClipId = clips[0];
     const takesAway = mode === 'toggle' && clips.every((id) => selectedClips.has(id));
-    if (mode === 'set') selectedClips.clear();
+    const chosen = new Set(mode === 'set' ? [] : selectedClips);
     for (const id of clips) {
-      if (takesAway) selectedClips.delete(id);
-      else selectedClips.add(id);
+      if (takesAway) chosen.delete(id);
+      else chosen.add(id);
     }
+    this.selectedClips = chosen;
     this.selectedTrack = findClip(state, clips[0])?.trackId ?? this.selectedTrack;
     this.selectedKeys = null;
     this.emit('change', { kind: 'clip-selection' });
@@ -304,7 +310,7 @@ export class SessionDocument extends TimelineDocument<SessionState, SessionPlace
     const { clips, tracks } = this.state;
     if (this.selectedClips.size > 0) {
       const there = new Set(clips.map(({ id }) => id));
-      for (const id of this.selectedClips) if (!there.has(id)) this.selectedClips.delete(id);
+      this.selectedClips = new Set([...this.selectedClips].filter((id) => there.has(id)));
     }
     if (!this.trackSelection) this.selectedTrack = tracks[0]?.id ?? null;
     super.followState();
@@ -322,9 +328,7 @@ export class SessionDocument extends TimelineDocument<SessionState, SessionPlace
 
   protected override place(placement: SessionPlacement = {}): void {
     super.place(placement);
-    if (!placement.clips) return;
-    this.selectedClips.clear();
-    for (const id of placement.clips) this.selectedClips.add(id);
+    if (placement.clips) this.selectedClips = new Set(placement.clips);
   }
 
   #hasUnsavedMedia(): boolean {

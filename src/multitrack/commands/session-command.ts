@@ -48,7 +48,7 @@ export function targetTrack(session: SessionDocument, args?: CommandArguments): 
 }
 
 /** The clip that the caller names, else the selected ones by their start. */
-export function targetClips(session: SessionDocument, args?: CommandArguments): Clip[] {
+export function targetClips(session: SessionDocument, args?: CommandArguments): readonly Clip[] {
   const named = findClip(session.state, args?.id as string | undefined);
   return named ? [named] : session.clipSelection;
 }

@@ -116,7 +116,6 @@ function placeCursor(view: MultitrackView, event: PointerEvent, row: Row): void 
 function replaceSelection({ doc }: MultitrackView, ids: readonly string[]): void {
   const { selectedClips } = doc;
   if (ids.length === selectedClips.size && ids.every((id) => selectedClips.has(id))) return;
-  selectedClips.clear();
-  for (const id of ids) selectedClips.add(id);
+  doc.selectedClips = new Set(ids);
   doc.emit('change', { kind: 'clip-selection' });
 }
