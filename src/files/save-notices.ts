@@ -29,7 +29,11 @@ export async function explainImportedFile(app: App, path: string, name: string, 
 const namedFields = new WeakMap<AudioDocument, string>();
 
 /** Names the texts that a file of this format has no place for. */
-export function nameMissingFields(app: App, document: AudioDocument, { format, meta }: ExportOptions): void {
+export function nameMissingFields(
+  app: App,
+  document: AudioDocument,
+  { format, meta }: Pick<ExportOptions, 'format' | 'meta'>,
+): void {
   const written = getExportFormat(format)!;
   const record = cleanMetadata(document.state.meta);
   const labels = metadataFields

@@ -2,6 +2,7 @@ import { type AudioDocument, openAudioDocuments } from '../../audio/audio-docume
 import type { App } from '../../core/app';
 import { usableStorage } from '../../files/autosave/storage-budget';
 import { reportStoredFile } from '../../files/replaced-files';
+import { nameMissingFields } from '../../files/save-notices';
 import {
   type CloudItem,
   isNotThere,
@@ -81,7 +82,10 @@ export function followMedia(app: App, session: SessionDocument, written: readonl
     const path = file || isOwnCopy(source) ? savedPath : source.path;
     session.updateSource(id, { savedPath, savedRef: channels, savedVersion, path });
     if (file) file.source = { type: 'ombrix', path: savedPath, modified: savedVersion };
-    if (fileState) file?.markSaved(fileState);
+    if (file && fileState) {
+      file.markSaved(fileState);
+      nameMissingFields(app, file, { format: 'wav', meta: true });
+    }
     reportStoredFile(app, savedPath, file ?? null);
   }
 }
