@@ -13,6 +13,7 @@ export interface PoolSource {
   readonly sampleRate: number;
   /** The open audio document that it mirrors. */
   readonly docId: string | null;
+  /** Of the stored file that it came from. */
   readonly path: string | null;
   /** Its media could not be found: its clips are silent. */
   readonly offline: boolean;
@@ -50,7 +51,7 @@ export interface DerivedRemix extends Derived {
   readonly xfade: number;
 }
 
-/** What renders the derived sources of a session. Whatever reads its final sound waits until it is idle. */
+/** What renders the derived sources of a session. */
 export interface DerivedRenders {
   readonly busy: boolean;
   whenIdle(): Promise<void>;
