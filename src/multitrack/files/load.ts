@@ -36,11 +36,15 @@ export async function loadSession(
   const missing = new Set<SourceEntry>();
   const waiting = sources.values();
   const loaded = new Map<string, LoadedSource>();
+  /** The files come into the App in the order of the session, whichever is read first. */
+  let earlier: Promise<unknown> = Promise.resolve();
   const work = async () => {
     for (const entry of waiting) {
       try {
         const path = folder && joinPath(folder, entry.file);
-        loaded.set(entry.id, await loadSource(app, session, entry, path, findMedia));
+        const opening = openMedia(app, entry, path, findMedia, earlier);
+        earlier = Promise.allSettled([earlier, opening]);
+        loaded.set(entry.id, await describeSource(session, entry, path, await opening));
       } catch (error) {
         console.error('[session]', entry.name, error);
         missing.add(entry);
@@ -70,14 +74,12 @@ export async function loadSession(
 
 type LoadedSource = Parameters<SessionDocument['addSource']>[0];
 
-async function loadSource(
-  app: App,
+async function describeSource(
   { sampleRate }: SessionDocument,
   entry: SourceEntry,
   path: string | null,
-  findMedia: StoredSession['findMedia'],
+  document: AudioDocument,
 ): Promise<LoadedSource> {
-  const document = findOpen(app, path) ?? (await openMedia(app, entry, path, findMedia));
   const { state } = document;
   const channels =
     document.sampleRate === sampleRate
@@ -108,7 +110,10 @@ async function openMedia(
   entry: SourceEntry,
   path: string | null,
   findMedia: StoredSession['findMedia'],
+  earlier: Promise<unknown>,
 ): Promise<AudioDocument> {
+  const open = findOpen(app, path);
+  if (open) return open;
   // Before the data: what is written in between then counts as newer than what is open.
   const modified = path ? await storedVersion(path) : undefined;
   const data = await findMedia(entry);
@@ -117,6 +122,7 @@ async function openMedia(
   const { name } = entry;
   const onFlaw = (text: string) => app.notify(`"${name}" ${text}`);
   const document = await openAudioFile(data, name, source, { onFlaw });
+  await earlier;
   // Another call may have opened it meanwhile.
   return findOpen(app, path) ?? app.addDocument(document, { activate: false });
 }
