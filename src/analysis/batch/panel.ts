@@ -148,6 +148,9 @@ export function createBatchPanel(app: App): BatchPanel {
   function drawRows(): void {
     const places = hasCloud ? 'files from this device or from Ombrix,' : 'files from this device,';
     table.show(items, `Add open files, ${places} or drop files here.`);
+    if (!run) return;
+    const done = items.filter(({ status }) => status === 'done').length;
+    summary.textContent = `${done} of ${countFiles(items.length)} processed`;
   }
   /** Many rows report how far they are, and only theirs are drawn anew. */
   const drawProgress = oncePerFrame(drawRows);
@@ -169,6 +172,8 @@ export function createBatchPanel(app: App): BatchPanel {
     clear.disabled = runButton.disabled = running || items.length === 0;
     runButton.hidden = running;
     cancelButton.hidden = !running;
+    // Screen readers would count along.
+    summary.ariaLive = running ? 'off' : 'polite';
     if (!running && items.every(({ status }) => status === 'ready')) {
       summary.textContent = items.length > 0 ? `${countFiles(items.length)} ready` : '';
     }
