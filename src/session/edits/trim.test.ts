@@ -46,6 +46,7 @@ test.each([
   ['wraps a loop', 'in', 750, { offset: 200, loop: true }, { start: 750, length: 350, offset: 350 }],
   ['leaves one frame', 'in', 5000, {}, { start: 1099, length: 1, offset: 99 }],
   ['stops where the source ends', 'out', 5000, { offset: 200 }, { start: 1000, length: 200, offset: 200 }],
+  ['leaves one frame of a loop', 'out', 500, { loop: true }, { start: 1000, length: 1, offset: 0 }],
   ['lengthens a loop', 'out', 5000, { loop: true }, { start: 1000, length: 4000, offset: 0 }],
 ] as const)('an edge that is pulled %s', (_, edge, frame, clip, expected) => {
   const session = sessionWith({ clip: { span: [1000, 1100], ...clip } });

@@ -75,7 +75,7 @@ function trimEdge(clip: Clip, edge: ClipEdge, frame: number, sourceLength?: numb
   const at = Math.round(frame);
   let [from, to] = [start, clipEnd(clip)];
   if (edge === 'in') from = clamp(at, loop ? 0 : Math.max(0, start - offset), to - 1);
-  else to = clamp(at, start + 1, loop ? at : start + Math.max(1, available - offset));
+  else to = clamp(at, start + 1, loop ? Number.POSITIVE_INFINITY : start + Math.max(1, available - offset));
   const [by, length] = [from - start, to - from];
   if (clip.locked || length === clip.length) return clip;
   const keep = (points: Envelope) =>
