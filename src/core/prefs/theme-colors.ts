@@ -88,7 +88,7 @@ export function buildThemeTokens(
   return {
     ...accentTokens(prefs.get('accentColor'), theme),
     ...shadedTokens(readBrightness(prefs), theme, readBase),
-    ...editorTokens(prefs.get('waveColors'), theme),
+    ...editorTokens(prefs.get('waveColors'), theme, readBase),
   };
 }
 
@@ -123,7 +123,11 @@ function shadedTokens(
   return Object.fromEntries(shaded);
 }
 
-function editorTokens(stored: unknown, theme: ResolvedTheme): Record<string, string> {
+function editorTokens(
+  stored: unknown,
+  theme: ResolvedTheme,
+  readBase: (token: string) => string,
+): Record<string, string> {
   const { wave, background, selection, playhead, cue, subclip, cart, cd } = readEditorColors(stored);
   const dark = theme === 'dark';
   const behind = background ?? (dark ? '#050505' : '#fbfbfb');
@@ -131,14 +135,17 @@ function editorTokens(stored: unknown, theme: ResolvedTheme): Record<string, str
   // Lines stand out from their ground by as much, whatever the theme has.
   const ink = ground && ground[0] + ground[1] + ground[2] > 1.5 ? black : white;
   const grid = ground && mixColors(ground, ink, 0.07);
+  // On a ground of one's own, the theme's quiet and selected sound might not be seen.
+  const sound = wave ?? (ground && readBase('--wave'));
+  const selected = ground && mixColors(parseCssColor(sound), ink, 0.6);
   const tokens = {
     '--bg-editor': background,
     '--grid': grid,
     '--wave-grid': grid,
     '--grid-strong': ground && mixColors(ground, ink, 0.14),
     '--wave': wave,
-    '--wave-dim': wave && mixColors(parseCssColor(wave), parseCssColor(behind), 0.55),
-    '--wave-sel': selection,
+    '--wave-dim': sound && mixColors(parseCssColor(sound), parseCssColor(behind), 0.55),
+    '--wave-sel': selection ?? selected,
     '--sel-bg': selection && formatRgba(parseCssColor(selection), 0.24),
     '--sel-edge': selection && formatRgba(parseCssColor(selection), 0.6),
     '--playhead': playhead,
