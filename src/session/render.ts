@@ -1,7 +1,7 @@
 import { AudioDocument } from '../audio/audio-document';
 import { SampleChannel } from '../audio/samples';
 import type { App } from '../core/app';
-import { UserError } from '../core/command';
+import { isCancellation, UserError } from '../core/command';
 import type { Marker } from '../core/documents/markers';
 import type { MixGraph, MixTrack, PanLaw } from '../engine/mix/graph';
 import { renderGraph } from '../engine/offline';
@@ -41,7 +41,7 @@ export async function renderSession(
     clipIds,
     trackId = null,
     forTrack = trackId !== null,
-    label,
+    label = 'Rendering',
     ...options
   }: SessionRender = {},
 ): Promise<SampleChannel[]> {
@@ -55,26 +55,31 @@ export async function renderSession(
   });
   const graph = trackId === null ? { ...whole } : soloGraph(whole, trackId);
   if (forTrack) graph.master = { gain: gainForTrack(graph, panLaw) };
-  const tellProgress = statusReporter(app, label ?? 'Rendering');
+  const tellProgress = statusReporter(app, label);
   const blocks: SampleChannel[][] = [];
-  await renderGraph(graph, sources, {
-    start,
-    end: last,
-    signal: options.signal,
-    onProgress(fraction) {
-      tellProgress(fraction);
-      options.onProgress?.(fraction);
-    },
-    onData(_, channels) {
-      const kept = keepMix(channels);
-      kept.channels.forEach((part, c) => {
-        blocks[c] ??= [];
-        blocks[c].push(part);
-      });
-      return kept.unused;
-    },
-  });
-  app.setStatus(`${label ?? 'Rendering'} done`);
+  try {
+    await renderGraph(graph, sources, {
+      start,
+      end: last,
+      signal: options.signal,
+      onProgress(fraction) {
+        tellProgress(fraction);
+        options.onProgress?.(fraction);
+      },
+      onData(_, channels) {
+        const kept = keepMix(channels);
+        kept.channels.forEach((part, c) => {
+          blocks[c] ??= [];
+          blocks[c].push(part);
+        });
+        return kept.unused;
+      },
+    });
+  } catch (error) {
+    app.setStatus(`${label} ${isCancellation(error) ? 'cancelled' : 'failed'}`);
+    throw error;
+  }
+  app.setStatus(`${label} done`);
   return blocks.map((parts) => SampleChannel.empty().concat(...parts));
 }
 
