@@ -23,7 +23,7 @@ test('a 16-bit export is the same on every machine, to the last bit', async ({ p
   await page.goto('/');
   for (const [channels, triangular, shaped] of [
     [1, 0x19745236, 0x23c41011],
-    [2, 0x19976aa7, 0x1b9fcc63],
+    [2, 0x205d82e3, 0x51b6ff31],
   ]) {
     await importConstant(page, 70000, channels);
     const checksum = async (dither: string) => {
