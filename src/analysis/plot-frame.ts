@@ -48,6 +48,16 @@ export function drawPlotFrame(
   for (const { at: x, label } of uprights) if (label) context.fillText(label, x, bottom + 4);
 }
 
+/** Tells where the pointer is over a graph, and null once it has left. What a finger was on can be read after it is gone. */
+export function followPointer(graph: HTMLElement, onMove: (x: number | null) => void): void {
+  const move = ({ clientX }: PointerEvent) => onMove(clientX - graph.getBoundingClientRect().left);
+  graph.addEventListener('pointerdown', move);
+  graph.addEventListener('pointermove', move);
+  graph.addEventListener('pointerleave', ({ pointerType }) => {
+    if (pointerType !== 'touch') onMove(null);
+  });
+}
+
 /** Keeps what is drawn from reaching over the scales. */
 export function insideArea(
   context: CanvasRenderingContext2D,

@@ -2,7 +2,7 @@ import { readCssVar } from '../../core/ui/colors';
 import { buildElement } from '../../core/ui/element';
 import { createPlot } from '../../core/ui/plot/plot';
 import { buildLegend } from '../legend';
-import { drawPlotFrame, insideArea, plotArea } from '../plot-frame';
+import { drawPlotFrame, followPointer, insideArea, plotArea } from '../plot-frame';
 import { lowestBinDb, type RmsHistogram } from './histogram';
 
 /** What the histogram shows of a scan. */
@@ -100,15 +100,13 @@ export function createHistogramView() {
     plot.redraw();
   }
 
-  plot.el.addEventListener('pointermove', ({ clientX }) => {
+  followPointer(plot.el, (x) => {
     if (!shown) return;
     const { lo, hi } = shown.histogram;
     const { left, right } = plotArea(plot.el.clientWidth, plot.el.clientHeight);
-    const place = (clientX - plot.el.getBoundingClientRect().left - left) / (right - left);
-    const bin = lo + Math.floor(place * (hi - lo + 1));
+    const bin = x === null ? -1 : lo + Math.floor(((x - left) / (right - left)) * (hi - lo + 1));
     hover(bin >= lo && bin <= hi ? bin : null);
   });
-  plot.el.addEventListener('pointerleave', () => hover(null));
   plot.el.addEventListener('keydown', (event) => {
     if (!shown) return;
     const { lo, hi } = shown.histogram;

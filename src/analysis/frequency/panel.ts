@@ -10,7 +10,7 @@ import { createPlot } from '../../core/ui/plot/plot';
 import { announce } from '../../core/ui/toast';
 import { frequencyScale } from '../../waveform/spectral/frequency-scale';
 import { buildLegend, type LegendEntry } from '../legend';
-import { plotArea } from '../plot-frame';
+import { followPointer, plotArea } from '../plot-frame';
 import { createTapClient } from '../tap';
 import { LiveSpectrum } from './live-spectrum';
 import '../analysis-panel.css';
@@ -294,10 +294,7 @@ export function createFrequencyPanel(app: App): PanelInstance & { scan(): void }
     plot.redraw();
   }
 
-  plot.el.addEventListener('pointermove', ({ clientX }) =>
-    moveCursor(clientX - plot.el.getBoundingClientRect().left),
-  );
-  plot.el.addEventListener('pointerleave', () => moveCursor(null));
+  followPointer(plot.el, moveCursor);
   plot.el.addEventListener('keydown', (event) => {
     const { left, right } = plotArea(plot.el.clientWidth, plot.el.clientHeight);
     const step = { ArrowLeft: -4, ArrowRight: 4 }[event.key];
