@@ -322,3 +322,18 @@ test('an archive holds the session and its media, and tells what is missing', as
   expect(levels(opened)).toEqual(['0.25', undefined, undefined, undefined, undefined]);
   expect(opened.state).toEqual(session.state);
 });
+
+test('media that are chosen on the device with their session are found, and saved beside it', async () => {
+  const { app, session, insert, reopen } = await open();
+  session.rename('Song');
+  await insert(0.25);
+  const items = [];
+  for (const [path, data] of await readZip(await buildSessionZip(session))) {
+    const name = path.split('/').at(-1)!;
+    items.push(await globalThis.ombrix!.fs.write(`/Imports/${crypto.randomUUID()}/${name}`, data));
+  }
+  const [opened] = (await app.files!.openItems(items)) as SessionDocument[];
+  expect(levels(opened)).toEqual(['0.25']);
+  await saveSession(app, opened, { saveAs: true });
+  expect(levels(await reopen('Song.qvsx'))).toEqual(['0.25']);
+});

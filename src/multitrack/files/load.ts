@@ -3,6 +3,7 @@ import { resampleChannels } from '../../audio/resample';
 import type { App } from '../../core/app';
 import type { DocumentSource } from '../../core/documents/document';
 import { startPacing } from '../../core/pacing';
+import { importsFolder } from '../../core/storage-place';
 import { type FileOpener, openAudioFile } from '../../files/open';
 import { cloudParentPath, joinPath, readCloudFile, storedVersion } from '../../files/sdk';
 import { SessionDocument } from '../../session/document';
@@ -18,8 +19,12 @@ export interface StoredSession {
   readonly name: string;
   readonly source: DocumentSource;
   /** Finds a file that the session names, by its path beside the session file. Null where there is none. */
-  findMedia(entry: { readonly file?: string; readonly name: string }): Promise<Blob | null>;
+  findMedia(entry: MediaEntry): Promise<Blob | null>;
+  /** Whether a file comes from somewhere else than beside the session, so that saving has yet to put it there. */
+  isElsewhere?(entry: MediaEntry): boolean;
 }
+
+type MediaEntry = { readonly file?: string; readonly name: string };
 
 /**
  * Opens a session. Its media open beside it as audio files, so that they can be edited; what cannot be found is told,
@@ -27,7 +32,7 @@ export interface StoredSession {
  */
 export async function loadSession(
   app: App,
-  { text, name, source, findMedia }: StoredSession,
+  { text, name, source, findMedia, isElsewhere = () => false }: StoredSession,
 ): Promise<SessionDocument> {
   const { state, sources, video, view } = parseSession(text);
   const session = new SessionDocument({ name, state, source });
@@ -41,7 +46,7 @@ export async function loadSession(
   const work = async () => {
     for (const entry of waiting) {
       try {
-        const path = folder && joinPath(folder, entry.file);
+        const path = folder && !isElsewhere(entry) ? joinPath(folder, entry.file) : null;
         const opening = openMedia(app, entry, path, findMedia, earlier);
         earlier = Promise.allSettled([earlier, opening]);
         loaded.set(entry.id, await describeSource(session, entry, path, await opening));
@@ -66,7 +71,8 @@ export async function loadSession(
       return clip.sourceId === id && original !== id && stored.has(original);
     });
   const names = sources.filter((entry) => missing.has(entry) && !isRendered(entry)).map(({ name }) => name);
-  if (video && !(await loadSessionVideo(session, video, folder, findMedia)))
+  const videoFolder = video && isElsewhere(video) ? null : folder;
+  if (video && !(await loadSessionVideo(session, video, videoFolder, findMedia)))
     names.push(video.name || 'Video');
   tellMissing(app, names);
   return session;
@@ -134,20 +140,29 @@ function tellMissing(app: App, names: readonly string[]): void {
   app.notify(`${files} could not be found: ${shown}. Those clips are offline.`, { error: true });
 }
 
-/** Opens a session file. Its media are read from beside it, or are among the files that were chosen with it. */
+/**
+ * Opens a session file. Its media are among the files that were chosen with it on the device, which are stored apart from
+ * each other, or beside it.
+ */
 export const openSessionFile: FileOpener = async (app, file, name, source, { items, consumed }) => {
   const folder = source.type === 'ombrix' && source.path ? cloudParentPath(source.path) : null;
+  const fromDevice = items.filter(
+    (item) => item instanceof File || item.path.startsWith(`${importsFolder}/`),
+  );
+  const chosen = ({ file: wanted }: MediaEntry) =>
+    fromDevice.find((item) => item.name === wanted?.split('/').at(-1));
   return loadSession(app, {
     text: await file.text(),
     name,
     source,
+    isElsewhere: (entry) => chosen(entry) !== undefined,
     async findMedia(entry) {
-      if (!entry.file) return null;
-      if (folder) return readCloudFile(joinPath(folder, entry.file));
-      const wanted = entry.file.split('/').at(-1);
-      const item = items.find((other) => other instanceof File && other.name === wanted) as File | undefined;
-      if (item) consumed.add(item);
-      return item ?? null;
+      const item = chosen(entry);
+      if (item) {
+        consumed.add(item);
+        return item instanceof File ? item : readCloudFile(item.path);
+      }
+      return folder && entry.file ? readCloudFile(joinPath(folder, entry.file)) : null;
     },
   });
 };
