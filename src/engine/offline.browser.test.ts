@@ -57,3 +57,28 @@ it('fails when its result cannot be taken', async () => {
   });
   await expect(renderGraph(graph, sources, { end: 100_000, onData })).rejects.toThrow('Disk full');
 });
+
+it('sounds the same when several threads render a stretch each', async () => {
+  const length = 1_500_000;
+  const noise = makeChannel(length, (frame) => Math.sin(frame * frame));
+  const clip = makeClip({ start: 777, length, fadeIn: 1_200_000 });
+  const volumeEnv = [
+    { t: 0, v: 0.2 },
+    { t: 1_100_001, v: 1.5 },
+  ];
+  const graph = { rate, tracks: [makeTrack({ clips: [clip], volumeEnv, pan: 0.3 })] };
+  const sources: SourceMap = new Map([['a', [noise]]]);
+  const range = { start: 555, end: length };
+  const [expected] = await renderGraph(graph, sources, range);
+  const [mixed, places] = [new Float32Array(length - 555), new Set<number>()];
+  await renderGraph(graph, sources, {
+    ...range,
+    onData(at, [left]) {
+      mixed.set(left, at);
+      places.add(at);
+      return undefined;
+    },
+  });
+  expect(places.size).toBe(Math.ceil(mixed.length / 65_536));
+  expect(mixed.findIndex((sample, frame) => sample !== expected[frame])).toBe(-1);
+});

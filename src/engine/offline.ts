@@ -17,13 +17,17 @@ export interface RenderOptions {
   onProgress?(fraction: number): void;
   signal?: AbortSignal;
   /**
-   * Takes the mix block by block, `at` frames after the start, in place of a result that holds all of it. Rendering waits
-   * for one that takes longer. Arrays that it returns are filled again: fresh memory costs more than mixing.
+   * Takes the mix block by block, `at` frames after the start, in place of a result that holds all of it. Long mixes are
+   * rendered in several places at once, so their blocks come in no order. Rendering waits for one that takes longer.
+   * Arrays that it returns are filled again: fresh memory costs more than mixing.
    */
   onData?(at: number, channels: Mix): Mix | undefined | Promise<Mix | undefined>;
 }
 
 let renderers: ThreadPool<RenderProtocol> | undefined;
+
+/** Stretches begin where blocks do, and a shorter one is not worth a thread. */
+const [blockFrames, leastBlocks] = [65_536, 16];
 
 /**
  * Renders a graph faster than it plays, with the same mixing code and effects. Gives 2 channels, or 6 of a surround
@@ -37,31 +41,54 @@ export async function renderGraph(
   const start = Math.round(range.start ?? 0);
   const end = Math.round(range.end);
   const packed = packGraph(graph);
-  const module = effectsOf(packed).some((entry) => entry.enabled) ? await compileDspModule() : null;
+  const hasEffects = effectsOf(packed).some((entry) => entry.enabled);
+  const module = hasEffects ? await compileDspModule() : null;
   // Kept at hand with the page, but not in its first script.
   const { default: RenderWorker } = await import('./threads/render-worker?worker&inline');
   if (signal?.aborted) throw cancellation();
+  const processors = navigator.hardwareConcurrency || 1;
   // A thread for each processor: with one less, two of eight jobs would share a thread and take twice as long.
-  renderers ??= new ThreadPool(() => new RenderWorker(), navigator.hardwareConcurrency || 1);
-  return renderers.run(
-    { graph: packed, start, end, inBlocks: Boolean(onData), module },
-    {
-      signal,
-      failure: 'Rendering failed',
-      async onPart(part) {
-        switch (part.type) {
-          case 'need':
-            return cutChunks(sources, part);
-          case 'data': {
-            const unused = (await onData?.(part.at, part.channels)) ?? [];
-            return transfer([unused], unused);
+  const threads = (renderers ??= new ThreadPool(() => new RenderWorker(), processors));
+  // Effects remember what they heard. Without them, a mix can begin anywhere.
+  const starts = stretchStarts(start, end, onData && !hasEffects ? processors : 1);
+  const done = starts.map(() => 0);
+  const failing = new AbortController();
+  const ending = AbortSignal.any(signal ? [signal, failing.signal] : [failing.signal]);
+  const render = (from: number, index: number) =>
+    threads.run(
+      { graph: packed, start: from, end: starts[index + 1] ?? end, inBlocks: Boolean(onData), module },
+      {
+        signal: ending,
+        failure: 'Rendering failed',
+        async onPart(part) {
+          switch (part.type) {
+            case 'need':
+              return cutChunks(sources, part);
+            case 'data': {
+              const unused = (await onData?.(from - start + part.at, part.channels)) ?? [];
+              return transfer([unused], unused);
+            }
+            case 'progress':
+              done[index] = part.done;
+              onProgress?.(done.reduce((sum, part) => sum + part) / (end - start));
           }
-          case 'progress':
-            onProgress?.(part.done / part.total);
-        }
+        },
       },
-    },
-  );
+    );
+  try {
+    const [mix] = await Promise.all(starts.map(render));
+    return mix;
+  } catch (error) {
+    failing.abort();
+    throw error;
+  }
+}
+
+/** Where the stretches begin that are rendered side by side. */
+function stretchStarts(start: number, end: number, most: number): number[] {
+  const frames = Math.max(leastBlocks, Math.ceil((end - start) / most / blockFrames)) * blockFrames;
+  const count = Math.max(1, Math.ceil((end - start) / frames));
+  return Array.from({ length: count }, (_, index) => start + index * frames);
 }
 
 function cutChunks(

@@ -56,7 +56,7 @@ export async function renderSession(
   const graph = trackId === null ? { ...whole } : soloGraph(whole, trackId);
   if (forTrack) graph.master = { gain: gainForTrack(graph, panLaw) };
   const tellProgress = statusReporter(app, label);
-  const blocks: SampleChannel[][] = [];
+  const blocks: { at: number; channels: SampleChannel[] }[] = [];
   try {
     await renderGraph(graph, sources, {
       start,
@@ -66,13 +66,10 @@ export async function renderSession(
         tellProgress(fraction);
         options.onProgress?.(fraction);
       },
-      onData(_, channels) {
-        const kept = keepMix(channels);
-        kept.channels.forEach((part, c) => {
-          blocks[c] ??= [];
-          blocks[c].push(part);
-        });
-        return kept.unused;
+      onData(at, mixed) {
+        const { channels, unused } = keepMix(mixed);
+        blocks.push({ at, channels });
+        return unused;
       },
     });
   } catch (error) {
@@ -80,7 +77,10 @@ export async function renderSession(
     throw error;
   }
   app.setStatus(`${label} done`);
-  return blocks.map((parts) => SampleChannel.empty().concat(...parts));
+  blocks.sort((a, b) => a.at - b.at);
+  return blocks[0].channels.map((_, c) =>
+    SampleChannel.empty().concat(...blocks.map(({ channels }) => channels[c])),
+  );
 }
 
 /** The track with all that reaches it through outputs, however they are muted or soloed beside others. */
