@@ -250,7 +250,8 @@ test('in a session, the rack edits the selected track and the first selected cli
 });
 
 test('applying, undoing and redoing a rack while it plays is not heard', async () => {
-  const file = openAudio(app, [createChannel(480_000, () => 0.03)]);
+  // Long enough for a busy machine.
+  const file = openAudio(app, [createChannel(60 * 48_000, () => 0.03)]);
   const slots = padRackSlots([createRackSlot('amplify', { left: 20, right: 20 })]);
   setRack(app, file, { ...getRack(file), slots });
   await app.play();
