@@ -14,6 +14,8 @@ const linearPrediction: i32 = 1;
 
 /** Rebuilt tops rise to at most this many times the level at which they were cut. */
 const highest: f32 = 4;
+/** Where a curve alone would lead further above that level than this many times it, tops are seldom any higher. */
+const highestCurve: f32 = 1;
 
 /**
  * Rebuilds what was cut off at `level`, in place: runs of at least `shortest` samples. `method` is 0 for a curve that
@@ -103,6 +105,10 @@ class Declipper {
       if (isFinal) {
         rise = min(rise, this.flattestWay(start, -1, end - start, side));
         fall = min(fall, this.flattestWay(end - 1, 1, end - start, side));
+        const height: f32 = (span / 8) * (rise + fall);
+        const share = min<f32>(1, (highestCurve * this.level) / max<f32>(height, 1e-20));
+        rise *= share;
+        fall *= share;
       }
       const left = start > 0 ? floatAt(this.original, start - 1) * side : this.level;
       const right = end < this.length ? floatAt(this.original, end) * side : this.level;

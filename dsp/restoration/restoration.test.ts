@@ -1,5 +1,5 @@
 import { describe, expect, it } from 'vitest';
-import { dsp, levelAt, makeEffect, pinkNoise, process, rmsOf, sine } from '../effects/test-effect';
+import { dsp, levelAt, makeEffect, peakOf, pinkNoise, process, rmsOf, sine } from '../effects/test-effect';
 
 const rate = 48000;
 const length = 100_000;
@@ -191,6 +191,13 @@ it.each([
     expect(gain, name).toBeGreaterThan(gained[name as keyof typeof gained]);
     expect(rebuilt.every((sample, i) => Math.abs(clipped[i]) >= 0.6999 || sample === clipped[i])).toBe(true);
   }
+});
+
+it('steep tops are not guessed to be much higher than they were cut off', () => {
+  const clipped = sine(200, 20, length).map((sample) => Math.max(-0.4, Math.min(0.4, sample)));
+  const rebuilt = change(clipped, (ptr, n) => x.rs_declip(ptr, n, 0.3999, 3, 0));
+  expect(peakOf(rebuilt)).toBeGreaterThan(0.7);
+  expect(peakOf(rebuilt)).toBeLessThan(0.82);
 });
 
 describe('a spot in the spectrum', () => {
