@@ -1,9 +1,10 @@
 import { addFloats, copyFloats, pointerTo } from '../kit/floats';
 import { History } from '../kit/history';
 import { allocateFloats } from '../kit/memory';
+import { OffsetRemover } from '../kit/offset-remover';
 import { Oversampler, oversampledPiece, oversampling } from '../kit/oversampler';
 import { Bender } from './bender';
-import { TransferCurve } from './transfer-curve';
+import { allLevels, TransferCurve } from './transfer-curve';
 
 /**
  * Distorts any number of channels by two curves, one for each half-wave, at eight times their sample rate.
@@ -14,6 +15,9 @@ export class Waveshaper {
   private benders: StaticArray<Bender>;
   private oversamplers: StaticArray<Oversampler>;
   private delays: StaticArray<History>;
+  private offsets: StaticArray<OffsetRemover>;
+  /** Whether the half-waves are bent differently, which moves their middle away from 0. */
+  private isUneven: bool = false;
   private change: usize = allocateFloats(oversampledPiece + 4);
   private drive: f32 = 1;
   private slope: f32 = 0;
@@ -29,10 +33,12 @@ export class Waveshaper {
     this.benders = new StaticArray<Bender>(channels);
     this.oversamplers = new StaticArray<Oversampler>(channels);
     this.delays = new StaticArray<History>(channels);
+    this.offsets = new StaticArray<OffsetRemover>(channels);
     for (let channel = 0; channel < channels; channel++) {
       this.benders[channel] = new Bender(rate * <f32>oversampling, this.upper, this.lower);
       this.oversamplers[channel] = new Oversampler(latency, 1);
       this.delays[channel] = new History(latency, oversampledPiece);
+      this.offsets[channel] = new OffsetRemover(rate);
     }
   }
 
@@ -40,10 +46,12 @@ export class Waveshaper {
   restart(upper: usize, lower: usize): void {
     this.upper.draw(upper);
     this.lower.draw(lower);
+    this.isUneven = memory.compare(upper, lower, (<usize>allLevels) << 2) != 0;
     for (let channel = 0; channel < this.channels; channel++) {
       this.benders[channel].clear();
       this.oversamplers[channel].clear();
       this.delays[channel].clear();
+      this.offsets[channel].clear();
     }
   }
 
@@ -85,6 +93,7 @@ export class Waveshaper {
     const fine = oversampler.raise(samples, count);
     this.benders[channel].process(fine, oversampling * count, this.drive, this.slope);
     oversampler.lower(this.change, count);
+    if (this.isUneven) this.offsets[channel].apply(this.change, count);
     copyFloats(samples, latest - pointerTo(0, this.latency), count);
     addFloats(samples, this.change, count);
   }

@@ -41,10 +41,11 @@ describe('Distortion', () => {
     { name: 'Diode Knee', shape: 4, peak: 0.9556 },
     { name: 'Cut Off', shape: 6, peak: 0 },
   ])('bends each half-wave for itself: $name', ({ shape, peak }) => {
-    const tone = sine(50, 20 * Math.log10(1.5) - 12, rate);
+    const tone = sine(200, 20 * Math.log10(1.5) - 12, rate);
     const upper = run(90, [...bend(shape, 2), ...end], tone).subarray(rate / 2);
-    expect(Math.max(...upper)).toBeCloseTo(peak, 3);
-    expect(Math.min(...upper)).toBeCloseTo(-1, 3);
+    expect(Math.max(...upper) - Math.min(...upper)).toBeCloseTo(peak + 1, 1);
+    const offset = upper.reduce((sum, sample) => sum + sample, 0) / upper.length;
+    expect(Math.abs(offset)).toBeLessThan(1e-4);
     const both = run(90, [...bend(shape, 2, 1), ...end], tone).subarray(rate / 2);
     expect(Math.min(...both)).toBeCloseTo(-peak, 3);
   });
