@@ -1,4 +1,5 @@
 import moduleUrl from '../../build/dsp.wasm?url';
+import { UserError } from '../core/command';
 import type { DspExports } from './dsp-exports';
 import { getResamplerSettings, type ResamplerSettings } from './resampler-settings';
 import { StreamResampler } from './stream-resampler';
@@ -284,8 +285,12 @@ async function instantiate(): Promise<DspModule> {
 }
 
 async function fetchModule(): Promise<WebAssembly.Module> {
-  const response = await fetch(moduleUrl);
-  if (!response.ok) throw new Error(`The DSP module could not be loaded (${response.status})`);
+  const response = await fetch(moduleUrl).catch(() => null);
+  if (!response?.ok) {
+    throw new UserError(
+      'The DSP module could not be loaded. It is tried again as soon as something needs it.',
+    );
+  }
   if (response.headers.get('content-type')?.startsWith('application/wasm')) {
     try {
       return await WebAssembly.compileStreaming(response.clone());

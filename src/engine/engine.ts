@@ -6,7 +6,7 @@ import type { AudioInput } from './input';
 import { InputPort } from './input-port';
 import type { MixGraph } from './mix/graph';
 import { GraphSender } from './mix/graph-changes';
-import { packGraph } from './mix/packed-graph';
+import { effectsOf, packGraph } from './mix/packed-graph';
 import { type FrameRange, filledRange, frameOnPath, type PlayPath } from './mix/play-path';
 import type { SourceMap } from './mix/sources';
 import { keepEngineAtHand, latencyHints, Output } from './output';
@@ -118,6 +118,8 @@ export class AudioEngine extends Emitter<EngineEvents> {
   #restTimer: ReturnType<typeof setTimeout> | undefined;
   #latencyHint = 'interactive';
   #deviceId = '';
+  /** The DSP module could not be loaded, and the mixer plays without effects. */
+  #lacksEffects = false;
   #outputMap: ChannelMap = [0, 1];
 
   constructor() {
@@ -184,6 +186,7 @@ export class AudioEngine extends Emitter<EngineEvents> {
     this.#setState('playing');
     try {
       await this.#ensureOutput(rate);
+      if (this.#lacksEffects) await this.#loadEffects();
     } catch (error) {
       if (start === this.#starts) this.#setState('stopped');
       throw error;
@@ -338,6 +341,7 @@ export class AudioEngine extends Emitter<EngineEvents> {
     output.route(this.#outputMap);
     if (this.#deviceId) void this.setSink(this.#deviceId);
     this.#post({ type: 'init', module });
+    this.#lacksEffects = module === null;
     this.#graphs = new GraphSender();
     this.#mixLatency = 0;
     this.#lost = null;
@@ -345,6 +349,20 @@ export class AudioEngine extends Emitter<EngineEvents> {
     this.#post({ type: 'tap', on: this.#tapUsers > 0 });
     if (this.rate !== rate) {
       this.emit('notice', `This device plays at ${this.rate} Hz, not ${rate} Hz: speed and pitch are wrong.`);
+    }
+  }
+
+  /** Tries again what failed when the output was opened. */
+  async #loadEffects(): Promise<void> {
+    const module = await compileDspModule().catch(() => null);
+    if (module) {
+      this.#post({ type: 'init', module });
+      this.#lacksEffects = false;
+    } else if (effectsOf(packGraph(this.#graph)).some((entry) => entry.enabled)) {
+      this.emit(
+        'notice',
+        'Effects could not be loaded, and playback goes without them. The next Play tries again.',
+      );
     }
   }
 
