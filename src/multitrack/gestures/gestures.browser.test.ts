@@ -64,6 +64,17 @@ test('a box over the lanes selects clips, and a click on an empty place puts the
   expect([session.cursor, session.selectedClips.size]).toEqual([35_000, 0]);
 });
 
+test('a box keeps the clips that scroll out of sight while it is drawn, and Escape gives up all of them', async () => {
+  const { lanes, view, session } = await open();
+  const below = Array.from({ length: 20 }, (_, i): [number, number] => [250, view.height + 10 + i]);
+  const release = await press(lanes, [350, 20], [300, 60], ...below);
+  expect(view.scrollY).toBeGreaterThan(view.rows[0].height);
+  expect([...session.selectedClips]).toEqual(['a']);
+  await userEvent.keyboard('{Escape}');
+  expect([view.marquee, session.selectedClips.size]).toEqual([null, 0]);
+  await release();
+});
+
 test('selected time takes the clips on its tracks, and the razor cuts where it is put', async () => {
   const { app, session, lanes, view, steps } = await open();
   app.setTool('time');

@@ -1,5 +1,5 @@
-import { clipsInRange } from '../../session/queries';
-import { clipRects } from '../view/clip-rects';
+import type { SessionDocument } from '../../session/document';
+import { clipEnd, clipsInRange, trackClips } from '../../session/queries';
 import type { MultitrackView } from '../view/multitrack-view';
 import type { Row } from '../view/rows';
 import { Gesture, hasModifier, isFine } from './gesture';
@@ -16,30 +16,35 @@ export interface Box {
 export class Marquee extends Gesture {
   readonly #kept: readonly string[];
   readonly #row: Row;
+  /** Where it was pressed, from the top of the first row. */
+  readonly #pressed: number;
 
   constructor(view: MultitrackView, event: PointerEvent, row: Row) {
     super(view, event);
     this.#row = row;
+    this.#pressed = this.press.y + view.scrollY;
     this.#kept = hasModifier(event) ? [...view.doc.selectedClips] : [];
   }
 
   protected override follow(event: PointerEvent): void {
     const { view, press } = this;
     const { x, y } = view.pointIn(event);
-    // The press stays where it was in time, also when the view has moved on.
-    const from = view.xOf(press.frame);
+    const { scrollY, rows, doc } = view;
+    // The press stays where it was, also when time and rows have moved on below the pointer.
+    const [pressX, pressY] = [view.xOf(press.frame), this.#pressed - scrollY];
     const box: Box = {
-      left: Math.min(from, x),
-      right: Math.max(from, x),
-      top: Math.min(press.y, y),
-      bottom: Math.max(press.y, y),
+      left: Math.min(pressX, x),
+      right: Math.max(pressX, x),
+      top: Math.min(pressY, y),
+      bottom: Math.max(pressY, y),
     };
-    const touched = clipRects(view).filter(
-      ({ left, right, boxTop, boxHeight }) =>
-        left <= box.right && right >= box.left && boxTop <= box.bottom && boxTop + boxHeight >= box.top,
-    );
+    const [start, end] = [view.frameAt(box.left), view.frameAt(box.right)];
+    const touched = rows
+      .filter(({ top, height }) => top < box.bottom + scrollY && top + height > box.top + scrollY)
+      .flatMap(({ track }) => trackClips(doc.state, track.id))
+      .filter((clip) => clip.start <= end && clipEnd(clip) >= start);
     view.marquee = box;
-    replaceSelection(view, [...this.#kept, ...touched.map(({ clip }) => clip.id)]);
+    replaceSelection(view, [...this.#kept, ...touched.map(({ id }) => id)]);
   }
 
   protected override finish(): void {
@@ -52,6 +57,7 @@ export class Marquee extends Gesture {
 
   override cancel(): void {
     this.view.marquee = null;
+    replaceSelection(this.view, this.#kept);
     super.cancel();
   }
 }
@@ -60,11 +66,14 @@ export class Marquee extends Gesture {
 export class SelectTime extends Gesture {
   readonly #anchor: number;
   readonly #hit: Exclude<Hit, { part: 'none' }>;
+  /** What was selected, and where the cursor stood. */
+  readonly #earlier: Pick<SessionDocument, 'selection' | 'cursor'> & { readonly clips: readonly string[] };
 
   constructor(view: MultitrackView, event: PointerEvent, hit: Exclude<Hit, { part: 'none' }>) {
     super(view, event);
     this.#hit = hit;
-    const { hasSelection, selection } = view.doc;
+    const { hasSelection, selection, cursor, selectedClips } = view.doc;
+    this.#earlier = { selection, cursor, clips: [...selectedClips] };
     const { frame } = this.press;
     if (!event.shiftKey || !hasSelection) {
       this.#anchor = view.snap(frame, { off: isFine(event) });
@@ -90,6 +99,17 @@ export class SelectTime extends Gesture {
       view,
       clipsInRange(doc.state, start, end, tracks).map(({ id }) => id),
     );
+  }
+
+  override cancel(): void {
+    const { doc } = this.view;
+    const { selection, cursor, clips } = this.#earlier;
+    if (this.started) {
+      doc.setSelection(selection.start, selection.end, { tracks: selection.tracks });
+      if (!this.view.app.engine.playing) doc.setCursor(cursor);
+      replaceSelection(this.view, clips);
+    }
+    super.cancel();
   }
 
   protected override click(event: PointerEvent): void {
