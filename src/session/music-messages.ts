@@ -12,7 +12,8 @@ export interface AnalyzeProtocol {
 
 /** Plans a remix of analysed music. */
 export interface PlanProtocol {
-  request: { type: 'plan'; analysis: MusicAnalysis; options: PlanOptions };
+  /** `song` is another number for each analysis, by which the thread knows one again. */
+  request: { type: 'plan'; song: number; analysis: MusicAnalysis; options: PlanOptions };
   result: RemixPlan;
 }
 

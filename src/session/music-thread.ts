@@ -38,11 +38,15 @@ export function analyzeInThread(
 }
 
 let planners: ThreadPool<PlanProtocol> | undefined;
+const songs = new WeakMap<MusicAnalysis, number>();
+let songCount = 0;
 
 /** Plans a remix. The thread stays for a while, since people try one setting after another. */
 export function planInThread(analysis: MusicAnalysis, options: PlanOptions): Promise<RemixPlan> {
   planners ??= new ThreadPool(startWorker, 1);
-  return planners.run({ type: 'plan', analysis, options });
+  let song = songs.get(analysis);
+  if (song === undefined) songs.set(analysis, (song = ++songCount));
+  return planners.run({ type: 'plan', song, analysis, options });
 }
 
 /** Gives speech the timing of another recording of the same words. The samples move away to the thread. */

@@ -2,6 +2,7 @@ import { reportNowAndThen, serveJobs, type ThreadJob } from '../engine/threads/s
 import { transfer } from '../engine/threads/thread-protocol';
 import type { AlignProtocol, AnalyzeProtocol, PlanProtocol } from './music-messages';
 import { analyzeMusic, type MusicPiece } from './remix/analysis';
+import { jumpCandidates } from './remix/jumps';
 import { planRemix } from './remix/plan';
 import { alignSpeech } from './speech-align';
 
@@ -14,7 +15,7 @@ serveJobs<AnalyzeProtocol | PlanProtocol | AlignProtocol>((request, job) => {
       return analyzeMusic({ ...request, read }, onProgress);
     }
     case 'plan':
-      return planRemix(request.analysis, request.options);
+      return planRemix(request.analysis, request.options, keepJumps(request.song));
     case 'align': {
       const { reference, unaligned, rate, precision } = request;
       const aligned = alignSpeech(reference, unaligned, rate, { precision, onProgress });
@@ -22,3 +23,14 @@ serveJobs<AnalyzeProtocol | PlanProtocol | AlignProtocol>((request, job) => {
     }
   }
 });
+
+let latestJumps: { readonly key: string; readonly found: ReturnType<typeof jumpCandidates> } | null = null;
+
+/** Comparing all beats is nearly all of the work, and who tries one duration after another changes nothing in it. */
+function keepJumps(song: number): typeof jumpCandidates {
+  return (analysis, options) => {
+    const key = JSON.stringify([song, options]);
+    if (latestJumps?.key !== key) latestJumps = { key, found: jumpCandidates(analysis, options) };
+    return latestJumps.found;
+  };
+}

@@ -50,7 +50,11 @@ export function segmentsLength(segments: RemixSegments): number {
  * Chooses a way through music from a start to its end that takes about as long as wanted: passages of whole beats,
  * joined where the music sounds alike.
  */
-export function planRemix(analysis: MusicAnalysis, options: PlanOptions): RemixPlan {
+export function planRemix(
+  analysis: MusicAnalysis,
+  options: PlanOptions,
+  findJumps = jumpCandidates,
+): RemixPlan {
   const { beats, length, rate, period, bpm } = analysis;
   const { edit, balance, maxJump, beatsPerBar } = options;
   const start = Math.min(length, Math.max(0, Math.round(options.start ?? 0)));
@@ -64,7 +68,7 @@ export function planRemix(analysis: MusicAnalysis, options: PlanOptions): RemixP
   const tolerance = options.tolerance ?? Math.max(beatLength, Math.round(0.25 * rate));
   const { minRun, jumpCost } = editShape(edit);
   const run = Math.max(1, Math.min(minRun, last - first));
-  const jumps = jumpCandidates(analysis, { balance, first, maxJump, beatsPerBar });
+  const jumps = findJumps(analysis, { balance, first, maxJump, beatsPerBar });
   const leadIn = beats[first] - start;
   const tail = length - beats[last];
   const wantedBeats = (target - leadIn - tail) / beatLength;
