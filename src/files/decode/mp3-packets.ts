@@ -2,6 +2,7 @@ import { MPEGDecoder } from 'mpg123-decoder';
 import { parseMpegFrameHeader } from '../formats/mpeg-frame';
 import { readSideInfo } from '../formats/mpeg-side-info';
 import type { DecodedRun, PacketRun, RunDecoder } from './packet-run';
+import { reuseOutput } from './reused-output';
 import { SoundBlocks } from './sound-blocks';
 
 export function openMp3Decoder({ numberOfChannels, sampleRate: statedRate }: AudioDecoderConfig): RunDecoder {
@@ -10,6 +11,7 @@ export function openMp3Decoder({ numberOfChannels, sampleRate: statedRate }: Aud
       // The file says which samples are only there to fill its packets.
       const decoder = new MPEGDecoder({ enableGapless: false });
       await decoder.ready;
+      reuseOutput(decoder);
       const filter = new DamageFilter();
       for (const { data } of before) decoder.decode(filter.pass(data));
       const sound = new SoundBlocks();

@@ -1,6 +1,7 @@
 import { OpusDecoder } from 'opus-decoder';
 import { opusGain, opusRate, readOpusLayout } from '../formats/opus-head';
 import type { DecodedRun, PacketRun, RunDecoder } from './packet-run';
+import { reuseOutput } from './reused-output';
 import { SoundBlocks } from './sound-blocks';
 
 export function openOpusDecoder({ description, numberOfChannels }: AudioDecoderConfig): RunDecoder {
@@ -11,6 +12,7 @@ export function openOpusDecoder({ description, numberOfChannels }: AudioDecoderC
     async decode(before: PacketRun, packets: PacketRun): Promise<DecodedRun> {
       const decoder = new OpusDecoder(layout);
       await decoder.ready;
+      reuseOutput(decoder);
       for (const { data } of before) decodePacket(decoder, data);
       const sound = new SoundBlocks();
       let sampleRate = 0;

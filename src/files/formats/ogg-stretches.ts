@@ -44,18 +44,22 @@ const flacMarkBytes = 9;
 
 /** A FLAC stream that lies in an Ogg file, as a file of its own. Null for any other stream. */
 export async function unwrapOggFlac(file: Blob): Promise<Blob | null> {
+  const first = new Uint8Array(await file.slice(0, longestHeader + flacMark.length).arrayBuffer());
+  if (!latin1Text(first.subarray(headerBytes + first[26])).startsWith(flacMark)) return null;
   const packets: Uint8Array<ArrayBuffer>[] = [];
   const window = new FileWindow(file);
-  for await (const { body, end } of readPages(file)) {
+  for await (const { start, body, end } of readPages(file)) {
+    // The first page is damaged.
+    if (packets.length === 0 && start > 0) return null;
     const bytes = (await window.read(body, end - body)).slice();
-    if (packets.length === 0 && !latin1Text(bytes.subarray(0, 5)).startsWith(flacMark)) return null;
     packets.push(packets.length === 0 ? bytes.subarray(flacMarkBytes) : bytes);
   }
   return packets.length > 0 ? new Blob(packets) : null;
 }
 
 const headerBytes = 27;
-const longestPage = headerBytes + 255 + 255 * 255;
+const longestHeader = headerBytes + 255;
+const longestPage = longestHeader + 255 * 255;
 
 /** The pages whose checksum holds. */
 async function* readPages(file: Blob): AsyncGenerator<PagePlace> {
