@@ -285,6 +285,9 @@ export function createBatchPanel(app: App): BatchPanel {
     const item = table.itemAt(event.target);
     if (!item) return;
     choose(items.indexOf(item), { extend: event.shiftKey, toggle: event.ctrlKey || event.metaKey });
+    // A finger finds no tooltip, and the reason is often longer than the column.
+    const isTouch = (event as PointerEvent).pointerType === 'touch';
+    if (isTouch && item.status === 'error') app.notify(item.message, { error: true });
   });
   table.body.addEventListener('keydown', handleKey);
   acceptDrops(el, add);
