@@ -125,5 +125,26 @@ export class CrispCanvas {
 /** Moves an upright mark over a canvas without drawing anything, and hides it outside. */
 export function placeMark(mark: HTMLElement, x: number, { width, dpr, left }: CrispCanvas): void {
   mark.hidden = x < -1 || x > width + 1;
-  if (!mark.hidden) mark.style.transform = `translateX(${Math.round((left + x) * dpr) / dpr - left}px)`;
+  if (mark.hidden) return;
+  const way = wayOf(mark);
+  way.currentTime = markReach + Math.round((left + x) * dpr) / dpr - left;
+}
+
+/** How far a mark can go to either side. A power of two, so that no place between loses its exactness. */
+const markReach = 2 ** 15;
+const ways = new WeakMap<HTMLElement, Animation>();
+
+/**
+ * A mark moves with every display frame. Each new transform has the browser sort all layers of the page anew; another
+ * moment of an animation that stands still does not.
+ */
+function wayOf(mark: HTMLElement): Animation {
+  let way = ways.get(mark);
+  if (!way) {
+    const transform = [`translateX(${-markReach}px)`, `translateX(${markReach}px)`];
+    way = mark.animate({ transform }, 2 * markReach);
+    way.pause();
+    ways.set(mark, way);
+  }
+  return way;
 }

@@ -30,6 +30,7 @@ export class TrackEqControl {
   });
   #track: Track;
   #drawn: Track['eq'] | null = null;
+  #size = { width: 0, height: 0 };
 
   constructor(app: App, doc: SessionDocument, track: Track, { compact = false } = {}) {
     this.#app = app;
@@ -59,7 +60,11 @@ export class TrackEqControl {
           ),
           this.#curve,
         );
-    new ResizeObserver(() => this.draw()).observe(this.#curve);
+    // Asked for at every change of the track, the size would hold up the page.
+    new ResizeObserver(([{ contentRect }]) => {
+      this.#size = { width: Math.round(contentRect.width), height: Math.round(contentRect.height) };
+      this.draw();
+    }).observe(this.#curve);
     this.update(track);
   }
 
@@ -96,7 +101,7 @@ export class TrackEqControl {
   draw(): void {
     const canvas = this.#curve;
     const { eq } = this.#track;
-    const [width, height] = [canvas.clientWidth, canvas.clientHeight];
+    const { width, height } = this.#size;
     if (width < 8 || height < 8) return;
     this.#drawn = eq;
     const dpr = window.devicePixelRatio || 1;

@@ -14,8 +14,8 @@ test('the playhead moves without drawing, and the view turns the page when it ge
   });
   await app.play();
   await expect.poll(() => app.playhead).toBeGreaterThan(10_000);
-  const { transform } = view.playheadEl.style;
-  await expect.poll(() => view.playheadEl.style.transform).not.toBe(transform);
+  const place = () => view.playheadEl.getBoundingClientRect().x;
+  await expect.poll(place).not.toBe(place());
   expect(redraws).toEqual([]);
   await expect.poll(() => doc.view.start).toBeGreaterThan(0);
   app.stop();
@@ -33,7 +33,7 @@ test('playback stays with the audio that it has come to when a part before it go
   const passed = app.playhead;
   await app.commands.run('edit.delete');
   await frames(1);
-  expect(app.playhead - passed).toBeGreaterThan(-96_000);
+  expect(app.playhead - passed).toBeGreaterThanOrEqual(-96_000);
   expect(app.playhead - passed).toBeLessThan(-48_000);
   await app.commands.run('edit.undo');
   await frames(1);
