@@ -1,3 +1,4 @@
+import type { Marker } from '../../core/documents/markers';
 import { readCssVar } from '../../core/ui/colors';
 import { canvasLabelFont } from '../../core/ui/element';
 import { drawMarkerLines, drawSelectionEdges } from '../../timeline/marks';
@@ -13,18 +14,12 @@ export function drawLaneMarks(view: MultitrackView, rects: readonly ClipRect[]):
   canvas.clear();
   context.font = canvasLabelFont.replace(/^\d+px/, '11px');
   context.textBaseline = 'middle';
+  // Below the names of clips, which stay as bright as anywhere.
+  const markers = view.markers();
+  drawMarkerRanges(view, markers);
   drawClipFrames(view, rects);
   drawGrowingTake(view);
   for (const row of view.rowsInSight()) drawAutomation(view, row);
-  const markers = view.markers();
-  if (view.app.prefs.get('showMarkerLines')) {
-    for (const { start, duration } of markers) {
-      const [left, right] = [view.xOf(start), view.xOf(start + duration)];
-      if (duration > 0 && right > 0 && left < width) {
-        canvas.fill(readCssVar('--marker-range'), Math.max(0, left), 0, Math.min(width, right), height);
-      }
-    }
-  }
   drawMarkerLines(canvas, view, markers);
   drawSelectionEdges(canvas, view, height);
   drawGesture(view);
@@ -33,6 +28,17 @@ export function drawLaneMarks(view: MultitrackView, rects: readonly ClipRect[]):
     context.globalAlpha = 0.5;
     canvas.fill(readCssVar('--bg-panel-alt'), 0, end, width, height);
     context.globalAlpha = 1;
+  }
+}
+
+function drawMarkerRanges(view: MultitrackView, markers: readonly Marker[]): void {
+  if (!view.app.prefs.get('showMarkerLines')) return;
+  const { canvas, width, height } = view;
+  for (const { start, duration } of markers) {
+    const [left, right] = [view.xOf(start), view.xOf(start + duration)];
+    if (duration > 0 && right > 0 && left < width) {
+      canvas.fill(readCssVar('--marker-range'), Math.max(0, left), 0, Math.min(width, right), height);
+    }
   }
 }
 
