@@ -136,8 +136,12 @@ export class HeaderColumn {
       return header.el;
     });
     const { children } = this.#inner;
-    if (elements.length === children.length && elements.every((el, index) => el === children[index])) return;
-    this.#inner.replaceChildren(...elements);
+    const shown = new Set<Element>(elements);
+    for (const el of [...children]) if (!shown.has(el)) el.remove();
+    // Each one that is taken out and put back is laid out anew.
+    for (const [index, el] of elements.entries()) {
+      if (children[index] !== el) this.#inner.insertBefore(el, children[index] ?? null);
+    }
   }
 
   showSelected(selectedTrack: string | null): void {
