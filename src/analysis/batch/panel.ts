@@ -124,7 +124,7 @@ export function createBatchPanel(app: App): BatchPanel {
     'Run',
   );
   const el = buildElement(
-    'div.batch-panel.table-panel',
+    'div.batch-panel.table-panel.file-list-panel',
     buildElement('div.toolbar', adders, buildElement('span.spacer'), remove, clear),
     table.el,
     buildElement(

@@ -110,7 +110,7 @@ export function createMatchLoudnessPanel(app: App): PanelInstance {
   const exportNote = buildElement('span.foot-text');
   const caption = buildElement('span.foot-text', { 'aria-live': 'polite' });
   const el = buildElement(
-    'div.match-loudness.table-panel',
+    'div.match-loudness.table-panel.file-list-panel',
     buildElement('div.toolbar', add, remove, clear, buildElement('span.spacer'), scanButton, runButton),
     buildElement(
       'div.match-settings',
