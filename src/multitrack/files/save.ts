@@ -139,8 +139,10 @@ async function download(app: App, session: SessionDocument, { copy }: SaveSessio
   const fileName = `${sessionBaseName(session.name)}.zip`;
   await downloadBlob(await buildSessionZip(session), fileName);
   if (!copy) {
-    for (const { id, channels } of sources) {
-      if (channels.length > 0) session.updateSource(id, { savedRef: channels, savedPath: undefined });
+    for (const { id, channels, savedRef } of sources) {
+      // What the storage has is another version.
+      if (channels.length > 0 && savedRef !== channels)
+        session.updateSource(id, { savedRef: channels, savedVersion: -1 });
     }
     session.markSaved(state);
   }
