@@ -105,7 +105,14 @@ export function createFrequencyPanel(app: App): PanelInstance & { scan(): void }
   );
   const advancedButton = buildElement(
     'button.button',
-    { type: 'button', onclick: () => change({ advanced: !settings.advanced }) },
+    {
+      type: 'button',
+      onclick() {
+        change({ advanced: !settings.advanced });
+        // Low panels would show them out of sight.
+        advanced.scrollIntoView({ block: 'nearest' });
+      },
+    },
     'Advanced',
   );
   const scale = createSelect({
