@@ -26,7 +26,7 @@ interface Size {
 
 /**
  * The small bar over the lanes whose knob changes the level of the selection, or of the whole file. The change
- * is heard while the knob turns and applied when it is let go.
+ * is heard and seen while the knob turns, and applied when it is let go.
  */
 export class LevelHud {
   readonly #knob = buildElement(
@@ -77,6 +77,8 @@ export class LevelHud {
   );
   readonly #view: WaveformView;
   #gain = 0;
+  /** By how much the picture shows the sound louder than it is. */
+  #shown = 1;
   /** Where the user put it, if anywhere. */
   #place: Place | null = null;
 
@@ -87,6 +89,10 @@ export class LevelHud {
     this.#grip.addEventListener('dblclick', () => this.#moveTo(null));
     this.#knob.addEventListener('keydown', (event) => this.#onKeyDown(event));
     this.updatePin();
+  }
+
+  get shownGain(): number {
+    return this.#shown;
   }
 
   /** Shows or hides it, as settings and the selection ask for. */
@@ -119,15 +125,24 @@ export class LevelHud {
     app.previewFx =
       gain === 0 ? null : [{ key: 'hud', kind: amplifyKind, params: [gain, gain, 1], enabled: true, mix: 1 }];
     app.syncGraph();
+    this.#show(gain);
   }
 
-  #apply(): void {
+  #show(db: number): void {
+    this.#shown = dbToGain(db);
+    this.#view.invalidate('wave');
+  }
+
+  async #apply(): Promise<void> {
     const db = this.#gain;
     this.#setGain(0);
     if (db === 0) return;
     const { app, doc } = this.#view;
     const smooth = editSmoothFrames(app, doc.sampleRate);
-    this.#view.process('Amplify', amplify(dbToGain(db)), doc.editRange(), smooth);
+    // The picture keeps the level until the sound has it.
+    this.#show(db);
+    await this.#view.process('Amplify', amplify(dbToGain(db)), doc.editRange(), smooth);
+    this.#show(this.#gain);
   }
 
   #turn(press: PointerEvent): Drag {
@@ -135,7 +150,7 @@ export class LevelHud {
       move: ({ clientX, clientY }) => {
         this.#setGain((clientX - press.clientX + press.clientY - clientY) / pixelsPerDb);
       },
-      end: () => this.#apply(),
+      end: () => void this.#apply(),
       cancel: () => this.#setGain(0),
     };
   }
@@ -152,7 +167,7 @@ export class LevelHud {
         this.#setGain(this.#gain - step);
         break;
       case 'Enter':
-        this.#apply();
+        void this.#apply();
         break;
       case 'Escape':
         this.#setGain(0);

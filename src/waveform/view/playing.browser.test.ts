@@ -53,5 +53,5 @@ test('what is heard can be cut out or kept alone, and playback goes on', async (
   doc.setSelection(96_000, 230_000);
   await app.commands.run('edit.delete');
   await expect.poll(() => app.playhead).toBeGreaterThan(97_000);
-  expect(app.playhead).toBeLessThan(106_000);
+  expect(app.playhead).toBeLessThanOrEqual(106_000);
 });

@@ -2,9 +2,11 @@ import type { PeakBudget } from '../../audio/peaks';
 import { readCssVar } from '../../core/ui/colors';
 import { CrispCanvas } from '../../core/ui/crisp-canvas';
 import { buildElement } from '../../core/ui/element';
+import { clamp } from '../../effects/values';
 import { GpuCanvas } from '../../timeline/gpu-canvas';
 import { multiplesBetween, pickRulerTicks, timeScaleOf } from '../../timeline/ruler-ticks';
 import { createWaveRenderer } from '../../timeline/wave-renderer';
+import type { WaveStrip } from '../../timeline/wave-strip';
 import { levelMarks } from './amplitude-ruler';
 import type { Lane } from './lanes';
 import { SelectionLight } from './selection-light';
@@ -48,23 +50,39 @@ export class WavePicture {
       const color = channelColor(uniqueColors ? i : 0);
       const top = Math.round(lane.top * dpr);
       const rows = Math.round(lane.bottom * dpr) - top;
-      renderer.draw(
-        {
-          channel: doc.state.channels[i],
-          start: doc.view.start,
-          framesPerPixel: fpp / dpr,
-          left: 0,
-          right: this.#grid.el.width,
-          top,
-          // With an odd number of rows the middle is one of them, and silence does not waver between two.
-          bottom: top + rows - ((rows + 1) % 2),
-          amp: doc.view.amp,
-          color: doc.selection.channels[i] ? color : readCssVar('--wave-dim'),
-          opacity: layered ? layeredOpacity : 1,
-        },
-        budget,
-      );
+      const isOn = doc.selection.channels[i];
+      const strip = {
+        channel: doc.state.channels[i],
+        start: doc.view.start,
+        framesPerPixel: fpp / dpr,
+        left: 0,
+        right: this.#grid.el.width,
+        top,
+        // With an odd number of rows the middle is one of them, and silence does not waver between two.
+        bottom: top + rows - ((rows + 1) % 2),
+        amp: doc.view.amp,
+        color: isOn ? color : readCssVar('--wave-dim'),
+        opacity: layered ? layeredOpacity : 1,
+      };
+      for (const part of isOn ? this.#withTrial(strip) : [strip]) renderer.draw(part, budget);
     }
+  }
+
+  /** The strip with the level that is being tried out, in parts where only some of it has that. */
+  #withTrial(strip: WaveStrip): WaveStrip[] {
+    const { doc, trialGain } = this.#view;
+    if (trialGain === 1) return [strip];
+    const { start, framesPerPixel, right, amp } = strip;
+    const [from, to] = doc
+      .editRange()
+      .map((frame) => clamp(Math.round((frame - start) / framesPerPixel), 0, right));
+    const part = (left: number, end: number, gain = 1) => ({
+      ...strip,
+      ...{ left, right: end, start: start + left * framesPerPixel, amp: amp * gain },
+    });
+    return [part(0, from), part(from, to, trialGain), part(to, right)].filter(
+      ({ left, right }) => left < right,
+    );
   }
 
   /** Brings out the selected part, from `left` to `right` in some of the lanes. */

@@ -128,6 +128,11 @@ export class WaveformView extends TimelineEditor<AudioDocument, 'wave' | 'amp'> 
     });
   }
 
+  /** By how much the level that is being tried out differs, for what would be edited. */
+  get trialGain(): number {
+    return this.#hud.shownGain;
+  }
+
   /** Processes a range as one step, for the handles and knobs over the lanes. */
   async process(label: string, process: Process, range: [number, number], smooth = 0): Promise<void> {
     if (!holdsStill(this.doc, this.app)) {
