@@ -89,3 +89,14 @@ test('the menu key asks for the menu of the selected clip, wherever the pointer 
   expect(session.selectedClips).toEqual(new Set(['a']));
   await userEvent.keyboard('{Escape}');
 });
+
+test('the metronome button shows whether the session has it on', async () => {
+  const { app, view } = await showSession();
+  const button = view.el.querySelector('[data-command="mt.metronome"]')!;
+  const states = [];
+  for (const _ of ['on', 'off']) {
+    await app.commands.run('mt.metronome');
+    states.push(button.ariaPressed);
+  }
+  expect(states).toEqual(['true', 'false']);
+});

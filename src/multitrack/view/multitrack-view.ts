@@ -355,6 +355,8 @@ export class MultitrackView extends TimelineEditor<SessionDocument, LanePart> {
       if (tracks !== this.#rowsState?.tracks || master !== this.#rowsState.master) this.syncHeaders();
     } else if (kind !== 'rename' && kind !== 'saved') {
       this.syncHeaders();
+      // The metronome is the session's own.
+      if (this.app.active === this.doc) this.#columns.refreshTools();
     }
     super.followDocument(change);
   }
