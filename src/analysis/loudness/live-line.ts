@@ -9,6 +9,7 @@ import { createTapClient } from '../tap';
 /** How loud what plays is, in a line of text. Each start of the playback is measured anew. */
 export function createLiveLoudness(app: App) {
   const el = buildElement('div.live-loudness');
+  const readings = [buildElement('span'), buildElement('span'), buildElement('span')];
   let dsp: DspModule | null = null;
   let meter: { readonly lufs: LufsMeter; readonly rate: number; frame: number } | null = null;
 
@@ -26,7 +27,11 @@ export function createLiveLoudness(app: App) {
     meter.lufs.push([L, R].map((samples) => samples.subarray(samples.length - count)));
     const { momentary, shortTerm, integrated } = meter.lufs.result();
     const [m, s, i] = [momentary, shortTerm, integrated].map((value) => formatReading(value, 1));
-    el.textContent = `Momentary ${m}  Short-term ${s}  Integrated ${i} LUFS`;
+    const texts = [`Momentary ${m}`, `Short-term ${s}`, `Integrated ${i} LUFS`];
+    readings.forEach((reading, index) => {
+      reading.textContent = texts[index];
+    });
+    if (!el.firstChild) el.append(readings[0], '  ', readings[1], '  ', readings[2]);
   };
   const tap = createTapClient(app, measure);
   app.on('transport', (state) => state === 'playing' && stopMeter());
