@@ -1,6 +1,7 @@
 import { readCssVar } from '../../core/ui/colors';
 import { fadeCurve } from '../../engine/mix/fade';
-import { clipRenderParts } from '../../session/graph/parts';
+import { type ClipParts, clipRenderParts } from '../../session/graph/parts';
+import { clipEnd } from '../../session/queries';
 import type { ClipFade } from '../../session/records';
 import { remixSeamPositions } from '../../session/remix/settings';
 import { formatVolumeDb } from '../level-text';
@@ -55,10 +56,11 @@ export function bandPlaces(
 export function drawClipFrames(view: MultitrackView, rects: readonly ClipRect[]): void {
   drawOutlines(view, rects);
   for (const rect of rects) {
-    const { clip, row, left, right, waveHeight, bandHeight } = rect;
-    if (right - left < 3) continue;
+    const { clip, left, right, waveHeight, bandHeight } = rect;
+    const parts = partsOf(view, rect);
+    const isHidden = parts?.parts.length === 0 && !view.doc.selectedClips.has(clip.id);
+    if (right - left < 3 || isHidden) continue;
     if (waveHeight > 6) {
-      const parts = clip.mute ? undefined : clipRenderParts(view.doc.viewState, row.track.id).get(clip.id);
       drawFade(view, rect, 'in', parts?.fadeIn ?? clip.fadeIn);
       drawFade(view, rect, 'out', parts?.fadeOut ?? clip.fadeOut);
     }
@@ -69,14 +71,39 @@ export function drawClipFrames(view: MultitrackView, rects: readonly ClipRect[])
   }
 }
 
+/** Undefined for a muted clip, which plays and hides nothing. */
+function partsOf(view: MultitrackView, { clip, row }: ClipRect): ClipParts | undefined {
+  return clip.mute ? undefined : clipRenderParts(view.doc.viewState, row.track.id).get(clip.id);
+}
+
 function drawOutlines(view: MultitrackView, rects: readonly ClipRect[]): void {
   const { context } = view.canvas;
   const paths = { selected: new Path2D(), other: new Path2D() };
-  for (const { clip, left, right, boxTop, boxHeight } of rects) {
+  for (const rect of rects) {
+    const { clip, left, right, boxTop, boxHeight } = rect;
     const x = Math.round(Math.max(-2, left)) + 0.5;
-    const end = Math.round(Math.min(view.width + 2, right)) - 0.5;
-    const path = view.doc.selectedClips.has(clip.id) ? paths.selected : paths.other;
-    path.rect(x, boxTop + 0.5, Math.max(1, end - x), Math.max(1, boxHeight - 1));
+    const end = Math.max(x + 1, Math.round(Math.min(view.width + 2, right)) - 0.5);
+    const [top, bottom] = [boxTop + 0.5, boxTop + Math.max(1.5, boxHeight - 0.5)];
+    if (view.doc.selectedClips.has(clip.id)) {
+      paths.selected.rect(x, top, end - x, bottom - top);
+      continue;
+    }
+    // An edge below another clip would look like a cut in that one.
+    const parts = partsOf(view, rect)?.parts;
+    const begins = !parts || parts[0]?.[0] === clip.start;
+    const ends = !parts || parts.at(-1)?.[1] === clipEnd(clip);
+    if (begins && ends) {
+      paths.other.rect(x, top, end - x, bottom - top);
+      continue;
+    }
+    for (const [edge, isSeen] of [
+      [x, begins],
+      [end, ends],
+    ] as const) {
+      if (!isSeen) continue;
+      paths.other.moveTo(edge, top);
+      paths.other.lineTo(edge, bottom);
+    }
   }
   context.lineWidth = 1;
   context.strokeStyle = readCssVar('--border-soft');

@@ -1,5 +1,5 @@
 import { clipEnd, clipStackOrder, trackClips } from '../../session/queries';
-import { type Clip, type Track, trackColors } from '../../session/records';
+import { type Clip, type SessionState, type Track, trackColors } from '../../session/records';
 import type { MultitrackView } from './multitrack-view';
 import type { Row } from './rows';
 
@@ -13,7 +13,7 @@ export interface ClipRect {
   readonly row: Row;
   readonly left: number;
   readonly right: number;
-  /** Where its name has room: all along it, but for where the clips beside it lie over it. */
+  /** Where its name has room: all along it, but for where other clips lie over it. */
   readonly nameStart: number;
   readonly nameEnd: number;
   readonly boxTop: number;
@@ -34,19 +34,8 @@ export function clipRects(view: MultitrackView, rows: readonly Row[] = view.rows
     const boxTop = row.top - view.scrollY + 1;
     const boxHeight = row.height - 2;
     const band = row.height >= leastBandRow ? bandHeight : 0;
-    const onTrack = trackClips(viewState, row.track.id);
     const lies = (clip: Clip, above: Clip) => order.get(clip.id)! - order.get(above.id)!;
-    const nameSpan = (clip: Clip, index: number) => {
-      const before = onTrack[index - 1];
-      const next = onTrack[index + 1];
-      return {
-        clip,
-        nameStart: before && lies(before, clip) > 0 ? Math.max(clipEnd(before), clip.start) : clip.start,
-        nameEnd: next && lies(next, clip) > 0 ? Math.min(next.start, clipEnd(clip)) : clipEnd(clip),
-      };
-    };
-    return onTrack
-      .map(nameSpan)
+    return nameSpans(viewState, row.track.id)
       .filter(({ clip }) => clip.start <= end && clipEnd(clip) >= start)
       .sort((a, b) => lies(a.clip, b.clip))
       .map(({ clip, nameStart, nameEnd }) => ({
@@ -63,6 +52,38 @@ export function clipRects(view: MultitrackView, rows: readonly Row[] = view.rows
         waveHeight: boxHeight - band,
       }));
   });
+}
+
+/** Where the name of a clip has room, in frames. */
+interface NameSpan {
+  readonly clip: Clip;
+  nameStart: number;
+  nameEnd: number;
+}
+
+const knownSpans = new WeakMap<readonly Clip[], readonly NameSpan[]>();
+
+/** The clips of a track by their start. Made once for each list of them. */
+function nameSpans(state: SessionState, trackId: string): readonly NameSpan[] {
+  const clips = trackClips(state, trackId);
+  const known = knownSpans.get(clips);
+  if (known) return known;
+  const order = clipStackOrder(state);
+  const spans = clips.map((clip): NameSpan => ({ clip, nameStart: clip.start, nameEnd: clipEnd(clip) }));
+  /** Those that reach as far as the one that is looked at. */
+  let open: NameSpan[] = [];
+  for (const span of spans) {
+    const { clip } = span;
+    open = open.filter((other) => clipEnd(other.clip) > clip.start);
+    for (const other of open) {
+      if (order.get(other.clip.id)! < order.get(clip.id)!)
+        other.nameEnd = Math.min(other.nameEnd, clip.start);
+      else span.nameStart = Math.max(span.nameStart, clipEnd(other.clip));
+    }
+    open.push(span);
+  }
+  knownSpans.set(clips, spans);
+  return spans;
 }
 
 export function clipColor(clip: Clip, track: Track): string {
