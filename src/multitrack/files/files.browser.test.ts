@@ -234,6 +234,25 @@ test('a storage without room leaves nothing half, and the session can be downloa
   expect((await fs.readdir(`${folder}/Song_Media`)).map(({ name }) => name)).toHaveLength(2);
 });
 
+test('a save that fails half-way leaves what is stored as it was', async () => {
+  const { app, session, insert, reopen } = await open();
+  session.rename('Song.qvsx');
+  const files: AudioDocument[] = [await insert(0.25), await insert(0.5)];
+  await saveSession(app, session);
+  for (const file of files) {
+    file.apply('Louder', { ...file.state, channels: [createChannel(4800, () => 0.9)] });
+  }
+  const { write } = globalThis.ombrix!.fs;
+  const full = vi.spyOn(globalThis.ombrix!.fs, 'write').mockImplementation((path, ...args) => {
+    return path.endsWith('Voice 2.wav') ? Promise.reject(new Error('No room')) : write(path, ...args);
+  });
+  const saving = saveSession(app, session).catch(() => false);
+  await page.getByRole('button', { name: 'Cancel' }).click();
+  expect([await saving, session.dirty]).toEqual([false, true]);
+  full.mockRestore();
+  expect(levels(await reopen('Song.qvsx'))).toEqual(['0.25', '0.50']);
+});
+
 test('a clip that is stretched while its session asks for a place is stored as it is to sound', async () => {
   const { app, session, insert, reopen } = await open();
   session.rename('Song.qvsx');

@@ -18,7 +18,14 @@ import type { SessionDocument } from '../../session/document';
 import { type SerializedSession, serializeSession } from '../../session/format';
 import { sessionBaseName, sessionFileName, sessionMediaFolder } from '../../session/media-names';
 import { buildSessionZip } from './archive';
-import { followMedia, readMediaFolder, type StoredMedia, writeMedia, writeStored } from './stored-media';
+import {
+  followMedia,
+  putBackMedia,
+  readMediaFolder,
+  type StoredMedia,
+  writeMedia,
+  writeStored,
+} from './stored-media';
 import { saveSessionVideo } from './video-media';
 
 export interface SaveSessionOptions {
@@ -105,7 +112,7 @@ async function write(
       session.source = { type: 'ombrix', path, modified: versionOf(stored) };
     } catch (error) {
       if (isNew) await discardAll([path, ...written.map((media) => media.path)]);
-      else followMedia(app, session, written);
+      else await putBackMedia(app, session, written);
       throw error;
     }
     followMedia(app, session, written);

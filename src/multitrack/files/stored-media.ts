@@ -8,6 +8,8 @@ import {
   isNotThere,
   joinPath,
   listCloudFolder,
+  ombrixSdk,
+  readCloudFile,
   versionOf,
   writeCloudFile,
 } from '../../files/sdk';
@@ -41,6 +43,8 @@ export async function readMediaFolder(sources: Iterable<PoolSource>, folder: str
 export interface StoredMedia extends SessionMedia {
   readonly path: string;
   readonly version: number | undefined;
+  /** What the file held until then. Not known where it would have to be fetched from afar. */
+  readonly replaced: Blob | null;
 }
 
 /** Writes the media whose sound or place is not what the storage has, and lists each as soon as it is there. */
@@ -55,9 +59,30 @@ export async function writeMedia(
     const isThere = own.has(path) && pool.get(item.id)?.savedRef === item.channels;
     if (item.channels.length === 0 || isThere) continue;
     app.setStatus(`Saving media ${written.length + 1}...`);
+    const replaced = own.has(path) && ombrixSdk()!.isInBrowser ? await readCloudFile(path) : null;
     const stored = await writeStored(app, path, await encodeMedia(item));
-    written.push({ ...item, path, version: versionOf(stored) });
+    written.push({ ...item, path, version: versionOf(stored), replaced });
   }
+}
+
+/** Puts back what was replaced before a save has failed: the stored session still goes with that. */
+export async function putBackMedia(
+  app: App,
+  session: SessionDocument,
+  written: readonly StoredMedia[],
+): Promise<void> {
+  const left: StoredMedia[] = [];
+  for (const media of written) {
+    const { id, path, replaced } = media;
+    const stored = replaced && (await writeCloudFile(path, replaced).catch(() => null));
+    if (stored) {
+      const modified = versionOf(stored);
+      const file = findOwnFile(app, session.pool.get(id)!);
+      if (file) file.source = { ...file.source, modified };
+      session.updateSource(id, { savedVersion: modified });
+    } else left.push(media);
+  }
+  followMedia(app, session, left);
 }
 
 /** Writes a file, if need be into the room that older backups of sessions take. */
