@@ -1,6 +1,5 @@
 import { readCssVar } from '../../core/ui/colors';
 import { fadeCurve } from '../../engine/mix/fade';
-import { type ClipParts, clipRenderParts } from '../../session/graph/parts';
 import { clipEnd } from '../../session/queries';
 import type { ClipFade } from '../../session/records';
 import { remixSeamPositions } from '../../session/remix/settings';
@@ -56,13 +55,12 @@ export function bandPlaces(
 export function drawClipFrames(view: MultitrackView, rects: readonly ClipRect[]): void {
   drawOutlines(view, rects);
   for (const rect of rects) {
-    const { clip, left, right, waveHeight, bandHeight } = rect;
-    const parts = partsOf(view, rect);
-    const isHidden = parts?.parts.length === 0 && !view.doc.selectedClips.has(clip.id);
+    const { clip, heard, left, right, waveHeight, bandHeight } = rect;
+    const isHidden = heard?.parts.length === 0 && !view.doc.selectedClips.has(clip.id);
     if (right - left < 3 || isHidden) continue;
     if (waveHeight > 6) {
-      drawFade(view, rect, 'in', parts?.fadeIn ?? clip.fadeIn);
-      drawFade(view, rect, 'out', parts?.fadeOut ?? clip.fadeOut);
+      drawFade(view, rect, 'in', heard?.fadeIn ?? clip.fadeIn);
+      drawFade(view, rect, 'out', heard?.fadeOut ?? clip.fadeOut);
     }
     if (waveHeight > 12 && clip.remix && !(clip as PreviewedClip).remixPreview) drawSeams(view, rect);
     if (bandHeight > 0 && right - left > 6) drawBand(view, rect);
@@ -71,16 +69,10 @@ export function drawClipFrames(view: MultitrackView, rects: readonly ClipRect[])
   }
 }
 
-/** Undefined for a muted clip, which plays and hides nothing. */
-function partsOf(view: MultitrackView, { clip, row }: ClipRect): ClipParts | undefined {
-  return clip.mute ? undefined : clipRenderParts(view.doc.viewState, row.track.id).get(clip.id);
-}
-
 function drawOutlines(view: MultitrackView, rects: readonly ClipRect[]): void {
   const { context } = view.canvas;
   const paths = { selected: new Path2D(), other: new Path2D() };
-  for (const rect of rects) {
-    const { clip, left, right, boxTop, boxHeight } = rect;
+  for (const { clip, heard, left, right, boxTop, boxHeight } of rects) {
     const x = Math.round(Math.max(-2, left)) + 0.5;
     const end = Math.max(x + 1, Math.round(Math.min(view.width + 2, right)) - 0.5);
     const [top, bottom] = [boxTop + 0.5, boxTop + Math.max(1.5, boxHeight - 0.5)];
@@ -89,9 +81,8 @@ function drawOutlines(view: MultitrackView, rects: readonly ClipRect[]): void {
       continue;
     }
     // An edge below another clip would look like a cut in that one.
-    const parts = partsOf(view, rect)?.parts;
-    const begins = !parts || parts[0]?.[0] === clip.start;
-    const ends = !parts || parts.at(-1)?.[1] === clipEnd(clip);
+    const begins = !heard || heard.parts[0]?.[0] === clip.start;
+    const ends = !heard || heard.parts.at(-1)?.[1] === clipEnd(clip);
     if (begins && ends) {
       paths.other.rect(x, top, end - x, bottom - top);
       continue;

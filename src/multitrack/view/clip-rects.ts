@@ -1,3 +1,4 @@
+import { type ClipParts, clipRenderParts } from '../../session/graph/parts';
 import { clipEnd, clipStackOrder, trackClips } from '../../session/queries';
 import { type Clip, type SessionState, type Track, trackColors } from '../../session/records';
 import type { MultitrackView } from './multitrack-view';
@@ -11,6 +12,8 @@ const leastBandRow = 36;
 export interface ClipRect {
   readonly clip: Clip;
   readonly row: Row;
+  /** What of it is heard. Undefined for a muted clip, which plays and hides nothing. */
+  readonly heard: ClipParts | undefined;
   readonly left: number;
   readonly right: number;
   /** Where its name has room: all along it, but for where other clips lie over it. */
@@ -34,6 +37,7 @@ export function clipRects(view: MultitrackView, rows: readonly Row[] = view.rows
     const boxTop = row.top - view.scrollY + 1;
     const boxHeight = row.height - 2;
     const band = row.height >= leastBandRow ? bandHeight : 0;
+    const parts = clipRenderParts(viewState, row.track.id);
     const lies = (clip: Clip, above: Clip) => order.get(clip.id)! - order.get(above.id)!;
     return nameSpans(viewState, row.track.id)
       .filter(({ clip }) => clip.start <= end && clipEnd(clip) >= start)
@@ -41,6 +45,7 @@ export function clipRects(view: MultitrackView, rows: readonly Row[] = view.rows
       .map(({ clip, nameStart, nameEnd }) => ({
         clip,
         row,
+        heard: parts.get(clip.id),
         left: view.xOf(clip.start),
         right: view.xOf(clipEnd(clip)),
         nameStart: view.xOf(nameStart),

@@ -1,6 +1,7 @@
 import { getResolvedTheme } from '../../core/prefs/theme';
 import { formatHexColor, parseCssColor, readCssVar } from '../../core/ui/colors';
-import { clipRenderParts, loopPieces } from '../../session/graph/parts';
+import { loopPieces } from '../../session/graph/parts';
+import { clipEnd } from '../../session/queries';
 import type { Clip } from '../../session/records';
 import type { WaveStrip } from '../../timeline/wave-strip';
 import { type ClipRect, clipColor } from './clip-rects';
@@ -20,24 +21,21 @@ export interface PreviewedClip extends Clip {
 /** The sound of the clips in sight, as far as it is heard, in device pixels. */
 export function clipWaves(view: MultitrackView, rects: readonly ClipRect[], dpr: number): WaveStrip[] {
   const { doc, fpp, app } = view;
-  const { viewState, pool } = doc;
+  const { pool } = doc;
   const dark = getResolvedTheme() === 'dark';
   const gains = app.prefs.get('clipGainWaveform');
   const [from, to] = [doc.view.start - 2 * fpp, doc.view.end + 2 * fpp];
   // Where the clip's ground ends, too.
   const edgeAt = (frame: number) => Math.round(Math.round(view.xOf(frame)) * dpr);
   const strips: WaveStrip[] = [];
-  for (const { clip, row, waveTop, waveHeight } of rects) {
+  for (const { clip, row, heard, waveTop, waveHeight } of rects) {
     const channels = pool.get(clip.sourceId)?.channels ?? [];
     if (channels.length === 0 || waveHeight < leastWaveHeight) continue;
     const stretch = (!clip.loop && (clip as PreviewedClip).stretchPreview) || 1;
     const color = clip.mute ? readCssVar('--text-faint') : soundColor(clipColor(clip, row.track), dark);
     const amp = gains ? Math.min(mostAmp, 10 ** (clip.gain / 20)) : 1;
     const height = (waveHeight * dpr) / channels.length;
-    const parts = clip.mute
-      ? [[clip.start, clip.start + clip.length]]
-      : (clipRenderParts(viewState, row.track.id).get(clip.id)?.parts ?? []);
-    for (const [partStart, partEnd] of parts) {
+    for (const [partStart, partEnd] of heard?.parts ?? [[clip.start, clipEnd(clip)]]) {
       const start = Math.max(partStart, from);
       const end = Math.min(partEnd, to);
       if (end <= start) continue;
