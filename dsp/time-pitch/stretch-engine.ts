@@ -18,7 +18,7 @@ const formantSize = 2048;
 const musicOverlaps: StaticArray<i32> = [4, 5, 8];
 
 /** How many seconds a piece of speech may be out of time, by precision. */
-const speechSlack: StaticArray<f32> = [0.007, 0.01, 0.012];
+const speechSlack: StaticArray<f32> = [0.006, 0.007, 0.008];
 
 /** Settings of a stretch as callers give them. */
 export class StretchSettings {
@@ -115,11 +115,12 @@ export class StretchEngine extends TimePitchEngine {
     const finder = new AttackFinder(source, first, channels, rate);
     if (this.settings.isSpeech) {
       const slack = speechSlack[precision];
-      const map = new TimeMap(this.course, finder, <f64>rate * (2 * slack + 0.01));
+      const map = new TimeMap(this.course, finder, <f64>rate * (slack + 0.004));
       return new WaveformStretcher(source, first, channels, map, rate, slack);
     }
     const size = frameSizeFor(rate, musicSize);
-    const map = new TimeMap(this.course, finder, 0.3125 * size);
+    // Frames further away hold so little of an attack that it keeps its edge, and the sound between has more time.
+    const map = new TimeMap(this.course, finder, 0.2 * size);
     return new SpectralStretcher(source, first, channels, map, size, musicOverlaps[precision]);
   }
 
