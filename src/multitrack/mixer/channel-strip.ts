@@ -14,7 +14,7 @@ import { TrackEqControl } from '../tracks/track-eq';
 import { effectParts, TrackParts } from '../tracks/track-parts';
 import { createVerticalFader } from './vertical-fader';
 
-const fewestEffectRows = 4;
+export const fewestEffectRows = 4;
 const faderScaleMarks = [15, 10, 5, 0, -5, -10, -20, -30, -40, -60];
 const meterScaleMarks = [0, -12, -24, -36, -48, -60];
 
@@ -23,6 +23,8 @@ export class ChannelStrip {
   readonly el: HTMLElement;
   readonly meter = new LevelMeter();
   track: Track;
+  /** The effects that the rows are for. */
+  #listed: Track['fx'] | null = null;
   readonly #doc: SessionDocument;
   readonly #parts: TrackParts;
   readonly #effects = buildElement('div.effect-rows');
@@ -133,17 +135,23 @@ export class ChannelStrip {
   /** Shows the track, and where it can go to, anew. */
   update(track: Track): void {
     this.track = track;
-    const { name, color, fx, id, type } = track;
+    const { name, color, type } = track;
     this.el.style.setProperty('--track-color', color);
     this.el.ariaLabel = `${type === 'master' ? 'Master' : name} channel strip`;
-    this.#name.textContent = name;
-    this.#name.title = name;
+    if (this.#name.title !== name) this.#name.textContent = this.#name.title = name;
     this.el.classList.toggle('muted', track.mute);
     this.#fader.ariaLabel = `${name} volume`;
     this.meter.label = `${name} level`;
     this.#parts.update(track);
     this.#sends?.update(track);
     this.#eq.update(track);
+    if (track.fx !== this.#listed) this.#listEffects();
+    this.values();
+  }
+
+  #listEffects(): void {
+    const { fx, id } = this.track;
+    this.#listed = fx;
     const rows = fx.flatMap((slot, index) => {
       if (!slot) return [];
       const { name: effect, on, power } = effectParts(this.#doc, id, slot, index);
@@ -154,7 +162,6 @@ export class ChannelStrip {
       rows.push(effectRow('free', '', `Empty effect slot ${row + 1}, add an effect`));
     }
     this.#effects.replaceChildren(...rows);
-    this.values();
   }
 
   /** Shows the live levels, which automation moves while the session plays. */

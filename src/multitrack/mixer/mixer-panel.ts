@@ -5,7 +5,7 @@ import { buildElement } from '../../core/ui/element';
 import { redrawWhileShown } from '../../core/ui/frames';
 import { buildIconButton } from '../../core/ui/icon-button';
 import type { SessionDocument } from '../../session/document';
-import { ChannelStrip } from './channel-strip';
+import { ChannelStrip, fewestEffectRows } from './channel-strip';
 import './mixer-panel.css';
 
 const sections = [
@@ -16,6 +16,8 @@ const sections = [
 ] as const;
 
 const quiet = [0, 0];
+/** Below this, faders are too short for all their marks. */
+const lowHeight = 600;
 
 /** The session in front as a row of channel strips, with its master apart at the right. */
 export function createMixerPanel(app: App): PanelInstance {
@@ -81,6 +83,8 @@ export function createMixerPanel(app: App): PanelInstance {
     const tracks = [...state.tracks, state.master].filter(
       ({ hidden }) => !hidden || !prefs.get('visibilityInMixer'),
     );
+    const effects = Math.max(fewestEffectRows, ...tracks.map(({ fx }) => fx.filter(Boolean).length));
+    el.style.setProperty('--effects', String(effects));
     const buses = state.tracks.flatMap(({ type, id, name, output, sends }) =>
       type === 'bus' ? [id, name, output, sends] : [],
     );
@@ -137,16 +141,21 @@ export function createMixerPanel(app: App): PanelInstance {
   addEventListener('themechange', () => {
     for (const strip of strips.values()) strip.redraw();
   });
+  // A container query would be asked anew at every layout, and lay out all strips twice.
+  new ResizeObserver(([{ contentRect }]) =>
+    el.classList.toggle('low', contentRect.height < lowHeight),
+  ).observe(el);
   showSections();
 
   return {
     el,
     show() {
+      const opens = !shown;
       shown = true;
       rebuild();
       show();
       // Where not all has room, the faders come first.
-      board.scrollTop = board.scrollHeight;
+      if (opens) board.scrollTop = board.scrollHeight;
     },
     hide() {
       shown = false;

@@ -40,9 +40,13 @@ export function createVerticalFader(options: FaderOptions): VerticalFader {
     cap,
   );
 
+  // Automation moves many caps at once. A transform for each would have the browser sort the page's layers anew.
+  const way = cap.animate({ translate: ['0', '0 calc(var(--cap) - 100cqh)'] }, 1000);
+  way.pause();
+
   const setValue = (next: number) => {
     value = faderValue(next);
-    fader.style.setProperty('--place', String(faderDbToPosition(value)));
+    way.currentTime = 1000 * faderDbToPosition(value);
     fader.ariaValueNow = String(value);
     fader.ariaValueText = formatVolumeDb(value);
   };

@@ -35,6 +35,8 @@ const sizes: readonly (readonly [below: number, name: string])[] = [
 /** The controls of one track, beside its lane. They act through the session's live controls and commands. */
 export class TrackHeader {
   track: Track;
+  /** The effects that the chips are for. */
+  #listed: Track['fx'] | null = null;
   readonly el: HTMLElement;
   readonly #view: MultitrackView;
   readonly #meter = new LevelMeter();
@@ -159,7 +161,7 @@ export class TrackHeader {
         track.autoParam,
       );
     this.#laneToggle.ariaExpanded = String(track.showAutomation);
-    this.#showEffects();
+    if (track.fx !== this.#listed) this.#listEffects();
     this.#sends?.update(track);
     this.#eq.update(track);
     this.#meter.label = `${name} level`;
@@ -268,8 +270,9 @@ export class TrackHeader {
     return [knob, number];
   }
 
-  #showEffects(): void {
+  #listEffects(): void {
     const { fx, id } = this.track;
+    this.#listed = fx;
     const chips = fx.flatMap((slot, index) => {
       if (!slot) return [];
       const { name, on, power } = effectParts(this.#view.doc, id, slot, index);

@@ -45,8 +45,10 @@ export function createHotNumber(options: HotNumberOptions): HotNumber {
   /** Whether the press that is going on, or ended last, moved the value. */
   let dragged = false;
 
-  const number = buildElement('span.number');
-  const unit = buildElement('span.unit');
+  // Texts that change in place, as automation has them do with every frame, invalidate no style of the page.
+  const [numberText, unitText] = [new Text(), new Text()];
+  const number = buildElement('span.number', numberText);
+  const unit = buildElement('span.unit', unitText);
   const field = buildElement(
     'button.hot-number',
     { type: 'button', role: 'spinbutton', 'aria-label': options.label, title: options.title },
@@ -55,10 +57,10 @@ export function createHotNumber(options: HotNumberOptions): HotNumber {
   );
 
   const show = (value: number) => {
-    const [text, unitText] = parts ? parts(value) : [format(value), ''];
-    if (number.textContent !== text) number.textContent = text;
-    if (unit.textContent !== unitText) unit.textContent = unitText;
-    field.setAttribute('aria-valuetext', unitText ? `${text} ${unitText}` : text);
+    const [text, unitName] = parts ? parts(value) : [format(value), ''];
+    if (numberText.data !== text) numberText.data = text;
+    if (unitText.data !== unitName) unitText.data = unitName;
+    field.setAttribute('aria-valuetext', unitName ? `${text} ${unitName}` : text);
     if (Number.isFinite(value)) field.setAttribute('aria-valuenow', String(value));
     else field.removeAttribute('aria-valuenow');
   };
