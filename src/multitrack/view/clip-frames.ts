@@ -7,7 +7,7 @@ import { formatVolumeDb } from '../level-text';
 import { clipBadges, clipNotes } from './clip-label';
 import type { ClipRect } from './clip-rects';
 import type { PreviewedClip } from './clip-waves';
-import { drawClipEnvelopes } from './envelopes';
+import { drawClipEnvelopes, drawPlainEnvelopes } from './envelopes';
 import type { MultitrackView } from './multitrack-view';
 
 const handleSize = 7;
@@ -54,10 +54,13 @@ export function bandPlaces(
 /** Outlines, fades, names, handles and envelopes of the clips in sight. */
 export function drawClipFrames(view: MultitrackView, rects: readonly ClipRect[]): void {
   drawOutlines(view, rects);
-  for (const rect of rects) {
-    const { clip, heard, left, right, waveHeight, bandHeight } = rect;
+  const seen = rects.filter(({ clip, heard, left, right }) => {
     const isHidden = heard?.parts.length === 0 && !view.doc.selectedClips.has(clip.id);
-    if (right - left < 3 || isHidden) continue;
+    return right - left >= 3 && !isHidden;
+  });
+  drawPlainEnvelopes(view, seen);
+  for (const rect of seen) {
+    const { clip, heard, left, right, waveHeight, bandHeight } = rect;
     if (waveHeight > 6) {
       drawFade(view, rect, 'in', heard?.fadeIn ?? clip.fadeIn);
       drawFade(view, rect, 'out', heard?.fadeOut ?? clip.fadeOut);

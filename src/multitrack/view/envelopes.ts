@@ -54,17 +54,35 @@ export function envelopeColor(level: TrackLevel): string {
   return readCssVar(level === 'pan' ? '--envelope-pan' : '--envelope-vol');
 }
 
-/** A clip's envelopes over its sound: faint lines to take hold of, and strong ones once they have points. */
+/** Faint lines to take hold of, where clips have no envelope yet. Most have none: all are drawn in one go. */
+export function drawPlainEnvelopes(view: MultitrackView, rects: readonly ClipRect[]): void {
+  const { context } = view.canvas;
+  for (const level of shownEnvelopes(view)) {
+    const lines = new Path2D();
+    for (const rect of rects) {
+      if (rect.waveHeight <= leastEnvelopeHeight || clipEnvelope(rect.clip, level).length > 0) continue;
+      const y = Math.round(levelToY(clipEnvelopeArea(rect), level, 0)) + 0.5;
+      lines.moveTo(Math.max(0, rect.left), y);
+      lines.lineTo(Math.min(view.width, rect.right), y);
+    }
+    context.globalAlpha = 0.3;
+    context.strokeStyle = envelopeColor(level);
+    context.stroke(lines);
+    context.globalAlpha = 1;
+  }
+}
+
+/** A clip's envelopes over its sound, strong and with their points. */
 export function drawClipEnvelopes(view: MultitrackView, rect: ClipRect): void {
   const { clip, left, right, waveHeight } = rect;
   if (waveHeight <= leastEnvelopeHeight) return;
-  const area = clipEnvelopeArea(rect);
-  const span = { left: Math.max(0, left), right: Math.min(view.width, right) };
   for (const level of shownEnvelopes(view).toReversed()) {
     const points = clipEnvelope(clip, level);
+    if (points.length === 0) continue;
+    const area = clipEnvelopeArea(rect);
+    const span = { left: Math.max(0, left), right: Math.min(view.width, right) };
     const xOf = ({ t }: EnvelopePoint) => view.xOf(clip.start + t);
-    const plain = { strength: 0.3, dash: [] };
-    drawEnvelope(view, { owner: clip.id, level, points, area, span, xOf, otherwise: 0, plain });
+    drawEnvelope(view, { owner: clip.id, level, points, area, span, xOf });
   }
 }
 
@@ -80,17 +98,21 @@ export function drawAutomation(view: MultitrackView, row: Row): void {
   const name = level === 'pan' ? 'Pan' : 'Volume';
   context.fillText(isOff ? `${name} (off)` : name, 6, area.top - laneMargin + 9);
   context.globalAlpha = isOff ? 0.45 : 1;
-  drawEnvelope(view, {
-    owner: track.id,
-    level,
-    points: track.automation[level],
-    area,
-    span: { left: 0, right: view.width },
-    xOf: ({ t }) => view.xOf(t),
-    otherwise: track[level],
-    // The lane shows nothing else, and a track's own level is no automation.
-    plain: { strength: 0.8, dash: [4, 3] },
-  });
+  const points = track.automation[level];
+  const span = { left: 0, right: view.width };
+  if (points.length > 0) {
+    drawEnvelope(view, { owner: track.id, level, points, area, span, xOf: ({ t }) => view.xOf(t) });
+  } else {
+    // The track's own level is no automation yet.
+    const y = Math.round(levelToY(area, level, track[level])) + 0.5;
+    context.setLineDash([4, 3]);
+    context.strokeStyle = envelopeColor(level);
+    context.beginPath();
+    context.moveTo(0, y);
+    context.lineTo(view.width, y);
+    context.stroke();
+    context.setLineDash([]);
+  }
   context.globalAlpha = 1;
 }
 
@@ -101,30 +123,14 @@ interface DrawnEnvelope {
   readonly area: EnvelopeArea;
   readonly span: { readonly left: number; readonly right: number };
   xOf(point: EnvelopePoint): number;
-  /** The value without points, and how its line looks. */
-  readonly otherwise: number;
-  readonly plain: { readonly strength: number; readonly dash: number[] };
 }
 
 function drawEnvelope(view: MultitrackView, envelope: DrawnEnvelope): void {
-  const { owner, level, points, area, span, xOf, otherwise, plain } = envelope;
+  const { owner, level, points, area, span, xOf } = envelope;
   const { context } = view.canvas;
   const color = envelopeColor(level);
   const yOf = (value: number) => Math.round(levelToY(area, level, value)) + 0.5;
   const line = new Path2D();
-  if (points.length === 0) {
-    line.moveTo(span.left, yOf(otherwise));
-    line.lineTo(span.right, yOf(otherwise));
-    const strength = context.globalAlpha;
-    context.globalAlpha = strength * plain.strength;
-    context.setLineDash(plain.dash);
-    context.strokeStyle = color;
-    context.lineWidth = 1;
-    context.stroke(line);
-    context.setLineDash([]);
-    context.globalAlpha = strength;
-    return;
-  }
   line.moveTo(span.left, yOf(points[0].v));
   for (const point of points) line.lineTo(xOf(point), yOf(point.v));
   line.lineTo(span.right, yOf(points[points.length - 1].v));
