@@ -11,10 +11,12 @@ import { formatDbShort, formatPan, parseDb } from '../level-text';
 import { LevelMeter } from '../tracks/level-meter';
 import { TrackSendsControl } from '../tracks/sends';
 import { TrackEqControl } from '../tracks/track-eq';
-import { effectParts, TrackParts } from '../tracks/track-parts';
+import { effectParts, replaceEffects, TrackParts } from '../tracks/track-parts';
 import { createVerticalFader } from './vertical-fader';
 
 export const fewestEffectRows = 4;
+/** In pixels. Below this, a fader has no room for all its marks. */
+const lowFader = 170;
 const faderScaleMarks = [15, 10, 5, 0, -5, -10, -20, -30, -40, -60];
 const meterScaleMarks = [0, -12, -24, -36, -48, -60];
 
@@ -129,6 +131,10 @@ export class ChannelStrip {
       buildElement('div.volume', this.#volume),
       buildElement('div.name', typeIcon && createIcon(typeIcon, 14), this.#name),
     );
+    // A container query would be asked anew at every layout, and lay out the strip twice.
+    new ResizeObserver(([{ contentRect }]) => {
+      this.el.classList.toggle('low', contentRect.height < lowFader);
+    }).observe(this.#fader);
     this.update(track);
   }
 
@@ -161,7 +167,7 @@ export class ChannelStrip {
     for (let row = rows.length; row < fewestEffectRows; row++) {
       rows.push(effectRow('free', '', `Empty effect slot ${row + 1}, add an effect`));
     }
-    this.#effects.replaceChildren(...rows);
+    replaceEffects(this.#effects, rows);
   }
 
   /** Shows the live levels, which automation moves while the session plays. */

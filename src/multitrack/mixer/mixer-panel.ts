@@ -16,8 +16,6 @@ const sections = [
 ] as const;
 
 const quiet = [0, 0];
-/** Below this, faders are too short for all their marks. */
-const lowHeight = 600;
 
 /** The session in front as a row of channel strips, with its master apart at the right. */
 export function createMixerPanel(app: App): PanelInstance {
@@ -141,10 +139,6 @@ export function createMixerPanel(app: App): PanelInstance {
   addEventListener('themechange', () => {
     for (const strip of strips.values()) strip.redraw();
   });
-  // A container query would be asked anew at every layout, and lay out all strips twice.
-  new ResizeObserver(([{ contentRect }]) =>
-    el.classList.toggle('low', contentRect.height < lowHeight),
-  ).observe(el);
   showSections();
 
   return {

@@ -10,7 +10,10 @@ test('a fader moves on its scale by pointer and keys, and is silent below -60 dB
   const onChange = vi.fn();
   const fader = createVerticalFader({ value: -59.8, label: 'Volume', onInput, onChange });
   Object.assign(fader.style, { width: '26px', height: '200px' });
+  fader.style.setProperty('--cap', '18px');
   document.body.append(fader);
+  const capTop = () =>
+    fader.firstElementChild!.getBoundingClientRect().top - fader.getBoundingClientRect().top;
   const press = (key: string, shiftKey = false) => {
     fader.dispatchEvent(new KeyboardEvent('keydown', { key, shiftKey }));
     return fader.getValue();
@@ -20,6 +23,7 @@ test('a fader moves on its scale by pointer and keys, and is silent below -60 dB
   expect(press('PageUp')).toBe(-57);
   expect(press('ArrowUp', true)).toBe(-56.9);
   expect(press('Home')).toBe(15);
+  expect(capTop()).toBeCloseTo(0);
   expect(press('0')).toBe(0);
   onChange.mockClear();
   await drag(fader, [13, 88], [13, 150], [13, 199.5]);

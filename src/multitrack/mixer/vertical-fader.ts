@@ -41,7 +41,10 @@ export function createVerticalFader(options: FaderOptions): VerticalFader {
   );
 
   // Automation moves many caps at once. A transform for each would have the browser sort the page's layers anew.
-  const way = cap.animate({ translate: ['0', '0 calc(var(--cap) - 100cqh)'] }, 1000);
+  const way = cap.animate(
+    { translate: ['0', '0 calc(var(--cap) - 100cqh)'] },
+    { duration: 1000, fill: 'both' },
+  );
   way.pause();
 
   const setValue = (next: number) => {

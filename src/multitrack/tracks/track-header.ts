@@ -14,7 +14,7 @@ import { TrackSendsControl } from './sends';
 import { TrackEqControl } from './track-eq';
 import './track-header.css';
 import { createTrackMenu, setMenuOptions } from './track-menu';
-import { effectParts, TrackParts } from './track-parts';
+import { effectParts, replaceEffects, TrackParts } from './track-parts';
 
 /** Which of a track's controls the headers show. */
 export type HeaderMode = 'io' | 'fx' | 'sends' | 'eq';
@@ -278,9 +278,8 @@ export class TrackHeader {
       const { name, on, power } = effectParts(this.#view.doc, id, slot, index);
       return [buildElement(on ? 'span.chip' : 'span.chip.off', power, buildElement('span', name))];
     });
-    this.#effects.replaceChildren(
-      ...(chips.length > 0 ? chips.slice(0, mostChips) : [buildElement('span.hint', 'No effects')]),
-    );
+    const hint = buildElement('span.hint', 'No effects');
+    replaceEffects(this.#effects, chips.length > 0 ? chips.slice(0, mostChips) : [hint]);
   }
 
   #openColorMenu(): void {

@@ -90,6 +90,14 @@ export function effectParts(doc: SessionDocument, trackId: string, slot: RackSlo
   return { name, on, power };
 }
 
+/** Shows a track's effects anew. The button that has the focus keeps it: it may be the one that was just pressed. */
+export function replaceEffects(list: HTMLElement, effects: readonly HTMLElement[]): void {
+  const buttons = () => [...list.querySelectorAll('button')];
+  const focused = buttons().indexOf(document.activeElement as HTMLButtonElement);
+  list.replaceChildren(...effects);
+  buttons()[focused]?.focus({ preventScroll: true });
+}
+
 /** Switches one effect of a track on or off. */
 export function toggleTrackEffect(doc: SessionDocument, trackId: string, index: number): void {
   const track = findTrack(doc.state, trackId);
