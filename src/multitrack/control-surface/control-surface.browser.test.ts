@@ -66,6 +66,19 @@ test('a refusal is told, and the next try asks again', async () => {
   expect(surface.status.text).toBe('Listening to Desk in');
 });
 
+test('a stored mapping runs only what can be learned', async () => {
+  const { app, send, turnOn } = plugIn();
+  const run = vi.fn();
+  app.commands.register([{ id: 'danger.run', label: 'Danger', run }]);
+  await turnOn({
+    protocol: 'learn',
+    mappings: { 'note:0:1': 'cmd:danger.run', 'note:0:2': 'cmd:transport.loop' },
+  });
+  send(0x90, 1, 127);
+  send(0x90, 2, 127);
+  expect([run.mock.calls.length, app.loop]).toEqual([0, true]);
+});
+
 test('the user gives a control to an action by moving it', async () => {
   const { app, send, surface, turnOn } = plugIn();
   await turnOn({ protocol: 'learn' });
@@ -83,6 +96,14 @@ test('the user gives a control to an action by moving it', async () => {
   send(0xb0, 20, 0);
   send(0xb0, 20, 127);
   expect(app.loop).toBe(true);
+
+  // Touching the fader comes before moving it.
+  button('Learn Master Volume').click();
+  send(0x90, 104, 127);
+  send(0xe0, 0, 64);
+  await expect
+    .poll(() => button('Learn Master Volume').closest('tr')!.textContent)
+    .toContain('Pitch bend, channel 1');
 
   // A control that is moved once the page is left is not taken for the answer.
   const learned = surface.learn();

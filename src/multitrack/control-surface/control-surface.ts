@@ -20,7 +20,7 @@ export class ControlSurface {
   #asking: Promise<boolean> | null = null;
   #input: MIDIInput | undefined;
   #output: MIDIOutput | undefined;
-  #learn: ((key?: string) => void) | null = null;
+  #learn: { readonly notes: boolean; resolve(key?: string): void } | null = null;
   #feedback: ReturnType<typeof setTimeout> | undefined;
   /** Where each controller stood that the user has given to an action. */
   readonly #lastValues = new Map<string, number>();
@@ -65,11 +65,14 @@ export class ControlSurface {
     else this.#report('MIDI access was not allowed.');
   }
 
-  /** The key of the control that is moved next, which does nothing else. Undefined when cancelled. */
-  learn(): Promise<string | undefined> {
+  /**
+   * The key of the control that is moved next, which does nothing else. Undefined when cancelled. Faders that feel the
+   * hand send a note before they move: without `notes`, it is passed over.
+   */
+  learn({ notes = true } = {}): Promise<string | undefined> {
     this.cancelLearn();
     return new Promise((resolve) => {
-      this.#learn = resolve;
+      this.#learn = { notes, resolve };
     });
   }
 
@@ -143,7 +146,7 @@ export class ControlSurface {
     const event = parseMidiMessage(message);
     if (!event) return;
     if (this.#learn && event.kind !== 'noteoff') {
-      this.#endLearn(midiMappingKey(event));
+      if (this.#learn.notes || event.kind !== 'noteon') this.#endLearn(midiMappingKey(event));
       return;
     }
     const { protocol, mappings } = this.#settings;
@@ -155,7 +158,7 @@ export class ControlSurface {
   #endLearn(key?: string): void {
     const learn = this.#learn;
     this.#learn = null;
-    learn?.(key);
+    learn?.resolve(key);
   }
 
   #sendFeedback(): void {

@@ -16,7 +16,7 @@ export function buildMappingTable(
 
   async function learn(action: string): Promise<void> {
     if (learning === action) return surface.cancelLearn();
-    const moved = surface.learn();
+    const moved = surface.learn({ notes: action.startsWith('cmd:') });
     learning = action;
     refresh(settings);
     const key = await moved;

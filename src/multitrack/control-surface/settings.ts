@@ -1,6 +1,6 @@
 import type { Prefs } from '../../core/prefs';
 import { like, recordOf } from '../../core/setting-shape';
-import type { ControlMappings } from './learned-controls';
+import { type ControlMappings, learnActions } from './learned-controls';
 
 export interface ControlSurfaceSettings {
   readonly enabled: boolean;
@@ -13,7 +13,10 @@ export interface ControlSurfaceSettings {
   readonly mappings: ControlMappings;
 }
 
+/** Leaves out mappings to what cannot be learned: a settings file could have a control run any command. */
 export function readControlSurfaceSettings(prefs: Prefs): ControlSurfaceSettings {
   const settings = prefs.get('controlSurface');
-  return { ...settings, mappings: recordOf(like(''))(settings.mappings) ?? {} };
+  const mappings = Object.entries(recordOf(like(''))(settings.mappings) ?? {});
+  const known = mappings.filter(([, action]) => learnActions.some(([id]) => id === action));
+  return { ...settings, mappings: Object.fromEntries(known) };
 }
