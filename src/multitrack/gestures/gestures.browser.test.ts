@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { userEvent } from 'vitest/browser';
 import { drag, press } from '../../core/ui/test-pointer';
 import { createClip } from '../../session/records';
@@ -121,4 +121,17 @@ test('Escape takes a drag back, and the clip stays selected', async () => {
   expect(clip().start).toBe(10_000);
   await release();
   expect([steps(), [...session.selectedClips]]).toEqual([[], ['a']]);
+});
+
+test('two quick clicks open what a clip plays, but not with Shift, which selects and gives up', async () => {
+  const { app, session, lanes } = await open();
+  const run = vi.spyOn(app.commands, 'run');
+  const opened = () => run.mock.calls.filter(([id]) => id === 'clip.editSource').length;
+  const now = Date.now() / 1000;
+  for (const shift of [true, false]) {
+    const time = now + (shift ? 0 : 5);
+    await drag(lanes, [150, 90], { shift, time });
+    await drag(lanes, [150, 90], { shift, time: time + 0.1 });
+    expect([opened(), session.selectedClips.size]).toEqual(shift ? [0, 0] : [1, 1]);
+  }
 });

@@ -25,7 +25,9 @@ export function followPointer(view: MultitrackView): void {
       const { x, y } = view.pointIn(event);
       const hit = hitTest(view, x, y, event.pointerType === 'touch');
       const clip = isClipHit(hit) ? hit.rect.clip.id : null;
-      const isAgain = pointer.countClicks(event) === 2 && clip !== null && clip === lastClip;
+      // Whoever holds a key selects several clips, or copies this one.
+      const isPlain = !hasModifier(event) && !event.altKey;
+      const isAgain = pointer.countClicks(event) === 2 && isPlain && clip !== null && clip === lastClip;
       lastClip = clip;
       if (isAgain && (hit.part === 'body' || hit.part === 'header')) {
         view.app.commands.run('clip.editSource', { id: clip });
