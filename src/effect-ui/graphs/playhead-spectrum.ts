@@ -53,9 +53,15 @@ export function createPlayheadSpectrum(
     for (let k = 0; k < levels.length; k++) levels[k] = Math.max(silence, now[k], levels[k] - fall);
     onFrame?.();
   };
+  const prepare = async () => {
+    // Playback tells when the DSP module is missing, and the next one tries again.
+    const dsp = await loadDsp().catch(() => null);
+    if (dsp && !closed) analyzer ??= dsp.analyzer(size);
+  };
   const follow = () => {
     cancelAnimationFrame(frame);
     if (live()) {
+      if (!analyzer) void prepare();
       frame = requestAnimationFrame(measure);
     } else {
       levels.fill(silence);
@@ -69,9 +75,7 @@ export function createPlayheadSpectrum(
     cancelAnimationFrame(frame);
     analyzer?.free();
   });
-  void loadDsp().then((dsp) => {
-    if (!closed) analyzer = dsp.analyzer(size);
-  });
+  void prepare();
   if (live()) follow();
   return { levels, rate: doc?.sampleRate ?? 48_000, size, live };
 }
