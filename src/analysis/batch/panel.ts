@@ -6,6 +6,7 @@ import { buildSelect } from '../../core/ui/form';
 import { oncePerFrame } from '../../core/ui/frames';
 import { buildIconButton } from '../../core/ui/icon-button';
 import { createIcon, type IconName } from '../../core/ui/icons';
+import { oneAtATime } from '../../core/ui/presses';
 import { LongTable } from '../../core/ui/table/long-table';
 import { idsBetween, toggleId } from '../../core/ui/table/row-selection';
 import { announce } from '../../core/ui/toast';
@@ -104,7 +105,7 @@ export function createBatchPanel(app: App): BatchPanel {
       type: 'button',
       title: 'Export Settings...',
       'aria-label': 'Export Settings...',
-      onclick: editSettings,
+      onclick: oneAtATime(editSettings),
     },
     createIcon('settings', 14),
     buildElement('span.wide-label', 'Export Settings...'),

@@ -11,6 +11,7 @@ import { buildCheckBox } from '../../core/ui/form';
 import { redrawWhileShown } from '../../core/ui/frames';
 import { buildIconButton } from '../../core/ui/icon-button';
 import { createIcon } from '../../core/ui/icons';
+import { oneAtATime } from '../../core/ui/presses';
 import { LongTable } from '../../core/ui/table/long-table';
 import { announce } from '../../core/ui/toast';
 import { type BatchExportSettings, normalizeBatchExportSettings } from '../../files/export/batch-settings';
@@ -103,7 +104,12 @@ export function createMatchLoudnessPanel(app: App): PanelInstance {
   );
   const exportButton = buildElement(
     'button.button',
-    { type: 'button', title: 'Export Settings...', 'aria-label': 'Export Settings...', onclick: editExport },
+    {
+      type: 'button',
+      title: 'Export Settings...',
+      'aria-label': 'Export Settings...',
+      onclick: oneAtATime(editExport),
+    },
     createIcon('settings', 14),
     buildElement('span.wide-label', 'Export Settings...'),
   );

@@ -3,7 +3,7 @@ import type { App } from '../../core/app';
 import { createTabs } from '../../core/ui/controls/tabs';
 import { type DialogButton, showDialog } from '../../core/ui/dialog';
 import { buildElement } from '../../core/ui/element';
-import { beforeEachPress } from '../../core/ui/presses';
+import { beforeEachPress, oneAtATime } from '../../core/ui/presses';
 import { defaultRoute, rememberRoute, sameRoute, savedRoute } from '../../effects/channel-route';
 import type { EffectDefinition } from '../../effects/definition';
 import type { EffectValues } from '../../effects/params';
@@ -57,30 +57,13 @@ declare module '../../core/services' {
 
 const confined = 'Apply keeps to the selected frequencies.';
 
-let isOpen = false;
-
-/**
- * Sets up an effect while it is heard. Answers with the values in mode "apply", and with null for a dismissal. A
- * double-click on what opens it opens one dialog.
- */
-export async function openEffectDialog(
-  app: App,
-  def: EffectDefinition,
-  options: EffectDialogOptions = {},
-): Promise<EffectValues | null> {
-  if (isOpen) return null;
-  isOpen = true;
-  try {
-    return await setUpEffect(app, def, options);
-  } finally {
-    isOpen = false;
-  }
-}
+/** Sets up an effect while it is heard. Answers with the values in mode "apply", and with null for a dismissal. */
+export const openEffectDialog = oneAtATime(setUpEffect);
 
 async function setUpEffect(
   app: App,
   def: EffectDefinition,
-  options: EffectDialogOptions,
+  options: EffectDialogOptions = {},
 ): Promise<EffectValues | null> {
   const { mode = 'apply', doc = activeAudioDocument(app), slotId, routing, onChange } = options;
   const { values = lastValues(app.prefs, def), enabled = true } = options;

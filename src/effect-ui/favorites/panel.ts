@@ -5,6 +5,7 @@ import { buildElement } from '../../core/ui/element';
 import { redrawWhileShown } from '../../core/ui/frames';
 import { buildIconButton } from '../../core/ui/icon-button';
 import { createIcon } from '../../core/ui/icons';
+import { oneAtATime } from '../../core/ui/presses';
 import { announce } from '../../core/ui/toast';
 import { getEffect } from '../../effects/registry';
 import type { Favorite } from './favorite';
@@ -30,7 +31,7 @@ export function createFavoritesPanel(app: App): PanelInstance {
   });
   const apply = buildIconButton('transport-play', 'Apply favorite', { onclick: run });
   const add = buildIconButton('plus', 'New favorite', { onclick: () => app.commands.run('fav.add') });
-  const edit = buildIconButton('pencil', 'Edit favorite', { onclick: change });
+  const edit = buildIconButton('pencil', 'Edit favorite', { onclick: oneAtATime(change) });
   const remove = buildIconButton('trash-2', 'Delete favorite', { onclick: deleteSelected });
   const body = buildElement('tbody');
   const headings = ['Favorite Name', 'Shortcut'].map((title) => buildElement('th', { scope: 'col' }, title));
