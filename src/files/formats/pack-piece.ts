@@ -17,6 +17,14 @@ export function packPiece(piece: SoundPiece, dsp: DspModule | null): PackedPiece
   return packFlac(piece, packing, dsp);
 }
 
+/** Used again for each piece: a Blob copies what it is made of, and fresh memory is slow. */
+let spare = new Uint8Array();
+
+function takeBytes(count: number): Uint8Array<ArrayBuffer> {
+  if (spare.length < count) spare = new Uint8Array(count);
+  return spare.subarray(0, count);
+}
+
 /** Each piece has noise of its own, so that it needs none of the others. */
 function openQuantizer(
   bits: number,
@@ -34,7 +42,7 @@ function packPcm(piece: SoundPiece, packing: PcmPacking): PackedPiece {
   const { channels } = room;
   const { bitDepth, float, littleEndian } = packing;
   const frameBytes = (channels.length * bitDepth) / 8;
-  const bytes = new Uint8Array(frames * frameBytes);
+  const bytes = takeBytes(frames * frameBytes);
   if (float) {
     packFloats(channels, frames, littleEndian, bytes);
   } else {
@@ -62,7 +70,10 @@ function packFlac(piece: SoundPiece, packing: FlacPacking, dsp: DspModule): Pack
     const blockFrames = x.flac_block_size(encoder);
     x.flac_start_part(encoder, (index * channels[0].length) / blockFrames);
     const { steps = new Int32Array(channels.length * channels[0].length) } = room;
-    const blocks: Uint8Array<ArrayBuffer>[] = [];
+    const blockBytes: number[] = [];
+    // No block takes more than its samples as they are.
+    const bytes = takeBytes(5 * steps.length);
+    let filled = 0;
     for (let at = 0; at < frames; at += blockFrames) {
       const count = Math.min(blockFrames, frames - at);
       const input = flacInput(encoder, channels.length, dsp);
@@ -71,10 +82,11 @@ function packFlac(piece: SoundPiece, packing: FlacPacking, dsp: DspModule): Pack
       }
       steps.set(input, at * channels.length);
       const length = x.flac_encode(encoder, count);
-      blocks.push(new Uint8Array(dsp.memory, x.flac_output(encoder) >>> 0, length).slice());
+      bytes.set(new Uint8Array(dsp.memory, x.flac_output(encoder) >>> 0, length), filled);
+      filled += length;
+      blockBytes.push(length);
     }
-    const blockBytes = blocks.map(({ length }) => length);
-    return { bytes: new Blob(blocks), room: { channels, steps }, frames, blockBytes };
+    return { bytes: new Blob([bytes.subarray(0, filled)]), room: { channels, steps }, frames, blockBytes };
   } finally {
     x.flac_free(encoder);
   }
