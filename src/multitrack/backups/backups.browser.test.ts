@@ -90,6 +90,7 @@ test('after a crash, unsaved files are offered first and sessions next', async (
     await page.getByRole('dialog', { name }).getByRole('button', { name: 'Not Now' }).click();
   }
   await expect.poll(() => next.backups.check()).toEqual([]);
+  await next.app.sessionBackup!.run();
 });
 
 test('a backup that another tab has just begun to write is left alone', async () => {
