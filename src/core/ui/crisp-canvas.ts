@@ -1,3 +1,5 @@
+import { createStillAnimation } from './still-animation';
+
 /**
  * Gives a canvas whole device pixels for its place on the page, so that the browser never stretches it.
  * Sizes are in layout pixels; `dpr` is device pixels per layout pixel.
@@ -142,8 +144,7 @@ function wayOf(mark: HTMLElement): Animation {
   let way = ways.get(mark);
   if (!way) {
     const transform = [`translateX(${-markReach}px)`, `translateX(${markReach}px)`];
-    way = mark.animate({ transform }, 2 * markReach);
-    way.pause();
+    way = createStillAnimation(mark, { transform }, { duration: 2 * markReach });
     ways.set(mark, way);
   }
   return way;

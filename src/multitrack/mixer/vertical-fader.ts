@@ -1,5 +1,6 @@
 import { onDrag } from '../../core/ui/drag';
 import { buildElement } from '../../core/ui/element';
+import { createStillAnimation } from '../../core/ui/still-animation';
 import { faderDbToPosition, faderPositionToDb, silentDb } from '../fader-curve';
 import { formatVolumeDb } from '../level-text';
 
@@ -41,11 +42,11 @@ export function createVerticalFader(options: FaderOptions): VerticalFader {
   );
 
   // Automation moves many caps at once. A transform for each would have the browser sort the page's layers anew.
-  const way = cap.animate(
+  const way = createStillAnimation(
+    cap,
     { translate: ['0', '0 calc(var(--cap) - 100cqh)'] },
     { duration: 1000, fill: 'both' },
   );
-  way.pause();
 
   const setValue = (next: number) => {
     value = faderValue(next);
