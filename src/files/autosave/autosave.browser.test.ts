@@ -274,7 +274,15 @@ describe('a running recording', () => {
     await copied(1.5);
     const { autosave } = openTab('here');
     const isTake = ({ name }: { name: string }) => name === 'Recording in Voice';
-    const [file] = await autosave.recover((await autosave.check()).filter(isTake));
+    // There is none for a moment while the next record takes the place of the last one.
+    const records = await vi.waitUntil(
+      async () => {
+        const takes = (await autosave.check()).filter(isTake);
+        return takes.length > 0 && takes;
+      },
+      { timeout: 15_000 },
+    );
+    const [file] = await autosave.recover(records);
     expect([file.name, file.sampleRate, file.channelCount, file.source]).toEqual([
       'Recording in Voice',
       32_000,
