@@ -9,6 +9,7 @@ import { registerStatusFields } from './core/shell/status-fields';
 import { announce } from './core/ui/toast';
 import { registerEffects } from './effect-ui/registration';
 import { AudioEngine } from './engine/engine';
+import { offerUnsaved } from './files/autosave/registration';
 import { registerFiles } from './files/registration';
 import { ombrixSdk } from './files/sdk';
 import { registerControlSurface } from './multitrack/control-surface/registration';
@@ -50,6 +51,7 @@ export function boot(): void {
   mountShell(app, document.getElementById('app')!);
   app.setStatus(`Launched in ${(performance.now() / 1000).toFixed(2)} seconds`);
   app.on('status', (text) => text && announce(text));
+  void offerUnsaved(app);
   ombrixSdk()?.ui?.onLaunchedWithItems?.((items) => app.files!.openItems(items));
   removeServiceWorkers();
   addEventListener('audio-native-command', (event) => {

@@ -6,7 +6,10 @@ import { getTab, offerAlone } from './tab-lock';
 /** Lets the window come to rest before it asks anything. */
 const offerAfterMs = 600;
 
-/** Starts autosave as the settings say, and offers what an earlier page has left: first its files, then its sessions. */
+/** The offer that comes by itself. */
+let firstOffer: Promise<unknown> | undefined;
+
+/** Starts autosave as the settings say. */
 export function registerAutosave(app: App): void {
   const { prefs } = app;
   const tab = getTab();
@@ -21,8 +24,6 @@ export function registerAutosave(app: App): void {
     else if (key === 'autosave') app.autosave?.stop();
     else if (key === 'autosaveInterval' && app.autosave) app.autosave.interval = readInterval(app);
   });
-  /** The offer that comes by itself. */
-  let firstOffer: Promise<unknown> | undefined;
   app.commands.register({
     id: 'file.recover',
     label: 'Recover Unsaved Files...',
@@ -33,12 +34,16 @@ export function registerAutosave(app: App): void {
         app.notify('There are no autosaved files to recover.');
     },
   });
-  setTimeout(() => {
-    firstOffer = offerAlone(async () => {
-      await offerCopies(app);
-      await app.multitrack?.offerBackups();
-    });
-  }, offerAfterMs);
+}
+
+/** Offers what an earlier page has left: first its files, then its sessions. */
+export async function offerUnsaved(app: App): Promise<void> {
+  await new Promise((resolve) => setTimeout(resolve, offerAfterMs));
+  firstOffer = offerAlone(async () => {
+    await offerCopies(app);
+    await app.multitrack?.offerBackups();
+  });
+  await firstOffer;
 }
 
 /** False when there is nothing to recover. */

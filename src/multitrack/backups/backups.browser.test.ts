@@ -1,7 +1,7 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import { page } from 'vitest/browser';
 import { Autosave } from '../../files/autosave/autosave';
-import { registerAutosave } from '../../files/autosave/registration';
+import { offerUnsaved, registerAutosave } from '../../files/autosave/registration';
 import { AutosaveStore } from '../../files/autosave/store';
 import { installLocalSdk } from '../../host/local-sdk';
 import { createChannel, openAudio } from '../../waveform/commands/test-app';
@@ -86,10 +86,12 @@ test('after a crash, unsaved files are offered first and sessions next', async (
 
   const next = await open('next');
   registerAutosave(next.app);
+  const offer = offerUnsaved(next.app);
   for (const name of ['Recover Unsaved Audio', 'Restore Multitrack Sessions']) {
     await page.getByRole('dialog', { name }).getByRole('button', { name: 'Not Now' }).click();
   }
-  await expect.poll(() => next.backups.check()).toEqual([]);
+  await offer;
+  expect(await next.backups.check()).toEqual([]);
   await next.app.sessionBackup!.run();
 });
 
