@@ -32,6 +32,7 @@ export const readRemix: Reader<ClipRemix> = (stored) => {
     xfade: frame,
     bpm: within(1, 1000),
     segments,
+    loop: flag,
   })(stored);
   if (!read?.sourceId || !read.segments?.length) return undefined;
   const { sourceId } = read;

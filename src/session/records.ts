@@ -172,6 +172,8 @@ export interface ClipRemix {
   readonly xfade: number;
   readonly bpm: number | null;
   readonly segments: readonly (readonly [from: number, to: number])[];
+  /** Whether the clip was looped before. Left out in older sessions. */
+  readonly loop?: boolean;
 }
 
 export interface VideoClip {

@@ -18,8 +18,8 @@ test('the id of a remix tells its passages and its crossfade', () => {
 });
 
 test('a clip is remixed, remixed anew from its first music, and brought back', () => {
-  const before = sessionWith({ drums: { span: [1000, 101000], offset: 500 } });
-  const once = remixed({ offset: 500 });
+  const before = sessionWith({ drums: { span: [1000, 101000], offset: 500, loop: true } });
+  const once = remixed({ offset: 500, loop: true });
   const [clip] = once.clips;
   expect(clip).toMatchObject({ sourceId: 'remix', start: 1000, offset: 0, length: 232000 });
   expect(remixSeamPositions(clip)).toEqual([96000, 192000]);

@@ -10,7 +10,8 @@ export function remixClip(
   { segments, bpm }: Pick<RemixPlan, 'segments' | 'bpm'>,
   sourceId: string,
 ): Clip {
-  const remix = { ...remixSpan(clip), ...settings, bpm, segments };
+  const { loop } = clip.remix ?? clip;
+  const remix = { ...remixSpan(clip), ...settings, bpm, segments, loop };
   const remixed = { ...clip, sourceId, offset: 0, loop: false, stretch: null, remix };
   return withLength(remixed, Math.max(1, segmentsLength(segments)));
 }
@@ -21,8 +22,8 @@ export function unremixClips(state: SessionState, ids: Iterable<string>): Sessio
   if (!state.clips.some((clip) => listed.has(clip.id) && clip.remix)) return state;
   const clips = state.clips.map((clip) => {
     if (!listed.has(clip.id) || !clip.remix) return clip;
-    const { sourceId, offset, length } = clip.remix;
-    return withLength({ ...clip, sourceId, offset, remix: null }, length);
+    const { sourceId, offset, length, loop = clip.loop } = clip.remix;
+    return withLength({ ...clip, sourceId, offset, loop, remix: null }, length);
   });
   return { ...state, clips };
 }
