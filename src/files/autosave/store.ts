@@ -1,10 +1,9 @@
 import type { SampleChannel } from '../../audio/samples';
 import type { AudioState } from '../../audio/state';
 import { readWavHeader } from '../formats/wav-reader';
+import { openFolder, writeFile, writeRecord } from './folder';
 import { type AutosaveRecord, headerBytes, isAutosaveRecord } from './record';
 import { readLayout, type SampleFiles } from './sample-files';
-
-const folderName = 'quavelle-autosave';
 
 /** How long samples without a record stay: another tab may be about to write it. */
 const orphanAgeMs = 600_000;
@@ -14,19 +13,6 @@ export function canWriteOriginFiles(): boolean {
   return 'createWritable' in (globalThis.FileSystemFileHandle?.prototype ?? {});
 }
 
-/** A file that a thread writes in place. The page's types know nothing of it. */
-export interface GrowingFile {
-  /** Returns how many of the bytes there was room for. */
-  write(bytes: Uint8Array, options: { at: number }): number;
-  /** Has all of it on the disk when it returns. */
-  flush(): void;
-  close(): void;
-}
-
-interface ThreadFileHandle extends FileSystemFileHandle {
-  createSyncAccessHandle(): Promise<GrowingFile>;
-}
-
 /**
  * Copies of unsaved audio in the browser's private file system: samples in "{key}.1", "{key}.2" and so on, those of a take
  * in "{key}.wav", and, once they are whole, "{key}.json".
@@ -34,8 +20,8 @@ interface ThreadFileHandle extends FileSystemFileHandle {
 export class AutosaveStore {
   /** Writes what the copy does not hold yet, and then the record: until that stands, the one before it does. */
   async write(state: AudioState, record: AutosaveRecord, samples: SampleFiles): Promise<void> {
-    const layout = await samples.add(state, (name, fill) => this.#writeFile(name, fill));
-    await this.writeRecord({ ...record, layout });
+    const layout = await samples.add(state, writeFile);
+    await writeRecord({ ...record, layout });
     for (const name of samples.forgetUnused(layout)) await this.#removeFile(name).catch(() => {});
   }
 
@@ -47,16 +33,6 @@ export class AutosaveStore {
     } catch (error) {
       return (error as Error).name !== 'NotFoundError';
     }
-  }
-
-  writeRecord(record: AutosaveRecord): Promise<void> {
-    return this.#writeFile(`${record.key}.json`, (file) => file.write(JSON.stringify(record)));
-  }
-
-  /** For samples that come bit by bit. Threads only; while it is open, nobody else can write or remove it. */
-  async openGrowing(key: string): Promise<GrowingFile> {
-    const handle = await (await openFolder()).getFileHandle(`${key}.wav`, { create: true });
-    return (handle as ThreadFileHandle).createSyncAccessHandle();
   }
 
   /** In parts, since no browser reads a long recording in one go. Reports the share that is read. */
@@ -109,19 +85,6 @@ export class AutosaveStore {
     return records;
   }
 
-  /** Until the new file is closed, the old one of that name stands. */
-  async #writeFile(name: string, fill: (file: FileSystemWritableFileStream) => Promise<void>): Promise<void> {
-    const handle = await (await openFolder()).getFileHandle(name, { create: true });
-    const file = await handle.createWritable();
-    try {
-      await fill(file);
-      await file.close();
-    } catch (error) {
-      await file.abort().catch(() => {});
-      throw error;
-    }
-  }
-
   async #removeFile(name: string): Promise<void> {
     try {
       await (await openFolder()).removeEntry(name);
@@ -129,11 +92,6 @@ export class AutosaveStore {
       if ((error as Error).name !== 'NotFoundError') throw error;
     }
   }
-}
-
-async function openFolder(): Promise<FileSystemDirectoryHandle> {
-  const root = await navigator.storage.getDirectory();
-  return root.getDirectoryHandle(folderName, { create: true });
 }
 
 /** Undefined for what can never become a record, null for a file that another tab is just writing. */
