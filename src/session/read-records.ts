@@ -17,6 +17,7 @@ import {
   createTrack,
   type Envelope,
   type EnvelopePoint,
+  newId,
   silentVolume,
   type Track,
   type TrackChannels,
@@ -30,7 +31,7 @@ import type { VideoEntry } from './video';
  * What files and settings bring as sessions, fitted field by field to what the program works with. Nothing of the wrong
  * kind gets past here, whoever wrote it; what is missing is left to the records' own defaults.
  */
-const mostTracks = 1000;
+
 const mostPoints = 1_000_000;
 
 const textOrNull: Reader<string | null> = (stored) => (stored === null ? null : text(stored));
@@ -64,7 +65,7 @@ const slot: Reader<RackSlot> = (stored) => {
   if (!isRecord(stored) || typeof stored.effect !== 'string') return undefined;
   const { id, effect, values, enabled } = stored;
   return {
-    id: text(id) ?? `${effect}`,
+    id: text(id) ?? newId('fx'),
     effect,
     values: readValues(effect, values),
     enabled: enabled !== false,
@@ -120,11 +121,6 @@ const trackFields = fieldsOf<Track>({
 export function readTrack(stored: unknown): Track | null {
   const fields = trackFields(stored);
   return fields ? createTrack(fields) : null;
-}
-
-/** Tracks without their ids and their audio, as templates have them. */
-export function readTracks(stored: unknown): Track[] {
-  return Array.isArray(stored) ? stored.slice(0, mostTracks).flatMap((track) => readTrack(track) ?? []) : [];
 }
 
 const fade = fieldsOf<ClipFade>({ length: frame, curve: within(-10, 10), xf: flag });

@@ -12,8 +12,6 @@ export interface BiquadCoefficients {
   readonly a2: number;
 }
 
-export const unitySection: BiquadCoefficients = { b0: 1, b1: 0, b2: 0, a1: 0, a2: 0 };
-
 /** The angle that a section is designed at, as its cosine, and half its bandwidth there. */
 export interface Corner {
   readonly cos: number;
