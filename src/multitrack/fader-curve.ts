@@ -1,6 +1,11 @@
+import { silentVolume } from '../session/records';
+
+/** In dB. */
+export const loudestVolume = 15;
+
 /** The scale of every volume fader: dB against the position, from 0 at the bottom to 1 at the top. */
 const faderCurve: readonly (readonly [db: number, position: number])[] = [
-  [-96, 0],
+  [silentVolume, 0],
   [-60, 0.02],
   [-40, 0.12],
   [-30, 0.22],
@@ -10,25 +15,21 @@ const faderCurve: readonly (readonly [db: number, position: number])[] = [
   [0, 0.78],
   [5, 0.87],
   [10, 0.94],
-  [15, 1],
+  [loudestVolume, 1],
 ];
-
-/** Tracks at this level, in dB, and below are silent. */
-export const silentDb = -96;
-const loudestDb = 15;
 
 export function faderDbToPosition(db: number): number {
   // Written so that what is no number counts as silence.
-  if (!(db > silentDb)) return 0;
-  if (db >= loudestDb) return 1;
+  if (!(db > silentVolume)) return 0;
+  if (db >= loudestVolume) return 1;
   const above = faderCurve.findIndex(([rowDb]) => rowDb >= db);
   const [[lowDb, low], [highDb, high]] = [faderCurve[above - 1], faderCurve[above]];
   return low + ((db - lowDb) / (highDb - lowDb)) * (high - low);
 }
 
 export function faderPositionToDb(position: number): number {
-  if (position <= 0) return silentDb;
-  if (position >= 1) return loudestDb;
+  if (position <= 0) return silentVolume;
+  if (position >= 1) return loudestVolume;
   const above = faderCurve.findIndex(([, rowPosition]) => rowPosition >= position);
   const [[lowDb, low], [highDb, high]] = [faderCurve[above - 1], faderCurve[above]];
   return lowDb + ((position - low) / (high - low)) * (highDb - lowDb);
@@ -36,14 +37,14 @@ export function faderPositionToDb(position: number): number {
 
 /** The scale of knobs and of lanes over time: 0 dB stands in the middle. */
 export function knobDbToPosition(db: number): number {
-  if (db >= 0) return 0.5 + 0.5 * Math.min(1, db / loudestDb);
+  if (db >= 0) return 0.5 + 0.5 * Math.min(1, db / loudestVolume);
   return db <= -60 ? 0 : 0.5 * (1 - (-db / 60) ** 0.6);
 }
 
 export function knobPositionToDb(position: number): number {
   const p = Math.min(1, Math.max(0, position));
-  if (p >= 0.5) return ((p - 0.5) / 0.5) * loudestDb;
-  return p <= 0.001 ? silentDb : -60 * (1 - p / 0.5) ** (1 / 0.6);
+  if (p >= 0.5) return ((p - 0.5) / 0.5) * loudestVolume;
+  return p <= 0.001 ? silentVolume : -60 * (1 - p / 0.5) ** (1 / 0.6);
 }
 
 /** Full left stands at the top of a lane. */

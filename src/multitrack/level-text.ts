@@ -1,15 +1,15 @@
-import { silentDb } from './fader-curve';
+import { silentVolume } from '../session/records';
 
 /** "-6.0 dB" */
 export function formatVolumeDb(db: number, decimals = 1): string {
-  if (!(db > silentDb)) return '-∞ dB';
+  if (!(db > silentVolume)) return '-∞ dB';
   const rounded = roundUp(db, decimals);
   return `${rounded > 0 ? '+' : ''}${rounded.toFixed(decimals)} dB`;
 }
 
 /** "-6": for fields whose unit goes without saying. */
 export function formatDbShort(db: number): string {
-  if (!(db > silentDb)) return '-∞';
+  if (!(db > silentVolume)) return '-∞';
   const rounded = roundUp(db, 1);
   return `${rounded > 0 ? '+' : ''}${rounded}`;
 }
@@ -32,7 +32,7 @@ export function parsePan(text: string): number {
 /** NaN for what is no level; a field then keeps its value. */
 export function parseDb(text: string): number {
   const typed = text.trim().toLowerCase().replace(/db$/, '').trim();
-  return ['-inf', '-∞', 'inf'].includes(typed) ? silentDb : readNumber(typed);
+  return ['-inf', '-∞', 'inf'].includes(typed) ? silentVolume : readNumber(typed);
 }
 
 /** Nothing typed is no number, and least of all 0. */

@@ -1,4 +1,5 @@
-import { faderDbToPosition, silentDb } from '../fader-curve';
+import { silentVolume } from '../../session/records';
+import { faderDbToPosition } from '../fader-curve';
 import type { MidiEvent } from './midi-message';
 import type { SurfaceAction } from './surface-action';
 
@@ -85,7 +86,7 @@ export function mcuFeedback({ strips, masterVolume, playing, recording, loop }: 
     const strip = strips[i];
     return [
       ...stripButtons.map((button) => light(mcuStripNotes[button] + i, strip?.[button])),
-      fader(i, strip?.volume ?? silentDb),
+      fader(i, strip?.volume ?? silentVolume),
     ];
   }).flat();
   if (masterVolume !== undefined) messages.push(fader(masterChannel, masterVolume));

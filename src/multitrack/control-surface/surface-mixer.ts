@@ -1,8 +1,8 @@
 import type { App } from '../../core/app';
 import { activeSession } from '../../core/session';
 import type { SessionDocument } from '../../session/document';
-import type { Track, TrackLevel } from '../../session/records';
-import { faderPositionToDb, silentDb } from '../fader-curve';
+import { silentVolume, type Track, type TrackLevel } from '../../session/records';
+import { faderPositionToDb } from '../fader-curve';
 import { mcuStrips, type SurfaceDisplay } from './mcu-protocol';
 import type { SurfaceAction } from './surface-action';
 
@@ -41,7 +41,7 @@ export class SurfaceMixer {
   display(): SurfaceDisplay {
     const { engine, recording = false, loop } = this.#app;
     const session = activeSession(this.#app);
-    const volume = (track: Track) => session?.controls?.value(track, 'volume') ?? silentDb;
+    const volume = (track: Track) => session?.controls?.value(track, 'volume') ?? silentVolume;
     const strips = session ? this.#strips(session) : [];
     return {
       strips: strips.map((track) => ({

@@ -1,13 +1,12 @@
 import type { App } from '../../core/app';
-import { createHotNumber } from '../../core/ui/controls/hot-number';
-import { createKnob } from '../../core/ui/controls/knob';
 import { buildElement } from '../../core/ui/element';
 import { buildIconButton } from '../../core/ui/icon-button';
 import { createIcon } from '../../core/ui/icons';
 import type { SessionDocument } from '../../session/document';
-import { silentVolume, type Track, type TrackLevel } from '../../session/records';
+import type { Track, TrackLevel } from '../../session/records';
 import { faderDbToPosition } from '../fader-curve';
-import { formatDbShort, formatPan, parseDb } from '../level-text';
+import { formatPan } from '../level-text';
+import { createPanKnob, createVolumeField } from '../tracks/level-controls';
 import { LevelMeter } from '../tracks/level-meter';
 import { TrackSendsControl } from '../tracks/sends';
 import { TrackEqControl } from '../tracks/track-eq';
@@ -34,36 +33,20 @@ export class ChannelStrip {
   readonly #eq: TrackEqControl;
   readonly #name = buildElement('span');
   readonly #panText = buildElement('output');
-  readonly #pan = createKnob({
-    min: -100,
-    max: 100,
-    step: 1,
-    value: 0,
-    defaultValue: 0,
-    bipolar: true,
+  readonly #pan = createPanKnob({
     label: 'Pan',
     size: 26,
-    format: formatPan,
-    onInput: (value) => this.#set('pan', value, 'input'),
-    onChange: (value) => this.#set('pan', value),
+    set: (value, phase) => this.#set('pan', value, phase),
   });
   readonly #fader = createVerticalFader({
     value: 0,
     label: 'Volume',
     onInput: (value) => this.#set('volume', value, 'input'),
-    onChange: (value) => this.#set('volume', value),
+    onChange: (value) => this.#set('volume', value, 'change'),
   });
-  readonly #volume = createHotNumber({
-    min: silentVolume,
-    max: 15,
-    step: 0.1,
-    value: 0,
-    defaultValue: 0,
+  readonly #volume = createVolumeField({
     label: 'Volume (dB)',
-    format: formatDbShort,
-    parse: parseDb,
-    onInput: (value) => this.#set('volume', value, 'input'),
-    onChange: (value) => this.#set('volume', value),
+    set: (value, phase) => this.#set('volume', value, phase),
   });
 
   constructor(app: App, doc: SessionDocument, track: Track) {
@@ -176,7 +159,7 @@ export class ChannelStrip {
     const { track } = this;
     const volume = controls?.value(track, 'volume') ?? track.volume;
     if (this.#fader.getValue() !== volume) this.#fader.setValue(volume);
-    if (this.#volume.getValue() !== volume) this.#volume.setValue(volume);
+    this.#volume.setValue(volume);
     this.#fader.classList.toggle('automated', controls?.automated(track, 'volume') ?? false);
     const pan = controls?.value(track, 'pan') ?? track.pan;
     if (this.#pan.getValue() === pan && this.#panText.textContent) return;
@@ -190,7 +173,7 @@ export class ChannelStrip {
     this.meter.draw();
   }
 
-  #set(level: TrackLevel, value: number, phase: 'input' | 'change' = 'change'): void {
+  #set(level: TrackLevel, value: number, phase: 'input' | 'change'): void {
     this.#doc.controls?.set(this.track.id, level, value, phase);
   }
 }

@@ -1,10 +1,10 @@
 import { onDrag } from '../../core/ui/drag';
 import { buildElement } from '../../core/ui/element';
 import { createStillAnimation } from '../../core/ui/still-animation';
-import { faderDbToPosition, faderPositionToDb, silentDb } from '../fader-curve';
+import { silentVolume } from '../../session/records';
+import { faderDbToPosition, faderPositionToDb, loudestVolume } from '../fader-curve';
 import { formatVolumeDb } from '../level-text';
 
-const loudestDb = 15;
 /** What lies below can't be told from silence, and is. */
 const lowestDb = -60;
 const fineDrag = 0.2;
@@ -35,8 +35,8 @@ export function createVerticalFader(options: FaderOptions): VerticalFader {
       tabIndex: 0,
       'aria-label': options.label,
       'aria-orientation': 'vertical',
-      'aria-valuemin': silentDb,
-      'aria-valuemax': loudestDb,
+      'aria-valuemin': silentVolume,
+      'aria-valuemax': loudestVolume,
     },
     cap,
   );
@@ -96,13 +96,13 @@ export function createVerticalFader(options: FaderOptions): VerticalFader {
 }
 
 function faderValue(value: number): number {
-  const rounded = Math.min(loudestDb, Math.round(value * 10) / 10);
-  return rounded >= lowestDb ? rounded + 0 : silentDb;
+  const rounded = Math.min(loudestVolume, Math.round(value * 10) / 10);
+  return rounded >= lowestDb ? rounded + 0 : silentVolume;
 }
 
 function valueAfterKey(value: number, { key, shiftKey }: KeyboardEvent): number | null {
   const up = (by: number) => (value < lowestDb ? lowestDb : value + by);
-  const down = (by: number) => (Math.round((value - by) * 10) / 10 <= lowestDb ? silentDb : value - by);
+  const down = (by: number) => (Math.round((value - by) * 10) / 10 <= lowestDb ? silentVolume : value - by);
   const step = shiftKey ? 0.1 : 0.5;
   switch (key) {
     case 'ArrowUp':
@@ -116,9 +116,9 @@ function valueAfterKey(value: number, { key, shiftKey }: KeyboardEvent): number 
     case 'PageDown':
       return down(3);
     case 'Home':
-      return loudestDb;
+      return loudestVolume;
     case 'End':
-      return silentDb;
+      return silentVolume;
     case '0':
     case 'Delete':
     case 'Backspace':

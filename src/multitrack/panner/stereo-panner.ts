@@ -1,11 +1,11 @@
 import type { App } from '../../core/app';
-import { createHotNumber } from '../../core/ui/controls/hot-number';
 import { formatDb, gainToDb } from '../../core/ui/decibels';
 import { onDrag } from '../../core/ui/drag';
 import { buildElement } from '../../core/ui/element';
 import { buildSvg, placeInDrawing, setSvg } from '../../core/ui/svg';
 import { panExponent, panGain } from '../../engine/mix/pan';
-import { formatPan, parsePan } from '../level-text';
+import { formatPan } from '../level-text';
+import { createPanField } from '../tracks/level-controls';
 import { stereoStageCenter, stereoStagePan, stereoStagePoint, stereoStageRadius } from './stages';
 
 /** So near to the centre, the pointer catches on it. */
@@ -41,18 +41,7 @@ export function createStereoPanner(app: App, send: (pan: number, phase: 'input' 
     { role: 'slider', tabIndex: 0, ariaLabel: 'Pan', 'aria-valuemin': -100, 'aria-valuemax': 100 },
     drawing,
   );
-  const field = createHotNumber({
-    min: -100,
-    max: 100,
-    step: 1,
-    value: 0,
-    defaultValue: 0,
-    label: 'Pan',
-    format: formatPan,
-    parse: parsePan,
-    onInput: (value) => set(value, 'input'),
-    onChange: (value) => set(value),
-  });
+  const field = createPanField({ label: 'Pan', set });
   const [left, right] = [buildElement('output'), buildElement('output')];
   const el = buildElement(
     'div.stereo-panner',
@@ -76,7 +65,7 @@ export function createStereoPanner(app: App, send: (pan: number, phase: 'input' 
     setSvg(fill, { d: value === 0 ? '' : arc(Math.min(0, value), Math.max(0, value)) });
     pad.ariaValueNow = String(value);
     pad.ariaValueText = formatPan(value);
-    if (field.getValue() !== value) field.setValue(value);
+    field.setValue(value);
     const exponent = panExponent({ mode: app.prefs.get('panLaw'), centerDb: app.prefs.get('panLawDb') });
     left.textContent = formatDb(gainToDb(panGain(value / 100, exponent)));
     right.textContent = formatDb(gainToDb(panGain(-value / 100, exponent)));

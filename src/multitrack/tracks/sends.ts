@@ -1,18 +1,16 @@
 import type { App } from '../../core/app';
 import { setPressed } from '../../core/shell/command-buttons';
-import { createHotNumber } from '../../core/ui/controls/hot-number';
-import { createKnob } from '../../core/ui/controls/knob';
 import { buildElement } from '../../core/ui/element';
 import { buildIconButton } from '../../core/ui/icon-button';
 import { createIcon } from '../../core/ui/icons';
 import type { SessionDocument } from '../../session/document';
 import { setTrackSend } from '../../session/edits/routing';
-import { sendCount, silentVolume, type Track, type TrackSend } from '../../session/records';
-import { formatDbShort, formatPan, formatVolumeDb, parseDb } from '../level-text';
+import { sendCount, type Track, type TrackSend } from '../../session/records';
+import { formatDbShort, formatPan } from '../level-text';
+import { createPanKnob, createVolumeField, createVolumeKnob } from './level-controls';
 import './sends.css';
 import { busRoutes, createTrackMenu, type MenuOption, reachableBuses, setMenuOptions } from './track-menu';
 
-const lowestKnobLevel = -60;
 const loudest = 12;
 
 interface ControlPlace {
@@ -55,19 +53,9 @@ export class TrackSendsControl {
     this.#doc = doc;
     this.#track = track;
     const destination = [createIcon('corner-down-right', 14), this.#target];
+    const setLevel = (level: number, phase: 'input' | 'change') => this.#edit({ level }, phase);
     if (compact) {
-      const level = createHotNumber({
-        min: silentVolume,
-        max: loudest,
-        step: 0.1,
-        value: 0,
-        defaultValue: 0,
-        label: 'Send level (dB)',
-        format: formatDbShort,
-        parse: parseDb,
-        onInput: (value) => this.#edit({ level: value }, 'input'),
-        onChange: (value) => this.#edit({ level: value }),
-      });
+      const level = createVolumeField({ label: 'Send level (dB)', loudest, set: setLevel });
       this.#showLevels = (value) => level.setValue(value);
       this.el = buildElement(
         'div.track-sends.compact',
@@ -82,35 +70,15 @@ export class TrackSendsControl {
         buildElement('div.line', ...destination),
       );
     } else {
-      const knobLevel = (value: number) => (value <= lowestKnobLevel ? silentVolume : value);
-      const level = createKnob({
-        min: lowestKnobLevel,
-        max: loudest,
-        step: 0.1,
-        value: 0,
-        defaultValue: 0,
-        label: 'Send level',
-        size: 22,
-        format: (value) => formatVolumeDb(knobLevel(value)),
-        onInput: (value) => this.#edit({ level: knobLevel(value) }, 'input'),
-        onChange: (value) => this.#edit({ level: knobLevel(value) }),
-      });
-      const pan = createKnob({
-        min: -100,
-        max: 100,
-        step: 1,
-        value: 0,
-        defaultValue: 0,
-        bipolar: true,
+      const level = createVolumeKnob({ label: 'Send level', size: 22, loudest, set: setLevel });
+      const pan = createPanKnob({
         label: 'Send pan',
         size: 22,
-        format: formatPan,
-        onInput: (value) => this.#edit({ pan: value }, 'input'),
-        onChange: (value) => this.#edit({ pan: value }),
+        set: (value, phase) => this.#edit({ pan: value }, phase),
       });
       const [levelText, panText] = [buildElement('output'), buildElement('output')];
       this.#showLevels = (value, side) => {
-        level.setValue(Math.max(lowestKnobLevel, value));
+        level.setValue(value);
         pan.setValue(side);
         levelText.textContent = formatDbShort(value);
         panText.textContent = formatPan(side);

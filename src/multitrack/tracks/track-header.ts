@@ -1,14 +1,14 @@
 import type { App } from '../../core/app';
-import { createHotNumber, type HotNumber } from '../../core/ui/controls/hot-number';
-import { createKnob, type Knob } from '../../core/ui/controls/knob';
+import type { HotNumber } from '../../core/ui/controls/hot-number';
+import type { Knob } from '../../core/ui/controls/knob';
 import { onDrag } from '../../core/ui/drag';
 import { buildElement } from '../../core/ui/element';
 import { buildIconButton } from '../../core/ui/icon-button';
 import { createIcon } from '../../core/ui/icons';
-import { silentVolume, type Track, type TrackLevel } from '../../session/records';
+import type { Track, TrackLevel } from '../../session/records';
 import { colorItems } from '../color-menu';
-import { formatDbShort, formatPan, formatVolumeDb, parseDb, parsePan } from '../level-text';
 import type { MultitrackView } from '../view/multitrack-view';
+import { createPanField, createPanKnob, createVolumeField, createVolumeKnob } from './level-controls';
 import { LevelMeter } from './level-meter';
 import { TrackSendsControl } from './sends';
 import { TrackEqControl } from './track-eq';
@@ -19,7 +19,6 @@ import { effectParts, replaceEffects, TrackParts } from './track-parts';
 /** Which of a track's controls the headers show. */
 export type HeaderMode = 'io' | 'fx' | 'sends' | 'eq';
 
-const lowestKnobVolume = -60;
 const [leastHeight, mostHeight, usualHeight] = [28, 600, 124];
 const reorderPixels = 4;
 const mostChips = 6;
@@ -189,9 +188,8 @@ export class TrackHeader {
     const { controls } = this.#view.doc;
     for (const [level, { knob, number }] of this.#levels) {
       const value = controls?.value(this.track, level) ?? this.track[level];
-      const shown = level === 'volume' ? Math.max(lowestKnobVolume, value) : value;
-      if (knob.getValue() !== shown) knob.setValue(shown);
-      if (number.getValue() !== value) number.setValue(value);
+      knob.setValue(value);
+      number.setValue(value);
       knob.classList.toggle('automated', controls?.automated(this.track, level) ?? false);
     }
   }
@@ -239,33 +237,14 @@ export class TrackHeader {
   #addLevel(level: TrackLevel): HTMLElement[] {
     const set = (value: number, phase: 'input' | 'change') =>
       this.#view.doc.controls?.set(this.track.id, level, value, phase);
-    const isVolume = level === 'volume';
-    const sent = (value: number) => (isVolume && value <= lowestKnobVolume ? silentVolume : value);
-    const knob = createKnob({
-      min: isVolume ? lowestKnobVolume : -100,
-      max: isVolume ? 15 : 100,
-      step: isVolume ? 0.1 : 1,
-      value: 0,
-      defaultValue: 0,
-      bipolar: !isVolume,
-      size: 20,
-      label: isVolume ? 'Volume' : 'Pan',
-      format: isVolume ? (value) => formatVolumeDb(sent(value)) : formatPan,
-      onInput: (value) => set(sent(value), 'input'),
-      onChange: (value) => set(sent(value), 'change'),
-    });
-    const number = createHotNumber({
-      min: isVolume ? silentVolume : -100,
-      max: isVolume ? 15 : 100,
-      step: isVolume ? 0.1 : 1,
-      value: 0,
-      defaultValue: 0,
-      label: isVolume ? 'Volume (dB)' : 'Pan',
-      format: isVolume ? formatDbShort : (value) => String(Math.round(value)),
-      parse: isVolume ? parseDb : parsePan,
-      onInput: (value) => set(value, 'input'),
-      onChange: (value) => set(value, 'change'),
-    });
+    const size = 20;
+    const [knob, number] =
+      level === 'volume'
+        ? [createVolumeKnob({ label: 'Volume', size, set }), createVolumeField({ label: 'Volume (dB)', set })]
+        : [
+            createPanKnob({ label: 'Pan', size, set }),
+            createPanField({ label: 'Pan', set, format: (value) => String(Math.round(value)) }),
+          ];
     this.#levels.set(level, { knob, number });
     return [knob, number];
   }
