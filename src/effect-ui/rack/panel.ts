@@ -10,12 +10,13 @@ import { buildIconButton } from '../../core/ui/icon-button';
 import { createIcon, registerIcons } from '../../core/ui/icons';
 import { beforeEachPress } from '../../core/ui/presses';
 import { announce } from '../../core/ui/toast';
+import { currentRackTarget } from './current-target';
 import './panel.css';
 import { createRackPresets } from './preset-bar';
 import { createRackEditor } from './rack-editor';
 import { createRackLevels } from './rack-levels';
 import { getRack, setRack } from './rack-store';
-import { currentRackTarget, type RackTarget } from './rack-target';
+import type { RackTarget } from './rack-target';
 import { setRackTarget } from './session-target';
 
 registerIcons({

@@ -1,9 +1,7 @@
-import { type AudioDocument, activeAudioDocument } from '../../audio/audio-document';
-import type { App } from '../../core/app';
-import { activeSession } from '../../core/session';
 import type { EffectsRack, RackLevels, RackSlots } from '../../effects/rack/rack';
-import { getRack, setRack } from './rack-store';
-import { type SessionTargetKind, sessionRackTarget } from './session-target';
+
+/** What of a session the Effects Rack shows. */
+export type SessionTargetKind = 'clip' | 'track';
 
 /** Effects that the Effects Rack can edit: those of a file, or of a track or a clip in a session. */
 export interface RackTarget {
@@ -17,28 +15,4 @@ export interface RackTarget {
   setPower?(on: boolean): void;
   /** Takes over the slots and levels of another rack. */
   load(rack: EffectsRack): void;
-}
-
-/** What the Effects Rack shows now: null without a document, and a target of null while nothing is selected. */
-export function currentRackTarget(
-  app: App,
-): { readonly kind: RackTarget['kind']; readonly target: RackTarget | null } | null {
-  const document = activeAudioDocument(app);
-  if (document) return { kind: 'file', target: fileTarget(app, document) };
-  const session = activeSession(app);
-  const kind = app.rackTarget ?? 'track';
-  return session && { kind, target: sessionRackTarget(session, kind) };
-}
-
-function fileTarget(app: App, document: AudioDocument): RackTarget {
-  const change = (patch: Partial<EffectsRack>) => setRack(app, document, { ...getRack(document), ...patch });
-  return {
-    kind: 'file',
-    name: document.name,
-    rack: getRack(document),
-    setSlots: (slots) => change({ slots }),
-    setLevels: change,
-    setPower: (power) => change({ power }),
-    load: ({ slots, input, output, mix }) => change({ slots, input, output, mix }),
-  };
 }

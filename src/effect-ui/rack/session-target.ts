@@ -4,10 +4,7 @@ import { activeSession } from '../../core/session';
 import { createRack, padRackSlots } from '../../effects/rack/rack';
 import type { SessionDocument } from '../../session/document';
 import type { Clip, Track } from '../../session/records';
-import type { RackTarget } from './rack-target';
-
-/** What of a session the Effects Rack shows. */
-export type SessionTargetKind = 'clip' | 'track';
+import type { RackTarget, SessionTargetKind } from './rack-target';
 
 declare module '../../core/services' {
   interface AppServices {
