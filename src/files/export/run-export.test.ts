@@ -109,18 +109,24 @@ test.runIf(hasTools('ffmpeg')).each([
   { rate: 48000, channels: 1, bitrate: 32 },
   { rate: 22050, channels: 1, bitrate: 160 },
   { rate: 8000, channels: 2, bitrate: 64 },
+  { rate: 48000, channels: 2, bitrate: 224 },
+  { rate: 48000, channels: 2, bitrate: 256 },
 ])(
-  'an MP3 file of $channels channels at $rate Hz plays what went into it, frame by frame',
+  'an MP3 file of $channels channels at $rate Hz and $bitrate kbps plays what went into it as loud, frame by frame',
   async ({ rate, channels, bitrate }) => {
-    const click = new Float32Array(rate + 100);
-    click[1000] = 0.9;
-    const source = { rate, channels: Array(channels).fill(click) };
+    const sound = new Float32Array(rate + 100);
+    sound[1000] = 0.9;
+    for (let i = rate / 2; i < rate; i++) sound[i] = 0.25 * Math.sin((2 * Math.PI * 400 * i) / rate);
+    const source = { rate, channels: Array(channels).fill(sound) };
     const file = await encode(source, { format: 'mp3', settings: { bitrate } });
     const [decoded] = readWav(
       runTool('ffmpeg', ['-i', 'IN', '-f', 'wav', '-c:a', 'pcm_f32le', 'OUT'], file),
     ).channels;
-    expect(decoded.length).toBe(click.length);
+    expect(decoded.length).toBe(sound.length);
     expect(Math.abs(decoded.indexOf(decoded.reduce((a, b) => Math.max(a, b))) - 1000)).toBeLessThan(4);
+    const tone = decoded.subarray(0.7 * rate, 0.9 * rate);
+    const level = Math.sqrt((2 * tone.reduce((sum, sample) => sum + sample ** 2, 0)) / tone.length);
+    expect(level / 0.25).toBeCloseTo(1, 2);
   },
 );
 

@@ -18,6 +18,13 @@ const paddingBytes = 256;
 /** What the encoder multiplies its input by. Divided by it, 16-bit steps arrive there as they are. */
 const encoderScale = 32767;
 
+/** It also turns the sound down at lower bit rates: up to each of these, in kbit/s, by so much. */
+const encoderGains = [
+  [160, 0.95],
+  [192, 0.97],
+  [224, 0.98],
+] as const;
+
 /** Writes MP3 files of constant bit rate, with tags and with what players need to leave out added silence. */
 export class Mp3Writer implements AudioWriter {
   readonly #options: WriterOptions;
@@ -27,26 +34,34 @@ export class Mp3Writer implements AudioWriter {
   readonly #steps = new Int32Array(pieceFrames);
   readonly #samples: Float32Array[];
   #encoder: Mp3Encoder | null = null;
+  /** Between the steps and what the encoder is given. */
+  readonly #scale: number;
   #frames = 0;
 
   constructor(options: WriterOptions) {
     this.#options = options;
     this.#channels = options.channels === 1 ? 1 : 2;
     this.#quantizer = new Quantizer(16, this.#channels, options.dither ?? 'none');
+    const [, gain] = encoderGains.find(([highest]) => this.#bitrate <= highest) ?? [0, 1];
+    this.#scale = encoderScale * gain;
     this.#samples = Array.from({ length: this.#channels }, () => new Float32Array(pieceFrames));
+  }
+
+  get #bitrate(): number {
+    return this.#options.settings?.bitrate ?? 192;
   }
 
   async init(): Promise<void> {
     const response = await fetch(encoderUrl);
     if (!response.ok) throw new Error(`The MP3 encoder could not be loaded (${response.status}).`);
     this.#encoder = await createEncoder('audio/mpeg', await response.arrayBuffer());
-    const { sampleRate, settings } = this.#options;
+    const { sampleRate } = this.#options;
     this.#encoder.configure({
       channels: this.#channels,
       sampleRate,
       // Otherwise it would choose a lower rate where it thinks that the bits do not suffice.
       outputSampleRate: sampleRate,
-      bitrate: settings?.bitrate ?? 192,
+      bitrate: this.#bitrate,
     } as Mp3Settings);
   }
 
@@ -56,7 +71,7 @@ export class Mp3Writer implements AudioWriter {
       const count = Math.min(pieceFrames, frames - at);
       this.#samples.forEach((samples, channel) => {
         this.#quantizer.convert(channel, channels[channel].subarray(at), count, this.#steps);
-        for (let i = 0; i < count; i++) samples[i] = this.#steps[i] / encoderScale;
+        for (let i = 0; i < count; i++) samples[i] = this.#steps[i] / this.#scale;
       });
       this.#sink.push(this.#encoder!.encode(this.#samples.map((samples) => samples.subarray(0, count))));
     }
