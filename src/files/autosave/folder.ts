@@ -1,25 +1,11 @@
+import { openOriginFolder, writeOriginFile } from './origin-files';
 import type { AutosaveRecord } from './record';
 
-/** The folder of the copies, as the page and the thread that writes a take both see it. */
-export async function openFolder(): Promise<FileSystemDirectoryHandle> {
-  const root = await navigator.storage.getDirectory();
-  return root.getDirectoryHandle('quavelle-autosave', { create: true });
-}
+/** The folder of the copies, which the page shares with the thread that writes a take. */
+export const openFolder = () => openOriginFolder('quavelle-autosave');
 
-/** Until the new file is closed, the old one of that name stands. */
-export async function writeFile(
-  name: string,
-  fill: (file: FileSystemWritableFileStream) => Promise<void>,
-): Promise<void> {
-  const handle = await (await openFolder()).getFileHandle(name, { create: true });
-  const file = await handle.createWritable();
-  try {
-    await fill(file);
-    await file.close();
-  } catch (error) {
-    await file.abort().catch(() => {});
-    throw error;
-  }
+export async function writeFile(name: string, fill: Parameters<typeof writeOriginFile>[2]): Promise<void> {
+  await writeOriginFile(await openFolder(), name, fill);
 }
 
 export function writeRecord(record: AutosaveRecord): Promise<void> {

@@ -1,6 +1,7 @@
 import type { App } from '../../core/app';
 import { Autosave } from './autosave';
-import { AutosaveStore, canWriteOriginFiles } from './store';
+import { canWriteOriginFiles } from './origin-files';
+import { AutosaveStore } from './store';
 import { getTab, offerAlone } from './tab-lock';
 
 /** Lets the window come to rest before it asks anything. */

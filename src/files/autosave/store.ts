@@ -2,16 +2,9 @@ import type { SampleChannel } from '../../audio/samples';
 import type { AudioState } from '../../audio/state';
 import { readWavHeader } from '../formats/wav-reader';
 import { openFolder, writeFile, writeRecord } from './folder';
+import { isOrphan } from './origin-files';
 import { type AutosaveRecord, headerBytes, isAutosaveRecord } from './record';
 import { readLayout, type SampleFiles } from './sample-files';
-
-/** How long samples without a record stay: another tab may be about to write it. */
-const orphanAgeMs = 600_000;
-
-/** Whether this browser gives the page files of its own, in which copies survive a crash. */
-export function canWriteOriginFiles(): boolean {
-  return 'createWritable' in (globalThis.FileSystemFileHandle?.prototype ?? {});
-}
 
 /**
  * Copies of unsaved audio in the browser's private file system: samples in "{key}.1", "{key}.2" and so on, those of a take
@@ -80,7 +73,7 @@ export class AutosaveStore {
     }
     for (const [name, handle] of files) {
       const [key] = name.split('.');
-      if (!files.has(`${key}.json`) && (await isOld(handle))) await this.#removeFile(name).catch(() => {});
+      if (!files.has(`${key}.json`) && (await isOrphan(handle))) await this.#removeFile(name).catch(() => {});
     }
     return records;
   }
@@ -98,16 +91,8 @@ export class AutosaveStore {
 async function readRecord(handle: FileSystemFileHandle): Promise<unknown> {
   try {
     const text = await (await handle.getFile()).text();
-    return text || (await isOld(handle)) ? JSON.parse(text) : null;
+    return text || (await isOrphan(handle)) ? JSON.parse(text) : null;
   } catch (error) {
     return error instanceof SyntaxError ? undefined : null;
-  }
-}
-
-async function isOld(handle: FileSystemFileHandle): Promise<boolean> {
-  try {
-    return Date.now() - (await handle.getFile()).lastModified > orphanAgeMs;
-  } catch {
-    return false;
   }
 }

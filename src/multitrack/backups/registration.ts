@@ -1,5 +1,5 @@
 import type { App } from '../../core/app';
-import { canWriteOriginFiles } from '../../files/autosave/store';
+import { canWriteOriginFiles } from '../../files/autosave/origin-files';
 import { getTab } from '../../files/autosave/tab-lock';
 import { SessionBackup } from './session-backup';
 import { BackupStore } from './store';

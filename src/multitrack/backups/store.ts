@@ -1,9 +1,8 @@
+import { isOrphan, openOriginFolder, writeOriginFile } from '../../files/autosave/origin-files';
+import { headerBytes } from '../../files/autosave/record';
 import { type BackupManifest, type BackupMedia, isBackupManifest } from './manifest';
 
-const folderName = 'quavelle-session-backups';
-/** What seems to be of no use stays this long: another tab may be writing it, or what needs it. */
-const orphanAgeMs = 600_000;
-const headerBytes = 44;
+const openFolder = (...inside: string[]) => openOriginFolder('quavelle-session-backups', ...inside);
 
 /** Backups in the browser's private file system: "{key}.json" beside a folder with the sounds that they share. */
 export class BackupStore {
@@ -21,7 +20,7 @@ export class BackupStore {
     const folder = await openFolder('media');
     const name = `${key}.wav`;
     try {
-      await writeFile(folder, name, sound);
+      await writeOriginFile(folder, name, (file) => file.write(sound));
     } catch (error) {
       await folder.removeEntry(name).catch(() => {});
       throw error;
@@ -33,7 +32,8 @@ export class BackupStore {
   }
 
   async writeManifest(manifest: BackupManifest): Promise<void> {
-    await writeFile(await openFolder(), `${manifest.key}.json`, JSON.stringify(manifest));
+    const text = JSON.stringify(manifest);
+    await writeOriginFile(await openFolder(), `${manifest.key}.json`, (file) => file.write(text));
   }
 
   /** All that can be read. Damaged ones are removed. */
@@ -73,34 +73,8 @@ export class BackupStore {
   }
 }
 
-async function openFolder(inside?: string): Promise<FileSystemDirectoryHandle> {
-  const root = await navigator.storage.getDirectory();
-  const folder = await root.getDirectoryHandle(folderName, { create: true });
-  return inside ? folder.getDirectoryHandle(inside, { create: true }) : folder;
-}
-
-async function writeFile(
-  folder: FileSystemDirectoryHandle,
-  name: string,
-  data: Blob | string,
-): Promise<void> {
-  const file = await (await folder.getFileHandle(name, { create: true })).createWritable();
-  try {
-    await file.write(data);
-    await file.close();
-  } catch (error) {
-    await file.abort().catch(() => {});
-    throw error;
-  }
-}
-
 async function removeOrphan(folder: FileSystemDirectoryHandle, handle: FileSystemFileHandle): Promise<void> {
-  try {
-    const { lastModified } = await handle.getFile();
-    if (Date.now() - lastModified > orphanAgeMs) await folder.removeEntry(handle.name);
-  } catch {
-    // Somebody holds it, or has removed it.
-  }
+  if (await isOrphan(handle)) await folder.removeEntry(handle.name).catch(() => {});
 }
 
 async function readManifest(handle: FileSystemFileHandle): Promise<BackupManifest | null> {
