@@ -37,6 +37,11 @@ export function audioTracks({ tracks }: Pick<SessionState, 'tracks'>): Track[] {
   return tracks.filter(({ type }) => type === 'audio');
 }
 
+/** The tracks that the next recording goes to. */
+export function armedTracks(state: Pick<SessionState, 'tracks'>): Track[] {
+  return audioTracks(state).filter(({ arm }) => arm);
+}
+
 const clipsByTrack = new WeakMap<readonly Clip[], ReadonlyMap<string, readonly Clip[]>>();
 /** The latest list that begins with a clip. */
 const listsByFirst = new WeakMap<Clip, readonly Clip[]>();

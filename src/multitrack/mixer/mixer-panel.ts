@@ -5,6 +5,7 @@ import { buildElement } from '../../core/ui/element';
 import { redrawWhileShown } from '../../core/ui/frames';
 import { buildIconButton } from '../../core/ui/icon-button';
 import type { SessionDocument } from '../../session/document';
+import { armedTracks } from '../../session/queries';
 import { ChannelStrip, fewestEffectRows } from './channel-strip';
 import './mixer-panel.css';
 
@@ -122,6 +123,11 @@ export function createMixerPanel(app: App): PanelInstance {
     for (const [id, { meter }] of strips) {
       meter.feed(id === session.state.master.id ? master : (tracks.get(id) ?? quiet));
     }
+    redraw();
+  });
+  engine.on('input-meter', (peaks) => {
+    if (!shown || !session || app.active !== session) return;
+    for (const { id } of armedTracks(session.state)) strips.get(id)?.meter.feed(peaks);
     redraw();
   });
   app.on('active', rebuild);

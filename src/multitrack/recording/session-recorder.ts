@@ -9,7 +9,7 @@ import { type RecordedTake, type Recording, roundTripSeconds } from '../../recor
 import type { SessionDocument } from '../../session/document';
 import { addClips, topLevel } from '../../session/edits/clips';
 import { sourceFromDocument } from '../../session/mirrors';
-import { audioTracks, findTrack } from '../../session/queries';
+import { armedTracks, findTrack } from '../../session/queries';
 import { type Clip, createClip, type Track } from '../../session/records';
 import { splitTakes, type TakeSlice } from './takes';
 
@@ -92,7 +92,7 @@ export class SessionRecorder {
     const app = this.#app;
     const { recorder, engine, prefs } = app;
     if (!recorder || recorder.active) return;
-    const armed = audioTracks(session.state).filter(({ arm }) => arm);
+    const armed = armedTracks(session.state);
     if (armed.length === 0) {
       app.notify('Arm a track for recording first (the R button in its header).');
       return;

@@ -11,7 +11,7 @@ import type { MeterLevels } from '../../engine/engine';
 import type { SessionDocument } from '../../session/document';
 import { setClipEnvelope, setTrackAutomation } from '../../session/edits/envelopes';
 import { moveTrackTo, updateTrack } from '../../session/edits/tracks';
-import { findClip, findTrack } from '../../session/queries';
+import { armedTracks, findClip, findTrack } from '../../session/queries';
 import type { SessionState } from '../../session/records';
 import { pixelsPerUnit } from '../../timeline/lane-wheel';
 import type { SurfaceDrag } from '../../timeline/surface-pointer';
@@ -106,6 +106,7 @@ export class MultitrackView extends TimelineEditor<SessionDocument, LanePart> {
     acceptDrops(this);
     this.#ends = [
       app.engine.on('meters', (levels) => this.#feedMeters(levels)),
+      app.engine.on('input-meter', (peaks) => this.#feedArmed(peaks)),
       app.on('take-data', () => this.invalidate('overlay')),
       app.on('tool', (tool) => {
         this.surface.style.cursor = tool === 'razor' ? 'crosshair' : '';
@@ -391,6 +392,13 @@ export class MultitrackView extends TimelineEditor<SessionDocument, LanePart> {
     for (const [id, header] of this.#columns.headers) {
       header.feedMeter(id === this.doc.state.master.id ? master : (tracks.get(id) ?? [0, 0]));
     }
+    this.app.requestRender?.();
+  }
+
+  /** What comes in is shown where it will be recorded. */
+  #feedArmed(peaks: readonly number[]): void {
+    if (this.app.active !== this.doc) return;
+    for (const { id } of armedTracks(this.doc.state)) this.#columns.headers.get(id)?.feedMeter(peaks);
     this.app.requestRender?.();
   }
 
