@@ -5,6 +5,7 @@ import { onDrag } from '../../core/ui/drag';
 import { buildElement } from '../../core/ui/element';
 import { buildIconButton } from '../../core/ui/icon-button';
 import { createIcon } from '../../core/ui/icons';
+import { keepTypingKeys } from '../../core/ui/text-keys';
 import type { Track, TrackLevel } from '../../session/records';
 import { colorItems } from '../color-menu';
 import type { MultitrackView } from '../view/multitrack-view';
@@ -220,7 +221,7 @@ export class TrackHeader {
       this.#view.trackMenu(this.track.id, event.clientX, event.clientY);
     });
     name.addEventListener('keydown', (event) => {
-      event.stopPropagation();
+      keepTypingKeys(event);
       if (event.key === 'Escape') name.value = this.track.name;
       if (event.key === 'Escape' || event.key === 'Enter') name.blur();
     });

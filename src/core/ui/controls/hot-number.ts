@@ -1,5 +1,6 @@
 import { onDrag } from '../drag';
 import { buildElement } from '../element';
+import { keepTypingKeys } from '../text-keys';
 import { type ControlRange, coerceToRange, moveInRange, stepInRange } from './control-range';
 import { holdValue } from './held-value';
 import './hot-number.css';
@@ -171,7 +172,7 @@ function openTextField(field: HTMLElement, text: string, { accept, onDoubleClick
     if (accepted && input.value !== text) accept(input.value);
   };
   input.addEventListener('keydown', (event) => {
-    event.stopPropagation();
+    keepTypingKeys(event);
     if (event.isComposing || (event.key !== 'Enter' && event.key !== 'Escape')) return;
     event.preventDefault();
     close(event.key === 'Enter', true);
