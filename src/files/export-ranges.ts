@@ -1,6 +1,7 @@
 import type { AudioDocument } from '../audio/audio-document';
 import { stateLength } from '../audio/state';
 import type { App } from '../core/app';
+import { countOf } from '../core/count-of';
 import { type Marker, markerEnd } from '../core/documents/markers';
 import { downloadBlob } from './download';
 import {
@@ -47,7 +48,7 @@ export async function exportRangeMarkers(
     app.setStatus('Cancelled');
     return;
   }
-  const count = `${files.length} ${files.length === 1 ? 'file' : 'files'}`;
+  const count = countOf(files.length, 'file');
   app.setStatus(folder ? `Exported ${count} to ${folder}` : `Exported ${count}`);
 }
 
@@ -70,7 +71,7 @@ async function writeRanges(
   folder: string | null,
 ): Promise<boolean> {
   const { state } = document;
-  const title = `Exporting ${files.length} ${files.length === 1 ? 'range' : 'ranges'}`;
+  const title = `Exporting ${countOf(files.length, 'range')}`;
   const encoded = await runFileTask(title, async (report, signal) => {
     const waiting: { name: string; data: Blob }[] = [];
     for (const [index, { name, range }] of files.entries()) {

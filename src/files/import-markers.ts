@@ -1,5 +1,6 @@
 import type { AudioDocument } from '../audio/audio-document';
 import type { App } from '../core/app';
+import { countOf } from '../core/count-of';
 import { createMarker, sortMarkers } from '../core/documents/markers';
 import { runInSlices } from '../core/ui/progress';
 import { readMarkerFile } from './marker-file';
@@ -36,7 +37,7 @@ export async function importMarkers(document: AudioDocument, app: App): Promise<
   const outside = list.markers.length - inside.length;
   const skipped = [outside && `${outside} past the end`, list.unread && `${list.unread} without a time`];
   const note = skipped.some(Boolean) ? ` (skipped ${skipped.filter(Boolean).join(' and ')})` : '';
-  app.notify(`Imported ${markers.length} marker${markers.length === 1 ? '' : 's'}${note}.`);
+  app.notify(`Imported ${countOf(markers.length, 'marker')}${note}.`);
   app.dock?.openPanel('markers', { focus: false });
 }
 

@@ -1,5 +1,6 @@
 import type { App } from '../core/app';
 import { isCancellation } from '../core/command';
+import { countOf } from '../core/count-of';
 import { runWithProgress } from '../core/ui/progress';
 import { announce } from '../core/ui/toast';
 import type { SessionDocument } from '../session/document';
@@ -78,7 +79,7 @@ export function remixSummary(
   { sampleRate }: SessionDocument,
   { segments, length, target, fits }: RemixPlan,
 ): string {
-  const parts = `${segments.length} segment${segments.length === 1 ? '' : 's'}`;
+  const parts = countOf(segments.length, 'segment');
   const [made, wanted] = [length, target].map((frames) => app.formatTime(frames, sampleRate));
   return `${parts}, ${made} (target ${wanted})${fits ? '' : ', the closest this music allows'}`;
 }

@@ -1,6 +1,7 @@
 import type { BatchSource } from '../analysis/batch/items';
 import { AudioDocument } from '../audio/audio-document';
 import type { App } from '../core/app';
+import { countOf } from '../core/count-of';
 import type { AppDocument } from '../core/documents/document';
 import { markerEnd } from '../core/documents/markers';
 import { addToBatch } from './batch-items';
@@ -37,7 +38,7 @@ export function playlistAction(app: App, document: AppDocument | null, ids: read
       setPlaylist(document!, appendToPlaylist(playlistOf(document!), ids));
       app.emit('playlist', document!);
       app.dock?.openPanel('playlist', { focus: false });
-      app.setStatus(`Added ${ids.length} ${ids.length === 1 ? 'marker' : 'markers'} to the playlist`);
+      app.setStatus(`Added ${countOf(ids.length, 'marker')} to the playlist`);
     },
   };
 }

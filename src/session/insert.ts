@@ -1,5 +1,6 @@
 import { AudioDocument } from '../audio/audio-document';
 import type { App } from '../core/app';
+import { countOf } from '../core/count-of';
 import type { AppDocument } from '../core/documents/document';
 import { stripExtension } from '../core/file-names';
 import type { OpenItem } from '../core/file-service';
@@ -79,7 +80,7 @@ export async function insertDocs(
   const ids = clips.map(({ id }) => id);
   session.apply(clips.length > 1 ? 'Insert Files' : 'Insert File', placed.state, { clips: ids });
   session.selectTrack(clips[0].trackId);
-  announce(`${clips.length} clip${clips.length > 1 ? 's' : ''} inserted`);
+  announce(`${countOf(clips.length, 'clip')} inserted`);
   return ids;
 }
 

@@ -1,5 +1,6 @@
 import type { App } from '../core/app';
 import { UserError } from '../core/command';
+import { countOf } from '../core/count-of';
 import { showDialog } from '../core/ui/dialog';
 import { buildElement } from '../core/ui/element';
 import { exportSettingsFile, parseSettingsFile, settingsFileName } from './settings-file';
@@ -34,7 +35,7 @@ function parseJson(text: string, name: string): unknown {
 async function confirmImport(name: string, accepted: number, skipped: number): Promise<boolean> {
   const texts = [
     'Replace your current preferences, keyboard shortcuts, favorites and workspaces with the ' +
-      `${accepted} setting${accepted === 1 ? '' : 's'} in "${name}"?`,
+      `${countOf(accepted, 'setting')} in "${name}"?`,
     skipped > 0 && `${skipped} unrecognized entr${skipped === 1 ? 'y' : 'ies'} will be ignored.`,
     'Recent files and folder locations on this device are kept.',
   ];

@@ -29,8 +29,3 @@ export function exportDestinationText({ location, dir }: BatchExportSettings): s
   if (location !== 'ombrix') return 'downloaded (several files as one ZIP)';
   return `to ${folderText(dir ?? `~/${appFolderName}`)}`;
 }
-
-/** "1 file", "2 files". */
-export function countFiles(count: number): string {
-  return `${count} ${count === 1 ? 'file' : 'files'}`;
-}

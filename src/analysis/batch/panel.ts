@@ -1,4 +1,5 @@
 import type { App } from '../../core/app';
+import { countOf } from '../../core/count-of';
 import type { PanelInstance } from '../../core/dock/panel';
 import { keepsFilesInBrowser } from '../../core/storage-place';
 import { buildElement } from '../../core/ui/element';
@@ -15,7 +16,7 @@ import { type BatchExportSettings, normalizeBatchExportSettings } from '../../fi
 import { ombrixSdk } from '../../files/sdk';
 import { acceptDrops, addLocalFiles, addOpenFiles, addStoredFiles } from './adding';
 import { Delivery } from './delivery';
-import { batchExportText, countFiles } from './export-text';
+import { batchExportText } from './export-text';
 import { addBatchItems, type BatchItem, type BatchSource, removeBatchItems, resetBatchItems } from './items';
 import { batchOutputNames } from './output-names';
 import '../panel-foot.css';
@@ -151,7 +152,7 @@ export function createBatchPanel(app: App): BatchPanel {
     table.show(items, `Add open files, ${places} or drop files here.`);
     if (!run) return;
     const done = items.filter(({ status }) => status === 'done').length;
-    summary.textContent = `${done} of ${countFiles(items.length)} processed`;
+    summary.textContent = `${done} of ${countOf(items.length, 'file')} processed`;
   }
   /** Many rows report how far they are, and only theirs are drawn anew. */
   const drawProgress = oncePerFrame(drawRows);
@@ -176,7 +177,7 @@ export function createBatchPanel(app: App): BatchPanel {
     // Screen readers would count along.
     summary.ariaLive = running ? 'off' : 'polite';
     if (!running && items.every(({ status }) => status === 'ready')) {
-      summary.textContent = items.length > 0 ? `${countFiles(items.length)} ready` : '';
+      summary.textContent = items.length > 0 ? `${countOf(items.length, 'file')} ready` : '';
     }
     drawRows();
     void probeBatchItems(items, drawProgress);
@@ -186,7 +187,7 @@ export function createBatchPanel(app: App): BatchPanel {
     if (run || sources.length === 0) return;
     const result = addBatchItems(items, sources);
     items = result.items;
-    if (result.added > 0) announce(`${countFiles(result.added)} added`);
+    if (result.added > 0) announce(`${countOf(result.added, 'file')} added`);
     else app.notify('Those files are already in the list.');
     refresh();
   }
@@ -197,7 +198,7 @@ export function createBatchPanel(app: App): BatchPanel {
     items = removeBatchItems(items, selected);
     selected = new Set();
     focusIndex = Math.min(focusIndex, Math.max(0, items.length - 1));
-    announce(`${countFiles(count - items.length)} removed`);
+    announce(`${countOf(count - items.length, 'file')} removed`);
     refresh();
   }
 

@@ -1,4 +1,5 @@
 import type { App } from '../../core/app';
+import { countOf } from '../../core/count-of';
 import { folderText } from '../../core/storage-place';
 import { announce } from '../../core/ui/toast';
 import type { Favorite } from '../../effect-ui/favorites/favorite';
@@ -49,7 +50,7 @@ function storedPath({ source }: BatchItem): string | undefined {
 /** "2 of 3 files processed, 1 failed." */
 function describeOutcome({ items, done, failed, cancelled }: BatchOutcome): string {
   const parts = [
-    `${done} of ${items.length} ${items.length === 1 ? 'file' : 'files'} processed`,
+    `${done} of ${countOf(items.length, 'file')} processed`,
     failed > 0 && `${failed} failed`,
     cancelled > 0 && `${cancelled} cancelled`,
   ];

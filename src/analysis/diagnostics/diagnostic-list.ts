@@ -26,11 +26,6 @@ export function diagnosticEffect({ id }: Diagnostic): EffectDefinition {
   return getEffect(id)!;
 }
 
-/** "1 click", "3 clicks". */
-export function countOf(count: number, noun: string): string {
-  return `${count} ${noun}${count === 1 ? '' : 's'}`;
-}
-
 export function chosenDiagnostic(prefs: Prefs): Diagnostic {
   const { effect } = prefs.get('diagnostics');
   return diagnosticsList.find(({ id }) => id === effect) ?? diagnosticsList[0];

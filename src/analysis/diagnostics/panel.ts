@@ -1,6 +1,7 @@
 import { holdsStill } from '../../audio/audio-command';
 import { type AudioDocument, activeAudioDocument } from '../../audio/audio-document';
 import type { App } from '../../core/app';
+import { countOf } from '../../core/count-of';
 import type { PanelInstance } from '../../core/dock/panel';
 import type { EditPlacement } from '../../core/documents/timeline-document';
 import { createSelect } from '../../core/ui/controls/select';
@@ -15,7 +16,6 @@ import { createPresetList } from '../../effect-ui/dialog/preset-list';
 import { boundForm } from '../../effect-ui/form/bound-controls';
 import {
   chosenDiagnostic,
-  countOf,
   type Diagnostic,
   diagnosticEffect,
   diagnosticsList,

@@ -1,5 +1,6 @@
 import type { AudioDocument } from '../../audio/audio-document';
 import type { App } from '../../core/app';
+import { countOf } from '../../core/count-of';
 import type { PanelInstance } from '../../core/dock/panel';
 import type { AppDocument } from '../../core/documents/document';
 import { folderText } from '../../core/storage-place';
@@ -16,7 +17,7 @@ import { LongTable } from '../../core/ui/table/long-table';
 import { announce } from '../../core/ui/toast';
 import { type BatchExportSettings, normalizeBatchExportSettings } from '../../files/export/batch-settings';
 import { Delivery } from '../batch/delivery';
-import { batchExportText, countFiles } from '../batch/export-text';
+import { batchExportText } from '../batch/export-text';
 import '../panel-foot.css';
 import { createLiveLoudness } from './live-line';
 import { currentLoudness, type MatchEntry, MatchList } from './match-list';
@@ -249,8 +250,8 @@ export function createMatchLoudnessPanel(app: App): PanelInstance {
     return work('Matching', async () => {
       const { matched, missed } = await list.match(current);
       const outcomes = [
-        matched > 0 && `Matched ${countFiles(matched)} to ${current.target.toFixed(1)} LUFS.`,
-        missed > 0 && `${countFiles(missed)} changed meanwhile.`,
+        matched > 0 && `Matched ${countOf(matched, 'file')} to ${current.target.toFixed(1)} LUFS.`,
+        missed > 0 && `${countOf(missed, 'file')} changed meanwhile.`,
       ].filter(Boolean);
       const outcome = outcomes.join(' ') || 'Nothing needed to change.';
       announce(outcome);
@@ -263,8 +264,7 @@ export function createMatchLoudnessPanel(app: App): PanelInstance {
       const result = await list.export(current, exportSettings(), delivery);
       if (!result) return null;
       const { exported, dir } = result;
-      const files = exported === 1 ? 'file' : 'files';
-      const outcome = `Exported ${exported} matched ${files}${dir ? ` to ${folderText(dir)}` : ''}.`;
+      const outcome = `Exported ${countOf(exported, 'matched file')}${dir ? ` to ${folderText(dir)}` : ''}.`;
       announce(outcome);
       return outcome;
     });

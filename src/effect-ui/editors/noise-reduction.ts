@@ -1,3 +1,4 @@
+import { countOf } from '../../core/count-of';
 import { stripExtension } from '../../core/file-names';
 import { createDisclosure } from '../../core/ui/controls/disclosure';
 import { createSelect } from '../../core/ui/controls/select';
@@ -114,8 +115,7 @@ function createPrintBar(context: EffectDialogContext): HTMLElement {
     status(doc) {
       const print = doc?.noisePrint;
       if (!print) return 'Noise print: none';
-      const { length: count } = print.channels;
-      return `Noise print: ${formatSeconds(print.seconds)} s, ${count} channel${count > 1 ? 's' : ''}, FFT ${print.fftSize}`;
+      return `Noise print: ${formatSeconds(print.seconds)} s, ${countOf(print.channels.length, 'channel')}, FFT ${print.fftSize}`;
     },
   });
 }

@@ -1,4 +1,5 @@
 import type { App } from '../../core/app';
+import { countOf } from '../../core/count-of';
 import type { PanelInstance } from '../../core/dock/panel';
 import { setPressed } from '../../core/shell/command-buttons';
 import { buildElement } from '../../core/ui/element';
@@ -129,7 +130,7 @@ export function createFavoritesPanel(app: App): PanelInstance {
     record.title = label;
     const steps = app.favorites?.recordedSteps().length ?? 0;
     progress.textContent = recording
-      ? `Recording: ${steps} ${steps === 1 ? 'step' : 'steps'} so far. Press Record again to stop and save.`
+      ? `Recording: ${countOf(steps, 'step')} so far. Press Record again to stop and save.`
       : '';
     apply.disabled = !favorite || favoriteProblem(app, favorite) !== '';
     edit.disabled = remove.disabled = !favorite;

@@ -3,6 +3,7 @@ import { editSmoothFrames } from '../../audio/edit-prefs';
 import { crossfadeEditBoundaries } from '../../audio/processing';
 import type { App } from '../../core/app';
 import { isCancellation, isUserError, UserError } from '../../core/command';
+import { countOf } from '../../core/count-of';
 import { runWithProgress } from '../../core/ui/progress';
 import { announce } from '../../core/ui/toast';
 import { defaultAssistantSettings } from '../../session/assistant/defaults';
@@ -105,8 +106,8 @@ export class AssistantTasks {
       return async () => {
         await doc.applyTo(before, 'Auto-Match Loudness', state);
         const unclear = results.filter(({ lufs }) => lufs === null).length;
-        const matched = `Loudness matched for ${results.length} clip${results.length === 1 ? '' : 's'}.`;
-        const tooQuiet = `${unclear} clip${unclear === 1 ? ' was' : 's were'} too quiet or short to measure.`;
+        const matched = `Loudness matched for ${countOf(results.length, 'clip')}.`;
+        const tooQuiet = `${countOf(unclear, 'clip')} ${unclear === 1 ? 'was' : 'were'} too quiet or short to measure.`;
         this.#app.notify(unclear > 0 ? tooQuiet : matched);
         announce('Loudness measured');
         return true;

@@ -1,4 +1,5 @@
 import type { App } from '../../core/app';
+import { countOf } from '../../core/count-of';
 import { showDialog } from '../../core/ui/dialog';
 import { buildElement } from '../../core/ui/element';
 import '../../files/autosave/recover-dialog.css';
@@ -98,8 +99,7 @@ export async function showRestoreBackupDialog(
 }
 
 function describe(manifest: BackupManifest): string {
-  const { length } = manifest.media;
-  return `${length} media file${length === 1 ? '' : 's'}, backed up ${timeOf(manifest, 'short')}`;
+  return `${countOf(manifest.media.length, 'media file')}, backed up ${timeOf(manifest, 'short')}`;
 }
 
 function timeOf({ savedAt }: BackupManifest, timeStyle: 'short' | 'medium'): string {

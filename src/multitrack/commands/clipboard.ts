@@ -1,5 +1,6 @@
 import { isAudioClipboard } from '../../audio/clipboard';
 import type { Command } from '../../core/command';
+import { countOf } from '../../core/count-of';
 import { copySessionClips, isSessionClipboard, pasteIntoSession } from '../../session/clipboard';
 import type { SessionDocument } from '../../session/document';
 import { removeClips } from '../../session/edits/clips';
@@ -22,7 +23,7 @@ export const sessionClipboardCommands: Record<string, Partial<Command>> = {
     run(session, app) {
       const copied = copySelected(session);
       app.clipboard = copied;
-      app.setStatus(`Copied ${copied.clips.length} clip${copied.clips.length > 1 ? 's' : ''}`);
+      app.setStatus(`Copied ${countOf(copied.clips.length, 'clip')}`);
     },
   }),
   'edit.paste': onSession({

@@ -1,4 +1,5 @@
 import type { App } from '../../core/app';
+import { countOf } from '../../core/count-of';
 import { activeSession } from '../../core/session';
 import { downloadBlob } from '../../files/download';
 import { encodeAudio } from '../../files/export/encode-audio';
@@ -30,5 +31,5 @@ export async function exportInterchange(app: App): Promise<void> {
   });
   if (!archive) return;
   await downloadBlob(archive, `${name} Interchange.zip`);
-  app.setStatus(`Exported ${name}.xml with ${files.size} media file${files.size === 1 ? '' : 's'}`);
+  app.setStatus(`Exported ${name}.xml with ${countOf(files.size, 'media file')}`);
 }

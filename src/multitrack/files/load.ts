@@ -1,6 +1,7 @@
 import { AudioDocument } from '../../audio/audio-document';
 import { resampleChannels } from '../../audio/resample';
 import type { App } from '../../core/app';
+import { countOf } from '../../core/count-of';
 import type { DocumentSource } from '../../core/documents/document';
 import { startPacing } from '../../core/pacing';
 import { importsFolder } from '../../core/storage-place';
@@ -136,7 +137,7 @@ async function openMedia(
 function tellMissing(app: App, names: readonly string[]): void {
   if (names.length === 0) return;
   const shown = names.slice(0, 3).join(', ') + (names.length > 3 ? '...' : '');
-  const files = `${names.length} media file${names.length > 1 ? 's' : ''}`;
+  const files = countOf(names.length, 'media file');
   app.notify(`${files} could not be found: ${shown}. Those clips are offline.`, { error: true });
 }
 

@@ -1,4 +1,5 @@
 import type { App } from '../../core/app';
+import { countOf } from '../../core/count-of';
 import { parseTimeText } from '../../core/ui/time-format';
 import { clamp } from '../../effects/values';
 import { buildPropertySection } from '../../panels/property-sections';
@@ -75,8 +76,7 @@ function stretchText(clip: Clip): string {
 
 function remixText({ remix }: Clip, time: (frames: number) => string): string {
   if (!remix) return 'Off';
-  const count = remix.segments.length;
-  return `${count} segment${count === 1 ? '' : 's'}, target ${time(remix.target)}`;
+  return `${countOf(remix.segments.length, 'segment')}, target ${time(remix.target)}`;
 }
 
 const shapes = [

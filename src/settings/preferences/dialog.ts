@@ -1,4 +1,5 @@
 import type { App } from '../../core/app';
+import { countOf } from '../../core/count-of';
 import type { Prefs } from '../../core/prefs';
 import { confirmDialog, showDialog } from '../../core/ui/dialog';
 import { buildElement } from '../../core/ui/element';
@@ -119,7 +120,7 @@ function showPreferences(app: App, wanted: string): OpenDialog {
     list.replaceChildren(...(tabs.length > 0 ? tabs : [buildElement('div.empty-state', 'No matches')]));
     picker.replaceChildren(...shown.map(({ id, label }) => buildElement('option', { value: id }, label)));
     picker.value = current.id;
-    status.textContent = searching() ? `${found.length} matching option${found.length === 1 ? '' : 's'}` : '';
+    status.textContent = searching() ? countOf(found.length, 'matching option') : '';
   }
 
   function drawPane(): void {

@@ -1,5 +1,6 @@
 import type { AudioDocument } from '../../../audio/audio-document';
 import type { App } from '../../../core/app';
+import { countOf } from '../../../core/count-of';
 import { createDisclosure } from '../../../core/ui/controls/disclosure';
 import { showDialog } from '../../../core/ui/dialog';
 import { buildElement } from '../../../core/ui/element';
@@ -12,7 +13,6 @@ import {
   paramHotNumber,
 } from '../../../effect-ui/form/bound-controls';
 import type { EffectValues } from '../../../effects/params';
-import { countOf } from '../diagnostic-list';
 import type { DiagnosticsRunner } from '../runner';
 import { createClickTable } from './click-table';
 import { createClickGraph } from './graph';

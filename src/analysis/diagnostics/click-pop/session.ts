@@ -2,6 +2,7 @@ import { holdsStill } from '../../../audio/audio-command';
 import type { AudioDocument } from '../../../audio/audio-document';
 import type { AudioState } from '../../../audio/state';
 import type { App } from '../../../core/app';
+import { countOf } from '../../../core/count-of';
 import { EditedEffect } from '../../../effect-ui/dialog/edited-effect';
 import { lastValues, rememberValues } from '../../../effect-ui/presets';
 import {
@@ -13,7 +14,6 @@ import {
 } from '../../../effects/clicks';
 import type { EffectValues } from '../../../effects/params';
 import { getEffect } from '../../../effects/registry';
-import { countOf } from '../diagnostic-list';
 import { InlineJob } from '../inline-job';
 import type { DiagnosticProblem } from '../problems';
 import { fillGaps } from '../repair';

@@ -1,4 +1,5 @@
 import type { App } from '../../../core/app';
+import { countOf } from '../../../core/count-of';
 import { buildElement } from '../../../core/ui/element';
 import { announce } from '../../../core/ui/toast';
 import type { CustomControl } from '../rows';
@@ -16,8 +17,7 @@ export function renderNoticesReset({ prefs }: App): CustomControl {
   const refresh = () => {
     const { length } = prefs.get('dismissedNotices');
     el.disabled = length === 0;
-    el.title =
-      length === 0 ? 'No messages are hidden' : `Show ${length} hidden message${length > 1 ? 's' : ''} again`;
+    el.title = length === 0 ? 'No messages are hidden' : `Show ${countOf(length, 'hidden message')} again`;
   };
   return { el, refresh };
 }

@@ -1,4 +1,5 @@
 import type { App } from '../../../core/app';
+import { countOf } from '../../../core/count-of';
 import { buildElement } from '../../../core/ui/element';
 import { buildSelect } from '../../../core/ui/form';
 import type { AudioEngine } from '../../../engine/engine';
@@ -62,11 +63,10 @@ export function renderChannelMap({ prefs, engine }: App, direction: 'input' | 'o
 
 function deviceLine(engine: AudioEngine, direction: 'input' | 'output'): string {
   const count = direction === 'input' ? engine.input?.channels : engine.outputChannels;
-  const plural = count === 1 ? 'channel' : 'channels';
   if (direction === 'input') {
-    const open = count ? ` (${count} ${plural} open)` : '';
+    const open = count ? ` (${countOf(count, 'channel')} open)` : '';
     return `Device: the input chosen in Audio Hardware${open}`;
   }
-  if (count) return `Device: ${count} output ${plural} available`;
+  if (count) return `Device: ${countOf(count, 'output channel')} available`;
   return 'Device: the output chosen in Audio Hardware (channels are counted once playback starts)';
 }

@@ -1,4 +1,5 @@
 import type { App } from '../../../core/app';
+import { countOf } from '../../../core/count-of';
 import { formatFileSize } from '../../../core/ui/byte-size';
 import { openAudioBytes } from '../../memory-warning';
 import type { CustomControl } from '../rows';
@@ -13,11 +14,10 @@ interface MemoryFacts {
 export function renderMemory(app: App): CustomControl {
   const { deviceMemory } = navigator as MemoryFacts;
   const { memory } = performance as MemoryFacts;
-  const { length } = app.documents;
   const device = deviceMemory
     ? `About ${deviceMemory} GB (as reported by the browser)`
     : 'Not reported by this browser';
-  const audio = `${formatFileSize(openAudioBytes(app))} in ${length} open ${length === 1 ? 'file' : 'files'}`;
+  const audio = `${formatFileSize(openAudioBytes(app))} in ${countOf(app.documents.length, 'open file')}`;
   const facts: [string, string][] = [
     ['Device memory:', device],
     ['Open audio:', audio],

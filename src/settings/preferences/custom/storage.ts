@@ -1,4 +1,5 @@
 import type { App } from '../../../core/app';
+import { countOf } from '../../../core/count-of';
 import { keepsFilesInBrowser } from '../../../core/storage-place';
 import { formatFileSize } from '../../../core/ui/byte-size';
 import { confirmDialog } from '../../../core/ui/dialog';
@@ -87,5 +88,5 @@ export function renderStorage({ autosave }: App): CustomControl {
 function describe(records: readonly AutosaveRecord[]): string {
   const samples = records.reduce((sum, { frames, channels }) => sum + frames * channels, 0);
   const size = formatFileSize(samples * Float32Array.BYTES_PER_ELEMENT);
-  return `${records.length} ${records.length === 1 ? 'file' : 'files'} (${size})`;
+  return `${countOf(records.length, 'file')} (${size})`;
 }
