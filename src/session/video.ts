@@ -4,7 +4,7 @@ import type { SessionDocument } from './document';
 import { sanitizeMediaName, takeMediaName } from './media-names';
 import { clipEnd } from './queries';
 import { readVideoClip } from './read-records';
-import { newId, type SessionState, type VideoClip } from './records';
+import { type ClipEdge, newId, type SessionState, type VideoClip } from './records';
 
 /** What a video file shows. Sizes, lengths and rates that are not known are 0. */
 export interface VideoInfo {
@@ -100,7 +100,7 @@ export function moveVideoClip(state: SessionState, frames: number): SessionState
 /** Moves an edge of the picture, which stays where it is in time, unless it is locked. */
 export function trimVideoClip(
   state: SessionState,
-  edge: 'in' | 'out',
+  edge: ClipEdge,
   frame: number,
   mediaLength = Number.POSITIVE_INFINITY,
 ): SessionState {

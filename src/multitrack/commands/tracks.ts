@@ -222,7 +222,9 @@ function selectCommand(id: string, label: string, step: 1 | -1): Command {
       const shown = allTracks(session.state).filter(({ hidden }) => !hidden);
       const current = shown.findIndex((track) => track.id === session.selectedTrack);
       const next = current < 0 ? shown[0] : (shown[current + step] ?? shown[current]);
-      if (next) showTrack(app, session, next);
+      if (!next) return;
+      showTrack(app, session, next);
+      announce(`Track ${next.name}`);
     },
   });
 }

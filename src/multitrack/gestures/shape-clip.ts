@@ -1,8 +1,8 @@
 import { cosineCurve } from '../../engine/mix/fade';
 import { updateClips } from '../../session/edits/clips';
-import { setClipFade } from '../../session/edits/fades';
-import { clipEnd } from '../../session/queries';
-import type { Clip, SessionState } from '../../session/records';
+import { fadeFields, setClipFade } from '../../session/edits/fades';
+import { clipEnd, findClip } from '../../session/queries';
+import type { Clip, ClipEdge, SessionState } from '../../session/records';
 import { formatVolumeDb } from '../level-text';
 import type { MultitrackView } from '../view/multitrack-view';
 import { EditGesture, isFine } from './gesture';
@@ -17,7 +17,7 @@ const [leastGain, mostGain] = [-48, 24];
 export class FadeClip extends EditGesture {
   readonly label: string;
   readonly #clip: Clip;
-  readonly #edge: 'in' | 'out';
+  readonly #edge: ClipEdge;
   readonly #curve: number;
 
   constructor(view: MultitrackView, event: PointerEvent, { rect: { clip }, part }: ClipHit) {
@@ -25,7 +25,7 @@ export class FadeClip extends EditGesture {
     this.#clip = clip;
     this.#edge = part === 'fadeIn' ? 'in' : 'out';
     this.label = this.#edge === 'in' ? 'Fade In' : 'Fade Out';
-    const { length, curve } = this.#edge === 'in' ? clip.fadeIn : clip.fadeOut;
+    const { length, curve } = clip[fadeFields[this.#edge]];
     this.#curve = length > 0 ? curve : view.defaultFadeCurve;
   }
 
@@ -42,8 +42,7 @@ export class FadeClip extends EditGesture {
         : end - view.snap(Math.min(end, frame), snap);
     const curve = this.#curveAt(view.pointIn(event).y);
     const edited = setClipFade(before, [id], this.#edge, { length: Math.max(0, length), curve });
-    const clip = edited.clips.find((other) => other.id === id)!;
-    const fade = this.#edge === 'in' ? clip.fadeIn : clip.fadeOut;
+    const fade = findClip(edited, id)![fadeFields[this.#edge]];
     app.setStatus(`${this.label} ${app.formatTime(fade.length, doc.sampleRate)}`);
     return edited;
   }

@@ -1,7 +1,7 @@
 import { announce } from '../../core/ui/toast';
 import { updateClips } from '../../session/edits/clips';
 import { clipEnd, findClip } from '../../session/queries';
-import type { Clip, SessionState } from '../../session/records';
+import type { Clip, ClipEdge, SessionState } from '../../session/records';
 import {
   activeRatio,
   maxStretchRatio,
@@ -22,7 +22,7 @@ const leastFrames = 16;
 export class StretchClip extends EditGesture {
   readonly label = 'Stretch Clip';
   readonly #clip: Clip;
-  readonly #edge: 'in' | 'out';
+  readonly #edge: ClipEdge;
   readonly #ratio: number;
   #result: { readonly start: number; readonly ratio: number } | null = null;
 

@@ -1,6 +1,6 @@
 import { slipClip, trimClip } from '../../session/edits/trim';
 import { clipEnd, findClip } from '../../session/queries';
-import type { SessionState } from '../../session/records';
+import type { ClipEdge, SessionState } from '../../session/records';
 import type { MultitrackView } from '../view/multitrack-view';
 import { EditGesture, isFine } from './gesture';
 import type { ClipHit } from './hit-test';
@@ -9,7 +9,7 @@ import type { ClipHit } from './hit-test';
 export class TrimClip extends EditGesture {
   readonly label = 'Trim Clip';
   readonly #id: string;
-  readonly #edge: 'in' | 'out';
+  readonly #edge: ClipEdge;
   readonly #from: number;
   readonly #sourceLength: number;
 

@@ -1,7 +1,7 @@
 import { readCssVar } from '../../core/ui/colors';
 import { fadeCurve } from '../../engine/mix/fade';
 import { clipEnd } from '../../session/queries';
-import type { ClipFade } from '../../session/records';
+import type { ClipEdge, ClipFade } from '../../session/records';
 import { remixSeamPositions } from '../../session/remix/settings';
 import { formatVolumeDb } from '../level-text';
 import { clipBadges, clipNotes } from './clip-label';
@@ -109,7 +109,7 @@ function drawOutlines(view: MultitrackView, rects: readonly ClipRect[]): void {
 }
 
 /** Above its curve, a fade sinks the sound into the ground. */
-function drawFade(view: MultitrackView, rect: ClipRect, edge: 'in' | 'out', fade: ClipFade): void {
+function drawFade(view: MultitrackView, rect: ClipRect, edge: ClipEdge, fade: ClipFade): void {
   const { left, right, waveTop, waveHeight } = rect;
   const wide = fade.length / view.fpp;
   const from = edge === 'in' ? left : right - wide;

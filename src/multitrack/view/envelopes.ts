@@ -4,6 +4,7 @@ import { knobDbToPosition, knobPositionToDb, panToPosition, positionToPan } from
 import type { ClipRect } from './clip-rects';
 import type { MultitrackView } from './multitrack-view';
 import type { Row } from './rows';
+import { edgeColor } from './text-stamps';
 
 /** The heights between which an envelope is drawn. */
 export interface EnvelopeArea {
@@ -138,7 +139,7 @@ function drawEnvelope(view: MultitrackView, envelope: DrawnEnvelope): void {
   context.beginPath();
   context.rect(span.left - 4, area.top - 4, span.right - span.left + 8, area.height + 8);
   context.clip();
-  context.strokeStyle = view.edgeColor;
+  context.strokeStyle = edgeColor;
   context.lineWidth = 3;
   context.stroke(line);
   context.strokeStyle = color;

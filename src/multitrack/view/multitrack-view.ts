@@ -124,11 +124,6 @@ export class MultitrackView extends TimelineEditor<SessionDocument, LanePart> {
     return this.marks;
   }
 
-  /** Around words and lines that lie on colours. */
-  get edgeColor(): string {
-    return 'rgba(0, 0, 0, 0.4)';
-  }
-
   /** Clips can be stretched by their upper corners. */
   get stretchHandles(): boolean {
     return this.app.tool === 'move' && this.app.prefs.get('clipStretching');

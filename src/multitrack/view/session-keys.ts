@@ -10,7 +10,7 @@ export function handleSessionKey(view: MultitrackView, event: KeyboardEvent): bo
   const { doc, app } = view;
   const { key, altKey, shiftKey } = event;
   if ((key === 'ArrowUp' || key === 'ArrowDown') && !altKey)
-    selectNextTrack(view, key === 'ArrowUp' ? -1 : 1);
+    app.commands.run(key === 'ArrowUp' ? 'mt.selectPreviousTrack' : 'mt.selectNextTrack');
   else if (key === 'Tab' && !altKey) {
     if (!selectNextClip(view, shiftKey ? -1 : 1)) return false;
   } else if (key === 'Enter' && doc.selectedClips.size > 0) app.commands.run('clip.editSource');
@@ -19,16 +19,6 @@ export function handleSessionKey(view: MultitrackView, event: KeyboardEvent): bo
   event.preventDefault();
   event.stopPropagation();
   return true;
-}
-
-function selectNextTrack(view: MultitrackView, by: number): void {
-  const { rows, doc } = view;
-  const index = rows.findIndex(({ track }) => track.id === doc.selectedTrack);
-  const row = rows[Math.min(rows.length - 1, Math.max(0, index < 0 ? 0 : index + by))];
-  if (!row) return;
-  doc.selectTrack(row.track.id);
-  view.revealTrack(row.track.id);
-  announce(`Track ${row.track.name}`);
 }
 
 /** False at either end, where the focus moves on. */

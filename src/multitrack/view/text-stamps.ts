@@ -1,9 +1,10 @@
 import type { CrispCanvas } from '../../core/ui/crisp-canvas';
 
 const mostStamps = 3000;
-/** Of the edge on each side, which is there so that light words read on every colour. */
+/** Around light words and lines, which so can be made out on every colour. */
+export const edgeColor = 'rgba(0, 0, 0, 0.4)';
+/** On each side of a letter. */
 const edgeWidth = 1.25;
-const edgeColor = 'rgba(0, 0, 0, 0.4)';
 const margin = 2;
 const height = 16;
 
