@@ -1,7 +1,7 @@
 import { openAudioDocuments } from '../audio/audio-document';
 import type { App } from '../core/app';
 import type { AppDocument } from '../core/documents/document';
-import { ombrixSdk, statCloudPath } from './sdk';
+import { isNotThere, ombrixSdk, statCloudPath } from './sdk';
 
 declare module '../core/services' {
   interface AppEvents {
@@ -35,10 +35,7 @@ export async function markLostFiles(app: App): Promise<void> {
   for (const document of openAudioDocuments(app)) {
     const { path } = document.source;
     if (!path || document.dirty || !ombrixSdk()) continue;
-    const isLost = await statCloudPath(path).then(
-      () => false,
-      ({ code }) => code === 'subject_does_not_exist',
-    );
+    const isLost = await statCloudPath(path).then(() => false, isNotThere);
     if (isLost && document.source.path === path) document.markSaved(null);
   }
 }

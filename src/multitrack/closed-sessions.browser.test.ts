@@ -27,6 +27,6 @@ test('no hidden panel keeps a closed session in memory', async () => {
     await cdp().send('HeapProfiler.collectGarbage');
     return closed.deref() !== undefined;
   };
-  await expect.poll(isInMemory, { timeout: 10_000 }).toBe(false);
+  await expect.poll(isInMemory).toBe(false);
   for (const { el } of panels) el.remove();
 });

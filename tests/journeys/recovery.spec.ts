@@ -94,7 +94,7 @@ test('an edited file comes back after the browser has crashed', async ({ baseURL
     { name: 'json', size: expect.any(Number) },
     { name: '1', size: expect.any(Number) },
   ];
-  await expect.poll(() => autosavedFiles(page), { timeout: 15_000 }).toEqual(expect.arrayContaining(copy));
+  await expect.poll(() => autosavedFiles(page)).toEqual(expect.arrayContaining(copy));
 
   await expectNoOfferBeside(page);
 
@@ -117,7 +117,7 @@ test('a recording comes back after the browser has crashed in the middle of it',
   await expect(status).toContainText('Recording...');
   await expectNoOfferBeside(page);
   await page.bringToFront();
-  await expect(status).toContainText(/0:(0[5-9]|[1-5]\d)\./, { timeout: 20_000 });
+  await expect(status).toContainText(/0:(0[5-9]|[1-5]\d)\./);
 
   await crash();
   page = await openWindow(baseURL!);

@@ -8,6 +8,7 @@ import { reportStoredFile } from '../../files/replaced-files';
 import {
   appFolder,
   ensureSignedIn,
+  isNotThere,
   joinPath,
   ombrixSdk,
   statCloudPath,
@@ -90,7 +91,7 @@ class FolderTarget implements ExportTarget {
       await statCloudPath(joinPath(this.dir, name));
       return true;
     } catch (error) {
-      if (hasCode(error, 'subject_does_not_exist')) return false;
+      if (isNotThere(error)) return false;
       throw error;
     }
   }
@@ -101,7 +102,7 @@ class FolderTarget implements ExportTarget {
     try {
       await writeCloudFile(path, data, { overwrite });
     } catch (error) {
-      if (!overwrite && hasCode(error, 'subject_already_exists')) return false;
+      if (!overwrite && isTaken(error)) return false;
       throw error;
     }
     reportStoredFile(this.#app, path, null);
@@ -109,8 +110,8 @@ class FolderTarget implements ExportTarget {
   }
 }
 
-function hasCode(error: unknown, code: string): boolean {
-  return (error as { code?: unknown }).code === code;
+function isTaken(error: unknown): boolean {
+  return (error as { code?: unknown }).code === 'subject_already_exists';
 }
 
 /** The sizes in a ZIP archive have 32 bits, which also count what stands around the files. */

@@ -14,7 +14,7 @@ async function open(...clips: Parameters<typeof showSession>) {
   const notices: string[] = [];
   app.on('notice', (message) => notices.push(message));
   const run = (command: string) => app.commands.run(command);
-  const idle = () => expect.poll(() => app.recorder!.active, { timeout: 10_000 }).toBe(false);
+  const idle = () => expect.poll(() => app.recorder!.active).toBe(false);
   const names = () => openAudioDocuments(app).map(({ name }) => name);
   const steps = () => session.history.entries.slice(1).map(({ label }) => label);
   return { app, session, id, notices, run, idle, names, steps };
@@ -43,7 +43,7 @@ test('each pass of a loop is a take, of which the last one is heard', async () =
   await run('transport.record');
   let passes = 0;
   app.engine.on('jump', () => passes++);
-  await expect.poll(() => passes, { timeout: 10_000 }).toBeGreaterThanOrEqual(2);
+  await expect.poll(() => passes).toBeGreaterThanOrEqual(2);
   await run('transport.stop');
   await idle();
   const takes = session.state.clips;
