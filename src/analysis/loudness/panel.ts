@@ -116,6 +116,12 @@ export function createMatchLoudnessPanel(app: App): PanelInstance {
   );
   const exportNote = buildElement('span.foot-text');
   const caption = buildElement('span.foot-text', { 'aria-live': 'polite' });
+  const foot = buildElement(
+    'div.panel-foot',
+    buildElement('div.foot-row', exporting.el, exportNote, exportButton),
+    buildElement('div.foot-row', caption, delivery.button),
+    live.el,
+  );
   const el = buildElement(
     'div.match-loudness.table-panel.file-list-panel',
     buildElement('div.toolbar', add, remove, clear, buildElement('span.spacer'), scanButton, runButton),
@@ -130,12 +136,7 @@ export function createMatchLoudnessPanel(app: App): PanelInstance {
       buildSetting('Release', numbers.releaseMs),
     ),
     table.el,
-    buildElement(
-      'div.panel-foot',
-      buildElement('div.foot-row', exporting.el, exportNote, exportButton),
-      buildElement('div.foot-row', caption, delivery.button),
-      live.el,
-    ),
+    foot,
   );
 
   function buildNumber(
@@ -225,6 +226,7 @@ export function createMatchLoudnessPanel(app: App): PanelInstance {
     if (busy || list.entries.length === 0) return;
     busy = true;
     redraw();
+    showOutcome();
     try {
       const outcome = await action();
       if (outcome !== null) caption.textContent = outcome;
@@ -233,7 +235,13 @@ export function createMatchLoudnessPanel(app: App): PanelInstance {
     } finally {
       busy = false;
       redraw();
+      showOutcome();
     }
+  }
+
+  /** In a low panel the settings fill it all. */
+  function showOutcome(): void {
+    foot.scrollIntoView({ block: 'nearest' });
   }
 
   function scan(): Promise<void> {
