@@ -1,6 +1,6 @@
 import { readCssVar } from '../../core/ui/colors';
 import { buildElement } from '../../core/ui/element';
-import { createPlot, drawPlotGrid, drawPlotLabel, drawPlotLine } from '../../core/ui/plot/plot';
+import { createPlot, drawPlotLabel, drawPlotLine } from '../../core/ui/plot/plot';
 import {
   designScientificFilter,
   filterMode,
@@ -13,7 +13,7 @@ import type { EffectValues } from '../../effects/params';
 import { clamp } from '../../effects/values';
 import type { EffectEditorFactory } from '../editor';
 import { follow } from '../form/bound-controls';
-import { frequencyGridTicks } from '../graphs/frequency-axis';
+import { drawFrequencyGrid, frequencyGridTicks } from '../graphs/frequency-axis';
 import { createFrequencyHandles } from '../graphs/frequency-handles';
 import { frequencyScale, lowestFrequency, topFrequency } from '../graphs/frequency-scale';
 import {
@@ -55,14 +55,7 @@ export const createScientificFilterView: EffectEditorFactory = (context) => {
     const yOf = (value: number) => ((response.top - value) / (response.top - response.bottom)) * height;
     const count = Math.ceil((response.top - response.bottom) / response.step - 1e-9) - 1;
     const levels = Array.from({ length: count }, (_, i) => response.top - response.step * (i + 1));
-    drawPlotGrid(
-      drawing,
-      width,
-      height,
-      lines.map(({ at }) => xOf(at)),
-      levels.map(yOf),
-    );
-    for (const { at, label } of lines) if (label) drawPlotLabel(drawing, label, xOf(at) + 3, height - 14);
+    drawFrequencyGrid(drawing, width, height, lines, xOf, levels.map(yOf));
     levels.forEach((level, i) => {
       const text = String(Number(level.toPrecision(3)));
       if (i % 2 === 0) drawPlotLabel(drawing, text, width - 4, yOf(level) + 2, 'right');

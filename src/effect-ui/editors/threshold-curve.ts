@@ -1,11 +1,5 @@
 import { readCssVar } from '../../core/ui/colors';
-import {
-  createPlot,
-  drawPlotGrid,
-  drawPlotLabel,
-  drawPlotLine,
-  drawPlotNotice,
-} from '../../core/ui/plot/plot';
+import { createPlot, drawPlotLabel, drawPlotLine, drawPlotNotice } from '../../core/ui/plot/plot';
 import { createPlotHandles } from '../../core/ui/plot/plot-handles';
 import { placeInside } from '../../core/ui/plot/track-pointer';
 import { curveGainAt } from '../../effects/filter-design';
@@ -13,7 +7,12 @@ import type { NoisePrint } from '../../effects/noise-print';
 import type { CurvePoint } from '../../effects/params';
 import { clamp, roundTo } from '../../effects/values';
 import type { EffectDialogContext } from '../editor';
-import { formatFrequencyText, formatFrequencyTick, frequencyGridTicks } from '../graphs/frequency-axis';
+import {
+  drawFrequencyGrid,
+  formatFrequencyText,
+  formatFrequencyTick,
+  frequencyGridTicks,
+} from '../graphs/frequency-axis';
 import { frequencyScale, linearFrequencyScale, transpose } from '../graphs/frequency-scale';
 import { noisePrintLevels, type PrintLevels } from './print-levels';
 
@@ -83,16 +82,7 @@ export function createThresholdCurveGraph(context: EffectDialogContext, view: Th
       const yOf = (level: number) => margin + (level / bottom) * (height - 2 * margin);
       const frequencies = frequencyLines(nyquist, view.logarithmic);
       const levels = Array.from({ length: -bottom / 20 - 1 }, (_, i) => bottom + 20 * (i + 1));
-      drawPlotGrid(
-        drawing,
-        width,
-        height,
-        frequencies.map(({ at }) => xOf(at)),
-        levels.map(yOf),
-      );
-      for (const { at, label } of frequencies) {
-        if (label) drawPlotLabel(drawing, label, xOf(at) + 3, height - 14);
-      }
+      drawFrequencyGrid(drawing, width, height, frequencies, xOf, levels.map(yOf));
       for (const level of levels) drawPlotLabel(drawing, `${level} dB`, 3, yOf(level) + 2);
       const shown = measured();
       if (shown) {

@@ -42,6 +42,22 @@ export function formatFrequencyText(frequency: number): string {
   return `${roundTo(frequency / 1000, frequency < 10_000 ? 2 : 1)} kHz`;
 }
 
+/** Draws lines for frequencies, with what they stand for, and for levels at their heights. */
+export function drawFrequencyGrid(
+  drawing: CanvasRenderingContext2D,
+  width: number,
+  height: number,
+  frequencies: readonly GraphLine[],
+  xOf: (frequency: number) => number,
+  levels: readonly number[],
+): void {
+  const uprights = frequencies.map(({ at }) => xOf(at));
+  drawPlotGrid(drawing, width, height, uprights, levels);
+  for (const [i, { label }] of frequencies.entries()) {
+    if (label) drawPlotLabel(drawing, label, uprights[i] + 3, height - 14);
+  }
+}
+
 /** Draws lines for levels from `top` dB down to `bottom`, over 20 Hz to 20 kHz. Gives the place of a level. */
 export function drawDbFrequencyGrid(
   drawing: CanvasRenderingContext2D,
@@ -53,16 +69,7 @@ export function drawDbFrequencyGrid(
   const yOf = (level: number) => ((top - level) / (top - bottom)) * height;
   const levels = Array.from({ length: Math.ceil((top - bottom) / step) - 1 }, (_, i) => top - step * (i + 1));
   const frequencies = frequencyGridTicks(20_000, 50);
-  drawPlotGrid(
-    drawing,
-    width,
-    height,
-    frequencies.map(({ at }) => xOf(at)),
-    levels.map(yOf),
-  );
-  for (const { at, label } of frequencies) {
-    if (label) drawPlotLabel(drawing, label, xOf(at) + 3, height - 14);
-  }
+  drawFrequencyGrid(drawing, width, height, frequencies, xOf, levels.map(yOf));
   levels.forEach((level, i) => {
     if (i % 2 === 1) drawPlotLabel(drawing, `${level}`, width - 4, yOf(level) + 2, 'right');
   });

@@ -1,13 +1,7 @@
-import {
-  createPlot,
-  drawPlotGrid,
-  drawPlotLabel,
-  drawPlotLine,
-  drawPlotNotice,
-} from '../../core/ui/plot/plot';
+import { createPlot, drawPlotLabel, drawPlotLine, drawPlotNotice } from '../../core/ui/plot/plot';
 import { loadDsp, type SpectrumAnalyzer } from '../../engine/dsp';
 import type { EffectDialogContext } from '../editor';
-import { frequencyGridTicks } from './frequency-axis';
+import { drawFrequencyGrid, frequencyGridTicks } from './frequency-axis';
 import { frequencyScale, lowestFrequency } from './frequency-scale';
 import './graphs.css';
 
@@ -119,16 +113,7 @@ export function createSpectrumView(
   const plot = createPlot('spectrum-view', label, (drawing, width, height) => {
     const xOf = (frequency: number) => scale.placeOf(frequency) * width;
     const yOf = (level: number) => 4 + (-level / 100) * (height - 18);
-    drawPlotGrid(
-      drawing,
-      width,
-      height,
-      lines.map(({ at }) => xOf(at)),
-      levelLines.map(yOf),
-    );
-    for (const line of lines) {
-      if (line.label) drawPlotLabel(drawing, line.label, xOf(line.at) + 3, height - 14);
-    }
+    drawFrequencyGrid(drawing, width, height, lines, xOf, levelLines.map(yOf));
     for (const level of levelLines) drawPlotLabel(drawing, `${level}`, 3, yOf(level) + 2);
     if (spectrum.live()) {
       drawSpectrum(drawing, spectrum, xOf, yOf, { height });

@@ -4,7 +4,7 @@ import { createPlotHandles } from '../../core/ui/plot/plot-handles';
 import { logFrequencyGrid } from '../../effects/filter-design';
 import type { EffectValues } from '../../effects/params';
 import type { EffectDialogContext } from '../editor';
-import type { GraphLine } from './frequency-axis';
+import { drawFrequencyGrid, type GraphLine } from './frequency-axis';
 import { frequencyScale, lowestFrequency, topFrequency, transpose } from './frequency-scale';
 import './graphs.css';
 
@@ -63,18 +63,10 @@ export function createResponseGraph(context: EffectDialogContext, options: Respo
       const xOf = (frequency: number) => scale.placeOf(frequency) * width;
       const frequencies = options.frequencies.filter(({ at }) => at < top);
       const levels = options.levels(span);
-      drawPlotGrid(
-        drawing,
-        width,
-        height,
-        frequencies.map(({ at }) => xOf(at)),
-        levels.map(({ at }) => yOf(at)),
-      );
+      const heights = levels.map(({ at }) => yOf(at));
+      drawFrequencyGrid(drawing, width, height, frequencies, xOf, heights);
       if (span[0] < 0 && span[1] >= 0) {
         drawPlotGrid(drawing, width, height, [], [yOf(0)], readCssVar('--grid-strong'));
-      }
-      for (const { at, label } of frequencies) {
-        if (label) drawPlotLabel(drawing, label, xOf(at) + 3, height - 14);
       }
       for (const { at, label } of levels)
         if (label) drawPlotLabel(drawing, label, 3, Math.min(yOf(at) + 2, height - 14));
