@@ -3,6 +3,7 @@ import type { App } from '../core/app';
 import { isCancellation } from '../core/command';
 import type { SessionDocument } from './document';
 import type { DerivedRenders, PoolSource } from './pool';
+import { tellProgress } from './tell-progress';
 
 export interface DerivedRender {
   /** What it is made from, with audio. */
@@ -86,7 +87,7 @@ export class RenderQueue implements DerivedRenders {
       if (!original || original.channels.length === 0) throw new Error('The original audio is offline.');
       const { signal } = aborting;
       const label = `${this.#work.doing} ${original.name || 'clip'}`;
-      const onProgress = this.#reportTenths(label);
+      const onProgress = tellProgress(this.#app, label);
       const channels = await this.#work.render({ original, source, signal, onProgress });
       if (signal.aborted) return;
       if (this.#session.pool.get(key)?.derived?.fromRef === original.channels) {
@@ -112,16 +113,6 @@ export class RenderQueue implements DerivedRenders {
       this.#running = null;
       this.#next();
     }
-  }
-
-  #reportTenths(label: string): (fraction: number) => void {
-    let told = 0;
-    return (fraction) => {
-      const percent = Math.floor(10 * fraction) * 10;
-      if (percent <= told) return;
-      told = percent;
-      this.#app.setStatus(`${label} ${percent}%`);
-    };
   }
 }
 

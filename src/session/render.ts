@@ -10,6 +10,7 @@ import { buildSessionGraph } from './graph/build';
 import { keepMix } from './keep-mix';
 import { clipEnd } from './queries';
 import type { Clip, SessionState } from './records';
+import { tellProgress } from './tell-progress';
 
 export interface SessionRender {
   /** Default: the current one. */
@@ -55,7 +56,8 @@ export async function renderSession(
   });
   const graph = trackId === null ? { ...whole } : soloGraph(whole, trackId);
   if (forTrack) graph.master = { gain: gainForTrack(graph, panLaw) };
-  const tellProgress = statusReporter(app, label);
+  app.setStatus(`${label}...`);
+  const tell = tellProgress(app, label, 5);
   const blocks: { at: number; channels: SampleChannel[] }[] = [];
   try {
     await renderGraph(graph, sources, {
@@ -63,7 +65,7 @@ export async function renderSession(
       end: last,
       signal: options.signal,
       onProgress(fraction) {
-        tellProgress(fraction);
+        tell(fraction);
         options.onProgress?.(fraction);
       },
       onData(at, mixed) {
@@ -103,18 +105,6 @@ function soloGraph({ tracks, surround, ...graph }: MixGraph, trackId: string): M
 /** What makes up for the level that a track in the centre has under the pan law. */
 function gainForTrack({ surround }: MixGraph, { mode, centerDb }: PanLaw): number {
   return mode === 'equalPower' && !surround ? 10 ** (-centerDb / 20) : 1;
-}
-
-/** Says how far it is at every twentieth. */
-function statusReporter(app: App, label: string): (fraction: number) => void {
-  let told = 0;
-  app.setStatus(`${label}...`);
-  return (fraction) => {
-    const percent = Math.floor(fraction * 20) * 5;
-    if (percent === told || percent >= 100) return;
-    told = percent;
-    app.setStatus(`${label} ${percent}%`);
-  };
 }
 
 /** The audio file that a mixdown becomes. The caller adds it to the App. */

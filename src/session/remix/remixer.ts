@@ -5,6 +5,7 @@ import { analyzeInThread, planInThread } from '../music-thread';
 import type { DerivedRemix, PoolSource } from '../pool';
 import { findClip } from '../queries';
 import type { Clip } from '../records';
+import { tellProgress } from '../tell-progress';
 import type { MusicAnalysis } from './analysis';
 import { remixClip, splitRemixedClips, unremixClips } from './edits';
 import { alignJoins } from './joins';
@@ -209,14 +210,11 @@ export class ClipRemixer {
 
   #analyse({ id, name, channels }: PoolSource): AnalysisEntry {
     const listeners = new Set<(fraction: number) => void>();
-    let told = 0;
+    const tell = tellProgress(this.#app, `Analysing ${name || 'audio'}`);
     const onProgress = (fraction: number) => {
       entry.progress = fraction;
       for (const listener of listeners) listener(fraction);
-      const percent = Math.floor(10 * fraction) * 10;
-      if (percent <= told) return;
-      told = percent;
-      this.#app.setStatus(`Analysing ${name || 'audio'} ${percent}%`);
+      tell(fraction);
     };
     const { signal } = this.#analysing;
     const promise = analyzeInThread(channels, this.#session.sampleRate, { signal, onProgress });
