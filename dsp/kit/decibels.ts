@@ -12,7 +12,7 @@ const perOctave = f32x4.splat(<f32>(10 * Math.log10(2)));
 const octavesPerDecibel = f32x4.splat(<f32>(Math.log2(10) / 20));
 const mostOctaves = f32x4.splat(100);
 const leastOctaves = f32x4.splat(-100);
-const exponentOfOne = i32x4.splat(127);
+const wholeNumbers = f32x4.splat(12582912);
 const ln2 = f32x4.splat(<f32>Math.LN2);
 const half = f32x4.splat(0.5);
 const sixth = f32x4.splat(1.0 / 6);
@@ -45,8 +45,10 @@ export function powersToDecibels(powers: v128): v128 {
 export function decibelsToGains(decibels: v128): v128 {
   const octaves = f32x4.mul(decibels, octavesPerDecibel);
   const bounded = f32x4.pmin(mostOctaves, f32x4.pmax(leastOctaves, octaves));
-  const whole = f32x4.nearest(bounded);
-  const power = i32x4.shl(i32x4.add(i32x4.trunc_sat_f32x4_s(whole), exponentOfOne), 23);
+  // So large a number has no room for a fraction, and its last bits are the whole octaves.
+  const rounded = f32x4.add(bounded, wholeNumbers);
+  const whole = f32x4.sub(rounded, wholeNumbers);
+  const power = i32x4.add(i32x4.shl(rounded, 23), one);
   // What is left is at most half an octave, where the first terms of the exponential series are enough.
   const rest = f32x4.mul(f32x4.sub(bounded, whole), ln2);
   let series = f32x4.add(one, f32x4.mul(rest, sixth));

@@ -15,12 +15,23 @@ export function pointerTo(row: usize, index: i32): usize {
   return row + <usize>index * 4;
 }
 
+/** The browser takes longer to begin copying or clearing than this many floats take here. */
+const shortRow = 512;
+
+/** The rows may overlap. */
 export function copyFloats(target: usize, source: usize, count: i32): void {
-  memory.copy(target, source, pointerTo(0, count));
+  const end = pointerTo(target, count);
+  if (count > shortRow || (source < target && target < pointerTo(source, count))) {
+    memory.copy(target, source, end - target);
+    return;
+  }
+  for (; target + 16 <= end; target += 16, source += 16) v128.store(target, v128.load(source));
+  for (; target < end; target += 4, source += 4) store<f32>(target, load<f32>(source));
 }
 
 export function clearFloats(target: usize, count: i32): void {
-  memory.fill(target, 0, pointerTo(0, count));
+  if (count > shortRow) memory.fill(target, 0, pointerTo(0, count));
+  else fillFloats(target, count, 0);
 }
 
 export function fillFloats(target: usize, count: i32, value: f32): void {

@@ -54,23 +54,27 @@ export class Follower {
     curve.write(levels.held, heldGains, count);
     const attack = this.attack;
     const release = this.release;
+    // Written so that each frame waits for no more than a product and a sum of the one before it.
+    const attackRest = 1 - attack;
+    const releaseRest = 1 - release;
+    const attackSlope = slope * attackRest;
+    const releaseSlope = slope * releaseRest;
     const now = levels.now;
     const held = levels.held;
     let gain = this.gain;
     let level = this.level;
     for (let i = 0; i < count; i++) {
-      gain += slope;
-      const louder = floatAt(now, i) - level;
-      if (louder > 0) {
-        level += louder * attack;
-        gain += (floatAt(gains, i) - gain) * attack;
+      const louder: f64 = floatAt(now, i);
+      if (louder > level) {
+        level = level * attackRest + louder * attack;
+        gain = gain * attackRest + (floatAt(gains, i) * attack + attackSlope);
       } else {
         const heldLevel = floatAt(held, i);
-        const softer = (heldLevel > silence ? heldLevel : silence) - level;
-        if (softer <= 0) {
-          level += softer * release;
-          gain += (floatAt(heldGains, i) - gain) * release;
-        }
+        const softer: f64 = heldLevel > silence ? heldLevel : silence;
+        if (softer <= level) {
+          level = level * releaseRest + softer * release;
+          gain = gain * releaseRest + (floatAt(heldGains, i) * release + releaseSlope);
+        } else gain += slope;
       }
       setFloat(gains, i, <f32>gain);
     }

@@ -40,9 +40,10 @@ export class CompressionCurve extends LevelCurve {
     const threshold = f32x4.splat(this.threshold);
     const slope = f32x4.splat(1 / max<f32>(1, this.ratio) - 1);
     const least = f32x4.splat(-this.most);
+    const width = f32x4.splat(max(corner, this.knee));
     for (let at: usize = 0, end = pointerTo(0, count); at < end; at += 16) {
       const distance = f32x4.sub(v128.load(levels + at), threshold);
-      v128.store(gains + at, f32x4.pmax(least, f32x4.mul(slope, excess(distance, this.knee))));
+      v128.store(gains + at, f32x4.pmax(least, f32x4.mul(slope, excess(distance, width))));
     }
   }
 }
@@ -63,17 +64,17 @@ export class ExpansionCurve extends LevelCurve {
   write(levels: usize, gains: usize, count: i32): void {
     const threshold = f32x4.splat(this.threshold);
     const slope = f32x4.splat(1 - max<f32>(1, this.ratio));
+    const width = f32x4.splat(max(corner, this.knee));
     for (let at: usize = 0, end = pointerTo(0, count); at < end; at += 16) {
       const distance = f32x4.sub(threshold, v128.load(levels + at));
-      v128.store(gains + at, f32x4.mul(slope, excess(distance, this.knee)));
+      v128.store(gains + at, f32x4.mul(slope, excess(distance, width)));
     }
     toFactors(gains, count);
   }
 }
 
-/** How far levels are past a threshold, rounded off where they pass it. */
-function excess(distance: v128, knee: f32): v128 {
-  const width = f32x4.splat(max(corner, knee));
+/** How far levels are past a threshold, rounded off where they pass it over a width. */
+function excess(distance: v128, width: v128): v128 {
   const halfWidth = f32x4.mul(half, width);
   const inKnee = f32x4.pmin(width, f32x4.pmax(none, f32x4.add(distance, halfWidth)));
   const bend = f32x4.div(f32x4.mul(inKnee, inKnee), f32x4.add(width, width));

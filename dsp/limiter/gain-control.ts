@@ -58,17 +58,19 @@ export class GainControl {
    * holds still through a low tone and doesn't distort it. False: all gains are 1.
    */
   apply(row: usize, ceilings: usize, count: i32, recovery: f64): bool {
+    const end = pointerTo(0, count);
     let peaks = none;
-    for (let at: usize = 0; at < pointerTo(0, count); at += 16) {
-      const sizes = v128.load(row + at);
-      const most = v128.load(ceilings + at);
-      const isOver = f32x4.gt(sizes, most);
-      peaks = v128.or(peaks, isOver);
-      v128.store(row + at, v128.bitselect(f32x4.div(most, sizes), one, isOver));
+    for (let at: usize = 0; at < end; at += 16) {
+      peaks = v128.or(peaks, f32x4.gt(v128.load(row + at), v128.load(ceilings + at)));
     }
     if (v128.any_true(peaks) || <f32>this.gain < 1) this.busy = this.reach;
     else if (this.busy > 0) this.busy -= count;
     else return false;
+    for (let at: usize = 0; at < end; at += 16) {
+      const sizes = v128.load(row + at);
+      const most = v128.load(ceilings + at);
+      v128.store(row + at, v128.bitselect(f32x4.div(most, sizes), one, f32x4.gt(sizes, most)));
+    }
     this.held.apply(row, count);
     let gain = this.gain;
     let rest = this.rest;
