@@ -4,7 +4,6 @@ import type { EffectHost } from './effect-host';
 import { EffectSlot } from './effect-slot';
 import { Glide } from './glide';
 import type { ChainHost } from './graph';
-import { roundSamples, widenSamples } from './signal';
 
 /**
  * Effects in a row, on 2 or 6 channels. Where the host asks for it, the first of them are blended with their own input,
@@ -92,11 +91,9 @@ export class EffectChain {
   /** Changes a signal in place, at most the host's `blockFrames` at a time. */
   process(signal: readonly Float64Array[], frames: number): void {
     if (this.#slots.length === 0) return;
-    const input = this.#host.samples;
-    for (let c = 0; c < signal.length; c++) roundSamples(input, c * frames, signal[c], frames);
+    this.#host.room.toEffects(signal, frames);
     this.processSamples(frames);
-    const output = this.#host.samples;
-    for (let c = 0; c < signal.length; c++) widenSamples(signal[c], output, c * frames, frames);
+    this.#host.room.fromEffects(signal, frames);
   }
 
   /** The same for what already lies in the host's `samples`, channel after channel. */

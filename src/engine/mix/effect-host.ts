@@ -3,6 +3,7 @@ import type { ChainEntry } from './chain';
 import { EffectChain } from './effect-chain';
 import { automationFrames } from './fader';
 import { type EffectMemory, RunningEffect } from './running-effect';
+import { roomBytes, SignalRoom } from './signal-room';
 
 const mostChannels = 6;
 const mostReadouts = 64;
@@ -17,6 +18,7 @@ const pageBytes = 4096;
 export class EffectHost implements EffectMemory {
   readonly dsp: DspExports;
   readonly block: number;
+  readonly room: SignalRoom;
   /** The most frames that are processed at a time. */
   readonly blockFrames: number;
   readonly #rate: number;
@@ -34,7 +36,9 @@ export class EffectHost implements EffectMemory {
     this.#strict = strict;
     this.blockFrames = blockFrames;
     this.block = this.#allocate(mostChannels * blockFrames);
-    if (this.block === 0) throw new Error('Out of DSP memory');
+    const room = this.#allocate(roomBytes / floatBytes);
+    if (this.block === 0 || room === 0) throw new Error('Out of DSP memory');
+    this.room = new SignalRoom(this, room);
   }
 
   /** The block in the module's memory. When that grows, views made before it are empty. */

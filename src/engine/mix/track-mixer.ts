@@ -170,7 +170,8 @@ export class TrackMixer {
 
   /** Mixes the latest frames of the trail, which begin at `frame`. */
   render(frame: number, frames: number, metered: boolean): void {
-    const signal = this.channels === 6 ? six : stereo;
+    const room = this.#setting.effects?.room;
+    const signal = room?.signal(this.channels) ?? (this.channels === 6 ? six : stereo);
     let sounding = this.#start(signal);
     for (const player of this.#players.values()) if (player.add(signal, frames)) sounding = true;
     this.#mono.move(frames);
@@ -186,7 +187,7 @@ export class TrackMixer {
       sounding = true;
     }
     this.#fader.moveTo(frame, frames);
-    if (metered && sounding) this.meter.take(signal, frames, this.#fader);
+    if (metered && sounding) this.meter.take(signal, frames, this.#fader, room);
     for (const { cable, beforeFader } of this.#plugs) {
       cable.add(signal, frames, beforeFader ? unity : this.#fader, sounding);
     }

@@ -1,0 +1,40 @@
+import { pointerTo } from './kit/floats';
+
+/** The loops of mixing that take longest, over channels of whole fours of 64-bit samples. */
+
+/** Rounds a channel to 32 bits. */
+export function sig_round(signal: usize, samples: usize, frames: i32): void {
+  for (const end = pointerTo(samples, frames); samples < end; samples += 16, signal += 32) {
+    const first = f32x4.demote_f64x2_zero(v128.load(signal));
+    const second = f32x4.demote_f64x2_zero(v128.load(signal, 16));
+    v128.store(samples, v128.shuffle<f32>(first, second, 0, 1, 4, 5));
+  }
+}
+
+/** Takes a channel back from 32 bits. */
+export function sig_widen(signal: usize, samples: usize, frames: i32): void {
+  for (const end = pointerTo(samples, frames); samples < end; samples += 16, signal += 32) {
+    v128.store(signal, f64x2.promote_low_f32x4(v128.load64_zero(samples)));
+    v128.store(signal, f64x2.promote_low_f32x4(v128.load64_zero(samples, 8)), 16);
+  }
+}
+
+/** The highest sample to either side, with the sample at `i` multiplied by `gain + step * i`. */
+export function sig_peak(signal: usize, frames: i32, gain: f64, step: f64): f64 {
+  const gains = f64x2.splat(gain);
+  const steps = f64x2.splat(step);
+  const two = f64x2.splat(2);
+  let places = f64x2(0, 1);
+  let even = f64x2.splat(0);
+  let odd = even;
+  for (const end = signal + 8 * <usize>frames; signal < end; signal += 32) {
+    const first = f64x2.mul(v128.load(signal), f64x2.add(gains, f64x2.mul(steps, places)));
+    places = f64x2.add(places, two);
+    const second = f64x2.mul(v128.load(signal, 16), f64x2.add(gains, f64x2.mul(steps, places)));
+    places = f64x2.add(places, two);
+    even = f64x2.pmax(even, f64x2.abs(first));
+    odd = f64x2.pmax(odd, f64x2.abs(second));
+  }
+  const both = f64x2.pmax(even, odd);
+  return max(f64x2.extract_lane(both, 0), f64x2.extract_lane(both, 1));
+}

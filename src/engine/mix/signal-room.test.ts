@@ -1,0 +1,33 @@
+import { expect, it } from 'vitest';
+import { makeDsp } from '../../../tests/built-dsp';
+import { EffectHost } from './effect-host';
+
+const wave = (c: number) =>
+  Float64Array.from({ length: 128 }, (_, i) => Math.sin(i * (c + 1)) * (1 + i / 128));
+
+it.each([
+  [2, 128],
+  [6, 128],
+  [2, 44],
+  [2, 13],
+])('does the same to %i channels in the module as elsewhere, over %i frames', (channels, frames) => {
+  const host = new EffectHost(makeDsp().x, 48000);
+  const { room } = host;
+  room.signal(channels);
+  host.dsp.mem_alloc(2 ** 26); // The memory grows, and what was made before is empty.
+  const there = room.signal(channels);
+  const elsewhere = there.map((_, c) => wave(c));
+  elsewhere.forEach((samples, c) => there[c].set(samples));
+
+  const results = [there, elsewhere].map((signal) => {
+    const peaks = signal.map((_, c) => room.peakOf(signal, c, frames, 0.5, -0.01));
+    host.samples.fill(0);
+    room.toEffects(signal, frames);
+    const rounded = host.samples.slice();
+    room.fromEffects(signal, frames);
+    return { peaks, rounded, signal: signal.map((samples) => samples.slice()) };
+  });
+
+  expect(results[0]).toEqual(results[1]);
+  expect(results[0].rounded.slice(0, frames)).toEqual(Float32Array.from(wave(0).subarray(0, frames)));
+});
