@@ -73,6 +73,10 @@ export class SessionDocument extends TimelineDocument<SessionState, SessionPlace
   renders?: DerivedRenders;
   controls?: TrackControls;
   overrides: LevelOverrides = new Map();
+  /** A step is being added. Otherwise undo and redo move to another one, and select the clips that come back. */
+  #adds = false;
+  /** The step that was current last. */
+  #followed: { readonly clips: readonly Clip[]; readonly index: number };
   /** What the next edit of the gesture has to bring along to join its step, and where that step stands. */
   #coalescing: { key: string; index: number } | null = null;
   /** How long a source would have to be for its clips to be as they were before that state. */
@@ -85,6 +89,7 @@ export class SessionDocument extends TimelineDocument<SessionState, SessionPlace
     super({ name, source, state: state ?? createSessionState(session), firstStep: 'New Session' });
     this.selection = { start: 0, end: 0, channels: [true, true], tracks: [] };
     this.selectedTrack = this.state.tracks[0]?.id ?? null;
+    this.#followed = { clips: this.state.clips, index: 0 };
     this.setView(0, this.fullSpan, { silent: true });
   }
 
@@ -308,7 +313,12 @@ export class SessionDocument extends TimelineDocument<SessionState, SessionPlace
     this.previewState = null;
     if (this.#coalescing?.index !== this.history.index) this.#coalescing = null;
     const { clips, tracks } = this.state;
-    if (this.selectedClips.size > 0) {
+    const { index } = this.history;
+    const back = this.#adds || index === this.#followed.index ? [] : clipsBeyond(this.#followed.clips, clips);
+    this.#followed = { clips, index };
+    if (back.length > 0) {
+      this.selectedClips = new Set(back);
+    } else if (this.selectedClips.size > 0) {
       const there = new Set(clips.map(({ id }) => id));
       this.selectedClips = new Set([...this.selectedClips].filter((id) => there.has(id)));
     }
@@ -321,8 +331,10 @@ export class SessionDocument extends TimelineDocument<SessionState, SessionPlace
     const joins = coalesce && coalesce === this.#coalescing?.key && history.index > 0;
     const { state: before } = history.entries[joins ? history.index - 1 : history.index];
     const ducked = regenerateDucking(before, state);
+    this.#adds = true;
     if (joins) history.amend(ducked);
     else history.push(label, ducked);
+    this.#adds = false;
     this.#coalescing = coalesce ? { key: coalesce, index: history.index } : null;
   }
 
@@ -342,6 +354,13 @@ export class SessionDocument extends TimelineDocument<SessionState, SessionPlace
     }
     return this.#unsavedMedia.found;
   }
+}
+
+/** The ids of clips that the first list lacks. */
+function clipsBeyond(earlier: readonly Clip[], clips: readonly Clip[]): string[] {
+  if (earlier === clips) return [];
+  const there = new Set(earlier.map(({ id }) => id));
+  return clips.flatMap(({ id }) => (there.has(id) ? [] : id));
 }
 
 /** Whether a clip that is not listed lies over one that is. */
