@@ -58,61 +58,78 @@ export async function* readRuns(
   const step = (await track.getCodec()) === 'mp3' ? mp3Step : 1;
   let packets: EncodedPacket[] = [];
   let start: Omit<TimedRun, 'packets'> = { before: [], gap: 0, isResumed: false };
-  for await (const { packet, isResumed } of readPackets(track, next, onBreak)) {
-    if (packets.length > 0) {
-      const last = packets[packets.length - 1];
-      const pause = packet.timestamp - last.timestamp - last.duration;
-      const isGap = pause > (isResumed ? 0 : shortestGap) && pause < longestGap;
-      const isLong = durationOf(packets) >= longestRun && packets.length % step === 0;
-      if (isGap || isResumed || isLong) {
-        yield { packets, ...start };
-        const before = isGap || isResumed ? [] : warmUpOf(packets, step);
-        start = { before, gap: isGap ? pause : 0, isResumed };
-        packets = [];
+  for await (const { packets: batch, isResumed: isBatchResumed } of readBatches(track, next, onBreak)) {
+    for (const packet of batch) {
+      const isResumed = isBatchResumed && packet === batch[0];
+      if (packets.length > 0) {
+        const last = packets[packets.length - 1];
+        const pause = packet.timestamp - last.timestamp - last.duration;
+        const isGap = pause > (isResumed ? 0 : shortestGap) && pause < longestGap;
+        const isLong = durationOf(packets) >= longestRun && packets.length % step === 0;
+        if (isGap || isResumed || isLong) {
+          yield { packets, ...start };
+          const before = isGap || isResumed ? [] : warmUpOf(packets, step);
+          start = { before, gap: isGap ? pause : 0, isResumed };
+          packets = [];
+        }
       }
+      packets.push(packet);
     }
-    packets.push(packet);
   }
   if (packets.length > 0) yield { packets, ...start };
 }
 
+/** So many packets are handed on at a time: to hand on each by itself takes longer than reading it. */
+const batchPackets = 256;
+
 /** Matroska files tell only where packets begin, so that the last one before a gap seems to last through it. */
-async function* readTrack(track: InputAudioTrack, onBreak: () => void): AsyncGenerator<EncodedPacket> {
+async function* readTrack(track: InputAudioTrack, onBreak: () => void): AsyncGenerator<EncodedPacket[]> {
   const format = await track.input.getFormat();
   const isStampedOnly =
     (format === MATROSKA || format === WEBM) && !(await track.getCodec())?.startsWith('pcm');
-  const packets = new EncodedPacketSink(track).packets();
+  const sink = new EncodedPacketSink(track);
   let usual = Number.POSITIVE_INFINITY;
-  for (;;) {
-    const packet = await packets.next().catch(onBreak);
-    if (!packet || packet.done) return;
-    const { value } = packet;
-    const seemsLong = isStampedOnly && value.duration > usual + shortestGap;
-    if (!seemsLong) usual = value.duration;
-    yield seemsLong ? value.clone({ duration: usual }) : value;
+  let batch: EncodedPacket[] = [];
+  try {
+    for (let packet = await sink.getFirstPacket(); packet; packet = await sink.getNextPacket(packet)) {
+      const seemsLong = isStampedOnly && packet.duration > usual + shortestGap;
+      if (!seemsLong) usual = packet.duration;
+      batch.push(seemsLong ? packet.clone({ duration: usual }) : packet);
+      if (batch.length < batchPackets) continue;
+      yield batch;
+      batch = [];
+    }
+  } catch {
+    onBreak();
   }
+  if (batch.length > 0) yield batch;
 }
 
-async function* readPackets(
+async function* readBatches(
   first: InputAudioTrack,
   next: NextStretch,
   onBreak: () => void,
-): AsyncGenerator<{ packet: EncodedPacket; isResumed: boolean }> {
+): AsyncGenerator<{ packets: readonly EncodedPacket[]; isResumed: boolean }> {
   const fileStart = await first.getFirstTimestamp();
   let track: InputAudioTrack | null = first;
   let shift = 0;
   for (let isResumed = false; ; isResumed = true) {
-    let passed = 0;
+    let read = 0;
     let lastBytes = 0;
-    for await (const packet of track ? readTrack(track, onBreak) : []) {
+    for await (const packets of track ? readTrack(track, onBreak) : []) {
       yield {
-        packet: shift === 0 ? packet : packet.clone({ timestamp: packet.timestamp + shift }),
-        isResumed: isResumed && passed + lastBytes === 0,
+        packets:
+          shift === 0
+            ? packets
+            : packets.map((packet) => packet.clone({ timestamp: packet.timestamp + shift })),
+        isResumed: isResumed && read === 0,
       };
-      passed += lastBytes;
-      lastBytes = packet.byteLength;
+      for (const { byteLength } of packets) {
+        read += byteLength;
+        lastBytes = byteLength;
+      }
     }
-    const stretch = await next(passed);
+    const stretch = await next(read - lastBytes);
     if (!stretch) return;
     track = await openTrack(stretch.file);
     shift =

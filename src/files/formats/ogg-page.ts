@@ -50,16 +50,35 @@ export function buildOggPage({
 
 const polynomial = 0x04c11db7;
 
-/** What the checksum makes of each byte; highest bit first, unlike the one in ZIP files. */
-const remainders = Uint32Array.from({ length: 256 }, (_, byte) => {
+/** So many bytes are worked into the checksum at a time: one by one takes four times as long. */
+const stride = 8;
+
+/** What the checksum makes of each byte with 0, 1 and up to 7 more behind it; highest bit first, unlike in ZIP files. */
+const remainders = Array.from({ length: stride }, () => new Uint32Array(256));
+for (let byte = 0; byte < 256; byte++) {
   let value = byte << 24;
-  for (let bit = 0; bit < 8; bit++) value = (value << 1) ^ (value < 0 ? polynomial : 0);
-  return value;
-});
+  for (const table of remainders) {
+    for (let bit = 0; bit < 8; bit++) value = (value << 1) ^ (value < 0 ? polynomial : 0);
+    table[byte] = value;
+  }
+}
 
 /** Of a whole page whose own checksum is 0. */
 export function checksum(bytes: Uint8Array): number {
+  const [t0, t1, t2, t3, t4, t5, t6, t7] = remainders;
   let sum = 0;
-  for (const byte of bytes) sum = (sum << 8) ^ remainders[(sum >>> 24) ^ byte];
+  let at = 0;
+  for (; at + stride <= bytes.length; at += stride) {
+    sum =
+      t7[(sum >>> 24) ^ bytes[at]] ^
+      t6[((sum >>> 16) & 0xff) ^ bytes[at + 1]] ^
+      t5[((sum >>> 8) & 0xff) ^ bytes[at + 2]] ^
+      t4[(sum & 0xff) ^ bytes[at + 3]] ^
+      t3[bytes[at + 4]] ^
+      t2[bytes[at + 5]] ^
+      t1[bytes[at + 6]] ^
+      t0[bytes[at + 7]];
+  }
+  for (; at < bytes.length; at++) sum = (sum << 8) ^ t0[(sum >>> 24) ^ bytes[at]];
   return sum >>> 0;
 }
