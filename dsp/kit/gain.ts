@@ -17,6 +17,11 @@ export class Gain {
     }
   }
 
+  /** Whether it stays at `value`. */
+  restsAt(value: f32): bool {
+    return this.value == value && this.slope == 0;
+  }
+
   slideToDecibels(decibels: f32, frames: i32): void {
     this.slideTo(decibelsToGain(decibels), frames);
   }

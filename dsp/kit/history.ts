@@ -9,13 +9,23 @@ export class History {
 
   constructor(
     private reach: i32,
-    longest: i32,
+    private longest: i32,
   ) {
-    // With room for several pieces, the samples behind are seldom moved.
-    const length = 2 * reach + 4 * longest;
-    this.first = allocateFloats(length + 4);
+    this.first = allocateFloats(this.length + 4);
     this.next = pointerTo(this.first, reach);
-    this.end = pointerTo(this.first, length);
+    this.end = pointerTo(this.first, this.length);
+  }
+
+  /** With room for several pieces, the samples behind are seldom moved. */
+  private get length(): i32 {
+    return 2 * this.reach + 4 * this.longest;
+  }
+
+  /** Starts over with a shorter reach than it has room for: what it doesn't touch leaves room in the processor's cache. */
+  restart(reach: i32): void {
+    this.reach = reach;
+    this.end = pointerTo(this.first, this.length);
+    this.clear();
   }
 
   clear(): void {

@@ -46,6 +46,10 @@ export class Limiter {
   private controls: StaticArray<GainControl>;
   /** The ceiling at each frame: what comes out keeps to the one that it was measured against. */
   private ceilings: History;
+  /** Where the ceiling stands, for how many frames it has, and the latest row of them. */
+  private stillCeiling: f32 = 0;
+  private stillFrames: i32 = 0;
+  private stillRow: usize = 0;
   /** Sizes of samples, then the gains that they lead to. */
   private row: usize = allocateFloats(limiterPiece + 4);
 
@@ -60,7 +64,7 @@ export class Limiter {
     this.delays = new StaticArray<History>(channels);
     this.latest = new StaticArray<usize>(channels);
     this.controls = new StaticArray<GainControl>(channels);
-    this.ceilings = new History(longest + truePeakDelay, limiterPiece);
+    this.ceilings = new History(longest + truePeakDelay + limiterPiece, limiterPiece);
     for (let channel = 0; channel < channels; channel++) {
       this.gains[channel] = new Gain();
       this.delays[channel] = new History(longest + truePeakDelay + 2 * fullReach, limiterPiece);
@@ -79,9 +83,10 @@ export class Limiter {
       this.meterPeak.setReach(min(meterReach, this.reach));
     }
     const attack = this.latency - this.reach;
-    this.ceilings.clear();
+    this.ceilings.restart(this.latency + limiterPiece);
+    this.stillFrames = 0;
     for (let channel = 0; channel < this.channels; channel++) {
-      this.delays[channel].clear();
+      this.delays[channel].restart(this.latency + 2 * fullReach);
       // A peak between two samples holds the gain for both.
       this.controls[channel].restart(attack, betweenSamples ? attack + 2 : attack + 1);
     }
@@ -115,9 +120,7 @@ export class Limiter {
 
   private processPiece(samples: usize, stride: usize, count: i32): void {
     const channels = this.channels;
-    const ceilings = this.ceilings.advance(count);
-    fillFloats(ceilings, count, 1);
-    this.ceiling.apply(ceilings, count);
+    const ceilings = this.nextCeilings(count);
     for (let channel = 0; channel < channels; channel++) {
       const latest = this.delays[channel].advance(count);
       copyFloats(latest, samples + <usize>channel * stride, count);
@@ -137,6 +140,19 @@ export class Limiter {
       if (turnsDown) this.turnDown(late, to, ceilings - pointerTo(0, this.latency - this.reach), count);
       else copyFloats(to, late, count);
     }
+  }
+
+  /** The ceiling at each frame. One that has long stood still need not be written again. */
+  private nextCeilings(count: i32): usize {
+    if (!this.ceiling.restsAt(this.stillCeiling)) this.stillFrames = -count;
+    else if (this.stillFrames >= this.latency + limiterPiece) return this.stillRow;
+    const ceilings = this.ceilings.advance(count);
+    fillFloats(ceilings, count, 1);
+    this.ceiling.apply(ceilings, count);
+    this.stillCeiling = load<f32>(pointerTo(ceilings, count - 1));
+    this.stillFrames += count;
+    this.stillRow = pointerTo(ceilings, count - limiterPiece);
+    return ceilings;
   }
 
   /** Raises each size in the row to that of the channel. */
