@@ -38,3 +38,19 @@ export function sig_peak(signal: usize, frames: i32, gain: f64, step: f64): f64 
   const both = f64x2.pmax(even, odd);
   return max(f64x2.extract_lane(both, 0), f64x2.extract_lane(both, 1));
 }
+
+/** Adds a channel to another one, with the sample at `i` multiplied by `gain + step * i`. */
+export function sig_add(to: usize, from: usize, frames: i32, gain: f64, step: f64): void {
+  const gains = f64x2.splat(gain);
+  const steps = f64x2.splat(step);
+  const two = f64x2.splat(2);
+  let places = f64x2(0, 1);
+  for (const end = to + 8 * <usize>frames; to < end; to += 32, from += 32) {
+    const first = f64x2.mul(v128.load(from), f64x2.add(gains, f64x2.mul(steps, places)));
+    places = f64x2.add(places, two);
+    const second = f64x2.mul(v128.load(from, 16), f64x2.add(gains, f64x2.mul(steps, places)));
+    places = f64x2.add(places, two);
+    v128.store(to, f64x2.add(v128.load(to), first));
+    v128.store(to, f64x2.add(v128.load(to, 16), second), 16);
+  }
+}

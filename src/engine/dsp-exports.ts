@@ -19,9 +19,10 @@ export interface DspExports {
   fx_readout(effect: number, out: number, most: number): number;
   fx_free(effect: number): void;
 
-  /** 64-bit channels of whole fours: to and from 32 bits, and their highest sample where gains ramp. */
+  /** 64-bit channels of whole fours: to and from 32 bits, and their sum and highest sample where gains ramp. */
   sig_round(signal: number, samples: number, frames: number): void;
   sig_widen(signal: number, samples: number, frames: number): void;
+  sig_add(to: number, from: number, frames: number, gain: number, step: number): void;
   sig_peak(signal: number, frames: number, gain: number, step: number): number;
 
   /** Writes the lowest and the highest sample of each column as a pair. */

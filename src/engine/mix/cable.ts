@@ -69,9 +69,9 @@ export class Cable {
       for (const { gain } of this.#wires) gain.move(frames);
       return;
     }
-    const channels = waits ? this.#delayed : this.to.channels;
     this.to.fed = true;
-    if (waits) for (const channel of channels) channel.fill(0);
+    const delayed = this.#delayed;
+    if (waits) for (const channel of delayed) channel.fill(0);
     for (const { from, to, gain } of this.#wires) {
       gain.move(frames);
       const level = from === 1 ? gains.right : gains.left;
@@ -79,11 +79,13 @@ export class Cable {
       // Two lines multiply to a curve. The line between its ends is as good over so few samples.
       const slope = gain.level * step + gain.step * (level + step * frames);
       const start = gain.level * level;
-      if (start !== 0 || slope !== 0) addRamped(channels[to], 0, signal[from], 0, frames, start, slope);
+      if (start === 0 && slope === 0) continue;
+      if (waits) addRamped(delayed[to], 0, signal[from], 0, frames, start, slope);
+      else this.to.add(to, signal, from, frames, start, slope);
     }
     for (let c = 0; c < this.#delays.length; c++) {
-      this.#delays[c].process(channels[c], 0, frames);
-      addRamped(this.to.channels[c], 0, channels[c], 0, frames, 1, 0);
+      this.#delays[c].process(delayed[c], 0, frames);
+      this.to.add(c, delayed, c, frames, 1, 0);
     }
   }
 }

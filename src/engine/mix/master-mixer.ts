@@ -14,7 +14,7 @@ export class MasterMixer {
   readonly #mono = new Glide(0);
 
   constructor(channels: number, { effects, trail }: MixSetting) {
-    this.input = new Sum(channels);
+    this.input = new Sum(channels, effects?.room);
     this.input.place = Number.POSITIVE_INFINITY;
     this.#effects = effects && new EffectChain(effects, channels);
     this.#fader = new Fader(trail);

@@ -13,9 +13,9 @@ it.each([
 ])('does the same to %i channels in the module as elsewhere, over %i frames', (channels, frames) => {
   const host = new EffectHost(makeDsp().x, 48000);
   const { room } = host;
-  room.signal(channels);
+  room.track(channels);
   host.dsp.mem_alloc(2 ** 26); // The memory grows, and what was made before is empty.
-  const there = room.signal(channels);
+  const there = room.track(channels);
   const elsewhere = there.map((_, c) => wave(c));
   elsewhere.forEach((samples, c) => there[c].set(samples));
 
@@ -25,7 +25,11 @@ it.each([
     room.toEffects(signal, frames);
     const rounded = host.samples.slice();
     room.fromEffects(signal, frames);
-    return { peaks, rounded, signal: signal.map((samples) => samples.slice()) };
+    const master = room.master(channels);
+    for (const row of master) row.fill(0.25);
+    signal.forEach((_, c) => room.addToMaster(channels - 1 - c, signal, c, frames, 0.5, 0.01));
+    const copy = (rows: readonly Float64Array[]) => rows.map((samples) => samples.slice());
+    return { peaks, rounded, signal: copy(signal), master: copy(master) };
   });
 
   expect(results[0]).toEqual(results[1]);

@@ -1,6 +1,6 @@
 import type { DspExports } from '../dsp-exports';
 import { automationFrames } from './fader';
-import { peakOf, roundSamples, widenSamples } from './signal';
+import { addRamped, peakOf, roundSamples, widenSamples } from './signal';
 
 const mostChannels = 6;
 const rowBytes = automationFrames * Float64Array.BYTES_PER_ELEMENT;
@@ -13,15 +13,19 @@ interface EffectBlock {
   readonly samples: Float32Array;
 }
 
+/** The same rows for 2 and for 6 channels. */
+type Rows = Readonly<Record<2 | 6, readonly Float64Array[]>>;
+
 /**
- * Room in the module's memory for the track that is being mixed. The module's loops over it take a third of the time
- * that the browser's do, which run over all other signals.
+ * Room in the module's memory for the track that is being mixed and for what the master has got so far. The module's
+ * loops over them take a third of the time that the browser's do, which run over all other signals. Mixers that share
+ * the effects share the room: it keeps nothing from one piece to the next.
  */
 export class SignalRoom {
   readonly #effects: EffectBlock;
   readonly #address: number;
-  #stereo: readonly Float64Array[] = [];
-  #six: readonly Float64Array[] = [];
+  #track: Rows = { 2: [], 6: [] };
+  #master: Rows = { 2: [], 6: [] };
 
   /** The room needs `roomBytes` at the address. */
   constructor(effects: EffectBlock, address: number) {
@@ -29,15 +33,14 @@ export class SignalRoom {
     this.#address = address;
   }
 
-  /** When the module's memory grows, arrays made before it are empty. */
-  signal(channels: number): readonly Float64Array[] {
-    if (!this.#six[0]?.length) {
-      const { buffer } = this.#effects.dsp.memory;
-      const row = (c: number) => new Float64Array(buffer, this.#rowOf(c), automationFrames);
-      this.#six = Array.from({ length: mostChannels }, (_, c) => row(c));
-      this.#stereo = this.#six.slice(0, 2);
-    }
-    return channels === 2 ? this.#stereo : this.#six;
+  track(channels: number): readonly Float64Array[] {
+    if (!this.#track[6][0]?.length) this.#makeRows();
+    return this.#track[channels === 2 ? 2 : 6];
+  }
+
+  master(channels: number): readonly Float64Array[] {
+    if (!this.#master[6][0]?.length) this.#makeRows();
+    return this.#master[channels === 2 ? 2 : 6];
   }
 
   /** Rounds a signal to the effects' 32 bits. */
@@ -66,14 +69,42 @@ export class SignalRoom {
     return this.#effects.dsp.sig_peak(this.#rowOf(c), frames, gain, step);
   }
 
-  #rowOf(c: number): number {
-    return this.#address + c * rowBytes;
+  /** Adds a channel of a signal to one of the master. */
+  addToMaster(
+    to: number,
+    signal: readonly Float64Array[],
+    from: number,
+    frames: number,
+    gain: number,
+    step: number,
+  ): void {
+    if (this.#holds(signal, frames)) {
+      this.#effects.dsp.sig_add(this.#rowOf(mostChannels + to), this.#rowOf(from), frames, gain, step);
+    } else addRamped(this.master(6)[to], 0, signal[from], 0, frames, gain, step);
+  }
+
+  /** The track's channels, and the master's behind them. */
+  #rowOf(index: number): number {
+    return this.#address + index * rowBytes;
+  }
+
+  /** When the module's memory grows, arrays made before it are empty. */
+  #makeRows(): void {
+    const { buffer } = this.#effects.dsp.memory;
+    const make = (first: number) => {
+      const row = (_: unknown, c: number) =>
+        new Float64Array(buffer, this.#rowOf(first + c), automationFrames);
+      const six = Array.from({ length: mostChannels }, row);
+      return { 2: six.slice(0, 2), 6: six };
+    };
+    this.#track = make(0);
+    this.#master = make(mostChannels);
   }
 
   /** Whether the module can work on a signal: it takes whole fours. */
   #holds(signal: readonly Float64Array[], frames: number): boolean {
-    return (signal === this.#stereo || signal === this.#six) && frames % 4 === 0;
+    return (signal === this.#track[2] || signal === this.#track[6]) && frames % 4 === 0;
   }
 }
 
-export const roomBytes = mostChannels * rowBytes;
+export const roomBytes = 2 * mostChannels * rowBytes;

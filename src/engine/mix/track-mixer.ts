@@ -171,7 +171,7 @@ export class TrackMixer {
   /** Mixes the latest frames of the trail, which begin at `frame`. */
   render(frame: number, frames: number, metered: boolean): void {
     const room = this.#setting.effects?.room;
-    const signal = room?.signal(this.channels) ?? (this.channels === 6 ? six : stereo);
+    const signal = room?.track(this.channels) ?? (this.channels === 6 ? six : stereo);
     let sounding = this.#start(signal);
     for (const player of this.#players.values()) if (player.add(signal, frames)) sounding = true;
     this.#mono.move(frames);
