@@ -73,6 +73,8 @@ export class SessionDocument extends TimelineDocument<SessionState, SessionPlace
   renders?: DerivedRenders;
   controls?: TrackControls;
   overrides: LevelOverrides = new Map();
+  /** How far a recording has come, which has no clips until it ends. In frames. */
+  recordedTo = 0;
   /** A step is being added. Otherwise undo and redo move to another one, and select the clips that come back. */
   #adds = false;
   /** The step that was current last. */
@@ -115,8 +117,8 @@ export class SessionDocument extends TimelineDocument<SessionState, SessionPlace
 
   /** Room to work in behind the last clip. */
   override get extent(): number {
-    const { sampleRate, state } = this;
-    const end = Math.max(this.length, state.video ? clipEnd(state.video) : 0);
+    const { sampleRate, state, recordedTo } = this;
+    const end = Math.max(this.length, recordedTo, state.video ? clipEnd(state.video) : 0);
     return Math.max(end + 30 * sampleRate, 60 * sampleRate);
   }
 

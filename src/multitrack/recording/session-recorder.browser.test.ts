@@ -67,6 +67,16 @@ test('two hasty presses on Stop end one recording, and start none', async () => 
   expect(session.clipSelection[0].start).toBe(2 * second);
 });
 
+test('the view follows a recording past the end of an empty session', async () => {
+  const { session, run, idle } = await open();
+  session.setView(30 * second, 60 * second);
+  session.setCursor(59.8 * second);
+  await run('transport.record');
+  await expect.poll(() => session.view.end, { timeout: 5000 }).toBeGreaterThan(60 * second);
+  await run('transport.stop');
+  await idle();
+});
+
 test('a session that closes keeps what it is just recording', async () => {
   const { app, session, run, names } = await open();
   await run('transport.record');

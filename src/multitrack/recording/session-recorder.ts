@@ -60,6 +60,7 @@ export class SessionRecorder {
       if (!take || !engine.playing) return;
       const { frame, time } = engine.lastPos;
       take.played ??= time - (frame - take.from) / engine.rate;
+      take.session.recordedTo = frame;
       if (take.latencies.length < mostLatencies) take.latencies.push(roundTripSeconds(engine));
     });
     app.on('transport', (state) => {
@@ -164,6 +165,7 @@ export class SessionRecorder {
     const app = this.#app;
     const { session, armed, from, punch, loop } = take;
     this.#take = null;
+    session.recordedTo = 0;
     // The input is switched on first, so that nothing is missing.
     const begun = mixingTime(take, recorded);
     const early = Math.max(0, Math.round(((take.played ?? begun) - begun) * session.sampleRate));
