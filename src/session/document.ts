@@ -6,8 +6,7 @@ import { bringClipsToFront } from './edits/groups';
 import { updateTrack } from './edits/tracks';
 import { fitClipsToSource } from './edits/trim';
 import { Kept } from './graph/kept';
-import type { DerivedRenders, PoolSource } from './pool';
-import { sourceLength, usedSourceIds } from './pool';
+import { type DerivedRenders, type PoolSource, sourceLength, usedSourceIds } from './pool';
 import { clipEnd, clipStackOrder, expandGroups, findClip, findTrack, sessionContentEnd } from './queries';
 import {
   type Clip,

@@ -1,5 +1,4 @@
-import type { AudioState } from '../../audio/state';
-import { stateLength } from '../../audio/state';
+import { type AudioState, stateLength } from '../../audio/state';
 import { UserError } from '../../core/command';
 import { startCheckpoints } from '../../core/pacing';
 import { renderEffect } from '../../effects/apply/render-effect';

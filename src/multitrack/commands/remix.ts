@@ -1,5 +1,4 @@
-import type { Command } from '../../core/command';
-import { UserError } from '../../core/command';
+import { type Command, UserError } from '../../core/command';
 import { announce } from '../../core/ui/toast';
 import type { SessionDocument } from '../../session/document';
 import type { Clip } from '../../session/records';

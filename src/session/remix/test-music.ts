@@ -1,5 +1,4 @@
-import type { MusicAnalysis } from './analysis';
-import { timbreSize } from './analysis';
+import { type MusicAnalysis, timbreSize } from './analysis';
 import { pitchClasses } from './frame-features';
 
 /** Beats of one length that all sound the same, unless they are given sounds by number. */
