@@ -6,7 +6,7 @@ import { buildSessionGraph } from '../session/graph/build';
 import { silentVolume } from '../session/records';
 import { sessionOverrides } from './commands/registration';
 import { sessionFileCommands } from './files/registration';
-import { sessionClicks } from './metronome-bar';
+import { sessionClicks } from './metronome-sound';
 import { MultitrackView } from './view/multitrack-view';
 
 /** How the App shows, plays and edits sessions. */
