@@ -14,7 +14,11 @@ export function addRamped(
   gain: number,
   step: number,
 ): void {
-  // Most of mixing happens here. Four samples a turn, since a turn takes the browser longer than a sum.
+  // Most of mixing happens here. Places read from a table of fractions would be made whole for every sample.
+  at |= 0;
+  start |= 0;
+  frames |= 0;
+  // Four samples a turn, since a turn takes the browser longer than a sum.
   const rest = frames % 4;
   for (let i = 0; i < rest; i++) to[at + i] += from[start + i] * (gain + step * i);
   if (step === 0) {
