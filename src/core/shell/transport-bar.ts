@@ -27,12 +27,17 @@ export function createTransportBar(app: App) {
     buildElement('div.zoom-buttons', zoom.list),
   ]);
 
+  let room = 0;
+
   /** Writes the time when it has changed. Cheap enough for every display frame. */
   function tick(): void {
     const text = playheadTimeText(app);
-    if (digits.textContent === text) return;
-    digits.textContent = text;
-    time.style.setProperty('--chars', String(text.length));
+    // Room for the end of the document: no button moves when playback passes ten minutes or an hour.
+    const longest = app.active ? app.formatTime(app.active.length) : '';
+    const chars = Math.max(text.length, longest.length);
+    if (digits.textContent !== text) digits.textContent = text;
+    if (room !== chars) time.style.setProperty('--chars', String(chars));
+    room = chars;
   }
 
   return {
