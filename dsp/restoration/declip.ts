@@ -1,4 +1,4 @@
-import { copyFloats, floatAt, pointerTo, setFloat } from '../kit/floats';
+import { copyFloats, floatAt, setFloat } from '../kit/floats';
 import {
   allocate,
   allocateFloats,
@@ -7,13 +7,12 @@ import {
   openInstance,
   usualNeed,
 } from '../kit/memory';
-import { GapFiller } from './gap-filler';
-import { Predictor } from './predictor';
+import { TopFinder } from './top-finder';
 
 const linearPrediction: i32 = 1;
 
 /** Rebuilt tops rise to at most this many times the level at which they were cut. */
-const highest: f32 = 4;
+const highest: f32 = 3;
 /** Where a curve alone would lead further above that level than this many times it, tops are seldom any higher. */
 const highestCurve: f32 = 1;
 
@@ -36,11 +35,10 @@ export function rs_declip(samples: usize, length: i32, level: f32, shortest: i32
 
 const cut: u8 = 1;
 
-/** Samples that share a predictor, and those on each side that it is learned from too. */
-const block = 2048;
-const context = 1024;
-const taps = 96;
-const rounds = 2;
+/** Samples that are found together. */
+const block = 4096;
+/** Taps of the predictors, round by round. */
+const taps: StaticArray<i32> = [192, 384];
 /** How much further out than the curve a prediction may lie. */
 const mostPredicted: f32 = 1.5;
 
@@ -165,33 +163,27 @@ class Declipper {
     setFloat(this.samples, place, sample > 0 ? limited : -limited);
   }
 
-  /** Has predictors that are learned from the sound so far find the cut samples anew, a few times over. */
+  /** Has predictors that are learned from the sound so far find the cut samples anew, each round with more taps. */
   predict(): void {
-    const longest = block + 2 * context;
-    const predictor = new Predictor(longest, taps);
-    const filler = new GapFiller(longest, longest, taps);
+    const finder = new TopFinder(this.samples, this.length, block);
     const curve = allocateFloats(this.length);
     copyFloats(curve, this.samples, this.length);
     for (let start = 0; start < this.length; start += block) {
       const end = min(this.length, start + block);
-      const first = max(0, start - context);
-      const count = min(this.length, end + context) - first;
-      const part = pointerTo(this.samples, first);
-      for (let round = 0; round < rounds; round++) {
-        filler.restart();
-        for (let i = 0; i < count; i++) {
-          if (this.isCut(first + i)) filler.lose(i);
-        }
-        if (filler.lost == 0) break;
-        predictor.restart();
-        predictor.take(part, count);
-        predictor.learn(taps);
-        if (!filler.solve(part, count, predictor)) break;
-        for (let i = 0; i < filler.lost; i++) {
-          const place = first + filler.place(i);
+      finder.enter(start, end);
+      for (let place = finder.from; place < finder.to; place++) {
+        if (this.isCut(place)) finder.lose(place);
+      }
+      if (finder.lost == 0) continue;
+      const skipsClicks = finder.shouldSkipClicks();
+      for (let round = 0; round < taps.length; round++) {
+        if (!finder.solve(taps[round], skipsClicks)) break;
+        for (let i = 0; i < finder.lost; i++) {
+          const place = finder.place(i);
           if (place < start || place >= end) continue;
           // Where little of a wave is left, a prediction may lead anywhere.
-          this.raise(place, <f32>filler.value(i), mostPredicted * abs(floatAt(curve, place)));
+          const limit = min(highest * this.level, mostPredicted * abs(floatAt(curve, place)));
+          this.raise(place, finder.value(i), limit);
         }
       }
     }

@@ -62,6 +62,19 @@ export class GapFiller {
     return this.decompose(taps) && this.substitute(taps);
   }
 
+  /** The power of the errors that the predictor makes in the `count` samples with the solution among them. */
+  errorsLeft(count: i32, predictor: Predictor): f64 {
+    for (let i = 0; i < this.lost; i++) {
+      store<f64>(this.known + ((<usize>this.place(i)) << 3), this.value(i));
+    }
+    let power: f64 = 0;
+    for (let i = 0; i + predictor.taps < count; i++) {
+      const error = dotDoubles(predictor.factors, this.known + ((<usize>i) << 3), predictor.taps + 1);
+      power += error * error;
+    }
+    return power;
+  }
+
   /** Writes the solution in place of the lost samples. */
   write(samples: usize): void {
     for (let i = 0; i < this.lost; i++) store<f32>(pointerTo(samples, this.place(i)), <f32>this.value(i));

@@ -22,7 +22,7 @@ const one = f64x2.splat(1);
 /**
  * Predicts each sample from those before it, and, read the other way round, from those behind it. It is learned by
  * Burg's method, which never makes a prediction grow without end. Clicks in the sound that it learns from don't
- * count: they stand out as errors.
+ * count, unless they are asked for: they stand out as errors.
  */
 export class Predictor {
   /** The number of samples that a prediction looks at. */
@@ -40,6 +40,7 @@ export class Predictor {
   private lengths: StaticArray<i32> = new StaticArray<i32>(mostStretches);
   private stretches: i32 = 0;
   private count: i32 = 0;
+  private skipsClicks: bool = true;
   /** The power from which on errors don't count. */
   private limit: f64 = 0;
   /** Sums over the pairs of errors that count: how many there are, their products, and their powers. */
@@ -79,7 +80,8 @@ export class Predictor {
   }
 
   /** Learns from what it has taken, with as many taps as that can teach. */
-  learn(taps: i32): void {
+  learn(taps: i32, skipsClicks: bool = true): void {
+    this.skipsClicks = skipsClicks;
     store<f64>(this.factors, 1);
     this.taps = 0;
     this.limit = Infinity;
@@ -162,7 +164,7 @@ export class Predictor {
     this.products = f64x2.extract_lane(products, 0) + f64x2.extract_lane(products, 1);
     this.powers = f64x2.extract_lane(powers, 0) + f64x2.extract_lane(powers, 1);
     // Where many are stronger they are no clicks: the sound is louder there.
-    if (this.pairs > mostPairs * this.count) this.limit = outlier * this.meanPower;
+    if (this.skipsClicks && this.pairs > mostPairs * this.count) this.limit = outlier * this.meanPower;
   }
 
   /** Adds a tap. */

@@ -173,8 +173,8 @@ describe('a gap', () => {
 });
 
 it.each([
-  { name: 'a curve', method: 0, gained: { tone: 35, music: 1, chord: 3 } },
-  { name: 'a predictor', method: 1, gained: { tone: 40, music: 3, chord: 20 } },
+  { name: 'a curve', method: 0, gained: { tone: 35, music: 1, chord: 3, kick: 20 } },
+  { name: 'a predictor', method: 1, gained: { tone: 40, music: 3, chord: 35, kick: 17 } },
 ])('clipped tops are rebuilt by $name', ({ method, gained }) => {
   const loud = (sound: Float32Array) => {
     const peak = sound.reduce((most, sample) => Math.max(most, Math.abs(sample)), 0);
@@ -183,7 +183,12 @@ it.each([
   // Its high partials come in steeply where it is cut off, and turn back at once.
   const partials = [196, 294, 392, 588, 784, 1200, 2500].map((hertz, i) => sine(hertz, -2 * i, length));
   const chord = partials[0].map((_, i) => partials.reduce((sum, partial) => sum + partial[i], 0));
-  const sounds = { tone: sine(440, 0, length), music: loud(music), chord: loud(chord) };
+  // Each stroke is by far louder than what a predictor has mostly heard, and cut off for longer than it can see.
+  const kick = pinkNoise(length, 5).map((noise, i) => {
+    const time = i % 12_000;
+    return 0.002 * noise + Math.exp(-time / 1500) * Math.sin(250 * Math.log1p(time / 25_000));
+  });
+  const sounds = { tone: sine(440, 0, length), music: loud(music), chord: loud(chord), kick: loud(kick) };
   for (const [name, sound] of Object.entries(sounds)) {
     const clipped = sound.map((sample) => Math.max(-0.7, Math.min(0.7, sample)));
     const rebuilt = change(clipped, (ptr, n) => x.rs_declip(ptr, n, 0.6999, 3, method));
