@@ -3,7 +3,7 @@ import { fileExtension } from '../core/file-names';
 import type { UndecodedFile } from './decode/file-messages';
 import { decodeWithBrowser } from './formats/browser-decoder';
 import { type ChunkFile, describeChunkFile, isChunkFile, readChunkFile } from './formats/chunk-file';
-import type { DecodedAudio, FileFacts } from './formats/decoded-audio';
+import type { DecodeControls, DecodedAudio, FileFacts, OpenedAudio } from './formats/decoded-audio';
 import { undecodableFormats, videoExtensions } from './formats/file-types';
 import { decodePcm } from './formats/pcm-reader';
 import { findMp3InWav } from './formats/wav-reader';
@@ -12,18 +12,8 @@ import { restoreWholeSteps } from './formats/whole-steps';
 /** Up to this size, unpacking samples takes the page less than starting threads does. */
 const smallBytes = 2 ** 20;
 
-export interface OpenedFile extends FileFacts {
-  readonly channels: SampleChannel[];
-}
-
-export interface DecodeControls {
-  /** From 0 to 1. */
-  onProgress?(fraction: number): void;
-  signal?: AbortSignal;
-}
-
 /** Reads any audio file, at the rate it was made at, and leaves the page free meanwhile. Errors are worded for the user. */
-export async function decodeFile(file: Blob, name = '', controls: DecodeControls = {}): Promise<OpenedFile> {
+export async function decodeFile(file: Blob, name = '', controls: DecodeControls = {}): Promise<OpenedAudio> {
   const title = `"${name || 'This file'}"`;
   if (file.size === 0) throw new Error(`${title} is empty.`);
   if (isChunkFile(new Uint8Array(await file.slice(0, 12).arrayBuffer()))) {
@@ -56,7 +46,7 @@ async function decodeChunkFile(
   file: Blob,
   chunkFile: ChunkFile,
   controls: DecodeControls,
-): Promise<OpenedFile> {
+): Promise<OpenedAudio> {
   const { pcm, ...facts } = describeChunkFile(chunkFile);
   if (file.size <= smallBytes) {
     const channels = decodePcm(new Uint8Array(await file.arrayBuffer()), pcm);
@@ -71,7 +61,7 @@ async function decodeCompressed(
   name: string,
   title: string,
   controls: DecodeControls,
-): Promise<OpenedFile> {
+): Promise<OpenedAudio> {
   const { decodeCompressedFile } = await import('./decode/threads');
   const opened = await decodeCompressedFile(file, name, controls);
   if ('undecoded' in opened) return decodeAtOnce(file, name, title, opened);
@@ -85,7 +75,7 @@ async function decodeAtOnce(
   name: string,
   title: string,
   { sampleRate: statedRate, undecoded, lossless, ...facts }: UndecodedFile,
-): Promise<OpenedFile> {
+): Promise<OpenedAudio> {
   const extension = fileExtension(name);
   if (typeof OfflineAudioContext === 'undefined') throw new Error('This browser cannot decode audio files.');
   const audio = await decodeWithBrowser(file, statedRate).catch(() => {

@@ -4,9 +4,9 @@ import { cancellation, isCancellation } from '../core/command';
 import type { AppDocument, DocumentSource } from '../core/documents/document';
 import { createMarker, sortMarkers } from '../core/documents/markers';
 import { fileExtension } from '../core/file-names';
-import { type DecodeControls, decodeFile, type OpenedFile } from './decode-file';
+import { decodeFile } from './decode-file';
 import { runFileTask } from './file-task';
-import type { FileFlaw } from './formats/decoded-audio';
+import type { DecodeControls, FileFlaw, OpenedAudio } from './formats/decoded-audio';
 import { rememberOpenedFile } from './opened-file';
 import { openDialogAccept, pickLocalFiles } from './pick-files';
 import { addRecentFile } from './recent';
@@ -103,7 +103,7 @@ export async function openAudioFile(
 }
 
 async function createDocument(
-  audio: OpenedFile,
+  audio: OpenedAudio,
   data: Blob,
   name: string,
   source: DocumentSource,

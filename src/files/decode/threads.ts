@@ -1,7 +1,7 @@
 import { SampleChannel } from '../../audio/samples';
 import { compileDspModule } from '../../engine/dsp';
 import { ThreadPool } from '../../engine/threads/thread-pool';
-import type { DecodeControls, OpenedFile } from '../decode-file';
+import type { DecodeControls, OpenedAudio } from '../formats/decoded-audio';
 import type { PcmLayout } from '../formats/pcm-reader';
 import type { FileProtocol, SoundFacts, TimedPiece, UndecodedFile } from './file-messages';
 import FileWorker from './file-worker?worker&inline';
@@ -33,7 +33,7 @@ export async function decodeCompressedFile(
   file: Blob,
   name: string,
   controls: DecodeControls,
-): Promise<OpenedFile | UndecodedFile> {
+): Promise<OpenedAudio | UndecodedFile> {
   const pieces = new PieceQueue(controls);
   const opened = await readers.run(
     { file, name },

@@ -1,3 +1,4 @@
+import type { SampleChannel } from '../../audio/samples';
 import type { MetadataRecord } from '../../audio/state';
 import type { Marker } from '../../core/documents/markers';
 
@@ -23,4 +24,15 @@ export interface DecodedAudio {
 export interface FileFacts extends Omit<DecodedAudio, 'channels'> {
   /** An extension, as documents remember where they came from. */
   readonly format: string;
+}
+
+/** What was opened, as documents hold it. */
+export interface OpenedAudio extends FileFacts {
+  readonly channels: SampleChannel[];
+}
+
+export interface DecodeControls {
+  /** From 0 to 1. */
+  onProgress?(fraction: number): void;
+  signal?: AbortSignal;
 }
