@@ -1,5 +1,6 @@
 import { onTestFinished } from 'vitest';
 import type { App } from '../core/app';
+import type { PanelInstance } from '../core/dock/panel';
 import { SessionDocument } from '../session/document';
 import { type ClipSeed, createClip } from '../session/records';
 import { createChannel } from '../waveform/commands/test-app';
@@ -33,4 +34,20 @@ export async function showSession(
   onTestFinished(() => app.stop());
   await frames(2);
   return { app, session, view: app.currentView as MultitrackView };
+}
+
+/** Lays a panel over the page until the test is over. */
+export function showPanel({ el, show }: PanelInstance): void {
+  const place = {
+    position: 'fixed',
+    inset: '0',
+    width: '340px',
+    height: '400px',
+    overflow: 'auto',
+    zIndex: '9',
+  };
+  Object.assign(el.style, place);
+  document.body.append(el);
+  onTestFinished(() => el.remove());
+  show?.();
 }

@@ -144,14 +144,8 @@ export function videoFileExtension({ name, mime }: Pick<VideoInfo, 'name' | 'mim
 }
 
 /** What a session file says of its video. It is at a place of its own, or among the session's media. */
-export interface VideoEntry {
+export interface VideoEntry extends Omit<VideoInfo, 'blob' | 'path'> {
   readonly id: string;
-  readonly name: string;
-  readonly mime: string;
-  readonly width: number;
-  readonly height: number;
-  readonly duration: number;
-  readonly fps: number;
   readonly path?: string;
   readonly file?: string;
 }

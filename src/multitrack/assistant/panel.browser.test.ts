@@ -1,6 +1,5 @@
-import { expect, onTestFinished, test } from 'vitest';
+import { expect, test } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
-import type { App } from '../../core/app';
 import { measureLoudness } from '../../engine/analysis/measure-loudness';
 import { clearAssistantTypes } from '../../session/assistant/clips';
 import { splitClipsAt } from '../../session/edits/trim';
@@ -8,31 +7,17 @@ import type { ClipSeed } from '../../session/records';
 import { renderSession } from '../../session/render';
 import { createChannel, openAudio } from '../../waveform/commands/test-app';
 import { createEditorOnPage } from '../../waveform/view/test-view';
-import { showSession } from '../test-session';
+import { showPanel, showSession } from '../test-session';
 import { createAssistantPanel } from './panel';
 
 const rate = 48000;
 const tone = (level: number, seconds: number) =>
   createChannel(seconds * rate, (i) => level * Math.sin((2 * Math.PI * 1000 * i) / rate));
 
-function showPanel(app: App): void {
-  const panel = createAssistantPanel(app);
-  Object.assign(panel.el.style, {
-    position: 'fixed',
-    inset: '0',
-    width: '340px',
-    height: '400px',
-    zIndex: '9',
-  });
-  document.body.append(panel.el);
-  onTestFinished(() => panel.el.remove());
-  panel.show?.();
-}
-
 async function showClips(...clips: Partial<ClipSeed>[]) {
   const { app, session } = await showSession(...clips);
   session.updateSource(session.state.clips[0].sourceId, { channels: [tone(0.1, 4)] });
-  showPanel(app);
+  showPanel(createAssistantPanel(app));
   session.selectClips(session.state.clips.map(({ id }) => id));
   return { app, session, clip: () => session.state.clips[0] };
 }
@@ -108,7 +93,7 @@ test('a file is heard as it will be, and then only as it is', async () => {
   const app = await createEditorOnPage();
   const doc = openAudio(app, [tone(0.1, 4), tone(0.1, 4), tone(0, 4), tone(0, 4), tone(0, 4), tone(0.05, 4)]);
   const { channels } = doc.state;
-  showPanel(app);
+  showPanel(createAssistantPanel(app));
   await press('Dialogue');
   await expect.element(page.getByRole('button', { name: 'Apply' })).toBeDisabled();
   await press('Preview');

@@ -1,21 +1,11 @@
-import { expect, onTestFinished, test } from 'vitest';
+import { expect, test } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
 import { createPropertiesPanel } from '../../panels/properties-panel';
-import { showSession } from '../test-session';
+import { showPanel, showSession } from '../test-session';
 
 async function open(...clips: Parameters<typeof showSession>) {
   const { app, session } = await showSession(...clips);
-  const panel = createPropertiesPanel(app);
-  Object.assign(panel.el.style, {
-    position: 'fixed',
-    inset: '0',
-    width: '320px',
-    overflow: 'auto',
-    zIndex: '9',
-  });
-  document.body.append(panel.el);
-  onTestFinished(() => panel.el.remove());
-  panel.show?.();
+  showPanel(createPropertiesPanel(app));
   session.selectClips(['a']);
   return {
     app,
