@@ -7,7 +7,7 @@ import { redrawWhileShown } from '../core/ui/frames';
 import { buildIconButton } from '../core/ui/icon-button';
 import { createIcon } from '../core/ui/icons';
 import type { MenuEntry } from '../core/ui/menu-items';
-import { LongTable } from '../core/ui/table/long-table';
+import { buildColumnHead, LongTable } from '../core/ui/table/long-table';
 import { keepTypingKeys } from '../core/ui/text-keys';
 import { followMarkers } from './follow-markers';
 import {
@@ -55,9 +55,9 @@ export function createPlaylistPanel(app: App): PlaylistPanel {
     ],
   });
   table.setColumns([
-    buildElement('th', { scope: 'col' }, 'Name'),
-    buildElement('th', { scope: 'col', style: { width: '56px' } }, 'Loops'),
-    buildElement('th.number', { scope: 'col', style: { width: 'var(--time-width)' } }, 'Duration'),
+    buildColumnHead('Name'),
+    buildColumnHead('Loops', { width: '56px' }),
+    buildColumnHead('Duration', { width: 'var(--time-width)', isNumber: true }),
   ]);
   const { redraw, show, hide } = redrawWhileShown(draw);
 

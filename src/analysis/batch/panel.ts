@@ -8,7 +8,7 @@ import { oncePerFrame } from '../../core/ui/frames';
 import { buildIconButton } from '../../core/ui/icon-button';
 import { createIcon, type IconName } from '../../core/ui/icons';
 import { oneAtATime } from '../../core/ui/presses';
-import { LongTable } from '../../core/ui/table/long-table';
+import { buildColumnHead, LongTable } from '../../core/ui/table/long-table';
 import { idsBetween, toggleId } from '../../core/ui/table/row-selection';
 import { announce } from '../../core/ui/toast';
 import { listFavorites } from '../../effect-ui/favorites/store';
@@ -92,7 +92,7 @@ export function createBatchPanel(app: App): BatchPanel {
         ['Output', ''],
         ['Status', ''],
       ] as const
-    ).map(([title, width]) => buildElement('th', { scope: 'col', style: width && { width } }, title)),
+    ).map(([title, width]) => buildColumnHead(title, { width })),
   );
   const favorite = buildElement('select', {
     'aria-label': 'Favorite to apply',

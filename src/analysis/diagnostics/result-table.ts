@@ -1,6 +1,5 @@
 import type { App } from '../../core/app';
-import { buildElement } from '../../core/ui/element';
-import { LongTable } from '../../core/ui/table/long-table';
+import { buildColumnHead, LongTable } from '../../core/ui/table/long-table';
 import { idsBetween, toggleId } from '../../core/ui/table/row-selection';
 import { createProblemRow } from './problem-rows';
 import type { DiagnosticProblem } from './problems';
@@ -57,13 +56,7 @@ export class ResultTable {
       },
     });
     this.#table.setColumns(
-      columns.map(([title, width]) =>
-        buildElement(
-          'th',
-          { scope: 'col', class: title === 'Channel' ? null : 'number', style: width && { width } },
-          title,
-        ),
-      ),
+      columns.map(([title, width]) => buildColumnHead(title, { width, isNumber: title !== 'Channel' })),
     );
     const { body } = this.#table;
     body.addEventListener('click', (event) => {

@@ -13,7 +13,7 @@ import { redrawWhileShown } from '../../core/ui/frames';
 import { buildIconButton } from '../../core/ui/icon-button';
 import { createIcon } from '../../core/ui/icons';
 import { oneAtATime } from '../../core/ui/presses';
-import { LongTable } from '../../core/ui/table/long-table';
+import { buildColumnHead, LongTable } from '../../core/ui/table/long-table';
 import { announce } from '../../core/ui/toast';
 import { type BatchExportSettings, normalizeBatchExportSettings } from '../../files/export/batch-settings';
 import { Delivery } from '../batch/delivery';
@@ -99,9 +99,7 @@ export function createMatchLoudnessPanel(app: App): PanelInstance {
     createRow,
   });
   table.setColumns(
-    columns.map(([title, width], i) =>
-      buildElement(i > 0 && i < 6 ? 'th.number' : 'th', { scope: 'col', style: width && { width } }, title),
-    ),
+    columns.map(([title, width], i) => buildColumnHead(title, { width, isNumber: i > 0 && i < 6 })),
   );
   const exportButton = buildElement(
     'button.button',

@@ -6,7 +6,7 @@ import { buildElement } from '../../core/ui/element';
 import { buildIconButton } from '../../core/ui/icon-button';
 import { createIcon } from '../../core/ui/icons';
 import type { MenuItem } from '../../core/ui/menu-items';
-import { LongTable } from '../../core/ui/table/long-table';
+import { buildColumnHead, LongTable } from '../../core/ui/table/long-table';
 import { keepTypingKeys } from '../../core/ui/text-keys';
 import { type OpenableItem, openItems } from '../open';
 import { cloudParentPath, isFolderItem, ombrixSdk, signInToCloud } from '../sdk';
@@ -80,13 +80,11 @@ export function createMediaBrowserPane(app: App): MediaBrowserPane {
     createRow,
     partsOf: (item) => [item, probeOf(item), item.path === selected?.path, isReachable(item)],
   });
-  const column = (title: string, width?: string) =>
-    buildElement('th', { scope: 'col', style: width ? { width } : undefined }, title);
   table.setColumns([
-    column('Name'),
-    column('Duration', 'var(--time-width)'),
-    column('Format', '168px'),
-    column('Size', '64px'),
+    buildColumnHead('Name'),
+    buildColumnHead('Duration', { width: 'var(--time-width)' }),
+    buildColumnHead('Format', { width: '168px' }),
+    buildColumnHead('Size', { width: '64px' }),
   ]);
   const button = (label: string, onclick: () => void, className = 'button') =>
     buildElement('button', { class: className, type: 'button', onclick }, label);

@@ -1,5 +1,5 @@
 import { buildElement } from '../../../core/ui/element';
-import { LongTable } from '../../../core/ui/table/long-table';
+import { buildColumnHead, LongTable } from '../../../core/ui/table/long-table';
 import { toggleId } from '../../../core/ui/table/row-selection';
 import { problemChannelsText } from '../problem-rows';
 import type { DiagnosticProblem } from '../problems';
@@ -33,13 +33,7 @@ export function createClickTable(session: ClickPopSession): { el: HTMLElement; r
   });
   table.setColumns([
     buildElement('th', { style: { width: '32px' } }, all),
-    ...columns.map(([title, width]) =>
-      buildElement(
-        'th',
-        { scope: 'col', class: title === 'Channel' ? null : 'number', style: width && { width } },
-        title,
-      ),
-    ),
+    ...columns.map(([title, width]) => buildColumnHead(title, { width, isNumber: title !== 'Channel' })),
   ]);
   table.fitTimes([app.formatTime(document.length, document.sampleRate)]);
 

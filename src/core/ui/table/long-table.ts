@@ -216,3 +216,16 @@ function takeAttributes(element: Element, other: Element): void {
     if (element.getAttribute(name) !== value) element.setAttribute(name, value);
   }
 }
+
+/** The header cell of a column. Those of numbers are set against their right edge. */
+export function buildColumnHead(
+  title: string | Node,
+  { width, isNumber }: { width?: string; isNumber?: boolean } = {},
+): HTMLTableCellElement {
+  const properties = {
+    scope: 'col',
+    class: isNumber ? 'number' : null,
+    style: width ? { width } : undefined,
+  };
+  return buildElement('th', properties, title);
+}

@@ -1,5 +1,6 @@
 import { buildElement } from '../element';
 import { createIcon } from '../icons';
+import { buildColumnHead } from './long-table';
 import './sorting.css';
 
 export interface Sort<Column extends string> {
@@ -41,7 +42,7 @@ export class SortHeaders<Column extends string> {
           { type: 'button', onclick: () => press(id) },
           buildElement('span', label),
         );
-        return [id, buildElement('th', { scope: 'col', style: width && { width } }, button)];
+        return [id, buildColumnHead(button, { width })];
       }),
     );
   }
