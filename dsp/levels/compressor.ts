@@ -1,6 +1,6 @@
 import { floatAt } from '../kit/floats';
 import { StereoDetector } from './detector';
-import { applyFactors, scaleDecibels, toFactors } from './gain-row';
+import { applyFactors, areAllZero, scaleDecibels, toFactors } from './gain-row';
 import { Highest } from './highest';
 import { CompressionCurve } from './level-curve';
 import { Ramp } from './ramp';
@@ -37,10 +37,14 @@ export class Compressor {
     const leftGains = this.gains.left;
     const rightGains = this.gains.right;
     this.reduction.note(-min(floatAt(leftGains, frames - 1), floatAt(rightGains, frames - 1)));
-    this.finish(leftGains, frames);
-    if (rightGains != leftGains) this.finish(rightGains, frames);
-    applyFactors(left, leftGains, frames);
-    applyFactors(right, rightGains, frames);
+    // Most tracks are quiet most of the time.
+    const isIdle = this.makeup.restsAt(0) && areAllZero(leftGains, frames) && areAllZero(rightGains, frames);
+    if (!isIdle) {
+      this.finish(leftGains, frames);
+      if (rightGains != leftGains) this.finish(rightGains, frames);
+      applyFactors(left, leftGains, frames);
+      applyFactors(right, rightGains, frames);
+    }
     this.share.advance(frames);
     this.makeup.advance(frames);
   }

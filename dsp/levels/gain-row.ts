@@ -13,6 +13,15 @@ export function scaleDecibels(gains: usize, count: i32, share: Ramp, more: Ramp)
   }
 }
 
+/** Whether gains in dB change nothing. */
+export function areAllZero(gains: usize, count: i32): bool {
+  const zero = f32x4.splat(0);
+  for (const end = pointerTo(gains, count); gains < end; gains += 16) {
+    if (v128.any_true(f32x4.ne(v128.load(gains), zero))) return false;
+  }
+  return true;
+}
+
 export function toFactors(gains: usize, count: i32): void {
   for (const end = pointerTo(gains, count); gains < end; gains += 16) {
     v128.store(gains, decibelsToGains(v128.load(gains)));
