@@ -246,3 +246,18 @@ describe('DeReverb', () => {
     expect(Math.abs(lifted)).toBeLessThan(0.3);
   });
 });
+
+it('between strokes, noise is found from the first of them on', () => {
+  const strokes = noise(4 * second, 0, 3).map((grain, i) => {
+    const time = i % (0.5 * second);
+    const partials = [180, 431, 770, 1730, 3100].map((hertz, k) => {
+      return (Math.sin((2 * Math.PI * hertz * time) / rate) * Math.exp((-time * (1 + k)) / 8000)) / (1 + k);
+    });
+    const tones = partials.reduce((total, partial) => total + partial, 0);
+    return 0.3 * (tones + 0.02 * Math.exp(-time / 600) * grain);
+  });
+  const input = sum(strokes, noise(strokes.length, -40, 9));
+  const [output] = applyEffect(denoise, {}, [input]);
+  const errorOf = (samples: Float32Array) => level(samples.map((sample, i) => sample - strokes[i]));
+  expect(errorOf(input) - errorOf(output)).toBeGreaterThan(9.5);
+});

@@ -12,9 +12,13 @@ const steadyPace: f32 = 30;
 const firstPace: f32 = 60;
 /** After so many seconds of noise around the floor of a bin, most of the doubt about it is gone. */
 const hearingSeconds: f32 = 0.15;
-/** How fast the floor sinks under other sound, in dB a second, and how much faster where it was only guessed. */
+/**
+ * How fast the floor sinks under other sound, in dB a second, and how much faster where it was only guessed: a bass
+ * leaves no valleys to guess from, but higher up a guess is mostly right.
+ */
 const sinkingPace: f32 = 0.3;
-const withdrawalPace: f32 = 60;
+const bassWithdrawalPace: f32 = 60;
+const withdrawalPace: f32 = 12;
 
 /** The evened level of noise never lies further than this from the floor, in dB. */
 const mostAway = f32x4.splat(4);
@@ -123,7 +127,9 @@ export class NoiseFloor {
     const rise = f32x4.splat(share);
     const fall = f32x4.splat(share - 1);
     const sinking = f32x4.splat(-sinkingPace * seconds);
+    const bassWithdrawal = f32x4.splat(-bassWithdrawalPace * seconds);
     const withdrawal = f32x4.splat(-withdrawalPace * seconds);
+    const bassEnd = pointerTo(0, steepBins);
     const remaining = f32x4.splat(<f32>Math.exp(-seconds / hearingSeconds));
     for (let at: usize = 0, end = pointerTo(0, bins); at < end; at += 16) {
       const level = v128.load(this.levels + at);
@@ -134,7 +140,7 @@ export class NoiseFloor {
 
       const pace = f32x4.add(steady, f32x4.mul(doubt, hasty));
       const following = f32x4.mul(pace, v128.bitselect(rise, fall, isAbove));
-      const leaving = f32x4.add(sinking, f32x4.mul(doubt, withdrawal));
+      const leaving = f32x4.add(sinking, f32x4.mul(doubt, at < bassEnd ? bassWithdrawal : withdrawal));
       const moved = f32x4.add(level, v128.bitselect(leaving, following, v128.and(isSound, isAbove)));
       const lowest = f32x4.sub(heard, deepEnough);
       v128.store(this.levels + at, f32x4.min(f32x4.max(moved, lowest), f32x4.add(heard, mostAway)));
