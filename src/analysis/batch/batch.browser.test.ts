@@ -111,8 +111,8 @@ test('a folder keeps what the run still reads, and what a lost connection hides'
 test('rows are selected, extended and removed with the keyboard', async () => {
   batch.add(['a', 'b', 'c', 'd', 'e'].map((name) => ({ type: 'local', file: fileOf(`${name}.wav`, 0) })));
   const row = (name: string) => page.getByRole('row', { name });
-  await userEvent.click(row('c.wav'));
-  await userEvent.keyboard('{Shift>}{ArrowDown}{ArrowDown}{/Shift}');
+  await userEvent.click(row('e.wav'));
+  await userEvent.keyboard('{Shift>}{ArrowUp}{ArrowUp}{/Shift}');
   await expect.element(row('d.wav')).toHaveAttribute('aria-selected', 'true');
   await userEvent.keyboard('{Delete}');
   expect(batch.items.map(({ name }) => name)).toEqual(['a.wav', 'b.wav']);

@@ -9,7 +9,7 @@ import { buildIconButton } from '../../core/ui/icon-button';
 import { createIcon, type IconName } from '../../core/ui/icons';
 import { oneAtATime } from '../../core/ui/presses';
 import { buildColumnHead, LongTable } from '../../core/ui/table/long-table';
-import { idsBetween, toggleId } from '../../core/ui/table/row-selection';
+import { RowSelection } from '../../core/ui/table/row-selection';
 import { announce } from '../../core/ui/toast';
 import { listFavorites } from '../../effect-ui/favorites/store';
 import { type BatchExportSettings, normalizeBatchExportSettings } from '../../files/export/batch-settings';
@@ -38,9 +38,6 @@ export interface BatchPanel extends PanelInstance {
 export function createBatchPanel(app: App): BatchPanel {
   const { prefs } = app;
   let items: readonly BatchItem[] = [];
-  let selected: ReadonlySet<string> = new Set();
-  /** Which row the keyboard is on. */
-  let focusIndex = 0;
   /** There from the press on Run until all files have arrived: one run at a time. */
   let run: AbortController | null = null;
   let outputNames = new Map<string, string>();
@@ -84,6 +81,7 @@ export function createBatchPanel(app: App): BatchPanel {
     ],
     createRow: (item) => createBatchRow(item, looksOf(item)),
   });
+  const selection = new RowSelection(table, drawRows);
   table.setColumns(
     (
       [
@@ -140,14 +138,16 @@ export function createBatchPanel(app: App): BatchPanel {
 
   function looksOf(item: BatchItem) {
     return {
-      selected: selected.has(item.id),
-      inTabOrder: item === items[focusIndex],
+      selected: selection.ids.has(item.id),
+      inTabOrder: item === selection.current,
       sampleType: batchSampleType(item),
       planned: outputNames.get(item.id) ?? '',
     };
   }
 
   function drawRows(): void {
+    selection.items = items;
+    remove.disabled = run !== null || selection.ids.size === 0;
     const places = hasCloud ? 'files from this device or from Ombrix,' : 'files from this device,';
     table.show(items, `Add open files, ${places} or drop files here.`);
     if (!run) return;
@@ -170,7 +170,6 @@ export function createBatchPanel(app: App): BatchPanel {
 
     const running = run !== null;
     for (const control of [...adders, favorite, exportButton]) control.disabled = running;
-    remove.disabled = running || selected.size === 0;
     clear.disabled = runButton.disabled = running || items.length === 0;
     runButton.hidden = running;
     cancelButton.hidden = !running;
@@ -193,11 +192,9 @@ export function createBatchPanel(app: App): BatchPanel {
   }
 
   function removeSelected(): void {
-    if (run || selected.size === 0) return;
+    if (run || selection.ids.size === 0) return;
     const count = items.length;
-    items = removeBatchItems(items, selected);
-    selected = new Set();
-    focusIndex = Math.min(focusIndex, Math.max(0, items.length - 1));
+    items = removeBatchItems(items, selection.ids);
     announce(`${countOf(count - items.length, 'file')} removed`);
     refresh();
   }
@@ -205,39 +202,14 @@ export function createBatchPanel(app: App): BatchPanel {
   function clearList(): void {
     if (run) return;
     items = [];
-    selected = new Set();
-    focusIndex = 0;
     announce('List cleared');
     refresh();
   }
 
-  /** Goes to a row and selects it alone, or with those up to it, or changes whether it is selected. */
-  function choose(index: number, { extend = false, toggle = false } = {}): void {
-    const item = items[index];
-    if (!item) return;
-    const first = items.find(({ id }) => selected.has(id));
-    if (extend && first) selected = new Set(idsBetween(items, first.id, item.id));
-    else selected = toggle ? toggleId(selected, item.id) : new Set([item.id]);
-    focusIndex = index;
-    remove.disabled = run !== null || selected.size === 0;
-    drawRows();
-    table.focus(item);
-  }
-
   function handleKey(event: KeyboardEvent): void {
-    const item = table.itemAt(event.target);
-    if (!item) return;
-    const index = items.indexOf(item);
-    const step = ({ ArrowDown: 1, ArrowUp: -1 } as const)[event.key];
-    const command = event.ctrlKey || event.metaKey;
-    if (step) {
-      choose(Math.min(items.length - 1, Math.max(0, index + step)), { extend: event.shiftKey });
-    } else if (event.key === ' ') choose(index, { toggle: true });
-    else if (event.key === 'Delete' || event.key === 'Backspace') removeSelected();
-    else if (command && event.key.toLowerCase() === 'a') {
-      selected = new Set(items.map(({ id }) => id));
-      refresh();
-    } else return;
+    const removes = event.key === 'Delete' || event.key === 'Backspace';
+    if (removes && table.itemAt(event.target)) removeSelected();
+    else if (!selection.handleKey(event)) return;
     event.preventDefault();
     event.stopPropagation();
   }
@@ -285,11 +257,9 @@ export function createBatchPanel(app: App): BatchPanel {
 
   table.body.addEventListener('click', (event) => {
     const item = table.itemAt(event.target);
-    if (!item) return;
-    choose(items.indexOf(item), { extend: event.shiftKey, toggle: event.ctrlKey || event.metaKey });
     // A finger finds no tooltip, and the reason is often longer than the column.
     const isTouch = (event as PointerEvent).pointerType === 'touch';
-    if (isTouch && item.status === 'error') app.notify(item.message, { error: true });
+    if (isTouch && item?.status === 'error') app.notify(item.message, { error: true });
   });
   table.body.addEventListener('keydown', handleKey);
   acceptDrops(el, add);
@@ -309,7 +279,7 @@ export function createBatchPanel(app: App): BatchPanel {
     el,
     show: refresh,
     focus() {
-      if (items[focusIndex]) table.focus(items[focusIndex]);
+      if (selection.current) table.focus(selection.current);
       else adders[0].focus();
     },
     api: {

@@ -1,6 +1,6 @@
 import type { App } from '../../core/app';
 import { buildColumnHead, LongTable } from '../../core/ui/table/long-table';
-import { idsBetween, toggleId } from '../../core/ui/table/row-selection';
+import { RowSelection } from '../../core/ui/table/row-selection';
 import { createProblemRow } from './problem-rows';
 import type { DiagnosticProblem } from './problems';
 
@@ -11,12 +11,6 @@ export interface ResultTableEvents {
   onReveal(problem: DiagnosticProblem): void;
   /** Enter was pressed. */
   onAct(): void;
-}
-
-interface Choosing {
-  /** Selects all from the row that was chosen before. */
-  readonly extend?: boolean;
-  readonly toggle?: boolean;
 }
 
 const columns: readonly [title: string, width: string][] = [
@@ -32,12 +26,9 @@ export class ResultTable {
   readonly #app: App;
   readonly #events: ResultTableEvents;
   readonly #table: LongTable<DiagnosticProblem>;
+  readonly #selection: RowSelection<DiagnosticProblem>;
   #problems: readonly DiagnosticProblem[] = [];
   #channelCount = 0;
-  #selected: ReadonlySet<string> = new Set();
-  /** The row in the tab order, and the one last chosen without Shift. */
-  #focusIndex = 0;
-  #anchor = '';
 
   constructor(app: App, events: ResultTableEvents) {
     this.#app = app;
@@ -46,25 +37,29 @@ export class ResultTable {
       label: 'Detected problems',
       multiselectable: true,
       keyOf: ({ id }) => id,
-      partsOf: (problem) => [problem, this.#channelCount, this.#isSelected(problem), this.#hasFocus(problem)],
+      partsOf: (problem) => [
+        problem,
+        this.#channelCount,
+        this.#isSelected(problem),
+        this.#isCurrent(problem),
+      ],
       createRow: (problem) => {
         const number = this.#problems.indexOf(problem) + 1;
         const row = createProblemRow(app, problem, number, this.#channelCount);
         row.ariaSelected = String(this.#isSelected(problem));
-        row.tabIndex = this.#hasFocus(problem) ? 0 : -1;
+        row.tabIndex = this.#isCurrent(problem) ? 0 : -1;
         return row;
       },
     });
     this.#table.setColumns(
       columns.map(([title, width]) => buildColumnHead(title, { width, isNumber: title !== 'Channel' })),
     );
-    const { body } = this.#table;
-    body.addEventListener('click', (event) => {
-      const problem = this.#table.itemAt(event.target);
-      if (problem) this.#choose(problem, { extend: event.shiftKey, toggle: event.ctrlKey || event.metaKey });
+    this.#selection = new RowSelection(this.#table, (reached) => {
+      if (reached) events.onReveal(reached);
+      events.onSelect();
     });
-    body.addEventListener('keydown', (event) => {
-      if (!this.#handleKey(event)) return;
+    this.#table.body.addEventListener('keydown', (event) => {
+      if (!this.#selection.handleKey(event) && !this.#handleKey(event)) return;
       event.preventDefault();
       event.stopPropagation();
     });
@@ -76,7 +71,7 @@ export class ResultTable {
 
   /** In the order of the list. */
   get selected(): DiagnosticProblem[] {
-    return this.#selected.size > 0 ? this.#problems.filter((problem) => this.#isSelected(problem)) : [];
+    return this.#selection.ids.size > 0 ? this.#problems.filter((problem) => this.#isSelected(problem)) : [];
   }
 
   show(
@@ -85,21 +80,19 @@ export class ResultTable {
     length: number,
     emptyText: string,
   ): void {
-    this.#problems = problems;
+    this.#problems = this.#selection.items = problems;
     this.#channelCount = channelCount;
-    this.#focusIndex = Math.min(this.#focusIndex, Math.max(0, problems.length - 1));
     this.#table.fitTimes([this.#app.formatTime(length)]);
     this.#table.show(problems, emptyText);
   }
 
   clearSelection(): void {
-    this.#selected = new Set();
+    this.#selection.clear();
   }
 
   /** Back to the first row, for another list. */
   restart(): void {
-    this.clearSelection();
-    this.#focusIndex = 0;
+    this.#selection.restart();
   }
 
   /** Times are to read differently. */
@@ -108,46 +101,20 @@ export class ResultTable {
   }
 
   #isSelected({ id }: DiagnosticProblem): boolean {
-    return this.#selected.has(id);
+    return this.#selection.ids.has(id);
   }
 
-  #hasFocus(problem: DiagnosticProblem): boolean {
-    return problem === this.#problems[this.#focusIndex];
-  }
-
-  #choose(problem: DiagnosticProblem, { extend = false, toggle = false }: Choosing = {}): void {
-    if (extend && this.#selected.size > 0) {
-      this.#selected = new Set(idsBetween(this.#problems, this.#anchor, problem.id));
-    } else {
-      this.#selected = toggle ? toggleId(this.#selected, problem.id) : new Set([problem.id]);
-      this.#anchor = problem.id;
-    }
-    this.#focusIndex = this.#problems.indexOf(problem);
-    this.#events.onReveal(problem);
-    this.#events.onSelect();
-    this.#table.focus(problem);
+  #isCurrent(problem: DiagnosticProblem): boolean {
+    return problem === this.#selection.current;
   }
 
   /** Answers whether the key meant something here. */
-  #handleKey({ key, shiftKey, ctrlKey, metaKey, target }: KeyboardEvent): boolean {
-    const problem = this.#table.itemAt(target);
-    if (!problem) return false;
-    const index = this.#problems.indexOf(problem);
-    const command = ctrlKey || metaKey;
-    const goTo = { ArrowDown: index + 1, ArrowUp: index - 1, Home: 0, End: this.#problems.length - 1 }[key];
-    if (goTo !== undefined) {
-      const next = this.#problems[goTo];
-      if (next) this.#choose(next, { extend: shiftKey && key.startsWith('Arrow') });
-    } else if (key === ' ') {
-      this.#choose(problem, { toggle: true });
-    } else if (key === 'Enter') {
-      this.#events.onAct();
-    } else if (command && key.toLowerCase() === 'a') {
-      this.#selected = new Set(this.#problems.map(({ id }) => id));
-      this.#events.onSelect();
-    } else {
-      return false;
-    }
+  #handleKey({ key, target }: KeyboardEvent): boolean {
+    if (!this.#table.itemAt(target)) return false;
+    if (key === 'Enter') this.#events.onAct();
+    else if (key === 'Home') this.#selection.choose(this.#problems[0]);
+    else if (key === 'End') this.#selection.choose(this.#problems.at(-1)!);
+    else return false;
     return true;
   }
 }

@@ -1,3 +1,92 @@
+import type { LongTable } from './long-table';
+
+interface Choosing {
+  /** Selects all rows from the one that was chosen before. */
+  readonly extend?: boolean;
+  /** Selects one row more or, when it is selected, one less. */
+  readonly toggle?: boolean;
+}
+
+/** Which rows of a table are selected, and which of them the keyboard is on. */
+export class RowSelection<Item extends { readonly id: string }> {
+  readonly #table: LongTable<Item>;
+  readonly #onChange: (reached?: Item) => void;
+  #items: readonly Item[] = [];
+  #ids: ReadonlySet<string> = new Set();
+  /** The row last chosen without Shift. */
+  #anchor = '';
+  #focusIndex = 0;
+
+  /** `onChange` is to draw the table anew. It hears which row someone has gone to. */
+  constructor(table: LongTable<Item>, onChange: (reached?: Item) => void) {
+    this.#table = table;
+    this.#onChange = onChange;
+    table.body.addEventListener('click', ({ target, shiftKey, ctrlKey, metaKey }) => {
+      const item = table.itemAt(target);
+      if (item) this.choose(item, { extend: shiftKey, toggle: ctrlKey || metaKey });
+    });
+  }
+
+  /** What the table lists from now on. Rows that are gone are no longer selected. */
+  set items(items: readonly Item[]) {
+    this.#items = items;
+    this.#focusIndex = Math.min(this.#focusIndex, Math.max(0, items.length - 1));
+    if (this.#ids.size > 0) this.#ids = new Set(items.map(({ id }) => id).filter((id) => this.#ids.has(id)));
+  }
+
+  /** The ids of the selected rows, from the top. */
+  get ids(): ReadonlySet<string> {
+    return this.#ids;
+  }
+
+  /** The row that the Tab key leads to. */
+  get current(): Item | undefined {
+    return this.#items[this.#focusIndex];
+  }
+
+  clear(): void {
+    this.#ids = new Set();
+  }
+
+  /** Back to the first row, for another list. */
+  restart(): void {
+    this.clear();
+    this.#focusIndex = 0;
+  }
+
+  /** Goes to a row and selects it alone, with those up to it, or adds or takes it out. */
+  choose(item: Item, { extend = false, toggle = false }: Choosing = {}): void {
+    if (extend && this.#items.some(({ id }) => id === this.#anchor) && this.#ids.size > 0) {
+      this.#ids = new Set(idsBetween(this.#items, this.#anchor, item.id));
+    } else {
+      this.#ids = toggle ? toggleId(this.#ids, item.id) : new Set([item.id]);
+      this.#anchor = item.id;
+    }
+    this.#focusIndex = this.#items.findIndex(({ id }) => id === item.id);
+    this.#onChange(item);
+    this.#table.focus(item);
+  }
+
+  /** Does what arrows, Space and Ctrl+A mean on a row. Answers whether the key was one of them. */
+  handleKey({ key, shiftKey, ctrlKey, metaKey, target }: KeyboardEvent): boolean {
+    const item = this.#table.itemAt(target);
+    const step = { ArrowDown: 1, ArrowUp: -1 }[key];
+    if (!item) return false;
+    if (step) {
+      const next = this.#items.findIndex(({ id }) => id === item.id) + step;
+      this.choose(this.#items[next] ?? item, { extend: shiftKey });
+    } else if (key === ' ') {
+      this.choose(item, { toggle: true });
+    } else if ((ctrlKey || metaKey) && key.toLowerCase() === 'a') {
+      this.#ids = new Set(this.#items.map(({ id }) => id));
+      this.#onChange();
+    } else {
+      return false;
+    }
+    return true;
+  }
+}
+
 /** The selected ids with one more or, when it was among them, one less. */
 export function toggleId(selected: ReadonlySet<string>, id: string): Set<string> {
   const changed = new Set(selected);
