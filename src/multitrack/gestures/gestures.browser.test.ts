@@ -98,6 +98,32 @@ test('a clip that is moved catches on another one, and goes past it with Ctrl', 
   expect(session.state.clips.map(({ start }) => start)).toEqual([30_000, 50_000]);
 });
 
+test('a clip that is put on another track keeps its time, whatever it could catch on there', async () => {
+  const { view, lanes, clip } = await open({ snapping: true });
+  const other = { ...clip(), id: 'b', start: 10_300, trackId: view.rows[1].track.id };
+  view.doc.apply('Insert', { ...view.doc.state, clips: [clip(), createClip(other)] });
+  const below = view.rows[2].top + 20;
+  await drag(lanes, [200, 90], [201, 120], [203, below]);
+  expect(clip()).toMatchObject({ start: 10_000, trackId: view.rows[2].track.id });
+  await drag(lanes, [200, below], [201, 120], [204, 90]);
+  expect(clip().start).toBe(10_000);
+});
+
+test('Delete is for what was pressed last, and for a point only while there is one', async () => {
+  const { app, session, lanes, steps } = await open();
+  const middle = 1 + 16 + 2 + (124 - 2 - 16 - 4) / 2;
+  await drag(lanes, [200, middle]);
+  session.history.undo();
+  await app.commands.run('edit.delete');
+  expect(steps()).toEqual(['Delete Clip']);
+  session.history.undo();
+  await drag(lanes, [200, middle]);
+  app.setTool('time');
+  await drag(lanes, [150, 90], [160, 90], [180, 90]);
+  await app.commands.run('edit.delete');
+  expect(steps()).toEqual(['Add Keyframe', 'Delete Time']);
+});
+
 test('a drag never takes back what reached the session meanwhile, such as a recorded take', async () => {
   const { session, lanes } = await open();
   const [clip] = session.state.clips;

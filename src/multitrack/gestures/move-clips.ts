@@ -2,6 +2,7 @@ import { announce } from '../../core/ui/toast';
 import { moveClips } from '../../session/edits/clips';
 import { audioTracks, clipEnd } from '../../session/queries';
 import type { SessionState } from '../../session/records';
+import { nearestTarget } from '../../timeline/snapping';
 import type { MultitrackView } from '../view/multitrack-view';
 import { EditGesture, hasModifier, isFine } from './gesture';
 import type { ClipHit } from './hit-test';
@@ -32,10 +33,12 @@ export class MoveClips extends EditGesture {
     const by = this.framesTo(event);
     const moving = before.clips.filter(({ id, locked }) => this.#ids.has(id) && !locked);
     const edges = moving.flatMap((clip) => [clip.start + by, clipEnd(clip) + by]);
-    const { delta, at } = view.snapDelta(edges, { exclude: this.#ids, off: isFine(event) });
-    view.snapLine = at;
     const row = this.#rowOf(view.rowAt(view.pointIn(event).y)?.track.id);
     if (row >= 0) this.#lastRow = row;
+    const { delta, at } = this.#keepsTime(event, by)
+      ? { delta: -by, at: moving[0].start }
+      : view.snapDelta(edges, { exclude: this.#ids, off: isFine(event) });
+    view.snapLine = at;
     this.#copies = event.altKey;
     this.#offset = Math.round(by + delta);
     view.app.setStatus(`Move ${this.#offset < 0 ? '-' : '+'}${this.#distance()}`);
@@ -56,6 +59,13 @@ export class MoveClips extends EditGesture {
 
   protected override click(event: PointerEvent): void {
     if (!hasModifier(event)) this.view.doc.selectClips([this.#lead]);
+  }
+
+  /** On the way to another track clips catch on the time that they had: they are to stay in step with the rest. */
+  #keepsTime(event: PointerEvent, by: number): boolean {
+    const { app, fpp } = this.view;
+    const catches = app.prefs.get('snapping') && !isFine(event) && this.#lastRow !== this.#row;
+    return catches && nearestTarget(by, [0], fpp) === 0;
   }
 
   #distance(): string {

@@ -84,6 +84,8 @@ function begin(view: MultitrackView, event: PointerEvent, hit: Hit): SurfaceDrag
   }
   doc.selectTrack(hit.row.track.id);
   if (hit.part === 'auto') return undefined;
+  // Delete is for what was pressed last.
+  doc.selectedKeys = null;
   if (hit.part === 'autoKey' || hit.part === 'autoLine') return new MoveAutomationKey(view, event, hit);
   if (!isClipHit(hit)) {
     if (!hasModifier(event)) doc.selectClips([]);

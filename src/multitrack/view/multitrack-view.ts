@@ -250,6 +250,8 @@ export class MultitrackView extends TimelineEditor<SessionDocument, LanePart> {
     const left = points.filter((_, index) => !keys.indices.has(index));
     const write = clip ? setClipEnvelope : setTrackAutomation;
     doc.selectedKeys = null;
+    // An undo may have taken them already.
+    if (left.length === points.length) return false;
     doc.apply('Delete Keyframe', write(state, keys.owner, keys.param, left));
     return true;
   }
