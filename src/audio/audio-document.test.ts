@@ -35,6 +35,24 @@ test('an edit is one step with its selection and cursor, and undo makes the file
   expect([document.length, document.dirty]).toEqual([10000, false]);
 });
 
+test('undo selects audio that it brings back, and leaves the selection alone where nothing came or went', () => {
+  const document = open();
+  document.setSelection(1000, 7000);
+  document.setCursor(1000);
+  document.apply('Delete', deleteRange(document.state, 1000, 7000), {
+    selection: { start: 1000, end: 1000 },
+  });
+  document.apply('Edit Metadata', { ...document.state, meta: { artist: 'Meyer' } });
+  document.setSelection(3000, 3500);
+  document.setCursor(3200);
+  document.history.undo();
+  expect([document.editRange(), document.cursor]).toEqual([[3000, 3500], 3200]);
+  document.history.undo();
+  expect([document.editRange(), document.cursor]).toEqual([[1000, 7000], 1000]);
+  document.history.redo();
+  expect([document.editRange(), document.cursor]).toEqual([[3000, 3500], 3200]);
+});
+
 test('selection, cursor and view stay inside a file that got shorter', () => {
   const document = open();
   document.setSelection(9900, 2000);

@@ -51,6 +51,10 @@ export class AudioDocument extends TimelineDocument<AudioState> {
   soundModel: SoundModel | null = null;
   /** The bit depth from before the first conversion. */
   baseBitDepth?: number;
+  /** Selection and cursor as each state was left with them. */
+  readonly #places = new WeakMap<AudioState, Required<EditPlacement>>();
+  /** The state that was current last. */
+  #followed: AudioState;
 
   constructor(options: AudioDocumentOptions) {
     const { name, source, sampleRate, channels, markers = [], meta = {} } = options;
@@ -58,6 +62,7 @@ export class AudioDocument extends TimelineDocument<AudioState> {
     this.info = { bitDepth: 32, format: 'wav', ...options.info };
     this.origin = options.origin ?? null;
     this.selection = { start: 0, end: 0, channels: channels.map(() => true) };
+    this.#followed = this.state;
   }
 
   /** A new file of silence. */
@@ -127,8 +132,18 @@ export class AudioDocument extends TimelineDocument<AudioState> {
   }
 
   protected override followState(): void {
-    this.info.bitDepth = this.state.bitDepth ?? this.baseBitDepth ?? this.info.bitDepth;
+    const { state, cursor } = this;
+    const { start, end } = this.selection;
+    const left = this.#followed;
+    this.#followed = state;
+    this.#places.set(left, { selection: { start, end }, cursor });
+    this.info.bitDepth = state.bitDepth ?? this.baseBitDepth ?? this.info.bitDepth;
     super.followState();
+    // Where audio comes back or goes, other frames mean the same place: undoing a delete selects what was deleted.
+    const place = stateLength(left) !== this.length && this.#places.get(state);
+    if (!place) return;
+    this.setCursor(place.cursor, { silent: true });
+    this.setSelection(place.selection.start, place.selection.end);
   }
 }
 

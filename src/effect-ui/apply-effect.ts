@@ -12,7 +12,6 @@ import type { EffectValues } from '../effects/params';
 import { normalizeValues } from '../effects/values';
 import type { ChannelRoute } from '../engine/mix/chain';
 import { rememberValues } from './presets';
-import { keepSelectionForStep } from './selection-history';
 
 export interface AppliedEffect {
   /** The effect's id. */
@@ -69,10 +68,6 @@ export async function applyEffect(
   const placement = hasSelection ? { selection: { start, end: start + rendered.length } } : {};
   // An effect that found nothing to change is applied as well; a refused edit is not.
   if (after !== state && !(await doc.apply(name, after, placement))) return false;
-  if (hasSelection && rendered.length !== end - start) {
-    keepSelectionForStep(doc.state, state, { start, end });
-    keepSelectionForStep(state, doc.state, { start, end: start + rendered.length });
-  }
   const before = [selection.start, selection.end] as const;
   app.emit('fx-applied', { effect: def.id, values, name, doc, before });
   app.setStatus(`${name} applied`);

@@ -6,13 +6,11 @@ import { registerGenerators } from './generators/registration';
 import { quickEdits } from './quick-edits';
 import { registerEffectsRack } from './rack/registration';
 import { restorationCommands } from './restoration-commands';
-import { followHistoryWithSelections } from './selection-history';
 
 /** Attaches the effects. */
 export function registerEffects(app: App): void {
   app.commands.register(quickEdits);
   registerEffectCommands(app);
-  followHistoryWithSelections(app);
   app.commands.register(restorationCommands);
   registerEffectsRack(app);
   registerFavorites(app);
