@@ -357,11 +357,11 @@ export class SessionDocument extends TimelineDocument<SessionState, SessionPlace
   }
 }
 
-/** The ids of clips that the first list lacks. */
+/** The ids of clips that the first list lacks, or has only a piece of. */
 function clipsBeyond(earlier: readonly Clip[], clips: readonly Clip[]): string[] {
   if (earlier === clips) return [];
-  const there = new Set(earlier.map(({ id }) => id));
-  return clips.flatMap(({ id }) => (there.has(id) ? [] : id));
+  const lengths = new Map(earlier.map(({ id, length }) => [id, length]));
+  return clips.flatMap(({ id, length }) => (length > (lengths.get(id) ?? 0) ? id : []));
 }
 
 /** Whether a clip that is not listed lies over one that is. */

@@ -32,6 +32,22 @@ test('without selected clips, those of the selected track are split', async () =
   expect(app.statusMessage).toBe('No clip under the playhead to split');
 });
 
+test('selected clips are cut again and again on the way, and undo selects them whole', async () => {
+  const { app, session } = await showSession({ id: 'a' }, { id: 'b' });
+  session.changeClips('Move', ['b'], { trackId: session.state.tracks[1].id });
+  session.selectClips(['a', 'b']);
+  for (const frame of [12000, 24000]) {
+    session.setCursor(frame);
+    await app.commands.run('clip.split');
+  }
+  const starts = () => session.clipSelection.map(({ start }) => start);
+  expect([session.state.clips.length, starts()]).toEqual([6, [24000, 24000]]);
+  session.history.undo();
+  expect(starts()).toEqual([12000, 12000]);
+  session.history.undo();
+  expect([...session.selectedClips]).toEqual(['a', 'b']);
+});
+
 test('a nudge goes by what one sees', async () => {
   const { app, session, view } = await showSession({ id: 'a', start: 10 * second });
   session.selectClips(['a']);

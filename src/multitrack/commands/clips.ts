@@ -11,7 +11,7 @@ import {
   sendClipsToBack,
   ungroupClips,
 } from '../../session/edits/groups';
-import { splitClipsAt, trimClip, trimClipsToRange } from '../../session/edits/trim';
+import { selectionAfterSplit, splitClipsAt, trimClip, trimClipsToRange } from '../../session/edits/trim';
 import { clipEnd, clipsInRange, findClip, findTrack, trackClips } from '../../session/queries';
 import type { Clip, ClipEdge, SessionState } from '../../session/records';
 import { openColorMenu } from '../color-menu';
@@ -38,15 +38,14 @@ export const clipCommands: Command[] = [
     run(session, app) {
       const { state, clipSelection, selectedTrack } = session;
       const clips = clipSelection.length > 0 ? clipSelection : trackClips(state, selectedTrack ?? '');
-      const split = splitClipsAt(state, idsOf(clips), app.playhead);
-      if (session.apply('Split', split)) announce('Clip split');
+      if (splitClips(session, 'Split', idsOf(clips), app.playhead)) announce('Clip split');
       else app.setStatus('No clip under the playhead to split');
     },
   }),
   sessionCommand({
     id: 'clip.splitAll',
     label: 'Split All Clips Under Playhead',
-    run: (session, { playhead }) => session.apply('Split All', splitClipsAt(session.state, null, playhead)),
+    run: (session, { playhead }) => splitClips(session, 'Split All', null, playhead),
   }),
   sessionCommand({
     id: 'clip.silenceTime',
@@ -174,6 +173,12 @@ export function clipsInTime(session: SessionDocument): boolean {
     hasTime(session) &&
     clipsInRange(state, selection.start, selection.end).some(({ id }) => selectedClips.has(id))
   );
+}
+
+function splitClips(session: SessionDocument, label: string, ids: Iterable<string> | null, frame: number) {
+  const { state, selectedClips } = session;
+  const split = splitClipsAt(state, ids, frame);
+  return session.apply(label, split, { clips: selectionAfterSplit(state, split, selectedClips) });
 }
 
 function trimCommand(id: string, label: string, edge: ClipEdge, step: string): Command {

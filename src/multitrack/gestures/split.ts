@@ -1,5 +1,5 @@
 import { announce } from '../../core/ui/toast';
-import { splitClipsAt } from '../../session/edits/trim';
+import { selectionAfterSplit, splitClipsAt } from '../../session/edits/trim';
 import type { MultitrackView } from '../view/multitrack-view';
 import { Gesture, isFine } from './gesture';
 import type { ClipHit } from './hit-test';
@@ -24,7 +24,7 @@ export class SplitClips extends Gesture {
     const selection = selectedClips.has(this.#clip) ? selectedClips : [this.#clip];
     const split = splitClipsAt(state, this.#all ? null : selection, frame);
     if (split === state) return;
-    doc.apply('Split', split);
+    doc.apply('Split', split, { clips: selectionAfterSplit(state, split, selectedClips) });
     announce('Clip split');
   }
 }

@@ -39,6 +39,20 @@ export function splitClipsAt(state: SessionState, ids: Iterable<string> | null, 
   return replaceClips(state, ids, (clip) => splitClip(clip, frame) ?? clip);
 }
 
+/** What a selection comes to when its clips are cut: the pieces behind the cut, so that the next one can follow. */
+export function selectionAfterSplit(
+  before: SessionState,
+  after: SessionState,
+  selected: ReadonlySet<string>,
+): string[] {
+  const known = new Set(before.clips.map(({ id }) => id));
+  const behind = new Map<string, string>();
+  for (const [index, { id }] of after.clips.entries()) {
+    if (!known.has(id)) behind.set(after.clips[index - 1].id, id);
+  }
+  return Array.from(selected, (id) => behind.get(id) ?? id);
+}
+
 /**
  * Moves an edge of a clip while what it plays stays in its place. Its other edge and its source are the limits. A
  * source that is missing has a length of 0 and limits nothing.
