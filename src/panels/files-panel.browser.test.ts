@@ -96,3 +96,11 @@ test('columns sort up and down, and the menu brings back the order of opening', 
   await userEvent.click(page.getByRole('menuitem', { name: 'Sort by Open Order' }));
   await expect.poll(names).toEqual(['A', 'B', 'C']);
 });
+
+test('among many files, the one in front is in sight and where Tab leads', async () => {
+  const files = Array.from({ length: 60 }, (_, i) => open(`${i}.wav`));
+  const inTabOrder = () => grid.element().querySelector('tbody [tabindex="0"] td')?.textContent;
+  await expect.poll(inTabOrder).toBe('59.wav');
+  app.activate(files[5]);
+  await expect.poll(inTabOrder).toBe('5.wav');
+});

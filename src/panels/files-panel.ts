@@ -15,8 +15,6 @@ import { LongTable } from '../core/ui/table/long-table';
 import { SortHeaders } from '../core/ui/table/sorting';
 import { goToMarker } from './go-to-marker';
 
-/** Carries a document's id when a file is dragged, such as onto the multitrack timeline. */
-
 /** The open documents as a table, to go from one to the other and to listen into them. */
 export function createFilesPanel(app: App): PanelInstance {
   const { prefs } = app;
@@ -24,6 +22,8 @@ export function createFilesPanel(app: App): PanelInstance {
   let revealed: ReadonlySet<string> = new Set();
   let listed: AppDocument[] = [];
   let columns: (typeof fileListColumns)[number][] = [];
+  /** The id of the document whose row was last brought into sight, or chosen. */
+  let followed: string | undefined;
 
   const search = buildElement('input', {
     type: 'search',
@@ -72,6 +72,10 @@ export function createFilesPanel(app: App): PanelInstance {
       listed.flatMap((document) => [{ document }, ...markerRowsOf(document)]),
       app.documents.length > 0 ? 'No matching files' : 'No open files. Drop audio here or use File > Open.',
     );
+    if (app.active && app.active.id !== followed && table.el.clientHeight > 0) {
+      table.reveal({ document: app.active });
+      followed = app.active.id;
+    }
     refreshCommandButtons(app, buttons);
     preview.update();
   }
@@ -90,6 +94,8 @@ export function createFilesPanel(app: App): PanelInstance {
 
   function choose({ document, marker }: FileRow): void {
     const wasActive = document === app.active;
+    // Its row stays under the pointer, also where half of it is out of sight.
+    followed = document.id;
     app.activate(document);
     if (marker) goToMarker(document, marker);
     else if (!wasActive && prefs.get('filesAutoPlay')) void app.play({ from: 0 });
