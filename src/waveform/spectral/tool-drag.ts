@@ -83,6 +83,8 @@ export class SpectralDrag {
       return;
     }
     setSpectralSelection(app, doc, { channels, shapes: [...(this.#base?.shapes ?? []), shape] });
+    // As after a selection by time: playback begins with what is selected.
+    if (!app.engine.playing) doc.setCursor(doc.selection.start);
   }
 }
 
