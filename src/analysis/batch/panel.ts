@@ -69,7 +69,7 @@ export function createBatchPanel(app: App): BatchPanel {
   adders[2].hidden = !hasCloud;
   const remove = buildIconButton('trash-2', 'Remove selected files', { onclick: removeSelected });
   const clear = buildIconButton('x', 'Clear the list', { onclick: clearList });
-  const table = new LongTable<BatchItem>({
+  const table: LongTable<BatchItem> = new LongTable({
     label: 'Files to process',
     multiselectable: true,
     keyOf: ({ id }) => id,
@@ -252,6 +252,8 @@ export function createBatchPanel(app: App): BatchPanel {
     } finally {
       run = null;
       refresh();
+      const failed = items.find(({ status }) => status === 'error');
+      if (failed) table.reveal(failed);
     }
   }
 

@@ -186,6 +186,8 @@ export function createDiagnosticsPanel(app: App): DiagnosticsPanel {
       cancelled: 'Scan cancelled.',
       failed: 'Scan failed',
     };
+    // In a low panel, what comes of it would stay out of sight.
+    table.el.scrollIntoView({ block: 'nearest' });
     const result = await job.run(texts, (signal, onProgress) => {
       const { channels, sampleRate: rate } = state;
       return scanDiagnostic({

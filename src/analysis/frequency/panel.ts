@@ -211,6 +211,8 @@ export function createFrequencyPanel(app: App): PanelInstance & { scan(): void }
     if (!document) return;
     const [start, end] = document.editRange();
     scanned = { document, start, end };
+    // A low panel may show no more of it than its controls.
+    plot.el.scrollIntoView({ block: 'nearest' });
     void measure();
   }
 
