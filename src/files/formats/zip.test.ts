@@ -38,12 +38,27 @@ test('files that other programs compressed are left out, and local headers may d
   expect(await unpack(shifted)).toEqual({});
 });
 
-test('an archive that its sizes cannot describe is refused before it is written', async () => {
-  const data = new Blob();
-  await expect(writeZip(Array(65536).fill({ name: 'a', data }))).rejects.toThrow('at most 65535 files');
-  const large = Object.defineProperty(new Blob(), 'size', { value: 2 ** 32 });
-  await expect(writeZip([{ name: 'a', data: large }])).rejects.toThrow('limited to 4 GB');
+test('an archive can hold more than 4 GB', async () => {
+  const size = 2 ** 32 + 5;
+  const next = 'next'.repeat(20_000);
+  // Blobs take in the text of what they do not know.
+  const large = { size, slice: () => new Blob(), toString: () => '' } as unknown as Blob;
+  const entries = [
+    { name: 'large', data: large },
+    { name: 'next', data: new Blob([next]) },
+  ];
+  const files = await readZip(withHole(await writeZip(entries), 30 + 5 + 20, size));
+  expect(files.get('large')!.size).toBe(size);
+  expect(await files.get('next')!.text()).toBe(next);
 });
+
+/** An archive as if so many more bytes stood at a place. */
+function withHole(archive: Blob, at: number, length: number): Blob {
+  const place = (byte: number) => (byte <= at ? byte : Math.max(at, byte - length));
+  const slice = (start: number, end: number) =>
+    Object.defineProperty(archive.slice(place(start), place(end)), 'size', { value: end - start });
+  return { size: archive.size + length, slice } as unknown as Blob;
+}
 
 test.runIf(hasTools('unzip'))('other programs accept the archive', async () => {
   const report = runTool('unzip', ['-t', 'IN'], await archive({ 'ä/1': 'x', b: 'yy' }));

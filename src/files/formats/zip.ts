@@ -1,4 +1,4 @@
-import { ByteWriter, viewOf } from './bytes';
+import { ByteWriter, getUint64, viewOf } from './bytes';
 import { utf8Bytes, utf8Text } from './text';
 
 export interface ZipEntry {
@@ -10,69 +10,100 @@ export interface ZipEntry {
 const localHeader = 0x04034b50;
 const directoryHeader = 0x02014b50;
 const endRecord = 0x06054b50;
+const largeEndRecord = 0x06064b50;
+const largeEndLocator = 0x07064b50;
 const endRecordBytes = 22;
+const locatorBytes = 20;
+const largeEndBytes = 56;
 const longestComment = 65535;
 const utf8Names = 0x800;
 
-/** An archive of files as they are, without compression: audio hardly gets smaller. */
-export async function writeZip(entries: readonly ZipEntry[]): Promise<Blob> {
+/** What stands in place of a number that is too large for its field. The number itself stands in another one. */
+const tooLarge16 = 0xffff;
+const tooLarge32 = 0xffffffff;
+const largeNumbers = 1;
+
+/** An archive of files as they are, without compression: audio hardly gets smaller. Reports the share that is read. */
+export async function writeZip(
+  entries: readonly ZipEntry[],
+  { onProgress, signal }: { onProgress?(fraction: number): void; signal?: AbortSignal } = {},
+): Promise<Blob> {
+  const total = entries.reduce((bytes, { data }) => bytes + data.size, 0);
+  let read = 0;
+  const count = (bytes: number) => {
+    signal?.throwIfAborted();
+    onProgress?.((read += bytes) / total);
+  };
   const parts: BlobPart[] = [];
   const directory = new ByteWriter('little-endian');
-  const names = entries.map(({ name }) => utf8Bytes(name));
-  checkSize(entries, names);
   let offset = 0;
-  for (const [i, { data }] of entries.entries()) {
+  for (const { name, data } of entries) {
+    const nameBytes = utf8Bytes(name);
+    const sum = await crc32(data, count);
     // Version, flags, method, time and date; then the sizes, which are the same without compression.
-    const shared = new ByteWriter('little-endian')
-      .u16(20)
-      .u16(utf8Names)
-      .zeros(6)
-      .u32(await crc32(data))
-      .u32(data.size)
-      .u32(data.size)
-      .u16(names[i].length)
-      .u16(0)
-      .finish();
-    const local = new ByteWriter('little-endian').u32(localHeader).bytes(shared).bytes(names[i]).finish();
-    directory.u32(directoryHeader).u16(20).bytes(shared).zeros(10).u32(offset).bytes(names[i]);
-    parts.push(local, data);
-    offset += local.length + data.size;
+    const describe = (extra: Uint8Array) =>
+      new ByteWriter('little-endian')
+        .u16(extra.length > 0 ? 45 : 20)
+        .u16(utf8Names)
+        .zeros(6)
+        .u32(sum)
+        .u32(Math.min(data.size, tooLarge32))
+        .u32(Math.min(data.size, tooLarge32))
+        .u16(nameBytes.length)
+        .u16(extra.length)
+        .finish();
+    const sizes = listLarge(data.size, data.size);
+    const local = new ByteWriter('little-endian').u32(localHeader).bytes(describe(sizes));
+    const header = local.bytes(nameBytes).bytes(sizes).finish();
+    const numbers = listLarge(data.size, data.size, offset);
+    directory.u32(directoryHeader).u16(20).bytes(describe(numbers)).zeros(10);
+    directory.u32(Math.min(offset, tooLarge32)).bytes(nameBytes).bytes(numbers);
+    parts.push(header, data);
+    offset += header.length + data.size;
   }
-  const end = new ByteWriter('little-endian')
-    .u32(endRecord)
-    .u32(0)
-    .u16(entries.length)
-    .u16(entries.length)
-    .u32(directory.length)
-    .u32(offset)
-    .u16(0);
-  return new Blob([...parts, directory.finish(), end.finish()], { type: 'application/zip' });
+  const end = describeEnd(entries.length, directory.length, offset);
+  return new Blob([...parts, directory.finish(), end], { type: 'application/zip' });
 }
 
-function checkSize(entries: readonly ZipEntry[], names: readonly Uint8Array[]): void {
-  const headerBytes = 30 + 46;
-  const bytes = entries.reduce((sum, { data }, i) => sum + data.size + headerBytes + 2 * names[i].length, 0);
-  if (entries.length > 65535) throw new Error('ZIP archives hold at most 65535 files.');
-  if (bytes + endRecordBytes > 0xffffffff) throw new Error('ZIP archives are limited to 4 GB.');
+/** An extra field with those of the numbers that 32 bits cannot hold. Empty when there are none. */
+function listLarge(...numbers: readonly number[]): Uint8Array {
+  const large = numbers.filter((number) => number >= tooLarge32);
+  const field = new ByteWriter('little-endian');
+  if (large.length > 0) field.u16(largeNumbers).u16(8 * large.length);
+  for (const number of large) field.u64(number);
+  return field.finish();
+}
+
+/** What stands last: how many entries there are, and where their directory is. */
+function describeEnd(count: number, length: number, offset: number): Uint8Array<ArrayBuffer> {
+  const end = new ByteWriter('little-endian');
+  if (count >= tooLarge16 || length >= tooLarge32 || offset >= tooLarge32) {
+    const at = offset + length;
+    end.u32(largeEndRecord).u64(largeEndBytes - 12);
+    end.u16(45).u16(45).zeros(8).u64(count).u64(count).u64(length).u64(offset);
+    end.u32(largeEndLocator).u32(0).u64(at).u32(1);
+  }
+  const shownCount = Math.min(count, tooLarge16);
+  end.u32(endRecord).u32(0).u16(shownCount).u16(shownCount);
+  return end.u32(Math.min(length, tooLarge32)).u32(Math.min(offset, tooLarge32)).u16(0).finish();
 }
 
 /** The files of an archive by name, as windows onto it: nothing but its directory is read. Compressed ones are left out. */
 export async function readZip(archive: Blob): Promise<Map<string, Blob>> {
   const read = async (start: number, end: number) =>
     new Uint8Array(await archive.slice(start, end).arrayBuffer());
-  const tail = Math.max(0, archive.size - endRecordBytes - longestComment);
-  const end = findEndRecord(await read(tail, archive.size));
-  const start = end.getUint32(16, true);
-  const bytes = await read(start, start + end.getUint32(12, true));
+  const { count, length, offset } = await findDirectory(archive, read);
+  const bytes = await read(offset, offset + length);
   const view = viewOf(bytes);
   const files = new Map<string, Blob>();
-  let left = end.getUint16(10, true);
+  let left = count;
   for (let at = 0; left > 0 && at + 46 <= bytes.length; left--) {
     if (view.getUint32(at, true) !== directoryHeader) break;
     const method = view.getUint16(at + 10, true);
-    const size = view.getUint32(at + 20, true);
     const nameEnd = at + 46 + view.getUint16(at + 28, true);
-    const local = view.getUint32(at + 42, true);
+    const extraEnd = nameEnd + view.getUint16(at + 30, true);
+    const numbers = [24, 20, 42].map((field) => view.getUint32(at + field, true));
+    const [, size, local] = readLarge(numbers, bytes.subarray(nameEnd, extraEnd));
     // The local header may have another extra field than the directory.
     const header = viewOf(method === 0 ? await read(local + 26, local + 30) : new Uint8Array());
     if (header.byteLength === 4) {
@@ -80,16 +111,61 @@ export async function readZip(archive: Blob): Promise<Map<string, Blob>> {
       const file = archive.slice(data, data + size);
       if (file.size === size) files.set(utf8Text(bytes.subarray(at + 46, nameEnd)), file);
     }
-    at = nameEnd + view.getUint16(at + 30, true) + view.getUint16(at + 32, true);
+    at = extraEnd + view.getUint16(at + 32, true);
   }
   return files;
 }
 
-/** What stands last in an archive, but for a comment. */
-function findEndRecord(tail: Uint8Array<ArrayBuffer>): DataView {
+/** The numbers of an entry, with those that were too large for their fields read from the extra ones. */
+function readLarge(numbers: readonly number[], extra: Uint8Array): number[] {
+  const view = viewOf(extra);
+  let at = 0;
+  while (at + 4 <= extra.length && view.getUint16(at, true) !== largeNumbers)
+    at += 4 + view.getUint16(at + 2, true);
+  at += 4;
+  return numbers.map((number) => {
+    if (number !== tooLarge32 || at + 8 > extra.length) return number;
+    at += 8;
+    return getUint64(view, at - 8, true);
+  });
+}
+
+interface DirectoryPlace {
+  readonly count: number;
+  readonly length: number;
+  readonly offset: number;
+}
+
+async function findDirectory(
+  { size }: Blob,
+  read: (start: number, end: number) => Promise<Uint8Array<ArrayBuffer>>,
+): Promise<DirectoryPlace> {
+  const tailAt = Math.max(0, size - endRecordBytes - longestComment);
+  const tail = await read(tailAt, size);
+  const endAt = findEndRecord(tail);
+  const end = viewOf(tail.subarray(endAt));
+  const place = {
+    count: end.getUint16(10, true),
+    length: end.getUint32(12, true),
+    offset: end.getUint32(16, true),
+  };
+  const isLarge = place.count === tooLarge16 || place.length === tooLarge32 || place.offset === tooLarge32;
+  const locatorAt = tailAt + endAt - locatorBytes;
+  if (!isLarge || locatorAt < 0) return place;
+  const locator = viewOf(await read(locatorAt, locatorAt + locatorBytes));
+  if (locator.getUint32(0, true) !== largeEndLocator) return place;
+  const largeAt = getUint64(locator, 8, true);
+  const large = viewOf(await read(largeAt, largeAt + largeEndBytes));
+  if (large.byteLength < largeEndBytes || large.getUint32(0, true) !== largeEndRecord) return place;
+  const [count, length, offset] = [32, 40, 48].map((field) => getUint64(large, field, true));
+  return { count, length, offset };
+}
+
+/** Where that stands which comes last in an archive, but for a comment. */
+function findEndRecord(tail: Uint8Array<ArrayBuffer>): number {
   const view = viewOf(tail);
   for (let at = tail.length - endRecordBytes; at >= 0; at--) {
-    if (view.getUint32(at, true) === endRecord) return viewOf(tail.subarray(at));
+    if (view.getUint32(at, true) === endRecord) return at;
   }
   throw new Error('Not a ZIP file');
 }
@@ -101,13 +177,17 @@ const remainders = Uint32Array.from({ length: 256 }, (_, byte) => {
   return value;
 });
 
-const stepBytes = 2 ** 20;
+const stepBytes = 2 ** 21;
 
-async function crc32(file: Blob): Promise<number> {
+async function crc32(file: Blob, onRead: (bytes: number) => void): Promise<number> {
+  const read = (start: number) => file.slice(start, start + stepBytes).arrayBuffer();
   let sum = -1;
+  let next = read(0);
   for (let start = 0; start < file.size; start += stepBytes) {
-    const bytes = new Uint8Array(await file.slice(start, start + stepBytes).arrayBuffer());
+    const bytes = new Uint8Array(await next);
+    next = read(start + stepBytes);
     for (const byte of bytes) sum = (sum >>> 8) ^ remainders[(sum ^ byte) & 255];
+    onRead(bytes.length);
   }
   return ~sum >>> 0;
 }
