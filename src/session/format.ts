@@ -39,6 +39,8 @@ export interface SerializeOptions {
   readonly name?: string;
   /** Puts the video among the media, also when it has a place of its own. */
   readonly embedVideo?: boolean;
+  /** One file for sources with the same sound, such as the tracks of a take: where none of them is written alone. */
+  readonly shareFiles?: boolean;
   /** Where the session file is to be. */
   readonly folder?: string;
   /** Paths of media that the session may write anew: their sources keep them. */
@@ -59,6 +61,7 @@ export function serializeSession(
   {
     name = session.name,
     embedVideo = false,
+    shareFiles = false,
     folder = '',
     own = new Set(),
     taken: others = [],
@@ -69,6 +72,7 @@ export function serializeSession(
   const kept = keptFiles(pool, folder, own);
   const taken = new Set(others);
   for (const file of kept.values()) taken.add(file.split('/').at(-1)!.toLowerCase());
+  const shared = new Map<PoolSource['channels'], string>();
   const media = [...pool.values()]
     .filter(({ id }) => usedSources.has(id))
     .map((source): SessionMedia => {
@@ -77,8 +81,10 @@ export function serializeSession(
       const isWhole = stateRef?.sampleRate === sampleRate && (isOwnCopy(source) || isSoundOnly(stateRef));
       // A stretch that is not there yet is rendered when the session is opened.
       const isThere = !failed && !pending;
-      const file = (isThere && kept.get(id)) || newFile();
       const channels = isThere ? source.channels : [];
+      const isShared = shareFiles && channels.length > 0 && (!isWhole || isSoundOnly(stateRef));
+      const file = (isThere && kept.get(id)) || (isShared && shared.get(channels)) || newFile();
+      if (isShared) shared.set(channels, file);
       return { id, file, channels, sampleRate, fileState: isWhole ? stateRef : undefined };
     });
   const video = sessionVideoEntry(session, { folder: mediaFolder, embed: embedVideo, taken });
@@ -99,7 +105,8 @@ export function serializeSession(
     ...(video && { video: video.entry }),
     view: { start: Math.round(view.start), end: Math.round(view.end) },
   };
-  return { text: JSON.stringify(document, null, 1), media, video: video?.media ?? null };
+  const files = new Map(media.map((item) => [shareFiles ? item.file : item.id, item]));
+  return { text: JSON.stringify(document, null, 1), media: [...files.values()], video: video?.media ?? null };
 }
 
 function isSoundOnly({ markers, meta }: AudioState): boolean {

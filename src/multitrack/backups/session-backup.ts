@@ -63,7 +63,7 @@ export class SessionBackup {
   }
 
   async backup(session: SessionDocument): Promise<BackupManifest> {
-    const { text, media: needed } = serializeSession(session);
+    const { text, media: needed } = serializeSession(session, { shareFiles: true });
     const media: BackupMedia[] = [];
     this.#using.clear();
     for (const item of needed) if (item.channels.length > 0) media.push(await this.#keepMedia(session, item));

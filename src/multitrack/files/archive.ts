@@ -1,4 +1,5 @@
 import { UserError } from '../../core/command';
+import type { EncodeControls } from '../../files/export/encode-audio';
 import { readZip, writeZip, type ZipEntry } from '../../files/formats/zip';
 import type { FileOpener } from '../../files/open';
 import type { SessionDocument } from '../../session/document';
@@ -7,15 +8,25 @@ import { sessionFileName } from '../../session/media-names';
 import { loadSession } from './load';
 import { encodeMedia } from './media-file';
 
+/** The share of the work that is done once all media are encoded. */
+const encodedShare = 0.6;
+
 /** A session with all its media in one file, for those without a storage and for others to open. */
-export async function buildSessionZip(session: SessionDocument): Promise<Blob> {
-  const { text, media, video } = serializeSession(session, { embedVideo: true });
+export async function buildSessionZip(
+  session: SessionDocument,
+  { onProgress = () => {}, signal }: EncodeControls = {},
+): Promise<Blob> {
+  const { text, media, video } = serializeSession(session, { embedVideo: true, shareFiles: true });
   const entries: ZipEntry[] = [{ name: sessionFileName(session.name), data: new Blob([text]) }];
-  for (const item of media) {
-    if (item.channels.length > 0) entries.push({ name: item.file, data: await encodeMedia(item) });
+  const there = media.filter(({ channels }) => channels.length > 0);
+  for (const [index, item] of there.entries()) {
+    const report = (fraction: number) => onProgress((encodedShare * (index + fraction)) / there.length);
+    const data = await encodeMedia(item, { onProgress: report, signal });
+    entries.push({ name: item.file, data });
   }
   if (video?.blob) entries.push({ name: video.file, data: video.blob });
-  return writeZip(entries);
+  const report = (fraction: number) => onProgress(encodedShare + (1 - encodedShare) * fraction);
+  return writeZip(entries, { onProgress: report, signal });
 }
 
 export const openSessionArchive: FileOpener = async (app, file, name) => {

@@ -40,6 +40,7 @@ export async function loadSession(
   if (view) session.setView(view.start, view.end, { silent: true });
   const folder = source.type === 'ombrix' && source.path ? cloudParentPath(source.path) : null;
   const missing = new Set<SourceEntry>();
+  const read = new Map<string, Promise<AudioDocument>>();
   const waiting = sources.values();
   const loaded = new Map<string, LoadedSource>();
   /** The files come into the App in the order of the session, whichever is read first. */
@@ -48,7 +49,7 @@ export async function loadSession(
     for (const entry of waiting) {
       try {
         const path = folder && !isElsewhere(entry) ? joinPath(folder, entry.file) : null;
-        const opening = openMedia(app, entry, path, findMedia, earlier);
+        const opening = openMedia(app, entry, { path, findMedia, earlier, read });
         earlier = Promise.allSettled([earlier, opening]);
         loaded.set(entry.id, await describeSource(session, entry, path, await opening));
       } catch (error) {
@@ -112,26 +113,50 @@ function findOpen(app: App, path: string | null): AudioDocument | undefined {
   return open instanceof AudioDocument ? open : undefined;
 }
 
+interface MediaContext extends Pick<StoredSession, 'findMedia'> {
+  /** Where the file is in the storage. */
+  readonly path: string | null;
+  /** What has to be in the App first. */
+  readonly earlier: Promise<unknown>;
+  /** What is read for the session from elsewhere, by file. */
+  readonly read: Map<string, Promise<AudioDocument>>;
+}
+
 async function openMedia(
   app: App,
   entry: SourceEntry,
-  path: string | null,
-  findMedia: StoredSession['findMedia'],
-  earlier: Promise<unknown>,
+  { path, findMedia, earlier, read }: MediaContext,
 ): Promise<AudioDocument> {
   const open = findOpen(app, path);
   if (open) return open;
   // Before the data: what is written in between then counts as newer than what is open.
   const modified = path ? await storedVersion(path) : undefined;
-  const data = await findMedia(entry);
-  if (!data) throw new Error('The file is not there.');
   const source: DocumentSource = path ? { type: 'ombrix', path, modified } : { type: 'local' };
-  const { name } = entry;
-  const onFlaw = (text: string) => app.notify(`"${name}" ${text}`);
-  const document = await openAudioFile(data, name, source, { onFlaw });
+  const known = path ? undefined : read.get(entry.file);
+  const reading =
+    known?.then((document) => copyOf(document, entry)) ?? readMedia(app, entry, findMedia, source);
+  if (!path) read.set(entry.file, reading);
+  const document = await reading;
   await earlier;
   // Another call may have opened it meanwhile.
   return findOpen(app, path) ?? app.addDocument(document, { activate: false });
+}
+
+async function readMedia(
+  app: App,
+  entry: SourceEntry,
+  findMedia: StoredSession['findMedia'],
+  source: DocumentSource,
+): Promise<AudioDocument> {
+  const data = await findMedia(entry);
+  if (!data) throw new Error('The file is not there.');
+  const onFlaw = (text: string) => app.notify(`"${entry.name}" ${text}`);
+  return openAudioFile(data, entry.name, source, { onFlaw });
+}
+
+/** Sources that share a file, such as the tracks of a take, are edited apart, but have one sound in the memory. */
+function copyOf({ state, info, source }: AudioDocument, { name }: SourceEntry): AudioDocument {
+  return new AudioDocument({ ...state, name, info, source });
 }
 
 function tellMissing(app: App, names: readonly string[]): void {

@@ -1,6 +1,7 @@
 import type { App } from '../../core/app';
 import { isCancellation } from '../../core/command';
 import { downloadBlob } from '../../files/download';
+import { runFileTask } from '../../files/file-task';
 import { keepStorage } from '../../files/persistent-storage';
 import { addRecentFile } from '../../files/recent';
 import { reportStoredFile } from '../../files/replaced-files';
@@ -144,7 +145,13 @@ async function download(app: App, session: SessionDocument, { copy }: SaveSessio
   const { state } = session;
   const sources = [...session.pool.values()];
   const fileName = `${sessionBaseName(session.name)}.zip`;
-  await downloadBlob(await buildSessionZip(session), fileName);
+  const archive = await runFileTask(
+    `Saving ${session.name}`,
+    (onProgress, signal) => buildSessionZip(session, { onProgress, signal }),
+    { letsSave: true },
+  );
+  if (!archive) return false;
+  await downloadBlob(archive, fileName);
   if (!copy) {
     for (const { id, channels, savedRef } of sources) {
       // What the storage has is another version.

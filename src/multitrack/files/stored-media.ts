@@ -1,5 +1,6 @@
 import { type AudioDocument, openAudioDocuments } from '../../audio/audio-document';
 import type { App } from '../../core/app';
+import { headerBytes } from '../../files/autosave/record';
 import { usableStorage } from '../../files/autosave/storage-budget';
 import { reportStoredFile } from '../../files/replaced-files';
 import { nameMissingFields } from '../../files/save-notices';
@@ -13,6 +14,8 @@ import {
   versionOf,
   writeCloudFile,
 } from '../../files/sdk';
+import { largestFileBytes } from '../../host/file-store';
+import { texts } from '../../host/texts';
 import type { SessionDocument } from '../../session/document';
 import type { SessionMedia } from '../../session/format';
 import { isOwnCopy, type PoolSource } from '../../session/pool';
@@ -59,10 +62,17 @@ export async function writeMedia(
     const isThere = own.has(path) && pool.get(item.id)?.savedRef === item.channels;
     if (item.channels.length === 0 || isThere) continue;
     app.setStatus(`Saving media ${written.length + 1}...`);
+    checkSize(item);
     const replaced = own.has(path) && ombrixSdk()!.isInBrowser ? await readCloudFile(path) : null;
     const stored = await writeStored(app, path, await encodeMedia(item));
     written.push({ ...item, path, version: versionOf(stored), replaced });
   }
+}
+
+/** Says at once that a file will not fit: encoding one that is hours long takes minutes. */
+function checkSize({ channels }: SessionMedia): void {
+  const bytes = headerBytes + channels[0].length * channels.length * 4;
+  if (ombrixSdk()?.isInBrowser && bytes > largestFileBytes) throw new Error(texts.fileTooLarge);
 }
 
 /** Puts back what was replaced before a save has failed: the stored session still goes with that. */

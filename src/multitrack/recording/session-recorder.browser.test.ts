@@ -1,13 +1,18 @@
 import { expect, test } from 'vitest';
 import { openAudioDocuments } from '../../audio/audio-document';
+import { readZip } from '../../files/formats/zip';
+import { registerFiles } from '../../files/registration';
 import { registerRecording } from '../../recording/registration';
+import type { SessionDocument } from '../../session/document';
 import { updateTrack } from '../../session/edits/tracks';
+import { buildSessionZip } from '../files/archive';
 import { showSession } from '../test-session';
 
 const second = 48_000;
 
 async function open(...clips: Parameters<typeof showSession>) {
   const { app, session } = await showSession(...clips);
+  registerFiles(app);
   registerRecording(app);
   const [{ id }] = session.state.tracks;
   session.history.amend(updateTrack(session.state, id, { arm: true }));
@@ -75,6 +80,24 @@ test('the view follows a recording past the end of an empty session', async () =
   await expect.poll(() => session.view.end, { timeout: 5000 }).toBeGreaterThan(60 * second);
   await run('transport.stop');
   await idle();
+});
+
+test('tracks that were recorded together hold one sound, also in an archive and once that is open', async () => {
+  const { app, session, run, idle } = await open();
+  const { tracks } = session.state;
+  session.history.amend({ ...session.state, tracks: tracks.map((track) => ({ ...track, arm: true })) });
+  await run('transport.record');
+  await expect.poll(() => app.recorder!.take?.length ?? 0).toBeGreaterThan(second / 4);
+  await run('transport.stop');
+  await idle();
+  const archive = await buildSessionZip(session);
+  expect([...(await readZip(archive)).keys()]).toHaveLength(2);
+  const [opened] = await app.files!.openItems([new File([archive], 'a.zip')]);
+  const sources = [...(opened as SessionDocument).pool.values()];
+  expect(new Set(sources.map(({ docId }) => docId)).size).toBe(tracks.length);
+  expect(new Set(sources.map(({ channels }) => channels)).size).toBe(1);
+  const recorded = session.pool.get(session.state.clips[0].sourceId)!;
+  expect(sources[0].channels[0].toArray()).toEqual(recorded.channels[0].toArray());
 });
 
 test('a session that closes keeps what it is just recording', async () => {

@@ -183,7 +183,10 @@ export class SessionRecorder {
     const left = armed.flatMap(({ id }) => findTrack(session.state, id) ?? []);
     // Without its tracks, the take is still there as files.
     const tracks = left.length > 0 ? left : armed;
-    const files = tracks.map((track) => this.#openFiles(session, track, channels, slices));
+    const { mono, stereo } = cutTakes(channels, slices);
+    const files = tracks.map((track) =>
+      this.#openFiles(session, track, slices, track.channels === 1 ? mono : stereo),
+    );
     if (left.length > 0 && app.documents.includes(session)) {
       await this.#addClips(session, tracks, files, slices);
     }
@@ -195,13 +198,11 @@ export class SessionRecorder {
   #openFiles(
     session: SessionDocument,
     track: Track,
-    recorded: readonly SampleChannel[],
     slices: readonly TakeSlice[],
+    sounds: readonly (readonly SampleChannel[])[],
   ): AudioDocument[] {
     const app = this.#app;
-    const [left, right = left] = recorded;
-    const channels = track.channels === 1 ? [left] : [left, right];
-    return slices.map(({ start, length, at }, index) => {
+    return slices.map(({ length, at }, index) => {
       const number = slices.length > 1 ? ` ${index + 1}` : '';
       const markers = app.prefs.get('markersInMixdowns')
         ? markersInRange(session.state.markers, at, at + length).map(createMarker)
@@ -209,7 +210,7 @@ export class SessionRecorder {
       const file = new AudioDocument({
         name: app.uniqueName(`${track.name}_Take${number}`, '.wav'),
         sampleRate: session.sampleRate,
-        channels: channels.map((channel) => channel.slice(start, start + length)),
+        channels: sounds[index],
         markers,
         info: { bitDepth: 32, format: 'wav' },
       });
@@ -241,6 +242,13 @@ export class SessionRecorder {
     });
     session.setCursor(slices[0].at);
   }
+}
+
+/** The channels of each take. Tracks share them, so that a backup or an archive holds them once. */
+function cutTakes([left, right = left]: readonly SampleChannel[], slices: readonly TakeSlice[]) {
+  const cut = (channels: readonly SampleChannel[]) =>
+    slices.map(({ start, length }) => channels.map((channel) => channel.slice(start, start + length)));
+  return { mono: cut([left]), stereo: cut([left, right]) };
 }
 
 /** When was mixed what a recording begins with, in seconds of the audio clock. */
