@@ -6,6 +6,7 @@ import { App } from '../../core/app';
 import { createMarker } from '../../core/documents/markers';
 import { Prefs } from '../../core/prefs';
 import { AudioEngine } from '../../engine/engine';
+import type { RecordOptions } from '../../recording/recorder';
 import { registerRecording } from '../../recording/registration';
 import { Autosave } from './autosave';
 import { AutosaveStore } from './store';
@@ -241,14 +242,14 @@ describe('a running recording', () => {
   let app: App;
   let tab: string;
 
-  async function record(ownTab: string, document: AudioDocument, replace?: { start: number; end: number }) {
+  async function record(ownTab: string, document: AudioDocument, options?: RecordOptions) {
     tab = ownTab;
     const opened = openTab(tab);
     ({ app } = opened);
     opened.autosave.start();
     app.addDocument(document);
     registerRecording(app);
-    await app.recorder!.start({ document, replace });
+    await app.recorder!.start({ document, ...options });
   }
   const findTake = async () => (await store.list()).find(({ key }) => key === `${tab}-take1`);
   /** Resolves when so many seconds are on the disk. */
@@ -267,7 +268,7 @@ describe('a running recording', () => {
 
   test('comes back after a crash as a file of its own, with the markers set meanwhile', async () => {
     const document = AudioDocument.blank({ name: 'Voice', sampleRate: 32_000, channels: 1, seconds: 60 });
-    await record('crashed', document, { start: 32_000, end: 64_000_000 });
+    await record('crashed', document, { replace: { start: 32_000, end: 64_000_000 } });
     await expect.poll(() => document.history.canUndo).toBe(true);
     const markers = [createMarker({ start: 40_000, name: 'A' })];
     document.apply('Add Marker', { ...document.state, markers });
@@ -312,6 +313,29 @@ describe('a running recording', () => {
     expect((await store.list()).filter(({ session }) => session === tab)).toMatchObject([
       { docId: document.id, frames: document.length },
     ]);
+  });
+
+  test('stays while one of the files that it is in has no copy of its own', async () => {
+    const files: AudioDocument[] = [];
+    await record(claimTab(), AudioDocument.blank(), {
+      document: undefined,
+      draft: AudioDocument.blank(),
+      async place({ channels, sampleRate }) {
+        for (const name of ['Track 1', 'Track 2'])
+          files.push(app.addDocument(new AudioDocument({ name, sampleRate, channels })));
+        for (const file of files) file.savedState = null;
+        return files[0];
+      },
+    });
+    await copied(0);
+    vi.spyOn(navigator.storage, 'estimate').mockResolvedValue({ quota: 1, usage: 0 });
+    await app.recorder!.stop();
+    await app.autosave!.run();
+    await app.closeDocument(files[0], { force: true });
+    await app.autosave!.run();
+    expect([await findTake(), notices]).toMatchObject([{ frames: files[1].length }, []]);
+    await app.closeDocument(files[1], { force: true });
+    await expect.poll(findTake).toBeUndefined();
   });
 
   test('is not disturbed by a disk that fills up, and is copied whole once there is room', async () => {

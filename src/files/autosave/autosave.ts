@@ -1,4 +1,5 @@
 import { AudioDocument, openAudioDocuments } from '../../audio/audio-document';
+import type { SampleChannel } from '../../audio/samples';
 import { type AudioState, stateLength } from '../../audio/state';
 import type { App } from '../../core/app';
 import type { AppDocument } from '../../core/documents/document';
@@ -32,6 +33,8 @@ interface Copy {
   state: AudioState | null;
   /** Files that the document's audio came from: of an earlier page, or a take's. They stay until its own are complete. */
   readonly origins: Set<string>;
+  /** What those hold, where it is a whole state. */
+  originState: AudioState | null;
 }
 
 /**
@@ -47,6 +50,8 @@ export class Autosave {
   /** Of the recording that is running. */
   #take: TakeCopy | null = null;
   #takes = 0;
+  /** Resolves when the last take that ended is all in its file. */
+  #takeEnd: Promise<unknown> = Promise.resolve();
   /** Writes and removals happen one after the other, so that they never meet at the same file. */
   #lastWork: Promise<unknown> = Promise.resolve();
   #pass: Promise<void> | null = null;
@@ -133,7 +138,7 @@ export class Autosave {
         const document = await this.#restore(record);
         if (!document) continue;
         this.#app.addDocument(document, { activate: recovered.length === 0 });
-        this.#copyOf(document).origins.add(record.key);
+        this.#addOrigin(document, record.key);
         claimCopy(record.key);
         recovered.push(document);
       } catch (error) {
@@ -152,6 +157,7 @@ export class Autosave {
   async #updateCopies(): Promise<void> {
     // Copies do not wait for a storage that may be out of reach.
     void markLostFiles(this.#app);
+    await this.#takeEnd;
     const unsaved = openAudioDocuments(this.#app).filter(needsCopy);
     const ids = new Set(unsaved.map(({ id }) => id));
     for (const id of this.#copies.keys()) if (!ids.has(id)) this.#drop(id);
@@ -161,7 +167,10 @@ export class Autosave {
     const budget = Math.min(largestPassBytes, await usableStorage());
     const bytesOf = (document: AudioDocument) => this.#copyOf(document).samples.bytesFor(document.state);
     for (const document of pickAutosaveDocuments(changed, budget, bytesOf)) await this.#write(document);
-    for (const document of changed) if (bytesOf(document) > budget) this.#reportTooLarge(document);
+    for (const document of changed) {
+      const isKept = this.#copyOf(document).originState === document.state;
+      if (!isKept && bytesOf(document) > budget) this.#reportTooLarge(document);
+    }
   }
 
   /** Browsers may clear what a page has stored while it is open: all of it is written anew then. */
@@ -182,8 +191,8 @@ export class Autosave {
         await this.store.write(state, buildAutosaveRecord(document, copy.key, this.#tab), copy.samples);
         copy.state = state;
         for (const key of origins) {
-          await this.store.remove(key).catch(() => {});
           copy.origins.delete(key);
+          if (!this.#isNeeded(key)) await this.store.remove(key).catch(() => {});
         }
       });
     } catch (error) {
@@ -206,14 +215,18 @@ export class Autosave {
     }
   }
 
-  /** The take's file goes once its document has one. A take that is in no document stays for the next page. */
+  /** The take's file goes once its documents have theirs. A take that is in no document stays for the next page. */
   async #endTake(take: RecordedTake | null): Promise<void> {
     const copy = this.#take;
     this.#take = null;
     if (!copy) return;
-    await copy.end().catch((error) => this.#warn(adviceWhileRecording, error));
-    if (take?.document) this.#copyOf(take.document).origins.add(copy.key);
-    else if (take?.frames === 0) await this.discard([copy]);
+    this.#takeEnd = copy.end().catch((error) => this.#warn(adviceWhileRecording, error));
+    if (take?.document) {
+      this.#copyOf(take.document).origins.add(copy.key);
+      for (const document of documentsOf(this.#app, take)) this.#addOrigin(document, copy.key);
+    }
+    await this.#takeEnd;
+    if (take?.frames === 0) await this.discard([copy]);
     await this.#pass;
     if (!this.stopped) await this.run();
   }
@@ -251,28 +264,46 @@ export class Autosave {
     const known = this.#copies.get(id);
     if (known) return known;
     const key = `${this.#tab}-${id}`;
-    const copy: Copy = { key, samples: new SampleFiles(key), state: null, origins: new Set() };
+    const samples = new SampleFiles(key);
+    const copy: Copy = { key, samples, state: null, origins: new Set(), originState: null };
     this.#copies.set(id, copy);
     return copy;
   }
 
+  /** The document as it is now is what the files of that name hold. */
+  #addOrigin(document: AudioDocument, key: string): void {
+    const copy = this.#copyOf(document);
+    copy.origins.add(key);
+    copy.originState = document.state;
+  }
+
+  /** Whether a document's audio is in files of that name, and may be nowhere else. */
+  #isNeeded(key: string, done: readonly Copy[] = []): boolean {
+    return [...this.#copies.values()].some((copy) => copy.origins.has(key) && !done.includes(copy));
+  }
+
   /** Closing the page closes the files that were downloaded, too. */
   #keysOfSaved(): string[] {
-    return openAudioDocuments(this.#app)
+    const done = openAudioDocuments(this.#app)
       .filter((document) => !document.dirty && needsCopy(document))
-      .map((document) => this.#copyOf(document))
-      .flatMap(({ key, origins }) => [key, ...origins]);
+      .map((document) => this.#copyOf(document));
+    return done.flatMap(({ key, origins }) => [key, ...origins]).filter((key) => !this.#isNeeded(key, done));
   }
 
   #drop(id: string): void {
     const copy = this.#copies.get(id);
     if (!copy) return;
     this.#copies.delete(id);
-    for (const key of [copy.key, ...copy.origins]) this.#remove(key);
+    for (const key of [copy.key, ...copy.origins]) if (!this.#isNeeded(key)) this.#remove(key);
   }
 
   async #remove(key: string): Promise<void> {
-    await this.#enqueue(() => this.store.remove(key)).catch(() => {});
+    const remove = async () => {
+      // Nobody can remove a take's file while it is being written.
+      await this.#takeEnd;
+      await this.store.remove(key);
+    };
+    await this.#enqueue(remove).catch(() => {});
   }
 
   #enqueue(work: () => Promise<void>): Promise<void> {
@@ -300,6 +331,15 @@ export class Autosave {
     document.savedState = null;
     return document;
   }
+}
+
+/** The open files that hold nothing but a take, such as those of the tracks that were recorded together. */
+function documentsOf(app: App, { channels }: RecordedTake): AudioDocument[] {
+  const blocks = new Set(channels.flatMap(({ pieces }) => pieces.map(({ block }) => block)));
+  const isFromTake = ({ pieces }: SampleChannel) => pieces.every(({ block }) => blocks.has(block));
+  return openAudioDocuments(app).filter(
+    ({ length, state }) => length > 0 && state.channels.every(isFromTake),
+  );
 }
 
 /** Nobody tells the page whether a download has arrived, so what went there is kept as if it were unsaved. */
