@@ -164,10 +164,10 @@ export class App extends Emitter<AppEvents> {
   }
 
   timeOptions(): TimeOptions {
-    const { prefs } = this;
+    const { prefs, active } = this;
     return {
-      tempo: prefs.get('tempo'),
-      beatsPerBar: prefs.get('beatsPerBar'),
+      tempo: active?.state?.tempo ?? prefs.get('tempo'),
+      beatsPerBar: active?.state?.beatsPerBar ?? prefs.get('beatsPerBar'),
       beatNote: prefs.get('beatNote'),
       subdivisions: prefs.get('subdivisions'),
       fps: prefs.get('customFps'),

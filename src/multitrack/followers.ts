@@ -35,6 +35,22 @@ export function followApp(app: App): void {
   app.on('prefs', readOptions);
   rememberTools(app);
   writeAutomation(app);
+  followTempo(app);
+}
+
+/** Has all that shows times draw them anew when the tempo in front is another one. */
+function followTempo(app: App): void {
+  let { tempo, beatsPerBar } = app.timeOptions();
+  const follow = () => {
+    const options = app.timeOptions();
+    if (options.tempo === tempo && options.beatsPerBar === beatsPerBar) return;
+    ({ tempo, beatsPerBar } = options);
+    app.emit('prefs', 'tempo');
+  };
+  app.on('active', follow);
+  app.on('doc-change', (_, { kind }) => {
+    if (kind === 'history') follow();
+  });
 }
 
 /** Gives every session its live controls, and has them write what was moved while it played. */

@@ -97,7 +97,12 @@ export interface AppDocument extends Emitter<DocumentEvents> {
   readonly hasSelection: boolean;
   readonly cursor: number;
   readonly view: DocumentView;
-  readonly state?: { readonly markers: readonly Marker[] };
+  /** With a tempo where it has its own: times in bars and beats then go by that. */
+  readonly state?: {
+    readonly markers: readonly Marker[];
+    readonly tempo?: number;
+    readonly beatsPerBar?: number;
+  };
   readonly history?: History<unknown>;
   readonly savedState?: unknown;
   /** Records a change as a step. False when there is nothing to record. */

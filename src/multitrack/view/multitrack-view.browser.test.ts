@@ -27,6 +27,22 @@ test('a session plays, and a clip that is dragged goes where the pointer is, unt
   expect(places()).toEqual([[first.id, 0]]);
 });
 
+test('bars and beats are those of the session in front, in its lanes and in every panel', async () => {
+  const { app, session, view } = await showSession();
+  app.prefs.set('timeFormat', 'bars');
+  app.prefs.set('tempo', 90);
+  const redrawn: string[] = [];
+  app.on('prefs', (key) => redrawn.push(key));
+  session.apply('Session Properties', { ...session.state, tempo: 60, beatsPerBar: 3 });
+  expect([app.formatTime(3 * 48_000), view.rulerStepFrames() % 48_000, redrawn]).toEqual([
+    '2:1.00',
+    0,
+    ['tempo'],
+  ]);
+  session.history.undo();
+  expect([app.formatTime(2 * 48_000), redrawn.length]).toEqual(['2:1.00', 2]);
+});
+
 test('the lanes take files that are dropped on them, and the hint of the window goes', async () => {
   const { app, view } = await showSession();
   acceptDroppedFiles(app);

@@ -19,9 +19,7 @@ export interface SnapOptions {
 
 /** The frames from one line of the grid to the next. */
 export function rulerStepFrames({ app, doc, fpp }: MultitrackView): number {
-  const scale = timeScaleOf(app, doc.sampleRate);
-  const { tempo, beatsPerBar } = doc.state;
-  return snapStep(fpp, { ...scale, options: { ...scale.options, tempo, beatsPerBar } }, gridSpacing);
+  return snapStep(fpp, timeScaleOf(app, doc.sampleRate), gridSpacing);
 }
 
 /** The frame that a place catches on, within eight pixels. The grid only counts where nothing else is near. */
