@@ -1,15 +1,24 @@
-import { type EncodedPacket, EncodedPacketSink, type InputAudioTrack } from 'mediabunny';
+import { EncodedPacketSink, type InputAudioTrack } from 'mediabunny';
 import { fileExtension } from '../../core/file-names';
 import { readFileTags } from '../formats/file-tags';
 import { isFlacFile, readFlacInfo } from '../formats/flac-info';
+import { unwrapOggFlac } from '../formats/ogg-stretches';
 import { opusPreSkip, opusRate } from '../formats/opus-head';
 import { readStatedLength, type StatedLength } from '../formats/sound-end';
-import { openStretches, type StretchedFile } from '../formats/stretches';
+import { fourCc } from '../formats/text';
 import type { SoundFacts, TimedPiece, UndecodedFile } from './file-messages';
 import { openFlacStream, readFlacPieces } from './flac-stream';
-import { durationOf, packRun, timingTolerance } from './packet-run';
-import { openTrack, readRuns } from './packet-runs';
+import {
+  durationOf,
+  mp3Step,
+  type Packet,
+  packRun,
+  type ReadingWatcher,
+  timingTolerance,
+} from './packet-run';
+import { readRuns } from './packet-runs';
 import { describePcmCodec } from './pcm-packets';
+import { openTrack, readPackets } from './track-packets';
 
 /** Takes a piece over, and answers once there is room for another. */
 type GivePiece = (piece: TimedPiece) => Promise<unknown>;
@@ -23,29 +32,27 @@ export async function readCompressedFile(
   name: string,
   give: GivePiece,
 ): Promise<SoundFacts | UndecodedFile> {
-  const stream = await openStretches(file);
-  const isFlac = isFlacFile(new Uint8Array(await file.slice(0, 4).arrayBuffer()));
-  const format = isFlac ? 'flac' : fileExtension(name).replace(/^aif$/, 'aiff') || 'audio';
-  const flac = await openFlacStream(stream.whole);
+  const start = new Uint8Array(await file.slice(0, 4).arrayBuffer());
+  const isOgg = fourCc(start, 0) === 'OggS';
+  const whole = (isOgg && (await unwrapOggFlac(file))) || file;
+  const format = isFlacFile(start) ? 'flac' : fileExtension(name).replace(/^aif$/, 'aiff') || 'audio';
+  const flac = await openFlacStream(whole);
   if (flac) {
     const sound = await readFlacPieces(flac, give);
-    const meta = await readFileTags(stream.whole);
+    const meta = await readFileTags(whole);
     return { format, meta, bitDepth: flac.bitDepth, float: false, ...sound };
   }
-  let read = 0;
-  const track = await openTrack(stream.first, (bytes) => {
-    read = bytes;
-  });
+  const reading = new Reading();
+  const track = await openTrack(whole, reading);
   const config = await track?.getDecoderConfig().catch(() => null);
   const { lossless, ...kind } = describeSamples(config);
   if (!track || !config || !(await canDecode(config))) {
-    const meta = await readFileTags(stream.whole);
+    const meta = await readFileTags(whole);
     return { format, meta, ...kind, undecoded: true, lossless, sampleRate: config?.sampleRate ?? 0 };
   }
-  const readFraction = () => read / stream.whole.size;
-  const sound = await readTrackPieces(stream, track, config, readFraction, give);
+  const sound = await readTrackPieces(whole, track, config, reading, give);
   // While the last pieces are decoded.
-  return { format, meta: await readFileTags(stream.whole), ...kind, ...sound };
+  return { format, meta: await readFileTags(whole), ...kind, ...sound };
 }
 
 /** Codecs for which the threads have decoders of their own. */
@@ -59,19 +66,33 @@ async function canDecode(config: AudioDecoderConfig): Promise<boolean> {
   return answer?.supported === true;
 }
 
+/** How a file has been read so far. */
+class Reading implements ReadingWatcher {
+  end = 0;
+  isBroken = false;
+
+  onRead(end: number): void {
+    this.end = end;
+  }
+
+  onBreak(): void {
+    this.isBroken = true;
+  }
+}
+
 async function readTrackPieces(
-  { whole, next }: StretchedFile,
+  file: Blob,
   track: InputAudioTrack,
   config: AudioDecoderConfig,
-  readFraction: () => number,
+  reading: Reading,
   give: GivePiece,
 ): Promise<Pick<SoundFacts, 'start' | 'length' | 'damaged'>> {
-  let damaged = false;
-  let last: EncodedPacket | null = null;
-  const runs = readRuns(track, next, () => {
-    damaged = true;
-  });
-  for await (const { before, packets, gap, isResumed } of runs) {
+  let last: Packet | null = null;
+  const batches = readPackets(file, track, reading);
+  for await (const { before, packets, gap, isResumed } of readRuns(
+    batches,
+    config.codec === 'mp3' ? mp3Step : 1,
+  )) {
     last = packets[packets.length - 1];
     const run = packRun([...before, ...packets]);
     await give({
@@ -79,11 +100,11 @@ async function readTrackPieces(
       gap,
       isResumed,
       duration: durationOf(packets),
-      fraction: readFraction(),
+      fraction: reading.end / file.size,
     });
   }
-  const length = last && (await readStatedLength(whole, track, last).catch((): StatedLength => ({})));
-  return { start: await findStart(track, config), length: length ?? {}, damaged };
+  const length = last && (await readStatedLength(file, track, last).catch((): StatedLength => ({})));
+  return { start: await findStart(track, config), length: length ?? {}, damaged: reading.isBroken };
 }
 
 /**

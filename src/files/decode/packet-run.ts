@@ -11,6 +11,21 @@ export interface Packet {
 /** Packets of a stream in play order, each beginning where the one before ends. */
 export type PacketRun = readonly Packet[];
 
+/** Packets as they are read from a file, some at a time: to hand on each by itself takes longer than reading it. */
+export interface PacketBatch {
+  readonly packets: PacketRun;
+  /** Whether a damaged place lies before it. */
+  readonly isResumed: boolean;
+}
+
+/** Hears how a file is read. */
+export interface ReadingWatcher {
+  /** The file has been read up to this byte. */
+  onRead(end: number): void;
+  /** More follows than can be read. */
+  onBreak(): void;
+}
+
 /** What decodes runs, which may come from anywhere in the stream. */
 export interface RunDecoder {
   /** `before` are packets right before the run, from which the decoder only learns. */
@@ -63,6 +78,9 @@ export function unpackRun({ bytes, table }: PackedRun): PacketRun {
 
 /** In seconds: less than all but the shortest packets last, and more than rounded time stamps are off. */
 export const timingTolerance = 0.005;
+
+/** In seconds. Recorders stamp packets a little early or late, and only more than this is a gap. */
+export const shortestGap = 0.1;
 
 /** What a decoder must have heard to give what it would give after all that came before, in seconds. */
 const warmUpSeconds = 1;

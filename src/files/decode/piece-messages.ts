@@ -6,6 +6,11 @@ import type { Stretch } from './sound-blocks';
 /** A part of a file that any thread decodes without the others, in a few hundredths of a second. */
 export type SoundPiece = PcmPiece | FlacPiece | PacketPiece;
 
+/** What of a piece moves from thread to thread with it. */
+export function bytesOf(piece: SoundPiece): Uint8Array<ArrayBuffer>[] {
+  return piece.kind === 'packets' ? [piece.run.bytes] : [];
+}
+
 export interface DecodedPiece {
   /** For some streams this is twice the rate that they state; 0 where the piece doesn't tell. */
   readonly sampleRate: number;

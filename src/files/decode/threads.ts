@@ -1,13 +1,14 @@
 import { SampleChannel } from '../../audio/samples';
 import { compileDspModule } from '../../engine/dsp';
 import { ThreadPool } from '../../engine/threads/thread-pool';
+import { transfer } from '../../engine/threads/thread-protocol';
 import type { DecodeControls, OpenedAudio } from '../formats/decoded-audio';
 import type { PcmLayout } from '../formats/pcm-reader';
 import type { FileProtocol, SoundFacts, TimedPiece, UndecodedFile } from './file-messages';
 import FileWorker from './file-worker?worker&inline';
 import { type JoinedSound, joinPieces, type PlacedPiece } from './join-pieces';
 import { cutPcm } from './pcm-piece';
-import type { PieceProtocol } from './piece-messages';
+import { bytesOf, type PieceProtocol } from './piece-messages';
 import PieceWorker from './piece-worker?worker&inline';
 
 const readers = new ThreadPool<FileProtocol>(() => new FileWorker(), 1);
@@ -74,10 +75,10 @@ class PieceQueue {
 
   async #decode({ piece, fraction, ...place }: TimedPiece, module: WebAssembly.Module | null) {
     const { signal, onProgress } = this.#controls;
-    const decoded = await decoders.run(
-      { piece, module },
-      { signal, failure: 'The file could not be decoded.' },
-    );
+    const decoded = await decoders.run(transfer({ piece, module }, bytesOf(piece)), {
+      signal,
+      failure: 'The file could not be decoded.',
+    });
     onProgress?.(fraction);
     return { ...place, decoded };
   }

@@ -75,6 +75,15 @@ export interface Mp3Info {
 /** Encoders that say how much silence they have put around the sound. */
 const exactEncoders = ['LAME', 'Lavf', 'Lavc'];
 
+/** Where the mark of such a frame stands, for each kind of stream, and the marks. */
+const markPlaces = [13, 21, 36];
+const infoMarks = ['Xing', 'Info', 'VBRI'];
+
+/** Whether an MP3 frame only describes its stream. Files that were joined have some in their middle. */
+export function isInfoFrame(frame: Uint8Array): boolean {
+  return markPlaces.some((at) => infoMarks.includes(fourCc(frame, at)));
+}
+
 /** Null when the frame at that byte is not such a frame. */
 export function readInfoFrame(bytes: Uint8Array, at: number, frame: MpegFrame): Mp3Info | null {
   const tagAt = at + 4 + sideInfoBytes(frame);

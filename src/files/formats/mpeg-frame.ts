@@ -43,7 +43,7 @@ export function parseMpegFrameHeader(bytes: Uint8Array, at: number): MpegFrame |
 /** What frames of all kinds tell. */
 type StreamFrame = Pick<MpegFrame, 'sampleRate' | 'length' | 'samples'>;
 
-type FrameParser<Frame> = (bytes: Uint8Array, at: number) => Frame | null;
+type FrameParser<Frame = StreamFrame> = (bytes: Uint8Array, at: number) => Frame | null;
 
 /** A frame of a plain AAC stream. */
 function parseAdtsHeader(bytes: Uint8Array, at: number): StreamFrame | null {
@@ -74,13 +74,19 @@ export function findFrame<Frame extends StreamFrame>(
   return null;
 }
 
+/** A plain MP3 or AAC stream: its first frame, where that begins, and what reads those that follow. */
+export interface MpegStream {
+  readonly at: number;
+  readonly frame: StreamFrame;
+  readonly parse: FrameParser;
+}
+
 const searchedForStream = 65536;
 
-/** The first frame of a plain MP3 or AAC stream, and what reads those that follow it. */
-export function findStream(bytes: Uint8Array, start = 0) {
-  const kinds: FrameParser<StreamFrame>[] = [parseMpegFrameHeader, parseAdtsHeader];
+export function findStream(bytes: Uint8Array): MpegStream | undefined {
+  const kinds: FrameParser[] = [parseMpegFrameHeader, parseAdtsHeader];
   const found = kinds.flatMap((parse) => {
-    const first = findFrame(bytes, start, searchedForStream, parse);
+    const first = findFrame(bytes, 0, searchedForStream, parse);
     return first ? [{ ...first, parse }] : [];
   });
   return found.sort((a, b) => a.at - b.at).at(0);

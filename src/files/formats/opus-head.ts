@@ -10,6 +10,19 @@ export function opusPreSkip(head: Uint8Array): number {
   return viewOf(head).getUint16(preSkipAt, true);
 }
 
+/** How long each kind of Opus frame is, at that rate. */
+const frameLengths = [
+  ...Array(3).fill([480, 960, 1920, 2880]),
+  ...Array(2).fill([480, 960]),
+  ...Array(4).fill([120, 240, 480, 960]),
+].flat();
+
+/** How many frames of sound a packet holds, as its first bytes tell. */
+export function opusPacketFrames(packet: Uint8Array): number {
+  const count = [1, 2, 2, packet[1] & 63][packet[0] & 3];
+  return count * frameLengths[packet[0] >> 3];
+}
+
 const gainAt = 16;
 const familyAt = 18;
 

@@ -1,14 +1,5 @@
-import {
-  type EncodedPacket,
-  FLAC,
-  type InputAudioTrack,
-  MATROSKA,
-  MP3,
-  MP4,
-  OGG,
-  QTFF,
-  WEBM,
-} from 'mediabunny';
+import { FLAC, type InputAudioTrack, MATROSKA, MP3, MP4, OGG, QTFF, WEBM } from 'mediabunny';
+import type { Packet } from '../decode/packet-run';
 import { viewOf } from './bytes';
 import { readFlacInfo } from './flac-info';
 import { lastGranule } from './header-probe';
@@ -34,7 +25,7 @@ const searchedBytes = 65536;
 export async function readStatedLength(
   file: Blob,
   track: InputAudioTrack,
-  last: EncodedPacket,
+  last: Packet,
 ): Promise<StatedLength> {
   switch (await track.input.getFormat()) {
     case MP3:
@@ -57,7 +48,7 @@ export async function readStatedLength(
 /** In seconds. Streams that were joined state the end of one of them, and more than this lies behind it. */
 const longestPadding = 1;
 
-function trustEnd({ end, ...length }: StatedLength, last: EncodedPacket): StatedLength {
+function trustEnd({ end, ...length }: StatedLength, last: Packet): StatedLength {
   const isLastEnd = end !== undefined && last.timestamp + last.duration - end < longestPadding;
   return isLastEnd ? { ...length, end } : length;
 }
@@ -94,7 +85,7 @@ async function mp3Length(file: Blob): Promise<StatedLength> {
 /** Times in a movie's edits are often rounded to this, while its packets tell the sample. */
 const editTolerance = 0.001;
 
-async function mp4Length(file: Blob, track: InputAudioTrack, last: EncodedPacket): Promise<StatedLength> {
+async function mp4Length(file: Blob, track: InputAudioTrack, last: Packet): Promise<StatedLength> {
   const lastEnd = last.timestamp + last.duration;
   const movie = await readMovie(file);
   const edited = (movie && editedDuration(movie)) ?? lastEnd;
@@ -109,7 +100,7 @@ const tellingBytes = 16;
 /** Long enough for the index and the tags after the sound. */
 const matroskaTail = 2 ** 20;
 
-async function matroskaLength(file: Blob, last: EncodedPacket): Promise<StatedLength> {
+async function matroskaLength(file: Blob, last: Packet): Promise<StatedLength> {
   const tail = await readBytes(file, file.size - matroskaTail);
   const ending = last.data.subarray(-tellingBytes);
   let at = tail.lastIndexOf(ending[0]);

@@ -1,0 +1,79 @@
+import { FileWindow } from '../formats/file-window';
+import { id3TagSize } from '../formats/id3';
+import { isInfoFrame } from '../formats/mp3-info-frame';
+import { findFrame, findStream, type MpegStream } from '../formats/mpeg-frame';
+import { fourCc } from '../formats/text';
+import type { Packet, PacketBatch, ReadingWatcher } from './packet-run';
+
+/** So much is cut into frames at a time. */
+const batchBytes = 2 ** 18;
+const searchedBytes = 2 ** 20;
+
+/** A plain MP3 or AAC stream in a file. Null for files of any other kind. */
+export async function openMpegStream(file: Blob): Promise<MpegStream | null> {
+  const head = new Uint8Array(await file.slice(0, 10).arrayBuffer());
+  const start = id3TagSize(head);
+  const stream = findStream(new Uint8Array(await file.slice(start, start + searchedBytes).arrayBuffer()));
+  return stream ? { ...stream, at: start + stream.at } : null;
+}
+
+/**
+ * The packets of a plain MP3 or AAC stream, the first of which belongs at `start`. They have no time stamps, so what is
+ * lost between two of them is reckoned from its bytes.
+ */
+export async function* readMpegPackets(
+  file: Blob,
+  { at: streamStart, frame: { sampleRate, samples }, parse }: MpegStream,
+  start: number,
+  watcher: ReadingWatcher,
+): AsyncGenerator<PacketBatch> {
+  const window = new FileWindow(file);
+  const duration = samples / sampleRate;
+  const parseAlike: typeof parse = (bytes, at) => {
+    const frame = parse(bytes, at);
+    return frame?.sampleRate === sampleRate ? frame : null;
+  };
+  /** So far, heard and lost. */
+  let frames = 0;
+  let frameBytes = 0;
+  let isResumed = false;
+  for (let at = streamStart; at < file.size; ) {
+    const bytes = await window.read(at, batchBytes);
+    const packets: Packet[] = [];
+    let end = 0;
+    for (let frame = parseAlike(bytes, 0); frame; frame = parseAlike(bytes, end)) {
+      const data = bytes.subarray(end, end + frame.length);
+      if (data.length < frame.length) break;
+      end += frame.length;
+      if (isInfoFrame(data)) continue;
+      packets.push({ data, timestamp: start + frames * duration, duration });
+      frameBytes += frame.length;
+      frames++;
+    }
+    at += end;
+    watcher.onRead(at);
+    if (packets.length > 0) {
+      yield { packets, isResumed };
+      isResumed = false;
+    }
+    if (end > 0) continue;
+    const tag = trailingTagBytes(bytes);
+    const skipped = tag || findFrame(await window.read(at, searchedBytes), 0, searchedBytes, parseAlike)?.at;
+    if (!skipped) {
+      const other = parse(bytes, 0);
+      if (other && other.sampleRate !== sampleRate) watcher.onBreak();
+      return;
+    }
+    at += skipped;
+    const lost = tag ? 0 : Math.round((skipped * frames) / (frameBytes || skipped));
+    if (lost === 0) continue;
+    isResumed = true;
+    frames += lost;
+    frameBytes += skipped;
+  }
+}
+
+/** Files that were joined have tags between their sound. */
+function trailingTagBytes(header: Uint8Array): number {
+  return fourCc(header, 0).startsWith('TAG') ? 128 : id3TagSize(header);
+}

@@ -1,0 +1,68 @@
+import { expect, test } from 'vitest';
+import { joinBytes } from '../formats/bytes';
+import { buildOggPage } from '../formats/ogg-page';
+import { latin1Bytes } from '../formats/text';
+import { openMpegStream, readMpegPackets } from './mpeg-stream';
+import { readOpusPackets } from './opus-stream';
+import type { PacketBatch } from './packet-run';
+
+const breaks: string[] = [];
+const watcher = { onRead: () => {}, onBreak: () => breaks.push('break') };
+
+async function gather(batches: AsyncIterable<PacketBatch>) {
+  const found: string[] = [];
+  for await (const { packets, isResumed } of batches) {
+    for (const [i, { data, timestamp }] of packets.entries()) {
+      const mark = isResumed && i === 0 ? ' resumed' : '';
+      found.push(`${data.length} at ${Math.round(timestamp * 1000)}${mark}`);
+    }
+  }
+  return found;
+}
+
+/** 32 kbit/s in mono: 144 frames of bytes at 32 kHz, 96 at 48 kHz. */
+function mpegFrames(count: number, sampleRate: 32000 | 48000): Uint8Array {
+  const frame = new Uint8Array(sampleRate === 32000 ? 144 : 96);
+  frame.set([0xff, 0xfb, sampleRate === 32000 ? 0x18 : 0x14, 0xc0]);
+  return joinBytes(Array.from({ length: count }, () => frame));
+}
+
+test('an MPEG stream goes on behind damage, and ends where one of another rate was joined to it', async () => {
+  const damaged = mpegFrames(20, 32000).fill(0, 10 * 144, 12 * 144);
+  const file = new Blob([damaged, mpegFrames(5, 48000)] as BlobPart[]);
+  const packets = await gather(readMpegPackets(file, (await openMpegStream(file))!, 0, watcher));
+  expect(packets.length).toBe(18);
+  expect(packets.slice(9, 11)).toEqual(['144 at 324', '144 at 432 resumed']);
+  expect(breaks).toEqual(['break']);
+});
+
+/** A page whose packets last 20 ms each. */
+function opusPage(serial: number, granule: number, lacing: number[], isContinued = false) {
+  const body = [new Uint8Array(lacing.reduce((sum, size) => sum + size)).fill(31 << 3)];
+  return buildOggPage({ flags: isContinued ? 1 : 0, granule, serial, sequence: 0, lacing, body });
+}
+
+const opusHeaders = (serial: number) =>
+  ['OpusHead', 'OpusTags'].map((text) =>
+    buildOggPage({ flags: 0, granule: 0, serial, sequence: 0, lacing: [8], body: [latin1Bytes(text)] }),
+  );
+
+test('Opus packets go on from page to page, behind damage, and in a stream that was joined', async () => {
+  const file = new Blob([
+    ...opusHeaders(1),
+    opusPage(1, 960, [100, 255, 255]),
+    opusPage(1, 2880, [20, 30], true),
+    new Uint8Array(1000),
+    // Of the first packet only this end is left.
+    opusPage(1, 9600, [40, 50], true),
+    ...opusHeaders(2),
+    opusPage(2, 960, [60]),
+  ]);
+  expect(await gather(readOpusPackets(file, 0, watcher))).toEqual([
+    '100 at 0',
+    '530 at 20',
+    '30 at 40',
+    '50 at 180 resumed',
+    '60 at 200',
+  ]);
+});

@@ -1,0 +1,81 @@
+import {
+  ADTS,
+  BlobSource,
+  type EncodedPacket,
+  EncodedPacketSink,
+  FLAC,
+  Input,
+  type InputAudioTrack,
+  MATROSKA,
+  MP3,
+  MP4,
+  OGG,
+  QTFF,
+  WEBM,
+} from 'mediabunny';
+import { findOggStretches } from '../formats/ogg-stretches';
+import { opusPreSkip } from '../formats/opus-head';
+import { openMpegStream, readMpegPackets } from './mpeg-stream';
+import { readOpusPackets } from './opus-stream';
+import { type PacketBatch, type ReadingWatcher, shortestGap } from './packet-run';
+
+const formats = [MP4, QTFF, MATROSKA, WEBM, OGG, MP3, FLAC, ADTS];
+
+/** The first sound track of a file, or null without one. */
+export async function openTrack(file: Blob, watcher: ReadingWatcher): Promise<InputAudioTrack | null> {
+  const source = new BlobSource(file);
+  source.onread = (_, end) => watcher.onRead(end);
+  return new Input({ source, formats }).getPrimaryAudioTrack().catch(() => null);
+}
+
+/** The packets of a file's first sound track, and of what follows behind its damaged places. */
+export async function* readPackets(
+  file: Blob,
+  track: InputAudioTrack,
+  watcher: ReadingWatcher,
+): AsyncGenerator<PacketBatch> {
+  const format = await track.input.getFormat();
+  const config = await track.getDecoderConfig();
+  const mpeg = format === MP3 || format === ADTS ? await openMpegStream(file) : null;
+  if (mpeg) {
+    yield* readMpegPackets(file, mpeg, await track.getFirstTimestamp(), watcher);
+  } else if (format === OGG && config?.codec === 'opus') {
+    yield* readOpusPackets(file, opusPreSkip(config.description as Uint8Array), watcher);
+  } else if (format === OGG) {
+    for (const [i, stretch] of (await findOggStretches(file)).entries()) {
+      const part = await openTrack(stretch, watcher);
+      if (part) yield* readTrack(part, watcher, i > 0);
+    }
+  } else {
+    yield* readTrack(track, watcher);
+  }
+}
+
+const batchPackets = 256;
+
+/** Matroska files tell only where packets begin, so that the last one before a gap seems to last through it. */
+async function* readTrack(
+  track: InputAudioTrack,
+  watcher: ReadingWatcher,
+  isResumed = false,
+): AsyncGenerator<PacketBatch> {
+  const format = await track.input.getFormat();
+  const isStampedOnly =
+    (format === MATROSKA || format === WEBM) && !(await track.getCodec())?.startsWith('pcm');
+  const sink = new EncodedPacketSink(track);
+  let usual = Number.POSITIVE_INFINITY;
+  let batch: PacketBatch & { packets: EncodedPacket[] } = { packets: [], isResumed };
+  try {
+    for (let packet = await sink.getFirstPacket(); packet; packet = await sink.getNextPacket(packet)) {
+      const seemsLong = isStampedOnly && packet.duration > usual + shortestGap;
+      if (!seemsLong) usual = packet.duration;
+      batch.packets.push(seemsLong ? packet.clone({ duration: usual }) : packet);
+      if (batch.packets.length < batchPackets) continue;
+      yield batch;
+      batch = { packets: [], isResumed: false };
+    }
+  } catch {
+    watcher.onBreak();
+  }
+  if (batch.packets.length > 0) yield batch;
+}
