@@ -17,15 +17,20 @@ test('missing media are found again, each by its own button, and what was made o
   });
   session.selectClips([]);
   const wav = app.files!.encodeWav([new Float32Array(24000).fill(0.5)], 24000);
-  app.files = { ...app.files!, pickLocalFiles: async () => [new File([wav], 'Found.wav')] };
+  const chosen: string[][] = [['Found.wav'], ['Other.wav', 'take.WAV']];
+  const pickLocalFiles = async () => chosen.shift()!.map((name) => new File([wav], name));
+  app.files = { ...app.files!, pickLocalFiles };
 
   session.markSaved();
   const linking = app.commands.run('clip.linkMedia');
   await expect.element(page.getByRole('button', { name: 'Choose a file for Take.wav' })).toBeVisible();
   await page.getByRole('button', { name: 'Choose a file for Voice.wav' }).click();
   await expect.element(page.getByRole('status').filter({ hasText: 'Found.wav' })).toBeVisible();
-  await page.getByRole('button', { name: 'Done' }).click();
-  await linking;
   expect([session.sourceLength(original), session.dirty]).toEqual([48000, true]);
   expect(session.pool.get(take)!.offline).toBe(true);
+  await page.getByRole('button', { name: 'Choose a file for Voice.wav' }).click();
+  await expect.element(page.getByRole('status').filter({ hasText: 'take.WAV' })).toBeVisible();
+  await page.getByRole('button', { name: 'Done' }).click();
+  await linking;
+  expect([session.sourceLength(take), session.pool.get(original)!.name]).toEqual([48000, 'Found.wav']);
 });

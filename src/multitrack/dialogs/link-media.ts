@@ -1,47 +1,70 @@
 import { AudioDocument } from '../../audio/audio-document';
 import type { App } from '../../core/app';
+import { stripExtension } from '../../core/file-names';
 import { showDialog } from '../../core/ui/dialog';
 import { buildElement } from '../../core/ui/element';
 import type { SessionDocument } from '../../session/document';
 import { linkSource } from '../../session/mirrors';
-import type { PoolSource } from '../../session/pool';
 import { missingSources } from '../missing-sources';
 import './link-media.css';
 
 /**
  * Lists the media that could not be found, each with a button that chooses a file for it. Browsers open a file chooser
- * only for a click, so they cannot come one after the other by themselves.
+ * only for a click, so they cannot come one after the other by themselves: one that is given several files finds the
+ * place of each by its name.
  */
 export async function linkMedia(app: App, session: SessionDocument): Promise<void> {
+  const files = app.files!;
+  const rows = missingSources(session).map(({ id, name }) => {
+    const status = buildElement('span.status', { role: 'status' }, 'Missing');
+    const choose = buildElement(
+      'button.button',
+      { type: 'button', onclick: () => pick(id) },
+      'Choose File...',
+    );
+    choose.setAttribute('aria-label', `Choose a file for ${name}`);
+    return { id, name, status, choose };
+  });
+
+  async function pick(wanted: string): Promise<void> {
+    const chosen = await files.pickLocalFiles({ accept: files.audioFileAccept });
+    const found = rows.flatMap((row) => {
+      const file = chosen.length === 1 ? row.id === wanted && chosen[0] : findNamed(chosen, row.name);
+      return file ? [{ ...row, file }] : [];
+    });
+    if (chosen.length > 0 && found.length === 0)
+      app.notify('None of these files is named like a missing one.');
+    for (const { id, name, status, file } of found) {
+      const [document] = await files.openItems([file], { activate: false });
+      if (!(document instanceof AudioDocument)) continue;
+      await linkSource(session, id, document);
+      status.textContent = document.name;
+      app.setStatus(`Linked ${name} to ${document.name}`);
+    }
+  }
+
   await showDialog({
     title: 'Link Media',
     initialFocus: 'li button',
     body: buildElement(
       'div.link-media',
-      buildElement('p.note', 'These media of the session could not be found. Choose the file for each.'),
+      buildElement(
+        'p.note',
+        'These media of the session could not be found. Choose the file for each, or several at once: they are told apart by their names.',
+      ),
       buildElement(
         'ul',
-        missingSources(session).map((source) => buildRow(app, session, source)),
+        rows.map(({ name, status, choose }) =>
+          buildElement('li', buildElement('span.name', { title: name }, name), status, choose),
+        ),
       ),
     ),
     buttons: [{ label: 'Done', value: true, primary: true }],
   });
 }
 
-function buildRow(app: App, session: SessionDocument, { id, name }: PoolSource): HTMLElement {
-  const status = buildElement('span.status', { role: 'status' }, 'Missing');
-  const choose = buildElement('button.button', { type: 'button', onclick: () => link() }, 'Choose File...');
-  choose.setAttribute('aria-label', `Choose a file for ${name}`);
-
-  async function link(): Promise<void> {
-    const files = app.files!;
-    const chosen = await files.pickLocalFiles({ accept: files.audioFileAccept, multiple: false });
-    const [document] = chosen.length > 0 ? await files.openItems(chosen, { activate: false }) : [];
-    if (!(document instanceof AudioDocument)) return;
-    await linkSource(session, id, document);
-    status.textContent = document.name;
-    app.setStatus(`Linked ${name} to ${document.name}`);
-  }
-
-  return buildElement('li', buildElement('span.name', { title: name }, name), status, choose);
+/** Sessions store their media as WAV files, whatever they were before. */
+function findNamed(files: readonly File[], name: string): File | undefined {
+  const stem = (text: string) => stripExtension(text).toLowerCase();
+  return files.find((file) => stem(file.name) === stem(name));
 }
