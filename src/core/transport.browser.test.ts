@@ -3,6 +3,7 @@ import { AudioDocument } from '../audio/audio-document';
 import { deleteRange } from '../audio/edits';
 import { AudioEngine } from '../engine/engine';
 import { sessionLoopEnd } from '../multitrack/session-kind';
+import { SessionDocument } from '../session/document';
 import { buildFileGraph } from '../waveform/file-graph';
 import { App } from './app';
 import type { AppDocument } from './documents/document';
@@ -67,6 +68,18 @@ describe('what plays', () => {
     app.registerDocumentKind('session', { loopEnd: sessionLoopEnd });
     expect(app.transport.loopRange(session as unknown as AppDocument)).toEqual({ start: 0, end });
   });
+
+  it.each([false, true])(
+    'the room of an empty session, in which the metronome beats (loop: %s)',
+    async (loop) => {
+      const play = vi.spyOn(app.engine, 'play').mockResolvedValue();
+      app.addDocument(new SessionDocument()).setCursor(rate);
+      await app.play({ loop });
+      const to = 60 * rate;
+      const expected = { from: rate, to, loop: loop ? { start: 0, end: to } : null };
+      expect(play).toHaveBeenCalledWith(expect.objectContaining(expected));
+    },
+  );
 
   it('follows the selection with a loop that runs, and only with that', async () => {
     app.prefs.set('loop', true);

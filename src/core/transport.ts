@@ -108,7 +108,8 @@ export class Transport {
   loopRange(document: AppDocument | null = this.#app.active): FrameRange | null {
     if (!document) return null;
     const { start, end } = document.selection;
-    return end > start ? { start, end } : { start: 0, end: Math.max(1, Math.round(this.loopEnd(document))) };
+    if (end > start) return { start, end };
+    return { start: 0, end: Math.max(1, Math.round(this.loopEnd(document) || playedLength(document))) };
   }
 
   async play({ from, to, loop = this.loop }: PlayOptions = {}): Promise<void> {
@@ -128,17 +129,18 @@ export class Transport {
     const inSelection = selected && first >= start && first < end;
     const stopsInside = inSelection && to === undefined && !skip && prefs.get('stopAtSelectionEnd');
     if (stopsInside) last = end;
-    const toEnd = to === undefined || to === active.length;
+    const length = playedLength(active);
+    const toEnd = to === undefined || to === length;
     this.#endOf = stopsInside ? 'selection' : toEnd ? 'document' : null;
-    this.#length = active.length;
-    if (first >= (to ?? active.length) && !selected) first = 0;
+    this.#length = length;
+    if (first >= (to ?? length) && !selected) first = 0;
     const range = loop ? this.loopRange(active) : null;
     if (range && !selected) last = Math.max(last ?? 0, range.end);
     this.pendingReturn = null;
     this.playStart = first;
     if (this.#outdated) this.syncGraph();
     try {
-      await engine.play({ from: first, to: last ?? active.length, loop: range, skip });
+      await engine.play({ from: first, to: last ?? length, loop: range, skip });
     } catch (error) {
       this.playStart = null;
       this.#explain(error);
@@ -262,7 +264,8 @@ export class Transport {
   #followEnd(): void {
     const { active, engine } = this.#app;
     if (!engine.playing || this.scrubbing || !active) return;
-    const { length, selection } = active;
+    const { selection } = active;
+    const length = playedLength(active);
     const resized = length !== this.#length;
     this.#length = length;
     if (length === 0) {
@@ -297,6 +300,11 @@ export class Transport {
     const message = known ? (error as Error).message : 'Playback is not available in this browser.';
     this.#app.notify(message, { error: true });
   }
+}
+
+/** How far there is something to hear. A session without clips has its room to play in, with the metronome's beat. */
+function playedLength({ length, extent = 0 }: AppDocument): number {
+  return length || extent;
 }
 
 function silence(rate: number): PlaybackGraph {
