@@ -2,6 +2,7 @@ import { EncodedPacketSink, type InputAudioTrack } from 'mediabunny';
 import { fileExtension } from '../../core/file-names';
 import { readFileTags } from '../formats/file-tags';
 import { isFlacFile, readFlacInfo } from '../formats/flac-info';
+import { type AudioInfo, probeAudioFile } from '../formats/header-probe';
 import { unwrapOggFlac } from '../formats/ogg-stretches';
 import { opusPreSkip, opusRate } from '../formats/opus-head';
 import { readStatedLength, type StatedLength } from '../formats/sound-end';
@@ -18,6 +19,7 @@ import {
 } from './packet-run';
 import { readRuns } from './packet-runs';
 import { describePcmCodec } from './pcm-packets';
+import { evenPiece } from './piece-size';
 import { openTrack, readPackets } from './track-packets';
 
 /** Takes a piece over, and answers once there is room for another. */
@@ -80,6 +82,17 @@ class Reading implements ReadingWatcher {
   }
 }
 
+/** In seconds. A run takes a few hundredths of one to decode, and little memory. In shorter ones decoders mostly warm up. */
+const longestRun = 20;
+const shortestRun = 3;
+
+async function chooseRunSeconds(file: Blob): Promise<number> {
+  const read = async (start: number, end: number) =>
+    new Uint8Array(await file.slice(start, end).arrayBuffer());
+  const { duration } = await probeAudioFile(file.size, read).catch((): Partial<AudioInfo> => ({}));
+  return duration ? Math.max(shortestRun, evenPiece(duration, longestRun)) : longestRun;
+}
+
 async function readTrackPieces(
   file: Blob,
   track: InputAudioTrack,
@@ -88,11 +101,9 @@ async function readTrackPieces(
   give: GivePiece,
 ): Promise<Pick<SoundFacts, 'start' | 'length' | 'damaged'>> {
   let last: Packet | null = null;
-  const batches = readPackets(file, track, reading);
-  for await (const { before, packets, gap, isResumed } of readRuns(
-    batches,
-    config.codec === 'mp3' ? mp3Step : 1,
-  )) {
+  const step = config.codec === 'mp3' ? mp3Step : 1;
+  const runs = readRuns(readPackets(file, track, reading), await chooseRunSeconds(file), step);
+  for await (const { before, packets, gap, isResumed } of runs) {
     last = packets[packets.length - 1];
     const run = packRun([...before, ...packets]);
     await give({

@@ -3,6 +3,7 @@ import { readFlacPosition } from '../formats/flac-frame';
 import { type FlacInfo, readFlacInfo } from '../formats/flac-info';
 import { id3TagSize } from '../formats/id3';
 import type { SoundFacts, TimedPiece } from './file-messages';
+import { evenPiece } from './piece-size';
 
 /** A file of nothing but FLAC, and where its frames begin. */
 export interface FlacStream extends FlacInfo {
@@ -49,7 +50,8 @@ export async function readFlacPieces(
   const { file, soundStart, sampleRate, channels, bitDepth, blockFrames, frames } = stream;
   const soundBytes = file.size - soundStart;
   const seconds = frames / sampleRate;
-  const step = Math.ceil(Math.min(pieceBytes, (soundBytes * pieceSeconds) / seconds || pieceBytes));
+  const most = Math.min(pieceBytes, (soundBytes * pieceSeconds) / seconds || pieceBytes);
+  const step = Math.ceil(evenPiece(soundBytes, most));
   for (let start = soundStart; start < file.size; start += step) {
     const end = Math.min(start + step, file.size);
     await give({

@@ -25,17 +25,20 @@ test.runIf(hasTools('ffmpeg')).each([
   { sampleRate: 22050, channels: 2, settings: '-b:a 64k -joint_stereo 0' },
   { sampleRate: 8000, channels: 1, settings: '-b:a 16k' },
 ])(
-  'an MP3 packet that is damaged behind its header is silent and told, at $sampleRate Hz with $settings',
+  'an MP3 run sounds as in one pass, and a damaged packet is silent and told, at $sampleRate Hz with $settings',
   async ({ sampleRate, channels, settings }) => {
     const packets = makePackets(sampleRate, channels, settings);
     const config = { codec: 'mp3', numberOfChannels: channels, sampleRate };
-    const decode = async (run: Packet[]) => {
-      const { sound, damaged } = await openMp3Decoder(config).decode([], run);
+    const decode = async (run: Packet[], before: Packet[] = []) => {
+      const { sound, damaged } = await openMp3Decoder(config).decode(before, run);
       const samples = sound.finish().flatMap(({ blocks }) => [...blocks[0].samples]);
       return { damaged, samples };
     };
     const whole = await decode(packets);
     expect(whole.damaged).toBe(false);
+    const later = await decode(packets.slice(32), packets.slice(8, 32));
+    const start = whole.samples.length - later.samples.length;
+    expect(later.samples.findIndex((sample, i) => sample !== whole.samples[start + i])).toBe(-1);
 
     const at = packets.length >> 1;
     const data = packets[at].data.slice().fill(0xff, 4);

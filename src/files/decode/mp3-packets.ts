@@ -12,7 +12,7 @@ export function openMp3Decoder({ numberOfChannels, sampleRate: statedRate }: Aud
       const decoder = new MPEGDecoder({ enableGapless: false });
       await decoder.ready;
       reuseOutput(decoder);
-      const filter = new DamageFilter();
+      const filter = new DamageFilter(before.length > 0 ? 0 : Number.POSITIVE_INFINITY);
       for (const { data } of before) decoder.decode(filter.pass(data));
       const sound = new SoundBlocks();
       let sampleRate = 0;
@@ -35,12 +35,20 @@ export function openMp3Decoder({ numberOfChannels, sampleRate: statedRate }: Aud
   };
 }
 
-/** Silences packets that are damaged behind their headers, and those whose sound begins in them: it would be a bang. */
+/**
+ * Silences packets that are damaged behind their headers, and those whose sound begins in them: it would be a bang. Also
+ * where a run begins in the middle of a stream, since decoders skip packets whose beginning is missing, and then give
+ * other samples than in one pass.
+ */
 class DamageFilter {
   /** Whether the last packet was one of those. */
   isSilenced = false;
   /** The room for sound since the last damaged packet, in bytes. */
-  #soundRoom = Number.POSITIVE_INFINITY;
+  #soundRoom: number;
+
+  constructor(soundRoom: number) {
+    this.#soundRoom = soundRoom;
+  }
 
   pass(packet: Uint8Array): Uint8Array {
     const frame = parseMpegFrameHeader(packet, 0);

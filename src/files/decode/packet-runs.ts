@@ -18,14 +18,18 @@ export interface TimedRun {
   readonly isResumed: boolean;
 }
 
-/** In seconds. A run takes a few hundredths of one to decode, and little memory. */
-const longestRun = 20;
-
 /** More than this is a mistake, in seconds. */
 const longestGap = 3600;
 
-/** The packets of a stream in runs that threads decode side by side, each but the last a multiple of `step` packets. */
-export async function* readRuns(batches: AsyncIterable<PacketBatch>, step: number): AsyncGenerator<TimedRun> {
+/**
+ * The packets of a stream in runs that threads decode side by side: each as many seconds long, and a multiple of `step`
+ * packets, but for the last.
+ */
+export async function* readRuns(
+  batches: AsyncIterable<PacketBatch>,
+  runSeconds: number,
+  step: number,
+): AsyncGenerator<TimedRun> {
   let packets: Packet[] = [];
   let start: Omit<TimedRun, 'packets'> = { before: [], gap: 0, isResumed: false };
   for await (const batch of batches) {
@@ -35,7 +39,7 @@ export async function* readRuns(batches: AsyncIterable<PacketBatch>, step: numbe
         const last = packets[packets.length - 1];
         const pause = packet.timestamp - last.timestamp - last.duration;
         const isGap = pause > (isResumed ? 0 : shortestGap) && pause < longestGap;
-        const isLong = durationOf(packets) >= longestRun && packets.length % step === 0;
+        const isLong = durationOf(packets) >= runSeconds && packets.length % step === 0;
         if (isGap || isResumed || isLong) {
           yield { packets, ...start };
           const before = isGap || isResumed ? [] : warmUpOf(packets, step);

@@ -2,6 +2,7 @@ import { blockFrames } from '../../audio/samples';
 import { bytesPerSample, decodePcm, type PcmLayout } from '../formats/pcm-reader';
 import type { TimedPiece } from './file-messages';
 import type { DecodedPiece } from './piece-messages';
+import { evenPiece } from './piece-size';
 import { SoundBlocks } from './sound-blocks';
 
 /** Some of the samples that lie in a file as they are. */
@@ -17,7 +18,8 @@ const pieceBytes = 2 ** 22;
 /** Pieces of whole blocks. */
 export function* cutPcm(file: Blob, layout: PcmLayout): Generator<TimedPiece & { piece: PcmPiece }> {
   const frameBytes = bytesPerSample(layout.encoding) * layout.channels;
-  const step = Math.max(1, Math.floor(pieceBytes / frameBytes / blockFrames)) * blockFrames;
+  const most = Math.max(1, Math.floor(pieceBytes / frameBytes / blockFrames));
+  const step = Math.ceil(evenPiece(layout.frames / blockFrames, most)) * blockFrames;
   for (let start = 0; start < layout.frames; start += step) {
     const frames = Math.min(step, layout.frames - start);
     const offset = layout.offset + start * frameBytes;

@@ -9,13 +9,14 @@ import FileWorker from './file-worker?worker&inline';
 import { type JoinedSound, joinPieces, type PlacedPiece } from './join-pieces';
 import { cutPcm } from './pcm-piece';
 import { bytesOf, type PieceProtocol } from './piece-messages';
+import { decoderThreads } from './piece-size';
 import PieceWorker from './piece-worker?worker&inline';
 
 const readers = new ThreadPool<FileProtocol>(() => new FileWorker(), 1);
-const decoders = new ThreadPool<PieceProtocol>(() => new PieceWorker());
+const decoders = new ThreadPool<PieceProtocol>(() => new PieceWorker(), decoderThreads);
 
 /** With two pieces a thread, one is read while the other is decoded. */
-const mostPieces = 2 * Math.max(1, (navigator.hardwareConcurrency || 2) - 1);
+const mostPieces = 2 * decoderThreads;
 
 /** The channels of a file whose samples lie there as they are. */
 export async function decodePcmFile(
