@@ -36,9 +36,11 @@ test.runIf(hasTools('ffmpeg')).each([
     };
     const whole = await decode(packets);
     expect(whole.damaged).toBe(false);
-    const later = await decode(packets.slice(32), packets.slice(8, 32));
-    const start = whole.samples.length - later.samples.length;
-    expect(later.samples.findIndex((sample, i) => sample !== whole.samples[start + i])).toBe(-1);
+    for (const cut of [24, 32, 40]) {
+      const { samples } = await decode(packets.slice(cut), packets.slice(cut - 16, cut));
+      const start = whole.samples.length - samples.length;
+      expect(samples.findIndex((sample, i) => sample !== whole.samples[start + i])).toBe(-1);
+    }
 
     const at = packets.length >> 1;
     const data = packets[at].data.slice().fill(0xff, 4);
