@@ -26,6 +26,7 @@ export function createSelectionPanel(app: App): PanelInstance {
   const names: HTMLElement[] = [];
   let size = { width: 0, height: 0 };
   let fitted = '';
+  const touch = matchMedia('(pointer: coarse)');
   const { redraw, show, hide } = redrawWhileShown(draw);
 
   function createRow(
@@ -68,7 +69,8 @@ export function createSelectionPanel(app: App): PanelInstance {
 
   /** Arranges the table for the panel's size. Style sheets could, but it would cost half of a frame while playing. */
   function fitToPanel(): void {
-    const fitting = fitTable(size, Math.max(8, ...fields.map(({ shown }) => shown.length)));
+    const ems = Math.max(widthOf('0:00.000'), ...fields.map(({ shown }) => widthOf(shown)));
+    const fitting = fitTable(size, ems, touch.matches);
     const key = JSON.stringify(fitting);
     if (key === fitted) return;
     fitted = key;
@@ -125,28 +127,40 @@ export function createSelectionPanel(app: App): PanelInstance {
   return { el, show, hide };
 }
 
-/** How the table's times, so many characters long, fit into a panel: the classes of its looks, and sizes in pixels. */
-function fitTable({ width, height }: { width: number; height: number }, chars: number) {
-  const largest = 12;
-  const smallest = 10;
-  const widthAt = (textSize: number) => chars * textSize * 0.57;
+const smallestText = 10;
+/** Browsers on phones zoom into fields with smaller text. */
+const touchText = 16;
+
+/** How wide a time is, in ems. Digits are about twice as wide as what stands between them. */
+function widthOf(time: string): number {
+  const digits = time.replace(/\D/g, '').length;
+  return digits * 0.64 + (time.length - digits) * 0.34;
+}
+
+/** How the table's times, so many ems wide, fit into a panel: the classes of its looks, and sizes in pixels. */
+function fitTable({ width, height }: { width: number; height: number }, ems: number, touch: boolean) {
+  const largest = touch ? touchText : 12;
+  const fits = (room: number) => room >= ems * (touch ? touchText : smallestText);
   const narrow = width < 230;
-  const turned = narrow && height >= 88;
   // What the names and the frames leave to each text.
+  const besideNames = (width - 95) / 3;
   const besideShortNames = (width - 71) / 3;
-  const nameless = narrow && !turned && besideShortNames < widthAt(smallest);
-  const beside = narrow ? (nameless ? (width - 45) / 3 : besideShortNames) : (width - 95) / 3;
-  const room = turned ? (width - 82) / 2 : beside;
+  const turned = height >= 88 && (narrow || !fits(besideShortNames));
+  const short = !turned && (narrow || !fits(besideNames));
+  const nameless = short && !fits(besideShortNames);
+  const beside = short ? besideShortNames : besideNames;
+  const room = turned ? (width - 82) / 2 : nameless ? (width - 45) / 3 : beside;
   const looks = [
     turned && 'turned',
-    !turned && narrow && (nameless ? 'nameless' : 'short-names'),
+    turned && height < (touch ? 140 : 104) && 'dense',
+    short && (nameless ? 'nameless' : 'short-names'),
     !turned && height < 92 && (height < 66 ? 'lowest' : 'low'),
     !turned && height < 57 && 'headless',
   ];
   return {
     looks: looks.filter(Boolean).join(' '),
-    textSize: Math.min(largest, Math.max(smallest, Math.floor((room / widthAt(1)) * 10) / 10)),
-    inset: Math.min(8, Math.max(2, Math.floor(2 + (room - widthAt(largest)) / 2))),
+    textSize: Math.min(largest, Math.max(smallestText, Math.floor((room / ems) * 10) / 10)),
+    inset: Math.min(8, Math.max(2, Math.floor(2 + (room - ems * largest) / 2))),
   };
 }
 
