@@ -101,7 +101,7 @@ export class TrackHeader {
 
     this.el = buildElement(
       'div.track-header',
-      { dataset: { type } },
+      { role: 'group', dataset: { type } },
       this.#color,
       buildElement(
         'div.lines',

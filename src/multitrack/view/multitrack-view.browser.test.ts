@@ -72,9 +72,9 @@ test('what is dropped from the Media Browser becomes a clip where it was dropped
 });
 
 test('a new bus can be chosen at once in the headers that are there', async () => {
-  const { session, view } = await showSession();
+  const { session } = await showSession();
   session.apply('Add Bus Track', addTrack(session.state, { type: 'bus', name: 'Room' }).state);
-  const [first] = view.el.querySelectorAll('.track-header');
+  const first = page.getByRole('group', { name: 'Track Track 1' }).element();
   const menus = ['Track output', 'Send destination'].map(
     (label) => first.querySelector<HTMLSelectElement>(`[aria-label="${label}"]`)!,
   );
