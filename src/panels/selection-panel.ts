@@ -4,7 +4,7 @@ import type { AppDocument } from '../core/documents/document';
 import { buildElement } from '../core/ui/element';
 import { redrawWhileShown } from '../core/ui/frames';
 import { keepTypingKeys } from '../core/ui/text-keys';
-import { parseTimeText, timeFormatPrefKeys } from '../core/ui/time-format';
+import { parseTimeText, timeFormatPrefKeys, timeTextWidth } from '../core/ui/time-format';
 import type { FrameRange } from '../engine/mix/play-path';
 import './selection-panel.css';
 
@@ -69,7 +69,7 @@ export function createSelectionPanel(app: App): PanelInstance {
 
   /** Arranges the table for the panel's size. Style sheets could, but it would cost half of a frame while playing. */
   function fitToPanel(): void {
-    const ems = Math.max(widthOf('0:00.000'), ...fields.map(({ shown }) => widthOf(shown)));
+    const ems = Math.max(timeTextWidth('0:00.000'), ...fields.map(({ shown }) => timeTextWidth(shown)));
     const fitting = fitTable(size, ems, touch.matches);
     const key = JSON.stringify(fitting);
     if (key === fitted) return;
@@ -130,12 +130,6 @@ export function createSelectionPanel(app: App): PanelInstance {
 const smallestText = 10;
 /** Browsers on phones zoom into fields with smaller text. */
 const touchText = 16;
-
-/** How wide a time is, in ems. Digits are about twice as wide as what stands between them. */
-function widthOf(time: string): number {
-  const digits = time.replace(/\D/g, '').length;
-  return digits * 0.64 + (time.length - digits) * 0.34;
-}
 
 /** How the table's times, so many ems wide, fit into a panel: the classes of its looks, and sizes in pixels. */
 function fitTable({ width, height }: { width: number; height: number }, ems: number, touch: boolean) {

@@ -1,7 +1,7 @@
 import type { App } from '../app';
 import { buildElement } from '../ui/element';
 import { commandButtonRow } from './command-buttons';
-import { openTimeFormatMenu, playheadTimeText } from './playhead-time';
+import { openTimeFormatMenu, playheadTimeText, playheadTimeWidth } from './playhead-time';
 import './transport-bar.css';
 import { transportButtonBar } from './transport-buttons';
 
@@ -27,17 +27,15 @@ export function createTransportBar(app: App) {
     buildElement('div.zoom-buttons', zoom.list),
   ]);
 
-  let room = 0;
+  let width = 0;
 
   /** Writes the time when it has changed. Cheap enough for every display frame. */
   function tick(): void {
     const text = playheadTimeText(app);
-    // Room for the end of the document: no button moves when playback passes ten minutes or an hour.
-    const longest = app.active ? app.formatTime(app.active.length) : '';
-    const chars = Math.max(text.length, longest.length);
+    const needed = playheadTimeWidth(app);
     if (digits.textContent !== text) digits.textContent = text;
-    if (room !== chars) time.style.setProperty('--chars', String(chars));
-    room = chars;
+    if (width !== needed) time.style.setProperty('--ems', String(needed));
+    width = needed;
   }
 
   return {

@@ -122,6 +122,12 @@ function formatPositive(frames: number, rate: number, format: string, options: T
   return `${formatClock(seconds)}.${fraction}`;
 }
 
+/** How wide a time is written, in ems. Digits take about twice as much as what stands between them. */
+export function timeTextWidth(time: string): number {
+  const digits = time.replace(/\D/g, '').length;
+  return digits * 0.64 + (time.length - digits) * 0.34;
+}
+
 /** Whole seconds as m:ss, or h:mm:ss from one hour on. */
 export function formatClock(seconds: number): string {
   const [hours, minutes, rest] = clockParts(seconds);
