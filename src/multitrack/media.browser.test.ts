@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 import type { AudioDocument } from '../audio/audio-document';
 import { deleteRange } from '../audio/edits';
+import type { App } from '../core/app';
 import { createMarker } from '../core/documents/markers';
 import { SessionDocument } from '../session/document';
 import { sourceFromDocument } from '../session/mirrors';
@@ -40,6 +41,20 @@ test('files go on the tracks, follow their edits, and come out of the mix as the
   take.history.undo();
   take.history.undo();
   expect(session.state).toBe(placed);
+});
+
+test('files go where they were asked for, however long they take to open', async () => {
+  const { app, session } = await showSession();
+  const file = openAudio(app, [wave(1000)]);
+  const openItems = async () => {
+    session.selectTrack(session.state.tracks[3].id);
+    session.setCursor(9000);
+    return [file];
+  };
+  app.files = { openItems } as unknown as App['files'];
+  session.setCursor(500);
+  await app.multitrack!.insertFiles(session, []);
+  expect(session.state.clips[0]).toMatchObject({ trackId: session.state.tracks[0].id, start: 500 });
 });
 
 test('a file at another rate is resampled once for all its clips', async () => {

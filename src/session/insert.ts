@@ -91,9 +91,11 @@ export async function insertFiles(
   items: readonly OpenItem[],
   place?: InsertPlace,
 ): Promise<string[]> {
+  // Long files take a while, in which cursor and selection move on.
+  const { selectedTrack: trackId, cursor: at } = session;
   const opened = await app.files!.openItems(items, { activate: false });
   app.activate(session);
-  return insertDocs(app, session, opened, place);
+  return insertDocs(app, session, opened, { trackId, at, ...place });
 }
 
 /** What of a source the clip plays, at the session's rate. */
