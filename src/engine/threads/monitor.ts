@@ -62,6 +62,13 @@ export class Monitor {
     }
   }
 
+  /** Forgets the last peaks before a stop, which nobody has read: they are none of what plays next. */
+  forgetPeaks(mixer: Mixer): void {
+    for (const { meter } of mixer.tracks.values()) meter.clear();
+    this.#left = 0;
+    this.#right = 0;
+  }
+
   #tap(left: Float32Array, right: Float32Array, frame: number): void {
     this.#played.push(left, right);
     if (!this.#taps.passes(left.length)) return;
@@ -72,13 +79,9 @@ export class Monitor {
   /** The peaks since the last reading, which begin again. */
   #readMeters(mixer: Mixer, moment: Moment): MeterReport {
     const tracks: MeterReport['tracks'] = [];
-    for (const [id, { meter }] of mixer.tracks) {
-      tracks.push([id, meter.left, meter.right]);
-      meter.clear();
-    }
+    for (const [id, { meter }] of mixer.tracks) tracks.push([id, meter.left, meter.right]);
     const master: MeterReport['master'] = [this.#left, this.#right];
-    this.#left = 0;
-    this.#right = 0;
+    this.forgetPeaks(mixer);
     return { type: 'meters', ...moment, master, tracks };
   }
 }

@@ -91,6 +91,9 @@ describe('Player', () => {
     player.receive({ type: 'stop' });
     expect(block()).toEqual(silence(128));
     expect(reported('meters')).toHaveLength(1);
+    player.receive({ type: 'play', from: 0, to: null, loop: null });
+    for (let i = 0; i < 13; i++) block();
+    expect(reported('meters')[1].master[0]).toBeLessThan(1663);
   });
 
   it('runs the effects of its graph as soon as it has the module', () => {

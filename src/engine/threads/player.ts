@@ -75,6 +75,7 @@ export class Player {
         this.#path = command;
         this.#playing = true;
         this.#missing.clear();
+        this.#monitor.forgetPeaks(this.#mixer);
         this.#moveTo(command.from, command.run);
         break;
       case 'seek':
