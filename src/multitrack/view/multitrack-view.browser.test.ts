@@ -6,6 +6,7 @@ import { drag } from '../../core/ui/test-pointer';
 import { SessionDocument } from '../../session/document';
 import { addTrack } from '../../session/edits/tracks';
 import { createChannel } from '../../waveform/commands/test-app';
+import { frames } from '../../waveform/view/test-view';
 import { showSession } from '../test-session';
 
 test('a session plays, and a clip that is dragged goes where the pointer is, until it is undone', async () => {
@@ -79,6 +80,19 @@ test('a new bus can be chosen at once in the headers that are there', async () =
     (label) => first.querySelector<HTMLSelectElement>(`[aria-label="${label}"]`)!,
   );
   expect(menus.map(({ options }) => options[1]?.text)).toEqual(['Room', 'Room']);
+});
+
+test('each mode of the headers leaves the rows around it in their places', async () => {
+  const { app, view } = await showSession();
+  const header = view.el.querySelector('.track-header')!;
+  const bottomOf = (part: Element) => part.getBoundingClientRect().bottom;
+  for (const mode of ['io', 'fx', 'sends', 'eq'] as const) {
+    app.prefs.set('mtHeaderMode', mode);
+    await frames(2);
+    const [next] = header.querySelectorAll('.automation-line');
+    const lowest = Math.max(...[...header.querySelectorAll(`.mode.${mode} *`)].map(bottomOf));
+    expect(lowest, mode).toBeLessThanOrEqual(next.getBoundingClientRect().top + 1);
+  }
 });
 
 test('the lanes go along when the focus brings a header into sight, and are still there on returning', async () => {
