@@ -1,6 +1,6 @@
 import type { App } from './app';
 import { maximizePanel } from './dock/panel-commands';
-import { documentCommands, documentMenuItems } from './documents/commands';
+import { clearStepNews, documentCommands, documentMenuItems } from './documents/commands';
 import { repeatCommands } from './repeat-commands';
 import { followEditorControls, shellCommands } from './shell/commands';
 import { registerShuttle } from './shuttle';
@@ -17,6 +17,7 @@ export function registerCore(app: App): void {
     maximizePanel,
     ...shellCommands,
   ]);
+  clearStepNews(app);
   registerShuttle(app);
   followEditorControls(app);
   app.timeFormatMenuItems = () => timeFormatMenuItems(app);

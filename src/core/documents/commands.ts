@@ -95,6 +95,13 @@ function tell(app: App, news: string): void {
   announce(news);
 }
 
+/** Takes back what undo or redo has said: after the next edit it would seem to be about that one. */
+export function clearStepNews(app: App): void {
+  app.on('doc-change', (_, { kind }) => {
+    if (kind === 'edit' && /^(Undo|Redo) /.test(app.statusMessage)) app.setStatus('');
+  });
+}
+
 /** Back to the saved state: where it stands in the history, or else as a new step. */
 function revert(document: AppDocument): void {
   const { history, savedState } = document;
