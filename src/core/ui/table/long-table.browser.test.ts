@@ -43,6 +43,7 @@ test('thousands of rows scroll as if all were there, with few of them on the pag
   table.el.scrollTop = 24 * 12_345;
   await expect.poll(() => namesInSight()[0]).toBe('Take 12345');
   expect(namesInSight().length).toBe(9);
+  expect(table.body.querySelector('[tabindex="0"]')!.textContent).toBe('Take 12345');
   expect(table.body.rows.length).toBeLessThan(60);
   table.focus(takes[19_999]);
   expect(document.activeElement!.textContent).toBe('Take 19999');

@@ -158,6 +158,10 @@ export class LongTable<Item> {
     const rows = this.#items
       .slice(this.#first, this.#last)
       .map((item, i) => this.#drawRow(item, this.#first + i));
+    // Tab leads here also while the row that it usually leads to is far away.
+    const inSight = rows[first - this.#first];
+    if (inSight?.getAttribute('tabindex') === '-1' && !rows.some(({ tabIndex }) => tabIndex === 0))
+      inSight.tabIndex = 0;
     this.#above.style.height = `${this.#first * this.#rowHeight}px`;
     this.#below.style.height = `${(length - this.#last) * this.#rowHeight}px`;
     const focusGoes = this.#takeFocusFrom(rows);
