@@ -53,6 +53,17 @@ test('undo selects audio that it brings back, and leaves the selection alone whe
   expect([document.editRange(), document.cursor]).toEqual([[3000, 3500], 3200]);
 });
 
+test('undoing a conversion of the sample rate shows the same moment again', () => {
+  const document = open();
+  document.setView(8000, 9000);
+  document.apply('Convert', { ...open(5).state, sampleRate: 500 });
+  document.setView(4000, 4500);
+  document.history.undo();
+  expect(document.view).toMatchObject({ start: 8000, end: 9000 });
+  document.history.redo();
+  expect(document.view).toMatchObject({ start: 4000, end: 4500 });
+});
+
 test('selection, cursor and view stay inside a file that got shorter', () => {
   const document = open();
   document.setSelection(9900, 2000);

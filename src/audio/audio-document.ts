@@ -1,5 +1,10 @@
 import type { App } from '../core/app';
-import type { DocumentFacts, DocumentSelection, DocumentSource } from '../core/documents/document';
+import type {
+  DocumentFacts,
+  DocumentSelection,
+  DocumentSource,
+  DocumentView,
+} from '../core/documents/document';
 import type { Marker } from '../core/documents/markers';
 import { type EditPlacement, type Quietly, TimelineDocument } from '../core/documents/timeline-document';
 import type { NoisePrint } from '../effects/noise-print';
@@ -51,8 +56,8 @@ export class AudioDocument extends TimelineDocument<AudioState> {
   soundModel: SoundModel | null = null;
   /** The bit depth from before the first conversion. */
   baseBitDepth?: number;
-  /** Selection and cursor as each state was left with them. */
-  readonly #places = new WeakMap<AudioState, Required<EditPlacement>>();
+  /** Selection, cursor and view as each state was left with them. */
+  readonly #places = new WeakMap<AudioState, Required<EditPlacement> & { view: DocumentView }>();
   /** The state that was current last. */
   #followed: AudioState;
 
@@ -132,16 +137,18 @@ export class AudioDocument extends TimelineDocument<AudioState> {
   }
 
   protected override followState(): void {
-    const { state, cursor } = this;
+    const { state, cursor, view } = this;
     const { start, end } = this.selection;
     const left = this.#followed;
     this.#followed = state;
-    this.#places.set(left, { selection: { start, end }, cursor });
+    this.#places.set(left, { selection: { start, end }, cursor, view });
     this.info.bitDepth = state.bitDepth ?? this.baseBitDepth ?? this.info.bitDepth;
     super.followState();
     // Where audio comes back or goes, other frames mean the same place: undoing a delete selects what was deleted.
     const place = stateLength(left) !== this.length && this.#places.get(state);
     if (!place) return;
+    if (left.sampleRate !== state.sampleRate)
+      this.setView(place.view.start, place.view.end, { silent: true });
     this.setCursor(place.cursor, { silent: true });
     this.setSelection(place.selection.start, place.selection.end);
   }
