@@ -62,3 +62,14 @@ test('Save All saves every changed file and returns to the one in use', async ()
   expect([saved, app.active]).toEqual([['a', 'c'], documents[1]]);
   expect(app.commands.isEnabled('file.saveAll')).toBe(false);
 });
+
+test('cancelling one file of Save All asks about no other', async () => {
+  for (const name of ['a', 'b', 'c']) {
+    openAudio(app, [createChannel(10, () => 1)], { name });
+    await app.commands.run('fx.invert');
+  }
+  const asked: string[] = [];
+  app.files!.saveDocument = async ({ name }) => asked.push(name) === 0;
+  await app.commands.run('file.saveAll');
+  expect(asked).toEqual(['a']);
+});

@@ -16,7 +16,8 @@ export const saveCommands: Command[] = [
       const { active } = app;
       for (const document of app.documents.filter(({ dirty }) => dirty)) {
         app.activate(document);
-        await app.commands.run('file.save');
+        // Who cancels one does not want to be asked about all the others.
+        if ((await app.commands.run('file.save')) === false) break;
       }
       app.activate(active);
     },
