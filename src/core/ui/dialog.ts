@@ -89,7 +89,7 @@ export function showDialog(options: DialogOptions): Promise<unknown> {
       keepFocusInside(box, event);
       return;
     }
-    if (target.closest('.hot-edit, [data-own-keys]')) return;
+    if (target.closest('.hot-edit, .name-entry')) return;
     // Whoever holds a key down has not read the question that it would answer.
     if (event.repeat && (event.key === 'Enter' || event.key === 'Escape') && !target.closest('textarea')) {
       event.preventDefault();

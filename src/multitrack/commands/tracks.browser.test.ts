@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest';
-import { page } from 'vitest/browser';
+import { page, userEvent } from 'vitest/browser';
 import type { SessionDocument } from '../../session/document';
 import { showSession } from '../test-session';
 
@@ -30,6 +30,15 @@ test('new tracks come below the selected one, and a deleted one leaves the selec
   ]);
   session.history.undo();
   expect(names(session)).toHaveLength(6);
+});
+
+test('Escape closes the effects of a track, also from their list, which has keys of its own', async () => {
+  const { app } = await showSession();
+  const editing = app.commands.run('mt.trackEffects');
+  await expect.element(page.getByRole('button', { name: 'Slot 1:' })).toHaveFocus();
+  await userEvent.keyboard('{ArrowDown}{Escape}');
+  await editing;
+  expect(document.querySelector('.dialog')).toBeNull();
 });
 
 test('a bus is not led back into itself', async () => {
