@@ -43,7 +43,7 @@ test('ranges go into the storage beside what is there', async () => {
   await dialog.getByLabelText('Location:').selectOptions('This browser (~/Quavelle)');
   await dialog.getByRole('button', { name: 'Export' }).click();
   await exporting;
-  expect(app.statusMessage).toBe(`Exported 1 file to ${folder}`);
+  expect(app.statusMessage).toBe('Exported 1 file to ~/Quavelle in this browser');
   const { channels, markers, meta } = await readFile(
     await globalThis.ombrix!.fs.read(`${folder}/Song 2.wav`),
   );

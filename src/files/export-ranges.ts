@@ -16,6 +16,7 @@ import { askRanges } from './export/range-dialog';
 import { rangeFileNames } from './export/range-names';
 import { runFileTask } from './file-task';
 import { writeZip } from './formats/zip';
+import { placeText } from './save';
 import { appFolder, ensureSignedIn, joinPath, listCloudFolder, writeCloudFile } from './sdk';
 
 /** A part of the audio that becomes a file. */
@@ -49,7 +50,7 @@ export async function exportRangeMarkers(
     return;
   }
   const count = countOf(files.length, 'file');
-  app.setStatus(folder ? `Exported ${count} to ${folder}` : `Exported ${count}`);
+  app.setStatus(folder ? `Exported ${count} to ${placeText(folder)}` : `Exported ${count}`);
 }
 
 /** Undefined when nobody signs in. */
