@@ -261,3 +261,24 @@ it('between strokes, noise is found from the first of them on', () => {
   const errorOf = (samples: Float32Array) => level(samples.map((sample, i) => sample - strokes[i]));
   expect(errorOf(input) - errorOf(output)).toBeGreaterThan(9.5);
 });
+
+it('under notes that never pause, noise is as loud as above them', () => {
+  const chords = new Float32Array(4 * second);
+  [196, 247, 294, 392, 220, 262, 330, 440].forEach((hertz, note) => {
+    const start = note < 4 ? 0 : 2 * second;
+    for (let partial = 1; partial * hertz < 7000; partial++) {
+      const step = (2 * Math.PI * partial * hertz) / rate;
+      for (let i = start; i < start + 2 * second; i++) {
+        const time = i - start;
+        chords[i] +=
+          (0.1 / partial ** 1.5) * Math.exp((-time * (1 + partial / 4)) / 60_000) * Math.sin(step * time);
+      }
+    }
+  });
+  const input = sum(chords, noise(chords.length, -45, 9));
+  const errorOf = (samples: Float32Array) => level(samples.map((sample, i) => sample - chords[i]));
+  for (const effect of [denoise, hissReduction]) {
+    const [output] = applyEffect(effect, {}, [input]);
+    expect(errorOf(input) - errorOf(output), effect.name).toBeGreaterThan(8.6);
+  }
+});

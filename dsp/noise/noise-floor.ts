@@ -12,6 +12,8 @@ const steadyPace: f32 = 30;
 const firstPace: f32 = 60;
 /** After so many seconds of noise around the floor of a bin, most of the doubt about it is gone. */
 const hearingSeconds: f32 = 0.15;
+/** With less doubt than this, noise was heard for long enough to tell of others. */
+const surelyHeard: f32 = 0.25;
 /**
  * How fast the floor sinks under other sound, in dB a second, and how much faster where it was only guessed: a bass
  * leaves no valleys to guess from, but higher up a guess is mostly right.
@@ -151,6 +153,20 @@ export class NoiseFloor {
     }
     this.evenOut(bins);
     this.evenOut(bins);
+    this.carryDown(bins);
+  }
+
+  /**
+   * Noise is seldom softer towards the lows. Where notes have covered it from the start, the floor is at least as high as
+   * further up, where it was heard between or above their partials.
+   */
+  private carryDown(bins: i32): void {
+    let heard = silence;
+    for (let bin = bins - 1; bin >= 0; bin--) {
+      const level = floatAt(this.levels, bin);
+      if (floatAt(this.doubts, bin) < surelyHeard) heard = level;
+      else if (level < heard) setFloat(this.levels, bin, min(heard, floatAt(this.finder.evened, bin)));
+    }
   }
 
   /** Brings back what stands out too far. */
