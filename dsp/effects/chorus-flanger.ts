@@ -21,14 +21,22 @@ const chorusWay: f32 = 18;
 const flangerDelay: f32 = 0.3;
 const flangerWay: f32 = 5.5;
 const longestDelay: f32 = 26;
-/** How far a chorus may bend the pitch. */
+const slowest: f32 = 0.05;
+const fastest: f32 = 10;
+/** How far a chorus may bend the pitch: sweeps of so many ms times rounds in a second. */
 const mostBend: f32 = 0.03;
+const mostMotion: f32 = (1000 * mostBend) / <f32>Math.PI;
+/** How fast a chorus takes to another way, which two filters in a row even out. */
+const settlingSeconds: f32 = 0.03;
 
 /** Kind 73: a chorus or a flanger with one copy a side. Transience lets attacks into the copy with more weight. */
 export class ChorusFlanger extends SweptEffect {
   private left: Comb = new Comb(<i32>((longestDelay / 1000) * this.rate) + 2);
   private right: Comb = new Comb(<i32>((longestDelay / 1000) * this.rate) + 2);
   private sweep: Sweep = new Sweep(this.rate);
+  /** How far the chorus goes, in ms, and where that is heading. */
+  private chorusRange: f32 = 0;
+  private nextRange: f32 = 0;
   private leftPlaces: usize = allocateFloats(sweepFrames);
   private rightPlaces: usize = allocateFloats(sweepFrames);
   private nearest: Glide = new Glide();
@@ -49,9 +57,8 @@ export class ChorusFlanger extends SweptEffect {
   protected plan(): void {
     const fresh = this.fresh;
     const isFlanger = within(this.value(mode), 0, 1);
-    const pace = within(this.value(speed), 0.05, 10);
     const range = within(this.value(width) / 100, 0, 1);
-    const chorusRange = min(chorusWay * range, (mostBend * 1000) / (Mathf.PI * pace));
+    const chorusRange = this.followRange(chorusWay * range);
     const nearest =
       chorusDelay - chorusRange / 2 + isFlanger * (flangerDelay - chorusDelay + chorusRange / 2);
     const way = chorusRange + isFlanger * (flangerWay * range - chorusRange);
@@ -61,10 +68,22 @@ export class ChorusFlanger extends SweptEffect {
     this.back.moveTo(back, fresh);
     this.lift.moveTo(within(this.value(transience) / 100, 0, 1), fresh);
     this.shares.moveTo(within(this.value(mix) / 100, 0, 1), back, 1, fresh);
-    this.sweep.setSpeed(pace);
+    // A chorus gets faster only as its way gets shorter.
+    const pace = within(this.value(speed), slowest, fastest);
+    const calmPace = min(pace, mostMotion / max<f32>(chorusRange, 0.001));
+    this.sweep.setSpeed(calmPace + isFlanger * (pace - calmPace));
     this.sweep.writeSine(this.leftPlaces, 0);
     this.sweep.writeSine(this.rightPlaces, 0.25);
     this.sweep.advance();
+  }
+
+  /** Moves the chorus' way on towards `widest`, or to what its speed allows. */
+  private followRange(widest: f32): f32 {
+    const wanted = min(widest, mostMotion / within(this.setting(speed), slowest, fastest));
+    const share: f32 = this.fresh ? 1 : <f32>sweepFrames / (settlingSeconds * this.rate);
+    this.nextRange += share * (wanted - this.nextRange);
+    this.chorusRange += share * (this.nextRange - this.chorusRange);
+    return this.chorusRange;
   }
 
   protected renderPlanned(left: usize, right: usize, from: i32, count: i32): void {

@@ -12,6 +12,7 @@ import { phaser } from '../../src/effects/catalogue/phaser';
 import { singleBandCompressor } from '../../src/effects/catalogue/single-band-compressor';
 import { effectParamVector } from '../../src/effects/chain-entry';
 import type { EffectDefinition } from '../../src/effects/definition';
+import type { EffectValues } from '../../src/effects/params';
 import { dsp, makeEffect, process, sine } from './test-effect';
 
 const rate = 48000;
@@ -33,9 +34,15 @@ function highsOf(samples: Float32Array): number {
 }
 
 /** What is heard beside a steady low tone while a control goes from one value to another at once. */
-function throwControl(definition: EffectDefinition, id: string, from: number, to: number): number {
+function throwControl(
+  definition: EffectDefinition,
+  id: string,
+  from: number,
+  to: number,
+  values?: EffectValues,
+): number {
   const index = definition.params.findIndex((param) => param.id === id);
-  const effect = makeEffect(definition.kind!, effectParamVector(definition, { [id]: from }));
+  const effect = makeEffect(definition.kind!, effectParamVector(definition, { ...values, [id]: from }));
   const before = process(effect, [tone, tone]);
   dsp.x.fx_set(effect, index, to);
   const after = process(effect, [tone.subarray(0, rate / 2), tone.subarray(0, rate / 2)]);
@@ -44,7 +51,7 @@ function throwControl(definition: EffectDefinition, id: string, from: number, to
   return Math.max(...heard.map(highsOf));
 }
 
-it.each<{ definition: EffectDefinition; only?: readonly string[] }>([
+it.each<{ definition: EffectDefinition; only?: readonly string[]; values?: EffectValues }>([
   { definition: delay },
   { definition: echo, only: ['leftDelay', 'leftLevel', 'dry', 'lock', 'bounce'] },
   { definition: analogDelay, only: ['delay', 'spread'] },
@@ -52,16 +59,17 @@ it.each<{ definition: EffectDefinition; only?: readonly string[] }>([
   { definition: flanger, only: ['initialDelay', 'finalDelay', 'phasing', 'feedback', 'mix', 'gain'] },
   { definition: phaser },
   { definition: chorusFlanger },
+  { definition: chorusFlanger, only: ['speed'], values: { width: 100 } },
   { definition: hardLimiter, only: ['ceiling', 'lookahead'] },
   { definition: loudnessMaximizer },
   { definition: singleBandCompressor, only: ['threshold', 'ratio'] },
   { definition: mastering, only: ['reverb'] },
-])('no control of $definition.name clicks when it is thrown from end to end', ({ definition, only }) => {
+])('no control of $definition.name clicks when thrown from end to end', ({ definition, only, values }) => {
   for (const param of definition.params) {
     if (param.type !== 'number' && param.type !== 'bool') continue;
     if (only && !only.includes(param.id)) continue;
     const [low, high] = param.type === 'number' ? [param.min, param.max] : [0, 1];
-    expect(throwControl(definition, param.id, low, high), `${param.id} up`).toBeLessThan(-66);
-    expect(throwControl(definition, param.id, high, low), `${param.id} down`).toBeLessThan(-66);
+    expect(throwControl(definition, param.id, low, high, values), `${param.id} up`).toBeLessThan(-66);
+    expect(throwControl(definition, param.id, high, low, values), `${param.id} down`).toBeLessThan(-66);
   }
 });
