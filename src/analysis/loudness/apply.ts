@@ -3,13 +3,58 @@ import { type AudioState, stateLength } from '../../audio/state';
 import { dbToGain } from '../../core/ui/decibels';
 import type { LoudnessResult } from '../../engine/analysis/lufs-meter';
 import { getAnalysisPool } from '../../engine/analysis/pool';
-import type { LoudnessMatchPlan } from './plan';
+import { type LoudnessMatchPlan, limitedNote } from './plan';
 import type { MatchLoudnessSettings } from './settings';
 
 const pieceFrames = 2 ** 18;
 
 /** What the limiter lags behind by, beside its look-ahead, at most. */
 const extraLatency = 9;
+
+/** How far from the target a limited file may end, in LU. */
+const closeEnough = 0.1;
+
+/** More than this many dB would only squash it. */
+const mostMakeUp = 6;
+
+interface MatchedAudio {
+  readonly state: AudioState;
+  /** With the gain that it took, and what there is to say now. */
+  readonly plan: LoudnessMatchPlan;
+}
+
+/**
+ * Brings audio to the target. Limiting takes loudness along with the peaks, so what is missing afterwards is made up
+ * for by more gain.
+ */
+export async function matchLoudness(
+  state: AudioState,
+  plan: LoudnessMatchPlan,
+  settings: MatchLoudnessSettings,
+  onProgress: (fraction: number) => void,
+): Promise<MatchedAudio> {
+  if (plan.action !== 'limit') {
+    return { state: (await applyLoudnessMatch(state, plan, settings, onProgress)).state, plan };
+  }
+  const mostGain = plan.gainDb + mostMakeUp;
+  let { gainDb } = plan;
+  let before: { gainDb: number; integrated: number } | null = null;
+  for (let ahead = 1; ; ahead /= 2) {
+    const { state: made, loudness } = await applyLoudnessMatch(state, { ...plan, gainDb }, settings, (done) =>
+      onProgress(1 - ahead * (1 - done / 2)),
+    );
+    const { integrated } = loudness;
+    const missing = settings.target - integrated;
+    if (!Number.isFinite(missing) || missing <= closeEnough || gainDb === mostGain) {
+      const note = missing > settings.tolerance ? limitedNote(integrated) : plan.note;
+      return { state: made, plan: { ...plan, gainDb, note } };
+    }
+    // The harder the limiter works, the less a dB more of gain brings.
+    const yielded: number = before ? (integrated - before.integrated) / (gainDb - before.gainDb) : 1;
+    before = { gainDb, integrated };
+    gainDb = Math.min(mostGain, gainDb + missing / Math.max(0.1, yielded));
+  }
+}
 
 /** Gives audio its gain in a thread, with its peaks held down where the plan says so. Nothing moves in time. */
 export async function applyLoudnessMatch(

@@ -62,6 +62,22 @@ test('a file reaches the target in one step, and is left alone from then on', as
   await expect.element(page.getByText('Nothing needed to change.')).toBeVisible();
 });
 
+test('what limiting takes from the loudness is made up for, as far as that goes', async () => {
+  // A hit in every other second, over quieter sound that the limiter lowers along with it.
+  const hit = tone(0.8, 0.05);
+  const bar = hit.concat(tone(0.1, 1.95));
+  const doc = openAudio(app, [bar.concat(bar, bar)]);
+  const list = new MatchList(app, () => {});
+  list.add([doc]);
+  await list.match(readMatchLoudnessSettings({ target: -16 }));
+  const { integrated, truePeakDb } = list.entries[0].measured!.loudness;
+  expect(list.entries[0].status).toBe('Gain with limiting');
+  expect(Math.abs(integrated + 16)).toBeLessThan(0.2);
+  expect(truePeakDb).toBeLessThanOrEqual(-0.9);
+  await list.match(readMatchLoudnessSettings({ target: -3 }));
+  expect(list.entries[0].status).toMatch(/^Limited to -\d+\.\d LUFS by the true peak ceiling$/);
+});
+
 test('an edit made meanwhile stays, and the other files are matched', async () => {
   const [edited] = ['a.wav', 'b.wav'].map((name) => openAudio(app, [tone(0.2)], { name }));
   const cut = { ...edited.state, channels: [edited.state.channels[0].slice(0, 10)] };

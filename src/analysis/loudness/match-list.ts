@@ -9,7 +9,7 @@ import { openExportTarget } from '../batch/export-target';
 import { batchOutputNames } from '../batch/output-names';
 import { encodeState } from '../batch/process-item';
 import { workSideBySide } from '../batch/side-by-side';
-import { applyLoudnessMatch } from './apply';
+import { matchLoudness } from './apply';
 import { planLoudnessMatch, signedGain } from './plan';
 import type { MatchLoudnessSettings } from './settings';
 
@@ -65,17 +65,17 @@ export class MatchList {
         this.#update(doc, { status: plan.note });
         return;
       }
-      const { state } = await applyLoudnessMatch(before, plan, settings, this.#reporter(doc, 'Processing'));
+      const made = await matchLoudness(before, plan, settings, this.#reporter(doc, 'Processing'));
       if (doc.state !== before) {
         missed++;
         this.#update(doc, { status: 'Changed meanwhile, so not matched', measured: null });
         return;
       }
       // A selection by frequency confines edits by hand, but not this one.
-      doc.record('Match Loudness', state);
+      doc.record('Match Loudness', made.state);
       matched++;
       await this.#measure(doc);
-      this.#update(doc, { status: plan.note || `Gain ${signedGain(plan)}` });
+      this.#update(doc, { status: made.plan.note || `Gain ${signedGain(made.plan)}` });
     });
     return { matched, missed };
   }
@@ -97,16 +97,16 @@ export class MatchList {
         const { loudness, state: measured } = await this.#measure(doc);
         const plan = planLoudnessMatch(loudness, settings);
         const report = this.#reporter(doc, 'Exporting');
-        const { state } =
+        const made =
           plan.action === 'skip'
-            ? { state: measured }
-            : await applyLoudnessMatch(measured, plan, settings, (done) => report(done / 2));
-        const { data, lost = '' } = await encodeState(doc, state, exportSettings, {
+            ? { state: measured, plan }
+            : await matchLoudness(measured, plan, settings, (done) => report(done / 2));
+        const { data, lost = '' } = await encodeState(doc, made.state, exportSettings, {
           onProgress: (done) => report(0.5 + done / 2),
         });
         const name = await target.write(names[docs.indexOf(doc)], data);
         exported++;
-        const change = plan.action === 'skip' ? 'unchanged' : signedGain(plan);
+        const change = plan.action === 'skip' ? 'unchanged' : signedGain(made.plan);
         this.#update(doc, { status: `Exported ${name} (${change})${lost && `. ${lost}`}` });
       });
     } finally {

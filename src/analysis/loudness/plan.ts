@@ -22,9 +22,12 @@ export function planLoudnessMatch(
   if (truePeakDb + gainDb <= peak) return { action: 'gain', gainDb, note: '' };
   if (limit) return { action: 'limit', gainDb, note: 'Gain with limiting' };
   const allowed = peak - truePeakDb;
-  const reached = formatReading(integrated + allowed, 1);
-  const note = `Limited to ${reached} LUFS by the true peak ceiling`;
-  return { action: 'gain', gainDb: allowed, note };
+  return { action: 'gain', gainDb: allowed, note: limitedNote(integrated + allowed) };
+}
+
+/** Why a file stays below the target, and where. */
+export function limitedNote(reached: number): string {
+  return `Limited to ${formatReading(reached, 1)} LUFS by the true peak ceiling`;
 }
 
 function skip(note: string): LoudnessMatchPlan {
