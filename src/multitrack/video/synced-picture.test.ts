@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { videoSyncStep } from './synced-picture';
+import { settlingRate, videoSyncStep } from './synced-picture';
 
 test.each([
   ['far off, it jumps', 5.5, true, 25, { seek: 5, rate: 1 }],
@@ -17,4 +17,8 @@ test.each([
     rate: undefined,
     ...step,
   });
+});
+
+test('right after a jump it makes up for far more, but never turns round', () => {
+  expect([0.25, 0.05, 0.005, -0.05, -0.25].map(settlingRate)).toEqual([0.5, 0.75, 1, 1.25, 2]);
 });

@@ -5,6 +5,8 @@ const tolerance = 0.03;
 const mostDrift = 0.3;
 const mostNudge = 0.1;
 const checkMs = 250;
+/** For so long after it begins to play, and after each jump, it may run at half or double speed to get in step. */
+const settleMs = 500;
 /** How long a media element takes to begin, in seconds. It hurries from the start to make up for that. */
 const usualDelay = 0.05;
 const leastChange = 0.001;
@@ -28,6 +30,14 @@ export function videoSyncStep(current: number, target: number, plays: boolean, f
   return { rate: Math.min(1 + mostNudge, Math.max(1 - mostNudge, 1 - 2 * drift)) };
 }
 
+/**
+ * The speed that takes a drift away within a few tenths of a second. Media elements take a tenth to heed a new speed, so
+ * that a stronger one would go too far.
+ */
+export function settlingRate(drift: number): number {
+  return Math.abs(drift) <= 0.01 ? 1 : Math.min(2, Math.max(0.5, 1 - 5 * drift));
+}
+
 /** A video without its sound, which follows a time that it is given again and again. */
 export class SyncedPicture {
   readonly el = buildElement('video', {
@@ -44,6 +54,7 @@ export class SyncedPicture {
   #seekTime = 0;
   #seekBegan = 0;
   #checked = Number.NEGATIVE_INFINITY;
+  #settlesUntil = Number.NEGATIVE_INFINITY;
 
   /** `onReady` is called once the size and the length are known. */
   constructor(onReady: () => void) {
@@ -55,6 +66,10 @@ export class SyncedPicture {
       const took = (performance.now() - this.#seekBegan) / 1000;
       this.#seekTime = Math.min(mostDrift, (this.#seekTime + took) / 2);
       this.#seekPending();
+    });
+    // Also when it goes on after a seek.
+    this.el.addEventListener('playing', () => {
+      this.#settlesUntil = performance.now() + settleMs;
     });
   }
 
@@ -71,6 +86,8 @@ export class SyncedPicture {
   /** To be called for every display frame while it plays. `force` looks at once, such as after a jump. */
   follow(target: number, plays: boolean, fps: number, force: boolean): void {
     const { el } = this;
+    const now = performance.now();
+    if (force) this.#settlesUntil = now + settleMs;
     // Sound begins a little after it was asked for, and the picture with it.
     const begins = plays && el.paused && target !== this.#target;
     this.#target = target;
@@ -83,13 +100,15 @@ export class SyncedPicture {
       if (plays && el.ended && Math.abs(el.currentTime - target) <= mostDrift) return;
       this.#take(videoSyncStep(this.#place - (begins ? usualDelay : 0), target, begins, fps));
       if (begins) el.play().catch(() => {});
-      this.#checked = performance.now();
+      this.#checked = now;
       return;
     }
-    const now = performance.now();
-    if ((!force && now - this.#checked < checkMs) || el.seeking) return;
-    this.#checked = now;
-    this.#take(videoSyncStep(el.currentTime, target, true, fps));
+    const settles = now < this.#settlesUntil;
+    if ((!settles && now - this.#checked < checkMs) || el.seeking) return;
+    if (!settles) this.#checked = now;
+    const step = videoSyncStep(el.currentTime, target, true, fps);
+    const isNear = settles && step.seek === undefined;
+    this.#take(isNear ? { rate: settlingRate(el.currentTime - target) } : step);
   }
 
   /** Where it is, or will be in a moment. */
