@@ -1,6 +1,6 @@
 import type { App } from '../app';
 import type { PanelInstance } from '../dock/panel';
-import { openTimeFormatMenu, playheadTimeText, playheadTimeWidth } from '../shell/playhead-time';
+import { openTimeFormatMenu, playheadTimeText } from '../shell/playhead-time';
 import { buildElement } from '../ui/element';
 import { redrawWhileShown } from '../ui/frames';
 import { neighbourTimeFormat, timeFormatPrefKeys, timeFormats } from '../ui/time-format';
@@ -24,13 +24,12 @@ export function createTimePanel(app: App): PanelInstance {
     format,
   );
 
-  let width = 0;
   const { redraw, show, hide } = redrawWhileShown(() => {
     const text = playheadTimeText(app);
-    if (text !== time.textContent) time.textContent = text;
-    const needed = playheadTimeWidth(app);
-    if (width !== needed) button.style.setProperty('--ems', String(Math.max(4, needed)));
-    width = needed;
+    if (text !== time.textContent) {
+      time.textContent = text;
+      button.style.setProperty('--chars', String(Math.max(6, text.length)));
+    }
     const id = app.prefs.get('timeFormat');
     format.textContent = timeFormats.find((known) => known.id === id)?.label ?? '';
     if (app.engine.playing || app.recording) redraw();
