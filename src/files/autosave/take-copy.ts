@@ -11,6 +11,8 @@ import TakeWorker from './take-worker?worker&inline';
 
 /** How much of a take a crash may cost. */
 const pieceSeconds = 1;
+/** What is written at once where the disk is behind: each time costs it the same, however little that is. */
+const mostFrames = 16 * blockFrames;
 
 /**
  * The file that a take goes to while it is recorded. A thread appends to it, and is handed one piece at a time: what
@@ -62,10 +64,11 @@ export class TakeCopy {
   async #catchUp(): Promise<void> {
     const { take } = this.#recording;
     while (this.#written < take.length) {
-      const end = Math.min(take.length, this.#written + blockFrames);
+      const end = Math.min(take.length, this.#written + mostFrames);
       const file = this.#asFile(end);
       if (autosaveBytes(file) > (await this.#budget)) throw new Error('The storage is nearly full.');
-      const name = `Recording in ${file.name}`;
+      const isAll = this.#recording.document && this.#document.length <= take.length;
+      const name = isAll ? file.name : `Recording in ${file.name}`;
       const record = { ...buildAutosaveRecord(file, this.key, this.#tab), name };
       const channels = file.state.channels.map((channel) => channel.toArray(this.#written));
       await this.#thread.run(transfer({ type: 'append', record, channels }, channels));
