@@ -1,3 +1,4 @@
+import { startPacing } from '../../core/pacing';
 import { ByteWriter, getUint64, viewOf } from './bytes';
 import { utf8Bytes, utf8Text } from './text';
 
@@ -177,17 +178,15 @@ const remainders = Uint32Array.from({ length: 256 }, (_, byte) => {
   return value;
 });
 
-const stepBytes = 2 ** 21;
-
+/** As a stream, a file on the disk comes several times faster than in slices. */
 async function crc32(file: Blob, onRead: (bytes: number) => void): Promise<number> {
-  const read = (start: number) => file.slice(start, start + stepBytes).arrayBuffer();
+  const pace = startPacing();
+  const reader = file.stream().getReader();
   let sum = -1;
-  let next = read(0);
-  for (let start = 0; start < file.size; start += stepBytes) {
-    const bytes = new Uint8Array(await next);
-    next = read(start + stepBytes);
-    for (const byte of bytes) sum = (sum >>> 8) ^ remainders[(sum ^ byte) & 255];
-    onRead(bytes.length);
+  for (let part = await reader.read(); !part.done; part = await reader.read()) {
+    for (const byte of part.value) sum = (sum >>> 8) ^ remainders[(sum ^ byte) & 255];
+    onRead(part.value.length);
+    await pace();
   }
   return ~sum >>> 0;
 }
