@@ -5,6 +5,7 @@ import { SampleChannel } from '../../audio/samples';
 import { App } from '../../core/app';
 import { Prefs } from '../../core/prefs';
 import { AudioEngine } from '../../engine/engine';
+import { installLocalSdk } from '../../host/local-sdk';
 import type { ExportMode } from './export-defaults';
 import { showExportDialog } from './export-dialog';
 
@@ -94,6 +95,21 @@ test('the next export starts with the last choices, but MP3 never changes how ot
   const saveAs = ask(48000, 2, 16, 'saveAs');
   await press('Save');
   expect((await saveAs)!.options).toMatchObject({ format: 'wav', dither: 'triangular', bitDepth: 16 });
+});
+
+test('what the storage cannot take is a download from the start, and the next file is not', async () => {
+  installLocalSdk();
+  const document = AudioDocument.blank({ name: 'Interview.wav', seconds: 1 });
+  const hour = showExportDialog(app, document, { mode: 'saveAs', frames: 3600 * 48000 });
+  await expect.element(field('Location:')).toHaveValue('download');
+  expect(notes()).toContain('256 MiB');
+  await press('Save');
+  expect((await hour)!.location).toEqual({ type: 'download' });
+
+  const second = showExportDialog(app, document, { mode: 'saveAs', frames: 48000 });
+  await expect.element(field('Location:')).toHaveValue('ombrix');
+  await press('Cancel');
+  expect(await second).toBeNull();
 });
 
 test('a file needs a name', async () => {

@@ -3,6 +3,7 @@ import { folderText, keepsFilesInBrowser } from '../../core/storage-place';
 import { buildElement } from '../../core/ui/element';
 import { buildSelect } from '../../core/ui/form';
 import { createIcon } from '../../core/ui/icons';
+import { largestFileBytes } from '../../host/file-store';
 import { texts } from '../../host/texts';
 import {
   appFolder,
@@ -18,9 +19,9 @@ export type ExportLocation =
   { readonly type: 'ombrix'; readonly dir: string | null } | { readonly type: 'download' };
 
 /** The choice of a location and, for the storage, of a folder. `onError` gets what went wrong, or nothing. */
-export function buildLocationField(app: App, onlyDownload: boolean, onError: (message: string) => void) {
+export function buildLocationField(app: App, wantsDownload: boolean, onError: (message: string) => void) {
   const hasStorage = ombrixSdk() !== null;
-  const download = onlyDownload || !hasStorage || app.prefs.get('exportLocation') === 'download';
+  const download = wantsDownload || !hasStorage || app.prefs.get('exportLocation') === 'download';
   const select = buildSelect(
     [
       ['ombrix', hasStorage ? storageLabel() : texts.storageMissing],
@@ -41,6 +42,11 @@ export function buildLocationField(app: App, onlyDownload: boolean, onError: (me
       return select.value === 'ombrix' ? { type: 'ombrix', dir: folder.path } : { type: 'download' };
     },
   };
+}
+
+/** Whether a file of that size can be stored. Where it cannot, a download takes it; Android has no more room for those. */
+export function storageTakes(bytes: number): boolean {
+  return bytes <= largestFileBytes || !keepsFilesInBrowser() || globalThis.FabrinHost !== undefined;
 }
 
 /** What the storage is called in a choice of locations. */
