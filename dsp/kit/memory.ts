@@ -16,13 +16,10 @@ class Block {
   next: Block;
   previous: Block;
   free: u32;
-  unused: u32;
-  /** The compiler finds an object's class here, 8 bytes before its fields. */
-  classId: u32;
-  classSize: u32;
 }
 
-const header: u32 = offsetof<Block>();
+/** In front of each block, so that it lies on a 16-byte boundary. */
+const header: u32 = 32;
 const smallestRest: u32 = 2 * header;
 const rings: u32 = 128;
 const freeRings: usize = memory.data(4096, 16);
@@ -35,6 +32,14 @@ export const usualNeed: u32 = 32 << 20;
 
 /** A block of the instance that is open; 0 while it has none. */
 let member: usize = 0;
+
+/** Where the next small block of the instance goes, and how much room is left there. */
+const shelfBytes: u32 = 1024;
+let shelf: usize = 0;
+let shelfRest: u32 = 0;
+
+/** In front of an object lie a block of its instance and, for the compiler, its class and its size. */
+const objectHeader: u32 = 16;
 
 /** A block of `bytes` bytes for the caller's samples, or 0 when memory is exhausted. */
 export function mem_alloc(bytes: u32): usize {
@@ -50,7 +55,8 @@ export function mem_free(ptr: usize, _bytes: u32): void {
  * memory has room for `need` bytes more; with room, nothing that the instance allocates can fail.
  */
 export function openInstance(need: u32 = usualNeed, handle: usize = 0): bool {
-  member = handle;
+  member = handle ? instanceOf(handle) : 0;
+  shelfRest = 0;
   const room = take(need);
   release(room);
   return room != 0;
@@ -65,9 +71,14 @@ export function closeInstance<T>(object: T): usize {
 /** Frees the object of a handle with everything that it owns. */
 export function freeInstance(handle: usize): void {
   if (handle == 0) return;
-  const first = blockOf(handle);
+  const first = blockOf(instanceOf(handle));
   while (first.next != first) release(addressOf(first.next));
-  release(handle);
+  release(addressOf(first));
+}
+
+/** A block of the instance that an object belongs to. */
+function instanceOf(object: usize): usize {
+  return load<u32>(object - 12);
 }
 
 /** A block filled with zeros, on a 16-byte boundary. */
@@ -93,10 +104,27 @@ export function allocateFloats(count: i32): usize {
 
 /** An object of a class that the compiler numbers `id`. */
 export function allocateObject(size: u32, id: u32): usize {
-  const ptr = allocate(size);
-  const block = blockOf(ptr);
-  block.classId = id;
-  block.classSize = size;
+  const ptr = allocateSmall(size + objectHeader) + objectHeader;
+  store<u32>(ptr - 12, <u32>member);
+  store<u32>(ptr - 8, id);
+  store<u32>(ptr - 4, size);
+  return ptr;
+}
+
+/**
+ * A block filled with zeros that goes with its instance, never before it. Small ones lie side by side: an effect visits
+ * most of them for every block of sound, and finds them sooner where they share lines of the processor's cache.
+ */
+export function allocateSmall(bytes: u32): usize {
+  const size = (bytes + 15) & ~15;
+  if (size > shelfBytes) return allocate(bytes);
+  if (size > shelfRest) {
+    shelf = allocate(shelfBytes);
+    shelfRest = shelfBytes;
+  }
+  const ptr = shelf;
+  shelf += size;
+  shelfRest -= size;
   return ptr;
 }
 

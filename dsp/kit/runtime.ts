@@ -4,21 +4,12 @@
  * from tracking references for one. The formatter cannot read decorated functions and leaves this file out.
  */
 
-import { allocateObject, release } from './memory';
+import { allocateObject } from './memory';
 
 // @ts-ignore: decorator
 @global
 function __new(size: usize, id: u32): usize {
   return allocateObject(<u32>size, id);
-}
-
-// @ts-ignore: decorator
-@global
-function __renew(object: usize, size: usize): usize {
-  const renewed = allocateObject(size, load<u32>(object - 8));
-  memory.copy(renewed, object, min(size, load<u32>(object - 4)));
-  release(object);
-  return renewed;
 }
 
 // @ts-ignore: decorator

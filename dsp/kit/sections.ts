@@ -1,5 +1,5 @@
 import { pointerTo } from './floats';
-import { allocate } from './memory';
+import { allocateSmall } from './memory';
 
 const silence = f64x2.splat(0);
 /** A state ends here, far below what the 32 bits of a sample hold: the smallest numbers are slow to compute with. */
@@ -27,8 +27,8 @@ export class Section {
   private inner: v128 = silence;
   private outer: v128 = silence;
   /** What the next state and the output take of the state and the input, and what that grows by each frame. */
-  private factors: usize = allocate(factorBytes);
-  private slopes: usize = allocate(factorBytes);
+  private factors: usize = allocateSmall(factorBytes);
+  private slopes: usize = allocateSmall(factorBytes);
   private gliding: bool = false;
   private returning: bool = false;
   /** A section that passes all does nothing. It comes back as if its input had stood still until then. */
@@ -187,10 +187,12 @@ export class Section {
   }
 }
 
+/** The piece at hand, with both channels beside each other in 64 bits. */
+const row: usize = memory.data(16 * piece, 16);
+
 /** Sections one after the other. Between them, samples keep their 64 bits. */
 export class Sections {
   private list: StaticArray<Section>;
-  private row: usize = allocate(16 * piece);
 
   constructor(count: i32) {
     this.list = new StaticArray<Section>(count);
@@ -207,7 +209,6 @@ export class Sections {
 
   /** Filters two channels in place. A single channel is given twice. */
   process(left: usize, right: usize, frames: i32): void {
-    const row = this.row;
     while (frames > 0) {
       const count = min(frames, piece);
       let place = this.nextAwake(0);

@@ -18,13 +18,15 @@ const meanSeconds: f32 = 0.02;
 /** What is more than 60 dB over full scale counts as no louder. */
 const mostPower = f32x4.splat(1e6);
 
+/** The mean powers of the piece at hand. */
+const means: usize = memory.data(4 * levelPiece, 16);
+
 /** Tells how loud a channel is at each sample, in dB: by its highest samples, or by their mean power. */
 export class Detector {
   /** The levels of the last piece, which rise and fall with the sound. */
   readonly now: usize = allocateFloats(levelPiece);
   /** The same, held for a moment, so that they stand still for a steady tone. */
   readonly held: usize = allocateFloats(levelPiece);
-  private means: usize = allocateFloats(levelPiece);
   private peak: SlidingMinimum;
   private hold: SlidingMinimum;
   private mean: MovingAverage;
@@ -70,12 +72,13 @@ export class Detector {
     this.meanShare = within(share, 0, 1);
   }
 
-  /** Measures up to 256 samples. */
-  measure(samples: usize, frames: i32): void {
+  /** Measures up to 256 samples of one channel, or of whichever of two is louder. */
+  measure(samples: usize, others: usize, frames: i32): void {
     for (let at: usize = 0, end = pointerTo(0, frames); at < end; at += 16) {
       const four = v128.load(samples + at);
-      const powers = f32x4.pmin(mostPower, f32x4.mul(four, four));
-      v128.store(this.means + at, powers);
+      const other = v128.load(others + at);
+      const powers = f32x4.pmin(mostPower, f32x4.pmax(f32x4.mul(four, four), f32x4.mul(other, other)));
+      v128.store(means + at, powers);
       // The highest power is the smallest of the negatives.
       v128.store(this.now + at, f32x4.neg(powers));
     }
@@ -83,7 +86,7 @@ export class Detector {
     copyFloats(this.held, this.now, frames);
     this.hold.apply(this.held, frames);
     this.lastPower = -floatAt(this.held, frames - 1);
-    if (this.meanShare > 0) this.mean.apply(this.means, frames);
+    if (this.meanShare > 0) this.mean.apply(means, frames);
     this.toLevels(this.now, frames);
     this.toLevels(this.held, frames);
   }
@@ -96,7 +99,7 @@ export class Detector {
     let levels = powersToDecibels(lastPowers);
     for (let at: usize = 0, end = pointerTo(0, frames); at < end; at += 16) {
       const peak = f32x4.mul(peakShare, v128.load(peaks + at));
-      const mean = f32x4.mul(meanShare, v128.load(this.means + at));
+      const mean = f32x4.mul(meanShare, v128.load(means + at));
       const powers = f32x4.add(peak, mean);
       if (!i32x4.all_true(f32x4.eq(powers, lastPowers))) levels = powersToDecibels((lastPowers = powers));
       v128.store(peaks + at, levels);
@@ -118,7 +121,6 @@ export class StereoDetector {
   private link: f32 = 1;
   /** Whether the first detector hears both channels, which comes to the same for linked peaks. */
   private isShared: bool = true;
-  private loudest: usize = allocateFloats(levelPiece);
 
   constructor(rate: f32, longestHold: i32 = 0) {
     this.first = new Detector(rate, longestHold);
@@ -157,13 +159,12 @@ export class StereoDetector {
   /** Measures up to 256 frames. */
   measure(left: usize, right: usize, frames: i32): void {
     if (this.isShared) {
-      this.writeLoudest(left, right, frames);
-      this.first.measure(this.loudest, frames);
+      this.first.measure(left, right, frames);
       this.input.note(floatAt(this.first.held, frames - 1));
       return;
     }
-    this.first.measure(left, frames);
-    this.second.measure(right, frames);
+    this.first.measure(left, left, frames);
+    this.second.measure(right, right, frames);
     const leftLevel = floatAt(this.first.held, frames - 1);
     const rightLevel = floatAt(this.second.held, frames - 1);
     this.leftIsLouder = leftLevel >= rightLevel;
@@ -171,13 +172,6 @@ export class StereoDetector {
     if (this.link == 0) return;
     this.join(this.first.now, this.second.now, frames);
     this.join(this.first.held, this.second.held, frames);
-  }
-
-  private writeLoudest(left: usize, right: usize, frames: i32): void {
-    for (let at: usize = 0, end = pointerTo(0, frames); at < end; at += 16) {
-      const sizes = f32x4.pmax(f32x4.abs(v128.load(left + at)), f32x4.abs(v128.load(right + at)));
-      v128.store(this.loudest + at, sizes);
-    }
   }
 
   private join(lefts: usize, rights: usize, frames: i32): void {

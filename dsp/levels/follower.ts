@@ -5,6 +5,8 @@ import { LevelCurve } from './level-curve';
 
 /** Levels below this are silence. */
 const silence: f32 = -100;
+/** The gains for the held levels of the piece at hand. */
+const heldGains: usize = memory.data(4 * levelPiece, 16);
 /** Less than this is nothing: the smallest numbers are slow to compute with. */
 const nothing: f64 = 1e-12;
 
@@ -15,7 +17,6 @@ const nothing: f64 = 1e-12;
 export class Follower {
   /** The gains of the last piece, as the curve has them: in dB or as factors. */
   readonly gains: usize = allocateFloats(levelPiece);
-  private heldGains: usize = allocateFloats(levelPiece);
   private gain: f64 = 0;
   /** The level that the gain is for, which comes along on the same way. */
   private level: f64 = silence;
@@ -48,7 +49,6 @@ export class Follower {
   /** Writes the gains for what a detector has measured last, up to 256 frames. */
   follow(levels: Detector, curve: LevelCurve, count: i32): void {
     const gains = this.gains;
-    const heldGains = this.heldGains;
     const slope = this.wayOf(curve) / count;
     curve.write(levels.now, gains, count);
     curve.write(levels.held, heldGains, count);
@@ -93,9 +93,9 @@ export class Follower {
   }
 
   private wantedBy(curve: LevelCurve): f64 {
-    setFloat(this.heldGains, 0, <f32>this.level);
-    curve.write(this.heldGains, this.heldGains, 1);
-    return floatAt(this.heldGains, 0);
+    setFloat(heldGains, 0, <f32>this.level);
+    curve.write(heldGains, heldGains, 1);
+    return floatAt(heldGains, 0);
   }
 }
 

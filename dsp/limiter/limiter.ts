@@ -22,6 +22,9 @@ const patienceSeconds: f32 = 0.012;
 /** A peak between samples can be this much higher than it is found. */
 const truePeakMargin: f32 = 1.015;
 
+/** Of the piece at hand: the sizes of its samples, then the gains that they lead to. */
+const row: usize = memory.data(4 * (limiterPiece + 4), 16);
+
 /**
  * Keeps peaks at or under a ceiling: samples, or all points between them as well. A signal that stays below passes
  * unchanged.
@@ -50,8 +53,6 @@ export class Limiter {
   private stillCeiling: f32 = 0;
   private stillFrames: i32 = 0;
   private stillRow: usize = 0;
-  /** Sizes of samples, then the gains that they lead to. */
-  private row: usize = allocateFloats(limiterPiece + 4);
 
   /** It can look ahead for `longestAhead` ms at most. */
   constructor(
@@ -130,10 +131,10 @@ export class Limiter {
     let turnsDown = false;
     for (let channel = 0; channel < channels; channel++) {
       if (channel == 0 || !this.linked) {
-        clearFloats(this.row, count);
+        clearFloats(row, count);
         const end = this.linked ? channels : channel + 1;
         for (let heard = channel; heard < end; heard++) this.measure(this.latest[heard], count);
-        turnsDown = this.controls[channel].apply(this.row, ceilings, count, this.recovery);
+        turnsDown = this.controls[channel].apply(row, ceilings, count, this.recovery);
       }
       const to = samples + <usize>channel * stride;
       const late = this.latest[channel] - pointerTo(0, this.latency);
@@ -163,14 +164,14 @@ export class Limiter {
       const sizes = this.betweenSamples
         ? f32x4.mul(margin, f32x4.pmax(this.truePeak.after(measured + i), this.meterPeak.after(measured + i)))
         : f32x4.abs(v128.load(measured + i));
-      v128.store(this.row + i, f32x4.pmax(v128.load(this.row + i), sizes));
+      v128.store(row + i, f32x4.pmax(v128.load(row + i), sizes));
     }
   }
 
   /** Writes samples times the gains of the row. Rounding could lift one above the ceiling by its last bit. */
   private turnDown(samples: usize, to: usize, ceilings: usize, count: i32): void {
     const end = pointerTo(to, count);
-    let gains = this.row;
+    let gains = row;
     for (; to + 16 <= end; to += 16, samples += 16, gains += 16, ceilings += 16) {
       const most = v128.load(ceilings);
       const sample = f32x4.mul(v128.load(samples), v128.load(gains));
