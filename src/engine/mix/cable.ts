@@ -2,7 +2,7 @@ import { DelayLine } from './delay-line';
 import type { Gains } from './fader';
 import { Glide } from './glide';
 import type { Patch } from './patch';
-import { addRamped } from './signal';
+import { addSignal } from './signal';
 import { makeBuffers, type Sum } from './sum';
 
 interface Wire {
@@ -80,7 +80,7 @@ export class Cable {
       const slope = gain.level * step + gain.step * (level + step * frames);
       const start = gain.level * level;
       if (start === 0 && slope === 0) continue;
-      if (waits) addRamped(delayed[to], 0, signal[from], 0, frames, start, slope);
+      if (waits) addSignal(delayed[to], signal[from], frames, start, slope);
       else this.to.add(to, signal, from, frames, start, slope);
     }
     for (let c = 0; c < this.#delays.length; c++) {

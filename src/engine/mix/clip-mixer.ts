@@ -4,7 +4,7 @@ import { fadeCurve } from './fade';
 import { automationFrames, type Gains } from './fader';
 import { panGain } from './pan';
 import { clipPatch, type Patch } from './patch';
-import { addRamped, addShaped } from './signal';
+import { addSamples, addShaped } from './signal';
 import type { SourceStore } from './source-store';
 import { sourceChunkFrames } from './sources';
 import type { Trail } from './trail';
@@ -78,7 +78,7 @@ export class ClipMixer {
         const level = gain * (to === 1 ? gains.right : gains.left) + step * (now - first);
         const target = at + now - frame;
         if (fading) addShaped(signal[to], target, samples, place, there, level, step, fades, now - first);
-        else addRamped(signal[to], target, samples, place, there, level, step);
+        else addSamples(signal[to], target, samples, place, there, level, step);
       }
       now += run;
     }

@@ -1,7 +1,7 @@
 import { ClipMixer, type ClipSetting } from './clip-mixer';
 import { emptyTable } from './clip-table';
 import type { ClipGroup } from './packed-graph';
-import { addRamped } from './signal';
+import { addSignal } from './signal';
 import { Succession } from './succession';
 import { makeBuffers } from './sum';
 import type { ClipEffects } from './surround-effects';
@@ -102,12 +102,12 @@ export class ClipPlayer {
       for (const channel of other) channel.fill(0);
       end = Math.max(end, this.#read(next, other, frames));
       for (let c = 0; c < sum.length; c++) {
-        addRamped(sum[c], 0, sum[c], 0, frames, -share.level, -share.step);
-        addRamped(sum[c], 0, other[c], 0, frames, share.level, share.step);
+        addSignal(sum[c], sum[c], frames, -share.level, -share.step);
+        addSignal(sum[c], other[c], frames, share.level, share.step);
       }
     }
     const sounding = this.effects ? this.#ring(this.effects, sum, end, frames) : end > 0 ? frames : 0;
-    for (let c = 0; c < sum.length; c++) addRamped(signal[c], 0, sum[c], 0, sounding, 1, 0);
+    for (let c = 0; c < sum.length; c++) addSignal(signal[c], sum[c], sounding, 1, 0);
     return sounding > 0;
   }
 

@@ -1,6 +1,6 @@
 import type { DspExports } from '../dsp-exports';
 import { automationFrames } from './fader';
-import { addRamped, peakOf, roundSamples, widenSamples } from './signal';
+import { addSignal, peakOf, roundSamples, widenSamples } from './signal';
 
 const mostChannels = 6;
 const rowBytes = automationFrames * Float64Array.BYTES_PER_ELEMENT;
@@ -80,7 +80,7 @@ export class SignalRoom {
   ): void {
     if (this.#holds(signal, frames)) {
       this.#effects.dsp.sig_add(this.#rowOf(mostChannels + to), this.#rowOf(from), frames, gain, step);
-    } else addRamped(this.master(6)[to], 0, signal[from], 0, frames, gain, step);
+    } else addSignal(this.master(6)[to], signal[from], frames, gain, step);
   }
 
   /** The track's channels, and the master's behind them. */

@@ -5,10 +5,10 @@
 export type Samples = Float32Array | Float64Array;
 
 /** Adds `frames` samples of `from`, beginning at `start`, to `to` at `at`. */
-export function addRamped(
-  to: Samples,
+export function addSamples(
+  to: Float64Array,
   at: number,
-  from: Samples,
+  from: Float32Array,
   start: number,
   frames: number,
   gain: number,
@@ -38,6 +38,24 @@ export function addRamped(
   }
 }
 
+/** The same for a whole signal. Loops are faster where they only ever meet arrays of one kind. */
+export function addSignal(
+  to: Float64Array,
+  from: Float64Array,
+  frames: number,
+  gain: number,
+  step: number,
+): void {
+  const rest = frames % 4;
+  for (let i = 0; i < rest; i++) to[i] += from[i] * (gain + step * i);
+  for (let i = rest; i < frames; i += 4) {
+    to[i] += from[i] * (gain + step * i);
+    to[i + 1] += from[i + 1] * (gain + step * (i + 1));
+    to[i + 2] += from[i + 2] * (gain + step * (i + 2));
+    to[i + 3] += from[i + 3] * (gain + step * (i + 3));
+  }
+}
+
 /** Copies a signal to the effects' 32 bits, beginning at `at`. */
 export function roundSamples(to: Float32Array, at: number, from: Float64Array, frames: number): void {
   const rest = frames % 4;
@@ -62,16 +80,16 @@ export function widenSamples(to: Float64Array, from: Float32Array, at: number, f
   }
 }
 
-/** As `addRamped`, also multiplied by `shape`, beginning at `shapeAt`. */
+/** As `addSamples`, also multiplied by `shape`, beginning at `shapeAt`. */
 export function addShaped(
-  to: Samples,
+  to: Float64Array,
   at: number,
-  from: Samples,
+  from: Float32Array,
   start: number,
   frames: number,
   gain: number,
   step: number,
-  shape: Samples,
+  shape: Float64Array,
   shapeAt: number,
 ): void {
   for (let i = 0; i < frames; i++) to[at + i] += from[start + i] * (gain + step * i) * shape[shapeAt + i];

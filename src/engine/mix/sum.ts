@@ -1,5 +1,5 @@
 import { automationFrames } from './fader';
-import { addRamped } from './signal';
+import { addSignal } from './signal';
 import type { SignalRoom } from './signal-room';
 
 /** Room for one piece of mixing in each channel. Sums are rounded to samples only when they leave the mixer. */
@@ -44,6 +44,6 @@ export class Sum {
     step: number,
   ): void {
     if (this.#room) this.#room.addToMaster(to, signal, from, frames, gain, step);
-    else addRamped(this.#own[to], 0, signal[from], 0, frames, gain, step);
+    else addSignal(this.#own[to], signal[from], frames, gain, step);
   }
 }

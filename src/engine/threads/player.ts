@@ -5,7 +5,6 @@ import { Mixer } from '../mix/mixer';
 import type { PackedGraph } from '../mix/packed-graph';
 import { foldToStereo } from '../mix/patch';
 import { filledRange, frameOnPath, framesInRow, type PlayPath } from '../mix/play-path';
-import { addRamped } from '../mix/signal';
 import { SourceStore } from '../mix/source-store';
 import { buffersOf } from '../mix/sources';
 import { makeBuffers } from '../mix/sum';
@@ -164,7 +163,10 @@ export class Player {
     }
     this.#mixer.render(frame, frames, this.#surround);
     for (const { from, to, gain } of foldToStereo) {
-      if (to < outputs.length) addRamped(outputs[to], at, this.#surround[from], 0, frames, gain, 0);
+      if (to >= outputs.length) continue;
+      const output = outputs[to];
+      const mixed = this.#surround[from];
+      for (let i = 0; i < frames; i++) output[at + i] += mixed[i] * gain;
     }
   }
 
