@@ -4,7 +4,8 @@ import { Gain } from '../kit/gain';
 import { within } from '../kit/range';
 import { Sections } from '../kit/sections';
 import { StereoMatrix } from '../kit/stereo-matrix';
-import { Limiter } from '../limiter/limiter';
+import { truePeakDelay } from '../limiter/limiter';
+import { LiveLimiter } from '../limiter/live-limiter';
 import { Exciter, exciterLatency, lastMode } from '../mastering/exciter';
 import { LiveRoom } from '../reverb/live-room';
 import { Room } from '../reverb/room';
@@ -44,7 +45,7 @@ export class Mastering extends StereoEffect {
   private ambience: LiveRoom;
   private dryOnly: bool = true;
   private width: StereoMatrix = new StereoMatrix();
-  private limiter: Limiter;
+  private limiter: LiveLimiter;
   private lookahead: i32;
   private level: Gain = new Gain();
 
@@ -53,7 +54,7 @@ export class Mastering extends StereoEffect {
     this.design = new FilterDesign(rate);
     this.exciter = new Exciter(rate, stereoPiece);
     this.ambience = new LiveRoom(rate);
-    this.limiter = new Limiter(rate, 2);
+    this.limiter = new LiveLimiter(rate, 2);
     this.lookahead = max(1, <i32>Math.floor(<f64>rate / 200 + 0.5)) - 1;
     furnish(this.ambience.room);
   }
@@ -66,7 +67,7 @@ export class Mastering extends StereoEffect {
     this.equalizer.clear();
     this.exciter.clear();
     this.ambience.clear();
-    this.limiter.restart(this.lookahead, true, false);
+    this.limiter.clear();
   }
 
   tune(frames: i32): void {
@@ -85,7 +86,11 @@ export class Mastering extends StereoEffect {
     this.ambience.wet.slideToWidth(wet, wet, frames);
     this.width.slideToWidth(1, 1 + within(this.value(width) / 100, -1, 1), frames);
     const lift = within(this.value(loudness) / 100, 0, 1);
-    const limit = this.setting(loudness) > 0 ? decibelsToGain(ceiling) : noCeiling;
+    const isLoud = this.setting(loudness) > 0;
+    const limit = isLoud ? decibelsToGain(ceiling) : noCeiling;
+    // Finding the peaks between samples takes its time out of the look-ahead, which low rates have too little of.
+    const betweenSamples = isLoud && this.lookahead > truePeakDelay;
+    this.limiter.set(this.lookahead - (betweenSamples ? truePeakDelay : 0), true, betweenSamples);
     this.limiter.slide(decibelsToGain(lift * mostLoudness), limit, release, frames);
     this.level.slideToDecibels(within(this.value(output), -30, 18), frames);
   }

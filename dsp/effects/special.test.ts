@@ -163,6 +163,13 @@ describe('Mastering', () => {
     expect(power(loud)).toBeGreaterThan(4 * power(tone));
     expect(Math.max(...loud.map(Math.abs))).toBeLessThan(10 ** (-0.3 / 20) + 1e-6);
   });
+
+  it('keeps under its ceiling what peaks between samples', () => {
+    // A tone at a quarter of the rate whose samples all lie 3 dB below its peaks.
+    const tone = Float32Array.from({ length: rate }, (_, i) => (i % 4 < 2 ? 0.5 : -0.5));
+    const loud = run(93, params({ loudness: 100 }), tone).subarray(rate / 2);
+    expect(peakOf(loud) * Math.SQRT2).toBeLessThan(1);
+  });
 });
 
 it.each([distortion, guitarSuite, mastering])('$name stays silent after the sound', (definition) => {
