@@ -1,6 +1,7 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import { page } from 'vitest/browser';
 import type { AudioDocument } from '../../audio/audio-document';
+import { SampleChannel } from '../../audio/samples';
 import type { App } from '../../core/app';
 import { createMarker } from '../../core/documents/markers';
 import { readZip, writeZip } from '../../files/formats/zip';
@@ -68,6 +69,20 @@ test('each clip keeps its own sound, whatever was deleted, undone and saved betw
   expect(levels(opened)).toEqual(['0.25', '0.50']);
   expect(opened.state).toEqual(state);
   expect(opened.dirty).toBe(false);
+});
+
+test('sound that is too long for the storage is offered as a download before any is written', async () => {
+  const { app, session, insert } = await open();
+  await insert(0.25);
+  const long = openAudio(app, [SampleChannel.silence(2 ** 26)], { name: 'Long.wav' });
+  await app.multitrack!.insertDocs(session, [long]);
+  const write = vi.spyOn(globalThis.ombrix!.fs, 'write');
+  const saving = saveSession(app, session);
+  const refused = expect(saving).rejects.toThrow('256 MiB');
+  await page.getByRole('button', { name: 'Cancel' }).click();
+  await refused;
+  expect(write.mock.calls.map(([path]) => path)).toEqual([`${folder}/Untitled Session.qvsx`]);
+  expect(await globalThis.ombrix!.fs.readdir(folder)).toEqual([]);
 });
 
 test('two sessions whose short names are one leave each other’s media alone', async () => {

@@ -57,19 +57,20 @@ export async function writeMedia(
   media: readonly SessionMedia[],
   { folder, own, written }: { folder: string; own: MediaFolder['own']; written: StoredMedia[] },
 ): Promise<void> {
-  for (const item of media) {
+  const isThere = ({ id, file, channels }: SessionMedia) =>
+    own.has(joinPath(folder, file)) && pool.get(id)?.savedRef === channels;
+  const due = media.filter((item) => item.channels.length > 0 && !isThere(item));
+  due.forEach(checkSize);
+  for (const item of due) {
     const path = joinPath(folder, item.file);
-    const isThere = own.has(path) && pool.get(item.id)?.savedRef === item.channels;
-    if (item.channels.length === 0 || isThere) continue;
     app.setStatus(`Saving media ${written.length + 1}...`);
-    checkSize(item);
     const replaced = own.has(path) && ombrixSdk()!.isInBrowser ? await readCloudFile(path) : null;
     const stored = await writeStored(app, path, await encodeMedia(item));
     written.push({ ...item, path, version: versionOf(stored), replaced });
   }
 }
 
-/** Says at once that a file will not fit: encoding one that is hours long takes minutes. */
+/** Says before anything is written that a file will not fit: encoding one that is hours long takes minutes. */
 function checkSize({ channels }: SessionMedia): void {
   const bytes = headerBytes + channels[0].length * channels.length * 4;
   if (ombrixSdk()?.isInBrowser && bytes > largestFileBytes) throw new Error(texts.fileTooLarge);
