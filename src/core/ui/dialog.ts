@@ -261,7 +261,8 @@ function focusFirst(box: HTMLElement, selector?: string): void {
     field ||
     box.querySelector<HTMLElement>('.dialog-footer .primary') ||
     box.querySelector<HTMLElement>('button');
-  first?.focus();
+  // A graph above it stays in sight.
+  first?.focus({ preventScroll: true });
   if (first instanceof HTMLInputElement) first.select();
 }
 
