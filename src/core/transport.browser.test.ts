@@ -81,6 +81,25 @@ describe('what plays', () => {
     },
   );
 
+  it('a picture to its end, also where there is no sound yet', async () => {
+    const play = vi.spyOn(app.engine, 'play').mockResolvedValue();
+    const session = app.addDocument(new SessionDocument());
+    const video = {
+      id: 'v',
+      sourceId: 'film',
+      name: 'Film',
+      start: 0,
+      offset: 0,
+      length: 20 * rate,
+      locked: false,
+    };
+    const markers = [createMarker({ start: 5 * rate })];
+    session.apply('Insert', { ...session.state, markers, video });
+    session.setCursor(10 * rate);
+    await app.play();
+    expect(play).toHaveBeenCalledWith(expect.objectContaining({ from: 10 * rate, to: 20 * rate }));
+  });
+
   it('follows the selection with a loop that runs, and only with that', async () => {
     app.prefs.set('loop', true);
     await app.play({ loop: false, to: rate });

@@ -302,9 +302,8 @@ export class Transport {
   }
 }
 
-/** How far there is something to hear. A session without clips has its room to play in, with the metronome's beat. */
-function playedLength({ length, extent = 0 }: AppDocument): number {
-  return length || extent;
+function playedLength({ playedLength, length }: AppDocument): number {
+  return playedLength ?? length;
 }
 
 function silence(rate: number): PlaybackGraph {

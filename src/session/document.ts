@@ -114,10 +114,15 @@ export class SessionDocument extends TimelineDocument<SessionState, SessionPlace
     return sessionContentEnd(this.state);
   }
 
+  /** A picture is watched to its end, and in an empty session the metronome beats as long as there is room. */
+  get playedLength(): number {
+    return endWithPicture(this) || this.extent;
+  }
+
   /** Room to work in behind the last clip. */
   override get extent(): number {
-    const { sampleRate, state, recordedTo } = this;
-    const end = Math.max(this.length, recordedTo, state.video ? clipEnd(state.video) : 0);
+    const { sampleRate, recordedTo } = this;
+    const end = Math.max(endWithPicture(this), recordedTo);
     return Math.max(end + 30 * sampleRate, 60 * sampleRate);
   }
 
@@ -355,6 +360,10 @@ export class SessionDocument extends TimelineDocument<SessionState, SessionPlace
     }
     return this.#unsavedMedia.found;
   }
+}
+
+function endWithPicture({ length, state: { video } }: SessionDocument): number {
+  return Math.max(length, video ? clipEnd(video) : 0);
 }
 
 /** The ids of clips that the first list lacks, or has only a piece of. */

@@ -92,6 +92,8 @@ export interface AppDocument extends Emitter<DocumentEvents> {
   readonly fullSpan: number;
   /** The end that navigation may reach, where it lies behind `length`. */
   readonly extent?: number;
+  /** Where playback ends, when there is more to play than `length` tells. */
+  readonly playedLength?: number;
   readonly sampleRate: number;
   readonly selection: DocumentSelection;
   readonly hasSelection: boolean;
