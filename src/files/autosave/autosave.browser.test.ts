@@ -305,8 +305,11 @@ describe('a running recording', () => {
     const write = vi.spyOn(store, 'write').mockRejectedValue(new Error('no room'));
     vi.spyOn(console, 'error').mockReturnValue();
     await app.recorder!.stop();
-    await expect.poll(() => write.mock.calls.length).toBeGreaterThan(0);
     await app.autosave!.run();
+    expect(write).not.toHaveBeenCalled();
+    change(document);
+    await app.autosave!.run();
+    expect(write).toHaveBeenCalled();
     expect(await findTake()).toMatchObject({ frames: document.length });
     write.mockRestore();
     await app.autosave!.run();
@@ -315,7 +318,8 @@ describe('a running recording', () => {
     ]);
   });
 
-  test('stays while one of the files that it is in has no copy of its own', async () => {
+  test('is the copy of all files that it is in, until none of them needs it', async () => {
+    const write = vi.spyOn(store, 'write');
     const files: AudioDocument[] = [];
     await record(claimTab(), AudioDocument.blank(), {
       document: undefined,
@@ -328,13 +332,14 @@ describe('a running recording', () => {
       },
     });
     await copied(0);
-    vi.spyOn(navigator.storage, 'estimate').mockResolvedValue({ quota: 1, usage: 0 });
     await app.recorder!.stop();
     await app.autosave!.run();
+    expect(write).not.toHaveBeenCalled();
     await app.closeDocument(files[0], { force: true });
     await app.autosave!.run();
-    expect([await findTake(), notices]).toMatchObject([{ frames: files[1].length }, []]);
-    await app.closeDocument(files[1], { force: true });
+    expect(await findTake()).toMatchObject({ frames: files[1].length });
+    change(files[1]);
+    await app.autosave!.run();
     await expect.poll(findTake).toBeUndefined();
   });
 

@@ -29,11 +29,11 @@ const adviceWhileRecording = 'The recording is not affected: save it when it is 
 interface Copy {
   readonly key: string;
   readonly samples: SampleFiles;
-  /** What they hold. */
+  /** What they, or the origins, hold. */
   state: AudioState | null;
   /** Files that the document's audio came from: of an earlier page, or a take's. They stay until its own are complete. */
   readonly origins: Set<string>;
-  /** What those hold, where it is a whole state. */
+  /** What those hold, where it is all of a state. */
   originState: AudioState | null;
 }
 
@@ -138,7 +138,9 @@ export class Autosave {
         const document = await this.#restore(record);
         if (!document) continue;
         this.#app.addDocument(document, { activate: recovered.length === 0 });
-        this.#addOrigin(document, record.key);
+        const copy = this.#copyOf(document);
+        copy.origins.add(record.key);
+        copy.originState = document.state;
         claimCopy(record.key);
         recovered.push(document);
       } catch (error) {
@@ -175,8 +177,9 @@ export class Autosave {
 
   /** Browsers may clear what a page has stored while it is open: all of it is written anew then. */
   async #forgetCleared(): Promise<void> {
-    for (const [id, { key, state }] of this.#copies) {
-      if (state && !(await this.store.has(key))) this.#copies.delete(id);
+    for (const [id, { key, state, origins, originState }] of this.#copies) {
+      const [kept = key] = state === originState ? origins : [];
+      if (state && !(await this.store.has(kept))) this.#copies.delete(id);
     }
   }
 
@@ -190,6 +193,7 @@ export class Autosave {
         const origins = [...copy.origins];
         await this.store.write(state, buildAutosaveRecord(document, copy.key, this.#tab), copy.samples);
         copy.state = state;
+        copy.originState = null;
         for (const key of origins) {
           copy.origins.delete(key);
           if (!this.#isNeeded(key)) await this.store.remove(key).catch(() => {});
@@ -215,16 +219,24 @@ export class Autosave {
     }
   }
 
-  /** The take's file goes once its documents have theirs. A take that is in no document stays for the next page. */
+  /**
+   * The take's file is the copy of all documents that hold nothing else, and goes once none needs it. A take that is in no
+   * document stays for the next page.
+   */
   async #endTake(take: RecordedTake | null): Promise<void> {
     const copy = this.#take;
     this.#take = null;
     if (!copy) return;
-    this.#takeEnd = copy.end().catch((error) => this.#warn(adviceWhileRecording, error));
-    if (take?.document) {
-      this.#copyOf(take.document).origins.add(copy.key);
-      for (const document of documentsOf(this.#app, take)) this.#addOrigin(document, copy.key);
-    }
+    const same = take?.document ? documentsOf(this.#app, take) : [];
+    const copies = same.map((document) => [this.#copyOf(document), document.state] as const);
+    if (take?.document) this.#copyOf(take.document).origins.add(copy.key);
+    for (const [{ origins }] of copies) origins.add(copy.key);
+    this.#takeEnd = copy.end().then(
+      () => {
+        for (const [file, state] of copies) file.state = file.originState = state;
+      },
+      (error) => this.#warn(adviceWhileRecording, error),
+    );
     await this.#takeEnd;
     if (take?.frames === 0) await this.discard([copy]);
     await this.#pass;
@@ -257,7 +269,7 @@ export class Autosave {
 
   #isCopied({ id, state }: AudioDocument): boolean {
     const copy = this.#copies.get(id);
-    return copy?.state === state && copy.origins.size === 0;
+    return copy?.state === state && (copy.originState === state || copy.origins.size === 0);
   }
 
   #copyOf({ id }: AudioDocument): Copy {
@@ -268,13 +280,6 @@ export class Autosave {
     const copy: Copy = { key, samples, state: null, origins: new Set(), originState: null };
     this.#copies.set(id, copy);
     return copy;
-  }
-
-  /** The document as it is now is what the files of that name hold. */
-  #addOrigin(document: AudioDocument, key: string): void {
-    const copy = this.#copyOf(document);
-    copy.origins.add(key);
-    copy.originState = document.state;
   }
 
   /** Whether a document's audio is in files of that name, and may be nowhere else. */
@@ -333,13 +338,15 @@ export class Autosave {
   }
 }
 
-/** The open files that hold nothing but a take, such as those of the tracks that were recorded together. */
-function documentsOf(app: App, { channels }: RecordedTake): AudioDocument[] {
+/** The open files that are a take and nothing else, such as those of the tracks that were recorded together. */
+function documentsOf(app: App, { channels, frames, sampleRate }: RecordedTake): AudioDocument[] {
   const blocks = new Set(channels.flatMap(({ pieces }) => pieces.map(({ block }) => block)));
   const isFromTake = ({ pieces }: SampleChannel) => pieces.every(({ block }) => blocks.has(block));
-  return openAudioDocuments(app).filter(
-    ({ length, state }) => length > 0 && state.channels.every(isFromTake),
-  );
+  return openAudioDocuments(app).filter(({ length, state }) => {
+    // What came in before playback began is not in a session's files.
+    const isAll = length > 0 && frames - length < sampleRate && state.channels.every(isFromTake);
+    return isAll && state.markers.length === 0 && Object.keys(state.meta).length === 0;
+  });
 }
 
 /** Nobody tells the page whether a download has arrived, so what went there is kept as if it were unsaved. */
