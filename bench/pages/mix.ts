@@ -56,10 +56,14 @@ function timeOfBlock({ panLaw, effects = null, count = 0 }: Settings = {}): numb
   const mixer = new Mixer(store, { effects, metered: true });
   mixer.set(packGraph({ tracks, panLaw }));
   const outputs = [new Float32Array(blockFrames), new Float32Array(blockFrames)];
-  let frame = 0;
+  // As after a click anywhere on the timeline.
+  const start = 37;
+  let frame = start;
   const time = bestOf(1000, () => {
-    for (let i = 0; i < blocksAtOnce; i++, frame += blockFrames) mixer.render(frame, blockFrames, outputs);
-    frame %= sourceChunkFrames;
+    for (let i = 0; i < blocksAtOnce; i++, frame += blockFrames) {
+      mixer.render(frame, blockFrames, outputs, 0, Number.POSITIVE_INFINITY);
+    }
+    if (frame + blocksAtOnce * blockFrames > sourceChunkFrames) frame = start;
   });
   return time / blocksAtOnce;
 }

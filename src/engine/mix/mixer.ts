@@ -7,6 +7,7 @@ import { outputPatch, sendPatch } from './patch';
 import { isRoutedAlike, type Routing, routeTracks } from './routing';
 import type { Samples } from './signal';
 import type { SourceStore } from './source-store';
+import { makeBuffers } from './sum';
 import { type Connection, type MixSetting, TrackMixer } from './track-mixer';
 import { Trail } from './trail';
 
@@ -38,6 +39,11 @@ export class Mixer {
   #master: MasterMixer;
   #glide = 0;
   #unsettled = false;
+  /** The piece that was mixed last, its frames on the timeline, and how many of them nobody has asked for yet. */
+  #piece = makeBuffers(2);
+  #pieceStart = 0;
+  #pieceEnd = 0;
+  #ahead = 0;
 
   constructor(store: SourceStore, { effects = null, metered = false, missing }: MixerOptions = {}) {
     this.#setting = { store, effects, missing, trail: new Trail(), panLaw: 0 };
@@ -84,6 +90,7 @@ export class Mixer {
 
   /** Starts over from silence, for playback at another place. */
   restart(): void {
+    this.#ahead = 0;
     this.#setting.trail.clear();
     this.#glide = 0;
     for (const track of this.#order) track.restart();
@@ -91,19 +98,31 @@ export class Mixer {
     this.#settle();
   }
 
-  /** Writes the timeline from frame `from` on into `outputs`, beginning at index `at`. */
-  render(from: number, frames: number, outputs: readonly Samples[], at = 0): void {
+  /**
+   * Writes the timeline from frame `from` on into `outputs`, beginning at index `at`. Blocks seldom begin where pieces do,
+   * and two short pieces take twice as long as a whole one: where `inRow` frames are sure to follow, it mixes ahead.
+   */
+  render(from: number, frames: number, outputs: readonly Samples[], at = 0, inRow = frames): void {
     for (let done = 0; done < frames; ) {
       const frame = from + done;
-      const piece = Math.min(frames - done, automationFrames - (frame % automationFrames));
-      this.#renderPiece(frame, piece);
-      const { channels } = this.#master.input;
-      for (let c = 0; c < outputs.length; c++) {
-        const mixed = channels[c];
-        const output = outputs[c];
-        for (let i = 0; i < piece; i++) output[at + done + i] = mixed[i];
+      if (this.#ahead === 0 || frame !== this.#pieceEnd - this.#ahead) {
+        const piece = Math.min(inRow - done, automationFrames - (frame % automationFrames));
+        this.#renderPiece(frame, piece);
+        const { channels } = this.#master.input;
+        for (let c = 0; c < channels.length; c++) this.#piece[c].set(channels[c]);
+        this.#pieceStart = frame;
+        this.#pieceEnd = frame + piece;
+        this.#ahead = piece;
       }
-      done += piece;
+      const start = frame - this.#pieceStart;
+      const count = Math.min(this.#ahead, frames - done);
+      for (let c = 0; c < outputs.length; c++) {
+        const mixed = this.#piece[c];
+        const output = outputs[c];
+        for (let i = 0; i < count; i++) output[at + done + i] = mixed[start + i];
+      }
+      this.#ahead -= count;
+      done += count;
     }
   }
 
@@ -121,6 +140,8 @@ export class Mixer {
     for (const track of this.#order) track.free();
     this.#master.free();
     this.#master = new MasterMixer(channels, this.#setting);
+    this.#piece = makeBuffers(channels);
+    this.#ahead = 0;
     this.#tracks.clear();
     this.#order = [];
     this.#graphTracks = noTracks;

@@ -123,7 +123,8 @@ describe('Player', () => {
     expect([...block()]).toEqual(new Array(128).fill(1));
     setGraph(moved(0.5));
     const glided = [block(), block(), block(), block(), block()].flat();
-    expect([glided[0], glided[240], glided[512]]).toEqual([1, expect.closeTo(0.75, 5), 0.5]);
+    // 64 frames had been mixed ahead.
+    expect([glided[64], glided[304], glided[576]]).toEqual([1, expect.closeTo(0.75, 5), 0.5]);
     player.receive({ type: 'stop' });
     setGraph(moved(0.25));
     player.receive({ type: 'play', from: 0, to: null, loop: null });

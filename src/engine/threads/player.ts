@@ -129,10 +129,11 @@ export class Player {
     let done = 0;
     while (done < frames) {
       const frame = frameOnPath(this.#path, this.#now.frame);
-      const run = Math.min(frames - done, this.#framesInRow(frame));
+      const inRow = this.#framesInRow(frame);
+      const run = Math.min(frames - done, inRow);
       if (run <= 0) break;
       if (frame !== this.#now.frame) jumpedAt = done;
-      this.#mix(frame, run, outputs, done);
+      this.#mix(frame, run, outputs, done, inRow);
       this.#now.frame = frame + run;
       done += run;
     }
@@ -156,12 +157,12 @@ export class Player {
     return reachesEnd ? frames + this.#latency : frames;
   }
 
-  #mix(frame: number, frames: number, outputs: readonly Float32Array[], at: number): void {
+  #mix(frame: number, frames: number, outputs: readonly Float32Array[], at: number, inRow: number): void {
     if (this.#mixer.channels === 2) {
-      this.#mixer.render(frame, frames, outputs, at);
+      this.#mixer.render(frame, frames, outputs, at, inRow);
       return;
     }
-    this.#mixer.render(frame, frames, this.#surround);
+    this.#mixer.render(frame, frames, this.#surround, 0, inRow);
     for (const { from, to, gain } of foldToStereo) {
       if (to >= outputs.length) continue;
       const output = outputs[to];
