@@ -63,10 +63,8 @@ export abstract class Gesture implements SurfaceDrag {
     this.view.invalidate('overlay');
   }
 
-  /** Scrolls the rows a little when the pointer has left them. */
   protected scrollRows(y: number): void {
-    if (y < 0) this.view.scrollBy(-scrollPixels);
-    else if (y > this.view.height) this.view.scrollBy(scrollPixels);
+    scrollRowsAtEdges(this.view, y);
   }
 
   /** How far the pointer has gone, in frames of the session; a quarter of it while it moves finely. */
@@ -106,6 +104,12 @@ export abstract class EditGesture extends Gesture {
     const after = doc.previewState;
     if (after) doc.apply(this.label, after, this.placement(after));
   }
+}
+
+/** Scrolls the rows a little when the pointer has left them. */
+export function scrollRowsAtEdges(view: MultitrackView, y: number): void {
+  if (y < 0) view.scrollBy(-scrollPixels);
+  else if (y > view.height) view.scrollBy(scrollPixels);
 }
 
 /** Whether the pointer moves finely, past whatever it could snap to. */

@@ -2,6 +2,7 @@ import { commandButton, refreshCommandButtons, setPressed } from '../../core/she
 import { onDrag } from '../../core/ui/drag';
 import { buildElement } from '../../core/ui/element';
 import { buildIconButton } from '../../core/ui/icon-button';
+import { scrollRowsAtEdges } from '../gestures/gesture';
 import { type HeaderMode, TrackHeader } from '../tracks/track-header';
 import { busRoutes } from '../tracks/track-menu';
 import type { MultitrackView } from './multitrack-view';
@@ -162,8 +163,10 @@ export class HeaderColumn {
 
   /** Shows where a dragged header would go. */
   showReorder(id: string, clientY: number): void {
+    const { top } = this.el.getBoundingClientRect();
+    scrollRowsAtEdges(this.#view, clientY - top);
     const { scrollY, rows } = this.#view;
-    const y = clientY - this.el.getBoundingClientRect().top + scrollY;
+    const y = clientY - top + scrollY;
     const tracks = rows.filter(({ track }) => track.type !== 'master');
     const below = tracks.findIndex(({ top, total }) => top + total / 2 > y);
     const index = below < 0 ? tracks.length : below;
