@@ -4,7 +4,7 @@ import type { UndecodedFile } from './decode/file-messages';
 import { decodeWithBrowser } from './formats/browser-decoder';
 import { type ChunkFile, describeChunkFile, isChunkFile, readChunkFile } from './formats/chunk-file';
 import type { DecodeControls, DecodedAudio, FileFacts, OpenedAudio } from './formats/decoded-audio';
-import { undecodableFormats, videoExtensions } from './formats/file-types';
+import { undecodableFormat, videoExtensions } from './formats/file-types';
 import { decodePcm } from './formats/pcm-reader';
 import { findMp3InWav } from './formats/wav-reader';
 import { restoreWholeSteps } from './formats/whole-steps';
@@ -16,7 +16,8 @@ const smallBytes = 2 ** 20;
 export async function decodeFile(file: Blob, name = '', controls: DecodeControls = {}): Promise<OpenedAudio> {
   const title = `"${name || 'This file'}"`;
   if (file.size === 0) throw new Error(`${title} is empty.`);
-  if (isChunkFile(new Uint8Array(await file.slice(0, 12).arrayBuffer()))) {
+  const head = new Uint8Array(await file.slice(0, 12).arrayBuffer());
+  if (isChunkFile(head)) {
     const chunkFile = await readChunkFile(file);
     const mp3 = chunkFile.isWav ? findMp3InWav(chunkFile.chunks) : null;
     if (!mp3) return decodeChunkFile(file, chunkFile, controls);
@@ -24,7 +25,7 @@ export async function decodeFile(file: Blob, name = '', controls: DecodeControls
     const opened = await decodeCompressed(file.slice(start, start + size), name, title, controls);
     return { ...opened, markers, meta, format: 'wav' };
   }
-  const undecodable = undecodableFormats.get(fileExtension(name));
+  const undecodable = undecodableFormat(fileExtension(name), head);
   if (undecodable) {
     throw new Error(
       `${title} is ${undecodable}, which browsers cannot decode. Convert it to WAV, FLAC or MP3 first.`,

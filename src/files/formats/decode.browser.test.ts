@@ -79,6 +79,7 @@ test('a WAV file opens whatever it is called', async () => {
 
 test.each([
   ['song.wma', 'x', '"song.wma" is Windows Media Audio, which browsers cannot decode.'],
+  ['memo.mp3', '#!AMR\n', '"memo.mp3" is AMR, which browsers cannot decode.'],
   ['song.mp3', 'x', '"song.mp3" could not be decoded. It may be damaged'],
   ['clip.mp4', 'x', 'No audio could be read from "clip.mp4". The video may have no audio track'],
   ['', '', '"This file" is empty.'],

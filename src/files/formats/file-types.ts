@@ -7,7 +7,7 @@ export const openableExtensions: readonly string[] = [
 export const videoExtensions: readonly string[] = ['mp4', 'm4v', 'webm', 'mkv', 'mov'];
 
 /** Formats that no browser decodes, so that the user can be told what to do instead. */
-export const undecodableFormats: ReadonlyMap<string, string> = new Map([
+const undecodableFormats: ReadonlyMap<string, string> = new Map([
   ['wma', 'Windows Media Audio'],
   ['ape', "Monkey's Audio"],
   ['wv', 'WavPack'],
@@ -19,6 +19,23 @@ export const undecodableFormats: ReadonlyMap<string, string> = new Map([
   ['ac3', 'Dolby Digital'],
   ['dts', 'DTS'],
 ]);
+
+/** What files of some of them begin with, whatever they are called. */
+const beginnings: readonly (readonly [start: string, extension: string])[] = [
+  ['0&\xb2u\x8ef\xcf\x11', 'wma'],
+  ['#!AMR', 'amr'],
+  ['MAC ', 'ape'],
+  ['wvpk', 'wv'],
+  ['.RMF', 'rm'],
+  ['MThd', 'mid'],
+];
+
+/** The format of a file that no browser decodes, by its name or, where that is wrong, by its first bytes. */
+export function undecodableFormat(extension: string, head: Uint8Array): string | undefined {
+  const start = String.fromCharCode(...head);
+  const found = beginnings.find(([beginning]) => start.startsWith(beginning));
+  return undecodableFormats.get(extension) ?? (found && undecodableFormats.get(found[1]));
+}
 
 /** What a file input is asked to offer. */
 export const audioFileAccept = [
