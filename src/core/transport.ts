@@ -109,7 +109,7 @@ export class Transport {
     if (!document) return null;
     const { start, end } = document.selection;
     if (end > start) return { start, end };
-    return { start: 0, end: Math.max(1, Math.round(this.loopEnd(document) || playedLength(document))) };
+    return { start: 0, end: Math.max(1, Math.round(this.loopEnd(document) || lengthToPlay(document))) };
   }
 
   async play({ from, to, loop = this.loop }: PlayOptions = {}): Promise<void> {
@@ -129,7 +129,7 @@ export class Transport {
     const inSelection = selected && first >= start && first < end;
     const stopsInside = inSelection && to === undefined && !skip && prefs.get('stopAtSelectionEnd');
     if (stopsInside) last = end;
-    const length = playedLength(active);
+    const length = lengthToPlay(active);
     const toEnd = to === undefined || to === length;
     this.#endOf = stopsInside ? 'selection' : toEnd ? 'document' : null;
     this.#length = length;
@@ -265,7 +265,7 @@ export class Transport {
     const { active, engine } = this.#app;
     if (!engine.playing || this.scrubbing || !active) return;
     const { selection } = active;
-    const length = playedLength(active);
+    const length = lengthToPlay(active);
     const resized = length !== this.#length;
     this.#length = length;
     if (length === 0) {
@@ -302,7 +302,7 @@ export class Transport {
   }
 }
 
-function playedLength({ playedLength, length }: AppDocument): number {
+function lengthToPlay({ playedLength, length }: AppDocument): number {
   return playedLength ?? length;
 }
 
