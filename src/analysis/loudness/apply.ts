@@ -17,6 +17,11 @@ const closeEnough = 0.1;
 /** More than this many dB would only squash it. */
 const mostMakeUp = 6;
 
+/** What a dB more of gain brings a limited file, as a rule. */
+const usualYield = 0.75;
+
+const mostPasses = 5;
+
 interface MatchedAudio {
   readonly state: AudioState;
   /** With the gain that it took, and what there is to say now. */
@@ -39,18 +44,18 @@ export async function matchLoudness(
   const mostGain = plan.gainDb + mostMakeUp;
   let { gainDb } = plan;
   let before: { gainDb: number; integrated: number } | null = null;
-  for (let ahead = 1; ; ahead /= 2) {
+  for (let pass = 1; ; pass++) {
     const { state: made, loudness } = await applyLoudnessMatch(state, { ...plan, gainDb }, settings, (done) =>
-      onProgress(1 - ahead * (1 - done / 2)),
+      onProgress(1 - (2 - done) / 2 ** pass),
     );
     const { integrated } = loudness;
     const missing = settings.target - integrated;
-    if (!Number.isFinite(missing) || missing <= closeEnough || gainDb === mostGain) {
+    const isDone = !(Math.abs(missing) > closeEnough) || (missing > 0 && gainDb === mostGain);
+    if (isDone || pass === mostPasses) {
       const note = missing > settings.tolerance ? limitedNote(integrated) : plan.note;
       return { state: made, plan: { ...plan, gainDb, note } };
     }
-    // The harder the limiter works, the less a dB more of gain brings.
-    const yielded: number = before ? (integrated - before.integrated) / (gainDb - before.gainDb) : 1;
+    const yielded: number = before ? (integrated - before.integrated) / (gainDb - before.gainDb) : usualYield;
     before = { gainDb, integrated };
     gainDb = Math.min(mostGain, gainDb + missing / Math.max(0.1, yielded));
   }
