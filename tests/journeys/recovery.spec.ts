@@ -121,7 +121,7 @@ test('a recording comes back after the browser has crashed in the middle of it',
 
   await crash();
   page = await openWindow(baseURL!);
-  await recover(page, 'Recording in Lecture');
-  await expect(page).toHaveTitle('Recording in Lecture * - Quavelle');
+  await recover(page, 'Lecture');
+  await expect(page).toHaveTitle('Lecture * - Quavelle');
   await expect(page.locator('.status-bar')).toContainText(/32000 Hz.*Mono.*0:(0[3-9]|[1-5]\d)\.\d{3}/);
 });
