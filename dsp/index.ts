@@ -47,7 +47,7 @@ export {
   rs_new_q,
   rs_process,
 } from './resample';
-export { rs_click_detect, rs_declick, rs_fill_gap } from './restoration/clicks';
+export { rs_click_detect, rs_declick, rs_fill_gap, rs_mend_click } from './restoration/clicks';
 export { rs_declip } from './restoration/declip';
 export { rs_heal_gap } from './restoration/gap-healer';
 export { rs_sound_learn, rs_sound_remove } from './restoration/sound-model';

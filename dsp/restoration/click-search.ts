@@ -1,6 +1,7 @@
 import { floatAt, largestSize, pointerTo, setFloat } from '../kit/floats';
 import { allocate, allocateFloats } from '../kit/memory';
 import { softestClick } from './clean-predictor';
+import { GapFiller } from './gap-filler';
 import { Predictor } from './predictor';
 
 /** How far predictors look for clicks. */
@@ -10,6 +11,8 @@ export const levelCell = 64;
 /** The median of errors that are the smaller ones of two, for noise that a single prediction misses by 1. */
 const medianOfNoise: f32 = 0.376;
 const longestClick = 1024;
+/** What stands out for longer is louder sound, in which clicks are looked for anew. */
+const longestRun = 4096;
 /** Samples in which a click is at its loudest. */
 const attack = 8;
 /** Jumps from one sample to the next are common in voices: they say less than samples that stand alone. */
@@ -22,6 +25,8 @@ const newSound: f32 = 3;
 const before = 1024;
 const behind = 128;
 const closest = 24;
+/** How many times the usual errors may be left around a run that is all of a click. */
+const mostLeft: f64 = 2;
 /** Samples between the pulses of sounds that have a pitch. Slower ones are heard one by one. */
 const shortestPeriod = 32;
 const longestPeriod = 400;
@@ -44,6 +49,9 @@ export class ClickSearch {
   private sorted: usize = allocateFloats(behind);
   private beside: usize = allocateFloats(behind);
   private past: Predictor = new Predictor(before, clickTaps);
+  /** The predictor of the place at hand. */
+  private shared: Predictor = new Predictor(0, clickTaps);
+  private bridge: GapFiller = new GapFiller(longestClick + 2 * clickTaps, longestClick, clickTaps);
   /** What would have followed without a click, and what a single error leads to, 64-bit floats. */
   private expected: usize = allocate((clickTaps + 2 * longestClick + 16) << 3);
   private answer: usize = allocate((clickTaps + 2 * longestClick + 16) << 3);
@@ -114,7 +122,7 @@ export class ClickSearch {
         // The samples of a click that begins with a jump and fades away lead on to each other.
         const tail = this.tailOf(start, before, longest);
         if (tail > start && !this.isEnd(tail)) {
-          end = max(end, tail);
+          while (end < tail && !this.isWhole(start, end, before)) end++;
           largest = max(largest, step);
         }
       }
@@ -138,7 +146,8 @@ export class ClickSearch {
   /** The end of a run of errors above `limit`, with short interruptions. */
   private endOf(start: i32, limit: f32): i32 {
     let end = start + 1;
-    for (let i = end; i < min(this.length, end + 4 + (end - start) / 4); i++) {
+    const last = min(this.length, start + longestRun);
+    for (let i = end; i < min(last, end + 4 + (end - start) / 4); i++) {
       if (floatAt(this.errors, i) >= limit) end = i + 1;
     }
     return end;
@@ -180,6 +189,21 @@ export class ClickSearch {
       if (length > longest) return start;
     }
     return start + length;
+  }
+
+  /** Whether a run is all of a click: the sound before it goes on behind it. */
+  private isWhole(start: i32, end: i32, usual: f32): bool {
+    const from = start - clickTaps;
+    const count = end - start + 2 * clickTaps;
+    if (from < 0 || from + count > this.length) return false;
+    const bridge = this.bridge;
+    bridge.restart();
+    for (let place = start; place < end; place++) bridge.lose(place - from);
+    memory.copy(this.shared.factors, this.factorsAt(start), (clickTaps + 1) * 8);
+    this.shared.taps = clickTaps;
+    if (!bridge.solve(pointerTo(this.samples, from), count, this.shared)) return false;
+    const most = mostLeft * <f64>usual;
+    return bridge.errorsLeft(count, this.shared) < clickTaps * most * most;
   }
 
   /** Whether nothing follows: sound that is cut off jumps to silence. */

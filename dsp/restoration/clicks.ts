@@ -48,6 +48,11 @@ function marginsOf(count: i32, oversample: f32): i32 {
   return <i32>nearest(oversample * <f32>count * 2) + 2;
 }
 
+/** How much of a run of `count` samples is margin on each side. */
+function marginWithin(count: i32, click: i32): i32 {
+  return max(0, (count - click) / 2);
+}
+
 /** Finds clicks and rebuilds them, again and again until a pass finds none. Answers how many there were. */
 export function rs_declick(
   samples: usize,
@@ -77,7 +82,7 @@ export function rs_declick(
       const count = end - start;
       const isFilled =
         count <= longestGap
-          ? repair.fill(samples, length, start, count)
+          ? repair.mend(samples, length, start, count, marginWithin(count, finder.count))
           : healGap(samples, length, start, count);
       if (isFilled) repaired++;
     }
@@ -96,4 +101,18 @@ export function rs_fill_gap(samples: usize, length: i32, start: i32, count: i32)
   const isFilled = repair.fill(samples, length, start, count);
   freeInstance(closeInstance(repair));
   return isFilled ? 1 : 0;
+}
+
+/**
+ * Rebuilds a click of `count` samples, of which the `margin` on each side is only in case that it reaches further than it
+ * seems. Answers 0 where that would make it worse.
+ */
+export function rs_mend_click(samples: usize, length: i32, start: i32, count: i32, margin: i32): i32 {
+  if (start < 0 || margin < 0 || count <= 2 * margin || start + count > length) return 0;
+  if (count > longestGap) return healGap(samples, length, start, count) ? 1 : 0;
+  openInstance();
+  const repair = new GapRepair();
+  const isMended = repair.mend(samples, length, start, count, margin);
+  freeInstance(closeInstance(repair));
+  return isMended ? 1 : 0;
 }

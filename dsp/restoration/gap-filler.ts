@@ -75,6 +75,11 @@ export class GapFiller {
     return power;
   }
 
+  /** The same as a multiple of what is usual for so many. */
+  excess(count: i32, predictor: Predictor): f64 {
+    return this.errorsLeft(count, predictor) / (<f64>(count - predictor.taps) * predictor.errorPower);
+  }
+
   /** Writes the solution in place of the lost samples. */
   write(samples: usize): void {
     for (let i = 0; i < this.lost; i++) store<f32>(pointerTo(samples, this.place(i)), <f32>this.value(i));

@@ -13,26 +13,62 @@ const mostRise: f32 = 1.5;
 /** The longest gap. */
 export const longestGap = 512;
 
+/** Clicks up to this long are rebuilt alone where nothing of them is left beside. */
+export const shortClick = 8;
+/** The power that errors may then have around them, as a multiple of the usual one. */
+export const mostLeft: f64 = 2;
+/** By how much samples beside a click may change: a share of the power by which those within it do. */
+const mostBeside: f64 = 0.02;
+
 /** Rebuilds short gaps from what is around them. */
 export class GapRepair {
   private clean: CleanPredictor = new CleanPredictor(2 * context + longestGap, mostTaps);
   private filler: GapFiller = new GapFiller(longestGap + 2 * mostTaps, longestGap + 2 * mostTaps, mostTaps);
+  /** The power of the errors that the last solution leaves, as a multiple of the usual one. */
+  private errorsLeft: f64 = 0;
 
   /** Rebuilds `count` of `length` samples from `start` on. Answers false where there is nothing to build from. */
   fill(samples: usize, length: i32, start: i32, count: i32): bool {
+    return this.fillWithin(0, samples, length, start, count);
+  }
+
+  /**
+   * Rebuilds a click, which has a margin on each side in case that it reaches further than it seems. The shorter a gap,
+   * the closer it is met: a short click is first tried alone. What would change the margins much, which are mostly sound,
+   * is as far from it within the click. That one stays, and the answer is false.
+   */
+  mend(samples: usize, length: i32, start: i32, count: i32, margin: i32): bool {
+    const alone = count - 2 * margin;
+    if (margin > 1 && alone <= shortClick) {
+      const first = start + margin - 1;
+      const taps = fewestTaps + 2 * (alone + 2);
+      const found = this.solve(taps, samples, length, first, alone + 2);
+      if (found >= 0 && this.errorsLeft < mostLeft) {
+        this.write(found, samples, first, alone + 2);
+        return true;
+      }
+    }
+    return this.fillWithin(margin, samples, length, start, count);
+  }
+
+  private fillWithin(margin: i32, samples: usize, length: i32, start: i32, count: i32): bool {
     // Where much is unclear, a predictor with many taps may lead anywhere. One with few takes a plain way across.
     for (let taps = min(mostTaps, fewestTaps + 2 * count); taps > 1; taps >>= 2) {
-      if (this.fillWith(taps, samples, length, start, count)) return true;
+      const found = this.solve(taps, samples, length, start, count);
+      if (found < 0 || !sparesMargins(this.filler, found, pointerTo(samples, start), count, margin)) continue;
+      this.write(found, samples, start, count);
+      return true;
     }
     return false;
   }
 
-  private fillWith(taps: i32, samples: usize, length: i32, start: i32, count: i32): bool {
+  /** Finds what belongs in a gap. Answers where the filler has it, or -1 if nothing fits in. */
+  private solve(taps: i32, samples: usize, length: i32, start: i32, count: i32): i32 {
     const end = start + count;
     const reach = min(context, leastContext + 16 * count);
     const first = max(0, start - reach);
     const last = min(length, end + reach);
-    if (last - first - count < fewestKnown) return false;
+    if (last - first - count < fewestKnown) return -1;
     this.clean.learn(pointerTo(samples, first), last - first, taps, start - first, end - first);
 
     const from = max(first, start - taps);
@@ -45,12 +81,16 @@ export class GapRepair {
       // Clicks beside the gap tell nothing of it.
       if ((place >= start && place < end) || this.clean.isClick(place - first)) filler.lose(place - from);
     }
-    if (!filler.solve(pointerTo(samples, from), to - from, this.clean.predictor)) return false;
+    const predictor = this.clean.predictor;
+    if (!filler.solve(pointerTo(samples, from), to - from, predictor)) return -1;
+    this.errorsLeft = filler.excess(to - from, predictor);
 
     const loudest = this.loudestBeside(samples, first, last, start, end);
-    if (!fitsIn(filler, before, pointerTo(samples, start), count, loudest)) return false;
-    for (let i = 0; i < count; i++) setFloat(samples, start + i, <f32>filler.value(before + i));
-    return true;
+    return fitsIn(filler, before, pointerTo(samples, start), count, loudest) ? before : -1;
+  }
+
+  private write(found: i32, samples: usize, start: i32, count: i32): void {
+    for (let i = 0; i < count; i++) setFloat(samples, start + i, <f32>this.filler.value(found + i));
   }
 
   /** How loud the sound is on both sides, without other clicks. */
@@ -75,6 +115,25 @@ export function fitsIn(filler: GapFiller, first: i32, gap: usize, count: i32, lo
     if (!(Math.abs(filler.value(i)) <= limit)) return false;
   }
   return true;
+}
+
+/** Whether what was found for the gap changes the `margin` on each side of a click little beside the click itself. */
+export function sparesMargins(filler: GapFiller, first: i32, gap: usize, count: i32, margin: i32): bool {
+  if (margin == 0) return true;
+  const within = count - 2 * margin;
+  const changed = changeOf(filler, first, gap, count);
+  const inside = changeOf(filler, first + margin, pointerTo(gap, margin), within);
+  return (changed - inside) / <f64>(2 * margin) < (mostBeside * inside) / <f64>within;
+}
+
+/** The power by which samples change that the filler has found anew. */
+function changeOf(filler: GapFiller, first: i32, samples: usize, count: i32): f64 {
+  let power: f64 = 0;
+  for (let i = 0; i < count; i++) {
+    const change = filler.value(first + i) - <f64>floatAt(samples, i);
+    power += change * change;
+  }
+  return power;
 }
 
 /** How far from a gap of so many samples its neighbours tell how loud it may be. */

@@ -3,7 +3,7 @@ import { allocateFloats } from '../kit/memory';
 import { CleanPredictor } from './clean-predictor';
 import { ClickSearch, clickTaps, levelCell } from './click-search';
 import { GapFiller } from './gap-filler';
-import { fitsIn, reachBeside } from './gap-repair';
+import { fitsIn, mostLeft, reachBeside, shortClick, sparesMargins } from './gap-repair';
 
 /** How far the sound that comes out lies behind. */
 export const clickWindow: i32 = 336;
@@ -85,27 +85,34 @@ export class LiveClickRemover extends ClickSearch {
     const margin = 1 + min(15, this.count / 4);
     const start = this.start - margin;
     const end = this.start + this.count + margin;
-    if (this.fill(start, end) || this.clean.predictor.taps <= plainTaps) return;
+    if (this.count <= shortClick && this.fill(this.start - 1, this.start + this.count + 1, 0)) return;
+    if (this.fill(start, end, margin) || this.clean.predictor.taps <= plainTaps) return;
     // A predictor with few taps takes a plain way across. The next step learns another.
     this.clean.learn(this.samples, reach, plainTaps, start, end);
     this.stepsDone = 0;
-    this.fill(start, end);
+    this.fill(start, end, margin);
   }
 
-  private fill(start: i32, end: i32): bool {
+  /** Without a margin, nothing of the click may be left beside the gap. */
+  private fill(start: i32, end: i32, margin: i32): bool {
     const from = start - clickTaps;
     const filler = this.filler;
+    const predictor = this.clean.predictor;
     filler.restart();
     for (let place = start; place < end; place++) filler.lose(place - from);
     const part = pointerTo(this.samples, from);
-    if (!filler.solve(part, end + clickTaps - from, this.clean.predictor)) return false;
+    const count = end + clickTaps - from;
+    if (!filler.solve(part, count, predictor)) return false;
+    if (margin == 0 && filler.excess(count, predictor) > mostLeft) return false;
     const near = reachBeside(end - start);
     const left = max(0, start - near);
     const loudest = max(
       largestSize(pointerTo(this.samples, left), start - left),
       largestSize(pointerTo(this.samples, end), min(reach, end + near) - end),
     );
-    if (!fitsIn(filler, 0, pointerTo(this.samples, start), end - start, loudest)) return false;
+    const gap = pointerTo(this.samples, start);
+    if (!fitsIn(filler, 0, gap, end - start, loudest)) return false;
+    if (!sparesMargins(filler, 0, gap, end - start, margin)) return false;
     filler.write(part);
     return true;
   }

@@ -73,6 +73,21 @@ describe('clicks', () => {
     expect(offline.subarray(0, 1900)).toEqual(sound.subarray(0, 1900));
   });
 
+  it('are found where loud music has set in, and light ones come out no worse than they were', () => {
+    // Bright and steady: a gap that is wider than its click would lose much of it.
+    const loud = pinkNoise(length, 4).map((noise, i) => {
+      if (i < 10_000) return 1e-4 * noise;
+      const partials = [220, 447, 1310, 3300, 7100, 11_900];
+      return partials.reduce((sum, hertz, n) => {
+        return sum + (0.15 / (1 + n / 4)) * Math.sin((2 * Math.PI * hertz * i) / rate);
+      }, 0.004 * noise);
+    });
+    const crackle = withClicks(loud, (i) => 0.02 * 0.75 ** i * Math.cos(i), 5);
+    for (const repaired of [change(crackle, declick(32)), playThroughRemover(crackle)]) {
+      expect(errorOf(crackle, loud) - errorOf(repaired, loud)).toBeGreaterThan(6);
+    }
+  });
+
   it('are told from music', () => {
     const saw = music.map((_, i) => 0.3 * (((2 * i * 220.3) / rate) % 2) - 0.3);
     const drums = pinkNoise(length, 8).map((noise, i) => {

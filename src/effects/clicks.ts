@@ -73,6 +73,11 @@ export function clickCoreWidth(run: number, oversample: number): number {
   return Math.max(1, Math.round((run - 2) / (1 + 2 * oversample)));
 }
 
+/** What a run has on each side of a click of so many samples. */
+export function clickMargin(run: number, core: number): number {
+  return Math.max(0, Math.floor((run - core) / 2));
+}
+
 /** A corner of the Detect or the Reject curve, and the parameters that hold its place. */
 export interface ClickLevelPoint {
   readonly db: number;

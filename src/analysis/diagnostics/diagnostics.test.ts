@@ -71,6 +71,7 @@ describe('clicks', () => {
   it.each([
     ['declicked', 8, (state, chosen) => declickProblems(state, chosen, declicker, { runner })],
     ['filled', 0, (state, chosen) => fillGaps(state, chosen, { runner })],
+    ['mended', 0, (state, chosen) => fillGaps(state, chosen, { runner, oversample: 0.5 })],
   ] satisfies [string, number, (...args: Parameters<typeof fillGaps>) => ReturnType<typeof fillGaps>][])(
     'those chosen are %s, and every other sample stays as it is',
     async (_, pad, repair) => {

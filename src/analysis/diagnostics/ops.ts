@@ -1,4 +1,4 @@
-import { clickContextSamples, windowPowerDb } from '../../effects/clicks';
+import { clickContextSamples, clickCoreWidth, clickMargin, windowPowerDb } from '../../effects/clicks';
 import type { DspBuffer, DspModule } from '../../engine/dsp';
 
 type Samples = Float32Array<ArrayBuffer>;
@@ -93,13 +93,21 @@ export const diagnosticsOps = {
     return dsp.peaks(samples, win);
   },
 
-  /** The samples with gaps rebuilt out of what is around them. Each sees what has become of those before it. */
-  fill(dsp: DspModule, { samples, gaps }: { samples: Samples; gaps: readonly Gap[] }): Samples {
+  /**
+   * The samples with gaps rebuilt out of what is around them. Each sees what has become of those before it. Gaps that
+   * were found as clicks reach beyond them by `oversample`, and no more of them is rebuilt than it takes.
+   */
+  fill(
+    dsp: DspModule,
+    { samples, gaps, oversample }: { samples: Samples; gaps: readonly Gap[]; oversample?: number },
+  ): Samples {
     return change(dsp, samples, ({ ptr, n }) => {
       for (const [start, length] of gaps) {
         const from = Math.max(0, start - fillContext);
         const to = Math.min(n, start + length + fillContext);
-        dsp.x.rs_fill_gap(ptr + 4 * from, to - from, start - from, length);
+        const part = [ptr + 4 * from, to - from, start - from, length] as const;
+        const margin = oversample === undefined ? 0 : clickMargin(length, clickCoreWidth(length, oversample));
+        if (margin === 0 || !dsp.x.rs_mend_click(...part, margin)) dsp.x.rs_fill_gap(...part);
       }
     });
   },

@@ -41,16 +41,16 @@ export function declickProblems(
   });
 }
 
-/** Rebuilds problems out of what is around them. */
+/** Rebuilds problems out of what is around them. Clicks were found with so much `oversample`. */
 export function fillGaps(
   state: AudioState,
   problems: readonly DiagnosticProblem[],
-  job: DiagnosticsJob = {},
+  { oversample, ...job }: DiagnosticsJob & { oversample?: number } = {},
 ): Promise<AudioState> {
   return repairProblems(state, problems, {
     ...job,
     op: 'fill',
-    args: (places) => ({ gaps: places.map(([start, end]) => [start, end - start] as const) }),
+    args: (places) => ({ gaps: places.map(([start, end]) => [start, end - start] as const), oversample }),
     context: fillContext,
   });
 }

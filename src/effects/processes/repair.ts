@@ -7,6 +7,7 @@ import {
   clickCoreWidth,
   clickDetectLevel,
   clickDetectSettings,
+  clickMargin,
   clickMaxRun,
   clickStrength,
   windowPowerDb,
@@ -46,7 +47,8 @@ export async function eliminateClicks(job: EffectJob<ClickSizes & ClickCurves>):
     for (let i = 0; i < clicks.length; i += 3) {
       const [start, run, strength] = [clicks[i], clicks[i + 1], clickStrength(clicks[i + 2])];
       // The level is that of the samples as they are by now, with the clicks before this one gone.
-      if (isToRepair(view(), start, run, strength)) repaired += dsp.x.rs_fill_gap(ptr, n, start, run);
+      if (!isToRepair(view(), start, run, strength)) continue;
+      repaired += dsp.x.rs_mend_click(ptr, n, start, run, clickMargin(run, clickCoreWidth(run, oversample)));
     }
     return repaired;
   };

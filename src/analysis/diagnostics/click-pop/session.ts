@@ -133,7 +133,8 @@ export class ClickPopSession {
     const clicks = list.filter(({ id }) => this.chosen.has(id));
     if (clicks.length === 0) return;
     const count = countOf(clicks.length, 'click');
-    if (!(await this.#fill(clicks, 'Repairing...', `Repair ${count}`))) return;
+    const oversample = Number(this.effect.values.oversample) / 100;
+    if (!(await this.#fill(clicks, 'Repairing...', `Repair ${count}`, oversample))) return;
     rememberValues(this.app.prefs, this.effect.def, this.effect.values);
     const repaired = new Set(clicks);
     const left = (problems: readonly DiagnosticProblem[]) => problems.filter((each) => !repaired.has(each));
@@ -199,7 +200,12 @@ export class ClickPopSession {
   }
 
   /** Rebuilds places as one step. False where nothing was changed. */
-  async #fill(problems: readonly DiagnosticProblem[], working: string, what: string): Promise<boolean> {
+  async #fill(
+    problems: readonly DiagnosticProblem[],
+    working: string,
+    what: string,
+    oversample?: number,
+  ): Promise<boolean> {
     const { app, document, job } = this;
     const { state } = document;
     if (!holdsStill(document, app)) {
@@ -207,7 +213,7 @@ export class ClickPopSession {
       return false;
     }
     const filled = await job.run({ working }, (signal, onProgress) =>
-      fillGaps(state, problems, { runner: this.#runner, signal, onProgress }),
+      fillGaps(state, problems, { runner: this.#runner, signal, onProgress, oversample }),
     );
     if (!filled) return false;
     if (document.state !== state) {
