@@ -16,11 +16,13 @@ interface LoggedMessage {
 }
 
 let log: LoggedMessage[];
-let ended: number;
+let threads: { ended: number };
 
 beforeEach(() => {
   log = [];
-  ended = 0;
+  // Threads of an earlier test may come to their end during this one.
+  const own = { ended: 0 };
+  threads = own;
   vi.stubGlobal(
     'Worker',
     class extends Worker {
@@ -33,7 +35,7 @@ beforeEach(() => {
         super.postMessage(data, transfer as Transferable[]);
       }
       override terminate() {
-        ended++;
+        own.ended++;
         super.terminate();
       }
     },
@@ -66,7 +68,7 @@ test('a long export fetches little at a time, reports now and then, and holds ev
   const reports = log.filter(({ data }) => data.type === 'part' && data.part.type === 'progress');
   expect(reports.length).toBeLessThan((log.at(-1)!.at - log[0].at) / 100 + 2);
   expect(shown.filter((fraction) => fraction === 1)).toHaveLength(1);
-  expect(ended).toBe(1);
+  expect(threads.ended).toBe(1);
 
   const frames = 3 * minute - 1000;
   expect(file.size).toBe(44 + frames * 8);
@@ -98,11 +100,11 @@ test('a cancelled export ends its worker at once', async () => {
     signal: cancelling.signal,
   });
   await expect(encoding).rejects.toThrow('Cancelled');
-  expect(ended).toBe(1);
+  expect(threads.ended).toBe(1);
   await expect(encodeAudio(threeMinutes(), wanted, { signal: cancelling.signal })).rejects.toThrow(
     'Cancelled',
   );
-  expect(ended).toBe(1);
+  expect(threads.ended).toBe(1);
 });
 
 test('markers move with the part that is exported, and one at the end of the audio stays', async () => {
@@ -136,7 +138,7 @@ test('audio that cannot be read ends the export with the reason', async () => {
   const source = { sampleRate: 48000, channels: [{ length: 48000, read }] };
   const encoding = encodeAudio(source, defaultExportOptions({ sampleRate: 48000, channels: 1 }));
   await expect(encoding).rejects.toThrow('Array buffer allocation failed');
-  expect(ended).toBe(1);
+  expect(threads.ended).toBe(1);
 });
 
 test('a file that the browser has lost for want of room is no success', async () => {
