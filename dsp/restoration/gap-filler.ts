@@ -12,7 +12,7 @@ export class GapFiller {
   private places: usize;
   lost: i32 = 0;
 
-  /** Sums of the predictor's factors times those at a distance. */
+  /** Sums of the predictor's factors times those at a distance, to both sides. */
   private weights: usize;
   /** The samples as 64-bit floats, the lost ones 0, with zeros around them. */
   private known: usize;
@@ -26,7 +26,7 @@ export class GapFiller {
     private mostTaps: i32,
   ) {
     this.places = allocate(mostLost << 2);
-    this.weights = allocate((mostTaps + 1) << 3);
+    this.weights = allocate((2 * mostTaps + 1) << 3) + ((<usize>mostTaps) << 3);
     this.known = allocate((longest + 2 * mostTaps + 2) << 3) + ((<usize>mostTaps) << 3);
     this.solution = allocate((mostLost + 2) << 3);
     this.rows = reserve(mostLost * (mostTaps + 1) * 8);
@@ -57,6 +57,7 @@ export class GapFiller {
       const factors = predictor.factors;
       const sum = dotDoubles(factors, factors + ((<usize>distance) << 3), taps + 1 - distance);
       store<f64>(this.weights + ((<usize>distance) << 3), sum);
+      store<f64>(this.weights - ((<usize>distance) << 3), sum);
     }
     this.load(samples, count, taps);
     return this.decompose(taps) && this.substitute(taps);
@@ -174,11 +175,8 @@ export class GapFiller {
   private substitute(taps: i32): bool {
     for (let i = 0; i < this.lost; i++) {
       const at = this.known + ((<usize>this.place(i)) << 3);
-      let sum: f64 = 0;
-      for (let distance = 1; distance <= taps; distance++) {
-        const offset = (<usize>distance) << 3;
-        sum -= load<f64>(this.weights + offset) * (load<f64>(at - offset) + load<f64>(at + offset));
-      }
+      const reach = (<usize>taps) << 3;
+      let sum = -dotDoubles(this.weights - reach, at - reach, 2 * taps + 1);
       const first = this.firstColumn(i, taps);
       const offset = (<usize>first) << 3;
       sum -= dotDoubles(this.row(i) + offset, this.solution + offset, i - first);

@@ -1,3 +1,4 @@
+import { dotDoubles } from '../kit/doubles';
 import { pointerTo } from '../kit/floats';
 import { allocate } from '../kit/memory';
 
@@ -85,13 +86,24 @@ export class Predictor {
     store<f64>(this.factors, 1);
     this.taps = 0;
     this.limit = Infinity;
-    this.measure();
-    for (let i = 0; i < 4; i++) this.measure();
+    if (skipsClicks) {
+      for (let i = 0; i < 5; i++) this.measure();
+    } else {
+      this.products = 0;
+      this.powers = 2 * dotDoubles(this.forward, this.forward, this.count);
+      this.reflectAll(0);
+    }
     const floor = this.meanPower * noiseShare;
     taps = min(taps, this.count / 3);
     while (this.taps < taps && this.meanPower > 1e-24) {
-      this.lengthen((-2 * this.products) / (this.powers + this.pairs * floor));
-      this.measure();
+      const reflection = (-2 * this.products) / (this.powers + this.pairs * floor);
+      this.addTap(reflection);
+      if (skipsClicks) {
+        this.reflect(reflection);
+        this.measure();
+      } else {
+        this.reflectAll(reflection);
+      }
     }
     this.errorPower = this.meanPower / 2;
   }
@@ -167,9 +179,8 @@ export class Predictor {
     if (this.skipsClicks && this.pairs > mostPairs * this.count) this.limit = outlier * this.meanPower;
   }
 
-  /** Adds a tap. */
-  private lengthen(reflection: f64): void {
-    const taps = this.taps + 1;
+  private addTap(reflection: f64): void {
+    const taps = ++this.taps;
     memory.copy(this.previous, this.factors, (<usize>taps) << 3);
     store<f64>(this.previous + ((<usize>taps) << 3), 0);
     for (let i = 1; i <= taps; i++) {
@@ -177,9 +188,13 @@ export class Predictor {
       const place = (<usize>i) << 3;
       store<f64>(this.factors + place, load<f64>(this.previous + place) + reflection * mirrored);
     }
+  }
+
+  /** Brings the errors up to date with the latest tap. */
+  private reflect(reflection: f64): void {
     const factor = f64x2.splat(reflection);
     for (let i = 0; i < this.stretches; i++) {
-      let ahead = this.forward + ((<usize>(this.starts[i] + taps)) << 3);
+      let ahead = this.forward + ((<usize>(this.starts[i] + this.taps)) << 3);
       let behind = this.backward + ((<usize>this.starts[i]) << 3);
       const end = this.forward + ((<usize>(this.starts[i] + this.lengths[i])) << 3);
       for (; ahead + 16 <= end; ahead += 16, behind += 16) {
@@ -195,6 +210,51 @@ export class Predictor {
         store<f64>(behind, other + reflection * error);
       }
     }
-    this.taps = taps;
+  }
+
+  /**
+   * The same, with the sums over the next pairs, in half the time: where all of them count, their powers follow from
+   * those before but for the first and the last error of each stretch.
+   */
+  private reflectAll(reflection: f64): void {
+    const factor = f64x2.splat(reflection);
+    let sums = f64x2.splat(0);
+    let products: f64 = 0;
+    let powers = this.powers * (1 + reflection * reflection) + 4 * reflection * this.products;
+    this.pairs = 0;
+    for (let i = 0; i < this.stretches; i++) {
+      const count = this.lengths[i] - this.taps;
+      if (count <= 0) continue;
+      const first = this.forward + ((<usize>(this.starts[i] + this.taps)) << 3);
+      const end = first + ((<usize>count) << 3);
+      let ahead = first;
+      let behind = this.backward + ((<usize>this.starts[i]) << 3);
+      let last = f64x2.splat(0);
+      for (; ahead + 16 <= end; ahead += 16, behind += 16) {
+        const error = v128.load(ahead);
+        const other = v128.load(behind);
+        const next = f64x2.add(error, f64x2.mul(factor, other));
+        const nextOther = f64x2.add(other, f64x2.mul(factor, error));
+        v128.store(ahead, next);
+        v128.store(behind, nextOther);
+        sums = f64x2.add(sums, f64x2.mul(next, v128.shuffle<f64>(last, nextOther, 1, 2)));
+        last = nextOther;
+      }
+      let lastOther = f64x2.extract_lane(last, 1);
+      if (ahead < end) {
+        const error = load<f64>(ahead);
+        const other = load<f64>(behind);
+        const next = error + reflection * other;
+        products += next * lastOther;
+        lastOther = other + reflection * error;
+        store<f64>(ahead, next);
+        store<f64>(behind, lastOther);
+      }
+      const firstError = load<f64>(first);
+      powers -= firstError * firstError + lastOther * lastOther;
+      this.pairs += <f64>(count - 1);
+    }
+    this.products = products + f64x2.extract_lane(sums, 0) + f64x2.extract_lane(sums, 1);
+    this.powers = Math.max(0, powers);
   }
 }
