@@ -1,8 +1,8 @@
 import { pointerTo } from './kit/floats';
 
-/** The loops of mixing that take longest, over channels of whole fours of 64-bit samples. */
+/** The loops of mixing that take longest, over whole fours of 64-bit samples. */
 
-/** Rounds a channel to 32 bits. */
+/** Rounds samples to 32 bits. */
 export function sig_round(signal: usize, samples: usize, frames: i32): void {
   for (const end = pointerTo(samples, frames); samples < end; samples += 16, signal += 32) {
     const first = f32x4.demote_f64x2_zero(v128.load(signal));
@@ -11,7 +11,7 @@ export function sig_round(signal: usize, samples: usize, frames: i32): void {
   }
 }
 
-/** Takes a channel back from 32 bits. */
+/** Takes samples back from 32 bits. */
 export function sig_widen(signal: usize, samples: usize, frames: i32): void {
   for (const end = pointerTo(samples, frames); samples < end; samples += 16, signal += 32) {
     v128.store(signal, f64x2.promote_low_f32x4(v128.load64_zero(samples)));

@@ -4,6 +4,7 @@ import type { EffectHost } from './effect-host';
 import { EffectSlot } from './effect-slot';
 import { Glide } from './glide';
 import type { ChainHost } from './graph';
+import type { RunningEffect } from './running-effect';
 
 /**
  * Effects in a row, on 2 or 6 channels. Where the host asks for it, the first of them are blended with their own input,
@@ -23,6 +24,8 @@ export class EffectChain {
   #glide = 0;
   /** Whether effects are still to start or to change places. */
   #unsettled = false;
+  /** The effects while nothing is blended, which is most of the time: then only they are looked at. */
+  #still: readonly RunningEffect[] | null = null;
   /** Entries that the module has no effect for. */
   readonly #refused = new WeakSet<ChainEntry>();
 
@@ -44,6 +47,7 @@ export class EffectChain {
 
   /** Changes over to other effects or settings in so many frames, or at once for none. */
   set({ fx = [], fxMix = 1, fxWet = 0, fxDry = 1 }: ChainHost, glide = 0): void {
+    this.#still = null;
     const fits = ({ channels }: ChainEntry) => (channels === 6 ? 6 : 2) === this.#channels;
     const blends = fxMix < 1 && fxWet > 0;
     const wetGain = blends ? Math.max(0, fxMix) : 1;
@@ -65,6 +69,7 @@ export class EffectChain {
 
   /** Starts over from silence, with everything where it was set. */
   restart(): void {
+    this.#still = null;
     this.#glide = 0;
     this.#arrange();
     for (const slot of this.#slots) slot.restart();
@@ -77,6 +82,7 @@ export class EffectChain {
   /** Goes on with changes that take their time. Answers whether there are more to come. */
   settle(): boolean {
     if (!this.#unsettled) return false;
+    this.#still = null;
     for (const slot of this.#slots) if (slot.gone) this.#host.stop(slot.effect);
     this.#slots = this.#slots.filter((slot) => !slot.gone);
     this.#rearrange();
@@ -86,6 +92,7 @@ export class EffectChain {
   free(): void {
     for (const { effect } of this.#slots) this.#host.stop(effect);
     this.#slots = [];
+    this.#still = null;
   }
 
   /** Changes a signal in place, at most the host's `blockFrames` at a time. */
@@ -98,6 +105,10 @@ export class EffectChain {
 
   /** The same for what already lies in the host's `samples`, channel after channel. */
   processSamples(frames: number): void {
+    if (this.#still) {
+      for (const effect of this.#still) effect.process(frames);
+      return;
+    }
     this.#wetGain.move(frames);
     this.#dryGain.move(frames);
     this.#keepsDry = !this.#wetGain.restsAt(1) || !this.#dryGain.restsAt(0);
@@ -111,6 +122,13 @@ export class EffectChain {
       slot.process(this.#host, frames);
     }
     if (!blended) this.#blend(frames);
+    if (this.#isStill()) this.#still = this.#slots.map(({ effect }) => effect);
+  }
+
+  #isStill(): boolean {
+    if (this.#keepsDry) return false;
+    for (const slot of this.#slots) if (!slot.still) return false;
+    return true;
   }
 
   #blend(frames: number): void {

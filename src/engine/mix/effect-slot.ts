@@ -50,6 +50,11 @@ export class EffectSlot {
     return this.#presence.target === 0 && this.#presence.restsAt(0);
   }
 
+  /** Whether the effect is all that is heard, and stays so until something else is set. */
+  get still(): boolean {
+    return this.#share.restsAt(1) && this.#presence.restsAt(1) && !this.#route;
+  }
+
   /** Comes in over so many frames, once its output is complete, or at once for none. */
   enter(glide: number): void {
     this.#fadeInput(glide);
@@ -93,7 +98,7 @@ export class EffectSlot {
     const presence = this.#presence;
     share.move(frames);
     presence.move(frames);
-    if (share.restsAt(1) && presence.restsAt(1) && !this.#route) {
+    if (this.still) {
       this.#keepsDry = false;
       this.effect.process(frames);
       return;

@@ -4,7 +4,6 @@ import { addSignal, peakOf, roundSamples, widenSamples } from './signal';
 
 const mostChannels = 6;
 const rowBytes = automationFrames * Float64Array.BYTES_PER_ELEMENT;
-const floatBytes = Float32Array.BYTES_PER_ELEMENT;
 
 /** Where effects find their sound. */
 interface EffectBlock {
@@ -46,21 +45,15 @@ export class SignalRoom {
   /** Rounds a signal to the effects' 32 bits. */
   toEffects(signal: readonly Float64Array[], frames: number): void {
     const { dsp, block, samples } = this.#effects;
-    const isHere = this.#holds(signal, frames);
-    for (let c = 0; c < signal.length; c++) {
-      if (isHere) dsp.sig_round(this.#rowOf(c), block + c * frames * floatBytes, frames);
-      else roundSamples(samples, c * frames, signal[c], frames);
-    }
+    if (this.#holds(signal, frames)) dsp.sig_round(this.#address, block, signal.length * frames);
+    else for (let c = 0; c < signal.length; c++) roundSamples(samples, c * frames, signal[c], frames);
   }
 
   /** Takes back what the effects have made of it. */
   fromEffects(signal: readonly Float64Array[], frames: number): void {
     const { dsp, block, samples } = this.#effects;
-    const isHere = this.#holds(signal, frames);
-    for (let c = 0; c < signal.length; c++) {
-      if (isHere) dsp.sig_widen(this.#rowOf(c), block + c * frames * floatBytes, frames);
-      else widenSamples(signal[c], samples, c * frames, frames);
-    }
+    if (this.#holds(signal, frames)) dsp.sig_widen(this.#address, block, signal.length * frames);
+    else for (let c = 0; c < signal.length; c++) widenSamples(signal[c], samples, c * frames, frames);
   }
 
   /** The highest sample of a channel. */
@@ -101,9 +94,9 @@ export class SignalRoom {
     this.#master = make(mostChannels);
   }
 
-  /** Whether the module can work on a signal: it takes whole fours. */
+  /** Whether the module can work on a signal: it takes whole pieces, whose channels follow each other. */
   #holds(signal: readonly Float64Array[], frames: number): boolean {
-    return (signal === this.#track[2] || signal === this.#track[6]) && frames % 4 === 0;
+    return (signal === this.#track[2] || signal === this.#track[6]) && frames === automationFrames;
   }
 }
 
