@@ -23,8 +23,13 @@ export function areAllZero(gains: usize, count: i32): bool {
 }
 
 export function toFactors(gains: usize, count: i32): void {
+  // Gains hold still much of the time.
+  let last = f32x4.splat(0);
+  let factors = f32x4.splat(1);
   for (const end = pointerTo(gains, count); gains < end; gains += 16) {
-    v128.store(gains, decibelsToGains(v128.load(gains)));
+    const four = v128.load(gains);
+    if (!i32x4.all_true(f32x4.eq(four, last))) factors = decibelsToGains((last = four));
+    v128.store(gains, factors);
   }
 }
 
