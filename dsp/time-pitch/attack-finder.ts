@@ -20,6 +20,9 @@ const stepsBetween = 16;
 const grains = 16;
 const compared = 4;
 
+/** What is so much quieter than the loudest grain, -15 dB, hardly counts as one. */
+const faint: f32 = 0.03;
+
 export const noAttack: f64 = Infinity;
 
 /** Finds where notes, drums and consonants begin. */
@@ -101,7 +104,7 @@ export class AttackFinder {
     this.step++;
   }
 
-  /** The place near `middle` where the sound rises most. */
+  /** The place near `middle` where most of the sound is new. */
   private locate(middle: i64): i64 {
     const size = this.fft.size;
     const grain = size / grains;
@@ -116,17 +119,19 @@ export class AttackFinder {
         }
       }
     }
+    let loudest: f32 = 1e-20;
+    for (let i = 0; i < 2 * grains; i++) loudest = max(loudest, floatAt(this.re, i));
     let best = grains;
     let most: f32 = 0;
     for (let at = compared; at + compared <= 2 * grains; at++) {
       let before: f32 = 0;
-      let after: f32 = 1e-20;
+      let after: f32 = 0;
       for (let i = 0; i < compared; i++) {
         before += floatAt(this.re, at - 1 - i);
         after += floatAt(this.re, at + i);
       }
-      // Noise is louder here and there; what counts is how much of it was not there before.
-      const rise = ((after - before) / (after + before)) * sqrt(after);
+      // A drum may be loudest long after the stroke: what counts is how much of the sound was not there before.
+      const rise = (after - before) / (after + before + faint * loudest);
       if (rise <= most) continue;
       most = rise;
       best = at;

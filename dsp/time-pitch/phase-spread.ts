@@ -1,13 +1,13 @@
 import { angleOf, cosineOf, sineOf, wrapAngle } from '../kit/angles';
 import { clearFloats, floatAt, largestLane, pointerTo, setFloat } from '../kit/floats';
 import { allocate, allocateFloats } from '../kit/memory';
-import { spareBins } from './frame-stretcher';
+import { spareBins } from './frames';
 import { LoudestFirst } from './loudest-first';
 
 /** Bins so much quieter than the loudest one, -90 dB, follow their own past. */
 const faint: f32 = 1e-9;
 
-/** A bin belongs to an attack when that brings as much sound as there is. */
+/** A bin belongs to an attack that brings so many times the power that there was. */
 const newShare: f32 = 2;
 
 /**
@@ -34,7 +34,7 @@ export class PhaseSpread {
   private settled: usize;
   private queue: LoudestFirst;
 
-  constructor(private bins: i32) {
+  constructor(readonly bins: i32) {
     const row = bins + spareBins;
     this.turns = allocateFloats(row);
     this.pastTurns = allocateFloats(row);
@@ -78,8 +78,13 @@ export class PhaseSpread {
     }
   }
 
-  /** Settles the turns. `stretch` is how much further apart the parts of a sound are heard than they were. */
-  settle(stretch: f32): void {
+  /**
+   * Settles the turns. `stretch` is how much further apart the parts of a sound are heard than they were; `lean`, from
+   * bin to bin, is the angle of a sound in the middle of a frame whose window lies to one side. Where `bass` has turned
+   * the same sound in frames twice as long, its turns hold.
+   */
+  settle(stretch: f32, lean: f32, bass: PhaseSpread | null): void {
+    const leaning = f32x4.splat(lean);
     const end = pointerTo(0, this.bins);
     const excess = f32x4.splat(stretch - 1);
     let loudest = f32x4.splat(0);
@@ -89,52 +94,61 @@ export class PhaseSpread {
       const turn = f32x4.add(v128.load(this.turns + i), angleOf(re, im));
       v128.store(this.pastTurns + i, wrapAngle(turn));
       v128.store(this.pastPowers + i, f32x4.sqrt(f32x4.add(f32x4.mul(re, re), f32x4.mul(im, im))));
-      const step = angleOf(sumAround(this.stepRe + i), sumAround(this.stepIm + i));
+      const angle = angleOf(sumAround(this.stepRe + i), sumAround(this.stepIm + i));
+      const step = wrapAngle(f32x4.add(angle, leaning));
       v128.store(this.steps + i, f32x4.mul(f32x4.mul(step, excess), withinWindow(step)));
       loudest = f32x4.max(loudest, v128.load(this.powers + i));
     }
-    this.spread(faint * largestLane(loudest));
+    const given = bass ? this.takeOver(bass) : 0;
+    this.spread(faint * largestLane(loudest), given);
+  }
+
+  /** Takes the turns that frames twice as long have for the same sound, and answers how many. */
+  private takeOver(bass: PhaseSpread): i32 {
+    const count = min(this.bins, bass.bins / 2);
+    for (let bin = 0; bin < count; bin++) setFloat(this.turns, bin, floatAt(bass.turns, 2 * bin));
+    return count;
   }
 
   /**
-   * Lets the bins of an attack go back to their own phases, so that it sounds as it did: those that will be louder
-   * than they are now. Between `beginAttack` and this, `expect` takes the channels in.
+   * Lets the bins of an attack go back to their own phases, so that it sounds as it did: those that are much louder
+   * than before. Between `beginAttack` and this, `compare` takes the channels in.
    */
   release(): void {
-    const powers = this.powers;
-    const coming = this.pastPowers;
     for (let bin = 0; bin < this.bins; bin++) {
+      let past: f32 = 0;
       let now: f32 = 0;
-      let then: f32 = 0;
       for (let near = max(0, bin - 2); near <= bin + 2; near++) {
-        now += floatAt(powers, near);
-        then += floatAt(coming, near);
+        past += floatAt(this.pastPowers, near);
+        now += floatAt(this.powers, near);
       }
-      if (then > newShare * now) setFloat(this.turns, bin, 0);
+      if (now > newShare * past) setFloat(this.turns, bin, 0);
     }
   }
 
-  /** Gets ready for the channels of an attack in sight. */
+  /** Gets ready for the channels of an attack. */
   beginAttack(): void {
     clearFloats(this.powers, this.bins + spareBins);
     clearFloats(this.pastPowers, this.bins + spareBins);
   }
 
-  /** Takes in how loud one channel is and will be, for `release`. */
-  expect(re: usize, im: usize, comingRe: usize, comingIm: usize): void {
+  /** Takes in how loud one channel was before the attack and is now, for `release`. */
+  compare(pastRe: usize, pastIm: usize, re: usize, im: usize): void {
+    addPowers(this.pastPowers, pastRe, pastIm, this.bins);
     addPowers(this.powers, re, im, this.bins);
-    addPowers(this.pastPowers, comingRe, comingIm, this.bins);
   }
 
-  /** Lets the phase run from the loudest places to the quieter ones. */
-  private spread(least: f32): void {
+  /** Lets the phase run from the loudest places to the quieter ones, beyond the first `given` bins. */
+  private spread(least: f32, given: i32): void {
     const bins = this.bins;
     const queue = this.queue;
     const turns = this.turns;
     const powers = this.powers;
     const settled = this.settled;
     const steps = this.steps;
-    for (let bin = 0; bin < bins; bin++) {
+    for (let bin = 0; bin < given; bin++) store<u8>(settled + bin, 1);
+    if (given > 0) queue.put(given - 1, floatAt(powers, given - 1));
+    for (let bin = given; bin < bins; bin++) {
       const isFaint = floatAt(powers, bin) <= least;
       store<u8>(settled + bin, isFaint);
       if (isFaint) setFloat(turns, bin, floatAt(this.pastTurns, bin));

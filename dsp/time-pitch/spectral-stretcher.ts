@@ -1,95 +1,73 @@
-import { noAttack } from './attack-finder';
-import { FrameStretcher } from './frame-stretcher';
-import { PhaseSpread } from './phase-spread';
+import { clearFloats } from '../kit/floats';
+import { spanOf } from './frames';
+import { Stretcher } from './stretcher';
 import { Tape } from './tape';
 import { TimeMap } from './time-map';
+import { Vocoder } from './vocoder';
 
-/** Beyond this, the parts of a sound would leave the frame that they are in. */
-const mostStretch: f64 = 2;
-
-/** A phase vocoder: overlapping frames are heard at other times than their own, their phases turned to match. */
-export class SpectralStretcher extends FrameStretcher {
-  private spread: PhaseSpread;
-  /** Spectra of the latest frame heard, of the sound a hop before the next frame, and of that. */
-  private heard: usize;
-  private before: usize;
-  private next: usize;
-  /** The place in the input that was heard last. */
+/** Stretches music. Low notes lie close together and need frames twice as long to stay apart as all above them. */
+export class SpectralStretcher extends Stretcher {
+  private bass: Vocoder;
+  private treble: Vocoder;
+  /** Samples in the longest frames. */
+  private span: i32;
+  /** When the middle of the next frame is heard, and the place in the input that was heard last. */
+  private time: i64;
   private place: i64 = 0;
-  private started: bool = false;
+  /** Every other frame has one of the bass around the same place. */
+  private hasBass: bool = true;
 
   constructor(
     input: Tape,
     firstChannel: i32,
     channels: i32,
     private map: TimeMap,
+    rate: f32,
     size: i32,
-    overlap: i32,
+    private hop: i32,
   ) {
-    super(input, firstChannel, channels, size, overlap);
-    this.spread = new PhaseSpread(size / 2 + 1);
-    this.heard = this.allocateSpectra();
-    this.before = this.allocateSpectra();
-    this.next = this.allocateSpectra();
+    super(input, firstChannel, channels);
+    const span = spanOf(2 * size);
+    this.bass = new Vocoder(input, firstChannel, channels, map, rate, 2 * size, 2 * hop, span, true);
+    this.treble = new Vocoder(input, firstChannel, channels, map, rate, size, hop, span, false);
+    this.span = span;
+    // The first frame of the bass that reaches beyond the start of the line.
+    this.time = 2 * hop - span / 2;
   }
 
   get needed(): f64 {
-    return this.map.neededFor(this.latest) + this.span;
+    return this.map.neededFor(<f64>max<i64>(this.time, this.span / 2)) + this.span;
   }
 
   get kept(): f64 {
-    return <f64>(this.place - this.span);
+    return <f64>(this.place - 2 * this.span);
   }
 
-  protected compose(): void {
-    const heard = this.heard;
-    this.heard = this.next;
-    this.next = heard;
+  advance(): void {
+    do this.compose();
+    while (this.time <= this.span / 2);
+    const end = this.line.end;
+    this.line.extend(this.hop);
+    for (let channel = 0; channel < this.channels; channel++) {
+      const target = this.line.at(channel, end);
+      if (this.map.isPlain) {
+        this.input.copy(target, this.firstChannel + channel, end, this.hop);
+        continue;
+      }
+      clearFloats(target, this.hop);
+      this.bass.read(channel, this.hasBass ? this.hop : 0, target, this.hop);
+      this.treble.read(channel, 0, target, this.hop);
+    }
+  }
+
+  private compose(): void {
     const place = <i64>Math.round(this.map.placeAt(<f64>this.time));
-    this.transform(place, this.next);
-    // At the original speed, all phases go on as they did.
-    if (this.started && place != this.place + this.hop) this.follow(place);
-    this.started = true;
-    const attack = this.map.takeAttack();
-    if (attack != noAttack) this.expect(<i64>attack + this.span / 8);
+    if (!this.map.isPlain) {
+      if (this.hasBass) this.bass.take(place, <f64>this.time, null);
+      this.treble.take(place, <f64>this.time, this.hasBass ? this.bass : null);
+    }
+    this.hasBass = !this.hasBass;
     this.place = place;
-  }
-
-  protected write(channel: i32, re: usize, im: usize): void {
-    this.spread.turn(this.re(this.next, channel), this.im(this.next, channel), re, im);
-  }
-
-  /** Turns the phases of the next frame so that it goes on from the one heard last. */
-  private follow(place: i64): void {
-    this.transform(place - this.hop, this.before);
-    this.spread.begin();
-    for (let c = 0; c < this.channels; c++) {
-      this.spread.add(
-        this.re(this.next, c),
-        this.im(this.next, c),
-        this.re(this.heard, c),
-        this.im(this.heard, c),
-        this.re(this.before, c),
-        this.im(this.before, c),
-      );
-    }
-    const passed = Math.max(1, <f64>(place - this.place));
-    // Half of the way that phases would spread in theory sounds best.
-    this.spread.settle(<f32>(0.5 + 0.5 * Math.min(mostStretch, <f64>this.hop / passed)));
-  }
-
-  /** An attack is in sight: its partials come as they were. */
-  private expect(place: i64): void {
-    this.transform(place, this.before);
-    this.spread.beginAttack();
-    for (let c = 0; c < this.channels; c++) {
-      this.spread.expect(
-        this.re(this.next, c),
-        this.im(this.next, c),
-        this.re(this.before, c),
-        this.im(this.before, c),
-      );
-    }
-    this.spread.release();
+    this.time += this.hop;
   }
 }

@@ -3,6 +3,7 @@ import { AttackFinder } from './attack-finder';
 import { Course } from './course';
 import { ratioFrom, TimePitchEngine } from './engine';
 import { FormantKeeper } from './formant-keeper';
+import { spanOf } from './frames';
 import { SpectralStretcher } from './spectral-stretcher';
 import { SpeedReader } from './speed-reader';
 import { Stretcher } from './stretcher';
@@ -115,13 +116,15 @@ export class StretchEngine extends TimePitchEngine {
     const finder = new AttackFinder(source, first, channels, rate);
     if (this.settings.isSpeech) {
       const slack = speechSlack[precision];
-      const map = new TimeMap(this.course, finder, <f64>rate * (slack + 0.004));
+      const reach = <f64>rate * (slack + 0.004);
+      const map = new TimeMap(this.course, finder, reach, reach, 8 * reach);
       return new WaveformStretcher(source, first, channels, map, rate, slack);
     }
     const size = frameSizeFor(rate, musicSize);
-    // Frames further away hold so little of an attack that it keeps its edge, and the sound between has more time.
-    const map = new TimeMap(this.course, finder, 0.2 * size);
-    return new SpectralStretcher(source, first, channels, map, size, musicOverlaps[precision]);
+    const hop = spanOf(size) / musicOverlaps[precision];
+    // A frame of the bass should be in time with each attack. Frames before an attack hold none of it.
+    const map = new TimeMap(this.course, finder, 0.5 * hop, Math.min(2 * hop, 0.2 * size), 2 * size);
+    return new SpectralStretcher(source, first, channels, map, rate, size, hop);
   }
 
   protected get total(): i64 {

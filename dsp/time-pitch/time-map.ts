@@ -20,18 +20,20 @@ export class TimeMap {
   /** The attack before the way's end, and the one whose surroundings begin there, if any. The start counts as one. */
   private last: f64 = 0;
   private coming: f64 = 0;
-  private entered: f64 = noAttack;
-  private horizon: f64;
+  /** The attacks before and after the last one. */
+  private earlier: f64 = longBefore;
+  private following: f64 = noAttack;
 
   constructor(
     /** The stretched time at each input time, as it was asked for. */
     private course: Course,
     private finder: AttackFinder,
-    /** Frames to each side of an attack that pass as they were. */
-    private reach: f64,
-  ) {
-    this.horizon = 8 * reach;
-  }
+    /** Frames before and after an attack that pass as they were. */
+    private before: f64,
+    readonly after: f64,
+    /** Twice as far ahead as attacks are known at least. */
+    private horizon: f64,
+  ) {}
 
   /** The input must be known up to here before a question about `time`. */
   neededFor(time: f64): f64 {
@@ -40,7 +42,7 @@ export class TimeMap {
   }
 
   /** Whether all is heard when it was. */
-  private get isPlain(): bool {
+  get isPlain(): bool {
     return this.course.isConstant && this.course.factorAt(0) == 1;
   }
 
@@ -51,30 +53,39 @@ export class TimeMap {
     return this.from + ((time - this.fromOut) * (this.to - this.from)) / (this.toOut - this.fromOut);
   }
 
-  /** The attack whose surroundings the latest question was the first to enter, or `noAttack`. */
-  takeAttack(): f64 {
-    const attack = this.entered;
-    this.entered = noAttack;
-    return attack;
+  /** The attacks around a place in the input near that of the latest question; the start counts as one. */
+  attackBefore(place: f64): f64 {
+    return place < this.last ? this.earlier : this.last;
+  }
+
+  attackAfter(place: f64): f64 {
+    return place < this.last ? this.last : this.following;
+  }
+
+  /** When an attack is heard. */
+  heardAt(attack: f64): f64 {
+    return this.course.clockAt(attack);
   }
 
   private lead(): void {
     this.from = this.to;
     this.fromOut = this.toOut;
     if (this.coming != noAttack) {
+      this.earlier = this.last;
       this.last = this.coming;
-      this.entered = this.coming;
       this.coming = noAttack;
-      const after = this.reachBetween(this.last, this.nextAttack());
+      this.following = this.nextAttack();
+      const after = this.reachBetween(this.after, this.last, this.following);
       this.to = this.last + after;
       this.toOut = this.course.clockAt(this.last) + after;
     } else {
       const attack = this.nextAttack();
+      this.following = attack;
       // Without an attack in sight, the way leads on as asked.
       const step = this.horizon / 2;
       this.to = this.from + step;
-      if (attack - this.reach < this.from + 2 * step) {
-        const before = this.reachBetween(this.last, attack);
+      if (attack - this.before < this.from + 2 * step) {
+        const before = this.reachBetween(this.before, this.last, attack);
         this.to = attack - before;
         this.toOut = this.course.clockAt(attack) - before;
         this.coming = attack;
@@ -87,12 +98,12 @@ export class TimeMap {
   }
 
   private nextAttack(): f64 {
-    return this.finder.next(this.last, Math.max(this.last, this.to) + this.horizon + this.reach);
+    return this.finder.next(this.last, Math.max(this.last, this.to) + this.horizon + this.before);
   }
 
-  private reachBetween(attack: f64, next: f64): f64 {
+  private reachBetween(most: f64, attack: f64, next: f64): f64 {
     // Where time is pressed together, less of it can pass as it was.
-    const reach = this.reach * Math.min(1, 2 * this.course.factorAt(attack));
+    const reach = most * Math.min(1, 2 * this.course.factorAt(attack));
     if (next == noAttack) return reach;
     const gap = Math.min(next - attack, this.course.clockAt(next) - this.course.clockAt(attack));
     return Math.min(reach, mostOfGap * gap);

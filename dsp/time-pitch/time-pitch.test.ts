@@ -110,6 +110,15 @@ describe('stretching', () => {
     }
   });
 
+  it('keeps low notes apart, and each of them steady', () => {
+    const low = sine(82.4, -12, 2 * rate);
+    const [result] = change([sine(110, -12, 2 * rate).map((sample, i) => sample + low[i])], { stretch: 2 });
+    for (let start = rate / 2; start < 3 * rate; start += 5000) {
+      const heard = result.subarray(start, start + 8192);
+      for (const note of [82.4, 110]) expect(Math.abs(levelAt(heard, note) + 12)).toBeLessThan(1);
+    }
+  });
+
   it('changes nothing where nothing is to be changed', () => {
     for (const mode of [music, speech, tape]) {
       const [result] = change([drums], { mode });
