@@ -7,9 +7,6 @@ import { LoudestFirst } from './loudest-first';
 /** Bins so much quieter than the loudest one, -90 dB, follow their own past. */
 const faint: f32 = 1e-9;
 
-/** A bin belongs to an attack that brings so many times the power that there was. */
-const newShare: f32 = 2;
-
 /**
  * Finds by how much each bin of a spectrum has to turn when it is heard at another time than its own. A bin's phase
  * follows from its own past or from a neighbouring bin, whichever is louder: so tones go on evenly, while the partials
@@ -112,9 +109,9 @@ export class PhaseSpread {
 
   /**
    * Lets the bins of an attack go back to their own phases, so that it sounds as it did: those that are much louder
-   * than before. Between `beginAttack` and this, `compare` takes the channels in.
+   * than before, at least `rise` times. Between `beginAttack` and this, `compare` takes the channels in.
    */
-  release(): void {
+  release(rise: f32): void {
     for (let bin = 0; bin < this.bins; bin++) {
       let past: f32 = 0;
       let now: f32 = 0;
@@ -122,7 +119,7 @@ export class PhaseSpread {
         past += floatAt(this.pastPowers, near);
         now += floatAt(this.powers, near);
       }
-      if (now > newShare * past) setFloat(this.turns, bin, 0);
+      if (now > rise * past) setFloat(this.turns, bin, 0);
     }
   }
 

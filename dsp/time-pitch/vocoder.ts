@@ -14,8 +14,9 @@ const mostStretch: f64 = 2;
 const fadeSeconds: f32 = 0.003;
 const aheadSeconds: f32 = 0.0005;
 
-/** Held notes need whole frames: the bass is cut only by attacks that bring so many times the power that there was. */
-const cuttingRise: f32 = 2;
+/** Sounds that bring so many times the power that there was belong to an attack. The rest are notes that go on. */
+const bassRise: f32 = 2;
+const trebleRise: f32 = 4;
 
 /** Below the first frequency all is bass, above the second nothing. */
 const bassEnd: f32 = 200;
@@ -149,7 +150,7 @@ export class Vocoder {
     setFloat(this.window, i, floatAt(this.window, i) * share);
   }
 
-  /** Whether frames end at an attack: those of the treble always do. */
+  /** Whether frames end at an attack. Those of the treble always do; notes of the bass need whole ones to go on. */
   private isCutBy(attack: f64): bool {
     if (!this.isBass || attack == this.judged) return this.cuts;
     if (attack == this.judgedBefore) return this.cutBefore;
@@ -157,7 +158,7 @@ export class Vocoder {
     this.cutBefore = this.cuts;
     this.judged = attack;
     const span = this.frames.span;
-    this.cuts = this.powerAt(<i64>attack + span / 4) > cuttingRise * this.powerAt(<i64>attack - span / 2);
+    this.cuts = this.powerAt(<i64>attack + span / 4) > bassRise * this.powerAt(<i64>attack - span / 2);
     return this.cuts;
   }
 
@@ -219,6 +220,6 @@ export class Vocoder {
         frames.im(this.next, c),
       );
     }
-    this.spread.release();
+    this.spread.release(this.isBass ? bassRise : trebleRise);
   }
 }
