@@ -165,8 +165,9 @@ export class Recorder {
   }
 
   async #finish(recording: Recording): Promise<RecordedTake> {
+    const { lastInput, place } = this.#options;
     this.phase = 'stopping';
-    await this.#options.lastInput?.(recording);
+    await lastInput?.(recording);
     await endCapture(this.#app.engine);
     clearTimeout(this.#stallTimer);
     clearTimeout(this.#showTimer);
@@ -182,8 +183,7 @@ export class Recorder {
     }
     const seconds = (take.frames / take.sampleRate).toFixed(1);
     this.#app.setStatus(take.frames > 0 ? `Recorded ${seconds} seconds` : 'Recording stopped');
-    if (!this.#options.place)
-      announce(take.frames > 0 ? `Recording stopped, ${seconds} seconds` : 'Recording stopped');
+    if (!place) announce(take.frames > 0 ? `Recording stopped, ${seconds} seconds` : 'Recording stopped');
     return take;
   }
 
@@ -236,6 +236,8 @@ export class Recorder {
     const app = this.#app;
     this.phase = 'idle';
     this.document = null;
+    // They would keep a session with all its sound in the memory after it is closed.
+    this.#options = {};
     app.recording = false;
     releaseInput(app);
     app.emit('transport', app.engine.state);
