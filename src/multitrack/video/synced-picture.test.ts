@@ -19,6 +19,15 @@ test.each([
   });
 });
 
-test('right after a jump it makes up for far more, but never turns round', () => {
-  expect([0.25, 0.05, 0.005, -0.05, -0.25].map(settlingRate)).toEqual([0.5, 0.75, 1, 1.25, 2]);
+test('right after a jump it hurries or waits until it is in step, and leaves small differences alone', () => {
+  const steps = [
+    [-0.25, 1, 1.5],
+    [-0.02, 1.5, 1.5],
+    [0.01, 1.5, 1],
+    [-0.02, 1, 1],
+    [0.25, 1, 0.5],
+    [0.02, 0.5, 0.9],
+    [0.02, 1, 1],
+  ];
+  for (const [drift, rate, next] of steps) expect(settlingRate(drift, rate)).toBe(next);
 });

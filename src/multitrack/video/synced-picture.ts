@@ -5,7 +5,7 @@ const tolerance = 0.03;
 const mostDrift = 0.3;
 const mostNudge = 0.1;
 const checkMs = 250;
-/** For so long after it begins to play, and after each jump, it may run at half or double speed to get in step. */
+/** For so long after it begins to play, and after each jump, it may run far slower or faster to get in step. */
 const settleMs = 500;
 /** How long a media element takes to begin, in seconds. It hurries from the start to make up for that. */
 const usualDelay = 0.05;
@@ -31,11 +31,13 @@ export function videoSyncStep(current: number, target: number, plays: boolean, f
 }
 
 /**
- * The speed that takes a drift away within a few tenths of a second. Media elements take a tenth to heed a new speed, so
- * that a stronger one would go too far.
+ * The speed while a picture gets in step, given the one it has. Media elements heed a new speed late and lose time on the
+ * way back to the usual one. What hurries therefore does so evenly until it has caught up, and then stands right.
  */
-export function settlingRate(drift: number): number {
-  return Math.abs(drift) <= 0.01 ? 1 : Math.min(2, Math.max(0.5, 1 - 5 * drift));
+export function settlingRate(drift: number, rate: number): number {
+  if (drift < (rate > 1 ? 0 : -tolerance)) return 1.5;
+  if (drift > (rate < 1 ? 0.01 : tolerance)) return Math.max(0.5, 1 - 5 * drift);
+  return 1;
 }
 
 /** A video without its sound, which follows a time that it is given again and again. */
@@ -108,7 +110,7 @@ export class SyncedPicture {
     if (!settles) this.#checked = now;
     const step = videoSyncStep(el.currentTime, target, true, fps);
     const isNear = settles && step.seek === undefined;
-    this.#take(isNear ? { rate: settlingRate(el.currentTime - target) } : step);
+    this.#take(isNear ? { rate: settlingRate(el.currentTime - target, el.playbackRate) } : step);
   }
 
   /** Where it is, or will be in a moment. */
