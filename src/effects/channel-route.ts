@@ -43,6 +43,16 @@ export function routeChannelMask(
   return written.every(Boolean) ? null : written;
 }
 
+/** The outputs of the effect that end up in a channel. Null stands for all of them. */
+export function routeUsedOutputs(
+  route: ChannelRoute | null,
+  count: number,
+  mask: readonly boolean[] | null,
+): readonly boolean[] | null {
+  if (!route || count < 2) return mask;
+  return Array.from({ length: count }, (_, c) => (c < 2 ? route.out.includes(c) : mask?.[c] !== false));
+}
+
 /** What the effect hears: its two inputs as the route names them, then the channels past the second. */
 export function routeInputs(channels: readonly SampleChannel[], route: ChannelRoute | null): SampleChannel[] {
   if (!route || channels.length < 2) return [...channels];

@@ -2,6 +2,7 @@ import { expect, it } from 'vitest';
 import { SampleChannel } from '../../audio/samples';
 import type { AudioState } from '../../audio/state';
 import { amplify } from '../catalogue/amplify';
+import { normalize } from '../catalogue/normalize';
 import { defineEffect } from '../definition';
 import { renderEffect } from './render-effect';
 
@@ -40,6 +41,13 @@ it('leads a stereo file through the effect as the route says', async () => {
   const { channels } = (await renderEffect(options)).state;
   expect(channels[0]).toBe(state.channels[0]);
   expect(channels[1].toArray()[50]).toBeCloseTo(2);
+});
+
+it('measures no channel that keeps its old audio', async () => {
+  const state = makeState([0.25, 0.5], 100);
+  const route = { in: [0, 1] as [number, number], out: [0, -1] as [number, number] };
+  const { channels } = (await renderEffect({ def: normalize, state, start: 0, end: 100, route })).state;
+  expect(channels.map((channel) => channel.toArray()[50])).toEqual([1, 0.5]);
 });
 
 it('stops at once when it is cancelled', async () => {

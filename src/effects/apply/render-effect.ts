@@ -3,7 +3,7 @@ import type { AudioState } from '../../audio/state';
 import { UserError } from '../../core/command';
 import type { ChannelRoute } from '../../engine/mix/chain';
 import { makeChainEntry } from '../chain-entry';
-import { routeChannelMask, routeInputs, routeOutputs } from '../channel-route';
+import { routeChannelMask, routeInputs, routeOutputs, routeUsedOutputs } from '../channel-route';
 import type { EffectDefinition, EffectDocument } from '../definition';
 import type { EffectValues } from '../params';
 import { effectTail, isRealtime } from '../registry';
@@ -55,7 +55,7 @@ async function renderProcess({ def, values, state, start, end, mask, route, doc,
     ...options,
     values,
     doc,
-    selected: route ? null : mask,
+    selected: routeUsedOutputs(route, range.length, mask),
   });
   const channels = routeOutputs(processed.channels, range, route);
   const unchanged = channels.every((channel, c) => channel === range[c] || mask?.[c] === false);
