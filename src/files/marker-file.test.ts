@@ -20,6 +20,7 @@ test.each([
   { name: 'semicolons', text: '\uFEFFname;start\nA;1.25\n;;\nB;never', rate: 1000, starts: [1250] },
   { name: 'decimal commas', text: 'A;1,25;0\r\n"B;\r\nb";2,5;1', rate: 1000, starts: [1250, 2500] },
   { name: 'semicolons in names', text: 'A;a,1.25,0\nB,2.5,1', rate: 1000, starts: [1250, 2500] },
+  { name: 'names of columns that nobody knows', text: 'Label\tBegin\nA\t1.25', rate: 1000, starts: [1250] },
   { name: 'frames of a picture', text: 'Name,Start\nA,00:00:01:15', rate: 3000, starts: [4500] },
 ])('$name', async ({ text, rate, starts }) => {
   const { markers } = await readMarkerFile(new Blob([text]), rate);

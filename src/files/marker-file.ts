@@ -115,12 +115,14 @@ function findColumns(text: string, rate: number, { timeFormat = 'decimal', ...op
 
 /** Names may hold any delimiter, and times a comma: the one that counts leaves a column's name or a time. */
 function findDelimiter(text: string): string {
-  const fits = (delimiter: string) => {
-    const [first] = readDelimitedText(text, delimiter);
-    const cells = first?.cells.map((cell) => cell.trim().toLowerCase()) ?? [];
+  const fits = (delimiter: string, row: number) => {
+    const rows = [...readDelimitedText(text, delimiter)];
+    const cells = rows[row]?.cells.map((cell) => cell.trim().toLowerCase()) ?? [];
     return cells.length > 1 && (namesColumns(cells) || /^[\d:;.,]+$/.test(cells[1]));
   };
-  return ['\t', ';', ','].find(fits) ?? ',';
+  const find = (row: number) => ['\t', ';', ','].find((delimiter) => fits(delimiter, row));
+  // The first row may hold names that only another program knows.
+  return find(0) ?? find(1) ?? ',';
 }
 
 function namesColumns(cells: readonly string[]): boolean {
