@@ -41,7 +41,7 @@ export class MediaPreview {
     const { prefs } = app;
     this.#play = buildIconButton('transport-play', 'Play Preview', {
       onclick: () => {
-        const item = this.#item ?? selected();
+        const item = (this.#audio.paused && selected()) || this.#item;
         if (item) this.toggle(item);
       },
     });

@@ -83,6 +83,19 @@ test('a folder shows its files in the order of their numbers, and looks into thr
   await expect.element(page.getByRole('row', { name: /^Take 200/ })).toHaveAttribute('aria-selected', 'true');
 });
 
+test('after a pause, Play starts the file that was chosen meanwhile', async () => {
+  const pane = createMediaBrowserPane(app);
+  pane.el.style.height = '400px';
+  document.body.append(pane.el);
+  await pane.navigate('/me/Takes');
+  for (const name of ['Take 1.wav', 'Take 2.wav']) {
+    await page.getByRole('row', { name }).first().click();
+    await page.getByRole('button', { name: 'Play Preview' }).click();
+    await expect.poll(() => pane.el.querySelector('.preview-name')!.textContent).toBe(name);
+    await page.getByRole('button', { name: 'Pause Preview' }).click();
+  }
+});
+
 test('copies of opened files make room oldest first, but for those that are open, were saved to or are new', async () => {
   const source = { type: 'ombrix', path: '/Imports/b/open.wav' } as const;
   app.addDocument(new AudioDocument({ name: 'open.wav', sampleRate: 8000, channels: [], source }));
