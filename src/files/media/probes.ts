@@ -4,7 +4,7 @@ import { isFolderItem, readCloudFileRange } from '../sdk';
 import { type LocalFolderRoot, readLocalFile } from './local-folders';
 import { isAudioFileName, isLocalItem, type MediaItem } from './media-items';
 
-/** Reads at the same time, and files looked into per folder. */
+/** Reads at the same time, and files looked into each time that a folder is opened. */
 const workers = 3;
 const mostFiles = 300;
 
@@ -26,8 +26,9 @@ export async function probeItems(
   goesOn: () => boolean,
   found: () => void,
 ): Promise<void> {
-  const files = items.filter((item) => !isFolderItem(item) && isAudioFileName(item.name)).slice(0, mostFiles);
-  const waiting = files.filter((item) => !known.has(keyOf(item)));
+  const waiting = items
+    .filter((item) => !isFolderItem(item) && isAudioFileName(item.name) && !known.has(keyOf(item)))
+    .slice(0, mostFiles);
   const work = async () => {
     while (goesOn()) {
       const item = waiting.shift();
