@@ -14,13 +14,13 @@ export function registerMedia(app: App): void {
     id: 'media',
     title: 'Media Browser',
     create: createMediaBrowserPane,
-    near: ['files', 'favorites'],
+    near: ['files', 'favorites', 'markers'],
   });
   app.registerPanel({
     id: 'metadata',
     title: 'Metadata',
     create: async (app) => (await import('../metadata/panel')).createMetadataPanel(app),
-    near: ['properties', 'markers'],
+    near: ['properties', 'assistant'],
   });
   app.commands.register(
     audioCommand({
