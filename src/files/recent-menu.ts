@@ -3,7 +3,7 @@ import type { Command } from '../core/command';
 import type { MenuItem } from '../core/ui/menu-items';
 import { openItems } from './open';
 import { type RecentFile, recentFiles } from './recent';
-import { ensureSignedIn, ombrixSdk } from './sdk';
+import { cloudPathExists, ensureSignedIn, ombrixSdk } from './sdk';
 
 /** The rows of File > Open Recent. */
 export function recentMenuItems(app: App): MenuItem[] {
@@ -30,11 +30,11 @@ function isSessionName(name: string): boolean {
   return /\.(qvsx|session\.json)$/i.test(name);
 }
 
-/** A file that cannot be opened any more leaves the list. */
+/** A file that is gone leaves the list. One that the user did not wait for stays. */
 async function openRecent(app: App, { name, path }: RecentFile): Promise<void> {
   if (ombrixSdk() && !(await ensureSignedIn())) return;
   const opened = await openItems(app, [{ name, path }]);
-  if (opened.length > 0) return;
+  if (opened.length > 0 || (await cloudPathExists(path))) return;
   app.prefs.set(
     'recent',
     recentFiles(app).filter((file) => file.path !== path),
