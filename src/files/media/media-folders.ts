@@ -94,11 +94,14 @@ export class MediaFolders extends Emitter<MediaFolderEvents> {
   /** Finds the places anew and goes where the user was, or to the first of them. */
   async start(): Promise<void> {
     this.started = true;
+    const visit = this.#visit;
     await this.loadRoots();
     this.home = isCloudSignedIn() ? await cloudHomeFolder() : null;
-    if (this.home) this.#setNode(this.home, { expanded: true });
+    if (this.home) this.#setNode(this.home, { ...this.nodes.get(this.home), expanded: true });
     const folder = await this.#firstFolder();
-    if (folder) await this.open(folder);
+    // Who has gone elsewhere meanwhile stays there.
+    if (visit !== this.#visit) this.emit('change');
+    else if (folder) await this.open(folder);
     else {
       this.folder = '';
       this.items = [];
@@ -233,8 +236,10 @@ export class MediaFolders extends Emitter<MediaFolderEvents> {
     this.emit('change');
   }
 
-  /** Lets the tree show the way to the current folder. */
+  /** Lets the tree show the way to the current folder, and what lies at home. */
   async #openAncestors(isCurrent: () => boolean): Promise<void> {
+    const { home } = this;
+    if (home && !this.nodes.get(home)?.children) await this.#loadChildren(home);
     for (const { path } of this.crumbs.slice(0, -1)) {
       if (!isCurrent()) return;
       const node = this.nodes.get(path);

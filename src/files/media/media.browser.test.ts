@@ -88,6 +88,7 @@ test('after a pause, Play starts the file that was chosen meanwhile', async () =
   pane.el.style.height = '400px';
   document.body.append(pane.el);
   await pane.navigate('/me/Takes');
+  await page.getByRole('button', { name: 'Loop Preview' }).click();
   for (const name of ['Take 1.wav', 'Take 2.wav']) {
     await page.getByRole('row', { name }).first().click();
     await page.getByRole('button', { name: 'Play Preview' }).click();

@@ -306,8 +306,9 @@ export function createMediaBrowserPane(app: App): MediaBrowserPane {
     },
     navigate: (path) => folders.open(path),
     async reveal(path) {
-      if (!folders.started) await folders.start();
+      if (!folders.started) void folders.start();
       search.value = '';
+      if (!isAudioFileName(path)) prefs.set('mediaAudioOnly', false);
       wanted = path;
       const parent = cloudParentPath(path);
       // Imported files stand side by side, not in their own folders.
