@@ -83,7 +83,6 @@ function showPreferences(app: App, wanted: string): OpenDialog {
     type: 'search',
     placeholder: 'Search preferences',
     'aria-label': 'Search preferences',
-    'data-own-enter': true,
   });
   const picker = buildElement('select', { 'aria-label': 'Preference page' });
   const list = buildElement('div.page-list', {
@@ -111,7 +110,7 @@ function showPreferences(app: App, wanted: string): OpenDialog {
           'aria-selected': String(selected),
           tabindex: selected || (page === shown[0] && !shown.includes(current)) ? 0 : -1,
           dataset: { page: page.id },
-          onclick: () => turnTo(page),
+          onclick: () => chooseTab(page),
         },
         page.label,
         count > 0 && buildElement('span.count', count),
@@ -160,7 +159,8 @@ function showPreferences(app: App, wanted: string): OpenDialog {
     draw();
   }
 
-  function focusTab(page: PreferencePage): void {
+  function chooseTab(page: PreferencePage): void {
+    turnTo(page);
     list.querySelector<HTMLElement>(`[data-page="${page.id}"]`)?.focus();
   }
 
@@ -192,9 +192,7 @@ function showPreferences(app: App, wanted: string): OpenDialog {
     const next = { Home: 0, End: shown.length - 1 }[event.key] ?? (step && index + step);
     if (index < 0 || next === undefined) return;
     event.preventDefault();
-    const page = find(shown.at(next % shown.length)!.dataset.page!)!;
-    turnTo(page);
-    focusTab(page);
+    chooseTab(find(shown.at(next % shown.length)!.dataset.page!)!);
   });
 
   const stopFollowing = prefs.on('change', (key) => {
@@ -213,7 +211,7 @@ function showPreferences(app: App, wanted: string): OpenDialog {
     prefs.reset(keys);
     resetting = false;
     draw();
-    app.setStatus(message);
+    status.textContent = message;
   }
 
   const allKeys = () => new Set(pages.flatMap(pageKeys));
@@ -237,7 +235,12 @@ function showPreferences(app: App, wanted: string): OpenDialog {
     title: 'Preferences',
     className: 'preferences',
     wide: true,
-    body: buildElement('div.preferences-body', buildElement('nav', search, picker, list, status), pane),
+    body: buildElement(
+      'div.preferences-body',
+      { 'data-own-enter': true },
+      buildElement('nav', search, picker, list, status),
+      pane,
+    ),
     initialFocus: '[role="tab"][aria-selected="true"]',
     footerStart: buildElement('div.field', button('Reset Page', resetPage), button('Reset All', resetAll)),
     buttons: [
@@ -252,6 +255,8 @@ function showPreferences(app: App, wanted: string): OpenDialog {
     if (reverted.length > 0) app.setStatus('Preference changes canceled');
     return null;
   });
+  // Narrow windows have it in place of the tabs.
+  picker.focus();
   return {
     answer,
     show(id) {

@@ -56,13 +56,17 @@ test('changes act at once, and Cancel takes back those that the dialog made', as
   const answer = openPreferences(app, { category: 'time' });
   type(control('Tempo'), '5000');
   expect(app.prefs.get('tempo')).toBe(400);
+  // Enter ends the typing, and not the dialog.
+  control('Tempo').dispatchEvent(new KeyboardEvent('keydown', { key: 'Enter', bubbles: true }));
   expect(openPreferences(app, { category: 'multitrack' })).toBe(answer);
   const shared = control<HTMLInputElement>('Non-exclusive: several tracks can be soloed');
   shared.click();
   expect(app.prefs.get('soloExclusive')).toBe(false);
   press('Reset All');
   press('Reset All');
-  await expect.poll(() => app.statusMessage).toBe('All preferences restored to their defaults.');
+  await expect
+    .poll(() => find('.preferences [role="status"]').textContent)
+    .toBe('All preferences restored to their defaults.');
   // What happens meanwhile outside the dialog stays.
   app.prefs.set('recent', [{ name: 'Take.wav' }]);
   press('Cancel');
