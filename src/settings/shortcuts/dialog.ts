@@ -74,7 +74,7 @@ export async function showShortcutsDialog(app: App): Promise<true | null> {
   function refreshPresets(): void {
     const { active, modified, names } = sets;
     const options = [
-      ['', `Default Set${active ? '' : modified ? ' (modified)' : ' (read-only)'}`],
+      ['', `Default Set ${!active && modified ? '(modified)' : '(read-only)'}`],
       ...names.map((name) => [name, name === active && modified ? `${name} (modified)` : name]),
     ];
     presets.replaceChildren(...options.map(([value, label]) => buildElement('option', { value }, label)));

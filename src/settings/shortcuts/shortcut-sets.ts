@@ -86,9 +86,10 @@ export class ShortcutSets {
     this.#commands.setShortcuts(id, []);
   }
 
-  /** Gives one command its default keys again, or all of them. */
+  /** Gives one command its default keys again, whoever has them now, or all of them. */
   reset(id?: string): void {
     this.#remember();
+    if (id !== undefined) this.#commands.setShortcuts(id, this.#commands.defaultKeys(id));
     this.#commands.resetShortcuts(id);
     if (id === undefined) this.#app.prefs.set('shortcutSet', '');
   }

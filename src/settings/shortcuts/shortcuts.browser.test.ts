@@ -55,6 +55,9 @@ test('a key moves from one command to another, and Cancel brings it back', async
 
   change('Cut');
   pressKey('KeyD', 'd', { ctrlKey: true });
+  change('Deselect All');
+  press('Reset');
+  expect(app.commands.keysFor('edit.cut')).toEqual([]);
   press('Cancel');
   expect(await answer).toBeNull();
   expect(app.prefs.get('shortcuts')).toEqual({});
