@@ -22,5 +22,5 @@ test('a session is shown and played to the end of its picture', () => {
   const state = sessionWith({ intro: { span: [0, 100] } });
   const film = createVideoClip({ sourceId: 'film', length: 9_000_000 });
   const session = new SessionDocument({ state: setVideoClip(state, film) });
-  expect([session.length, session.fullSpan, session.playedLength]).toEqual([100, 9_000_000, 9_000_000]);
+  expect([session.length, session.fullSpan, session.playedLength]).toEqual([100, 9_450_000, 9_000_000]);
 });

@@ -127,7 +127,7 @@ export class SessionDocument extends TimelineDocument<SessionState, SessionPlace
   }
 
   override get fullSpan(): number {
-    return Math.max(endWithPicture(this), 30 * this.sampleRate);
+    return Math.min(this.extent, Math.max(1.05 * endWithPicture(this), 30 * this.sampleRate));
   }
 
   /** Also when the audio of a stored session was edited since: its own copy is out of date then. */

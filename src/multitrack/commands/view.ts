@@ -65,12 +65,6 @@ export const sessionZoom: Record<string, Partial<Command>> = {
     label: 'Zoom Out (Track Height)',
     ...onSession({ run: (session) => session.setAmp(session.view.amp / heightStep) }),
   },
-  'view.zoomFull': onSession({
-    run(session) {
-      session.setView(0, Math.max(session.length * 1.05, 30 * session.sampleRate));
-      session.setAmp(1);
-    },
-  }),
 };
 
 /** The vertical zoom at which all visible tracks just fill the height. */
