@@ -58,7 +58,7 @@ export const themeTokens: readonly string[] = [
   '--accent', '--accent-strong', '--accent-soft', '--hot', '--focus', '--cti', '--bg-editor',
   '--grid', '--grid-strong', '--wave-grid',
   '--wave', '--wave-dim', '--wave-sel', '--sel-bg', '--sel-edge', '--playhead',
-  '--marker', '--marker-subclip', '--marker-cart', '--marker-cd',
+  '--marker', '--marker-range', '--marker-subclip', '--marker-cart', '--marker-cd',
   ...brightnessTokens,
 ];
 
@@ -151,6 +151,7 @@ function editorTokens(
     '--playhead': playhead,
     '--cti': playhead,
     '--marker': cue,
+    '--marker-range': cue && formatRgba(parseCssColor(cue), dark ? 0.18 : 0.16),
     '--marker-subclip': subclip,
     '--marker-cart': cart,
     '--marker-cd': cd,
