@@ -112,7 +112,7 @@ export function installEventLog(app: App): EventLog {
   });
   addEventListener('unhandledrejection', ({ reason }) => {
     if (isCancellation(reason)) return;
-    const message = reason?.message ?? (reason ? String(reason) : 'Unknown error');
+    const message = reason?.message || (reason ? String(reason) : 'Unknown error');
     log.add({ type: 'error', name: 'Quavelle', message });
   });
   return log;
