@@ -20,7 +20,6 @@ test.each([
   { name: 'semicolons', text: '\uFEFFname;start\nA;1.25\n;;\nB;never', rate: 1000, starts: [1250] },
   { name: 'decimal commas', text: 'A;1,25;0\r\n"B;\r\nb";2,5;1', rate: 1000, starts: [1250, 2500] },
   { name: 'semicolons in names', text: 'A;a,1.25,0\nB,2.5,1', rate: 1000, starts: [1250, 2500] },
-  { name: 'names of columns that nobody knows', text: 'Label\tBegin\nA\t1.25', rate: 1000, starts: [1250] },
   { name: 'frames of a picture', text: 'Name,Start\nA,00:00:01:15', rate: 3000, starts: [4500] },
 ])('$name', async ({ text, rate, starts }) => {
   const { markers } = await readMarkerFile(new Blob([text]), rate);
@@ -31,6 +30,11 @@ test('names, kinds and lengths arrive', async () => {
   const [first, second] = (await readMarkerFile(new Blob([exported]), 44100)).markers;
   expect(first).toMatchObject({ name: 'Intro, "one"\nand two', type: 'cue', duration: 0 });
   expect(second).toMatchObject({ name: 'B', type: 'cd', duration: 22050, description: 'x' });
+});
+
+test('headings that nobody knows are no markers, and none that could not be read', async () => {
+  const { markers, unread } = await readMarkerFile(new Blob(['Label\tBegin\nA\t1.25']), 1000);
+  expect([markers.map(({ name }) => name), unread]).toEqual([['A'], 0]);
 });
 
 test('a list from an older spreadsheet keeps its accents, and rows without a time are counted', async () => {

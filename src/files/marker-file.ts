@@ -52,14 +52,15 @@ export async function readMarkerFile(
   // Who has chosen a large file of another kind learns it at once.
   const head = await readText(file.slice(0, headBytes));
   const { hasNames, delimiter, read } = findColumns(head, rate, options);
-  const headRows = [...readDelimitedText(head, delimiter)];
-  if (!headRows.slice(hasNames ? 1 : 0).some(({ cells }) => read(cells))) {
+  const [first, ...others] = [...readDelimitedText(head, delimiter)];
+  const hasHeadings = hasNames || !read(first.cells);
+  if (hasHeadings && !others.some(({ cells }) => read(cells))) {
     throw new Error('No markers could be read from the file.');
   }
 
   const text = await readText(file);
   const markers: MarkerFileRow[] = [];
-  let rows = hasNames ? -1 : 0;
+  let rows = hasHeadings ? -1 : 0;
   for (const { cells, end } of readDelimitedText(text, delimiter)) {
     const marker = rows++ >= 0 && read(cells);
     if (marker) markers.push(marker);
@@ -121,7 +122,7 @@ function findDelimiter(text: string): string {
     return cells.length > 1 && (namesColumns(cells) || /^[\d:;.,]+$/.test(cells[1]));
   };
   const find = (row: number) => ['\t', ';', ','].find((delimiter) => fits(delimiter, row));
-  // The first row may hold names that only another program knows.
+  // The first row may hold headings that only another program knows.
   return find(0) ?? find(1) ?? ',';
 }
 
