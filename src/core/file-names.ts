@@ -8,3 +8,8 @@ export function fileExtension(name: string): string {
 export function stripExtension(name: string): string {
   return name.replace(extension, '');
 }
+
+/** The beginning of a name. Half an emoji, which a cut may leave, is another character once it is written. */
+export function cutName(name: string, most: number): string {
+  return name.slice(0, most).replace(/\p{Cs}/gu, '');
+}

@@ -1,3 +1,5 @@
+import { cutName } from '../core/file-names';
+
 export const sessionExtension = 'qvsx';
 
 /** A session's name without its extension. Other dots are part of the name: "Ep.1" stays "Ep.1". */
@@ -20,9 +22,8 @@ export function sanitizeMediaName(name = 'Audio'): string {
     .replace(/\.[a-z0-9]{1,5}$/i, '')
     // biome-ignore lint/suspicious/noControlCharactersInRegex: these are what it takes out
     .replace(/[\\/:*?"<>|\u0000-\u001f]+/g, '_')
-    .trim()
-    .slice(0, 80);
-  return safe || 'Audio';
+    .trim();
+  return cutName(safe, 80) || 'Audio';
 }
 
 /** The name with the first number that is free, and takes it. Letter case tells no two files apart. */

@@ -1,4 +1,4 @@
-import { fileExtension, stripExtension } from '../../core/file-names';
+import { cutName, fileExtension, stripExtension } from '../../core/file-names';
 import { openableExtensions } from '../formats/file-types';
 import { type ExportFormatId, exportFormats, getExportFormat } from './export-formats';
 
@@ -17,11 +17,8 @@ export function withFormatExtension(name: string, format: ExportFormatId): strin
 
 /** Any text as a name that every file system takes. Empty when nothing is left of it. */
 export function sanitizeFileName(text: string): string {
-  return text
-    .replace(/[\\/:*?"<>|\p{Cc}]/gu, '_')
-    .replace(/^[.\s]+/, '')
-    .slice(0, longestName)
-    .trimEnd();
+  const safe = text.replace(/[\\/:*?"<>|\p{Cc}]/gu, '_').replace(/^[.\s]+/, '');
+  return cutName(safe, longestName).trimEnd();
 }
 
 /** The name, or with the first free number before its ending. Adds it to those taken, which are in lower case. */
