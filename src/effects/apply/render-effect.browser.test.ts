@@ -3,8 +3,10 @@ import { SampleChannel } from '../../audio/samples';
 import type { AudioState } from '../../audio/state';
 import { amplify } from '../catalogue/amplify';
 import { normalize } from '../catalogue/normalize';
+import { stretchPitch } from '../catalogue/stretch-pitch';
 import { defineEffect } from '../definition';
 import { renderEffect } from './render-effect';
+import { runProcess } from './run-process';
 
 function makeState(levels: readonly number[], length = 100_000): AudioState {
   const channels = levels.map((level) => SampleChannel.fromSamples(new Float32Array(length).fill(level)));
@@ -48,6 +50,12 @@ it('measures no channel that keeps its old audio', async () => {
   const route = { in: [0, 1] as [number, number], out: [0, -1] as [number, number] };
   const { channels } = (await renderEffect({ def: normalize, state, start: 0, end: 100, route })).state;
   expect(channels.map((channel) => channel.toArray()[50])).toEqual([1, 0.5]);
+});
+
+it('stretches clips between the steps of the slider', async () => {
+  const { channels } = makeState([0.5], 48_000);
+  const stretched = await runProcess(stretchPitch, channels, 48000, { values: { stretch: 93.75 } });
+  expect(stretched.channels[0].length).toBe(45_000);
 });
 
 it('stops at once when it is cancelled', async () => {

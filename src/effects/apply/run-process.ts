@@ -1,15 +1,19 @@
 import type { SampleChannel } from '../../audio/samples';
 import type { EffectDefinition, EffectDocument } from '../definition';
 import type { EffectValues } from '../params';
-import { normalizeValues } from '../values';
+import { effectDefaults, normalizeValues } from '../values';
 import { type RangeOptions, type RangeResult, runOnRange } from './run-on-range';
 
 export interface ProcessOptions extends RangeOptions {
+  /** What is missing takes the defaults. */
   readonly values?: EffectValues;
   readonly doc?: EffectDocument | null;
 }
 
-/** Runs an effect that works on whole ranges over audio of any origin. */
+/**
+ * Runs an effect that works on whole ranges over audio of any origin. It takes numbers as they are: in steps, as users
+ * set them, a stretched clip would drift away from the beat.
+ */
 export async function runProcess(
   def: EffectDefinition,
   channels: readonly SampleChannel[],
@@ -17,7 +21,7 @@ export async function runProcess(
   { values, doc = null, ...options }: ProcessOptions = {},
 ): Promise<RangeResult> {
   const extra = def.context?.(doc);
-  const work = { type: 'effect', id: def.id, values: normalizeValues(def, values), extra } as const;
+  const work = { type: 'effect', id: def.id, values: { ...effectDefaults(def), ...values }, extra } as const;
   return runOnRange(work, channels, rate, options);
 }
 
