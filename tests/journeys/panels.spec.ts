@@ -44,3 +44,9 @@ test('a marker is named while the recording goes on', async ({ page }) => {
   await expect(page.getByText(/^Recorded \d+\.\d seconds$/).first()).toBeVisible();
   await expect(markers.getByText('The second verse')).toBeVisible();
 });
+
+test('the picture fills the screen at once, also when its panel was never open', async ({ page }) => {
+  await page.goto('/');
+  await page.keyboard.press('Alt+`');
+  await expect.poll(() => page.evaluate(() => document.fullscreenElement?.textContent)).toContain('No video');
+});

@@ -42,8 +42,9 @@ export const videoCommands: Command[] = [
     async run({ dock }) {
       if (document.fullscreenElement) return document.exitFullscreen();
       dock?.openPanel('video', { focus: false });
+      const panel = await dock?.whenReady('video');
       try {
-        await dock?.instance('video')?.el.requestFullscreen();
+        await panel?.el.requestFullscreen();
       } catch {
         throw new UserError('Full screen is not available here.');
       }
