@@ -46,8 +46,10 @@ export class LaneSpeech {
   /** Says which edit was made, or where a command has gone. Sound that plays or is recorded speaks for itself. */
   follow({ kind, label }: DocumentChange): void {
     if (kind === 'rename') this.#nameLanes();
-    if (kind === 'cursor' || kind === 'selection') this.#moved = kind;
     const { app, doc } = this.#view;
+    // A new selection takes the playhead to its start, which is no news of its own.
+    const comesAlong = this.#moved === 'selection' && doc.hasSelection && doc.cursor === doc.selection.start;
+    if (kind === 'selection' || (kind === 'cursor' && !comesAlong)) this.#moved = kind;
     if (app.active !== doc || app.engine.playing || app.recording) return;
     if (kind === 'edit') this.#edit = label;
     if (kind === 'edit' || kind === 'cursor' || kind === 'selection') this.#announceSoon();
@@ -64,6 +66,7 @@ export class LaneSpeech {
     const selected = doc.hasSelection && this.#moved === 'selection';
     if (!selected) return `Playhead ${time(playhead)}`;
     const frequencies = app.spectral?.frequencyText(doc);
-    return `Selection ${time(start)} to ${time(end)}${frequencies ? `, ${frequencies}` : ''}`;
+    const times = `${time(start)} to ${time(end)}`;
+    return frequencies ? `Spectral selection ${times}, ${frequencies}` : `Selection ${times}`;
   }
 }

@@ -3,6 +3,7 @@ import { page, userEvent } from 'vitest/browser';
 import { activeAudioDocument } from '../../audio/audio-document';
 import type { SampleChannel } from '../../audio/samples';
 import type { App } from '../../core/app';
+import { buildElement } from '../../core/ui/element';
 import { getAnalysisPool } from '../../engine/analysis/pool';
 import { createChannel } from '../commands/test-app';
 import { createEditorOnPage, drag, frames, showAudio } from '../view/test-view';
@@ -128,12 +129,17 @@ test('Auto Heal of a click rebuilds the selection and touches nothing else', asy
 test('marquees add up with Shift, and a click clears them and moves the playhead', async () => {
   const app = await createApp();
   const { doc, view } = await showAudio(app, [tones(100_000, 1000)]);
+  const spoken = buildElement('div#live-region');
+  document.body.append(spoken);
   app.setTool('marquee');
   const y = view.waveHeight + 20;
   await drag(view.surface, [100, y], [200, y + 40]);
   await drag(view.surface, [300, y], [400, y + 40], { shift: true });
   expect(getSpectralSelection(app, doc)?.shapes.length).toBe(2);
   expect(doc.selection).toMatchObject({ start: 10_000, end: 40_000 });
+  await expect
+    .poll(() => spoken.textContent)
+    .toMatch(/^Spectral selection 0:00\.208 to 0:00\.833, .* Hz to .* Hz$/);
   // Past the upper edge it takes what is highest, and goes on in time.
   await drag(view.surface, [100, y], [200, 20], [300, 20]);
   const [{ t1, f1 }] = getSpectralSelection(app, doc)!.shapes as RectShape[];
