@@ -55,7 +55,7 @@ export class FadeHandles {
     const start = direction === 'in' ? 0 : this.#view.doc.length - frames;
     context.strokeStyle = readCssVar('--envelope-vol');
     context.lineWidth = 1.5;
-    for (const { top, bottom } of this.#view.lanes()) {
+    for (const { top, bottom } of this.#view.distinctLanes()) {
       context.beginPath();
       for (let point = 0; point <= curvePoints; point++) {
         const passed = point / curvePoints;

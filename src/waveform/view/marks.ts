@@ -8,7 +8,7 @@ export function drawMarks(canvas: CrispCanvas, view: WaveformView): void {
   const { width, height } = canvas;
   const { doc, waveHeight } = view;
   canvas.clear();
-  for (const { top } of view.layered ? [] : view.lanes().slice(1)) {
+  for (const { top } of view.distinctLanes().slice(1)) {
     canvas.level(readCssVar('--divider'), top - 1);
   }
   const end = view.xOf(doc.length);

@@ -100,7 +100,7 @@ export class WavePicture {
     const { app, doc, fpp, waveHeight } = this.#view;
     const { start, end, amp } = doc.view;
     this.#grid.clear();
-    for (const lane of this.#view.lanes()) {
+    for (const lane of this.#view.distinctLanes()) {
       for (const { y, mirrored = y } of levelMarks(lane, amp)) {
         this.#grid.level(readCssVar('--grid'), y);
         this.#grid.level(readCssVar('--grid'), mirrored);
@@ -110,7 +110,7 @@ export class WavePicture {
     for (const frame of multiplesBetween(major, start, end)) {
       this.#grid.upright(readCssVar('--wave-grid'), this.#view.xOf(frame), 0, waveHeight);
     }
-    for (const { top, bottom } of this.#view.lanes()) {
+    for (const { top, bottom } of this.#view.distinctLanes()) {
       this.#grid.level(readCssVar('--grid-strong'), (top + bottom) / 2);
     }
   }

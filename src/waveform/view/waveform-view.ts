@@ -105,10 +105,14 @@ export class WaveformView extends TimelineEditor<AudioDocument, 'wave' | 'amp'> 
     return layOutLanes(this.doc.channelCount, { top: 0, bottom: this.waveHeight }, this.layered);
   }
 
-  /** The lanes that a selection covers. */
+  /** The lanes that can be told apart: layered channels share one. */
+  distinctLanes(): Lane[] {
+    return this.layered ? this.lanes().slice(0, 1) : this.lanes();
+  }
+
+  /** Those of them that a selection covers. */
   enabledLanes(): Lane[] {
-    const lanes = this.lanes().filter((_, i) => this.doc.selection.channels[i]);
-    return this.layered ? lanes.slice(0, 1) : lanes;
+    return this.distinctLanes().filter((_, i) => this.layered || this.doc.selection.channels[i]);
   }
 
   visibleLayers(): ViewLayer[] {
@@ -176,7 +180,7 @@ export class WaveformView extends TimelineEditor<AudioDocument, 'wave' | 'amp'> 
       this.#picture.draw(this.#budget);
     }
     if (dirty.overlay) this.#drawOverlay();
-    if (dirty.amp) drawAmplitudeRuler(this.#ampRuler, this.lanes(), this.doc.view.amp);
+    if (dirty.amp) drawAmplitudeRuler(this.#ampRuler, this.distinctLanes(), this.doc.view.amp);
     super.draw(dirty);
     for (const layer of this.visibleLayers()) layer.draw?.(dirty);
     if (this.#budget.exceeded) this.#continueAudio();
