@@ -111,7 +111,7 @@ export function createMarkersPanel(app: App): PanelInstance {
   }
 
   /** Shift selects from the marker chosen before, Control or Command adds or takes out, else it goes there. */
-  function choose(marker: Marker, { ctrlKey, metaKey, shiftKey }: Modifiers): void {
+  function choose(marker: Marker, { ctrlKey, metaKey, shiftKey }: Partial<Modifiers> = {}): void {
     const adds = ctrlKey || metaKey;
     if (shiftKey && listed.some(({ id }) => id === anchor)) {
       select(idsBetween(listed, anchor!, marker.id));
@@ -167,7 +167,8 @@ export function createMarkersPanel(app: App): PanelInstance {
     const marker = table.itemAt(event.target);
     if (!marker) return;
     event.preventDefault();
-    if (!selected.has(marker.id)) choose(marker, event);
+    // On a Mac, Control with a press asks for the menu and adds nothing.
+    if (!selected.has(marker.id)) choose(marker);
     const items = [
       command('marker.rename', 'Edit Marker...')(),
       command('marker.merge')(),
