@@ -11,9 +11,11 @@ const longestLiveDelayMs = 40;
 
 export interface PlayOptions {
   from?: number;
-  /** Where to end. Playback with an end of its own also plays what Skip Selection would leave out. */
+  /** Where to end. */
   to?: number;
   loop?: boolean;
+  /** Whether Skip Selection counts. Default: unless playback has an end of its own. */
+  skips?: boolean;
 }
 
 /** Decides what plays, whether it loops, and where the cursor lands when it stops. */
@@ -112,7 +114,7 @@ export class Transport {
     return { start: 0, end: Math.max(1, Math.round(this.loopEnd(document) || lengthToPlay(document))) };
   }
 
-  async play({ from, to, loop = this.loop }: PlayOptions = {}): Promise<void> {
+  async play({ from, to, loop = this.loop, skips = to === undefined }: PlayOptions = {}): Promise<void> {
     const { active, engine, prefs } = this.#app;
     if (!active) return;
     if (this.isRecordedInto) {
@@ -122,7 +124,7 @@ export class Transport {
     this.endScrub();
     const { start, end } = active.selection;
     const selected = end > start;
-    this.#skips = to === undefined;
+    this.#skips = skips;
     const skip = this.#skipRange();
     let first = from ?? active.cursor;
     let last = to;

@@ -63,11 +63,16 @@ test('of presets that hold the same values, the chosen one is deleted', async ()
 });
 
 test('the effect is heard while it is set, until playback stops from wherever', async () => {
-  const { app } = openFile();
+  const { app, file } = openFile();
   const trials = vi.fn();
   app.on('effect-values', trials);
+  const play = vi.spyOn(app.engine, 'play');
+  // What playback leaves out is just what the effect is tried on.
+  app.prefs.set('skipSelection', true);
+  file.setSelection(0, 90_000);
   const answer = openEffectDialog(app, amplify, { values: {} });
   await userEvent.click(button('Preview'));
+  expect(play).toHaveBeenCalledWith(expect.objectContaining({ from: 0, skip: null }));
   expect(app.previewFx).toMatchObject([{ key: 'preview:amplify', enabled: true }]);
   await expect.poll(() => app.engine.meters.master[0]).toBeGreaterThan(0.4);
   await userEvent.click(left);

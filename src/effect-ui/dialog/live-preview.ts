@@ -126,7 +126,7 @@ export class LivePreview {
     const from = doc.hasSelection ? doc.selection.start : doc.cursor;
     this.#events.onChange();
     this.#showLevels();
-    await app.play({ from, loop: app.prefs.get('fxPreviewLoop') });
+    await app.play({ from, loop: app.prefs.get('fxPreviewLoop'), skips: false });
     // Where it could not start, as while a recording runs, nothing will stop either.
     if (this.playing && !app.engine.playing) this.#end();
   }
