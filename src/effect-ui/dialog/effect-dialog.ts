@@ -89,7 +89,7 @@ async function setUpEffect(
     buildControls(effect, editor?.(effect) ?? null, editor?.hides),
   );
 
-  if (options.onPress) beforeEachPress(body, options.onPress);
+  if (options.onPress) for (const part of [body, previewBar]) beforeEachPress(part, options.onPress);
 
   const tell = () => {
     onChange?.(effect.values);

@@ -246,7 +246,8 @@ test('in a session, the rack edits the selected track and the first selected cli
     (slider as HTMLElement).focus();
     await userEvent.keyboard('{ArrowRight}');
   }
-  expect(session.history.index).toBe(before + 2);
+  await userEvent.click(page.getByRole('button', { name: 'Effect power' }));
+  expect(session.history.index).toBe(before + 3);
 });
 
 test('applying, undoing and redoing a rack while it plays is not heard', async () => {
