@@ -1,5 +1,6 @@
 import type { App } from '../../core/app';
 import { isCancellation } from '../../core/command';
+import { sendToOutputDevice } from '../../core/output-device';
 import { buildElement, debounce } from '../../core/ui/element';
 import { buildIconButton } from '../../core/ui/icon-button';
 import { createIcon } from '../../core/ui/icons';
@@ -64,6 +65,7 @@ export class PreviewPlayer {
     this.#showState();
     try {
       const { channels, rate } = await this.#produce(request.signal);
+      await sendToOutputDevice(this.#audio, this.#app.prefs);
       if (this.#request !== request) return;
       this.#status.textContent = '';
       if (!channels[0]?.length) return this.stop();

@@ -1,5 +1,6 @@
 import type { App } from '../../core/app';
 import { isCancellation } from '../../core/command';
+import { sendToOutputDevice } from '../../core/output-device';
 import { buildElement } from '../../core/ui/element';
 import { buildCheckBox } from '../../core/ui/form';
 import { buildIconButton } from '../../core/ui/icon-button';
@@ -83,6 +84,7 @@ export class MediaPreview {
       const source = isLocalItem(item)
         ? URL.createObjectURL(await readLocalFile(this.#folders.roots, item.path))
         : await getCloudReadUrl(item.path);
+      await sendToOutputDevice(this.#audio, this.#app.prefs);
       if (this.#item === item) await this.#start(source);
     } catch (error) {
       if (this.#item === item && !isCancellation(error)) await this.#playDecoded(item);
