@@ -95,6 +95,25 @@ test('in the XMP packet of another program, only what has changed is written ane
   expect((await save({})).meta).toEqual({});
 });
 
+test('the ID3 tag of a WAV file follows what is changed, and keeps what only it says', async () => {
+  const tag = buildId3Tag({ title: 'Tür', artist: 'A', album: 'Own' }, 0, [
+    part('id3v2.3', 'USLT', '\0eng\0La'),
+  ])!;
+  const save = async (meta: MetadataRecord, foreign: readonly ForeignPart[]) => {
+    const writer = new WavWriter({ ...options, meta, foreign });
+    await writer.write([new Float32Array(4)], 4);
+    return readForeignParts(await writer.finish());
+  };
+  const foreign = await save({ title: 'T?r', artist: 'A' }, [
+    { ...part('wav-chunk', 'id3 ', ''), body: tag },
+  ]);
+  const [same] = await save({ title: 'T?r', artist: 'A' }, foreign);
+  expect(readTags(same.body)).toEqual({ title: 'Tür', artist: 'A', album: 'Own' });
+  const [changed] = await save({ title: 'New' }, foreign);
+  expect(readTags(changed.body)).toEqual({ title: 'New', album: 'Own' });
+  expect(readForeignTags(changed.body).map(({ id }) => id)).toEqual(['USLT']);
+});
+
 test('whole dates and further artists stay while the year and the first one do', () => {
   const entries = ['DATE=2020-05-04', 'ARTIST=A', 'ARTIST=B', 'ARTIST=C', 'GENRE=G', 'GENRE=H'];
   const body = new ByteWriter('little-endian').u32(0).u32(entries.length);

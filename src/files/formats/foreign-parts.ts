@@ -35,6 +35,8 @@ export interface ForeignPart {
   readonly besides?: { readonly field: string; readonly text: string };
   /** All the values of a field that has several. They stand for the text that the record has of them. */
   readonly insteadOf?: { readonly field: string; readonly text: string };
+  /** For a chunk with tags of its own: what the chunks beside it said. What is changed there changes here, too. */
+  readonly beside?: MetadataRecord;
 }
 
 /** Several values as a record shows them, in one text. */

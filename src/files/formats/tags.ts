@@ -1,7 +1,7 @@
 import type { MetadataRecord } from '../../audio/state';
 import { joinBytes } from './bytes';
 import type { ForeignPart } from './foreign-parts';
-import { readForeignFrames, readId3 } from './id3';
+import { buildId3Tag, id3TagSize, readForeignFrames, readId3 } from './id3';
 import { readForeignAtoms, readMp4Tags } from './mp4-tags';
 import { fourCc, latin1Text } from './text';
 import { readForeignComments, readVorbisComment } from './vorbis-comment';
@@ -33,6 +33,21 @@ export function readForeignTags(bytes: Uint8Array): ForeignPart[] {
     // The same damage as above.
   }
   return [];
+}
+
+/**
+ * A chunk as it belongs into a file with these texts: an ID3 tag gets the fields that have changed since it was read. Null
+ * when nothing is left of it.
+ */
+export function updateTagChunk(
+  { body, beside }: ForeignPart,
+  record: MetadataRecord,
+): Uint8Array<ArrayBuffer> | null {
+  if (!beside || id3TagSize(body) === 0) return body;
+  const changed = Object.keys({ ...beside, ...record }).filter((field) => record[field] !== beside[field]);
+  if (changed.length === 0) return body;
+  const changes = Object.fromEntries(changed.map((field) => [field, record[field] ?? '']));
+  return buildId3Tag({ ...readTags(body), ...changes }, 0, readForeignTags(body));
 }
 
 export const flacBlocks = { streamInfo: 0, padding: 1, application: 2, comments: 4, cueSheet: 5, picture: 6 };

@@ -95,7 +95,7 @@ const staleChunks = ['fact', 'PEAK', 'levl', 'MD5 ', 'JUNK', 'junk', 'PAD ', 'FL
 const timedChunks = ['smpl', 'acid', 'strc', 'plst'];
 
 /** What a file holds beside the things that `describeWav` reads. */
-export function readForeignWav(chunks: Iterable<Chunk>): ForeignPart[] {
+export function readForeignWav(chunks: readonly Chunk[]): ForeignPart[] {
   const parts: ForeignPart[] = [];
   for (const chunk of chunks) {
     const { id, body } = chunk;
@@ -108,7 +108,8 @@ export function readForeignWav(chunks: Iterable<Chunk>): ForeignPart[] {
       parts.push({ place: 'xmp', id: '', body: body.slice() });
     } else if (list !== 'adtl' && ![...knownChunks, ...staleChunks].includes(id) && isWhole(chunk)) {
       const holdsFor = timedChunks.includes(id) ? 'same length' : undefined;
-      parts.push({ place: 'wav-chunk', id, body: body.slice(), holdsFor });
+      const beside = id.toLowerCase() === 'id3 ' ? gatherChunks(chunks).meta : undefined;
+      parts.push({ place: 'wav-chunk', id, body: body.slice(), holdsFor, beside });
     }
   }
   return parts;

@@ -10,6 +10,7 @@ import { cleanMetadata } from './metadata';
 import { PcmWriter, pcmBytes } from './pcm-writer';
 import { buildInfo } from './riff-info';
 import type { Packer } from './sound-piece';
+import { updateTagChunk } from './tags';
 import { buildNeededXmp } from './xmp';
 
 /** The largest size that a RIFF file may state; from there on it is an RF64 file. */
@@ -85,7 +86,10 @@ function buildTagChunks(
   const record = cleanMetadata(meta);
   const xmp = buildNeededXmp(record, foreign);
   const xmpChunk = xmp && buildChunk('_PMX', xmp);
-  const others = partsAt(foreign, 'wav-chunk').map(({ id, body }) => buildChunk(id, body));
+  const others = partsAt(foreign, 'wav-chunk').map((part) => {
+    const body = updateTagChunk(part, record);
+    return body && buildChunk(part.id, body);
+  });
   const chunks = [
     buildBext(record, foreign),
     buildInfo(record, foreign),
