@@ -69,7 +69,7 @@ export function createRulerHost(
     ...overview,
     timeline: () => timeline,
     seek: (frame) => view.seek(frame),
-    snap: (frame, options) => view.snap(frame, options),
+    snap: (frame, options) => view.snap(frame, options ?? { moves: 'playhead' }),
     setView: (start, end) => doc.setView(start, end),
     moveMarker: (id, frame, { preview }) => markers.move(id, frame, preview),
     renameMarker: (id) => app.commands.run('marker.rename', { id }),

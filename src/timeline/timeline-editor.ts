@@ -11,7 +11,7 @@ import { followPlayhead } from './playhead';
 import { createRulerHost } from './ruler-host';
 import { TimeRuler } from './time-ruler';
 import './timeline-editor.css';
-import type { DocumentOverTime, TimelinePart, TimelineView } from './timeline-view';
+import type { DocumentOverTime, Snapped, TimelinePart, TimelineView } from './timeline-view';
 import { ViewMarkers } from './view-markers';
 
 const sharedParts: readonly TimelinePart[] = ['overlay', 'ruler', 'overview'];
@@ -76,8 +76,7 @@ export abstract class TimelineEditor<Doc extends DocumentOverTime, Part extends 
     ];
   }
 
-  /** The place near the frame that the settings let it catch on. `exclude` is a marker that is being moved. */
-  abstract snap(frame: number, options?: { exclude?: string }): number;
+  abstract snap(frame: number, options?: Snapped): number;
 
   /** The setting that tells how the lanes follow the playhead. */
   protected abstract readonly scrollSetting: 'scrollWave' | 'scrollMulti';
@@ -134,7 +133,7 @@ export abstract class TimelineEditor<Doc extends DocumentOverTime, Part extends 
   extendSelectionTo(frame: number): void {
     const { cursor, extent, hasSelection, selection } = this.doc;
     const { start, end } = hasSelection ? selection : { start: cursor, end: cursor };
-    const edge = this.snap(Math.min(extent, Math.max(0, frame)));
+    const edge = this.snap(Math.min(extent, Math.max(0, frame)), { moves: 'selection' });
     this.doc.setSelection(Math.abs(edge - start) < Math.abs(edge - end) ? end : start, edge);
     this.#speech.announcePlace();
   }

@@ -12,6 +12,13 @@ export type DocumentOverTime = AppDocument &
 /** What every editor over time draws, and what is shared between them can put out of date. */
 export type TimelinePart = 'overlay' | 'ruler' | 'overview';
 
+/** What is moved. It does not catch on where it is: it would never get away from there by small steps. */
+export interface Snapped {
+  /** A marker's id. */
+  exclude?: string;
+  moves?: 'playhead' | 'selection';
+}
+
 /**
  * An editor over time, as keys, wheel, pointer, speech, markers and marks know it. They work for every editor that
  * answers to this, and ask nothing about what is in its lanes. `TimelineEditor` has most of it ready.
@@ -35,8 +42,8 @@ export interface TimelineView {
   pointIn(event: MouseEvent): { x: number; y: number };
   /** Puts the playhead on a frame, while playing too. */
   seek(frame: number): void;
-  /** The place near the frame that the settings let it catch on. `exclude` is a marker that is being moved. */
-  snap(frame: number, options?: { exclude?: string }): number;
+  /** The place near the frame that the settings let it catch on. */
+  snap(frame: number, options?: Snapped): number;
   /** Selects up to the frame, from the far edge of the selection or from the cursor. */
   extendSelectionTo(frame: number): void;
   /** Has these parts drawn anew at the next display frame, or everything. */

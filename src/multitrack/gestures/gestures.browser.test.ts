@@ -90,6 +90,16 @@ test('selected time takes the clips on its tracks, and the razor cuts where it i
   expect(steps()).toEqual(['Split']);
 });
 
+test('selected time and the playhead follow the pointer by small steps, and catch on nothing of their own', async () => {
+  const { app, session, lanes, view } = await open({ snapping: true });
+  app.prefs.set('snap', { ...app.prefs.get('snap'), ruler: false });
+  app.setTool('time');
+  await drag(lanes, [350, 60], [355, 60], [360, 60], [364, 60]);
+  expect(session.selection).toMatchObject({ start: 35_000, end: 36_400 });
+  await drag(view.el.querySelector('.time-ruler')!, [500, 5], [503, 5], [506, 5]);
+  expect(session.cursor).toBe(50_600);
+});
+
 test('a clip that is moved catches on another one, and goes past it with Ctrl', async () => {
   const { session, lanes } = await open({ snapping: true });
   const other = createClip({ ...session.state.clips[0], id: 'b', start: 50_000 });

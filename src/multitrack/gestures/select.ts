@@ -87,7 +87,7 @@ export class SelectTime extends Gesture {
     const { view } = this;
     const { app, doc, rows } = view;
     const { x, y } = view.pointIn(event);
-    const frame = view.snap(view.frameAt(x), { off: isFine(event) });
+    const frame = view.snap(view.frameAt(x), { moves: 'selection', off: isFine(event) });
     const first = rows.findIndex(({ track }) => track.id === this.#hit.row.track.id);
     const under = view.rowAt(Math.min(view.height - 1, Math.max(0, y)));
     const last = under ? rows.indexOf(under) : first;
@@ -119,7 +119,7 @@ export class SelectTime extends Gesture {
       placeCursor(view, event, hit.row);
       return;
     }
-    const frame = view.snap(this.press.frame, { off: isFine(event) });
+    const frame = view.snap(this.press.frame, { moves: 'playhead', off: isFine(event) });
     view.doc.setSelection(frame, frame);
     if (!hasModifier(event)) view.doc.selectClips([hit.rect.clip.id]);
     view.seek(frame);
@@ -127,7 +127,7 @@ export class SelectTime extends Gesture {
 }
 
 function placeCursor(view: MultitrackView, event: PointerEvent, row: Row): void {
-  const frame = view.snap(view.frameAt(view.pointIn(event).x), { off: isFine(event) });
+  const frame = view.snap(view.frameAt(view.pointIn(event).x), { moves: 'playhead', off: isFine(event) });
   view.doc.setSelection(frame, frame, { tracks: [row.track.id] });
   view.seek(frame);
 }

@@ -175,7 +175,7 @@ export class VideoLane {
         const { x } = view.pointIn(event);
         const part = this.#partAt(x);
         this.#select(part !== null);
-        if (!part) view.seek(view.snap(Math.max(0, view.frameAt(x))));
+        if (!part) view.seek(view.snap(Math.max(0, view.frameAt(x)), { moves: 'playhead' }));
         if (!part) return undefined;
         // A finger that rests on a locked clip gets the menu, too.
         return this.#clip?.locked ? { started: false } : holdView(view, new ShiftVideo(view, event, part));

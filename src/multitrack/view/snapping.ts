@@ -4,6 +4,7 @@ import { sourceLength } from '../../session/pool';
 import { clipEnd } from '../../session/queries';
 import { timeScaleOf } from '../../timeline/ruler-ticks';
 import { nearestTarget, snapStep } from '../../timeline/snapping';
+import type { Snapped } from '../../timeline/timeline-view';
 import type { MultitrackView } from './multitrack-view';
 
 const gridSpacing = 12;
@@ -13,6 +14,7 @@ const mostTargets = 5000;
 export interface SnapOptions {
   /** Clips that move along, or the marker that does. */
   exclude?: ReadonlySet<string> | string;
+  moves?: Snapped['moves'];
   /** For moves that nothing should catch. */
   off?: boolean;
 }
@@ -23,9 +25,14 @@ export function rulerStepFrames({ app, doc, fpp }: MultitrackView): number {
 }
 
 /** The frame that a place catches on, within eight pixels. The grid only counts where nothing else is near. */
-export function snapFrame(view: MultitrackView, frame: number, { exclude, off }: SnapOptions = {}): number {
+export function snapFrame(
+  view: MultitrackView,
+  frame: number,
+  { exclude, moves, off }: SnapOptions = {},
+): number {
   if (off || !view.app.prefs.get('snapping')) return Math.round(frame);
-  const targets = typeof exclude === 'string' ? otherMarkers(view, exclude) : snapTargets(view, exclude);
+  const targets =
+    typeof exclude === 'string' ? otherMarkers(view, exclude) : snapTargets(view, exclude, moves);
   const near = nearestTarget(frame, targets, view.fpp);
   return Math.round(near ?? nearestTarget(frame, gridLines(gridSteps(view), frame), view.fpp) ?? frame);
 }
@@ -59,11 +66,15 @@ function otherMarkers({ doc }: MultitrackView, exclude: string): number[] {
 }
 
 /** The places of the session, as it is recorded, that things catch on. Only what is in sight can be near. */
-function snapTargets({ app, doc, fpp }: MultitrackView, exclude?: ReadonlySet<string>): number[] {
+function snapTargets(
+  { app, doc, fpp }: MultitrackView,
+  exclude?: ReadonlySet<string>,
+  moves?: SnapOptions['moves'],
+): number[] {
   const { state, cursor, hasSelection, selection, view, pool } = doc;
   const { markers, clips, loops } = app.prefs.get('snap');
-  const targets = [0, cursor];
-  if (hasSelection) targets.push(selection.start, selection.end);
+  const targets = moves ? [0] : [0, cursor];
+  if (hasSelection && moves !== 'selection') targets.push(selection.start, selection.end);
   if (markers) targets.push(...markerEdges(state.markers));
   const reach = 100 * fpp;
   const [from, to] = [view.start - reach, view.end + reach];
