@@ -5,6 +5,7 @@ import { type LinkGroup, linkGroups, setLinkedValue } from '../../effects/linked
 import type { EffectValues } from '../../effects/params';
 import { coerceParam, normalizeValues, valuesEqual } from '../../effects/values';
 import type { EffectDialogContext, ReadoutListener } from '../editor';
+import { MovingControl } from '../moving-control';
 
 export interface EditedEffectOptions {
   readonly app: App;
@@ -26,6 +27,7 @@ export class EditedEffect implements EffectDialogContext {
   readonly slotId: string | null;
   #values: EffectValues;
   readonly #links: LinkGroup[];
+  readonly #moving = new MovingControl();
   readonly #listeners: ((values: EffectValues) => void)[] = [];
   #closing: (() => void)[] = [];
 
@@ -46,7 +48,8 @@ export class EditedEffect implements EffectDialogContext {
   readonly set = (id: string, value: unknown): void => {
     const param = this.def.params.find((each) => each.id === id);
     if (param?.type === 'number') {
-      this.#change(setLinkedValue(this.def, this.#values, id, value, this.#links));
+      const start = this.#moving.startOf(id, this.#values);
+      this.#moving.reach(this.#change(setLinkedValue(this.def, start, id, value, this.#links)));
     } else if (param) {
       this.#change({ ...this.#values, [id]: coerceParam(param, value) });
     }
@@ -83,11 +86,13 @@ export class EditedEffect implements EffectDialogContext {
     for (const action of actions) action();
   }
 
-  #change(values: EffectValues): void {
-    if (valuesEqual(values, this.#values)) return;
+  /** Answers with the record that holds these values now. */
+  #change(values: EffectValues): EffectValues {
+    if (valuesEqual(values, this.#values)) return this.#values;
     this.#values = values;
     // A listener may change them again. Those after it hear of the last values only.
     for (const listener of this.#listeners) listener(this.#values);
+    return values;
   }
 }
 

@@ -82,6 +82,10 @@ test('bands are linked, and crossovers follow pointer and keys', async () => {
   const bands = showEditor('multibandCompressor', { values: { linkBands: true } });
   await type('Low threshold', '-15');
   expect(bands.values).toMatchObject({ band1Threshold: -15, band4Threshold: -15 });
+  // In ten steps, of which each alone would round the times of the others away.
+  (page.getByRole('spinbutton', { name: 'Low attack' }).element() as HTMLElement).focus();
+  await userEvent.keyboard('{ArrowUp}'.repeat(10));
+  expect([1, 2, 3, 4].map((band) => bands.values[`band${band}Attack`])).toEqual([20, 10, 6, 2]);
   await button('Solo High Mid').click();
   expect(bands.values.band3Solo).toBe(true);
   const crossover = slider('Mid crossover');

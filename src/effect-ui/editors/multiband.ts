@@ -9,6 +9,7 @@ import { drawDbFrequencyGrid } from '../graphs/frequency-axis';
 import { createFrequencyHandles } from '../graphs/frequency-handles';
 import { frequencyScale } from '../graphs/frequency-scale';
 import { createPlayheadSpectrum, drawSpectrum } from '../graphs/playhead-spectrum';
+import { MovingControl } from '../moving-control';
 import { linkedBandValues, multibandBandNames } from './band-links';
 import './multiband.css';
 
@@ -99,10 +100,11 @@ export const createMultibandView: EffectEditorFactory = (context) => {
 };
 
 function createBand(context: EffectDialogContext, { key, name, color }: (typeof multibandBandNames)[number]) {
-  const { def } = context;
+  const moving = new MovingControl();
   const set = (id: string, value: unknown) => {
-    const changes = linkedBandValues(def, context.values, id, Number(value));
-    for (const change of changes) context.set(...change);
+    const start = moving.startOf(id, context.values);
+    for (const change of linkedBandValues(context.def, start, id, Number(value))) context.set(...change);
+    moving.reach(context.values);
   };
   const toggle = (action: 'Solo' | 'Bypass') => {
     const id = `${key}${action}`;
