@@ -120,6 +120,33 @@ test('the menu key asks for the menu of the selected clip, wherever the pointer 
   await userEvent.keyboard('{Escape}');
 });
 
+test('the overview shows the latest edit, also once the history is full', async () => {
+  const { session, view } = await showSession({ id: 'a' });
+  session.history.limit = 2;
+  const canvas = view.el.querySelector<HTMLCanvasElement>('.overview-bar canvas')!;
+  const places: number[] = [];
+  for (const second of [3, 6, 9, 12]) {
+    session.changeClips('Move Clip', ['a'], { start: second * 48_000 });
+    await frames(2);
+    const { width, height } = canvas;
+    // The level tone is a line in the upper half.
+    const { data } = canvas.getContext('2d')!.getImageData(0, 0, width, height / 2);
+    const drawn = Array.from({ length: data.length / 4 }, (_, i) =>
+      data[i * 4 + 3] > 0 ? i % width : width,
+    );
+    places.push(Math.round((Math.min(...drawn) / width) * 30));
+  }
+  expect(places).toEqual([3, 6, 9, 12]);
+});
+
+test('with Alt, arrows are shortcuts in the lanes of a session', async () => {
+  const { session, view } = await showSession({ id: 'a' });
+  session.setCursor(24_000);
+  view.focus();
+  await userEvent.keyboard('{Alt>}{ArrowLeft}{/Alt}');
+  expect(session.cursor).toBe(24_000);
+});
+
 test('the metronome button shows whether the session has it on', async () => {
   const { app, view } = await showSession();
   const button = view.el.querySelector('[data-command="mt.metronome"]')!;

@@ -11,8 +11,9 @@ import type { MeterLevels } from '../../engine/engine';
 import type { SessionDocument } from '../../session/document';
 import { setClipEnvelope, setTrackAutomation } from '../../session/edits/envelopes';
 import { moveTrackTo, updateTrack } from '../../session/edits/tracks';
+import { Kept } from '../../session/graph/kept';
 import { armedTracks, findClip, findTrack } from '../../session/queries';
-import type { SessionState } from '../../session/records';
+import type { Clip, SessionState } from '../../session/records';
 import { pixelsPerUnit } from '../../timeline/lane-wheel';
 import type { SurfaceDrag } from '../../timeline/surface-pointer';
 import { TimelineEditor } from '../../timeline/timeline-editor';
@@ -78,6 +79,7 @@ export class MultitrackView extends TimelineEditor<SessionDocument, LanePart> {
   readonly #tracksOverview = new TracksOverview(this);
   readonly #videoLane = new VideoLane(this);
   readonly #sessionOverview = new SessionOverview(this.doc);
+  readonly #overviewKeys = new Kept<readonly Clip[], symbol>();
   #rects: { readonly key: readonly unknown[]; readonly list: readonly ClipRect[] } = { key: [], list: [] };
   /** What the rows were laid out for: the session, and its vertical zoom. */
   #rowsState: SessionState | null = null;
@@ -308,7 +310,8 @@ export class MultitrackView extends TimelineEditor<SessionDocument, LanePart> {
   }
 
   protected override overviewKey(): unknown {
-    return `${this.doc.history.index}:${this.doc.history.entries.length}:${this.doc.poolVersion}`;
+    const { state, poolVersion } = this.doc;
+    return this.#overviewKeys.get(state.clips, [poolVersion], () => Symbol());
   }
 
   protected override turnWithAlt(pixels: number): void {
@@ -325,7 +328,8 @@ export class MultitrackView extends TimelineEditor<SessionDocument, LanePart> {
   }
 
   protected override handleKey(event: KeyboardEvent): void {
-    if (handleSessionKey(this, event)) return;
+    // With Alt, arrows are shortcuts: along the time to markers, up and down for clips.
+    if (handleSessionKey(this, event) || event.altKey) return;
     if (event.key === 'Escape') {
       this.doc.selectClips([]);
       this.invalidate('overlay');
