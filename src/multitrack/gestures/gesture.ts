@@ -9,8 +9,11 @@ const thresholds: Readonly<Record<string, number>> = { mouse: 3, pen: 3, touch: 
 const fineShare = 0.25;
 const scrollPixels = 12;
 
-/** What goes on between a press on the lanes and its release. One that never moves is a click. */
-export abstract class Gesture implements SurfaceDrag {
+/**
+ * What goes on between a press on the lanes and its release. One that never moves is a click. By itself it does nothing,
+ * but a finger that rests gets the menu.
+ */
+export class Gesture implements SurfaceDrag {
   readonly view: MultitrackView;
   /** The state at the press. */
   readonly before: SessionState;
@@ -25,7 +28,7 @@ export abstract class Gesture implements SurfaceDrag {
   }
 
   /** The pointer is there now. */
-  protected abstract follow(event: PointerEvent): void;
+  protected follow(_event: PointerEvent): void {}
 
   /** The pointer was let go after it had moved. */
   protected finish(_event: PointerEvent): void {}

@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest';
 import { userEvent } from 'vitest/browser';
-import { drag, press } from '../../core/ui/test-pointer';
+import { drag, press, touch } from '../../core/ui/test-pointer';
 import { createClip } from '../../session/records';
 import { showSession } from '../test-session';
 
@@ -117,6 +117,33 @@ test('a clip that is put on another track keeps its time, whatever it could catc
   expect(clip()).toMatchObject({ start: 10_000, trackId: view.rows[2].track.id });
   await drag(lanes, [200, below], [201, 120], [204, 90]);
   expect(clip().start).toBe(10_000);
+});
+
+test('a locked clip stays on its track, whoever drags it', async () => {
+  const { session, view, lanes, steps } = await open();
+  session.changeClips('Lock Clip', ['a'], { locked: true });
+  await drag(lanes, [200, 90], [201, 120], [203, view.rows[1].top + 20]);
+  expect(steps()).toEqual(['Lock Clip']);
+});
+
+test('a finger that rests deletes points, and finds the menu of a track beside its automation, too', async () => {
+  const { session, view, lanes } = await open();
+  const items = () => [...document.querySelectorAll('.menu [role=menuitem]')].map((item) => item.textContent);
+  const rest = async (x: number, y: number) => {
+    await touch(lanes, 'touchStart', [x, y]);
+    await expect.poll(items).not.toEqual([]);
+    await touch(lanes, 'touchEnd');
+    const found = items();
+    document.querySelector('.menu')!.remove();
+    return found;
+  };
+  const points = [0, 10_000, 20_000].map((t) => ({ t, v: 0 }));
+  session.changeClips('Envelope', ['a'], { volumeEnv: points });
+  const middle = 1 + 16 + 2 + (view.rows[0].height - 2 - 16 - 4) / 2;
+  expect(await rest(208, middle + 8)).toEqual(['Delete Keyframe']);
+  const track = session.state.tracks[0].id;
+  session.changeTrack('Lane', track, { showAutomation: true });
+  expect(await rest(500, view.rows[0].autoTop + 8)).toContain('Insert Files...');
 });
 
 test('Delete is for what was pressed last, and for a point only while there is one', async () => {

@@ -32,6 +32,7 @@ export class MoveClips extends EditGesture {
     const { view, before } = this;
     const by = this.framesTo(event);
     const moving = before.clips.filter(({ id, locked }) => this.#ids.has(id) && !locked);
+    if (moving.length === 0) return before;
     const edges = moving.flatMap((clip) => [clip.start + by, clipEnd(clip) + by]);
     const row = this.#rowOf(view.rowAt(view.pointIn(event).y)?.track.id);
     if (row >= 0) this.#lastRow = row;
@@ -53,8 +54,9 @@ export class MoveClips extends EditGesture {
   }
 
   protected override finish(event: PointerEvent): void {
+    const { previewState } = this.view.doc;
     super.finish(event);
-    announce(`${this.label} ${this.#offset < 0 ? 'left' : 'right'} by ${this.#distance()}`);
+    if (previewState) announce(`${this.label} ${this.#offset < 0 ? 'left' : 'right'} by ${this.#distance()}`);
   }
 
   protected override click(event: PointerEvent): void {

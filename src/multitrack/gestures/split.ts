@@ -15,8 +15,6 @@ export class SplitClips extends Gesture {
     this.#all = event.shiftKey;
   }
 
-  protected override follow(): void {}
-
   protected override click(event: PointerEvent): void {
     const { doc } = this.view;
     const { selectedClips, state } = doc;

@@ -3,7 +3,7 @@ import { openContextMenu } from '../../core/ui/menu';
 import { clamp } from '../../effects/values';
 import { isRemixed } from '../../session/remix/settings';
 import { type SurfaceDrag, SurfacePointer } from '../../timeline/surface-pointer';
-import { hasModifier, isFine } from '../gestures/gesture';
+import { Gesture, hasModifier, isFine } from '../gestures/gesture';
 import { type ClipHit, type Hit, hitTest, isClipHit } from '../gestures/hit-test';
 import { MoveClips } from '../gestures/move-clips';
 import { MoveAutomationKey, MoveClipKey } from '../gestures/move-key';
@@ -49,7 +49,7 @@ export function followPointer(view: MultitrackView): void {
       const { x, y } = view.pointIn(event);
       // The menu key has no button, and means what is selected.
       if (event.button < 0) openMenuOfSelection(view);
-      else openMenu(view, hitTest(view, x, y), event);
+      else openMenu(view, hitTest(view, x, y, (event as PointerEvent).pointerType === 'touch'), event);
     },
   });
 }
@@ -83,7 +83,7 @@ function begin(view: MultitrackView, event: PointerEvent, hit: Hit): SurfaceDrag
     return undefined;
   }
   doc.selectTrack(hit.row.track.id);
-  if (hit.part === 'auto') return undefined;
+  if (hit.part === 'auto') return new Gesture(view, event);
   // Delete is for what was pressed last.
   doc.selectedKeys = null;
   if (hit.part === 'autoKey' || hit.part === 'autoLine') return new MoveAutomationKey(view, event, hit);
