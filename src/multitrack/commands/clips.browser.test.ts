@@ -87,6 +87,17 @@ test('clips are matched in level, also when the field is emptied', async () => {
   }
 });
 
+test('a clip gets the very duration that was typed', async () => {
+  const { app, session } = await showSession({ id: 'a' });
+  session.selectClips(['a']);
+  const stretching = app.commands.run('clip.stretch');
+  await page.getByLabelText('Duration (s):').fill('1.2345');
+  await page.getByRole('button', { name: 'OK' }).click();
+  await stretching;
+  expect(session.state.clips[0].length).toBe(59_256);
+  await session.whenSettled();
+});
+
 test('the source of a stretched clip opens with what the clip plays of it', async () => {
   const { app, session } = await showSession({ id: 'a' });
   const original = addTone(session, 0.3, 4);

@@ -16,6 +16,8 @@ export async function openStretchProperties(
 ): Promise<void> {
   const settings = stretchSettingsOfSelection(clips);
   const original = unstretchedSpan(clips[0]).length / session.sampleRate;
+  // The field for it is too coarse for a clip that is to end with a picture.
+  let { ratio } = settings;
   const mode = buildSelect(
     stretchModes.map(({ id, label }) => [id, label] as const),
     settings.mode,
@@ -25,13 +27,13 @@ export async function openStretchProperties(
     min: 10,
     max: 1000,
     step: 0.1,
-    value: roundTo(100 * settings.ratio, 1),
+    value: roundTo(100 * ratio, 1),
   });
   const duration = buildElement('input', {
     type: 'number',
     min: 0.001,
     step: 0.001,
-    value: (original * settings.ratio).toFixed(3),
+    value: (original * ratio).toFixed(3),
     disabled: clips.length !== 1,
   });
   const semitones = buildElement('input', {
@@ -47,11 +49,13 @@ export async function openStretchProperties(
     if (mode.value === 'off') mode.value = app.prefs.get('clipStretchMode');
   };
   percent.addEventListener('input', () => {
-    duration.value = ((original * (percent.valueAsNumber || 100)) / 100).toFixed(3);
+    ratio = (percent.valueAsNumber || 100) / 100;
+    duration.value = (original * ratio).toFixed(3);
     switchOn();
   });
   duration.addEventListener('input', () => {
-    percent.value = String(roundTo((100 * (duration.valueAsNumber || original)) / original, 1));
+    ratio = (duration.valueAsNumber || original) / original;
+    percent.value = String(roundTo(100 * ratio, 1));
     switchOn();
   });
   semitones.addEventListener('input', switchOn);
@@ -78,7 +82,7 @@ export async function openStretchProperties(
   const ids = clips.map(({ id }) => id);
   clipStretcher(app, session).apply('Stretch Properties', ids, {
     mode: mode.value as ClipStretch['mode'],
-    ratio: (percent.valueAsNumber || 100) / 100,
+    ratio,
     semitones: readNumber(semitones, 0),
     formants: formants.box.checked,
   });
