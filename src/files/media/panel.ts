@@ -11,6 +11,7 @@ import { keepTypingKeys } from '../../core/ui/text-keys';
 import { type OpenableItem, openItems } from '../open';
 import { cloudParentPath, isFolderItem, ombrixSdk, signInToCloud } from '../sdk';
 import { createFolderTree } from './folder-tree';
+import { insertOpened } from './insert-opened';
 import {
   addLocalFolder,
   localFolderRootPath,
@@ -83,7 +84,7 @@ export function createMediaBrowserPane(app: App): MediaBrowserPane {
   table.setColumns([
     buildColumnHead('Name'),
     buildColumnHead('Duration', { width: 'var(--time-width)' }),
-    buildColumnHead('Format', { width: '168px' }),
+    buildColumnHead('Format', { width: '190px' }),
     buildColumnHead('Size', { width: '64px' }),
   ]);
   const button = (label: string, onclick: () => void, className = 'button') =>
@@ -120,7 +121,8 @@ export function createMediaBrowserPane(app: App): MediaBrowserPane {
     }
   }
 
-  const canInsert = () => app.commands.isEnabled('mt.insertFiles', { docs: [] });
+  /** Where no session is open, one is made. */
+  const canInsert = () => app.commands.get('mt.insertFiles') !== undefined;
   const isReachable = ({ path }: MediaItem) => path === (selected ?? listed[0])?.path;
 
   function createRow(item: MediaItem): HTMLTableRowElement {
@@ -161,9 +163,7 @@ export function createMediaBrowserPane(app: App): MediaBrowserPane {
   }
 
   async function insertSelected(): Promise<void> {
-    const items = await openableItems();
-    const docs = await openItems(app, items, { activate: false });
-    if (docs.length > 0) await app.commands.run('mt.insertFiles', { docs, items });
+    await insertOpened(app, await openItems(app, await openableItems(), { activate: false }));
   }
 
   async function openableItems(): Promise<OpenableItem[]> {
@@ -223,8 +223,8 @@ export function createMediaBrowserPane(app: App): MediaBrowserPane {
     const empty = items.length > 0 ? 'No matching files' : 'This folder is empty';
     table.show(listed, !folder ? 'Choose a folder on the left.' : loading ? 'Loading...' : error || empty);
     open.disabled = !selectedFile();
-    insert.hidden = !app.commands.get('mt.insertFiles');
-    insert.disabled = !selectedFile() || !canInsert();
+    insert.hidden = !canInsert();
+    insert.disabled = !selectedFile();
   }
 
   function drawCrumbs(): void {
@@ -279,9 +279,6 @@ export function createMediaBrowserPane(app: App): MediaBrowserPane {
     if (!path.startsWith(`${folders.folder}/`)) return;
     if (shown) void folders.relist();
     else isStale = true;
-  });
-  app.on('documents', () => {
-    if (shown) drawTable();
   });
   app.on('account', () => {
     if (shown) void folders.start();

@@ -3,6 +3,7 @@ import type { App } from '../../core/app';
 import { registerIcons } from '../../core/ui/icons';
 import { type OpenableItem, openItems } from '../open';
 import { makeRoomFromImports } from './imports';
+import { insertOpened } from './insert-opened';
 import { resolveDroppedItems } from './local-folders';
 import { mediaItemsMime } from './media-items';
 import { createMediaBrowserPane } from './panel';
@@ -65,8 +66,7 @@ function acceptMediaItems(app: App): void {
     const inserts =
       overEditor && app.active?.kind === 'session' && app.commands.isEnabled('mt.insertFiles', { docs: [] });
     const docs = await openItems(app, items as OpenableItem[], { activate: !inserts });
-    if (inserts && docs.length > 0)
-      await app.commands.run('mt.insertFiles', { docs, items, clientX, clientY });
+    if (inserts) await insertOpened(app, docs, { clientX, clientY });
   });
 }
 
