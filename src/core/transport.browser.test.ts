@@ -31,6 +31,11 @@ describe('what plays', () => {
     ['from the cursor to the end', { cursor: 5 }, { from: 5, to: 480_000, loop: null, skip: null }],
     ['from the start when the cursor is at the end', { cursor: 480_000 }, { from: 0, to: 480_000 }],
     [
+      'from there too when something is selected',
+      { cursor: 480_000, selected: true },
+      { from: 0, to: 480_000 },
+    ],
+    [
       'from within the selection to its end',
       { cursor: 50_000, selected: true },
       { from: 50_000, to: 96_000 },
