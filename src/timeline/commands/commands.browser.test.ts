@@ -2,6 +2,7 @@ import { beforeEach, expect, test } from 'vitest';
 import { userEvent } from 'vitest/browser';
 import { AudioDocument } from '../../audio/audio-document';
 import type { App } from '../../core/app';
+import { SessionDocument } from '../../session/document';
 import { createEditorApp } from '../../waveform/commands/test-app';
 
 let app: App;
@@ -39,6 +40,15 @@ test.each([
 ])('%s shows %j', async (command, expected) => {
   await app.commands.run(command);
   expect([file.view.start, file.view.end]).toEqual(expected);
+});
+
+test('in and out points mark a stretch of an empty session', async () => {
+  const session = app.addDocument(new SessionDocument());
+  session.setCursor(240000);
+  await app.commands.run('edit.setInPoint');
+  session.setCursor(480000);
+  await app.commands.run('edit.setOutPoint');
+  expect(session.selection).toMatchObject({ start: 240000, end: 480000 });
 });
 
 test('a typed time is read in the current format, and a text that is no time stays open', async () => {

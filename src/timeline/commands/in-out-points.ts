@@ -15,7 +15,10 @@ export const inOutPointCommands: Command[] = [
     run({ active, playhead }) {
       const { end } = active!.selection;
       const start = Math.round(playhead);
-      active!.setSelection(start, active!.hasSelection && end > start ? end : active!.length);
+      // Behind a session's last clip there is still room to record in.
+      const last =
+        start < active!.length ? active!.length : clampToDocument(active!, Number.POSITIVE_INFINITY);
+      active!.setSelection(start, active!.hasSelection && end > start ? end : last);
     },
   },
   {
