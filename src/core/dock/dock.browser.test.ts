@@ -139,6 +139,10 @@ test('a maximised group hides the others until one of their panels is opened', (
   dock.toggleMaximize(dock.groupOf('files')!);
   dock.closePanel('files');
   expect(dock.maximized).toBeNull();
+  dock.setLayout(group(['editor', 'files']));
+  dock.toggleMaximize();
+  dock.movePanel('files', dock.groups[0], 'right');
+  expect(dock.isVisible('files')).toBe(true);
 });
 
 test('tabs that do not fit are reached through a menu', async () => {

@@ -193,6 +193,8 @@ export class Dock extends Emitter<DockEvents> {
       target.a = id;
     } else {
       this.tree = insertBeside(this.tree, target, createLayoutGroup([id]), side);
+      // The panel would lie behind the group that it has just left.
+      this.maximized = null;
     }
     this.#changed();
   }
