@@ -8,11 +8,13 @@ export function seekTo(app: App, frame: number): void {
   else app.active?.setCursor(frame);
 }
 
-/** Puts the playhead on a frame and brings it into view. */
+/** Puts the playhead on a frame, at most at the document's end, and brings it into view. */
 export function jumpPlayheadTo(app: App, frame: number): void {
   const document = app.active;
   if (!document) return;
-  const target = Math.min(document.length, Math.max(0, Math.round(frame)));
+  // From the free time behind a session's last clip, a step forwards must not lead back to that.
+  const last = frame > app.playhead ? Math.max(document.length, app.playhead) : document.length;
+  const target = Math.round(Math.min(last, Math.max(0, frame)));
   seekTo(app, target);
   if (!isInView(document, target)) centreView(document, target);
 }

@@ -42,13 +42,15 @@ test.each([
   expect([file.view.start, file.view.end]).toEqual(expected);
 });
 
-test('in and out points mark a stretch of an empty session', async () => {
+test('in and out points mark a stretch of an empty session, and steps forwards lead nowhere else', async () => {
   const session = app.addDocument(new SessionDocument());
   session.setCursor(240000);
   await app.commands.run('edit.setInPoint');
   session.setCursor(480000);
   await app.commands.run('edit.setOutPoint');
   expect(session.selection).toMatchObject({ start: 240000, end: 480000 });
+  await app.commands.run('transport.forward');
+  expect(session.cursor).toBe(480000);
 });
 
 test('a typed time is read in the current format, and a text that is no time stays open', async () => {
