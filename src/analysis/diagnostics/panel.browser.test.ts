@@ -96,6 +96,21 @@ test('results of a file that has changed behind the panel are not acted on', asy
   expect(file.state).toBe(state);
 });
 
+test('nothing is said about a file that is closed, or of another kind of problem', async () => {
+  const { app, file, panel } = openPanel(pauses());
+  openAudio(app, [pauses()], { name: 'other.wav' });
+  app.activate(file);
+  panel.select('deleteSilence');
+  await userEvent.click(button('Scan File'));
+  await expect.poll(caption).toBe('3 silences found.');
+  panel.select('markAudio');
+  expect(caption()).toBe('');
+  await userEvent.click(button('Scan File'));
+  await expect.poll(caption).toBe('2 audio regions found.');
+  await app.closeDocument(file);
+  expect(caption()).toBe('');
+});
+
 test('a scan can be cancelled', async () => {
   const minute = createChannel(60 * rate, (i) => Math.sin(i / 30) * Math.sin(i / 7));
   const channel = minute.concat(...Array.from({ length: 30 }, () => minute));

@@ -124,7 +124,13 @@ export function createDiagnosticsPanel(app: App): DiagnosticsPanel {
     });
     found = null;
     table.restart();
+    job.say('');
     draw();
+  }
+
+  /** Says how work on a file has gone, unless another one is in front by now. */
+  function tell(document: AudioDocument, outcome: string): void {
+    job.say(document === app.active ? outcome : '');
   }
 
   /** What was found in the active file, while the panel looks for the same. */
@@ -203,13 +209,14 @@ export function createDiagnosticsPanel(app: App): DiagnosticsPanel {
     });
     if (!result) return;
     if (document.state !== state) {
-      job.say(fileChanged);
+      tell(document, fileChanged);
       return;
     }
     const { length } = result.problems;
     found = { ...result, document, state, diagnostic, values, range: [start, end] };
     table.restart();
-    job.say(length > 0 ? `${countOf(length, diagnostic.noun)} found.` : `No ${diagnostic.noun}s found.`);
+    const { noun } = diagnostic;
+    tell(document, length > 0 ? `${countOf(length, noun)} found.` : `No ${noun}s found.`);
     draw();
   }
 
@@ -233,7 +240,8 @@ export function createDiagnosticsPanel(app: App): DiagnosticsPanel {
     );
     if (!changed || !(await apply(results, changed, what))) return;
     const gain = Number(results.values.gain ?? 0);
-    job.say(`${what}: done.${gain ? ` The scanned range was changed by ${formatDb(gain)}.` : ''}`);
+    const levelChange = gain ? ` The scanned range was changed by ${formatDb(gain)}.` : '';
+    tell(results.document, `${what}: done.${levelChange}`);
   }
 
   async function mark(): Promise<void> {
@@ -269,7 +277,7 @@ export function createDiagnosticsPanel(app: App): DiagnosticsPanel {
 
   app.on('active', () => {
     table.clearSelection();
-    if (found && !current() && !job.running) job.say('');
+    if (!job.running) job.say('');
     redraw();
   });
   app.on('documents', () => {
