@@ -66,7 +66,9 @@ async function decodeCompressed(
   const { decodeCompressedFile } = await import('./decode/threads');
   const opened = await decodeCompressedFile(file, name, controls);
   if ('undecoded' in opened) return decodeAtOnce(file, name, title, opened);
-  if (opened.channels.length === 0) throw new Error(undecodedMessage(title, fileExtension(name)));
+  if (opened.channels.length === 0) {
+    throw new Error(opened.flaw ? undecodedMessage(title, fileExtension(name)) : emptyMessage(title));
+  }
   return opened;
 }
 
@@ -86,7 +88,7 @@ async function decodeAtOnce(
     throw new Error(`${title} is too long for this browser to decode. Convert it to WAV or AIFF first.`);
   }
   const { sampleRate, channels } = audio;
-  if (!channels[0]?.length) throw new Error(`${title} contains no audio.`);
+  if (!channels[0]?.length) throw new Error(emptyMessage(title));
   if (lossless && facts.bitDepth <= 16) restoreWholeSteps(channels);
   return {
     ...facts,
@@ -94,6 +96,10 @@ async function decodeAtOnce(
     channels: channels.map((samples) => SampleChannel.fromSamples(samples)),
     markers: [],
   };
+}
+
+function emptyMessage(title: string): string {
+  return `${title} contains no audio.`;
 }
 
 function undecodedMessage(title: string, extension: string): string {

@@ -110,7 +110,8 @@ test.each<[string, ReturnType<typeof describe>, unknown[], string?]>([
     ],
     'damaged',
   ],
-  ['cannot be decoded', describe([lost, lost]), []],
+  ['cannot be decoded', describe([lost, lost]), [], 'damaged'],
+  ['are not there', describe([]), []],
 ])('pieces that %s', (_, [runs, flaw], expected, expectedFlaw) => {
   expect(runs).toEqual(expected);
   expect(flaw).toBe(expectedFlaw);

@@ -25,7 +25,7 @@ export function joinPieces(
 ): JoinedSound {
   const { sampleRate = 0 } = pieces.find(({ decoded }) => decoded.sampleRate > 0)?.decoded ?? {};
   const first = pieces.flatMap(({ decoded }) => decoded.stretches).find(({ blocks }) => blocks.length > 0);
-  if (!first) return { sampleRate, channels: [] };
+  if (!first) return { sampleRate, channels: [], flaw: pieces.length > 0 ? 'damaged' : undefined };
   const sound = new SoundLine(first.blocks.length);
   let isDamaged = damaged;
   /** Where the next piece begins, in frames, and the seconds without sound before it. */
