@@ -34,7 +34,7 @@ test('whatever people set in a session comes back', () => {
     ...{ input: 'Mic 1', output: bus.id, fx: [null, ...fx], fxIn: -3.3, fxOut: 15, fxMix: 0.33 },
     mode: 'touch',
     automation: { volume: [{ t: 5, v: 15 }], pan: [{ t: 3, v: -100 }] },
-    ...{ showAutomation: true, autoParam: 'pan', height: 28, minimized: true, hidden: true },
+    ...{ showAutomation: true, autoParam: 'pan', height: 2000, minimized: true, hidden: true },
     sends: [createTrackSend({ target: bus.id, level: -96, pan: 3, pre: true, on: false })],
     eq: { on: true, values: { gain: -3 } },
   });

@@ -109,7 +109,7 @@ const trackFields = fieldsOf<Track>({
       : undefined,
   showAutomation: flag,
   autoParam: oneOf(['volume', 'pan'] as const),
-  height: within(28, 600),
+  height: within(28, 10_000),
   minimized: flag,
   hidden: flag,
   sends: (stored) => listOf(send)(stored) as readonly TrackSend[] | undefined,
