@@ -1,5 +1,6 @@
 import type { App } from '../../core/app';
 import { buildElement } from '../../core/ui/element';
+import { createIcon } from '../../core/ui/icons';
 import type { DiagnosticProblem } from './problems';
 
 /** "All", or those of a file's channels that a problem is in. */
@@ -23,7 +24,9 @@ export function createProblemRow(
 ): HTMLTableRowElement {
   const { kind, start, end, marked } = problem;
   const length = end - start;
-  const level = `${problemLevelText(problem)}${marked ? ' (marked)' : ''}`;
+  const level = problemLevelText(problem);
+  // In a narrow list the icon stands for the word.
+  const mark = marked && [buildElement('span.mark', ' (marked)'), createIcon('bookmark', 12)];
   const isShort = kind === 'click' || kind === 'clip';
   return buildElement(
     'tr',
@@ -32,6 +35,6 @@ export function createProblemRow(
     buildElement('td.number', app.formatTime(start)),
     buildElement('td.number', isShort ? `${length} smp` : app.formatTime(length)),
     buildElement('td', problemChannelsText(problem, channelCount)),
-    buildElement('td.number', { title: level }, level),
+    buildElement('td.number', { title: marked ? `${level} (marked)` : level }, level, mark),
   );
 }
