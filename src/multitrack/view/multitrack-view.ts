@@ -112,7 +112,9 @@ export class MultitrackView extends TimelineEditor<SessionDocument, LanePart> {
       app.on('take-data', () => this.invalidate('overlay')),
       app.on('tool', (tool) => {
         this.surface.style.cursor = tool === 'razor' ? 'crosshair' : '';
-        this.showCut(null);
+        this.cut = null;
+        // Clips have other handles.
+        this.invalidate('overlay');
       }),
     ];
     this.syncHeaders();
