@@ -20,7 +20,7 @@ export interface EffectDialogContext {
   readonly doc: AudioDocument | null;
   /** The frames to be edited, as they were when the dialog opened. */
   readonly range: readonly [start: number, end: number] | null;
-  /** Of the slot in a rack that is edited. */
+  /** Of the slot in a rack that is edited, behind that of the track or the clip that has it. */
   readonly slotId: string | null;
   /** Runs the action once when the dialog closes. Editors stop their timers and listeners here. */
   onClose(action: () => void): void;

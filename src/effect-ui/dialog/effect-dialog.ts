@@ -35,7 +35,7 @@ export interface EffectDialogOptions {
   onPress?(): void;
   /** What the effect is tried on. Default: the active audio file. */
   doc?: AudioDocument | null;
-  /** The slot of a rack that is edited. */
+  /** The slot of a rack that is edited, behind the track or the clip that has it. */
   slotId?: string;
   /** Takes the chosen channels. Without it, channels cannot be chosen. */
   routing?: { route?: ChannelRoute | null };

@@ -90,6 +90,7 @@ export function createEffectsRackPanel(app: App): PanelInstance {
   const slots = createRackEditor({
     app,
     label: 'Effects Rack slots',
+    owner: () => current()?.owner,
     getSlots: () => current()?.rack.slots ?? [],
     setSlots: (list) => current()?.setSlots(list),
     disabled: () => !current()?.rack.power,

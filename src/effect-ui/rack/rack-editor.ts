@@ -29,6 +29,8 @@ export interface RackEditorOptions {
   setSlots(slots: RackSlots): void;
   readonly label?: string;
   readonly slotCount?: number;
+  /** The track or the clip that has the slots, if one does. */
+  owner?(): string | undefined;
   /** In place of the effect's dialog. */
   onEdit?(index: number, slot: RackSlot): void;
   /** Greys the slots, which work all the same. */
@@ -56,6 +58,7 @@ export function createRackEditor({
   setSlots,
   label = 'Effects Rack',
   slotCount = rackSlotCount,
+  owner = () => undefined,
   onEdit,
   disabled = () => false,
   offers = () => true,
@@ -140,7 +143,7 @@ export function createRackEditor({
       mode: 'edit',
       title: `Effect - ${definition.name} (Slot ${index + 1})`,
       values: slot.values,
-      slotId: slot.id,
+      slotId: [owner() ?? [], slot.id].flat().join(':'),
       enabled: isSlotOn(slot),
       onPress,
       onChange: (values) => write({ values }),

@@ -7,6 +7,8 @@ export type SessionTargetKind = 'clip' | 'track';
 export interface RackTarget {
   readonly kind: 'file' | SessionTargetKind;
   readonly name: string;
+  /** The track or the clip. Its copies have slots of the same ids. */
+  readonly owner?: string;
   /** Its effects, with what it lacks as in a new rack. */
   readonly rack: EffectsRack;
   setSlots(slots: RackSlots): void;

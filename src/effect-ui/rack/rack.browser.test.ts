@@ -248,6 +248,30 @@ test('in a session, the rack edits the selected track and the first selected cli
   }
   await userEvent.click(page.getByRole('button', { name: 'Effect power' }));
   expect(session.history.index).toBe(before + 3);
+  await userEvent.keyboard('{Escape}');
+});
+
+test('the meters of a copied track tell of the copy alone', async () => {
+  app.registerDocumentKind('session', {});
+  const session = new SessionDocument({ tracks: 1 });
+  const [track] = session.state.tracks;
+  const compressor = createRackSlot('tubeCompressor');
+  const tracks = [track, { ...track, id: 'copy' }].map((each) => ({
+    ...each,
+    fx: padRackSlots([compressor]),
+  }));
+  session.apply('Duplicate', { ...session.state, tracks });
+  app.addDocument(session).selectTrack('copy');
+  await userEvent.click(slot(1));
+  const input = page.getByRole('meter', { name: 'Input' });
+  await expect.element(input).toBeVisible();
+  const levels = new Map([
+    [`trk:copy:${compressor.id}`, new Float32Array([-46, 0, -46])],
+    [`trk:${track.id}:${compressor.id}`, new Float32Array([-6, 0, -6])],
+  ]);
+  app.engine.emit('fx-readout', levels, 0);
+  await expect.element(input).toHaveAttribute('aria-valuenow', '-46');
+  await userEvent.keyboard('{Escape}');
 });
 
 test('applying, undoing and redoing a rack while it plays is not heard', async () => {

@@ -59,6 +59,7 @@ function clipTarget(session: SessionDocument, { id, name, fx }: Clip): RackTarge
   };
   return {
     kind: 'clip',
+    owner: id,
     name: name || 'Clip',
     rack: { ...createRack(), slots: padRackSlots(fx) },
     setSlots,
@@ -81,6 +82,7 @@ function trackTarget(session: SessionDocument, track: Track): RackTarget {
   };
   return {
     kind: 'track',
+    owner: id,
     name: name || (type === 'master' ? 'Mix' : 'Track'),
     rack: { ...createRack(), slots: padRackSlots(fx), power, input: fxIn, output: fxOut, mix: fxMix },
     setSlots,

@@ -15,6 +15,7 @@ export async function showTrackEffects(
   const { el } = createRackEditor({
     app,
     label: `${name} effects`,
+    owner: () => id,
     offers: ({ needsNoisePrint }) => !needsNoisePrint,
     getSlots: () => findTrack(session.state, id)?.fx ?? [],
     setSlots: (fx) => session.changeTrack('Track Effects', id, { fx }, { coalesce: `fx:${id}` }),
