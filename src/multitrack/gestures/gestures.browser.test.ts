@@ -40,10 +40,15 @@ test('a fade handle sets the length sideways and the curve upwards', async () =>
 });
 
 test('the line of an envelope takes a point, which one click keeps and one undo takes away', async () => {
-  const { session, lanes, view, clip, steps } = await open();
+  const { app, session, lanes, view, clip, steps } = await open();
   const middle = 1 + 16 + 2 + (view.rows[0].height - 2 - 16 - 4) / 2;
   await drag(lanes, [200, middle]);
   expect(clip().volumeEnv).toEqual([0, 10_000, 20_000].map((t) => ({ t, v: 0 })));
+  // Seven pixels beside it, the press catches on the playhead, where that point is.
+  session.setCursor(20_000);
+  app.prefs.set('snapping', true);
+  await drag(lanes, [207, middle]);
+  app.prefs.set('snapping', false);
   await drag(lanes, [200, middle], [200, middle + 10], [250, 500]);
   expect(clip().volumeEnv[1]).toEqual({ t: 15_000, v: -96 });
   expect(steps()).toEqual(['Add Keyframe', 'Volume Envelope']);

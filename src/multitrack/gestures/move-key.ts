@@ -40,10 +40,21 @@ abstract class MoveKey extends EditGesture {
   protected abstract timeAt(event: PointerEvent): number;
   protected abstract write(points: Envelope): SessionState;
 
-  protected begin(points: Envelope, index: number, added: boolean): void {
+  /** Takes hold of a new point, or of the one that stands at the very time that the press has caught on. */
+  protected add(points: Envelope, t: number, v: number, length?: number): void {
+    const there = points.findIndex((point) => point.t === t);
+    if (there >= 0) {
+      this.begin(points, there);
+      return;
+    }
+    const added = insertEnvelopePoint(points, t, v, length);
+    this.added = this.write(added.points);
+    this.begin(added.points, added.index);
+  }
+
+  protected begin(points: Envelope, index: number): void {
     this.points = points;
     this.index = index;
-    if (added) this.added = this.write(points);
     this.view.doc.preview(this.added);
     this.view.doc.selectedKeys = { owner: this.owner, param: this.level, indices: new Set([index]) };
     this.view.invalidate('overlay');
@@ -76,12 +87,11 @@ export class MoveClipKey extends MoveKey {
     this.last = clip.length;
     const points = clipEnvelope(clip, hit.level);
     if (hit.part === 'key') {
-      this.begin(points, hit.index, false);
+      this.begin(points, hit.index);
       return;
     }
     const t = Math.min(clip.length, Math.max(0, this.timeAt(event)));
-    const added = insertEnvelopePoint(points, t, envelopeValueAt(points, t), clip.length, 0);
-    this.begin(added.points, added.index, true);
+    this.add(points, t, envelopeValueAt(points, t), clip.length);
   }
 
   get label(): string {
@@ -113,13 +123,10 @@ export class MoveAutomationKey extends MoveKey {
     super(view, event, track.id, hit.level);
     const points = track.automation[hit.level];
     if (hit.part === 'autoKey') {
-      this.begin(points, hit.index, false);
+      this.begin(points, hit.index);
       return;
     }
-    const t = Math.max(0, this.timeAt(event));
-    const v = yToLevel(this.area()!, hit.level, this.press.y);
-    const added = insertEnvelopePoint(points, t, v);
-    this.begin(added.points, added.index, true);
+    this.add(points, Math.max(0, this.timeAt(event)), yToLevel(this.area()!, hit.level, this.press.y));
   }
 
   get label(): string {
