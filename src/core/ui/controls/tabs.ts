@@ -59,7 +59,7 @@ export function createTabs(
     if (next === undefined) return;
     event.preventDefault();
     event.stopPropagation();
-    select(next, true);
+    if (!tabs[next].disabled) select(next, true);
   });
   const el = buildElement('div.tabbed', list, panels);
   select(current);
