@@ -39,6 +39,14 @@ test('a fade handle sets the length sideways and the curve upwards', async () =>
   await release();
 });
 
+test('the gain of a clip is set where it stands, and where a long name has its place the clip moves', async () => {
+  const { session, lanes, steps } = await open();
+  await drag(lanes, [270, 8], [270, 4], [270, -2]);
+  session.changeClips('Rename Clip', ['a'], { gain: 0, name: 'A name as long as its clip, or longer' });
+  await drag(lanes, [260, 8], [270, 8], [280, 8]);
+  expect(steps()).toEqual(['Clip Gain', 'Rename Clip', 'Move Clip']);
+});
+
 test('the line of an envelope takes a point, which one click keeps and one undo takes away', async () => {
   const { app, session, lanes, view, clip, steps } = await open();
   const middle = 1 + 16 + 2 + (view.rows[0].height - 2 - 16 - 4) / 2;

@@ -1,6 +1,6 @@
 import { envelopeValueAt } from '../../session/queries';
 import type { TrackLevel } from '../../session/records';
-import { bandPlaces } from '../view/clip-frames';
+import { bandPlaces, bandTexts } from '../view/clip-frames';
 import { type ClipRect, clipRects } from '../view/clip-rects';
 import {
   automationArea,
@@ -101,13 +101,15 @@ function hitClip(view: MultitrackView, rect: ClipRect, x: number, y: number, rea
 
 /** The whole band belongs to its handles and texts: edges and envelopes begin below it. */
 function hitBand(view: MultitrackView, rect: ClipRect, x: number, reach: number): ClipPart {
-  const { fadeIn, fadeOut, hasGain, textEnd } = bandPlaces(view, rect);
+  const places = bandPlaces(view, rect);
+  const { fadeIn, fadeOut, textEnd } = places;
   if (view.app.prefs.get('clipFadeHandles')) {
     const handle = reachIn(rect, handleReach, reach);
     if (Math.abs(x - fadeIn) <= handle) return 'fadeIn';
     if (Math.abs(x - fadeOut) <= handle) return 'fadeOut';
   }
-  return hasGain && x > textEnd + gainReach[0] && x < textEnd + gainReach[1] ? 'gain' : 'header';
+  const isAtGain = x > textEnd + gainReach[0] && x < textEnd + gainReach[1];
+  return isAtGain && bandTexts(view, rect.clip, places).gain ? 'gain' : 'header';
 }
 
 /** A finger reaches further into a clip only as far as there is room left to take hold of the clip itself. */

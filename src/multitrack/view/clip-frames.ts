@@ -1,7 +1,7 @@
 import { readCssVar } from '../../core/ui/colors';
 import { fadeCurve } from '../../engine/mix/fade';
 import { clipEnd } from '../../session/queries';
-import type { ClipEdge, ClipFade } from '../../session/records';
+import type { Clip, ClipEdge, ClipFade } from '../../session/records';
 import { remixSeamPositions } from '../../session/remix/settings';
 import { formatVolumeDb } from '../level-text';
 import { clipBadges, clipNotes } from './clip-label';
@@ -14,6 +14,7 @@ const handleSize = 7;
 /** Narrower clips are too small for their handles, and for the gain. */
 const leastHandleWidth = 18;
 const leastGainWidth = 90;
+const gainGap = 6;
 const fadeSteps = 32;
 
 /** Where the handles and texts of a clip's name band stand. Presses find them by the same. */
@@ -49,6 +50,22 @@ export function bandPlaces(
   textEnd = Math.min(textEnd, nameEnd - 6);
   const hasGain = app.prefs.get('clipGainControls') && wide > leastGainWidth;
   return { fadeIn, fadeOut, hasHandles, hasGain, textStart, textEnd };
+}
+
+/** What stands in a clip's name band. The gain is empty where there is none. */
+export function bandTexts(view: MultitrackView, clip: Clip, { hasGain, textStart, textEnd }: BandPlaces) {
+  const { words } = view;
+  const label = clip.name + clipNotes(view, clip);
+  const badges = clipBadges(view, clip);
+  const gain = formatVolumeDb(clip.gain);
+  const needed = badges.reduce((sum, text) => sum + words.width(text) + 14, words.width(label));
+  // A gain that changes nothing makes room for the name.
+  const hasRoom = changesLevel(clip) || textStart + needed + words.width(gain) + gainGap <= textEnd;
+  return { label, badges, gain: hasGain && hasRoom ? gain : '' };
+}
+
+function changesLevel({ gain }: Clip): boolean {
+  return Math.abs(gain) >= 0.05;
 }
 
 /** Outlines, fades, names, handles and envelopes of the clips in sight. */
@@ -175,21 +192,14 @@ function drawSeams(view: MultitrackView, { clip, left, waveTop, waveHeight }: Cl
 function drawBand(view: MultitrackView, rect: ClipRect): void {
   const { clip, left, right, boxTop, bandHeight } = rect;
   const places = bandPlaces(view, rect);
-  const { textStart, hasHandles, hasGain } = places;
+  const { textStart, hasHandles } = places;
   const { canvas, words } = view;
   const { context } = canvas;
   const end = hasHandles ? places.textEnd : Math.min(view.width, right, rect.nameEnd) - 8;
   if (end - textStart > 8) {
     const middle = boxTop + bandHeight / 2 + 0.5;
-    const gain = formatVolumeDb(clip.gain);
-    const gainWidth = words.width(gain) + 6;
-    const label = clip.name + clipNotes(view, clip);
-    const badges = clipBadges(view, clip);
-    const needed = badges.reduce((sum, text) => sum + words.width(text) + 14, words.width(label));
-    const changes = Math.abs(clip.gain) >= 0.05;
-    // A gain that changes nothing makes room for the name.
-    const showsGain = hasGain && (changes || textStart + needed + gainWidth <= places.textEnd);
-    const limit = showsGain ? places.textEnd - gainWidth : end;
+    const { label, badges, gain } = bandTexts(view, clip, places);
+    const limit = gain ? places.textEnd - words.width(gain) - gainGap : end;
     const drawn = words.shorten(label, limit - textStart);
     words.draw(drawn, textStart, middle);
     let at = textStart + words.width(drawn) + 6;
@@ -204,8 +214,8 @@ function drawBand(view: MultitrackView, rect: ClipRect): void {
       }
       at += wide + 4;
     }
-    if (showsGain) {
-      context.globalAlpha = changes ? 1 : 0.55;
+    if (gain) {
+      context.globalAlpha = changesLevel(clip) ? 1 : 0.55;
       words.draw(gain, places.textEnd - words.width(gain), middle);
       context.globalAlpha = 1;
     }
