@@ -18,7 +18,6 @@ const blocksAtOnce = 64;
 
 interface Settings {
   panLaw?: PanLaw;
-  effects?: EffectHost | null;
   /** Effects on each track. */
   count?: number;
 }
@@ -36,24 +35,22 @@ export interface MixSpeed {
 }
 
 export async function run(): Promise<MixSpeed> {
-  const module = await compileDspModule();
-  const timeWithEffects = (count: number) => {
-    const { exports } = new WebAssembly.Instance(module, {});
-    return timeOfBlock({ effects: new EffectHost(exports as unknown as DspExports, rate), count });
-  };
+  const { exports } = new WebAssembly.Instance(await compileDspModule(), {});
+  // One for all that is played, as in the audio thread: the browser's code for it is made for one.
+  const host = new EffectHost(exports as unknown as DspExports, rate);
   return {
-    balance: timeOfBlock(),
-    equalPower: timeOfBlock({ panLaw: { mode: 'equalPower', centerDb: -3 } }),
-    oneEffect: timeWithEffects(1),
-    fourEffects: timeWithEffects(effects.length),
+    balance: timeOfBlock(host),
+    equalPower: timeOfBlock(host, { panLaw: { mode: 'equalPower', centerDb: -3 } }),
+    oneEffect: timeOfBlock(host, { count: 1 }),
+    fourEffects: timeOfBlock(host, { count: effects.length }),
   };
 }
 
-function timeOfBlock({ panLaw, effects = null, count = 0 }: Settings = {}): number {
+function timeOfBlock(host: EffectHost, { panLaw, count = 0 }: Settings = {}): number {
   const store = new SourceStore();
   const tracks = Array.from({ length: 64 }, (_, i) => automatedTrack(`${i}`, count));
   for (const { id } of tracks) store.put({ key: id, index: 0, channels: [makeNoise(), makeNoise()] });
-  const mixer = new Mixer(store, { effects, metered: true });
+  const mixer = new Mixer(store, { effects: host, metered: true });
   mixer.set(packGraph({ tracks, panLaw }));
   const outputs = [new Float32Array(blockFrames), new Float32Array(blockFrames)];
   // As after a click anywhere on the timeline.

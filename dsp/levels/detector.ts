@@ -1,6 +1,5 @@
 import { powersToDecibels } from '../kit/decibels';
 import { copyFloats, floatAt, pointerTo } from '../kit/floats';
-import { allocateFloats } from '../kit/memory';
 import { MovingAverage } from '../kit/moving-average';
 import { within } from '../kit/range';
 import { SlidingMinimum } from '../kit/sliding-minimum';
@@ -20,13 +19,15 @@ const mostPower = f32x4.splat(1e6);
 
 /** The mean powers of the piece at hand. */
 const means: usize = memory.data(4 * levelPiece, 16);
+/** The levels of two channels. All detectors write to them: what one has measured is used before the next one measures. */
+const levelRows: usize = memory.data(4 * 4 * levelPiece, 16);
 
 /** Tells how loud a channel is at each sample, in dB: by its highest samples, or by their mean power. */
 export class Detector {
   /** The levels of the last piece, which rise and fall with the sound. */
-  readonly now: usize = allocateFloats(levelPiece);
+  readonly now: usize;
   /** The same, held for a moment, so that they stand still for a steady tone. */
-  readonly held: usize = allocateFloats(levelPiece);
+  readonly held: usize;
   private peak: SlidingMinimum;
   private hold: SlidingMinimum;
   private mean: MovingAverage;
@@ -36,8 +37,11 @@ export class Detector {
   private meanShare: f32 = 0;
   private lastPower: f32 = 0;
 
-  /** With a `longestHold`, peaks can be held for so many frames more. */
-  constructor(rate: f32, longestHold: i32 = 0) {
+  /** For channel 0 or 1. With a `longestHold`, peaks can be held for so many frames more. */
+  constructor(channel: i32, rate: f32, longestHold: i32) {
+    const now = pointerTo(levelRows, 2 * channel * levelPiece);
+    this.now = now;
+    this.held = pointerTo(now, levelPiece);
     const peakFrames = framesFor(peakSeconds, rate);
     const holdFrames = framesFor(holdSeconds - peakSeconds, rate);
     const meanFrames = framesFor(meanSeconds, rate);
@@ -123,8 +127,8 @@ export class StereoDetector {
   private isShared: bool = true;
 
   constructor(rate: f32, longestHold: i32 = 0) {
-    this.first = new Detector(rate, longestHold);
-    this.second = new Detector(rate, longestHold);
+    this.first = new Detector(0, rate, longestHold);
+    this.second = new Detector(1, rate, longestHold);
   }
 
   restart(hold: i32 = 0): void {

@@ -1,10 +1,11 @@
-import { floatAt, setFloat } from '../kit/floats';
-import { allocateFloats } from '../kit/memory';
+import { floatAt, pointerTo, setFloat } from '../kit/floats';
 import { Detector, levelPiece } from './detector';
 import { LevelCurve } from './level-curve';
 
 /** Levels below this are silence. */
 const silence: f32 = -100;
+/** The gains of two channels. Like levels, they are used before another follower writes to them. */
+const gainRows: usize = memory.data(2 * 4 * levelPiece, 16);
 /** The gains for the held levels of the piece at hand. */
 const heldGains: usize = memory.data(4 * levelPiece, 16);
 /** Less than this is nothing: the smallest numbers are slow to compute with. */
@@ -16,7 +17,7 @@ const nothing: f64 = 1e-12;
  */
 export class Follower {
   /** The gains of the last piece, as the curve has them: in dB or as factors. */
-  readonly gains: usize = allocateFloats(levelPiece);
+  readonly gains: usize;
   private gain: f64 = 0;
   /** The level that the gain is for, which comes along on the same way. */
   private level: f64 = silence;
@@ -25,7 +26,12 @@ export class Follower {
   private attack: f64 = 1;
   private release: f64 = 1;
 
-  constructor(private rate: f32) {}
+  constructor(
+    private rate: f32,
+    channel: i32 = 0,
+  ) {
+    this.gains = pointerTo(gainRows, channel * levelPiece);
+  }
 
   restart(gain: f64): void {
     this.gain = gain;

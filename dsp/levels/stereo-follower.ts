@@ -12,7 +12,7 @@ export class StereoFollower {
 
   constructor(rate: f32) {
     this.first = new Follower(rate);
-    this.second = new Follower(rate);
+    this.second = new Follower(rate, 1);
   }
 
   restart(gain: f64): void {

@@ -44,16 +44,22 @@ export class SignalRoom {
 
   /** Rounds a signal to the effects' 32 bits. */
   toEffects(signal: readonly Float64Array[], frames: number): void {
-    const { dsp, block, samples } = this.#effects;
-    if (this.#holds(signal, frames)) dsp.sig_round(this.#address, block, signal.length * frames);
-    else for (let c = 0; c < signal.length; c++) roundSamples(samples, c * frames, signal[c], frames);
+    if (this.#holds(signal, frames)) {
+      this.#effects.dsp.sig_round(this.#address, this.#effects.block, signal.length * frames);
+      return;
+    }
+    const { samples } = this.#effects;
+    for (let c = 0; c < signal.length; c++) roundSamples(samples, c * frames, signal[c], frames);
   }
 
   /** Takes back what the effects have made of it. */
   fromEffects(signal: readonly Float64Array[], frames: number): void {
-    const { dsp, block, samples } = this.#effects;
-    if (this.#holds(signal, frames)) dsp.sig_widen(this.#address, block, signal.length * frames);
-    else for (let c = 0; c < signal.length; c++) widenSamples(signal[c], samples, c * frames, frames);
+    if (this.#holds(signal, frames)) {
+      this.#effects.dsp.sig_widen(this.#address, this.#effects.block, signal.length * frames);
+      return;
+    }
+    const { samples } = this.#effects;
+    for (let c = 0; c < signal.length; c++) widenSamples(signal[c], samples, c * frames, frames);
   }
 
   /** The highest sample of a channel. */
