@@ -9,7 +9,7 @@ const fastest = 16;
  * Plays forwards or backwards at several times the normal speed, a snippet at a time. It counts its own way
  * rather than reading the engine's position, which lags by the output's latency.
  */
-export class Shuttle {
+class Shuttle {
   /** 0 while idle, negative backwards. */
   rate = 0;
   #frame = 0;

@@ -68,7 +68,7 @@ export function layOutMeter(width: number, height: number, settings: MeterSettin
 }
 
 /** How far along the bars a level lies. */
-export function meterPosition({ range, length }: Pick<MeterLayout, 'range' | 'length'>, db: number): number {
+function meterPosition({ range, length }: Pick<MeterLayout, 'range' | 'length'>, db: number): number {
   return Math.min(1, Math.max(0, (db + range) / range)) * length;
 }
 

@@ -13,7 +13,7 @@ export interface SideBySideOptions<Item> {
 }
 
 /** A job for each processor, and a quarter of the memory: the rest is for what is open. */
-export function deviceRoom(): WorkRoom {
+function deviceRoom(): WorkRoom {
   const { hardwareConcurrency, deviceMemory = 4 } = navigator as Navigator & { deviceMemory?: number };
   return { jobs: hardwareConcurrency || 4, bytes: (deviceMemory * 2 ** 30) / 4 };
 }

@@ -135,7 +135,7 @@ export const createScientificFilterView: EffectEditorFactory = (context) => {
 };
 
 /** How steep the filter is, and how steep it would have to be. */
-export function describeDesign(values: EffectValues, rate: number): string {
+function describeDesign(values: EffectValues, rate: number): string {
   const goal = values as unknown as ScientificFilterGoal;
   const attenuation = `${goal.stopAtten} dB`;
   if (values.designBy === 1) {

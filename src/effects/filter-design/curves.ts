@@ -90,12 +90,6 @@ export function monotoneTangents(points: readonly TransferPoint[]): number[] {
   return tangents;
 }
 
-/** The power of two nearest to `value`, as the ear counts, from `low` to `high`; 4096 for what is no size. */
-export function clampFftSize(value: unknown, low: number, high: number): number {
-  const exponent = Math.round(Math.log2(Math.max(1, Number(value) || 4096)));
-  return 2 ** Math.min(Math.log2(high), Math.max(Math.log2(low), exponent));
-}
-
 /** Graphs ask for hundreds of values of one curve, whose points are nearly always in order. */
 function inOrder<Point>(points: readonly Point[], place: (point: Point) => number): readonly Point[] {
   const sorted = points.every((point, i) => i === 0 || place(points[i - 1]) <= place(point));

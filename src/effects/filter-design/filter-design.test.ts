@@ -4,7 +4,6 @@ import {
   biquadDbAt,
   butterworthCascade,
   cascadeResponseDb,
-  clampFftSize,
   correctGraphicEqGains,
   curveGainAt,
   designBiquad,
@@ -204,11 +203,5 @@ describe('drawn curves', () => {
     expect(monotoneCurveAt(points, -70)).toBe(-70);
     expect(linearTransferAt([{ x: -20, y: -10 }], -50)).toBe(-40);
     expect(linearTransferAt(points.slice(0, 2), 0)).toBe(20);
-  });
-
-  it('takes the nearest size of a transform', () => {
-    expect([5000, 100, 1e9, undefined].map((size) => clampFftSize(size, 256, 32768))).toEqual([
-      4096, 256, 32768, 4096,
-    ]);
   });
 });

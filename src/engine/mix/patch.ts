@@ -16,7 +16,7 @@ export type Patch = readonly Connection[];
 const half = Math.SQRT1_2;
 
 /** Each channel into the one of the same number. */
-export function straightPatch(channels: number): Patch {
+function straightPatch(channels: number): Patch {
   return Array.from({ length: channels }, (_, channel) => ({ from: channel, to: channel, gain: 1 }));
 }
 

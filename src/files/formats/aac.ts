@@ -7,7 +7,7 @@ export const aacSampleRates = [
 export const aacPacketFrames = 1024;
 
 /** The number of plain AAC among its relatives. */
-export const lowComplexity = 2;
+const lowComplexity = 2;
 
 /** How MP4 files describe plain AAC to a decoder. */
 export function audioSpecificConfig(sampleRate: number, channels: number): Uint8Array<ArrayBuffer> {

@@ -30,7 +30,7 @@ export function readAiff(bytes: Uint8Array): DecodedAudio {
   return { ...file, channels: decodePcm(bytes, pcm) };
 }
 
-export function readAiffHeader(bytes: Uint8Array): PcmFile {
+function readAiffHeader(bytes: Uint8Array): PcmFile {
   if (!isAiffFile(bytes)) throw new Error('Not an AIFF file');
   return describeAiff(readChunks(bytes, false), fourCc(bytes, 8));
 }

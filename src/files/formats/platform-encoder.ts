@@ -16,7 +16,7 @@ const flushFrames = 4096;
 
 const defaultBitrates = { opus: 128, m4a: 192 };
 
-export function platformEncoderConfig(
+function platformEncoderConfig(
   format: PlatformFormat,
   sampleRate: number,
   channels: number,

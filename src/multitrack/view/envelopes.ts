@@ -51,7 +51,7 @@ export function shownEnvelopes({ app: { prefs } }: MultitrackView): TrackLevel[]
   return prefs.get('clipPanEnvelopes') ? [...volume, 'pan'] : volume;
 }
 
-export function envelopeColor(level: TrackLevel): string {
+function envelopeColor(level: TrackLevel): string {
   return readCssVar(level === 'pan' ? '--envelope-pan' : '--envelope-vol');
 }
 

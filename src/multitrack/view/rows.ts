@@ -2,7 +2,7 @@ import { allTracks } from '../../session/queries';
 import type { SessionState, Track } from '../../session/records';
 
 export const leastRowHeight = 28;
-export const automationLaneHeight = 46;
+const automationLaneHeight = 46;
 
 /** A visible track on the lanes. Positions are layout pixels from the top of the first row. */
 export interface Row {

@@ -70,7 +70,7 @@ export function moveClips(
 }
 
 /** The clips under new ids. What was a group is a new one. */
-export function copyClips(clips: readonly Clip[]): Clip[] {
+function copyClips(clips: readonly Clip[]): Clip[] {
   const groups = new Map<string, string>();
   return clips.map((clip) => {
     const { groupId } = clip;

@@ -35,16 +35,6 @@ export class Decimator {
   }
 }
 
-/** The signal at a rate `factor` times lower. */
-export function decimateSignal(samples: Float32Array, factor: number): Float32Array<ArrayBuffer> {
-  const decimator = new Decimator(factor);
-  const parts = [decimator.process(samples), decimator.finish()];
-  const decimated = new Float32Array(parts[0].length + parts[1].length);
-  decimated.set(parts[0]);
-  decimated.set(parts[1], parts[0].length);
-  return decimated;
-}
-
 function filterAt(input: Float32Array, start: number, filter: Float64Array): number {
   const middle = (filter.length - 1) / 2;
   let sum = filter[middle] * input[start + middle];

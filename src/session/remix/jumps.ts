@@ -26,7 +26,7 @@ interface FeatureRows {
 }
 
 /** How differently the beats of a piece sound. 1 is usual for the piece, whatever the balance. */
-export class BeatDistances {
+class BeatDistances {
   readonly #count: number;
   readonly #timbre: FeatureRows;
   readonly #chroma: FeatureRows;

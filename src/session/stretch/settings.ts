@@ -13,7 +13,7 @@ export const minStretchRatio = 0.1;
 export const maxStretchRatio = 10;
 const mostSemitones = 24;
 
-export const noStretch: StretchSettings = { mode: 'off', ratio: 1, semitones: 0, formants: false };
+const noStretch: StretchSettings = { mode: 'off', ratio: 1, semitones: 0, formants: false };
 
 export function clampStretchRatio(ratio: unknown): number {
   if (typeof ratio !== 'number' || !Number.isFinite(ratio)) return 1;

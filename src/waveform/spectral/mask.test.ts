@@ -6,7 +6,7 @@ import {
   type SpectralSelection,
   type SpectralShape,
   shapeBounds,
-  shapeIntervalsAt,
+  shapeIntervalsWithin,
 } from './shapes';
 
 const rate = 48000;
@@ -48,9 +48,8 @@ describe('a shape covers', () => {
     ['a stroke as an ellipse', { ...stroke(0), opacity: 0.5 }, 12, [[758, 1320, 0.5]]],
     ['nothing beyond the radius', stroke(0), 21, []],
   ])('%s', (_, shape, frame, expected) => {
-    expect(
-      shapeIntervalsAt(shape, frame).map((interval) => interval.map((v) => (v > 1 ? Math.round(v) : v))),
-    ).toEqual(expected);
+    const intervals = shapeIntervalsWithin(shape, frame, frame + 0.001);
+    expect(intervals.map((interval) => interval.map((v) => (v > 1 ? Math.round(v) : v)))).toEqual(expected);
   });
 });
 

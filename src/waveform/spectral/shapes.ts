@@ -63,20 +63,6 @@ export function fromLogFrequency(log: boolean, place: number): number {
   return log ? 2 ** place : place;
 }
 
-/** The frequencies that a shape covers at one instant. */
-export function shapeIntervalsAt(shape: SpectralShape, frame: number): FrequencyInterval[] {
-  switch (shape.type) {
-    case 'rect':
-      return frame < shape.t0 || frame > shape.t1 ? [] : [rectInterval(shape)];
-    case 'poly':
-      return pairUp(shape, crossings(shape, frame));
-    case 'brush':
-      return brushIntervals(shape, frame, frame);
-    default:
-      return [];
-  }
-}
-
 /**
  * The frequencies that a shape reaches anywhere from one frame up to another. A shape that fits between two instants
  * is not missed.

@@ -21,7 +21,7 @@ export const crossoverSlopes: readonly (readonly [slope: CrossoverSlope, label: 
   [48, '48 dB/octave (steeper)'],
 ];
 export const bandMinFrequency = 20;
-export const mostBands = 8;
+const mostBands = 8;
 /** Crossovers that move keep at least so far from each other and from the highest frequency. */
 const nearestRatio = 1.06;
 const highestShare = 0.98;
