@@ -37,6 +37,11 @@ export function createStepEditor(app: App, steps: readonly FavoriteStep[]) {
         { value: 'absolute', label: 'Recorded range (time)' },
       );
     }
+    const [start, end] = [new Text(), new Text()];
+    const showRange = () => {
+      [, start.data, end.data] = stepSelectionText(app, entry.step);
+    };
+    showRange();
     const choice = createSelect({
       value: step.select?.mode ?? 'current',
       options,
@@ -44,17 +49,19 @@ export function createStepEditor(app: App, steps: readonly FavoriteStep[]) {
       onChange(mode) {
         const select = mode === 'current' ? null : { ...recorded!, mode: mode as StepSelection['mode'] };
         entry.step = { ...step, select };
-        draw();
+        showRange();
       },
     });
     choice.disabled = !recorded;
-    const [, start, end] = stepSelectionText(app, step);
     const remove = buildIconButton('trash-2', `Remove step ${index + 1}`, {
       title: 'Remove step',
       disabled: edited.length === 1,
       onclick() {
         edited = edited.toSpliced(index, 1);
         draw();
+        // The button is gone, and would take the focus with it.
+        const next = body.children[Math.min(index, edited.length - 1)];
+        (next.querySelector<HTMLElement>('button:enabled') ?? next.querySelector('select'))?.focus();
       },
     });
     const cells = [String(index + 1), stepText(app, step), choice, start, end, remove];
