@@ -3,8 +3,6 @@ import { mergeChange } from './merge-change';
 import { type PrefDefaults, prefDefaults, readStoredPref } from './pref-defaults';
 import { isRecord } from './setting-shape';
 
-export { isRecord };
-
 type Values = Record<string, unknown>;
 
 /** The stored settings. The page itself reads `theme` from here before the first paint. */

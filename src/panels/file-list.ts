@@ -1,6 +1,7 @@
 import type { App } from '../core/app';
 import type { AppDocument } from '../core/documents/document';
-import { isRecord, type Prefs } from '../core/prefs';
+import type { Prefs } from '../core/prefs';
+import { isRecord } from '../core/setting-shape';
 import { type Sort, sortBy } from '../core/ui/table/sorting';
 import { bitDepthText, channelsText } from './audio-facts';
 

@@ -1,6 +1,7 @@
 import { UserError } from '../core/command';
 import { prefDefaults } from '../core/pref-defaults';
-import { deviceOnlyPrefKeys, isRecord, type Prefs, withoutDeviceFields } from '../core/prefs';
+import { deviceOnlyPrefKeys, type Prefs, withoutDeviceFields } from '../core/prefs';
+import { isRecord } from '../core/setting-shape';
 
 /** All settings that the user has changed, but for those that describe the device. */
 export interface SettingsFile {

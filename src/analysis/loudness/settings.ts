@@ -1,4 +1,4 @@
-import { isRecord } from '../../core/prefs';
+import { isRecord } from '../../core/setting-shape';
 import { type ControlRange, coerceToRange } from '../../core/ui/controls/control-range';
 
 /** What files are matched to, and how far that may go. */

@@ -1,4 +1,4 @@
-import { isRecord } from '../prefs';
+import { isRecord } from '../setting-shape';
 
 /** A group of tabs: panel ids in tab order, and the one on top. */
 export interface LayoutGroup {

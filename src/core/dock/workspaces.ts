@@ -1,4 +1,5 @@
-import { isRecord, type Prefs } from '../prefs';
+import type { Prefs } from '../prefs';
+import { isRecord } from '../setting-shape';
 import {
   createLayoutColumn,
   createLayoutGroup,

@@ -1,4 +1,4 @@
-import { isRecord } from '../../core/prefs';
+import { isRecord } from '../../core/setting-shape';
 import type { EffectValues } from '../../effects/params';
 
 /** Where a recorded step was made. */

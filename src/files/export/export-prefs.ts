@@ -1,5 +1,6 @@
 import { type Dither, ditherChoices } from '../../audio/quantizer';
-import { isRecord, type Prefs } from '../../core/prefs';
+import type { Prefs } from '../../core/prefs';
+import { isRecord } from '../../core/setting-shape';
 import { type ExportFormatId, type FormatSettings, getExportFormat } from './export-formats';
 import type { ExportOptions } from './export-options';
 

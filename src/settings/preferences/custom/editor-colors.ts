@@ -1,11 +1,11 @@
 import type { App } from '../../../core/app';
-import { isRecord } from '../../../core/prefs';
 import {
   type EditorColors,
   editorColorFields,
   editorColorPresets,
   normalizeHexColor,
 } from '../../../core/prefs/theme-colors';
+import { isRecord } from '../../../core/setting-shape';
 import { formatHexColor, parseCssColor, readCssVar } from '../../../core/ui/colors';
 import { promptText } from '../../../core/ui/dialog';
 import { buildElement } from '../../../core/ui/element';
