@@ -1,6 +1,7 @@
 import type { Checkpoint } from '../core/pacing';
-import { getResamplerSettings, loadDsp } from '../engine/dsp';
+import { loadDsp } from '../engine/dsp';
 import type { ResamplerSettings } from '../engine/resampler-settings';
+import { getResamplerSettings } from '../engine/resampler-settings';
 import { StreamResampler } from '../engine/stream-resampler';
 import { blockFrames, SampleChannel } from './samples';
 

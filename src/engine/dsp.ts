@@ -5,7 +5,6 @@ import { getResamplerSettings, type ResamplerSettings } from './resampler-settin
 import { StreamResampler } from './stream-resampler';
 
 export type { DspExports } from './dsp-exports';
-export { getResamplerSettings, setResamplerSettings } from './resampler-settings';
 
 /** A block in the module's memory. Whoever asked for it frees it. */
 export interface DspBuffer<View> {

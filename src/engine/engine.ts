@@ -15,8 +15,6 @@ import { SourceFeed } from './source-feed';
 import type { CaptureReport } from './threads/capture-messages';
 import type { MixerCommand, MixerReport } from './threads/mixer-messages';
 
-export type { AudioInput } from './input';
-
 /** Source audio that the mixer holds around the playhead, in seconds: less of each where there are many tracks. */
 const secondsBehind = 1;
 const mostSecondsAhead = 4;

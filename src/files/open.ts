@@ -4,21 +4,14 @@ import { cancellation, isCancellation } from '../core/command';
 import type { AppDocument, DocumentSource } from '../core/documents/document';
 import { createMarker, sortMarkers } from '../core/documents/markers';
 import { fileExtension } from '../core/file-names';
+import type { CloudItem } from '../host/sdk';
 import { decodeFile } from './decode-file';
 import { runFileTask } from './file-task';
 import type { DecodeControls, FileFlaw, OpenedAudio } from './formats/decoded-audio';
 import { rememberOpenedFile } from './opened-file';
 import { openDialogAccept, pickLocalFiles } from './pick-files';
 import { addRecentFile } from './recent';
-import {
-  type CloudItem,
-  ensureSignedIn,
-  isFolderItem,
-  ombrixSdk,
-  pickCloudFiles,
-  readCloudFile,
-  storedVersion,
-} from './sdk';
+import { ensureSignedIn, isFolderItem, ombrixSdk, pickCloudFiles, readCloudFile, storedVersion } from './sdk';
 
 /** A file of this device, or one in the storage. */
 export type OpenableItem = File | CloudItem;

@@ -2,8 +2,6 @@ import { unlessCancelled } from '../core/command';
 import type { CloudItem, CloudUser, OmbrixSdk, PickedItem, WriteOptions } from '../host/sdk';
 import { noRoomFor } from './no-room';
 
-export type { CloudItem } from '../host/sdk';
-
 /** The program's own folder inside the user's home folder. */
 export const appFolderName = 'Quavelle';
 

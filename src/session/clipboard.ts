@@ -4,6 +4,7 @@ import { resampleChannels } from '../audio/resample';
 import type { SampleChannel } from '../audio/samples';
 import type { App } from '../core/app';
 import { UserError } from '../core/command';
+import { newId } from '../core/documents/new-id';
 import { stripExtension } from '../core/file-names';
 import { startPacing } from '../core/pacing';
 import type { PlayedAudio } from './assistant/settings';
@@ -16,7 +17,7 @@ import { insertOptions } from './insert-options';
 import { sourceFromDocument } from './mirrors';
 import { clipSourceIds, type Pool, type PoolSource } from './pool';
 import { audioTracks, clipsInRange } from './queries';
-import { type Clip, createClip, newId, type Track, type TrackChannels } from './records';
+import { type Clip, createClip, type Track, type TrackChannels } from './records';
 
 /** A clip as it was copied. Its start counts from where the copy begins. */
 export interface CopiedClip extends Clip {

@@ -1,4 +1,5 @@
 import type { DocumentFacts, DocumentSelection, DocumentSource } from '../core/documents/document';
+import { newId } from '../core/documents/new-id';
 import { type EditPlacement, type Quietly, TimelineDocument } from '../core/documents/timeline-document';
 import { regenerateDucking } from './assistant/ducking';
 import { updateClips } from './edits/clips';
@@ -12,7 +13,6 @@ import {
   type Clip,
   createSessionState,
   type NewSession,
-  newId,
   type SessionState,
   type Track,
   type TrackLevel,

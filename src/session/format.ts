@@ -1,5 +1,6 @@
 import type { AudioState } from '../audio/state';
 import { UserError } from '../core/command';
+import { newId } from '../core/documents/new-id';
 import { isRecord } from '../core/setting-shape';
 import type { SessionDocument } from './document';
 import { normalizeVisibilityPresets } from './edits/visibility';
@@ -7,7 +8,7 @@ import { sanitizeMediaName, sessionFileName, sessionMediaFolder, takeMediaName }
 import { isOwnCopy, type Pool, type PoolSource } from './pool';
 import { mediaFile } from './read-fields';
 import { readClip, readMarker, readTrack, readVideoEntry } from './read-records';
-import { type Clip, createTrack, newId, type SessionState } from './records';
+import { type Clip, createTrack, type SessionState } from './records';
 import { sessionVideoEntry, type VideoEntry, type VideoMedia, videoClipFromFile } from './video';
 
 export const sessionFormatId = 'quavelle-session';

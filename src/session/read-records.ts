@@ -1,4 +1,5 @@
 import { type Marker, type MarkerType, markerTypes } from '../core/documents/markers';
+import { newId } from '../core/documents/new-id';
 import { isRecord, listOf, type Reader, within } from '../core/setting-shape';
 import type { EffectValues } from '../effects/params';
 import type { RackSlot, RackSlots } from '../effects/rack/rack';
@@ -17,7 +18,6 @@ import {
   createTrack,
   type Envelope,
   type EnvelopePoint,
-  newId,
   silentVolume,
   type Track,
   type TrackChannels,

@@ -218,8 +218,6 @@ export const automationModes = [
 
 export type AutomationMode = (typeof automationModes)[number]['id'];
 
-export { newId };
-
 /** The curves with a name. Any other number is a curve, too. */
 export const fadeCurves = { linear: 0, log: 0.5, cosine: 2 } as const;
 

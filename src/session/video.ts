@@ -1,10 +1,11 @@
+import { newId } from '../core/documents/new-id';
 import { fileExtension } from '../core/file-names';
 import { isRecord } from '../core/setting-shape';
 import type { SessionDocument } from './document';
 import { sanitizeMediaName, takeMediaName } from './media-names';
 import { clipEnd } from './queries';
 import { readVideoClip } from './read-records';
-import { type ClipEdge, newId, type SessionState, type VideoClip } from './records';
+import type { ClipEdge, SessionState, VideoClip } from './records';
 
 /** What a video file shows. Sizes, lengths and rates that are not known are 0. */
 export interface VideoInfo {

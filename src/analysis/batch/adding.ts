@@ -4,7 +4,8 @@ import { fileExtension } from '../../core/file-names';
 import { type LocalItem, resolveDroppedItems } from '../../files/media/local-folders';
 import { mediaItemsMime } from '../../files/media/media-items';
 import { openDialogAccept, pickLocalFiles } from '../../files/pick-files';
-import { type CloudItem, ensureSignedIn, isFolderItem, pickCloudFiles } from '../../files/sdk';
+import { ensureSignedIn, isFolderItem, pickCloudFiles } from '../../files/sdk';
+import type { CloudItem } from '../../host/sdk';
 import type { BatchSource } from './items';
 
 type Add = (sources: readonly BatchSource[]) => void;

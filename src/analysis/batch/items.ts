@@ -1,5 +1,5 @@
 import type { AudioDocument } from '../../audio/audio-document';
-import type { CloudItem } from '../../files/sdk';
+import type { CloudItem } from '../../host/sdk';
 
 /** What one row of a batch processes. */
 export type BatchSource =

@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { SampleChannel } from '../../audio/samples';
-import { getResamplerSettings, loadDsp } from '../../engine/dsp';
+import { loadDsp } from '../../engine/dsp';
+import { getResamplerSettings } from '../../engine/resampler-settings';
 import type { ThreadCommand, ThreadReport } from '../../engine/threads/thread-protocol';
 import { readWav } from '../formats/wav-reader';
 import { encodeAudio } from './encode-audio';

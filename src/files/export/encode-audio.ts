@@ -1,6 +1,7 @@
 import type { SampleChannel } from '../../audio/samples';
 import type { MetadataRecord } from '../../audio/state';
-import { compileDspModule, getResamplerSettings } from '../../engine/dsp';
+import { compileDspModule } from '../../engine/dsp';
+import { getResamplerSettings } from '../../engine/resampler-settings';
 import { runInThread } from '../../engine/threads/thread';
 import { transfer } from '../../engine/threads/thread-protocol';
 import type { MarkerData } from '../formats/decoded-audio';

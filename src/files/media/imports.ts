@@ -1,6 +1,7 @@
 import type { App } from '../../core/app';
 import { importsFolder } from '../../core/storage-place';
-import { type CloudItem, isFolderItem, listCloudFolder, ombrixSdk } from '../sdk';
+import type { CloudItem } from '../../host/sdk';
+import { isFolderItem, listCloudFolder, ombrixSdk } from '../sdk';
 
 /** Below this share of the storage, copies that nobody needs make room. */
 const leastFreeShare = 0.15;

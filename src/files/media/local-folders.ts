@@ -1,4 +1,4 @@
-import type { CloudItem } from '../sdk';
+import type { CloudItem } from '../../host/sdk';
 
 const databaseName = 'quavelle-local-folders';
 const storeName = 'roots';

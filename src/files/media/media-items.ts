@@ -1,8 +1,9 @@
 import { fileExtension } from '../../core/file-names';
 import { formatTimeText } from '../../core/ui/time-format';
+import type { CloudItem } from '../../host/sdk';
 import { openableExtensions } from '../formats/file-types';
 import type { AudioInfo } from '../formats/header-probe';
-import { type CloudItem, isFolderItem } from '../sdk';
+import { isFolderItem } from '../sdk';
 import {
   isLocalFolderPath,
   type LocalItem,

@@ -5,7 +5,6 @@ import { usableStorage } from '../../files/autosave/storage-budget';
 import { reportStoredFile } from '../../files/replaced-files';
 import { nameMissingFields } from '../../files/save-notices';
 import {
-  type CloudItem,
   isNotThere,
   joinPath,
   listCloudFolder,
@@ -15,6 +14,7 @@ import {
   writeCloudFile,
 } from '../../files/sdk';
 import { largestFileBytes } from '../../host/file-store';
+import type { CloudItem } from '../../host/sdk';
 import { texts } from '../../host/texts';
 import type { SessionDocument } from '../../session/document';
 import type { SessionMedia } from '../../session/format';

@@ -1,6 +1,7 @@
+import { newId } from '../../core/documents/new-id';
 import { clamp } from '../../effects/values';
 import { audioTracks } from '../queries';
-import { type Clip, newId, type SessionState } from '../records';
+import type { Clip, SessionState } from '../records';
 import { withChanges } from './with-changes';
 
 export function addClips(state: SessionState, clips: readonly Clip[]): SessionState {

@@ -1,5 +1,6 @@
+import { newId } from '../../core/documents/new-id';
 import { expandGroups, findClip } from '../queries';
-import { newId, type SessionState } from '../records';
+import type { SessionState } from '../records';
 import { topLevel, updateClips } from './clips';
 
 /** Puts clips over all others. */

@@ -1,12 +1,6 @@
+import { newId } from '../../core/documents/new-id';
 import { insertOptions } from '../insert-options';
-import {
-  createTrack,
-  newId,
-  type SessionState,
-  type Track,
-  type TrackChannels,
-  trackColors,
-} from '../records';
+import { createTrack, type SessionState, type Track, type TrackChannels, trackColors } from '../records';
 import { withChanges } from './with-changes';
 
 /** Changes a track or the master. */

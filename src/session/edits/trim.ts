@@ -1,6 +1,7 @@
+import { newId } from '../../core/documents/new-id';
 import { clamp } from '../../effects/values';
 import { clipEnd } from '../queries';
-import { type Clip, type ClipEdge, type ClipFade, type Envelope, newId, type SessionState } from '../records';
+import type { Clip, ClipEdge, ClipFade, Envelope, SessionState } from '../records';
 import { replaceClips, updateClips } from './clips';
 import { cropEnvelope, shiftEnvelope, splitEnvelope } from './envelopes';
 import { withChanges } from './with-changes';

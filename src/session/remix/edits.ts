@@ -1,5 +1,6 @@
+import { newId } from '../../core/documents/new-id';
 import { cropEnvelope, normalizeEnvelope, shiftEnvelope } from '../edits/envelopes';
-import { type Clip, type ClipFade, type Envelope, newId, type SessionState } from '../records';
+import type { Clip, ClipFade, Envelope, SessionState } from '../records';
 import { type RemixPlan, segmentsLength } from './plan';
 import { isRemixed, type RemixSettings, remixSpan } from './settings';
 
