@@ -135,13 +135,11 @@ export function createFavoritesPanel(app: App): PanelInstance {
     apply.disabled = !favorite || favoriteProblem(app, favorite) !== '';
     edit.disabled = remove.disabled = !favorite;
     const hadFocus = body.contains(document.activeElement);
-    body.replaceChildren(...favorites.map(buildRow));
-    if (favorites.length === 0) {
-      const text = 'No favorites. Press Record, apply effects or edits, then press it again.';
-      body.append(buildElement('tr', buildElement('td.empty-state', { colSpan: 2 }, text)));
-    }
+    const text = 'No favorites. Press Record, apply effects or edits, then press it again.';
+    const nothing = buildElement('tr', buildElement('td.empty-state', { colSpan: 2 }, text));
+    renew(body, favorites.length > 0 ? favorites.map(buildRow) : [nothing]);
     if (hadFocus) body.querySelector<HTMLElement>('[tabindex="0"]')?.focus({ preventScroll: true });
-    details.replaceChildren(...buildDetails(app, favorite));
+    renew(details, buildDetails(app, favorite));
   }
 
   const { redraw, ...visibility } = redrawWhileShown(draw);
@@ -150,6 +148,13 @@ export function createFavoritesPanel(app: App): PanelInstance {
     if (key === 'favorites' || key === 'shortcuts') redraw();
   });
   return { el, ...visibility, focus: focusSelected };
+}
+
+/** Replaces what an element holds if it differs: screen readers tell of it anew, and a press on it would be lost. */
+function renew(el: HTMLElement, content: readonly HTMLElement[]): void {
+  const kept =
+    content.length === el.children.length && content.every((part, i) => part.isEqualNode(el.children[i]));
+  if (!kept) el.replaceChildren(...content);
 }
 
 /** Whether it can run in no file. */
