@@ -12,6 +12,8 @@ const stepFrames: i32 = 32;
  * any length. A kernel says what it does in `tune` and `render`; it allocates in its constructor alone.
  */
 export abstract class Effect {
+  /** Who gets the signal next when a whole chain runs at once. */
+  next: Effect | null = null;
   /** The values as they were set, as they sound at this moment, and by how much they move in a step. */
   private settings: usize = allocateFloats(mostParameters);
   private values: usize = allocateFloats(mostParameters);

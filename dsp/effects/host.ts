@@ -1,4 +1,5 @@
 import { closeInstance, freeInstance, openInstance } from '../kit/memory';
+import { sig_round, sig_widen } from '../signal';
 import { Effect } from './effect';
 import { createEffect } from './kinds';
 
@@ -26,6 +27,19 @@ export function fx_latency(effect: Effect): i32 {
 
 export function fx_process(effect: Effect, samples: usize, frames: i32): void {
   effect.process(samples, frames);
+}
+
+/** Says which effect comes behind this one when a signal passes them; 0 for none. */
+export function fx_link(effect: Effect, next: Effect | null): void {
+  effect.next = next;
+}
+
+/** Takes a 64-bit signal of whole fours through linked effects, in place, with `samples` as room for their 32 bits. */
+export function fx_pass(first: Effect, signal: usize, samples: usize, frames: i32): void {
+  const count = frames * first.channels;
+  sig_round(signal, samples, count);
+  for (let effect: Effect | null = first; effect; effect = effect.next) effect.process(samples, frames);
+  sig_widen(signal, samples, count);
 }
 
 export function fx_readout(effect: Effect, out: usize, _max: i32): i32 {

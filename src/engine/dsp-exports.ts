@@ -16,6 +16,9 @@ export interface DspExports {
   fx_reset(effect: number): void;
   fx_latency(effect: number): number;
   fx_process(effect: number, samples: number, frames: number): void;
+  /** Sets which effect follows in `fx_pass`, 0 for none, which takes a 64-bit signal of whole fours through all of them. */
+  fx_link(effect: number, next: number): void;
+  fx_pass(first: number, signal: number, samples: number, frames: number): void;
   fx_readout(effect: number, out: number, most: number): number;
   fx_free(effect: number): void;
 

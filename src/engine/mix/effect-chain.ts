@@ -98,6 +98,7 @@ export class EffectChain {
   /** Changes a signal in place, at most the host's `blockFrames` at a time. */
   process(signal: readonly Float64Array[], frames: number): void {
     if (this.#slots.length === 0) return;
+    if (this.#still && this.#host.room.pass(this.#still[0].handle, signal, frames)) return;
     this.#host.room.toEffects(signal, frames);
     this.processSamples(frames);
     this.#host.room.fromEffects(signal, frames);
@@ -122,7 +123,13 @@ export class EffectChain {
       slot.process(this.#host, frames);
     }
     if (!blended) this.#blend(frames);
-    if (this.#isStill()) this.#still = this.#slots.map(({ effect }) => effect);
+    if (this.#isStill()) this.#still = this.#link();
+  }
+
+  #link(): RunningEffect[] {
+    const effects = this.#slots.map(({ effect }) => effect);
+    effects.forEach((effect, index) => effect.linkTo(effects[index + 1]));
+    return effects;
   }
 
   #isStill(): boolean {

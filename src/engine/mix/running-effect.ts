@@ -49,6 +49,11 @@ export class RunningEffect {
     this.#memory.dsp.fx_reset(this.handle);
   }
 
+  /** Has a signal that passes the effect go on to another one, or end here. */
+  linkTo(next?: RunningEffect): void {
+    this.#memory.dsp.fx_link(this.handle, next?.handle ?? 0);
+  }
+
   process(frames: number): void {
     const { dsp, block } = this.#memory;
     dsp.fx_process(this.handle, block, frames);

@@ -42,6 +42,13 @@ export class SignalRoom {
     return this.#master[channels === 2 ? 2 : 6];
   }
 
+  /** Takes a signal through linked effects in one call. False: it lies elsewhere, and is left as it is. */
+  pass(first: number, signal: readonly Float64Array[], frames: number): boolean {
+    if (!this.#holds(signal, frames)) return false;
+    this.#effects.dsp.fx_pass(first, this.#address, this.#effects.block, frames);
+    return true;
+  }
+
   /** Rounds a signal to the effects' 32 bits. */
   toEffects(signal: readonly Float64Array[], frames: number): void {
     if (this.#holds(signal, frames)) {
