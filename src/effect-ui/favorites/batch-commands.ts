@@ -14,8 +14,10 @@ export interface BatchEdit {
 }
 
 export interface BatchCommand {
-  /** Does nothing without a selection. */
-  readonly selection?: boolean;
+  /** Does nothing without a selection. Absent: it then works on the whole file. */
+  readonly needsSelection?: boolean;
+  /** Works where the selection begins, and replaces none of it. */
+  readonly inserts?: boolean;
   /** Performs the command on a file that is not open. Absent: it can only be recorded. */
   run?(state: AudioState, args: Arguments, start: number, end: number, pause: Checkpoint): Promise<BatchEdit>;
 }
@@ -50,28 +52,29 @@ export const batchCommands: ReadonlyMap<string, BatchCommand> = new Map(
     'fx.invert': { run: process(() => invert) },
     'fx.reverse': { run: process(() => reverse) },
     'fx.silence': {
-      selection: true,
+      needsSelection: true,
       run: async (state, _, start, end) => ({ state: silenceRange(state, start, end) }),
     },
     'fx.toMono': { run: convert(1, (channels) => channels > 1) },
     'fx.toStereo': { run: convert(2, (channels) => channels === 1) },
     'edit.delete': {
-      selection: true,
+      needsSelection: true,
       run: async (state, _, start, end) => ({ state: deleteRange(state, start, end), range: [start, start] }),
     },
     'edit.crop': {
-      selection: true,
+      needsSelection: true,
       run: async (state, _, start, end) => ({
         state: cropToRange(state, start, end),
         range: [0, end - start],
       }),
     },
     'edit.insertSilence': {
+      inserts: true,
       async run(state, { seconds }, start) {
         const frames = Math.max(0, Math.round((Number(seconds) || 0) * state.sampleRate));
         return { state: insertSilence(state, start, frames), range: [start, start + frames] };
       },
     },
-    'fx.autoHeal': { selection: true },
+    'fx.autoHeal': { needsSelection: true },
   }),
 );

@@ -39,6 +39,20 @@ test('an applied rack is recorded as its effects, and what steps cannot hold is 
   await userEvent.click(page.getByRole('button', { name: 'Discard' }));
 });
 
+test('what another favorite does is recorded where it was done', async () => {
+  const file = openAudio(app, [createChannel(1000, () => 0.5)]);
+  await app.commands.run('fav.recordStart');
+  file.setSelection(0, 600);
+  await app.commands.run('edit.delete');
+  file.setSelection(0, 100);
+  const action = { type: 'effect', effect: 'amplify', values: { left: 6 } } as const;
+  await app.favorites!.apply({ id: 'louder', name: 'Louder', shortcut: '', action });
+  expect(app.favorites!.recordedSteps()).toMatchObject([
+    { command: 'edit.delete', select: { start: 0, end: 600, length: 1000 } },
+    { effect: 'amplify', select: { start: 0, end: 100, length: 400 } },
+  ]);
+});
+
 test('a favorite keeps the keys that it was given, whoever has its first ones', async () => {
   const { id } = addFavorite(app.prefs, {
     name: 'Louder',

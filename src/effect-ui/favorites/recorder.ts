@@ -89,7 +89,10 @@ export class FavoriteRecorder {
 
   #takeCommand(id: string): void {
     const before = this.#before;
-    if (!before || before.id !== id || !batchCommands.has(id)) return;
+    if (before?.id !== id) return;
+    // Not all that is applied comes from a command, and then the file may be another one by now.
+    this.#before = null;
+    if (!batchCommands.has(id)) return;
     if (this.#app.commands.get(id)?.effectCommand || before.document.state === before.state) return;
     const { document, length, range } = before;
     const seconds = (document.length - length) / document.sampleRate;

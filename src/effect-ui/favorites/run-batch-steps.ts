@@ -1,11 +1,11 @@
 import { type AudioState, stateLength } from '../../audio/state';
 import { UserError } from '../../core/command';
-import { startCheckpoints } from '../../core/pacing';
+import { type Checkpoint, startCheckpoints } from '../../core/pacing';
 import { renderEffect } from '../../effects/apply/render-effect';
 import type { EffectDocument } from '../../effects/definition';
 import { getEffect } from '../../effects/registry';
 import { normalizeValues } from '../../effects/values';
-import { batchCommands } from './batch-commands';
+import { type BatchEdit, batchCommands } from './batch-commands';
 import { type FavoriteStep, resolveStepSelection } from './favorite';
 
 export interface BatchOptions {
@@ -14,6 +14,8 @@ export interface BatchOptions {
   /** What restoration effects have learned. */
   readonly doc?: EffectDocument | null;
 }
+
+type StepRange = NonNullable<BatchEdit['range']>;
 
 /** Why these steps cannot run on a file that is not open; empty when they can. */
 export function batchStepsProblem(steps: readonly FavoriteStep[]): string {
@@ -35,43 +37,57 @@ export async function runBatchSteps(
   const problem = batchStepsProblem(steps);
   if (problem) throw new UserError(problem);
   let state = start;
-  let range: readonly [number, number] | null = null;
+  let range: StepRange | null = null;
   for (const [index, step] of steps.entries()) {
     const report = (fraction: number) => onProgress?.((index + fraction) / steps.length);
-    const length = stateLength(state);
-    range = resolveStepSelection(step.select, length, state.sampleRate) ?? range;
-    const selected = range && range[1] > range[0] ? range : null;
-    const [from, to] = selected ?? [0, length];
-    if (step.type === 'effect') {
-      const def = getEffect(step.effect)!;
-      const missing = whatIsMissing(doc, def);
-      if (missing) throw new UserError(`${def.name} needs a ${missing}, which a batch cannot provide.`);
-      const values = normalizeValues(def, step.values);
-      const rendered = await renderEffect({
-        def,
-        values,
-        state,
-        start: from,
-        end: to,
-        signal,
-        onProgress: report,
-        doc,
-      });
-      state = rendered.state;
-      if (selected) range = [from, from + rendered.length];
-    } else {
-      const { selection, run } = batchCommands.get(step.command)!;
-      if (selection && !selected) continue;
-      const inserts = step.command === 'edit.insertSilence';
-      const at = inserts ? (range?.[0] ?? 0) : from;
-      const pause = startCheckpoints(signal, report);
-      const edit = await run!(state, step.args ?? {}, at, inserts ? at : to, pause);
-      state = edit.state;
-      if (edit.range && (selected || inserts)) range = edit.range;
-    }
+    range = resolveStepSelection(step.select, stateLength(state), state.sampleRate) ?? range;
+    const edit: BatchEdit =
+      step.type === 'effect'
+        ? await runEffectStep(step, state, range, { signal, onProgress: report, doc })
+        : await runCommandStep(step, state, range, startCheckpoints(signal, report));
+    state = edit.state;
+    range = edit.range ?? range;
     report(1);
   }
   return state;
+}
+
+async function runEffectStep(
+  step: Extract<FavoriteStep, { type: 'effect' }>,
+  state: AudioState,
+  range: StepRange | null,
+  options: Required<BatchOptions>,
+): Promise<BatchEdit> {
+  const def = getEffect(step.effect)!;
+  const missing = whatIsMissing(options.doc, def);
+  if (missing) throw new UserError(`${def.name} needs a ${missing}, which a batch cannot provide.`);
+  const values = normalizeValues(def, step.values);
+  const selected = isFilled(range);
+  const [start, end] = selected ? range : [0, stateLength(state)];
+  const rendered = await renderEffect({ def, values, state, start, end, ...options });
+  return { state: rendered.state, range: selected ? [start, start + rendered.length] : undefined };
+}
+
+async function runCommandStep(
+  step: Extract<FavoriteStep, { type: 'command' }>,
+  state: AudioState,
+  range: StepRange | null,
+  pause: Checkpoint,
+): Promise<BatchEdit> {
+  const { needsSelection, inserts, run } = batchCommands.get(step.command)!;
+  const args = step.args ?? {};
+  if (inserts) {
+    const [at] = range ?? [0];
+    return run!(state, args, at, at, pause);
+  }
+  if (isFilled(range)) return run!(state, args, ...range, pause);
+  if (needsSelection) return { state };
+  const edit = await run!(state, args, 0, stateLength(state), pause);
+  return { state: edit.state };
+}
+
+function isFilled(range: StepRange | null): range is StepRange {
+  return range !== null && range[1] > range[0];
 }
 
 function whatIsMissing(
