@@ -89,6 +89,6 @@ function rememberTools(app: App): void {
     if (!document) return;
     const wanted = tools.get(document.kind);
     if (wanted && wanted !== app.tool && app.toolAvailable(wanted)) app.setTool(wanted);
-    else if (!app.toolAvailable(app.tool)) app.setTool(document.kind === 'session' ? 'move' : 'time');
+    else if (!app.toolAvailable(app.tool)) app.setTool(isSession(document) ? 'move' : 'time');
   });
 }

@@ -1,5 +1,6 @@
 import type { App } from '../../core/app';
 import type { Command } from '../../core/command';
+import { isSession } from '../../core/session';
 import { scrollSwitch, switchCommand } from '../../core/setting-switch';
 import type { SessionDocument } from '../../session/document';
 import { allTracks } from '../../session/queries';
@@ -17,8 +18,7 @@ export const sessionViewCommands: Command[] = [
   {
     id: 'view.toggleEditor',
     label: 'Toggle Waveform and Multitrack Editors',
-    run: ({ active, commands }) =>
-      commands.run(active?.kind === 'session' ? 'view.waveform' : 'view.multitrack'),
+    run: ({ active, commands }) => commands.run(isSession(active) ? 'view.waveform' : 'view.multitrack'),
   },
   scrollSwitch('prefs.toggleScrollMulti', 'scrollMulti', 'Multitrack'),
   switchCommand('view.clipGainControls', 'Show Clip Gain Controls', 'clipGainControls'),

@@ -2,6 +2,7 @@ import { audioCommand, holdsStill } from '../../audio/audio-command';
 import { activeAudioDocument } from '../../audio/audio-document';
 import type { App } from '../../core/app';
 import type { Command } from '../../core/command';
+import { isSession } from '../../core/session';
 import { spokenSwitch } from '../../core/setting-switch';
 import { announce } from '../../core/ui/toast';
 import { autoHeal } from './healing';
@@ -94,7 +95,7 @@ export function showsSpectrum(app: App): boolean {
 }
 
 function showsNoSession({ active }: App): boolean {
-  return active?.kind !== 'session';
+  return !isSession(active);
 }
 
 function showsPitch({ prefs }: App): boolean {
