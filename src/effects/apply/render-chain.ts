@@ -28,21 +28,7 @@ export async function renderChain(
     const { latency } = chain;
     const length = job.length + tail + latency;
     for await (const { from, to, samples } of readPieces(signal, length)) {
-      for (let at = 0; at < to - from; at += blockFrames) {
-        const frames = Math.min(blockFrames, to - from - at);
-        // A mono signal feeds both sides, and comes back as their mean.
-        for (let c = 0; c < width; c++) {
-          host.samples.set((samples[c] ?? samples[0]).subarray(at, at + frames), c * frames);
-        }
-        chain.processSamples(frames);
-        const output = host.samples;
-        if (samples.length === 1) {
-          for (let i = 0; i < frames; i++) output[i] = (output[i] + output[frames + i]) / 2;
-        }
-        for (let c = 0; c < samples.length; c++) {
-          samples[c].set(output.subarray(c * frames, (c + 1) * frames), at);
-        }
-      }
+      processPiece(chain, host, samples, to - from, width);
       const late = Math.max(0, latency - from);
       for (const [c, channel] of signal.entries()) {
         if (late < to - from) channel.write(samples[c].subarray(late));
@@ -50,5 +36,29 @@ export async function renderChain(
       job.onProgress((index + to / length) / signals.length);
     }
     chain.free();
+  }
+}
+
+/** Runs the chain over a piece of a signal, in place. A mono signal feeds both sides and comes back as their mean. */
+function processPiece(
+  chain: EffectChain,
+  host: EffectHost,
+  samples: readonly Float32Array[],
+  length: number,
+  width: number,
+): void {
+  for (let at = 0; at < length; at += blockFrames) {
+    const frames = Math.min(blockFrames, length - at);
+    for (let c = 0; c < width; c++) {
+      host.samples.set((samples[c] ?? samples[0]).subarray(at, at + frames), c * frames);
+    }
+    chain.processSamples(frames);
+    const output = host.samples;
+    if (samples.length === 1) {
+      for (let i = 0; i < frames; i++) output[i] = (output[i] + output[frames + i]) / 2;
+    }
+    for (const [c, channel] of samples.entries()) {
+      channel.set(output.subarray(c * frames, (c + 1) * frames), at);
+    }
   }
 }
