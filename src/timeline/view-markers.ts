@@ -33,8 +33,7 @@ export class ViewMarkers {
     const { duration = 0, start: from } = markers.find((marker) => marker.id === id) ?? {};
     const start = Math.max(0, Math.min(doc.extent - duration, Math.round(frame)));
     this.#dragged = preview ? { id, start } : null;
-    this.#view.invalidate('ruler');
-    this.#view.invalidate('overlay');
+    this.#view.invalidate('ruler', 'overlay');
     if (preview || start === from) return;
     const moved = markers.map((marker) => (marker.id === id ? { ...marker, start } : marker));
     doc.apply('Move Marker', { ...doc.state, markers: sortMarkers(moved) });

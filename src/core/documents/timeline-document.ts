@@ -250,6 +250,7 @@ export abstract class TimelineDocument<
 
   /** Leaves selection and cursor where the edit wants them, silently: the edit's own event follows. */
   protected place({ selection, cursor }: EditPlacement = {}): void {
+    // Sessions also say which tracks it runs over.
     if (selection) this.setSelection(selection.start, selection.end, { ...selection, silent: true });
     if (cursor !== undefined) this.setCursor(cursor, { silent: true });
   }
