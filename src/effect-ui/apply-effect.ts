@@ -2,6 +2,7 @@ import { holdsStill } from '../audio/audio-command';
 import type { AudioDocument } from '../audio/audio-document';
 import { editSmoothFrames } from '../audio/edit-prefs';
 import { crossfadeEditBoundaries } from '../audio/processing';
+import { stateLength } from '../audio/state';
 import type { App } from '../core/app';
 import { isCancellation } from '../core/command';
 import { runWithProgress } from '../core/ui/progress';
@@ -63,9 +64,11 @@ export async function applyEffect(
     return refuse(app, `${name} was not applied because the file changed while it was processing.`);
   }
   const written = route ? routeChannelMask(route, doc.channelCount, channelMask) : channelMask;
-  const smooth = rendered.length === end - start ? editSmoothFrames(app, state.sampleRate) : 0;
+  // Audio of another length is cut to the range where some channels are off.
+  const length = end - start + stateLength(rendered.state) - doc.length;
+  const smooth = length === end - start ? editSmoothFrames(app, state.sampleRate) : 0;
   const after = crossfadeEditBoundaries(state, rendered.state, start, end, smooth, written);
-  const placement = hasSelection ? { selection: { start, end: start + rendered.length } } : {};
+  const placement = hasSelection ? { selection: { start, end: start + length } } : {};
   // An effect that found nothing to change is applied as well; a refused edit is not.
   if (after !== state && !(await doc.apply(name, after, placement))) return false;
   const before = [selection.start, selection.end] as const;

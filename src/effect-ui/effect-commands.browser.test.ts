@@ -123,6 +123,17 @@ test('a selection follows audio that got shorter', async () => {
   expect([file.selection.start, file.selection.end]).toEqual([1000, file.length]);
 });
 
+test('the selection stays where one channel of two is stretched', async () => {
+  const app = createApp();
+  const file = openAudio(
+    app,
+    [0.5, 0.5].map((level) => createChannel(4000, () => level)),
+  );
+  file.setSelection(1000, 2000, { channels: [true, false] });
+  await app.commands.run('fx.stretchPitch', { values: { algorithm: 2, stretch: 200 } });
+  expect(file.selection).toMatchObject({ start: 1000, end: 2000 });
+});
+
 test('a meter is never applied, and a command that does more than apply an effect stays', async () => {
   const app = createEditorApp();
   const scan = vi.fn();
