@@ -100,6 +100,18 @@ test('tracks that were recorded together hold one sound, also in an archive and 
   expect(sources[0].channels[0].toArray()).toEqual(recorded.channels[0].toArray());
 });
 
+test('a click on the lanes does not take playback away from a take', async () => {
+  const { app, session, run, idle } = await open();
+  await run('transport.record');
+  await expect.poll(() => app.recorder!.take?.length ?? 0).toBeGreaterThan(second / 4);
+  app.currentView!.seek!(20 * second);
+  await expect.poll(() => app.recorder!.take!.length).toBeGreaterThan(second / 2);
+  expect(app.engine.position).toBeLessThan(10 * second);
+  await run('transport.stop');
+  await idle();
+  expect(session.clipSelection[0].start).toBe(0);
+});
+
 test('a session that closes keeps what it is just recording', async () => {
   const { app, session, run, names } = await open();
   await run('transport.record');

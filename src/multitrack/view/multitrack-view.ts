@@ -218,6 +218,11 @@ export class MultitrackView extends TimelineEditor<SessionDocument, LanePart> {
     openContextMenu(this.app, this.app.multitrack?.trackMenu ?? [], x, y, 'Track context menu');
   }
 
+  /** A take that comes in keeps playback to itself: what was played elsewhere would not lie beside it any more. */
+  override seek(frame: number): void {
+    if (!this.app.multitrack?.growingTake(this.doc)) super.seek(frame);
+  }
+
   snap(frame: number, options: SnapOptions = {}): number {
     return snapFrame(this, frame, options);
   }
