@@ -7,6 +7,7 @@ import { Mixer } from '../../engine/mix/mixer';
 import { packGraph } from '../../engine/mix/packed-graph';
 import { SourceStore } from '../../engine/mix/source-store';
 import { cutChunk, sourceChunkFrames } from '../../engine/mix/sources';
+import { metronomeBar } from '../metronome';
 import type { Pool, PoolSource } from '../pool';
 import { type ClipSeed, createClip, createSessionState, type SessionState, type Track } from '../records';
 import { buildSessionGraph, type SessionGraphOptions } from './build';
@@ -112,6 +113,17 @@ test('a loop comes round in its source, and a clip over a source that ends is si
   ]);
   const late = session([{ offset: 40000 }]);
   expect(buildSessionGraph(late, pool).graph.tracks[0].clips[0].length).toBe(8000);
+});
+
+test('the metronome is on the beat after an hour, also where no beat has whole frames', () => {
+  const state = { ...session([]), sampleRate: 44_100, tempo: 110, metronome: true };
+  const { graph } = buildSessionGraph(state, pool, {
+    metronome: metronomeBar(state),
+    metronomeEnd: 3600 * state.sampleRate,
+  });
+  const lastBar = (110 * 60) / 4 - 1;
+  const { start } = graph.tracks.at(-1)!.clips![lastBar];
+  expect(start / state.sampleRate).toBeCloseTo(3600 - (4 * 60) / 110, 4);
 });
 
 test('what an edit leaves alone stays the same object', () => {

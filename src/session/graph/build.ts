@@ -45,7 +45,7 @@ export function buildSessionGraph(
   const tracks = state.tracks.map((track) => trackOf(track, mix));
   if (metronome?.[0]?.length && state.metronome) {
     sources.set(keyOf(metronome), metronome);
-    tracks.push(clickTrack(metronome, metronomeEnd));
+    tracks.push(clickTrack(metronome, state, metronomeEnd));
   }
   const graph: MixGraph = { rate: state.sampleRate, tracks, master: masterOf(state.master, mix) };
   if (surround) graph.surround = true;
@@ -186,11 +186,19 @@ function clipsOf(track: Track, { state, pool, clipIds }: MixContext): MixClip[] 
   });
 }
 
-/** The metronome, over the whole session and whatever is soloed. */
-function clickTrack(bar: readonly SampleChannel[], end: number): MixTrack {
+/**
+ * The metronome, over the whole session and whatever is soloed. Its bars begin where the grid has them: most tempos have
+ * none of whole frames, and what is rounded away would add up to a click beside the beat.
+ */
+function clickTrack(
+  bar: readonly SampleChannel[],
+  { sampleRate, tempo, beatsPerBar }: SessionState,
+  end: number,
+): MixTrack {
   const { length } = bar[0];
-  const bars = Math.min(mostClicks, Math.ceil(end / length));
-  return clickTracks.get(bar, [bars], () => ({
+  const interval = (60 / tempo) * beatsPerBar * sampleRate;
+  const bars = Math.min(mostClicks, Math.ceil(end / interval));
+  return clickTracks.get(bar, [bars, interval], () => ({
     id: '__metronome',
     gain: 1,
     pan: 0,
@@ -202,7 +210,7 @@ function clickTrack(bar: readonly SampleChannel[], end: number): MixTrack {
       id: `click${n}`,
       source: keyOf(bar),
       channels: bar.length,
-      start: n * length,
+      start: Math.round(n * interval),
       offset: 0,
       length,
       gain: 1,
