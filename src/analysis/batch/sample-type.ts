@@ -1,3 +1,4 @@
+import { readBytes } from '../../files/formats/bytes';
 import { type AudioInfo, probeAudioFile } from '../../files/formats/header-probe';
 import type { BatchItem } from './items';
 
@@ -10,8 +11,7 @@ export async function probeBatchItems(items: readonly BatchItem[], found: () => 
   for (const file of files) {
     if (probes.has(file)) continue;
     probes.set(file, null);
-    const read = async (start: number, end: number) =>
-      new Uint8Array(await file.slice(start, end).arrayBuffer());
+    const read = (start: number, end: number) => readBytes(file, start, end);
     const info = await probeAudioFile(file.size, read).catch(() => null);
     if (!info?.sampleRate) continue;
     probes.set(file, info);

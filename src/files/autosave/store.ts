@@ -1,5 +1,6 @@
 import type { SampleChannel } from '../../audio/samples';
 import type { AudioState } from '../../audio/state';
+import { readBytes } from '../formats/bytes';
 import { readWavHeader } from '../formats/wav-reader';
 import { openFolder, writeFile, writeRecord } from './folder';
 import { isOrphan } from './origin-files';
@@ -38,8 +39,7 @@ export class AutosaveStore {
     const open = async (name: string) => (await folder.getFileHandle(name)).getFile();
     if (layout) return { sampleRate: rate, channels: await readLayout(layout, open, report, signal) };
     const file = await open(`${key}.wav`);
-    const read = async (at: number, length: number) =>
-      new Uint8Array(await file.slice(at, at + length).arrayBuffer());
+    const read = (at: number, length: number) => readBytes(file, at, at + length);
     const { sampleRate, pcm } = readWavHeader(await read(0, headerBytes));
     const frames = Math.floor((file.size - headerBytes) / (pcm.channels * 4));
     const { decodePcmFile } = await import('../decode/threads');

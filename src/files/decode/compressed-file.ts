@@ -1,5 +1,6 @@
 import { EncodedPacketSink, type InputAudioTrack } from 'mediabunny';
 import { fileExtension } from '../../core/file-names';
+import { readBytes } from '../formats/bytes';
 import { readFileTags } from '../formats/file-tags';
 import { isFlacFile, readFlacInfo } from '../formats/flac-info';
 import { type AudioInfo, probeAudioFile } from '../formats/header-probe';
@@ -34,7 +35,7 @@ export async function readCompressedFile(
   name: string,
   give: GivePiece,
 ): Promise<SoundFacts | UndecodedFile> {
-  const start = new Uint8Array(await file.slice(0, 4).arrayBuffer());
+  const start = await readBytes(file, 0, 4);
   const isOgg = fourCc(start, 0) === 'OggS';
   const whole = (isOgg && (await unwrapOggFlac(file))) || file;
   const format = isFlacFile(start) ? 'flac' : fileExtension(name).replace(/^aif$/, 'aiff') || 'audio';
@@ -87,8 +88,7 @@ const longestRun = 20;
 const shortestRun = 3;
 
 async function chooseRunSeconds(file: Blob): Promise<number> {
-  const read = async (start: number, end: number) =>
-    new Uint8Array(await file.slice(start, end).arrayBuffer());
+  const read = (start: number, end: number) => readBytes(file, start, end);
   const { duration } = await probeAudioFile(file.size, read).catch((): Partial<AudioInfo> => ({}));
   return duration ? Math.max(shortestRun, evenPiece(duration, longestRun)) : longestRun;
 }

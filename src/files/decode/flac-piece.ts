@@ -1,4 +1,5 @@
 import type { DspModule } from '../../engine/dsp';
+import { readBytes } from '../formats/bytes';
 import type { DecodedPiece } from './piece-messages';
 import { SoundBlocks } from './sound-blocks';
 
@@ -23,7 +24,7 @@ export async function decodeFlacPiece(piece: FlacPiece, dsp: DspModule | undefin
   if (!dsp) throw new Error('FLAC decoding needs the DSP module.');
   const { file, start, end, sampleRate, channels, bitDepth, blockFrames } = piece;
   const longestFrame = Math.ceil((blockFrames * channels * (bitDepth + 1)) / 8) + frameOverhead;
-  const bytes = new Uint8Array(await file.slice(start, end + longestFrame).arrayBuffer());
+  const bytes = await readBytes(file, start, end + longestFrame);
   const { x } = dsp;
   const decoder = x.unflac_new(bytes.length, channels, bitDepth, blockFrames);
   if (!decoder) throw new Error('There is not enough memory to decode this file.');

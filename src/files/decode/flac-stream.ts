@@ -1,4 +1,4 @@
-import { viewOf } from '../formats/bytes';
+import { readBytes, viewOf } from '../formats/bytes';
 import { readFlacPosition } from '../formats/flac-frame';
 import { type FlacInfo, readFlacInfo } from '../formats/flac-info';
 import { id3TagSize } from '../formats/id3';
@@ -22,8 +22,7 @@ const mostBits = 31;
 
 /** Null for any other file, and for what only some browsers decode. */
 export async function openFlacStream(file: Blob): Promise<FlacStream | null> {
-  const read = async (at: number, count: number) =>
-    new Uint8Array(await file.slice(at, at + count).arrayBuffer());
+  const read = (at: number, count: number) => readBytes(file, at, at + count);
   const start = id3TagSize(await read(0, 10));
   const head = await read(start, headBytes);
   const info = readFlacInfo(head);
@@ -62,7 +61,7 @@ export async function readFlacPieces(
       fraction: end / file.size,
     });
   }
-  const firstFrame = await file.slice(soundStart, soundStart + longestHeader).arrayBuffer();
-  const position = readFlacPosition(new Uint8Array(firstFrame), blockFrames) ?? 0;
+  const firstFrame = await readBytes(file, soundStart, soundStart + longestHeader);
+  const position = readFlacPosition(firstFrame, blockFrames) ?? 0;
   return { start: -position / sampleRate, length: { whole: seconds }, damaged: false };
 }

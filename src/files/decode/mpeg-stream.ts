@@ -1,3 +1,4 @@
+import { readBytes } from '../formats/bytes';
 import { FileWindow } from '../formats/file-window';
 import { id3TagSize } from '../formats/id3';
 import { isInfoFrame } from '../formats/mp3-info-frame';
@@ -11,9 +12,9 @@ const searchedBytes = 2 ** 20;
 
 /** A plain MP3 or AAC stream in a file. Null for files of any other kind. */
 export async function openMpegStream(file: Blob): Promise<MpegStream | null> {
-  const head = new Uint8Array(await file.slice(0, 10).arrayBuffer());
+  const head = await readBytes(file, 0, 10);
   const start = id3TagSize(head);
-  const stream = findStream(new Uint8Array(await file.slice(start, start + searchedBytes).arrayBuffer()));
+  const stream = findStream(await readBytes(file, start, start + searchedBytes));
   return stream ? { ...stream, at: start + stream.at } : null;
 }
 

@@ -1,4 +1,5 @@
 import { blockFrames } from '../../audio/samples';
+import { readBytes } from '../formats/bytes';
 import { bytesPerSample, decodePcm, type PcmLayout } from '../formats/pcm-reader';
 import type { TimedPiece } from './file-messages';
 import type { DecodedPiece } from './piece-messages';
@@ -36,7 +37,7 @@ export function* cutPcm(file: Blob, layout: PcmLayout): Generator<TimedPiece & {
 export async function decodePcmPiece({ file, layout }: PcmPiece): Promise<DecodedPiece> {
   const frameBytes = bytesPerSample(layout.encoding) * layout.channels;
   const end = layout.offset + layout.frames * frameBytes;
-  const bytes = new Uint8Array(await file.slice(layout.offset, end).arrayBuffer());
+  const bytes = await readBytes(file, layout.offset, end);
   const sound = new SoundBlocks();
   for (let start = 0; start < layout.frames; start += blockFrames) {
     const frames = Math.min(blockFrames, layout.frames - start);

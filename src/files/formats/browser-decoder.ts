@@ -1,3 +1,4 @@
+import { readBytes } from './bytes';
 import { probeAudioFile } from './header-probe';
 
 export interface BrowserSound {
@@ -37,8 +38,7 @@ function openDecoder(sampleRate: number): OfflineAudioContext {
 
 /** In seconds; 0 when the file doesn't tell. */
 async function readDuration(file: Blob): Promise<number> {
-  const read = async (start: number, end: number) =>
-    new Uint8Array(await file.slice(start, end).arrayBuffer());
+  const read = (start: number, end: number) => readBytes(file, start, end);
   const { duration = 0 } = await probeAudioFile(file.size, read).catch(() => ({ duration: 0 }));
   return duration;
 }

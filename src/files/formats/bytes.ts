@@ -9,6 +9,15 @@ export function getUint64(view: DataView, at: number, littleEndian = false): num
   return Number(view.getBigUint64(at, littleEndian));
 }
 
+/** A part of a file, as far as it goes. */
+export async function readBytes(
+  file: Blob,
+  start: number,
+  end = file.size,
+): Promise<Uint8Array<ArrayBuffer>> {
+  return new Uint8Array(await file.slice(Math.max(0, start), end).arrayBuffer());
+}
+
 export function joinBytes(parts: readonly Uint8Array[]): Uint8Array<ArrayBuffer> {
   const joined = new Uint8Array(parts.reduce((length, part) => length + part.length, 0));
   let at = 0;

@@ -1,4 +1,5 @@
 import { describeAiff, isAiffFile } from './aiff-reader';
+import { readBytes } from './bytes';
 import { type Chunk, readFileChunks } from './chunks';
 import type { FileFacts } from './decoded-audio';
 import type { PcmFile } from './pcm-reader';
@@ -18,7 +19,7 @@ export interface ChunkFile {
 }
 
 export async function readChunkFile(file: Blob): Promise<ChunkFile> {
-  const start = new Uint8Array(await file.slice(0, 12).arrayBuffer());
+  const start = await readBytes(file, 0, 12);
   const isWav = isWavFile(start);
   return { isWav, chunks: await readFileChunks(file, isWav), form: fourCc(start, 8) };
 }

@@ -1,4 +1,4 @@
-import { ByteWriter, getUint64, viewOf } from './bytes';
+import { ByteWriter, getUint64, readBytes, viewOf } from './bytes';
 import { fourCc } from './text';
 
 /** A named stretch of a WAV or AIFF file. */
@@ -73,7 +73,7 @@ export async function readFileChunks(file: Blob, littleEndian: boolean): Promise
   const chunks: Chunk[] = [];
   let window = windowBytes;
   for (let at = 0, next = 0; at + 8 <= file.size; at = next) {
-    const bytes = new Uint8Array(await file.slice(at, at + window).arrayBuffer());
+    const bytes = await readBytes(file, at, at + window);
     for (const chunk of readChunks(bytes, littleEndian, at === 0 ? 12 : 0)) {
       const start = at + chunk.start;
       const size = Math.min(chunk.announced, file.size - start);

@@ -1,5 +1,6 @@
 import type { MetadataRecord } from '../../audio/state';
 import { readForeignAiff } from './aiff-reader';
+import { readBytes } from './bytes';
 import { isChunkFile, readChunkFile } from './chunk-file';
 import type { ForeignPart } from './foreign-parts';
 import { readMovie } from './movie';
@@ -16,7 +17,7 @@ export async function readFileTags(file: Blob): Promise<MetadataRecord> {
 
 /** What a file of any format holds that this program has no use for, and that belongs into the file all the same. */
 export async function readForeignParts(file: Blob): Promise<ForeignPart[]> {
-  if (!isChunkFile(new Uint8Array(await file.slice(0, 12).arrayBuffer()))) {
+  if (!isChunkFile(await readBytes(file, 0, 12))) {
     return readForeignTags(await readTagBytes(file));
   }
   const { isWav, chunks } = await readChunkFile(file);
@@ -24,5 +25,5 @@ export async function readForeignParts(file: Blob): Promise<ForeignPart[]> {
 }
 
 async function readTagBytes(file: Blob): Promise<Uint8Array> {
-  return (await readMovie(file)) ?? new Uint8Array(await file.slice(0, tagBytes).arrayBuffer());
+  return (await readMovie(file)) ?? (await readBytes(file, 0, tagBytes));
 }

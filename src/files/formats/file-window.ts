@@ -1,3 +1,5 @@
+import { readBytes } from './bytes';
+
 /** Read at a time, and more than any caller asks for. */
 const windowBytes = 2 ** 24;
 
@@ -22,7 +24,7 @@ export class FileWindow {
     const here = this.peek(at, count);
     if (here) return here;
     this.#start = at;
-    this.#bytes = new Uint8Array(await this.#file.slice(at, at + Math.max(count, windowBytes)).arrayBuffer());
+    this.#bytes = await readBytes(this.#file, at, at + Math.max(count, windowBytes));
     return this.#bytes.subarray(0, count);
   }
 }

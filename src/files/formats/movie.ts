@@ -1,4 +1,4 @@
-import { getUint64, joinBytes, viewOf } from './bytes';
+import { getUint64, joinBytes, readBytes, viewOf } from './bytes';
 import { readBoxes } from './mp4-boxes';
 import { fourCc } from './text';
 
@@ -21,10 +21,6 @@ export async function readMovie(file: Blob): Promise<Uint8Array | null> {
     at += size;
   }
   return joinBytes(parts);
-}
-
-async function readBytes(file: Blob, start: number, end: number): Promise<Uint8Array> {
-  return new Uint8Array(await file.slice(start, end).arrayBuffer());
 }
 
 /** The boxes that lead to what a track plays. */

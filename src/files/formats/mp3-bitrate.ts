@@ -1,3 +1,4 @@
+import { readBytes } from './bytes';
 import { id3TagSize } from './id3';
 import { readInfoFrame } from './mp3-info-frame';
 import { findFrame, parseMpegFrameHeader } from './mpeg-frame';
@@ -7,8 +8,8 @@ const searchedBytes = 2 ** 17;
 
 /** The bit rate of an MP3 file in kbit/s, or the mean over its first seconds where it varies. Null for other files. */
 export async function readMp3Bitrate(file: Blob): Promise<number | null> {
-  const start = id3TagSize(new Uint8Array(await file.slice(0, 10).arrayBuffer()));
-  const bytes = new Uint8Array(await file.slice(start, start + searchedBytes).arrayBuffer());
+  const start = id3TagSize(await readBytes(file, 0, 10));
+  const bytes = await readBytes(file, start, start + searchedBytes);
   const first = findFrame(bytes, 0, bytes.length, parseMpegFrameHeader);
   if (!first) return null;
   let at = first.at + (readInfoFrame(bytes, first.at, first.frame) ? first.frame.length : 0);

@@ -3,6 +3,7 @@ import encoderUrl from 'wasm-media-encoders/wasm/mp3?url&inline';
 import { Quantizer } from '../../audio/quantizer';
 import type { AudioWriter, WriterOptions } from './audio-writer';
 import { ByteSink } from './byte-sink';
+import { readBytes } from './bytes';
 import { buildId3Tag } from './id3';
 import { buildInfoFrame } from './mp3-info-frame';
 
@@ -80,7 +81,7 @@ export class Mp3Writer implements AudioWriter {
   async finish(): Promise<Blob> {
     this.#sink.push(this.#encoder!.finalize());
     const stream = new Blob(this.#sink.take());
-    const header = new Uint8Array(await stream.slice(0, 4).arrayBuffer());
+    const header = await readBytes(stream, 0, 4);
     const info = buildInfoFrame(header, stream.size, this.#frames);
     const tag = buildId3Tag(this.#options.meta ?? {}, paddingBytes, this.#options.foreign);
     return new Blob(

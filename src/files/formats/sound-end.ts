@@ -1,6 +1,6 @@
 import { FLAC, type InputAudioTrack, MATROSKA, MP3, MP4, OGG, QTFF, WEBM } from 'mediabunny';
 import type { Packet } from '../decode/packet-run';
-import { viewOf } from './bytes';
+import { readBytes, viewOf } from './bytes';
 import { readFlacInfo } from './flac-info';
 import { lastGranule } from './header-probe';
 import { id3TagSize } from './id3';
@@ -64,10 +64,6 @@ async function oggLength(file: Blob, track: InputAudioTrack): Promise<StatedLeng
   if (!config?.description || granule <= 0) return {};
   const leadIn = config.codec === 'opus' ? opusPreSkip(config.description as Uint8Array) : 0;
   return { end: (granule - leadIn) / config.sampleRate };
-}
-
-async function readBytes(file: Blob, start: number, end = file.size): Promise<Uint8Array> {
-  return new Uint8Array(await file.slice(Math.max(0, start), end).arrayBuffer());
 }
 
 async function mp3Length(file: Blob): Promise<StatedLength> {

@@ -1,5 +1,5 @@
 import { startPacing } from '../../core/pacing';
-import { ByteWriter, getUint64, viewOf } from './bytes';
+import { ByteWriter, getUint64, readBytes, viewOf } from './bytes';
 import { utf8Bytes, utf8Text } from './text';
 
 export interface ZipEntry {
@@ -91,8 +91,7 @@ function describeEnd(count: number, length: number, offset: number): Uint8Array<
 
 /** The files of an archive by name, as windows onto it: nothing but its directory is read. Compressed ones are left out. */
 export async function readZip(archive: Blob): Promise<Map<string, Blob>> {
-  const read = async (start: number, end: number) =>
-    new Uint8Array(await archive.slice(start, end).arrayBuffer());
+  const read = (start: number, end: number) => readBytes(archive, start, end);
   const { count, length, offset } = await findDirectory(archive, read);
   const bytes = await read(offset, offset + length);
   const view = viewOf(bytes);

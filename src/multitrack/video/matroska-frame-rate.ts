@@ -1,3 +1,5 @@
+import { readBytes } from '../../files/formats/bytes';
+
 /** The frame rate stands among the tracks, which come before the first sound and picture. */
 const searchedBytes = 2 ** 20;
 
@@ -10,7 +12,7 @@ const videoType = 1;
 
 /** What a Matroska or WebM file says of its picture, in frames a second. 0 where it says nothing. */
 export async function readMatroskaFrameRate(file: Blob): Promise<number> {
-  const bytes = new Uint8Array(await file.slice(0, searchedBytes).arrayBuffer());
+  const bytes = await readBytes(file, 0, searchedBytes);
   const list = findElement(findElement(bytes, segment), tracks);
   for (const { id, body } of readElements(list)) {
     if (id !== trackEntry || readNumber(findElement(body, trackType)) !== videoType) continue;
