@@ -31,6 +31,18 @@ test('open files stay at the same time, whatever their rates, and never pull the
   expect(other.cursor).toBe(0);
 });
 
+test('a look at a shorter file leaves the place in the longer one', () => {
+  app.prefs.set('syncFiles', true);
+  const [short, long] = [openFile(48000, 5), openFile(48000, 10)];
+  long.setSelection(300_000, 400_000);
+  long.setView(280_000, 420_000);
+  app.activate(short);
+  short.setCursor(1000);
+  app.activate(long);
+  expect(long).toMatchObject({ selection: { start: 300_000, end: 400_000 }, cursor: 1000 });
+  expect(long.view).toMatchObject({ start: 280_000, end: 420_000 });
+});
+
 test('much open audio is warned of once each time it passes the limit', async () => {
   const notify = vi.spyOn(app, 'notify').mockReturnValue(document.body);
   app.prefs.set('memoryWarnMb', 5);
