@@ -1,22 +1,23 @@
+import { roundTo } from '../effects/values';
 import { silentVolume } from '../session/records';
 
 /** "-6.0 dB" */
 export function formatVolumeDb(db: number, decimals = 1): string {
   if (!(db > silentVolume)) return '-∞ dB';
-  const rounded = roundUp(db, decimals);
+  const rounded = roundTo(db, decimals);
   return `${rounded > 0 ? '+' : ''}${rounded.toFixed(decimals)} dB`;
 }
 
 /** "-6": for fields whose unit goes without saying. */
 export function formatDbShort(db: number): string {
   if (!(db > silentVolume)) return '-∞';
-  const rounded = roundUp(db, 1);
+  const rounded = roundTo(db, 1);
   return `${rounded > 0 ? '+' : ''}${rounded}`;
 }
 
 /** "L12", "C" or "R3" */
 export function formatPan(pan: number): string {
-  const rounded = roundUp(pan, 0);
+  const rounded = roundTo(pan, 0);
   return rounded === 0 ? 'C' : `${rounded < 0 ? 'L' : 'R'}${Math.abs(rounded)}`;
 }
 
@@ -38,10 +39,4 @@ export function parseDb(text: string): number {
 /** Nothing typed is no number, and least of all 0. */
 function readNumber(typed: string): number {
   return typed === '' || !Number.isFinite(Number(typed)) ? Number.NaN : Number(typed);
-}
-
-/** Halves go up, and no zero is negative. */
-function roundUp(value: number, decimals: number): number {
-  const scale = 10 ** decimals;
-  return Math.round(value * scale) / scale + 0;
 }

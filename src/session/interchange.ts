@@ -1,4 +1,5 @@
 import { sanitizeFileName } from '../files/export/export-names';
+import { escapeXml } from '../files/formats/text';
 import { dbToGain } from './graph/levels';
 import { loopPieces } from './graph/parts';
 import { takeMediaName } from './media-names';
@@ -204,17 +205,4 @@ function element(
 
 function leaf(name: string, value: string | number): string {
   return `<${name}>${escapeXml(value)}</${name}>`;
-}
-
-/** Control characters have no place in such a document, however they are written. */
-export function escapeXml(value: string | number): string {
-  return (
-    String(value)
-      // biome-ignore lint/suspicious/noControlCharactersInRegex: these are what it takes out
-      .replace(/[\u0000-\u0008\u000b\u000c\u000e-\u001f\ufffe\uffff]/g, '')
-      .replaceAll('&', '&amp;')
-      .replaceAll('<', '&lt;')
-      .replaceAll('>', '&gt;')
-      .replaceAll('"', '&quot;')
-  );
 }

@@ -57,3 +57,16 @@ export function fitText(text: string, width: number): Uint8Array<ArrayBuffer> {
   fitted.set(bytes.subarray(0, end));
   return fitted;
 }
+
+/** Text for an XML document. Control characters have no place in one, however they are written. */
+export function escapeXml(value: string | number): string {
+  return (
+    String(value)
+      // biome-ignore lint/suspicious/noControlCharactersInRegex: these are what it takes out
+      .replace(/[\u0000-\u0008\u000b\u000c\u000e-\u001f\ufffe\uffff]/g, '')
+      .replaceAll('&', '&amp;')
+      .replaceAll('<', '&lt;')
+      .replaceAll('>', '&gt;')
+      .replaceAll('"', '&quot;')
+  );
+}

@@ -1,7 +1,7 @@
 import type { MetadataRecord } from '../../audio/state';
 import { type ForeignPart, partsAt } from './foreign-parts';
 import { cleanMetadata } from './metadata';
-import { utf8Bytes, utf8Text } from './text';
+import { escapeXml, utf8Bytes, utf8Text } from './text';
 
 /** How a property holds its values: by language, in order, without order, or as plain text. */
 type Container = 'alt' | 'seq' | 'bag' | 'text';
@@ -182,12 +182,4 @@ function plainText(xml: string): string {
     return code <= 0x10ffff ? String.fromCodePoint(code) : reference;
   });
   return entities.reduce((result, [entity, character]) => result.replaceAll(entity, character), text).trim();
-}
-
-function escapeXml(text: string): string {
-  return text
-    .replaceAll('&', '&amp;')
-    .replaceAll('<', '&lt;')
-    .replaceAll('>', '&gt;')
-    .replaceAll('"', '&quot;');
 }

@@ -6,6 +6,7 @@ import {
   activeRatio,
   maxStretchRatio,
   minStretchRatio,
+  ratioText,
   stretchSettings,
 } from '../../session/stretch/settings';
 import { clipStretcher } from '../../session/stretch/stretcher';
@@ -46,7 +47,7 @@ export class StretchClip extends EditGesture {
     const next = this.#edge === 'in' ? end - from : Math.min(longest, Math.max(shortest, frame - start));
     const ratio = (this.#ratio * next) / length;
     this.#result = { start: from, ratio };
-    view.app.setStatus(`Stretch ${percent(ratio)}`);
+    view.app.setStatus(`Stretch ${ratioText(ratio)}`);
     const preview: Partial<PreviewedClip> = { start: from, length: next, stretchPreview: next / length };
     return updateClips(this.before, [id], preview);
   }
@@ -61,15 +62,11 @@ export class StretchClip extends EditGesture {
     try {
       const patch = { mode: mode === 'off' ? usual : mode, ...this.#result } as const;
       clipStretcher(app, doc).apply(this.label, [clip.id], patch);
-      announce(`Clip stretched to ${percent(this.#result.ratio)}`);
+      announce(`Clip stretched to ${ratioText(this.#result.ratio)}`);
     } catch (error) {
       app.notify((error as Error).message || 'The clip could not be stretched.', { error: true });
     }
   }
-}
-
-function percent(ratio: number): string {
-  return `${Math.round(ratio * 1000) / 10}%`;
 }
 
 /** The end of remixed music asks for another length: its passages are chosen anew. */

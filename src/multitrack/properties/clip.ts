@@ -8,7 +8,7 @@ import type { SessionDocument } from '../../session/document';
 import { defaultFadeLength, fadeFields, setClipFade } from '../../session/edits/fades';
 import { type Clip, type ClipEdge, type ClipFade, fadeCurves } from '../../session/records';
 import { clipsSpan } from '../../session/render';
-import { isStretchActive, stretchModes, stretchSettings } from '../../session/stretch/settings';
+import { isStretchActive, ratioText, stretchModes, stretchSettings } from '../../session/stretch/settings';
 import { namedColors } from '../color-menu';
 import { parseDb } from '../level-text';
 import { checkRow, choiceRow, type PropertyRow, textRow } from './controls';
@@ -71,7 +71,7 @@ function stretchText(clip: Clip): string {
   const { mode, ratio, semitones } = stretch;
   const shift = semitones === 0 ? '' : `, ${semitones > 0 ? '+' : ''}${semitones} st`;
   const { label } = stretchModes.find(({ id }) => id === mode)!;
-  return `${label}, ${Math.round(ratio * 1000) / 10}%${shift}`;
+  return `${label}, ${ratioText(ratio)}${shift}`;
 }
 
 function remixText({ remix }: Clip, time: (frames: number) => string): string {

@@ -1,6 +1,6 @@
 import { audioTypes } from '../../session/assistant/choices';
 import type { Clip } from '../../session/records';
-import { isStretchActive } from '../../session/stretch/settings';
+import { isStretchActive, ratioText } from '../../session/stretch/settings';
 import type { PreviewedClip } from './clip-waves';
 import type { MultitrackView } from './multitrack-view';
 
@@ -18,15 +18,11 @@ export function clipNotes(view: MultitrackView, clip: PreviewedClip): string {
 function stretchNote({ stretch, stretchPreview }: PreviewedClip, pending: boolean): string {
   const isActive = stretch && isStretchActive(stretch);
   const ratio = isActive ? stretch.ratio : 1;
-  if (stretchPreview) return `stretch ${percent(ratio * stretchPreview)}`;
+  if (stretchPreview) return `stretch ${ratioText(ratio * stretchPreview)}`;
   if (!isActive) return '';
   const { semitones } = stretch;
   const pitch = semitones === 0 ? '' : ` ${semitones > 0 ? '+' : ''}${semitones} st`;
-  return `${pending ? 'stretching… ' : ''}${percent(ratio)}${pitch}`;
-}
-
-function percent(ratio: number): string {
-  return `${Math.round(ratio * 1000) / 10}%`;
+  return `${pending ? 'stretching… ' : ''}${ratioText(ratio)}${pitch}`;
 }
 
 /** Small labels behind the name: what the clip's sound was made from. */

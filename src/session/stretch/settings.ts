@@ -47,6 +47,11 @@ export function isStretchActive({ mode, ratio, semitones }: StretchSettings): bo
   return mode !== 'off' && (Math.abs(ratio - 1) > 1e-6 || semitones !== 0);
 }
 
+/** "150%" */
+export function ratioText(ratio: number): string {
+  return `${Math.round(ratio * 1000) / 10}%`;
+}
+
 /** How much longer the clip is than what it was made from. */
 export function activeRatio(settings: StretchSettings): number {
   return isStretchActive(settings) ? settings.ratio : 1;
