@@ -165,10 +165,12 @@ export class App extends Emitter<AppEvents> {
 
   timeOptions(): TimeOptions {
     const { prefs, active } = this;
+    const { tempo, beatsPerBar } = active?.state ?? {};
     return {
-      tempo: active?.state?.tempo ?? prefs.get('tempo'),
-      beatsPerBar: active?.state?.beatsPerBar ?? prefs.get('beatsPerBar'),
-      beatNote: prefs.get('beatNote'),
+      tempo: tempo ?? prefs.get('tempo'),
+      beatsPerBar: beatsPerBar ?? prefs.get('beatsPerBar'),
+      // A document's own tempo counts its beats, whatever their note.
+      beatNote: tempo === undefined ? prefs.get('beatNote') : 4,
       subdivisions: prefs.get('subdivisions'),
       fps: prefs.get('customFps'),
     };

@@ -40,11 +40,15 @@ export function followApp(app: App): void {
 
 /** Has all that shows times draw them anew when the tempo in front is another one. */
 function followTempo(app: App): void {
-  let { tempo, beatsPerBar } = app.timeOptions();
+  const readBeat = () => {
+    const { tempo, beatsPerBar, beatNote } = app.timeOptions();
+    return [tempo, beatsPerBar, beatNote].join();
+  };
+  let shown = readBeat();
   const follow = () => {
-    const options = app.timeOptions();
-    if (options.tempo === tempo && options.beatsPerBar === beatsPerBar) return;
-    ({ tempo, beatsPerBar } = options);
+    const beat = readBeat();
+    if (beat === shown) return;
+    shown = beat;
     app.emit('prefs', 'tempo');
   };
   app.on('active', follow);

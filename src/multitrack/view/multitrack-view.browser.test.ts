@@ -32,6 +32,7 @@ test('bars and beats are those of the session in front, in its lanes and in ever
   const { app, session, view } = await showSession();
   app.prefs.set('timeFormat', 'bars');
   app.prefs.set('tempo', 90);
+  app.prefs.set('beatNote', 8);
   const redrawn: string[] = [];
   app.on('prefs', (key) => redrawn.push(key));
   session.apply('Session Properties', { ...session.state, tempo: 60, beatsPerBar: 3 });
