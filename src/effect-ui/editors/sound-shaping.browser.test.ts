@@ -56,6 +56,8 @@ test('sound is stretched to a length, and goes back to its algorithm', async () 
   const stretch = showEditor('stretchPitch', { doc, values: { algorithm: 1 } });
   await type('New duration', '0:15');
   expect(stretch.values.stretch).toBe(150);
+  await type('New duration', '9.382');
+  expect(stretch.values.stretch).toBe(93.82);
   await type('New duration', '200');
   expect(stretch.values.stretch).toBe(1000);
   stretch.set('stretch', 200);

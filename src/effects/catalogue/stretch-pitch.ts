@@ -14,7 +14,8 @@ export const stretchPitch = defineEffect({
     percentParam('stretch', 'Stretch', 100, {
       min: 10,
       max: 1000,
-      step: 0.1,
+      // Fits half a minute to two milliseconds.
+      step: 0.01,
       scale: 'log',
       description: 'New duration as a percentage of the original',
     }),
