@@ -1,4 +1,5 @@
 import type { App } from '../core/app';
+import { buildButton } from '../core/ui/button';
 import { buildElement } from '../core/ui/element';
 import { buildFields } from '../core/ui/form';
 import type { AudioEngine } from '../engine/engine';
@@ -17,11 +18,7 @@ export function buildDevicesSection(app: App): HTMLElement {
     onchange: () => prefs.set('outputDevice', output.value),
   });
   const latency = buildElement('output');
-  const showNames = buildElement(
-    'button.button',
-    { type: 'button', hidden: true, onclick: askForNames },
-    'Show Device Names',
-  );
+  const showNames = buildButton('Show Device Names', askForNames, { hidden: true });
 
   async function refresh(): Promise<void> {
     latency.textContent = latencyText(engine);

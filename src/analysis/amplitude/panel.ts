@@ -1,10 +1,10 @@
 import { activeAudioDocument } from '../../audio/audio-document';
 import type { App } from '../../core/app';
 import type { PanelInstance } from '../../core/dock/panel';
+import { buildButton } from '../../core/ui/button';
 import { createTabs } from '../../core/ui/controls/tabs';
 import { buildElement } from '../../core/ui/element';
 import { buildFields } from '../../core/ui/form';
-import { createIcon } from '../../core/ui/icons';
 import { keepTypingKeys } from '../../core/ui/text-keys';
 import { announce } from '../../core/ui/toast';
 import '../analysis-panel.css';
@@ -56,12 +56,10 @@ export function createAmplitudePanel(app: App): PanelInstance & { scan(selection
   const job = new InlineJob('Scan progress', update);
   const scanSelection = buildButton('Scan Selection', () => scan(true));
   const scanFile = buildButton('Scan File', () => scan(false));
-  const copyAll = buildElement(
-    'button.button',
-    { type: 'button', title: 'Copy the statistics as tab-separated text', onclick: copy },
-    createIcon('copy', 14),
-    buildElement('span', 'Copy All'),
-  );
+  const copyAll = buildButton(buildElement('span', 'Copy All'), copy, {
+    icon: 'copy',
+    title: 'Copy the statistics as tab-separated text',
+  });
   const tabs = createTabs(
     [
       { label: 'General', content: buildElement('div.stats-table', table) },
@@ -93,10 +91,6 @@ export function createAmplitudePanel(app: App): PanelInstance & { scan(selection
     job.el,
     buildElement('div.toolbar', scanSelection, scanFile, buildElement('div.spacer'), copyAll),
   );
-
-  function buildButton(label: string, onclick: () => void): HTMLButtonElement {
-    return buildElement('button.button', { type: 'button', onclick }, label);
-  }
 
   function buildReference(ref: 'square' | 'sine') {
     const box = buildElement('input', {

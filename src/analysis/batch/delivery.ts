@@ -1,5 +1,5 @@
 import type { App } from '../../core/app';
-import { buildElement } from '../../core/ui/element';
+import { buildButton } from '../../core/ui/button';
 import type { ExportTarget } from './export-target';
 
 /**
@@ -7,11 +7,7 @@ import type { ExportTarget } from './export-target';
  * process them a second time.
  */
 export class Delivery {
-  readonly button = buildElement(
-    'button.button',
-    { type: 'button', hidden: true, onclick: () => this.#send() },
-    'Download Again',
-  );
+  readonly button = buildButton('Download Again', () => this.#send(), { hidden: true });
   readonly #app: App;
   #waiting: { target: ExportTarget; archive: string }[] = [];
 

@@ -2,6 +2,7 @@ import type { App } from '../../core/app';
 import { countOf } from '../../core/count-of';
 import type { PanelInstance } from '../../core/dock/panel';
 import { keepsFilesInBrowser } from '../../core/storage-place';
+import { buildButton } from '../../core/ui/button';
 import { buildElement } from '../../core/ui/element';
 import { buildSelect } from '../../core/ui/form';
 import { oncePerFrame } from '../../core/ui/frames';
@@ -98,25 +99,15 @@ export function createBatchPanel(app: App): BatchPanel {
   });
   const problem = buildElement('p.note', { role: 'status' });
   const exportText = buildElement('span.foot-text');
-  const exportButton = buildElement(
-    'button.button',
-    {
-      type: 'button',
-      title: 'Export Settings...',
-      'aria-label': 'Export Settings...',
-      onclick: oneAtATime(editSettings),
-    },
-    createIcon('settings', 14),
+  const exportButton = buildButton(
     buildElement('span.wide-label', 'Export Settings...'),
+    oneAtATime(editSettings),
+    { icon: 'settings', title: 'Export Settings...', 'aria-label': 'Export Settings...' },
   );
   const summary = buildElement('span.foot-text', { 'aria-live': 'polite' });
   const delivery = new Delivery(app);
-  const cancelButton = buildElement(
-    'button.button',
-    // It takes the place of Run: the second click of a double-click there means nothing here.
-    { type: 'button', onclick: ({ detail }: MouseEvent) => detail < 2 && cancel() },
-    'Cancel',
-  );
+  // It takes the place of Run: the second click of a double-click there means nothing here.
+  const cancelButton = buildButton('Cancel', ({ detail }: MouseEvent) => detail < 2 && cancel());
   const runButton = buildElement(
     'button.button.primary',
     { type: 'button', onclick: start },
@@ -296,10 +287,5 @@ export function createBatchPanel(app: App): BatchPanel {
 }
 
 function buildAdder(icon: IconName, text: string, title: string, onclick: () => void, label = text) {
-  return buildElement(
-    'button.button',
-    { type: 'button', title, 'aria-label': label, onclick },
-    createIcon(icon, 14),
-    buildElement('span.wide-label', text),
-  );
+  return buildButton(buildElement('span.wide-label', text), onclick, { icon, title, 'aria-label': label });
 }

@@ -1,4 +1,5 @@
 import { isCancellation } from '../../core/command';
+import { buildButton } from '../../core/ui/button';
 import { buildElement } from '../../core/ui/element';
 import './inline-job.css';
 
@@ -18,11 +19,7 @@ export class InlineJob {
   readonly el: HTMLElement;
   readonly #bar: HTMLProgressElement;
   readonly #line = buildElement('span.caption', { role: 'status' });
-  readonly #cancel = buildElement(
-    'button.button',
-    { type: 'button', hidden: true, onclick: () => this.cancel() },
-    'Cancel',
-  );
+  readonly #cancel = buildButton('Cancel', () => this.cancel(), { hidden: true });
   readonly #onChange: () => void;
   #aborting: AbortController | null = null;
 

@@ -4,12 +4,12 @@ import type { App } from '../../core/app';
 import { countOf } from '../../core/count-of';
 import type { PanelInstance } from '../../core/dock/panel';
 import type { EditPlacement } from '../../core/documents/timeline-document';
+import { buildButton } from '../../core/ui/button';
 import { createSelect } from '../../core/ui/controls/select';
 import { formatDb } from '../../core/ui/decibels';
 import { buildElement } from '../../core/ui/element';
 import { redrawWhileShown } from '../../core/ui/frames';
 import { buildIconButton } from '../../core/ui/icon-button';
-import { createIcon } from '../../core/ui/icons';
 import { timeFormatPrefKeys } from '../../core/ui/time-format';
 import { EditedEffect } from '../../effect-ui/dialog/edited-effect';
 import { createPresetList } from '../../effect-ui/dialog/preset-list';
@@ -65,8 +65,8 @@ export function createDiagnosticsPanel(app: App): DiagnosticsPanel {
       settingsButton.ariaLabel = settings.hidden ? 'Show settings' : 'Hide settings';
     },
   });
-  const scanSelection = buildButton('Scan Selection', () => scan(true), 'search');
-  const scanFile = buildButton('Scan File', () => scan(false), 'search');
+  const scanSelection = buildButton('Scan Selection', () => scan(true), { icon: 'search' });
+  const scanFile = buildButton('Scan File', () => scan(false), { icon: 'search' });
   scanFile.classList.add('primary');
 
   const table = new ResultTable(app, {
@@ -81,9 +81,9 @@ export function createDiagnosticsPanel(app: App): DiagnosticsPanel {
   const gainNote = buildElement('p.note', { id: 'diagnostics-gain-note' });
   const count = buildElement('span.foot-text');
   const describedByNote = { 'aria-describedby': gainNote.id };
-  const actOnSelected = buildButton('', () => act(table.selected), undefined, describedByNote);
-  const actOnAll = buildButton('', () => act(found!.problems), undefined, describedByNote);
-  const markButton = buildButton('', mark, undefined, {
+  const actOnSelected = buildButton('', () => act(table.selected), describedByNote);
+  const actOnAll = buildButton('', () => act(found!.problems), describedByNote);
+  const markButton = buildButton('', mark, {
     title: 'Add a range marker for each selected result (all results when none is selected)',
   });
   const el = buildElement(
@@ -318,13 +318,4 @@ function placementAfter(
 ): EditPlacement {
   const moved = (frame: number) => frameAfterRemoval(frame, removed);
   return { selection: { start: moved(selection.start), end: moved(selection.end) }, cursor: moved(cursor) };
-}
-
-function buildButton(label: string, onclick: () => void, icon?: string, properties = {}): HTMLButtonElement {
-  return buildElement(
-    'button.button',
-    { type: 'button', onclick, ...properties },
-    icon && createIcon(icon, 14),
-    label,
-  );
 }

@@ -2,6 +2,7 @@ import { activeAudioDocument } from '../../audio/audio-document';
 import type { App } from '../../core/app';
 import { isCancellation } from '../../core/command';
 import type { PanelInstance } from '../../core/dock/panel';
+import { buildButton } from '../../core/ui/button';
 import { readCssVar } from '../../core/ui/colors';
 import { createSelect } from '../../core/ui/controls/select';
 import { buildElement, debounce } from '../../core/ui/element';
@@ -81,15 +82,9 @@ export function createFrequencyPanel(app: App): PanelInstance & { scan(): void }
       update();
     },
   });
-  const scanButton = buildElement(
-    'button.button',
-    {
-      type: 'button',
-      title: 'Average the spectrum of the selection, or of the whole file',
-      onclick: scanRange,
-    },
-    'Scan',
-  );
+  const scanButton = buildButton('Scan', scanRange, {
+    title: 'Average the spectrum of the selection, or of the whole file',
+  });
   const advanced = buildElement(
     'div.advanced',
     buildChoice(
@@ -103,18 +98,11 @@ export function createFrequencyPanel(app: App): PanelInstance & { scan(): void }
       analysisWindows.map((name, window) => [window, name]),
     ),
   );
-  const advancedButton = buildElement(
-    'button.button',
-    {
-      type: 'button',
-      onclick() {
-        change({ advanced: !settings.advanced });
-        // Low panels would show them out of sight.
-        advanced.scrollIntoView({ block: 'nearest' });
-      },
-    },
-    'Advanced',
-  );
+  const advancedButton = buildButton('Advanced', () => {
+    change({ advanced: !settings.advanced });
+    // Low panels would show them out of sight.
+    advanced.scrollIntoView({ block: 'nearest' });
+  });
   const scale = createSelect({
     label: 'Frequency scale',
     value: settings.log ? 'log' : 'lin',

@@ -4,6 +4,7 @@ import { countOf } from '../../core/count-of';
 import type { PanelInstance } from '../../core/dock/panel';
 import type { AppDocument } from '../../core/documents/document';
 import { folderText } from '../../core/storage-place';
+import { buildButton } from '../../core/ui/button';
 import { createHotNumber } from '../../core/ui/controls/hot-number';
 import { createSelect } from '../../core/ui/controls/select';
 import { formatReading } from '../../core/ui/decibels';
@@ -11,7 +12,6 @@ import { buildElement } from '../../core/ui/element';
 import { buildCheckBox } from '../../core/ui/form';
 import { redrawWhileShown } from '../../core/ui/frames';
 import { buildIconButton } from '../../core/ui/icon-button';
-import { createIcon } from '../../core/ui/icons';
 import { oneAtATime } from '../../core/ui/presses';
 import { buildColumnHead, LongTable } from '../../core/ui/table/long-table';
 import { announce } from '../../core/ui/toast';
@@ -64,7 +64,7 @@ export function createMatchLoudnessPanel(app: App): PanelInstance {
       list.keep(() => false);
     },
   });
-  const scanButton = buildElement('button.button', { type: 'button', onclick: scan }, 'Scan');
+  const scanButton = buildButton('Scan', scan);
   const runButton = buildElement('button.button.primary', { type: 'button', onclick: run });
 
   const standard = createSelect({
@@ -101,16 +101,10 @@ export function createMatchLoudnessPanel(app: App): PanelInstance {
   table.setColumns(
     columns.map(([title, width], i) => buildColumnHead(title, { width, isNumber: i > 0 && i < 6 })),
   );
-  const exportButton = buildElement(
-    'button.button',
-    {
-      type: 'button',
-      title: 'Export Settings...',
-      'aria-label': 'Export Settings...',
-      onclick: oneAtATime(editExport),
-    },
-    createIcon('settings', 14),
+  const exportButton = buildButton(
     buildElement('span.wide-label', 'Export Settings...'),
+    oneAtATime(editExport),
+    { icon: 'settings', title: 'Export Settings...', 'aria-label': 'Export Settings...' },
   );
   const exportNote = buildElement('span.foot-text');
   const caption = buildElement('span.foot-text', { 'aria-live': 'polite' });

@@ -1,4 +1,5 @@
 import type { App } from '../app';
+import { buildButton } from '../ui/button';
 import { confirmDialog, promptText, showDialog } from '../ui/dialog';
 import { buildElement } from '../ui/element';
 import { cancelAndOk } from '../ui/form';
@@ -52,16 +53,8 @@ class WorkspaceEditor {
   });
   readonly #up = buildIconButton('arrow-up', 'Move up', { onclick: () => this.#step(-1) });
   readonly #down = buildIconButton('arrow-down', 'Move down', { onclick: () => this.#step(1) });
-  readonly #rename = buildElement(
-    'button.button',
-    { type: 'button', onclick: () => this.#askName() },
-    'Rename...',
-  );
-  readonly #delete = buildElement(
-    'button.button',
-    { type: 'button', onclick: () => this.#askDelete() },
-    'Delete',
-  );
+  readonly #rename = buildButton('Rename...', () => this.#askName());
+  readonly #delete = buildButton('Delete', () => this.#askDelete());
 
   readonly footer = buildElement('div.workspace-actions', this.#rename, this.#delete);
   readonly el = buildElement(

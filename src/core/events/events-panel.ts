@@ -1,5 +1,6 @@
 import type { App } from '../app';
 import type { PanelInstance } from '../dock/panel';
+import { buildButton } from '../ui/button';
 import { buildElement } from '../ui/element';
 import { redrawWhileShown } from '../ui/frames';
 import { createIcon } from '../ui/icons';
@@ -32,17 +33,8 @@ export function createEventsPanel(app: App): EventsPanel {
     ]),
   );
   const rows = buildElement('tbody', { onclick: clickRow, onkeydown: handleKey });
-  const deleteButton = buildElement(
-    'button.button',
-    { type: 'button', onclick: deleteSelected },
-    createIcon('trash-2', 14),
-    'Delete',
-  );
-  const clearButton = buildElement(
-    'button.button',
-    { type: 'button', onclick: () => log.clear() },
-    'Clear All',
-  );
+  const deleteButton = buildButton('Delete', deleteSelected, { icon: 'trash-2' });
+  const clearButton = buildButton('Clear All', () => log.clear());
   const table = buildElement(
     'table.table.events-table',
     { role: 'grid', 'aria-label': 'Events', 'aria-multiselectable': 'true' },

@@ -1,5 +1,6 @@
 import type { App } from '../app';
 import { keepsFilesInBrowser } from '../storage-place';
+import { buildButton } from '../ui/button';
 import { showDialog } from '../ui/dialog';
 import { buildElement } from '../ui/element';
 import { createIcon } from '../ui/icons';
@@ -87,11 +88,7 @@ export function showGettingStarted(app: App): Promise<unknown> {
   const { commands, documentKinds } = app;
   const possible = topics.filter(({ steps: [[, first]] }) => first && commands.isEnabled(first));
   const hasShortcuts = commands.get('help.shortcuts') !== undefined;
-  const shortcuts = buildElement(
-    'button.button',
-    { type: 'button', onclick: () => commands.run('help.shortcuts') },
-    'Keyboard Shortcuts',
-  );
+  const shortcuts = buildButton('Keyboard Shortcuts', () => commands.run('help.shortcuts'));
   return showDialog({
     title: 'Getting Started',
     wide: true,

@@ -1,3 +1,4 @@
+import { buildButton } from '../../core/ui/button';
 import { createSelect } from '../../core/ui/controls/select';
 import { buildElement } from '../../core/ui/element';
 import { registerIcons } from '../../core/ui/icons';
@@ -44,17 +45,10 @@ export function createChannelMap(route: ChannelRoute, onChange: (route: ChannelR
   };
   const inputs = row('in', 'Effect inputs:', 'File', 'Silence', 'Effect {side} input');
   const outputs = row('out', 'File channels get:', 'Effect', 'Unprocessed', 'File {side} channel output');
-  const reset = buildElement(
-    'button.button',
-    {
-      type: 'button',
-      onclick() {
-        change(structuredClone(straightRoute));
-        inputs.show();
-        outputs.show();
-      },
-    },
-    'Reset',
-  );
+  const reset = buildButton('Reset', () => {
+    change(structuredClone(straightRoute));
+    inputs.show();
+    outputs.show();
+  });
   return buildElement('div.channel-map', inputs.cells, outputs.cells, reset);
 }

@@ -1,3 +1,4 @@
+import { buildButton } from '../../core/ui/button';
 import { createTabs } from '../../core/ui/controls/tabs';
 import { buildElement } from '../../core/ui/element';
 import { announce } from '../../core/ui/toast';
@@ -76,17 +77,13 @@ function createRoomSettings(context: EffectDialogContext): HTMLElement {
           'note',
         ),
         buildElement('span.spacer'),
-        buildElement(
-          'button.button',
-          {
-            type: 'button',
-            title: 'Set the decay time from the room size and perception',
-            onclick() {
-              context.set('decay', estimateDecay(...room(context.values)));
-              announce(`Decay ${context.values.decay} ms`);
-            },
-          },
+        buildButton(
           'Set Decay From Room Size',
+          () => {
+            context.set('decay', estimateDecay(...room(context.values)));
+            announce(`Decay ${context.values.decay} ms`);
+          },
+          { title: 'Set the decay time from the room size and perception' },
         ),
       ),
     ),

@@ -1,3 +1,4 @@
+import { buildButton } from '../../core/ui/button';
 import { createDisclosure } from '../../core/ui/controls/disclosure';
 import { createSelect } from '../../core/ui/controls/select';
 import { buildElement } from '../../core/ui/element';
@@ -21,16 +22,10 @@ export const createHissReductionEditor = defineEffectEditor({ hides: true }, (co
   let channel = 0;
   const graph = createNoiseFloorGraph(context, () => channel);
 
-  const capture = buildElement(
-    'button.button',
-    {
-      type: 'button',
-      title: 'Measure the noise floor from the current selection (hiss only)',
-      disabled: !doc,
-      onclick: () =>
-        runWithButton(app, capture, () => captureNoiseFloor(context), 'Could not capture the noise floor.'),
-    },
+  const capture = buildButton(
     'Capture Noise Floor',
+    () => runWithButton(app, capture, () => captureNoiseFloor(context), 'Could not capture the noise floor.'),
+    { title: 'Measure the noise floor from the current selection (hiss only)', disabled: !doc },
   );
   const forget = buildIconButton('rotate-ccw', 'Track the noise floor automatically', {
     title: 'Forget the captured floor and track it automatically',

@@ -1,3 +1,4 @@
+import { buildButton } from '../../core/ui/button';
 import { createSelect } from '../../core/ui/controls/select';
 import { buildElement } from '../../core/ui/element';
 import { announce } from '../../core/ui/toast';
@@ -16,20 +17,16 @@ import { runWithButton } from './task-button';
 
 /** Chooses the room that a reverb has: one of its own, or one out of a file. */
 export function createImpulseChooser(context: EffectDialogContext): HTMLElement {
-  const load = buildElement(
-    'button.button',
-    {
-      type: 'button',
-      title: 'Use an audio file as the impulse response (up to 8 s)',
-      onclick: () =>
-        runWithButton(
-          context.app,
-          load,
-          () => loadImpulseFile(context),
-          'That file could not be used as an impulse.',
-        ),
-    },
+  const load = buildButton(
     'Load...',
+    () =>
+      runWithButton(
+        context.app,
+        load,
+        () => loadImpulseFile(context),
+        'That file could not be used as an impulse.',
+      ),
+    { title: 'Use an audio file as the impulse response (up to 8 s)' },
   );
   const files = createSelect({
     options: [],

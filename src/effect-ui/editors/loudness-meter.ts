@@ -1,3 +1,4 @@
+import { buildButton } from '../../core/ui/button';
 import { createTabs } from '../../core/ui/controls/tabs';
 import { buildElement } from '../../core/ui/element';
 import { buildIconButton } from '../../core/ui/icon-button';
@@ -217,11 +218,7 @@ function createSelectionMeasurement({ doc }: EffectDialogContext): HTMLElement {
       button.disabled = false;
     }
   };
-  const button = buildElement(
-    'button.button',
-    { type: 'button', disabled: !doc, onclick: measure },
-    'Measure Selection',
-  );
+  const button = buildButton('Measure Selection', measure, { disabled: !doc });
   return buildElement('div.fx-bar.measure-selection', button, status);
 }
 

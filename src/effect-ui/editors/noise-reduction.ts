@@ -1,5 +1,6 @@
 import { countOf } from '../../core/count-of';
 import { stripExtension } from '../../core/file-names';
+import { buildButton } from '../../core/ui/button';
 import { createDisclosure } from '../../core/ui/controls/disclosure';
 import { createSelect } from '../../core/ui/controls/select';
 import { buildElement } from '../../core/ui/element';
@@ -54,16 +55,10 @@ export const createNoiseReductionEditor = defineEffectEditor(
       fxBar(
         buildElement('span.field', 'Scale:', scale),
         buildElement('span.field', 'Channel:', channel),
-        buildElement(
-          'button.button',
-          {
-            type: 'button',
-            title: 'Select the whole file to process it all',
-            disabled: !doc,
-            onclick: () => doc!.setSelection(0, doc!.length),
-          },
-          'Select Entire File',
-        ),
+        buildButton('Select Entire File', () => doc!.setSelection(0, doc!.length), {
+          title: 'Select the whole file to process it all',
+          disabled: !doc,
+        }),
         buildElement('span.spacer'),
         buildIconButton('rotate-ccw', 'Reset the threshold curve', {
           onclick: () => context.set('curve', structuredClone(paramOf(context, 'curve').default)),

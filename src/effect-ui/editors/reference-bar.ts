@@ -1,4 +1,5 @@
 import type { AudioDocument } from '../../audio/audio-document';
+import { buildButton } from '../../core/ui/button';
 import { buildElement } from '../../core/ui/element';
 import { buildIconButton } from '../../core/ui/icon-button';
 import { announce } from '../../core/ui/toast';
@@ -35,15 +36,10 @@ export function createReferenceBar(
   { app, doc, onClose }: EffectDialogContext,
   { kind, capture, save, load, status }: ReferenceBarOptions,
 ): HTMLElement {
-  const captureButton = buildElement(
-    'button.button',
-    {
-      type: 'button',
-      title: capture.title,
-      disabled: !doc,
-      onclick: () => runWithButton(app, captureButton, () => app.commands.run(capture.command)),
-    },
+  const captureButton = buildButton(
     capture.label,
+    () => runWithButton(app, captureButton, () => app.commands.run(capture.command)),
+    { title: capture.title, disabled: !doc },
   );
   const saveButton = buildIconButton('download', save.label, {
     title: save.title,

@@ -1,4 +1,5 @@
 import type { AudioDocument } from '../../audio/audio-document';
+import { buildButton } from '../../core/ui/button';
 import { formatFileSize } from '../../core/ui/byte-size';
 import { buildElement } from '../../core/ui/element';
 import { buildCheckBox, buildSelect } from '../../core/ui/form';
@@ -61,11 +62,7 @@ export function buildEncodingFields(start: FittedOptions, context: EncodingConte
     const chosen = await askExportSampleType(options, documentSampleType(document));
     if (chosen) showAll(normalizeExportOptions(options.format, chosen));
   };
-  const changeButton = buildElement(
-    'button.button',
-    { type: 'button', onclick: changeSampleType },
-    'Change...',
-  );
+  const changeButton = buildButton('Change...', changeSampleType);
 
   return {
     rows: [

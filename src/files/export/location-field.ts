@@ -1,5 +1,6 @@
 import type { App } from '../../core/app';
 import { folderText, keepsFilesInBrowser } from '../../core/storage-place';
+import { buildButton } from '../../core/ui/button';
 import { buildElement } from '../../core/ui/element';
 import { buildSelect } from '../../core/ui/form';
 import { createIcon } from '../../core/ui/icons';
@@ -77,7 +78,7 @@ export function buildFolderLine(chosen: string | null, onError: (message: string
     createIcon('folder'),
     text,
     // Only the Android app lets the user choose a folder.
-    globalThis.FabrinHost && buildElement('button.button', { type: 'button', onclick: browse }, 'Browse...'),
+    globalThis.FabrinHost && buildButton('Browse...', browse),
   );
   show();
   if (!path && isCloudSignedIn()) void appFolder().then((own) => path ?? show(own));

@@ -1,6 +1,7 @@
 import { type AudioDocument, activeAudioDocument } from '../../audio/audio-document';
 import type { App } from '../../core/app';
 import type { PanelInstance } from '../../core/dock/panel';
+import { buildButton } from '../../core/ui/button';
 import { createTabs } from '../../core/ui/controls/tabs';
 import { buildElement } from '../../core/ui/element';
 import { redrawWhileShown } from '../../core/ui/frames';
@@ -47,11 +48,7 @@ export function createMetadataPanel(app: App): PanelInstance {
     });
     const stamp =
       tab.id === 'bwf' &&
-      buildElement(
-        'button.button',
-        { type: 'button', title: 'Set the origination date and time to now', onclick: stampNow },
-        'Stamp Date and Time',
-      );
+      buildButton('Stamp Date and Time', stampNow, { title: 'Set the origination date and time to now' });
     return buildElement('div.page', rows, stamp, buildElement('p.note', tab.note));
   }
 

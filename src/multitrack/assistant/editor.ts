@@ -1,4 +1,5 @@
 import type { App } from '../../core/app';
+import { buildButton } from '../../core/ui/button';
 import { buildElement } from '../../core/ui/element';
 import { buildIconButton } from '../../core/ui/icon-button';
 import { createIcon } from '../../core/ui/icons';
@@ -36,11 +37,9 @@ export function createAssistantEditor(
     count.textContent =
       target.mode === 'session' && target.ids.length > 1 ? `${target.ids.length} clips` : '';
   });
-  const clearButton = buildElement(
-    'button.button',
-    { type: 'button', title: 'Remove the audio type and its processing', onclick: clear },
-    'Clear Audio Type',
-  );
+  const clearButton = buildButton('Clear Audio Type', clear, {
+    title: 'Remove the audio type and its processing',
+  });
   const el = buildElement(
     'div.assistant-editor',
     buildElement(

@@ -1,5 +1,6 @@
 import type { App } from '../../core/app';
 import type { PanelInstance } from '../../core/dock/panel';
+import { buildButton } from '../../core/ui/button';
 import { buildElement } from '../../core/ui/element';
 import { redrawWhileShown } from '../../core/ui/frames';
 import { createIcon } from '../../core/ui/icons';
@@ -105,9 +106,7 @@ function buildTypeChooser(
     'div.type-chooser',
     buildElement('p', questionFor(target)),
     buildElement('div.type-buttons', { role: 'group', 'aria-label': 'Audio type' }, buttons),
-    !isFile &&
-      target.mixed &&
-      buildElement('button.button', { type: 'button', onclick: clear }, 'Clear Audio Types'),
+    !isFile && target.mixed && buildButton('Clear Audio Types', clear),
     buildElement('p.hint', hint),
   );
 }

@@ -1,3 +1,4 @@
+import { buildButton } from '../../core/ui/button';
 import { formatDb } from '../../core/ui/decibels';
 import { buildElement } from '../../core/ui/element';
 import { buildCheckBox } from '../../core/ui/form';
@@ -183,7 +184,7 @@ function buildTaskButton(
   label: string,
   task: 'matchLoudness' | 'applyDurations' | 'generateKeyframes',
 ): HTMLButtonElement {
-  const button = buildElement('button.button', { type: 'button', onclick: () => tasks[task]() }, label);
+  const button = buildButton(label, () => tasks[task]());
   follow(() => {
     button.disabled = tasks.busy;
   });

@@ -1,6 +1,7 @@
 import { AudioDocument } from '../../audio/audio-document';
 import type { App } from '../../core/app';
 import { stripExtension } from '../../core/file-names';
+import { buildButton } from '../../core/ui/button';
 import { showDialog } from '../../core/ui/dialog';
 import { buildElement } from '../../core/ui/element';
 import type { SessionDocument } from '../../session/document';
@@ -17,11 +18,7 @@ export async function linkMedia(app: App, session: SessionDocument): Promise<voi
   const files = app.files!;
   const rows = missingSources(session).map(({ id, name }) => {
     const status = buildElement('span.status', { role: 'status' }, 'Missing');
-    const choose = buildElement(
-      'button.button',
-      { type: 'button', onclick: () => pick(id) },
-      'Choose File...',
-    );
+    const choose = buildButton('Choose File...', () => pick(id));
     choose.setAttribute('aria-label', `Choose a file for ${name}`);
     return { id, name, status, choose };
   });

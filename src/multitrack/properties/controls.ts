@@ -1,4 +1,5 @@
 import type { App } from '../../core/app';
+import { buildButton } from '../../core/ui/button';
 import { buildElement } from '../../core/ui/element';
 import { buildCheckBox, buildSelect } from '../../core/ui/form';
 import { keepTypingKeys } from '../../core/ui/text-keys';
@@ -46,6 +47,5 @@ export function checkRow(
 }
 
 export function buttonRow(text: string, run: () => unknown): PropertyRow {
-  const properties = { type: 'button', dataset: { property: text }, onclick: run };
-  return ['', buildElement('button.button', properties, text)];
+  return ['', buildButton(text, run, { dataset: { property: text } })];
 }

@@ -1,6 +1,7 @@
 import type { App } from '../../core/app';
 import { countOf } from '../../core/count-of';
 import type { Prefs } from '../../core/prefs';
+import { buildButton } from '../../core/ui/button';
 import { confirmDialog, showDialog } from '../../core/ui/dialog';
 import { buildElement } from '../../core/ui/element';
 import './dialog.css';
@@ -227,8 +228,6 @@ function showPreferences(app: App, wanted: string): OpenDialog {
     });
     if (confirmed) reset([...allKeys()], 'All preferences restored to their defaults.');
   };
-  const button = (label: string, onclick: () => void) =>
-    buildElement('button.button', { type: 'button', onclick }, label);
 
   turnTo(current);
   const answer = showDialog({
@@ -242,7 +241,11 @@ function showPreferences(app: App, wanted: string): OpenDialog {
       pane,
     ),
     initialFocus: '[role="tab"][aria-selected="true"]',
-    footerStart: buildElement('div.field', button('Reset Page', resetPage), button('Reset All', resetAll)),
+    footerStart: buildElement(
+      'div.field',
+      buildButton('Reset Page', resetPage),
+      buildButton('Reset All', resetAll),
+    ),
     buttons: [
       { label: 'Cancel', value: null },
       { label: 'OK', value: true, primary: true },

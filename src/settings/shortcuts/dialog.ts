@@ -1,6 +1,7 @@
 import type { App } from '../../core/app';
 import { commandDisplayLabel } from '../../core/command-labels';
 import { formatShortcut, isReservedShortcut } from '../../core/shortcuts';
+import { buildButton } from '../../core/ui/button';
 import { confirmDialog, promptText, showDialog } from '../../core/ui/dialog';
 import { buildElement } from '../../core/ui/element';
 import { buildIconButton } from '../../core/ui/icon-button';
@@ -52,9 +53,7 @@ export async function showShortcutsDialog(app: App): Promise<true | null> {
     title: 'Delete Preset',
     onclick: deletePreset,
   });
-  const button = (label: string, title: string, onclick: () => void, icon?: 'undo-2' | 'copy') =>
-    buildElement('button.button', { type: 'button', title, onclick }, icon && createIcon(icon, 14), label);
-  const copy = button('Copy to Clipboard', '', copyAsText, 'copy');
+  const copy = buildButton('Copy to Clipboard', copyAsText, { icon: 'copy' });
 
   const board = createBoard(commands, pressBoardKey, (modifier) => {
     if (!latched.delete(modifier)) latched.add(modifier);
@@ -63,13 +62,19 @@ export async function showShortcutsDialog(app: App): Promise<true | null> {
   const layer = buildElement('span.layer');
   const tree = createCommandTree(commands, { select: (id, options) => select(id, options), capture });
   const details = createKeyDetails(commands, (id) => select(id, { reveal: true, focus: true }));
-  const undo = button('Undo', '', () => act(() => sets.undo(), 'Undid the last change.'), 'undo-2');
-  const clear = button('Clear', 'Remove every shortcut of the selected command', () => {
-    act(() => sets.clear(selected!), `Removed the shortcuts of "${labelOf(selected!)}".`);
+  const undo = buildButton('Undo', () => act(() => sets.undo(), 'Undid the last change.'), {
+    icon: 'undo-2',
   });
-  const reset = button('Reset', 'Give the selected command its default shortcuts again', () => {
-    act(() => sets.reset(selected!), `"${labelOf(selected!)}" has its default shortcuts again.`);
-  });
+  const clear = buildButton(
+    'Clear',
+    () => act(() => sets.clear(selected!), `Removed the shortcuts of "${labelOf(selected!)}".`),
+    { title: 'Remove every shortcut of the selected command' },
+  );
+  const reset = buildButton(
+    'Reset',
+    () => act(() => sets.reset(selected!), `"${labelOf(selected!)}" has its default shortcuts again.`),
+    { title: 'Give the selected command its default shortcuts again' },
+  );
 
   function refreshPresets(): void {
     const { active, modified, names } = sets;
@@ -258,7 +263,7 @@ export async function showShortcutsDialog(app: App): Promise<true | null> {
     ),
     footerStart: buildElement(
       'div.field',
-      button('Reset All', '', () => act(() => sets.reset(), 'Every shortcut is back to its default.')),
+      buildButton('Reset All', () => act(() => sets.reset(), 'Every shortcut is back to its default.')),
       buildElement(
         'span.hint',
         createIcon('info', 14),

@@ -2,6 +2,7 @@ import { type AudioClipboard, isAudioClipboard } from '../../audio/clipboard';
 import { type MixPasteType, mixPasteTypes } from '../../audio/mix-paste';
 import type { App } from '../../core/app';
 import type { PrefDefaults } from '../../core/pref-defaults';
+import { buildButton } from '../../core/ui/button';
 import { showDialog } from '../../core/ui/dialog';
 import { buildElement } from '../../core/ui/element';
 import {
@@ -126,7 +127,7 @@ function buildSourceGroup(app: App) {
         'div.source',
         fromFile.el,
         fileName,
-        buildElement('button.button', { type: 'button', onclick: browse, disabled: !app.files }, 'Browse...'),
+        buildButton('Browse...', browse, { disabled: !app.files }),
       ),
     ),
     get value() {

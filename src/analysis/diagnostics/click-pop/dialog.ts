@@ -1,6 +1,7 @@
 import type { AudioDocument } from '../../../audio/audio-document';
 import type { App } from '../../../core/app';
 import { countOf } from '../../../core/count-of';
+import { buildButton } from '../../../core/ui/button';
 import { createDisclosure } from '../../../core/ui/controls/disclosure';
 import { showDialog } from '../../../core/ui/dialog';
 import { buildElement } from '../../../core/ui/element';
@@ -149,8 +150,4 @@ function buildThresholds({ effect }: ClickPopSession): HTMLElement {
   ]);
   const heads = ['', 'Level', 'Detect', 'Reject'].map((head) => buildElement('span.head', head));
   return buildElement('div.click-thresholds', heads, rows);
-}
-
-function buildButton(label: string, onclick: () => void, properties: object): HTMLButtonElement {
-  return buildElement('button.button', { type: 'button', onclick, ...properties }, label);
 }

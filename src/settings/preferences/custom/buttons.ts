@@ -1,12 +1,9 @@
 import type { App } from '../../../core/app';
 import { countOf } from '../../../core/count-of';
+import { buildButton } from '../../../core/ui/button';
 import { buildElement } from '../../../core/ui/element';
 import { announce } from '../../../core/ui/toast';
 import type { CustomControl } from '../rows';
-
-function buildButton(label: string, onclick: () => void): HTMLButtonElement {
-  return buildElement('button.button', { type: 'button', onclick }, label);
-}
 
 /** Brings back the notices that the user did not want to see again. */
 export function renderNoticesReset({ prefs }: App): CustomControl {

@@ -1,5 +1,6 @@
 import type { App } from '../../../core/app';
 import { countOf } from '../../../core/count-of';
+import { buildButton } from '../../../core/ui/button';
 import { buildElement } from '../../../core/ui/element';
 import { buildSelect } from '../../../core/ui/form';
 import type { AudioEngine } from '../../../engine/engine';
@@ -34,8 +35,6 @@ export function renderChannelMap({ prefs, engine }: App, direction: 'input' | 'o
     select.addEventListener('change', () => prefs.set(key, map().with(i, Number(select.value))));
     return select;
   });
-  const button = (label: string, onclick: () => void) =>
-    buildElement('button.button', { type: 'button', onclick }, label);
   const el = buildElement(
     'div.device-channels',
     buildElement('p.help', deviceLine(engine, direction)),
@@ -48,8 +47,8 @@ export function renderChannelMap({ prefs, engine }: App, direction: 'input' | 'o
     ),
     buildElement(
       'div.field',
-      button('Swap Left and Right', () => prefs.set(key, map().reverse())),
-      button('Default', () => prefs.reset([key])),
+      buildButton('Swap Left and Right', () => prefs.set(key, map().reverse())),
+      buildButton('Default', () => prefs.reset([key])),
     ),
     buildElement('p.help', help),
   );

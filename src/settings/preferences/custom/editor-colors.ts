@@ -6,6 +6,7 @@ import {
   normalizeHexColor,
 } from '../../../core/prefs/theme-colors';
 import { isRecord } from '../../../core/setting-shape';
+import { buildButton } from '../../../core/ui/button';
 import { formatHexColor, parseCssColor, readCssVar } from '../../../core/ui/colors';
 import { promptText } from '../../../core/ui/dialog';
 import { buildElement } from '../../../core/ui/element';
@@ -47,16 +48,10 @@ export function renderEditorColors({ prefs }: App): CustomControl {
       'aria-label': `${label} color`,
       oninput: () => setColor(field, picker.value),
     });
-    const reset = buildElement(
-      'button.button',
-      {
-        type: 'button',
-        title: 'Use the theme color',
-        'aria-label': `Use the theme color for ${label}`,
-        onclick: () => setColor(field, undefined),
-      },
-      'Theme',
-    );
+    const reset = buildButton('Theme', () => setColor(field, undefined), {
+      title: 'Use the theme color',
+      'aria-label': `Use the theme color for ${label}`,
+    });
     const el = buildElement('tr', buildElement('td', `${label}:`), buildElement('td', picker, reset));
     return { el, field, token, picker, reset };
   });

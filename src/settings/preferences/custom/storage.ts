@@ -1,6 +1,7 @@
 import type { App } from '../../../core/app';
 import { countOf } from '../../../core/count-of';
 import { keepsFilesInBrowser } from '../../../core/storage-place';
+import { buildButton } from '../../../core/ui/button';
 import { formatFileSize } from '../../../core/ui/byte-size';
 import { confirmDialog } from '../../../core/ui/dialog';
 import { buildElement } from '../../../core/ui/element';
@@ -16,16 +17,8 @@ export function renderStorage({ autosave }: App): CustomControl {
   const available = buildElement('span', '…');
   const kept = buildElement('span', '…');
   const copies = buildElement('span', '…');
-  const keep = buildElement(
-    'button.button',
-    { type: 'button', hidden: true, onclick: keepStorage },
-    'Keep Storage',
-  );
-  const remove = buildElement(
-    'button.button',
-    { type: 'button', disabled: true, onclick: removeCopies },
-    'Delete Recovery Copies...',
-  );
+  const keep = buildButton('Keep Storage', keepStorage, { hidden: true });
+  const remove = buildButton('Delete Recovery Copies...', removeCopies, { disabled: true });
 
   const findCopies = async (): Promise<AutosaveRecord[]> => (await autosave?.check().catch(() => [])) ?? [];
 

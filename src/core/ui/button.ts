@@ -1,0 +1,16 @@
+import { buildElement } from './element';
+import { createIcon, type IconName } from './icons';
+
+/** A push button with words on it, behind a glyph if it has one. */
+export function buildButton(
+  words: string | HTMLElement,
+  onclick: (event: MouseEvent) => unknown,
+  { icon, ...properties }: { icon?: IconName; [name: string]: unknown } = {},
+): HTMLButtonElement {
+  return buildElement(
+    'button.button',
+    { type: 'button', onclick, ...properties },
+    icon && createIcon(icon, 14),
+    words,
+  );
+}
