@@ -1,3 +1,4 @@
+import { buildButton } from './button';
 import { buildElement } from './element';
 import './name-entry.css';
 
@@ -59,8 +60,8 @@ export function openNameEntry(
     },
     buildElement('span', { 'aria-hidden': 'true' }, label),
     input,
-    buildElement('button.button', { type: 'button', onclick: save }, 'Save'),
-    buildElement('button.button', { type: 'button', onclick: cancel }, 'Cancel'),
+    buildButton('Save', save),
+    buildButton('Cancel', cancel),
     error,
   );
   container.replaceChildren(entry);
