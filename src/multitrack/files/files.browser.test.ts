@@ -284,6 +284,25 @@ test('a clip that is stretched while its session asks for a place is stored as i
   expect(played(await reopen('Song.qvsx'))).toEqual(played(session));
 });
 
+test('a stretched clip follows what was done to its original while the session was closed', async () => {
+  const { app, session, insert, reopen } = await open();
+  session.rename('Song.qvsx');
+  await insert(0.25);
+  const [{ id }] = session.state.clips;
+  clipStretcher(app, session).apply('Stretch Clip', [id], { mode: 'realtime', ratio: 1.5 });
+  await saveSession(app, session);
+  for (const document of app.documents) await app.closeDocument(document, { force: true });
+
+  const path = `${folder}/Song_Media/Voice.wav`;
+  const [file] = (await app.files!.openItems([{ name: 'Voice.wav', path }])) as AudioDocument[];
+  file.apply('Louder', { ...file.state, channels: [createChannel(4800, () => 0.9)] });
+  await saveDocument(app, file);
+  const opened = await reopen('Song.qvsx');
+  await opened.renders!.whenIdle();
+  const [{ sourceId }] = opened.state.clips;
+  expect(opened.pool.get(sourceId)!.channels[0].toArray(3600, 3601)[0]).toBeCloseTo(0.9, 1);
+});
+
 test('what is edited during a save, in the session or in its sounds, is still to be saved', async () => {
   const { app, session, insert } = await open();
   const file: AudioDocument = await insert(0.25);

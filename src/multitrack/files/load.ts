@@ -10,6 +10,7 @@ import { cloudParentPath, joinPath, readCloudFile, storedVersion } from '../../f
 import { SessionDocument } from '../../session/document';
 import { parseSession, type SourceEntry } from '../../session/format';
 import { originalSourceId } from '../../session/pool';
+import type { Clip } from '../../session/records';
 import { loadSessionVideo } from './video-media';
 
 /** How many sources are read at a time: each takes several threads and the memory of its samples. */
@@ -59,6 +60,7 @@ export async function loadSession(
     }
   };
   await Promise.all(Array.from({ length: atOnce }, work));
+  for (const id of outdatedRenders(state.clips, loaded, source.modified)) loaded.delete(id);
   // In the order of the file, which is that of the next one.
   for (const entry of sources) {
     const { id, name } = entry;
@@ -78,6 +80,18 @@ export async function loadSession(
     names.push(video.name || 'Video');
   tellMissing(app, names);
   return session;
+}
+
+/** What clips play that was made of a file which has been edited since the session was saved. It is made again. */
+function outdatedRenders(
+  clips: readonly Clip[],
+  loaded: ReadonlyMap<string, LoadedSource>,
+  saved = Number.POSITIVE_INFINITY,
+): string[] {
+  const isNewer = (id: string) => (loaded.get(id)?.savedVersion ?? 0) > saved;
+  return clips
+    .filter((clip) => originalSourceId(clip) !== clip.sourceId && isNewer(originalSourceId(clip)))
+    .map(({ sourceId }) => sourceId);
 }
 
 type LoadedSource = Parameters<SessionDocument['addSource']>[0];
