@@ -18,6 +18,9 @@ export interface PlayOptions {
   skips?: boolean;
 }
 
+/** Whose end playback stops at. Null: an end of its own. */
+type EndOf = 'document' | 'selection' | null;
+
 /** Decides what plays, whether it loops, and where the cursor lands when it stops. */
 export class Transport {
   /** Where playback started or was last put by a seek: the frame to return to. */
@@ -32,8 +35,7 @@ export class Transport {
   /** The document has changed since. */
   #outdated = false;
   #nextFrame: ReturnType<typeof setTimeout> | undefined;
-  /** Whose end the playback that runs stops at. Null: an end of its own. */
-  #endOf: 'document' | 'selection' | null = null;
+  #endOf: EndOf = null;
   /** The document's, when loop and end were last fitted to it. */
   #length = 0;
   /** Whether the playback that runs leaves out the selection, with the setting on. */
@@ -115,34 +117,26 @@ export class Transport {
   }
 
   async play({ from, to, loop = this.loop, skips = to === undefined }: PlayOptions = {}): Promise<void> {
-    const { active, engine, prefs } = this.#app;
+    const { active, engine } = this.#app;
     if (!active) return;
     if (this.isRecordedInto) {
       this.#app.notify('This file can be played when the recording has ended.');
       return;
     }
     this.endScrub();
-    const { start, end } = active.selection;
-    const selected = end > start;
     this.#skips = skips;
     const skip = this.#skipRange();
-    const length = lengthToPlay(active);
-    const isSelected = (frame: number) => frame >= start && frame < end;
-    let first = from ?? active.cursor;
-    if (first >= (to ?? length) && !isSelected(first)) first = 0;
-    let last = to;
-    const stopsInside = isSelected(first) && to === undefined && !skip && prefs.get('stopAtSelectionEnd');
-    if (stopsInside) last = end;
-    const toEnd = to === undefined || to === length;
-    this.#endOf = stopsInside ? 'selection' : toEnd ? 'document' : null;
-    this.#length = length;
+    this.#length = lengthToPlay(active);
+    const first = firstFrame(active, from, to);
+    this.#endOf = this.#chooseEnd(active, first, to);
     const range = loop ? this.loopRange(active) : null;
-    if (range && !selected) last = Math.max(last ?? 0, range.end);
+    let last = this.#endOf === 'selection' ? active.selection.end : (to ?? this.#length);
+    if (range && !active.hasSelection) last = Math.max(to ?? 0, range.end);
     this.pendingReturn = null;
     this.playStart = first;
     if (this.#outdated) this.syncGraph();
     try {
-      await engine.play({ from: first, to: last ?? length, loop: range, skip });
+      await engine.play({ from: first, to: last, loop: range, skip });
     } catch (error) {
       this.playStart = null;
       this.#explain(error);
@@ -189,6 +183,13 @@ export class Transport {
   endScrub(): void {
     clearTimeout(this.#scrubTimer);
     this.scrubbing = false;
+  }
+
+  /** For playback from `first` on. */
+  #chooseEnd(document: AppDocument, first: number, to: number | undefined): EndOf {
+    if (to !== undefined) return to === this.#length ? 'document' : null;
+    const stopsInside = this.#app.prefs.get('stopAtSelectionEnd') && !this.#skipRange();
+    return stopsInside && isSelected(document, first) ? 'selection' : 'document';
   }
 
   #stopped(frame: number): void {
@@ -302,6 +303,15 @@ export class Transport {
     const message = known ? (error as Error).message : 'Playback is not available in this browser.';
     this.#app.notify(message, { error: true });
   }
+}
+
+/** Playback begins over where nothing more would be heard. */
+function firstFrame(document: AppDocument, from = document.cursor, to = lengthToPlay(document)): number {
+  return from >= to && !isSelected(document, from) ? 0 : from;
+}
+
+function isSelected({ selection }: AppDocument, frame: number): boolean {
+  return frame >= selection.start && frame < selection.end;
 }
 
 function lengthToPlay({ playedLength, length }: AppDocument): number {
