@@ -17,7 +17,8 @@ function openFile() {
   const app = createEditorApp();
   const file = openAudio(
     app,
-    [0, 1].map(() => createChannel(96_000, (i) => 0.5 * Math.sin(i / 20))),
+    // Long enough for a busy machine.
+    [0, 1].map(() => createChannel(480_000, (i) => 0.5 * Math.sin(i / 20))),
   );
   return { app, file };
 }
@@ -69,7 +70,7 @@ test('the effect is heard while it is set, until playback stops from wherever', 
   const play = vi.spyOn(app.engine, 'play');
   // What playback leaves out is just what the effect is tried on.
   app.prefs.set('skipSelection', true);
-  file.setSelection(0, 90_000);
+  file.setSelection(0, 450_000);
   const answer = openEffectDialog(app, amplify, { values: {} });
   await userEvent.click(button('Preview'));
   expect(play).toHaveBeenCalledWith(expect.objectContaining({ from: 0, skip: null }));

@@ -139,11 +139,12 @@ export function createRackEditor({
       if (held?.id === slot.id) setSlots(setRackSlot(list(), index, { ...held, ...patch }));
     };
     const { openEffectDialog } = await import('../dialog/effect-dialog');
+    const ownerId = owner();
     await openEffectDialog(app, definition, {
       mode: 'edit',
       title: `Effect - ${definition.name} (Slot ${index + 1})`,
       values: slot.values,
-      slotId: [owner() ?? [], slot.id].flat().join(':'),
+      slotId: ownerId ? `${ownerId}:${slot.id}` : slot.id,
       enabled: isSlotOn(slot),
       onPress,
       onChange: (values) => write({ values }),
