@@ -88,6 +88,8 @@ export class PreviewPlayer {
     this.#request?.abort();
     this.#request = null;
     this.#audio.pause();
+    // A change of the settings may come before the next sound does, and goes on from here.
+    this.#audio.currentTime = 0;
     this.#status.textContent = message;
     this.#showState();
   }
