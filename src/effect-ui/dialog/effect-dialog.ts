@@ -81,7 +81,7 @@ async function setUpEffect(
   });
 
   const editor = chooseEffectEditor(def);
-  const isConfined = applies && !def.measureOnly && app.spectral?.selection(doc);
+  const isConfined = routing && !def.measureOnly && app.spectral?.selection(doc);
   const body = buildElement(
     'div.effect-body',
     createPresetsBar(effect, preview),
