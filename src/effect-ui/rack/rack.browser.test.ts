@@ -8,6 +8,7 @@ import { SessionDocument } from '../../session/document';
 import { createClip } from '../../session/records';
 import { createChannel, createEditorApp, openAudio } from '../../waveform/commands/test-app';
 import { registerEffects } from '../registration';
+import { saveRackPreset } from './rack-presets';
 import { addEffectToRack, getRack, setRack } from './rack-store';
 
 let app: App;
@@ -227,6 +228,14 @@ test('in a session, the rack edits the selected track and the first selected cli
   expect(master).toMatchObject({ fxOut: -3, fxPower: false });
   const steps = session.history.entries.slice(2).map(({ label }) => label);
   expect(steps).toEqual(['Track Effects', 'Track Effects', 'Track Effects Off']);
+
+  const rack = { ...getRack(openAudio(app, [createChannel(9, () => 0)])), input: -6 };
+  saveRackPreset(app.prefs, 'Quiet', rack);
+  app.activate(session);
+  await userEvent.selectOptions(page.getByRole('combobox', { name: 'Rack presets' }), 'Quiet');
+  expect(session.state.master).toMatchObject({ fxIn: -6, fxOut: 0 });
+  session.history.undo();
+  expect(session.state.master).toEqual(master);
 
   await app.commands.run('fx.editClipEffects');
   await expect.element(page.getByText('Clip: Clip')).toBeVisible();

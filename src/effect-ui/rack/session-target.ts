@@ -1,7 +1,7 @@
 import type { App } from '../../core/app';
 import type { Command } from '../../core/command';
 import { activeSession } from '../../core/session';
-import { createRack, padRackSlots } from '../../effects/rack/rack';
+import { createRack, padRackSlots, type RackSlots } from '../../effects/rack/rack';
 import type { SessionDocument } from '../../session/document';
 import type { Clip, Track } from '../../session/records';
 import type { RackTarget, SessionTargetKind } from './rack-target';
@@ -53,17 +53,15 @@ function editCommand(id: string, label: string, kind: SessionTargetKind): Comman
 
 /** A clip's effects follow each other without gaps. */
 function clipTarget(session: SessionDocument, { id, name, fx }: Clip): RackTarget {
-  const setSlots: RackTarget['setSlots'] = (slots) => {
-    const fx = slots.filter((slot) => slot !== null);
-    session.changeClips('Clip Effects', [id], { fx }, { coalesce: `clip-fx:${id}` });
-  };
+  const change = (slots: RackSlots, coalesce?: string) =>
+    session.changeClips('Clip Effects', [id], { fx: slots.filter((slot) => slot !== null) }, { coalesce });
   return {
     kind: 'clip',
     owner: id,
     name: name || 'Clip',
     rack: { ...createRack(), slots: padRackSlots(fx) },
-    setSlots,
-    load: ({ slots }) => asOneGesture(session, () => setSlots(slots)),
+    setSlots: (slots) => change(slots, `clip-fx:${id}`),
+    load: ({ slots }) => change(slots),
   };
 }
 
@@ -71,7 +69,6 @@ function trackTarget(session: SessionDocument, track: Track): RackTarget {
   const { id, name, type, fx, fxPower: power, fxIn, fxOut, fxMix } = track;
   const change = (label: string, patch: Partial<Track>, coalesce?: string) =>
     session.changeTrack(label, id, patch, { coalesce });
-  const setSlots: RackTarget['setSlots'] = (slots) => change('Track Effects', { fx: slots }, `fx:${id}`);
   const setLevels: RackTarget['setLevels'] = ({ input, output, mix }) => {
     const patch: Partial<Track> = {
       ...(input !== undefined && { fxIn: input }),
@@ -85,24 +82,13 @@ function trackTarget(session: SessionDocument, track: Track): RackTarget {
     owner: id,
     name: name || (type === 'master' ? 'Mix' : 'Track'),
     rack: { ...createRack(), slots: padRackSlots(fx), power, input: fxIn, output: fxOut, mix: fxMix },
-    setSlots,
+    setSlots: (slots) => change('Track Effects', { fx: slots }, `fx:${id}`),
     setLevels,
     setPower(on) {
       session.endGesture();
       change(`Track Effects ${on ? 'On' : 'Off'}`, { fxPower: on });
     },
-    load({ slots, input, output, mix }) {
-      asOneGesture(session, () => {
-        setSlots(slots);
-        setLevels({ input, output, mix });
-      });
-    },
+    load: ({ slots, input, output, mix }) =>
+      change('Track Effects', { fx: slots, fxIn: input, fxOut: output, fxMix: mix }),
   };
-}
-
-/** Keeps a change apart from those before and after it. */
-function asOneGesture(session: SessionDocument, change: () => void): void {
-  session.endGesture();
-  change();
-  session.endGesture();
 }
