@@ -2,6 +2,7 @@ import type { FrameRange } from '../engine/mix/play-path';
 import type { App } from './app';
 import { isUserError } from './command';
 import type { AppDocument, PlaybackGraph } from './documents/document';
+import { scrollToFrame } from './documents/scroll-to-frame';
 
 const scrubThrottleMs = 45;
 const scrubSnippetSeconds = 0.07;
@@ -218,10 +219,7 @@ export class Transport {
   /** Puts the cursor on a frame, in sight. */
   #putCursor(document: AppDocument, frame: number): void {
     document.setCursor(frame);
-    const { start, end } = document.view;
-    if (frame >= start && frame <= end) return;
-    const span = end - start;
-    document.setView(frame - span / 10, frame + span * 0.9);
+    scrollToFrame(document, frame);
   }
 
   #followDocument(document: AppDocument, kind: string): void {

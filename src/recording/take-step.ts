@@ -1,6 +1,7 @@
 import type { AudioDocument } from '../audio/audio-document';
 import type { SampleChannel } from '../audio/samples';
 import type { AudioState } from '../audio/state';
+import { scrollToFrame } from '../core/documents/scroll-to-frame';
 import { spliceTake, type TakePlace } from './splice-take';
 
 /** A file longer than this is scrolled along with the recording; a shorter one is shown whole. */
@@ -98,10 +99,6 @@ function findTake(take: SampleChannel, channel: SampleChannel): { end: number; d
 function followRecording(document: AudioDocument, frame: number): void {
   const { view, length, sampleRate } = document;
   if (frame <= view.end) return;
-  if (length < wholeViewSeconds * sampleRate) {
-    document.setView(0, Number.POSITIVE_INFINITY);
-  } else {
-    const span = view.end - view.start;
-    document.setView(frame - span / 10, frame + span * 0.9);
-  }
+  if (length < wholeViewSeconds * sampleRate) document.setView(0, Number.POSITIVE_INFINITY);
+  else scrollToFrame(document, frame);
 }

@@ -1,6 +1,7 @@
 import type { App } from '../core/app';
 import type { AppDocument } from '../core/documents/document';
 import { shortestView } from '../core/documents/timeline-document';
+import type { FrameRange } from '../engine/mix/play-path';
 
 /** What one step of zooming in leaves of the view's span. */
 export function zoomStepFactor(app: App): number {
@@ -43,6 +44,12 @@ export function centreView(
 ): void {
   const half = Math.max(shortestView, span) / 2;
   document.setView(frame - half, frame + half);
+}
+
+/** Shows a range of frames with a little room on both sides. */
+export function zoomToRange(document: AppDocument, { start, end }: FrameRange): void {
+  const margin = (end - start) * 0.02;
+  document.setView(start - margin, end + margin);
 }
 
 function zoomAround(document: AppDocument, anchor: number, factor: number): void {

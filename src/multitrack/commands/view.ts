@@ -6,6 +6,7 @@ import type { SessionDocument } from '../../session/document';
 import { allTracks } from '../../session/queries';
 import type { SessionState, Track } from '../../session/records';
 import { clipsSpan } from '../../session/render';
+import { zoomToRange } from '../../timeline/zoom';
 import type { MultitrackView } from '../view/multitrack-view';
 import { hasClips, onSession, sessionCommand, sessionView } from './session-command';
 
@@ -31,8 +32,7 @@ export const sessionViewCommands: Command[] = [
     enabled: hasClips,
     run(session) {
       const [start, end] = clipsSpan(session.clipSelection);
-      const margin = (end - start) * 0.02;
-      session.setView(start - margin, end + margin);
+      zoomToRange(session, { start, end });
     },
   }),
   trackHeightCommand('view.zoomInTrack', 'Zoom In Full (Selected Track)', ({ id }, view, session) => {

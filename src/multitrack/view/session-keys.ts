@@ -1,3 +1,4 @@
+import { scrollToFrame } from '../../core/documents/scroll-to-frame';
 import { announce } from '../../core/ui/toast';
 import { audioTypes } from '../../session/assistant/choices';
 import { audioTracks, clipEnd, findTrack } from '../../session/queries';
@@ -33,11 +34,7 @@ function selectNextClip(view: MultitrackView, by: number): boolean {
   if (!clip) return false;
   doc.selectClips([clip.id]);
   view.revealTrack(clip.trackId);
-  const { start, end } = doc.view;
-  if (clip.start < start || clip.start > end) {
-    const span = end - start;
-    doc.setView(clip.start - span / 10, clip.start + span * 0.9);
-  }
+  scrollToFrame(doc, clip.start);
   announce(describe(view, clip));
   return true;
 }

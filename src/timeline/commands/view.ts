@@ -1,7 +1,7 @@
 import type { App } from '../../core/app';
 import { type Command, hasDocument } from '../../core/command';
 import { switchCommand } from '../../core/setting-switch';
-import { centreView, zoomAroundPlayhead, zoomStepFactor } from '../zoom';
+import { centreView, zoomAroundPlayhead, zoomStepFactor, zoomToRange } from '../zoom';
 import { type Edge, edgeFrame } from './in-out-points';
 import { viewSpan, viewWidth } from './steps';
 
@@ -45,11 +45,7 @@ export const viewCommands: Command[] = [
     id: 'view.zoomSelection',
     label: 'Zoom to Selection',
     enabled: ({ active }) => active?.hasSelection,
-    run({ active }) {
-      const { start, end } = active!.selection;
-      const margin = (end - start) * 0.02;
-      active!.setView(start - margin, end + margin);
-    },
+    run: ({ active }) => zoomToRange(active!, active!.selection),
   },
   zoomAtEdgeCommand('view.zoomInPoint', 'Zoom In at In Point', 'start'),
   zoomAtEdgeCommand('view.zoomOutPoint', 'Zoom In at Out Point', 'end'),
