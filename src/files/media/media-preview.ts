@@ -81,10 +81,10 @@ export class MediaPreview {
     this.#item = item;
     this.#name.textContent = item.name;
     try {
+      await sendToOutputDevice(this.#audio, this.#app.prefs);
       const source = isLocalItem(item)
         ? URL.createObjectURL(await readLocalFile(this.#folders.roots, item.path))
         : await getCloudReadUrl(item.path);
-      await sendToOutputDevice(this.#audio, this.#app.prefs);
       if (this.#item === item) await this.#start(source);
     } catch (error) {
       if (this.#item === item && !isCancellation(error)) await this.#playDecoded(item);
