@@ -9,7 +9,7 @@ export interface SilenceValues {
 }
 
 /** Frames from `start` up to `end`. */
-export type FrameRange = readonly [start: number, end: number];
+export type FrameSpan = readonly [start: number, end: number];
 
 /** Levels are taken over this many frames: 5 ms. */
 export function silenceBlockSize(rate: number): number {
@@ -33,7 +33,7 @@ export function findSilences(
   rate: number,
   frames: number,
   { silenceThreshold, silenceMin, audioThreshold, audioMin }: SilenceValues,
-): FrameRange[] {
+): FrameSpan[] {
   const blocksIn = (ms: number) => Math.max(1, Math.round((ms * rate) / 1000 / block));
   const sounds = runsOf(levels.length, (i) => levels[i] >= silenceThreshold).filter(([start, end]) => {
     const stretches = runsOf(end - start, (i) => levels[start + i] >= audioThreshold);
@@ -45,9 +45,9 @@ export function findSilences(
 }
 
 /** What stays when silences are shortened to `keep` frames, half of them at each side. */
-export function cutSilences(silences: readonly FrameRange[], frames: number, keep: number): FrameRange[] {
+export function cutSilences(silences: readonly FrameSpan[], frames: number, keep: number): FrameSpan[] {
   const before = Math.floor(keep / 2);
-  const cuts = silences.map(([start, end]): FrameRange => {
+  const cuts = silences.map(([start, end]): FrameSpan => {
     return [start === 0 ? 0 : start + before, end === frames ? frames : end - (keep - before)];
   });
   return gapsBetween(
@@ -58,7 +58,7 @@ export function cutSilences(silences: readonly FrameRange[], frames: number, kee
 
 /** A marker over each stretch of audio between silences, wider by `padding` frames at each side. */
 export function audioRegionMarkers(
-  silences: readonly FrameRange[],
+  silences: readonly FrameSpan[],
   frames: number,
   padding: number,
 ): EffectMarker[] {
@@ -78,8 +78,8 @@ export function audioRegionMarkers(
 }
 
 /** The longest runs of places from 0 up to `count` that all pass. */
-function runsOf(count: number, passes: (index: number) => boolean): FrameRange[] {
-  const runs: FrameRange[] = [];
+function runsOf(count: number, passes: (index: number) => boolean): FrameSpan[] {
+  const runs: FrameSpan[] = [];
   for (let start = 0; start < count; start++) {
     if (!passes(start)) continue;
     let end = start + 1;
@@ -91,8 +91,8 @@ function runsOf(count: number, passes: (index: number) => boolean): FrameRange[]
 }
 
 /** What ascending ranges leave of `length` frames. */
-export function gapsBetween(ranges: readonly FrameRange[], length: number): FrameRange[] {
+export function gapsBetween(ranges: readonly FrameSpan[], length: number): FrameSpan[] {
   const starts = [0, ...ranges.map(([, end]) => end)];
   const ends = [...ranges.map(([start]) => start), length];
-  return starts.map((start, i): FrameRange => [start, ends[i]]).filter(([start, end]) => end > start);
+  return starts.map((start, i): FrameSpan => [start, ends[i]]).filter(([start, end]) => end > start);
 }

@@ -1,9 +1,9 @@
 import { readBytes } from '../../files/formats/bytes';
-import { type AudioInfo, probeAudioFile } from '../../files/formats/header-probe';
+import { type ProbedAudio, probeAudioFile } from '../../files/formats/header-probe';
 import type { BatchItem } from './items';
 
 /** What the headers of files tell. Null: nothing. */
-const probes = new WeakMap<File, AudioInfo | null>();
+const probes = new WeakMap<File, ProbedAudio | null>();
 
 /** Looks into the files of rows that nobody has looked into yet, and says when there is something to show. */
 export async function probeBatchItems(items: readonly BatchItem[], found: () => void): Promise<void> {

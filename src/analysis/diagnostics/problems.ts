@@ -1,4 +1,4 @@
-import type { FrameRange } from '../../effects/silence';
+import type { FrameSpan } from '../../effects/silence';
 
 export type ProblemKind = 'click' | 'clip' | 'silence' | 'audio';
 
@@ -53,7 +53,7 @@ export function mergeProblems(hits: readonly Hit[], kind: ProblemKind): Diagnost
 /** The problems that were not acted on, where they lie once these ranges are gone. Both are in ascending order. */
 export function shiftRemainingProblems(
   problems: readonly DiagnosticProblem[],
-  removed: readonly FrameRange[],
+  removed: readonly FrameSpan[],
   actedOn: ReadonlySet<string>,
 ): DiagnosticProblem[] {
   let next = 0;
@@ -68,6 +68,6 @@ export function shiftRemainingProblems(
 }
 
 /** Where a frame lies once these ranges are gone. */
-export function frameAfterRemoval(frame: number, removed: readonly FrameRange[]): number {
+export function frameAfterRemoval(frame: number, removed: readonly FrameSpan[]): number {
   return removed.reduce((at, [from, to]) => at - Math.max(0, Math.min(frame, to) - from), frame);
 }

@@ -5,7 +5,7 @@ import { startCheckpoints } from '../../core/pacing';
 import { dbToGain } from '../../core/ui/decibels';
 import { type ClickSearchValues, clickDetectSettings } from '../../effects/clicks';
 import { pieceFrames } from '../../effects/pieces';
-import type { FrameRange } from '../../effects/silence';
+import type { FrameSpan } from '../../effects/silence';
 import { fillContext, type OpArguments } from './ops';
 import type { DiagnosticProblem } from './problems';
 import { type DiagnosticsJob, withRunner, workThrough } from './runner';
@@ -17,7 +17,7 @@ type RepairOp = 'declick' | 'declip' | 'fill';
 export interface RepairOptions<Op extends RepairOp> extends DiagnosticsJob {
   readonly op: Op;
   /** What the op needs beside the samples of a stretch. `places` will be written, counted from its first frame. */
-  args(places: readonly FrameRange[]): Omit<OpArguments<Op>, 'samples'>;
+  args(places: readonly FrameSpan[]): Omit<OpArguments<Op>, 'samples'>;
   /** Frames that are written on each side of a problem. */
   readonly pad?: number;
   /** Frames that are read on each side of a problem. */
@@ -68,7 +68,7 @@ export async function declipProblems(
   problems: readonly DiagnosticProblem[],
   { minRun, method, gain }: DeclipValues,
   level: number,
-  [start, end]: FrameRange,
+  [start, end]: FrameSpan,
   job: DiagnosticsJob = {},
 ): Promise<AudioState> {
   const { signal = new AbortController().signal, onProgress = () => {} } = job;
@@ -124,7 +124,7 @@ interface Stretch {
   readonly from: number;
   readonly to: number;
   /** What is written, in order and apart from each other. */
-  readonly places: readonly FrameRange[];
+  readonly places: readonly FrameSpan[];
 }
 
 /** Problems that follow each other without end are parted now and then, so that no stretch holds too much. */

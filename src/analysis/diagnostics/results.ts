@@ -3,7 +3,7 @@ import type { AudioState } from '../../audio/state';
 import { dbToGain } from '../../core/ui/decibels';
 import type { ClickSearchValues } from '../../effects/clicks';
 import type { EffectValues } from '../../effects/params';
-import type { FrameRange } from '../../effects/silence';
+import type { FrameSpan } from '../../effects/silence';
 import type { Diagnostic } from './diagnostic-list';
 import { markProblems } from './mark';
 import { type DiagnosticProblem, shiftRemainingProblems } from './problems';
@@ -21,9 +21,9 @@ export interface FoundProblems extends DiagnosticScanResult {
   /** As they were when the scan began. */
   readonly values: EffectValues;
   /** The frames that were scanned. */
-  readonly range: FrameRange;
+  readonly range: FrameSpan;
   /** What the last change took out of the file, as it was before. */
-  readonly removed?: readonly FrameRange[];
+  readonly removed?: readonly FrameSpan[];
 }
 
 /** Repairs, deletes or marks some of the problems. Answers with the new state and what is left to do in it. */

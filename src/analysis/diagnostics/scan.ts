@@ -14,7 +14,7 @@ import { pieceFrames } from '../../effects/pieces';
 import {
   audioRegionMarkers,
   blockPeaksDb,
-  type FrameRange,
+  type FrameSpan,
   findSilences,
   type SilenceValues,
   silenceBlockSize,
@@ -134,7 +134,7 @@ async function findSounds(
   const { silences, ...measured } = await detectSilences(scan);
   const padding = Math.round((scan.values.padding * scan.rate) / 1000);
   const sounds = audioRegionMarkers(silences, scan.end - scan.start, padding).map(
-    ({ start = 0, duration = 0 }): FrameRange => [start, start + duration],
+    ({ start = 0, duration = 0 }): FrameSpan => [start, start + duration],
   );
   return listRanges(scan, 'audio', sounds, measured);
 }
@@ -148,7 +148,7 @@ interface MeasuredLevels {
 /** The silences, in frames from the start of the range. */
 async function detectSilences(
   scan: Scan<SilenceValues>,
-): Promise<MeasuredLevels & { silences: FrameRange[] }> {
+): Promise<MeasuredLevels & { silences: FrameSpan[] }> {
   const { start, end, rate, values, runner } = scan;
   const win = silenceBlockSize(rate);
   const peaks = new Float32Array(Math.ceil((end - start) / win));
@@ -171,7 +171,7 @@ async function detectSilences(
 function listRanges(
   { channels, start }: Scan<unknown>,
   kind: 'silence' | 'audio',
-  ranges: readonly FrameRange[],
+  ranges: readonly FrameSpan[],
   { levels, win }: MeasuredLevels,
 ): DiagnosticScanResult {
   const problems = ranges.map(([from, to], index) => ({

@@ -1,7 +1,7 @@
 import { SampleChannel } from '../../audio/samples';
 import { type AudioState, stateLength } from '../../audio/state';
 import { adjustMarkersForDelete } from '../../core/documents/markers';
-import { cutSilences, type FrameRange, gapsBetween } from '../../effects/silence';
+import { cutSilences, type FrameSpan, gapsBetween } from '../../effects/silence';
 import type { DiagnosticProblem } from './problems';
 
 /** Shortens silences to `keep` ms. Also answers with the frames that went, in ascending order. */
@@ -9,9 +9,9 @@ export function deleteSilences(
   state: AudioState,
   problems: readonly DiagnosticProblem[],
   keep: number,
-): { state: AudioState; removed: FrameRange[] } {
+): { state: AudioState; removed: FrameSpan[] } {
   const length = stateLength(state);
-  const silences = problems.map(({ start, end }): FrameRange => [start, end]).sort(([a], [b]) => a - b);
+  const silences = problems.map(({ start, end }): FrameSpan => [start, end]).sort(([a], [b]) => a - b);
   const kept = cutSilences(silences, length, Math.round((keep * state.sampleRate) / 1000));
   const removed = gapsBetween(kept, length);
   if (removed.length === 0) return { state, removed };

@@ -3,7 +3,7 @@ import { compileDspModule } from '../../engine/dsp';
 import { runInThread } from '../../engine/threads/thread';
 import { transfer } from '../../engine/threads/thread-protocol';
 import type { EffectMarker } from '../definition';
-import type { FrameRange } from '../silence';
+import type { FrameSpan } from '../silence';
 import type { RangeProtocol, RangeWork } from './range-messages';
 
 export interface RangeOptions {
@@ -17,7 +17,7 @@ export interface RangeResult {
   /** Those that were not selected may be empty. */
   readonly channels: SampleChannel[];
   /** The old audio that is still there, in its order. */
-  readonly kept: readonly FrameRange[];
+  readonly kept: readonly FrameSpan[];
   readonly markers: readonly EffectMarker[];
   /** What a task answered with. */
   readonly answer: unknown;
@@ -35,7 +35,7 @@ export async function runOnRange(
 ): Promise<RangeResult> {
   const made = channels.map((): SampleChannel[] => []);
   const markers: EffectMarker[] = [];
-  const kept: FrameRange[] = [];
+  const kept: FrameSpan[] = [];
   const request = {
     work,
     length: channels[0]?.length ?? 0,

@@ -10,14 +10,14 @@ import {
   sortMarkers,
 } from '../../core/documents/markers';
 import type { EffectMarker } from '../definition';
-import type { FrameRange } from '../silence';
+import type { FrameSpan } from '../silence';
 import { clamp } from '../values';
 
 export interface SpliceOptions {
   /** Frames at the end of the processed audio that are mixed into what follows the range. */
   readonly tail?: number;
   /** What the processed audio has kept of the old, so that markers find their place. */
-  readonly kept?: readonly FrameRange[];
+  readonly kept?: readonly FrameSpan[];
 }
 
 /**
@@ -72,7 +72,7 @@ function followAudio(
   start: number,
   end: number,
   length: number,
-  kept: readonly FrameRange[],
+  kept: readonly FrameSpan[],
 ): readonly Marker[] {
   if (markerPrefs.lock) return markers;
   const place = (frame: number) => {

@@ -4,7 +4,7 @@ import {
   audioRegionMarkers,
   blockPeaksDb,
   cutSilences,
-  type FrameRange,
+  type FrameSpan,
   findSilences,
   type SilenceValues,
   silenceBlockSize,
@@ -36,7 +36,7 @@ async function detectSilences({
   values,
   dsp,
   onProgress,
-}: EffectJob<SilenceValues>): Promise<FrameRange[]> {
+}: EffectJob<SilenceValues>): Promise<FrameSpan[]> {
   const block = silenceBlockSize(rate);
   const peaks = new Float32Array(Math.ceil(length / block));
   const selected = channels.filter((channel) => channel.selected);

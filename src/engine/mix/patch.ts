@@ -3,15 +3,15 @@ import type { PackedTrack } from './packed-graph';
 import { panGain } from './pan';
 import { surroundMatrix } from './surround';
 
-/** One cable: channel `from` is added to channel `to`. */
-export interface Connection {
+/** One wire: channel `from` is added to channel `to`. */
+export interface Wire {
   from: number;
   to: number;
   gain: number;
 }
 
 /** How the channels of one signal feed the channels of another. */
-export type Patch = readonly Connection[];
+export type Patch = readonly Wire[];
 
 const half = Math.SQRT1_2;
 

@@ -3,7 +3,7 @@ import { fileExtension } from '../../core/file-names';
 import { readBytes } from '../formats/bytes';
 import { readFileTags } from '../formats/file-tags';
 import { isFlacFile, readFlacInfo } from '../formats/flac-info';
-import { type AudioInfo, probeAudioFile } from '../formats/header-probe';
+import { type ProbedAudio, probeAudioFile } from '../formats/header-probe';
 import { unwrapOggFlac } from '../formats/ogg-stretches';
 import { opusPreSkip, opusRate } from '../formats/opus-head';
 import { readStatedLength, type StatedLength } from '../formats/sound-end';
@@ -89,7 +89,7 @@ const shortestRun = 3;
 
 async function chooseRunSeconds(file: Blob): Promise<number> {
   const read = (start: number, end: number) => readBytes(file, start, end);
-  const { duration } = await probeAudioFile(file.size, read).catch((): Partial<AudioInfo> => ({}));
+  const { duration } = await probeAudioFile(file.size, read).catch((): Partial<ProbedAudio> => ({}));
   return duration ? Math.max(shortestRun, evenPiece(duration, longestRun)) : longestRun;
 }
 

@@ -1,10 +1,10 @@
 import type { FileFacts } from '../formats/decoded-audio';
 import type { StatedLength } from '../formats/sound-end';
-import type { SoundPiece } from './piece-messages';
+import type { FilePiece } from './piece-messages';
 
 /** A piece of a compressed file on its way to a decoder, and how it follows the one before. Times are in seconds. */
 export interface TimedPiece {
-  readonly piece: SoundPiece;
+  readonly piece: FilePiece;
   /** Silence before it. */
   readonly gap: number;
   /** Whether a damaged place lies before it. */

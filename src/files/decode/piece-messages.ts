@@ -4,10 +4,10 @@ import type { PcmPiece } from './pcm-piece';
 import type { Stretch } from './sound-blocks';
 
 /** A part of a file that any thread decodes without the others, in a few hundredths of a second. */
-export type SoundPiece = PcmPiece | FlacPiece | PacketPiece;
+export type FilePiece = PcmPiece | FlacPiece | PacketPiece;
 
 /** What of a piece moves from thread to thread with it. */
-export function bytesOf(piece: SoundPiece): Uint8Array<ArrayBuffer>[] {
+export function bytesOf(piece: FilePiece): Uint8Array<ArrayBuffer>[] {
   return piece.kind === 'packets' ? [piece.run.bytes] : [];
 }
 
@@ -24,6 +24,6 @@ export interface DecodedPiece {
 
 export interface PieceProtocol {
   /** Without the DSP module, FLAC fails and peaks take longer. */
-  request: { piece: SoundPiece; module: WebAssembly.Module | null };
+  request: { piece: FilePiece; module: WebAssembly.Module | null };
   result: DecodedPiece;
 }

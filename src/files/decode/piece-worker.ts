@@ -6,7 +6,7 @@ import { transfer } from '../../engine/threads/thread-protocol';
 import { decodeFlacPiece } from './flac-piece';
 import { decodePacketPiece } from './packet-piece';
 import { decodePcmPiece } from './pcm-piece';
-import type { DecodedPiece, PieceProtocol, SoundPiece } from './piece-messages';
+import type { DecodedPiece, FilePiece, PieceProtocol } from './piece-messages';
 
 let starting: Promise<DspModule> | undefined;
 
@@ -26,7 +26,7 @@ async function startDsp(module: WebAssembly.Module): Promise<DspModule> {
   return dsp;
 }
 
-function decode(piece: SoundPiece, dsp: DspModule | undefined): Promise<DecodedPiece> {
+function decode(piece: FilePiece, dsp: DspModule | undefined): Promise<DecodedPiece> {
   switch (piece.kind) {
     case 'pcm':
       return decodePcmPiece(piece);

@@ -1,9 +1,9 @@
 import { expect, test } from 'vitest';
-import { type AudioInfo, probeAudioFile } from './header-probe';
+import { type ProbedAudio, probeAudioFile } from './header-probe';
 import { hasTools, runTool } from './test-tools';
 import { buildWavHeader } from './wav-writer';
 
-async function probe(bytes: Uint8Array, fileBytes = bytes.length): Promise<AudioInfo & { reads: number }> {
+async function probe(bytes: Uint8Array, fileBytes = bytes.length): Promise<ProbedAudio & { reads: number }> {
   let reads = 0;
   const info = await probeAudioFile(fileBytes, async (start, end) => {
     reads++;
@@ -22,7 +22,7 @@ test('a WAV file tells its length by what is there, beyond 4 GiB too', async () 
   expect(await probe(large, large.length + 2 * 288000)).toEqual({ ...wav, duration: 2 });
 });
 
-test.runIf(hasTools('ffmpeg')).each<[string, Partial<AudioInfo>, number, ...string[]]>([
+test.runIf(hasTools('ffmpeg')).each<[string, Partial<ProbedAudio>, number, ...string[]]>([
   ['aiff', { format: 'AIFF', sampleRate: 44100, channels: 2, bitDepth: 16 }, 1],
   ['flac', { format: 'FLAC', sampleRate: 44100, channels: 2, bitDepth: 24 }, 1],
   ['opus', { format: 'Opus', sampleRate: 48000, channels: 2 }, 2],

@@ -8,7 +8,7 @@ import { findFrame, type MpegFrame, parseMpegFrameHeader } from './mpeg-frame';
 import { fourCc, latin1Text } from './text';
 
 /** What lists show beside a file. Only what its bytes told is set. */
-export interface AudioInfo {
+export interface ProbedAudio {
   /** As people call it, such as "WAV" or "Opus"; empty when nothing was recognised. */
   readonly format: string;
   readonly sampleRate?: number;
@@ -27,7 +27,7 @@ const windowBytes = 65536;
  * Tells format, rate and duration of an audio file from one or two short reads. Fails on a header that is cut
  * off in the middle of a number.
  */
-export async function probeAudioFile(fileBytes: number, read: ReadBytes): Promise<AudioInfo> {
+export async function probeAudioFile(fileBytes: number, read: ReadBytes): Promise<ProbedAudio> {
   const head = await read(0, Math.min(fileBytes, windowBytes));
   const start = fourCc(head, 0);
   const form = fourCc(head, 8);
@@ -49,9 +49,9 @@ function lasting(amount: number, perSecond: number): { duration?: number } {
   return amount > 0 && perSecond > 0 ? { duration: amount / perSecond } : {};
 }
 
-function probeWav(head: Uint8Array, fileBytes: number): AudioInfo {
+function probeWav(head: Uint8Array, fileBytes: number): ProbedAudio {
   const view = viewOf(head);
-  let info: AudioInfo = { format: 'WAV' };
+  let info: ProbedAudio = { format: 'WAV' };
   let bytesPerSecond = 0;
   for (const { id, start, size, announced } of readChunks(head, true)) {
     if (id === 'fmt ' && size >= 16) {
@@ -69,7 +69,7 @@ function probeWav(head: Uint8Array, fileBytes: number): AudioInfo {
   return info;
 }
 
-function probeAiff(head: Uint8Array): AudioInfo {
+function probeAiff(head: Uint8Array): ProbedAudio {
   const view = viewOf(head);
   for (const { id, start, size } of readChunks(head, false)) {
     if (id !== 'COMM' || size < 18) continue;
@@ -89,7 +89,7 @@ function probeAiff(head: Uint8Array): AudioInfo {
 const oggPacketAt = 28;
 const oggPageBytes = 27;
 
-async function probeOgg(head: Uint8Array, fileBytes: number, read: ReadBytes): Promise<AudioInfo> {
+async function probeOgg(head: Uint8Array, fileBytes: number, read: ReadBytes): Promise<ProbedAudio> {
   const packet = head.subarray(oggPacketAt);
   const view = viewOf(packet);
   const start = latin1Text(packet.subarray(0, 8));
@@ -123,7 +123,7 @@ const mp4Formats: Readonly<Record<string, string>> = { M4A: 'AAC', M4B: 'AAC', q
 /** Boxes passed on the way to the movie's own; there are rarely more than three. */
 const mostBoxes = 16;
 
-async function probeMp4(head: Uint8Array, fileBytes: number, read: ReadBytes): Promise<AudioInfo> {
+async function probeMp4(head: Uint8Array, fileBytes: number, read: ReadBytes): Promise<ProbedAudio> {
   const format = mp4Formats[fourCc(head, 8).trim()] ?? 'MP4';
   for (let at = 0, passed = 0; at + 16 <= fileBytes && passed < mostBoxes; passed++) {
     // Most boxes before the movie are small, and already read.
@@ -149,7 +149,7 @@ function movieDuration(movie: Uint8Array): { duration?: number } {
 
 const searchedForFrame = 8192;
 
-async function probeMp3(head: Uint8Array, fileBytes: number, read: ReadBytes): Promise<AudioInfo> {
+async function probeMp3(head: Uint8Array, fileBytes: number, read: ReadBytes): Promise<ProbedAudio> {
   const tagEnd = id3TagSize(head);
   // Cover art may fill the whole head.
   const inHead = tagEnd + searchedForFrame <= head.length || fileBytes <= head.length;

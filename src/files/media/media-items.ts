@@ -2,7 +2,7 @@ import { fileExtension } from '../../core/file-names';
 import { formatTimeText } from '../../core/ui/time-format';
 import type { CloudItem } from '../../host/sdk';
 import { openableExtensions } from '../formats/file-types';
-import type { AudioInfo } from '../formats/header-probe';
+import type { ProbedAudio } from '../formats/header-probe';
 import { isFolderItem } from '../sdk';
 import {
   isLocalFolderPath,
@@ -65,7 +65,7 @@ function crumbsBelow(folder: string, names: readonly string[]): Crumb[] {
 }
 
 /** "WAV 48 kHz 24-bit Stereo". */
-export function probeSummary({ format, sampleRate = 0, bitDepth, channels }: AudioInfo): string {
+export function probeSummary({ format, sampleRate = 0, bitDepth, channels }: ProbedAudio): string {
   if (!format) return '';
   const kilohertz = sampleRate / 1000;
   const rate = sampleRate && `${Number.isInteger(kilohertz) ? kilohertz : kilohertz.toFixed(1)} kHz`;

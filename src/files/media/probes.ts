@@ -1,5 +1,5 @@
 import { fileExtension } from '../../core/file-names';
-import { type AudioInfo, probeAudioFile } from '../formats/header-probe';
+import { type ProbedAudio, probeAudioFile } from '../formats/header-probe';
 import { isFolderItem, readCloudFileRange } from '../sdk';
 import { type LocalFolderRoot, readLocalFile } from './local-folders';
 import { isAudioFileName, isLocalItem, type MediaItem } from './media-items';
@@ -9,9 +9,9 @@ const workers = 3;
 const mostFiles = 300;
 
 /** What files hold, by path and time of their last change, for as long as the page lives. */
-const known = new Map<string, AudioInfo>();
+const known = new Map<string, ProbedAudio>();
 
-export function probeOf(item: MediaItem): AudioInfo | undefined {
+export function probeOf(item: MediaItem): ProbedAudio | undefined {
   return known.get(keyOf(item));
 }
 
@@ -40,7 +40,7 @@ export async function probeItems(
   await Promise.all(Array.from({ length: workers }, work));
 }
 
-async function probe(item: MediaItem, roots: readonly LocalFolderRoot[]): Promise<AudioInfo> {
+async function probe(item: MediaItem, roots: readonly LocalFolderRoot[]): Promise<ProbedAudio> {
   const { name, path, size } = item;
   try {
     const file = isLocalItem(item) ? await readLocalFile(roots, path) : null;

@@ -1,12 +1,11 @@
 import type { AudioDocument } from '../../audio/audio-document';
-
-type FrameRange = readonly [start: number, end: number];
+import type { FrameSpan } from '../../effects/silence';
 
 export interface PreviewRange {
   /** The frames in view. */
-  readonly view: FrameRange;
+  readonly view: FrameSpan;
   /** What of them an effect would change: the selected part, or all of them. Null where there is nothing to do. */
-  readonly range: FrameRange | null;
+  readonly range: FrameSpan | null;
   /** There is too much to do it again at every change. */
   readonly tooLong?: boolean;
 }
@@ -16,9 +15,9 @@ export function previewRange(doc: AudioDocument, mostSeconds = 120): PreviewRang
   const start = Math.max(0, Math.floor(doc.view.start));
   const end = Math.min(doc.length, Math.ceil(doc.view.end));
   if (end <= start) return null;
-  const view: FrameRange = [start, end];
+  const view: FrameSpan = [start, end];
   const [from, to] = doc.editRange();
-  const range: FrameRange = [Math.max(start, from), Math.min(end, to)];
+  const range: FrameSpan = [Math.max(start, from), Math.min(end, to)];
   const frames = range[1] - range[0];
   if (frames <= 0) return { view, range: null };
   return frames > mostSeconds * doc.sampleRate ? { view, range: null, tooLong: true } : { view, range };
