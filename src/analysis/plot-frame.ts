@@ -1,5 +1,5 @@
 import { readCssVar } from '../core/ui/colors';
-import { canvasLabelFont } from '../core/ui/element';
+import { canvasLabelFont } from '../core/ui/crisp-canvas';
 import { drawPlotGrid } from '../core/ui/plot/plot';
 
 /** The part of a graph inside its scales. */

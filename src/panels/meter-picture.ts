@@ -1,6 +1,5 @@
 import { readCssVar } from '../core/ui/colors';
-import { CrispCanvas } from '../core/ui/crisp-canvas';
-import { canvasLabelFont } from '../core/ui/element';
+import { CrispCanvas, canvasLabelFont } from '../core/ui/crisp-canvas';
 import { gainPosition, type MeterLayout, type MeterStyle } from './meter-layout';
 import type { ChannelLevel } from './peak-meter';
 

@@ -1,9 +1,9 @@
 import type { App } from '../core/app';
 import { markerEnd } from '../core/documents/markers';
 import { readCssVar } from '../core/ui/colors';
-import { CrispCanvas, placeMark } from '../core/ui/crisp-canvas';
+import { CrispCanvas, canvasLabelFont, placeMark } from '../core/ui/crisp-canvas';
 import { type Drag, onDrag } from '../core/ui/drag';
-import { buildElement, canvasLabelFont } from '../core/ui/element';
+import { buildElement } from '../core/ui/element';
 import { markerColor } from './marker-color';
 import type { RulerHost, Timeline, TimelineMarker } from './ruler-host';
 import { multiplesBetween, pickRulerTicks, rulerUnit, timeScaleOf } from './ruler-ticks';

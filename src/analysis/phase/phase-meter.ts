@@ -1,7 +1,8 @@
 import type { App } from '../../core/app';
 import type { PanelInstance } from '../../core/dock/panel';
 import { readCssVar } from '../../core/ui/colors';
-import { buildElement, canvasLabelFont } from '../../core/ui/element';
+import { canvasLabelFont } from '../../core/ui/crisp-canvas';
+import { buildElement } from '../../core/ui/element';
 import { createPlot } from '../../core/ui/plot/plot';
 import { createTapClient } from '../tap';
 import { correlateNewest, correlationNumber, describeCorrelation, formatCorrelation } from './correlation';

@@ -1,6 +1,6 @@
 import { formatRgba, parseCssColor, readCssVar } from '../../core/ui/colors';
-import { fitCanvas } from '../../core/ui/crisp-canvas';
-import { buildElement, canvasLabelFont } from '../../core/ui/element';
+import { canvasLabelFont, fitCanvas } from '../../core/ui/crisp-canvas';
+import { buildElement } from '../../core/ui/element';
 
 export type PhaseMode = 'gonio' | 'lines' | 'density' | 'xy';
 

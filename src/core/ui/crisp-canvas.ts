@@ -1,5 +1,10 @@
 import { createStillAnimation } from './still-animation';
 
+const canvasLabelSize = globalThis.matchMedia?.('(pointer: coarse)').matches ? 11 : 10;
+
+/** The font of labels drawn on canvases: rulers, meters, graphs. Devices held in the hand have larger ones. */
+export const canvasLabelFont = `${canvasLabelSize}px system-ui, -apple-system, sans-serif`;
+
 /**
  * Gives a canvas whole device pixels for its place on the page, so that the browser never stretches it.
  * Sizes are in layout pixels; `dpr` is device pixels per layout pixel.

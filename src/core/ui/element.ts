@@ -1,11 +1,6 @@
 type Child = Node | string | number | null | undefined | false | readonly Child[];
 type Properties = Record<string, unknown>;
 
-const canvasLabelSize = globalThis.matchMedia?.('(pointer: coarse)').matches ? 11 : 10;
-
-/** The font of labels drawn on canvases: rulers, meters, graphs. Devices held in the hand have larger ones. */
-export const canvasLabelFont = `${canvasLabelSize}px system-ui, -apple-system, sans-serif`;
-
 const alwaysAttributes = new Set(['role', 'for', 'list', 'form']);
 
 /**

@@ -1,5 +1,6 @@
 import { readCssVar } from '../../core/ui/colors';
-import { buildElement, canvasLabelFont } from '../../core/ui/element';
+import { canvasLabelFont } from '../../core/ui/crisp-canvas';
+import { buildElement } from '../../core/ui/element';
 import { createPlot, drawPlotGrid, drawPlotLine } from '../../core/ui/plot/plot';
 import { loadDsp } from '../../engine/dsp';
 import type { EffectDialogContext } from '../editor';

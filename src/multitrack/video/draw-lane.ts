@@ -1,7 +1,7 @@
 import { getResolvedTheme } from '../../core/prefs/theme';
 import { readCssVar } from '../../core/ui/colors';
 import type { CrispCanvas } from '../../core/ui/crisp-canvas';
-import { canvasLabelFont } from '../../core/ui/element';
+import { canvasLabelFont } from '../../core/ui/crisp-canvas';
 import { clipEnd } from '../../session/queries';
 import type { VideoClip } from '../../session/records';
 import type { VideoSource } from '../../session/video';

@@ -1,6 +1,6 @@
 import type { Marker } from '../../core/documents/markers';
 import { readCssVar } from '../../core/ui/colors';
-import { canvasLabelFont } from '../../core/ui/element';
+import { canvasLabelFont } from '../../core/ui/crisp-canvas';
 import { drawMarkerLines, drawSelectionEdges } from '../../timeline/marks';
 import { drawClipFrames } from './clip-frames';
 import type { ClipRect } from './clip-rects';

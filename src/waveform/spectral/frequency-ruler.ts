@@ -1,7 +1,7 @@
 import { readCssVar } from '../../core/ui/colors';
-import { CrispCanvas } from '../../core/ui/crisp-canvas';
+import { CrispCanvas, canvasLabelFont } from '../../core/ui/crisp-canvas';
 import { onDrag } from '../../core/ui/drag';
-import { buildElement, canvasLabelFont } from '../../core/ui/element';
+import { buildElement } from '../../core/ui/element';
 import { pixelsPerUnit } from '../../timeline/lane-wheel';
 import type { SpectralBand } from './band';
 import { frequencyTicks, lowestShown } from './frequency-scale';

@@ -1,6 +1,6 @@
 import { readCssVar } from '../../core/ui/colors';
 import type { CrispCanvas } from '../../core/ui/crisp-canvas';
-import { canvasLabelFont } from '../../core/ui/element';
+import { canvasLabelFont } from '../../core/ui/crisp-canvas';
 import type { Lane } from '../view/lanes';
 import { heightOf, type SpectralBand, type SpectralPlace } from './band';
 import { type FrequencyScale, frequencyTicks } from './frequency-scale';

@@ -1,5 +1,5 @@
 import { readCssVar } from '../colors';
-import { canvasLabelFont } from '../element';
+import { canvasLabelFont } from '../crisp-canvas';
 
 export type PlotPoint = readonly [x: number, y: number];
 

@@ -1,6 +1,6 @@
 import { readCssVar } from '../colors';
-import { fitCanvas } from '../crisp-canvas';
-import { buildElement, canvasLabelFont } from '../element';
+import { canvasLabelFont, fitCanvas } from '../crisp-canvas';
+import { buildElement } from '../element';
 import { oncePerFrame } from '../frames';
 import { PlotLabels, type PlotPoint } from './plot-labels';
 import './plot.css';
