@@ -75,6 +75,8 @@ test('the channel map swaps channels, and is offered the next time', async () =>
   await answer('Apply');
   await running;
   expect(samples(app, 500, 501)).toEqual([[0], [0.5]]);
+  await app.commands.run('fx.amplify', { repeat: true });
+  expect(samples(app, 500, 501)).toEqual([[0.5], [0]]);
 
   const again = app.commands.run('fx.amplify');
   await expect.element(page.getByText('In: R, L | Out: L, R')).toBeVisible();

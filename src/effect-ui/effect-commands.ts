@@ -2,6 +2,7 @@ import { holdsStill } from '../audio/audio-command';
 import { activeAudioDocument } from '../audio/audio-document';
 import type { App } from '../core/app';
 import type { CommandArguments } from '../core/command';
+import { savedRoute } from '../effects/channel-route';
 import type { EffectDefinition } from '../effects/definition';
 import type { EffectValues } from '../effects/params';
 import { effectRegistry, getEffect } from '../effects/registry';
@@ -56,7 +57,11 @@ async function runEffect(app: App, id: string, { values, repeat }: RunEffectOpti
   if (!def || !doc) return false;
   const routing: { route?: ChannelRoute | null } = {};
   let chosen = values ?? null;
-  if (!chosen && (repeat || def.params.length === 0)) chosen = lastValues(app.prefs, def);
+  if (!chosen && (repeat || def.params.length === 0)) {
+    chosen = lastValues(app.prefs, def);
+    // Just as its dialog would begin.
+    if (doc.channelCount === 2) routing.route = savedRoute(id);
+  }
   if (!chosen) {
     const { openEffectDialog } = await import('./dialog/effect-dialog');
     chosen = await openEffectDialog(app, def, { doc, routing });
