@@ -43,10 +43,9 @@ export const transportCommands: Command[] = [
     label: 'Loop Playback',
     checked: (app) => app.loop,
     run(app) {
-      const { engine, prefs, transport } = app;
-      prefs.set('loop', !app.loop);
-      if (engine.playing) engine.setLoop(app.loop ? transport.loopRange() : null);
-      app.emit('transport', engine.state);
+      app.prefs.set('loop', !app.loop);
+      app.transport.followLoopSetting();
+      app.emit('transport', app.engine.state);
     },
   },
   switchCommand('transport.skipSelection', 'Skip Selection', 'skipSelection'),

@@ -75,6 +75,12 @@ export class Transport {
     return Boolean(recording && active && recorder?.document === active);
   }
 
+  /** Whether a take comes in beside what plays. It is cut by the loop that it began with. */
+  get #guidesTake(): boolean {
+    const { active, recorder, recording } = this.#app;
+    return Boolean(recording && active && recorder?.owner === active);
+  }
+
   /** Gives the engine what the active document sounds like. Call it when something enters or leaves the mix. */
   syncGraph(): void {
     this.#outdated = false;
@@ -115,6 +121,12 @@ export class Transport {
     const { start, end } = document.selection;
     if (end > start) return { start, end };
     return { start: 0, end: Math.max(1, Math.round(this.loopEnd(document) || lengthToPlay(document))) };
+  }
+
+  /** Has what plays loop, or not, as the setting says by now. */
+  followLoopSetting(): void {
+    const { engine } = this.#app;
+    if (engine.playing && !this.#guidesTake) engine.setLoop(this.loop ? this.loopRange() : null);
   }
 
   async play({ from, to, loop = this.loop, skips = to === undefined }: PlayOptions = {}): Promise<void> {
@@ -233,7 +245,7 @@ export class Transport {
     if (kind === 'automation') this.syncNextFrame();
     if (kind !== 'selection') return;
     const { start, end } = document.selection;
-    if (engine.playing && engine.loop && end > start) engine.setLoop({ start, end });
+    if (engine.playing && engine.loop && end > start && !this.#guidesTake) engine.setLoop({ start, end });
     if (this.#endOf === 'selection') this.#followEnd();
     this.#followSkip();
   }
@@ -273,7 +285,7 @@ export class Transport {
       this.stop();
       return;
     }
-    if (resized && engine.loop) engine.setLoop(this.loopRange(active));
+    if (resized && engine.loop && !this.#guidesTake) engine.setLoop(this.loopRange(active));
     const inSelection = engine.position >= selection.start && engine.position < selection.end;
     if (this.#endOf === 'selection' && inSelection) {
       engine.setEnd(selection.end);

@@ -41,11 +41,13 @@ test('a selection is punched in after its pre-roll, whole and at its place', asy
   expect([app.recording, app.engine.input]).toEqual([false, null]);
 });
 
-test('each pass of a loop is a take, of which the last one is heard', async () => {
+test('each pass of a loop is a take, of which the last one is heard, whatever is selected meanwhile', async () => {
   const { app, session, run, idle, steps } = await open();
   session.setSelection(0, second / 2);
   app.prefs.set('loop', true);
   await run('transport.record');
+  session.setSelection(0, 30 * second);
+  await run('transport.loop');
   let passes = 0;
   app.engine.on('jump', () => passes++);
   await expect.poll(() => passes).toBeGreaterThanOrEqual(2);
