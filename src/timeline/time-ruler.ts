@@ -58,7 +58,8 @@ export class TimeRuler {
     return ((frame - view.start) / (view.end - view.start)) * this.#canvas.width;
   }
 
-  frameAt(x: number, { view } = this.#host.timeline()): number {
+  frameAt(x: number): number {
+    const { view } = this.#host.timeline();
     return view.start + (x / this.#canvas.width) * (view.end - view.start);
   }
 

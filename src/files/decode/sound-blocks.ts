@@ -28,11 +28,12 @@ export class SoundBlocks {
     return this.#frames;
   }
 
-  /** Copies the frames of a piece from `from` up to `to`. */
-  add(piece: readonly Float32Array[], from = 0, to = piece[0].length): void {
-    for (let at = from; at < to; ) {
+  /** Copies a piece, an array a channel. */
+  add(piece: readonly Float32Array[]): void {
+    const { length } = piece[0];
+    for (let at = 0; at < length; ) {
       if (this.#open.length === 0) this.#open = piece.map(() => new Float32Array(blockFrames));
-      const end = Math.min(to, at + blockFrames - this.#filled);
+      const end = Math.min(length, at + blockFrames - this.#filled);
       for (const [i, samples] of this.#open.entries()) {
         samples.set((piece[i] ?? piece[0]).subarray(at, end), this.#filled);
       }

@@ -13,14 +13,10 @@ export interface Chunk {
   readonly body: Uint8Array;
 }
 
-/** The chunks from `start` up to `end`, in file order. */
-export function* readChunks(
-  bytes: Uint8Array,
-  littleEndian: boolean,
-  start = 12,
-  end = bytes.length,
-): Generator<Chunk> {
+/** The chunks from `start` on, in file order. */
+export function* readChunks(bytes: Uint8Array, littleEndian: boolean, start = 12): Generator<Chunk> {
   const view = viewOf(bytes);
+  const end = bytes.length;
   let largeDataSize = 0;
   for (let at = start; at + 8 <= end; ) {
     const id = fourCc(bytes, at);

@@ -45,12 +45,7 @@ export class ClipStretcher {
   }
 
   /** Changes how clips are stretched, as a step. A clip is either remixed or stretched. */
-  apply(
-    label: string,
-    ids: Iterable<string>,
-    patch: StretchPatch,
-    { clips }: { clips?: Iterable<string> } = {},
-  ): boolean {
+  apply(label: string, ids: Iterable<string>, patch: StretchPatch): boolean {
     const { state } = this.#session;
     const listed = new Set(ids);
     const remixed = state.clips.filter((clip) => listed.has(clip.id) && isRemixed(clip));
@@ -62,7 +57,7 @@ export class ClipStretcher {
     );
     const stretched = stretchClips(plain, listed, patch, (id, settings) => this.derived(id, settings));
     if (stretched === state) return false;
-    this.#session.apply(label, stretched, clips && { clips });
+    this.#session.apply(label, stretched);
     if (plain !== state) this.#app.setStatus('Remix turned off: a clip is either remixed or stretched');
     return true;
   }
