@@ -98,11 +98,11 @@ it('gives each nameless marker the next free name', () => {
   ]);
 });
 
-it('fades out a tail that still sounds where it is cut', () => {
+it('fades out a tail that still sounds where it is cut, but keeps what it ends with', () => {
   const silent = { ...state, channels: [SampleChannel.silence(10_000)] };
   const ringing = channel(...new Array<number>(9000).fill(1));
   const [sound] = samplesOf(spliceRendered(silent, 0, 1000, [ringing], null, { tail: 8000 }));
-  expect(sound[7000]).toBe(1);
+  expect(sound[8700]).toBe(1);
   expect(sound[8999]).toBeLessThan(0.01);
   expect(sound[9000]).toBe(0);
 });

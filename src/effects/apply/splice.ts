@@ -88,8 +88,11 @@ function followAudio(
   });
 }
 
-/** A tail that still sounds where it is cut fades out over so many frames, or the last eighth of a shorter one. */
-const fadeFrames = 2048;
+/**
+ * A tail that still sounds where it is cut fades out over so many frames, or the last eighth of a shorter one. Just long
+ * enough not to crack: the end of a delayed sound belongs to it.
+ */
+const fadeFrames = 256;
 
 /** `count` frames of a channel from `at` on, with those of a tail on top. */
 function addTail(
