@@ -6,13 +6,12 @@ import { buildButton } from '../../core/ui/button';
 import { readCssVar } from '../../core/ui/colors';
 import { createSelect } from '../../core/ui/controls/select';
 import { buildElement, debounce } from '../../core/ui/element';
-import { buildIconButton } from '../../core/ui/icon-button';
 import { createPlot } from '../../core/ui/plot/plot';
-import { announce } from '../../core/ui/toast';
 import { frequencyScale } from '../../waveform/spectral/frequency-scale';
 import { buildLegend, type LegendEntry } from '../legend';
 import { followPointer, plotArea } from '../plot-frame';
 import { createTapClient } from '../tap';
+import { HoldSlots } from './hold-slots';
 import { LiveSpectrum } from './live-spectrum';
 import '../analysis-panel.css';
 import './panel.css';
@@ -35,18 +34,6 @@ import {
 } from './spectrum';
 import { measureSpectrum, type ScanRange } from './stored-spectrum';
 
-/** One for each hold slot. */
-const analysisTraceColors = [
-  '#e5484d',
-  '#f08a24',
-  '#e2c400',
-  '#8fcf3a',
-  '#2fbf57',
-  '#29c4d6',
-  '#3d8ef0',
-  '#c25bd6',
-];
-
 /** How often the text under the graph changes while it plays, in ms: numbers that flicker cannot be read. */
 const readingGap = 250;
 
@@ -54,7 +41,6 @@ const readingGap = 250;
 export function createFrequencyPanel(app: App): PanelInstance & { scan(): void } {
   const { engine, prefs } = app;
   const live = new LiveSpectrum();
-  const holds: (readonly Trace[] | null)[] = analysisTraceColors.map(() => null);
   let settings = readFrequencySettings(prefs);
   let stored: Spectrum | null = null;
   let scanned: ScanRange | null = null;
@@ -69,19 +55,7 @@ export function createFrequencyPanel(app: App): PanelInstance & { scan(): void }
   const readout = buildElement('output.reading');
   const legend = buildLegend();
 
-  const holdButtons = analysisTraceColors.map((color, slot) =>
-    buildElement(
-      'button.hold-slot',
-      { type: 'button', style: { '--trace': color }, onclick: () => toggleHold(slot) },
-      String(slot + 1),
-    ),
-  );
-  const clearHolds = buildIconButton('trash-2', 'Clear held traces', {
-    onclick() {
-      holds.fill(null);
-      update();
-    },
-  });
+  const holds = new HoldSlots(traces, update);
   const scanButton = buildButton('Scan', scanRange, {
     title: 'Average the spectrum of the selection, or of the whole file',
   });
@@ -118,12 +92,7 @@ export function createFrequencyPanel(app: App): PanelInstance & { scan(): void }
       'div.toolbar',
       buildElement('label.field', buildElement('span.unit', 'Scale:'), scale),
       buildElement('div.spacer'),
-      buildElement(
-        'div.holds',
-        buildElement('span.unit', 'Hold:'),
-        buildElement('div.hold-slots', { role: 'group', 'aria-label': 'Hold slots' }, holdButtons),
-        clearHolds,
-      ),
+      holds.el,
     ),
     plot.el,
     buildElement('div.plot-foot', readout, legend.el),
@@ -164,12 +133,6 @@ export function createFrequencyPanel(app: App): PanelInstance & { scan(): void }
 
   /** Brings the controls up to date, and the picture. */
   function update(): void {
-    holdButtons.forEach((button, slot) => {
-      const held = holds[slot] !== null;
-      button.ariaPressed = String(held);
-      button.title = held ? `Clear held trace ${slot + 1}` : `Hold the current trace in slot ${slot + 1}`;
-    });
-    clearHolds.disabled = holds.every((hold) => hold === null);
     scanButton.disabled = !activeAudioDocument(app)?.length;
     advancedButton.ariaExpanded = String(settings.advanced);
     advanced.hidden = !settings.advanced;
@@ -181,17 +144,12 @@ export function createFrequencyPanel(app: App): PanelInstance & { scan(): void }
     return (engine.playing && live.current) || stored;
   }
 
-  function toggleHold(slot: number): void {
+  /** The current spectrum as the picture shows it, a trace a channel. */
+  function traces(): Trace[] {
     const spectrum = current();
-    if (holds[slot]) {
-      holds[slot] = null;
-      announce(`Hold ${slot + 1} cleared`);
-    } else if (spectrum) {
-      const { rate, fft } = spectrum;
-      holds[slot] = spectrumSeries(spectrum, settings.channel).map(({ levels }) => ({ levels, rate, fft }));
-      announce(`Trace held in slot ${slot + 1}`);
-    }
-    update();
+    if (!spectrum) return [];
+    const { rate, fft } = spectrum;
+    return spectrumSeries(spectrum, settings.channel).map(({ levels }) => ({ levels, rate, fft }));
   }
 
   function scanRange(): void {
@@ -232,11 +190,9 @@ export function createFrequencyPanel(app: App): PanelInstance & { scan(): void }
     const axis = frequencyScale({ log: settings.log, lo: 0, hi: rate / 2 });
     const picture = new SpectrumPicture(context, area, axis);
     picture.drawFrame();
-    holds.forEach((traces, slot) => {
-      for (const trace of traces ?? []) {
-        picture.drawTrace(trace, { color: analysisTraceColors[slot], display: 'lines', dash: [4, 3] });
-      }
-    });
+    for (const { color, traces } of holds.held) {
+      for (const trace of traces) picture.drawTrace(trace, { color, display: 'lines', dash: [4, 3] });
+    }
     // Left lies on top.
     for (const { name, levels } of series.toReversed()) {
       picture.drawTrace(
@@ -279,9 +235,7 @@ export function createFrequencyPanel(app: App): PanelInstance & { scan(): void }
       label: seriesNames[name],
       color: seriesColor(name),
     }));
-    holds.forEach((hold, slot) => {
-      if (hold) entries.push({ label: `Hold ${slot + 1}`, color: analysisTraceColors[slot], dashed: true });
-    });
+    for (const { label, color } of holds.held) entries.push({ label, color, dashed: true });
     legend.show(entries);
   }
 

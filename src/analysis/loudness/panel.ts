@@ -5,8 +5,6 @@ import type { PanelInstance } from '../../core/dock/panel';
 import type { AppDocument } from '../../core/documents/document';
 import { folderText } from '../../core/storage-place';
 import { buildButton } from '../../core/ui/button';
-import { createHotNumber } from '../../core/ui/controls/hot-number';
-import { createSelect } from '../../core/ui/controls/select';
 import { formatReading } from '../../core/ui/decibels';
 import { buildElement } from '../../core/ui/element';
 import { buildCheckBox } from '../../core/ui/form';
@@ -22,13 +20,8 @@ import '../panel-foot.css';
 import { createLiveLoudness } from './live-line';
 import { currentLoudness, type MatchEntry, MatchList } from './match-list';
 import './panel.css';
-import {
-  type MatchLoudnessNumber,
-  type MatchLoudnessSettings,
-  matchLoudnessRanges,
-  matchLoudnessStandards,
-  readMatchLoudnessSettings,
-} from './settings';
+import { changeMatchLoudness, type MatchLoudnessSettings, readMatchLoudnessSettings } from './settings';
+import { createTargetControls } from './target-controls';
 
 const columns = [
   ['File', ''],
@@ -46,8 +39,6 @@ export function createMatchLoudnessPanel(app: App): PanelInstance {
   let selected: AudioDocument | null = null;
   let busy = false;
   const settings = () => readMatchLoudnessSettings(prefs.get('matchLoudness'));
-  const change = (changes: Partial<MatchLoudnessSettings>) =>
-    prefs.set('matchLoudness', { ...settings(), ...changes });
   const exportSettings = () =>
     normalizeBatchExportSettings({ suffix: ' (matched)', ...prefs.get('matchLoudnessExport') });
 
@@ -67,25 +58,11 @@ export function createMatchLoudnessPanel(app: App): PanelInstance {
   const scanButton = buildButton('Scan', scan);
   const runButton = buildElement('button.button.primary', { type: 'button', onclick: run });
 
-  const standard = createSelect({
-    label: 'Match to',
-    options: matchLoudnessStandards.map(({ id, label }) => ({ value: id, label })),
-    onChange(id) {
-      const { target, peak } = matchLoudnessStandards.find((choice) => choice.id === id)!;
-      change({ preset: id, ...(target !== undefined && { target, peak }) });
-    },
-  });
-  const numbers = {
-    target: buildNumber('target', 'Target loudness', 'LUFS', { preset: 'custom' }),
-    tolerance: buildNumber('tolerance', 'Tolerance', 'LU'),
-    peak: buildNumber('peak', 'Maximum true peak level', 'dBTP', { preset: 'custom' }),
-    lookMs: buildNumber('lookMs', 'Look-ahead time', 'ms'),
-    releaseMs: buildNumber('releaseMs', 'Release time', 'ms'),
-  };
-  const limit = buildCheckBox('Use Limiting', false);
-  limit.box.addEventListener('change', () => change({ limit: limit.box.checked }));
+  const target = createTargetControls(prefs);
   const exporting = buildCheckBox('Export', false);
-  exporting.box.addEventListener('change', () => change({ export: exporting.box.checked }));
+  exporting.box.addEventListener('change', () =>
+    changeMatchLoudness(prefs, { export: exporting.box.checked }),
+  );
 
   const table = new LongTable<MatchEntry>({
     label: 'Files to match',
@@ -117,38 +94,10 @@ export function createMatchLoudnessPanel(app: App): PanelInstance {
   const el = buildElement(
     'div.match-loudness.table-panel.file-list-panel',
     buildElement('div.toolbar', add, remove, clear, buildElement('span.spacer'), scanButton, runButton),
-    buildElement(
-      'div.match-settings',
-      buildSetting('Match To', standard),
-      buildSetting('Target Loudness', numbers.target),
-      buildSetting('Tolerance', numbers.tolerance),
-      buildSetting('Max True Peak', numbers.peak),
-      limit.el,
-      buildSetting('Look-ahead', numbers.lookMs),
-      buildSetting('Release', numbers.releaseMs),
-    ),
+    target.el,
     table.el,
     foot,
   );
-
-  function buildNumber(
-    name: MatchLoudnessNumber,
-    label: string,
-    unit: string,
-    also: Partial<MatchLoudnessSettings> = {},
-  ) {
-    const range = matchLoudnessRanges[name];
-    const format = (value: number) => value.toFixed(range.step < 1 ? 1 : 0);
-    return createHotNumber({
-      ...range,
-      value: settings()[name],
-      label,
-      parts: (value) => [format(value), unit],
-      editText: format,
-      parse: (text) => Number.parseFloat(text.replace(',', '.')),
-      onChange: (value) => change({ [name]: value, ...also }),
-    });
-  }
 
   function textsOf(entry: MatchEntry): string[] {
     const loudness = currentLoudness(entry);
@@ -179,11 +128,10 @@ export function createMatchLoudnessPanel(app: App): PanelInstance {
   }
 
   function draw(): void {
-    const { preset, limit: limits, export: exports, ...values } = settings();
+    const current = settings();
+    const { export: exports } = current;
     const { entries } = list;
-    standard.value = preset;
-    for (const name of Object.keys(numbers) as MatchLoudnessNumber[]) numbers[name].setValue(values[name]);
-    limit.box.checked = limits;
+    target.show(current);
     exporting.box.checked = exports;
     runButton.textContent = exports ? 'Export' : 'Run';
     exportButton.disabled = !exports;
@@ -325,10 +273,6 @@ export function createMatchLoudnessPanel(app: App): PanelInstance {
     },
     focus: () => (list.entries.length > 0 ? runButton : add).focus(),
   };
-}
-
-function buildSetting(label: string, control: HTMLElement): HTMLElement {
-  return buildElement('div.match-setting', buildElement('span', label), control);
 }
 
 declare module '../../core/services' {

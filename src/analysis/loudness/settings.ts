@@ -1,3 +1,4 @@
+import type { Prefs } from '../../core/prefs';
 import { isRecord } from '../../core/setting-shape';
 import { type ControlRange, coerceToRange } from '../../core/ui/controls/control-range';
 
@@ -79,4 +80,9 @@ export function readMatchLoudnessSettings(stored: unknown): MatchLoudnessSetting
     releaseMs: number('releaseMs'),
     export: flag('export'),
   };
+}
+
+export function changeMatchLoudness(prefs: Prefs, changes: Partial<MatchLoudnessSettings>): void {
+  const settings = readMatchLoudnessSettings(prefs.get('matchLoudness'));
+  prefs.set('matchLoudness', { ...settings, ...changes });
 }

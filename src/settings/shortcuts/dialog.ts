@@ -12,9 +12,10 @@ import { captureShortcut } from './capture';
 import { editorKeyFor } from './categories';
 import { createCommandTree } from './command-tree';
 import './dialog.css';
+import { watchModifiers } from './held-modifiers';
 import { createKeyDetails } from './key-details';
 import type { Modifier } from './keyboard-layout';
-import { modifierLabel, modifierOf, withModifiers } from './modifiers';
+import { modifierLabel, withModifiers } from './modifiers';
 import { ShortcutSets } from './shortcut-sets';
 import { shortcutsAsText } from './shortcuts-as-text';
 
@@ -30,11 +31,16 @@ interface SelectOptions {
 export async function showShortcutsDialog(app: App): Promise<true | null> {
   const { commands } = app;
   const sets = new ShortcutSets(app);
-  const latched = new Set<Modifier>();
-  const held = new Set<Modifier>();
   let selected: string | null = null;
   let boardKey: string | null = null;
   let stopCapture: (() => void) | null = null;
+  const watch = new AbortController();
+  const latched = new Set<Modifier>();
+  const held = watchModifiers({
+    isPaused: () => stopCapture !== null,
+    onChange: refreshKeys,
+    signal: watch.signal,
+  });
 
   const labelOf = (id: string) => commandDisplayLabel(id, commands.label(id));
   const modifiers = () => new Set([...latched, ...held]);
@@ -211,28 +217,6 @@ export async function showShortcutsDialog(app: App): Promise<true | null> {
       say('The clipboard is not available here.');
     }
   }
-
-  const watch = new AbortController();
-  const followModifier = (event: KeyboardEvent) => {
-    const modifier = modifierOf(event);
-    const types = (event.target as Element).matches?.('input, select, textarea');
-    if (stopCapture || !modifier || (event.type === 'keydown' && (types || held.has(modifier)))) return;
-    if (event.type === 'keydown') held.add(modifier);
-    else if (!held.delete(modifier)) return;
-    refreshKeys();
-  };
-  const options = { capture: true, signal: watch.signal };
-  addEventListener('keydown', followModifier, options);
-  addEventListener('keyup', followModifier, options);
-  addEventListener(
-    'blur',
-    (event) => {
-      if (event.target !== window || held.size === 0) return;
-      held.clear();
-      refreshKeys();
-    },
-    options,
-  );
 
   refresh();
   const answer = await showDialog({

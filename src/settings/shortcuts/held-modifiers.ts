@@ -1,0 +1,35 @@
+import type { Modifier } from './keyboard-layout';
+import { modifierOf } from './modifiers';
+
+interface WatchOptions {
+  /** Whether key presses are for something else at the moment. */
+  isPaused(): boolean;
+  onChange(): void;
+  signal: AbortSignal;
+}
+
+/** The modifiers that are held down, until the signal aborts. Those that are pressed while typing do not count. */
+export function watchModifiers({ isPaused, onChange, signal }: WatchOptions): ReadonlySet<Modifier> {
+  const held = new Set<Modifier>();
+  const follow = (event: KeyboardEvent) => {
+    const modifier = modifierOf(event);
+    const types = (event.target as Element).matches?.('input, select, textarea');
+    if (isPaused() || !modifier || (event.type === 'keydown' && (types || held.has(modifier)))) return;
+    if (event.type === 'keydown') held.add(modifier);
+    else if (!held.delete(modifier)) return;
+    onChange();
+  };
+  const options = { capture: true, signal };
+  addEventListener('keydown', follow, options);
+  addEventListener('keyup', follow, options);
+  addEventListener(
+    'blur',
+    (event) => {
+      if (event.target !== window || held.size === 0) return;
+      held.clear();
+      onChange();
+    },
+    options,
+  );
+  return held;
+}
