@@ -8,7 +8,6 @@ import { buildSelect } from '../../core/ui/form';
 import { oncePerFrame } from '../../core/ui/frames';
 import { buildIconButton } from '../../core/ui/icon-button';
 import { createIcon, type IconName } from '../../core/ui/icons';
-import { oneAtATime } from '../../core/ui/presses';
 import { buildColumnHead, LongTable } from '../../core/ui/table/long-table';
 import { RowSelection } from '../../core/ui/table/row-selection';
 import { announce } from '../../core/ui/toast';
@@ -17,6 +16,7 @@ import { type BatchExportSettings, normalizeBatchExportSettings } from '../../fi
 import { ombrixSdk } from '../../files/sdk';
 import { acceptDrops, addLocalFiles, addOpenFiles, addStoredFiles } from './adding';
 import { Delivery } from './delivery';
+import { buildExportButton } from './export-button';
 import { batchExportText } from './export-text';
 import { addBatchItems, type BatchItem, type BatchSource, removeBatchItems, resetBatchItems } from './items';
 import { batchOutputNames } from './output-names';
@@ -99,11 +99,7 @@ export function createBatchPanel(app: App): BatchPanel {
   });
   const problem = buildElement('p.note', { role: 'status' });
   const exportText = buildElement('span.foot-text');
-  const exportButton = buildButton(
-    buildElement('span.wide-label', 'Export Settings...'),
-    oneAtATime(editSettings),
-    { icon: 'settings', title: 'Export Settings...', 'aria-label': 'Export Settings...' },
-  );
+  const exportButton = buildExportButton(editSettings);
   const summary = buildElement('span.foot-text', { 'aria-live': 'polite' });
   const delivery = new Delivery(app);
   // It takes the place of Run: the second click of a double-click there means nothing here.

@@ -10,11 +10,11 @@ import { buildElement } from '../../core/ui/element';
 import { buildCheckBox } from '../../core/ui/form';
 import { redrawWhileShown } from '../../core/ui/frames';
 import { buildIconButton } from '../../core/ui/icon-button';
-import { oneAtATime } from '../../core/ui/presses';
 import { buildColumnHead, LongTable } from '../../core/ui/table/long-table';
 import { announce } from '../../core/ui/toast';
 import { type BatchExportSettings, normalizeBatchExportSettings } from '../../files/export/batch-settings';
 import { Delivery } from '../batch/delivery';
+import { buildExportButton } from '../batch/export-button';
 import { batchExportText } from '../batch/export-text';
 import '../panel-foot.css';
 import { createLiveLoudness } from './live-line';
@@ -78,11 +78,7 @@ export function createMatchLoudnessPanel(app: App): PanelInstance {
   table.setColumns(
     columns.map(([title, width], i) => buildColumnHead(title, { width, isNumber: i > 0 && i < 6 })),
   );
-  const exportButton = buildButton(
-    buildElement('span.wide-label', 'Export Settings...'),
-    oneAtATime(editExport),
-    { icon: 'settings', title: 'Export Settings...', 'aria-label': 'Export Settings...' },
-  );
+  const exportButton = buildExportButton(editExport);
   const exportNote = buildElement('span.foot-text');
   const caption = buildElement('span.foot-text', { 'aria-live': 'polite' });
   const foot = buildElement(
