@@ -5,7 +5,7 @@ import { documentDragType } from '../core/documents/drag-types';
 import { commandButton, refreshCommandButtons } from '../core/shell/command-buttons';
 import { buildElement } from '../core/ui/element';
 import { oncePerFrame, redrawWhileShown } from '../core/ui/frames';
-import { createIcon } from '../core/ui/icons';
+import { buildSearchField } from '../core/ui/search-field';
 import { timeFormatPrefKeys } from '../core/ui/time-format';
 import { fileListColumns, filterFileList, readFileSort, readHiddenFileColumns } from './file-list';
 import { createPreviewBar } from './file-preview-bar';
@@ -25,12 +25,7 @@ export function createFilesPanel(app: App): PanelInstance {
   /** The id of the document whose row was last brought into sight, or chosen. */
   let followed: string | undefined;
 
-  const search = buildElement('input', {
-    type: 'search',
-    placeholder: 'Search files',
-    'aria-label': 'Search files',
-    oninput: () => draw(),
-  });
+  const search = buildSearchField('Search files', () => draw());
   const buttons = [
     commandButton(app, 'file.open', 'folder-open', 'Open'),
     commandButton(app, 'file.import', 'download', 'Import'),
@@ -59,7 +54,7 @@ export function createFilesPanel(app: App): PanelInstance {
   function draw(): void {
     const hidden = readHiddenFileColumns(prefs);
     const sort = readFileSort(prefs);
-    listed = filterFileList(app.documents, search.value, sort);
+    listed = filterFileList(app.documents, search.input.value, sort);
     // Where nothing is changed, names have the room of the empty column.
     if (!listed.some(({ dirty }) => dirty)) hidden.add('status');
     columns = fileListColumns.filter(({ id }) => !hidden.has(id));
@@ -137,8 +132,8 @@ export function createFilesPanel(app: App): PanelInstance {
   function reveal(ids: readonly string[]): void {
     revealed = new Set(ids);
     const documents = app.documents.filter(({ id }) => revealed.has(id));
-    const query = search.value.trim().toLowerCase();
-    if (documents.some(({ name }) => !name.toLowerCase().includes(query))) search.value = '';
+    const query = search.input.value.trim().toLowerCase();
+    if (documents.some(({ name }) => !name.toLowerCase().includes(query))) search.input.value = '';
     draw();
     const first = listed.find(({ id }) => revealed.has(id));
     if (first) table.reveal({ document: first });
@@ -171,9 +166,7 @@ export function createFilesPanel(app: App): PanelInstance {
   app.on('doc-change', (_, { kind }) => {
     if (['edit', 'history', 'saved', 'rename'].includes(kind)) redraw();
   });
-  const toolbar = buildElement('div.toolbar', buttons, [
-    buildElement('label.search-field', createIcon('search'), search),
-  ]);
+  const toolbar = buildElement('div.toolbar', buttons, search.el);
   const el = buildElement('div.files-panel.table-panel', toolbar, table.el, preview.el);
   return { el, show, hide };
 }

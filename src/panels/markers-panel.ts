@@ -4,10 +4,11 @@ import { type Marker, type MarkerType, markerTypes } from '../core/documents/mar
 import { setPressed } from '../core/shell/command-buttons';
 import { buildElement } from '../core/ui/element';
 import { buildIconButton } from '../core/ui/icon-button';
-import { createIcon, type IconName } from '../core/ui/icons';
+import type { IconName } from '../core/ui/icons';
 import { openContextMenu } from '../core/ui/menu';
 import { buildMenuButton } from '../core/ui/menu-button';
 import { buildMenuItems, type MenuEntry } from '../core/ui/menu-items';
+import { buildSearchField } from '../core/ui/search-field';
 import { editCell } from '../core/ui/table/cell-editor';
 import { LongTable } from '../core/ui/table/long-table';
 import { selectMarkers } from '../timeline/marker-selection';
@@ -49,12 +50,7 @@ export function createMarkersPanel(app: App): PanelInstance {
     ),
     createButton('upload', 'Export Markers', command('file.exportMarkers')),
   ];
-  const search = buildElement('input', {
-    type: 'search',
-    placeholder: 'Search markers',
-    'aria-label': 'Search markers',
-    oninput: () => draw(),
-  });
+  const search = buildSearchField('Search markers', () => draw());
   const typeButton = buildMenuButton(
     app,
     'list-filter',
@@ -79,7 +75,7 @@ export function createMarkersPanel(app: App): PanelInstance {
   function draw(): void {
     const { length = 0, state } = app.active ?? {};
     selected = new Set(app.selectedMarkerIds?.());
-    listed = filterMarkerList(state?.markers ?? [], search.value, types, sort);
+    listed = filterMarkerList(state?.markers ?? [], search.input.value, types, sort);
     headers.show(sort);
     table.fitTimes([app.formatTime(length)]);
     table.show(listed, emptyText());
@@ -89,7 +85,7 @@ export function createMarkersPanel(app: App): PanelInstance {
 
   function emptyText(): string {
     if (!app.active) return 'No file open';
-    const filtered = types !== null || search.value.trim() !== '';
+    const filtered = types !== null || search.input.value.trim() !== '';
     return filtered ? 'No matching markers' : 'No markers. Press M to add one at the playhead.';
   }
 
@@ -226,11 +222,7 @@ export function createMarkersPanel(app: App): PanelInstance {
   const toolbar = buildElement(
     'div.toolbar',
     buttons.map(({ el }) => el),
-    buildElement(
-      'div.marker-filter',
-      buildElement('label.search-field', createIcon('search'), search),
-      typeButton,
-    ),
+    buildElement('div.marker-filter', search.el, typeButton),
   );
   const el = buildElement('div.markers-panel.table-panel', toolbar, table.el);
   return { el, show, hide };

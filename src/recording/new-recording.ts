@@ -1,4 +1,5 @@
 import type { App } from '../core/app';
+import { localClock, localDay } from '../core/local-time';
 import { bitDepthChoices } from '../waveform/dialogs/choices';
 import { askNewAudioFile, sampleRates } from '../waveform/dialogs/new-audio-file';
 
@@ -15,8 +16,5 @@ export function askNewRecordingFile(app: App) {
 
 /** "Recording 2026-03-09 08.05.00": names in this form sort by time, on every system. */
 export function recordingName(date = new Date()): string {
-  const two = (number: number) => String(number).padStart(2, '0');
-  const day = [date.getFullYear(), two(date.getMonth() + 1), two(date.getDate())].join('-');
-  const time = [date.getHours(), date.getMinutes(), date.getSeconds()].map(two).join('.');
-  return `Recording ${day} ${time}`;
+  return `Recording ${localDay(date)} ${localClock(date).replaceAll(':', '.')}`;
 }

@@ -1,4 +1,5 @@
 import { UserError } from '../core/command';
+import { localDay } from '../core/local-time';
 import { prefDefaults } from '../core/pref-defaults';
 import { deviceOnlyPrefKeys, type Prefs, withoutDeviceFields } from '../core/prefs';
 import { isRecord } from '../core/setting-shape';
@@ -28,8 +29,7 @@ export function exportSettingsFile({ values }: Prefs, now = new Date()): Setting
 }
 
 export function settingsFileName(now = new Date()): string {
-  const twoDigits = (value: number) => String(value).padStart(2, '0');
-  return `Quavelle Settings ${now.getFullYear()}-${twoDigits(now.getMonth() + 1)}-${twoDigits(now.getDate())}.json`;
+  return `Quavelle Settings ${localDay(now)}.json`;
 }
 
 /** What of a file's contents can be taken over. Throws when it is no settings file, or a newer one. */

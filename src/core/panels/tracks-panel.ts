@@ -9,6 +9,7 @@ import { buildIconButton } from '../ui/icon-button';
 import { createIcon } from '../ui/icons';
 import { buildMenuButton } from '../ui/menu-button';
 import type { MenuEntry } from '../ui/menu-items';
+import { buildSearchField } from '../ui/search-field';
 import './tracks-panel.css';
 
 const presets = [1, 2, 3, 4, 5, 6, 7, 8, 9];
@@ -26,17 +27,8 @@ export function createTracksPanel(app: App): PanelInstance {
     onclick: () => app.commands.run('mt.showAll'),
   });
   const visibility = buildMenuButton(app, 'ellipsis', 'Track Visibility', trackVisibilityMenu);
-  const search = buildElement('input', {
-    type: 'search',
-    placeholder: 'Search tracks',
-    'aria-label': 'Search tracks',
-    oninput: () => draw(),
-  });
-  const toolbar = buildElement('div.toolbar', [
-    showAll,
-    visibility,
-    buildElement('label.search-field', createIcon('search'), search),
-  ]);
+  const search = buildSearchField('Search tracks', () => draw());
+  const toolbar = buildElement('div.toolbar', [showAll, visibility, search.el]);
   const list = buildElement('div.list', { role: 'listbox', 'aria-label': 'Tracks' });
   const withoutSession = createInvitation(app);
   const { redraw, show, hide } = redrawWhileShown(draw);
@@ -55,7 +47,7 @@ export function createTracksPanel(app: App): PanelInstance {
       return;
     }
     showAll.disabled = !app.commands.isEnabled('mt.showAll');
-    const query = search.value.trim().toLowerCase();
+    const query = search.input.value.trim().toLowerCase();
     const wanted = [session, session.state.tracks, query];
     const hadFocus = list.contains(document.activeElement);
     if (wanted.some((part, i) => part !== drawn[i])) fillList(session, query);

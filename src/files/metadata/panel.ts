@@ -1,6 +1,7 @@
 import { type AudioDocument, activeAudioDocument } from '../../audio/audio-document';
 import type { App } from '../../core/app';
 import type { PanelInstance } from '../../core/dock/panel';
+import { localClock, localDay } from '../../core/local-time';
 import { buildButton } from '../../core/ui/button';
 import { createTabs } from '../../core/ui/controls/tabs';
 import { buildElement } from '../../core/ui/element';
@@ -104,12 +105,11 @@ export function createMetadataPanel(app: App): PanelInstance {
     const document = activeAudioDocument(app);
     if (!document) return;
     const now = new Date();
-    const two = (value: number) => String(value).padStart(2, '0');
     const { state } = document;
     const meta = cleanMetadata({
       ...state.meta,
-      bextDate: [now.getFullYear(), two(now.getMonth() + 1), two(now.getDate())].join('-'),
-      bextTime: [now.getHours(), now.getMinutes(), now.getSeconds()].map(two).join(':'),
+      bextDate: localDay(now),
+      bextTime: localClock(now),
       bextOriginator: state.meta.bextOriginator || 'Quavelle',
     });
     void document.apply(step, { ...state, meta });
