@@ -2,7 +2,7 @@ import { openAudioDocuments } from '../../audio/audio-document';
 import type { App } from '../../core/app';
 import { fileExtension } from '../../core/file-names';
 import { type LocalItem, resolveDroppedItems } from '../../files/media/local-folders';
-import { mediaItemsMime } from '../../files/media/media-items';
+import { mediaItemsMime, readReferences } from '../../files/media/media-items';
 import { openDialogAccept, pickLocalFiles } from '../../files/pick-files';
 import { ensureSignedIn, isFolderItem, pickCloudFiles } from '../../files/sdk';
 import type { CloudItem } from '../../host/sdk';
@@ -56,27 +56,18 @@ export function acceptDrops(el: HTMLElement, add: Add): void {
     if (!dataTransfer || !carries(event)) return;
     event.preventDefault();
     if (dataTransfer.types.includes(mediaItemsMime)) {
-      void addMediaItems(dataTransfer.getData(mediaItemsMime), add);
+      void addMediaItems(readReferences(event), add);
     } else {
       add([...dataTransfer.files].map(fromFile));
     }
   });
 }
 
-async function addMediaItems(text: string, add: Add): Promise<void> {
-  const items = readReferences(text).filter((item) => item.path && !isFolderItem(item));
+async function addMediaItems(references: readonly Partial<LocalItem>[], add: Add): Promise<void> {
+  const items = references.filter((item) => item.path && !isFolderItem(item));
   const [local, stored] = [items.filter((item) => item.local), items.filter((item) => !item.local)];
   if (stored.length > 0) add(stored.map(fromStored));
   if (local.length > 0) add(((await resolveDroppedItems(local)) as File[]).map(fromFile));
-}
-
-function readReferences(text: string): Partial<LocalItem>[] {
-  try {
-    const references: unknown = JSON.parse(text);
-    return Array.isArray(references) ? references : [];
-  } catch {
-    return [];
-  }
 }
 
 function fromFile(file: File): BatchSource {

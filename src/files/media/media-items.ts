@@ -85,3 +85,13 @@ export function referenceTo(item: MediaItem): Partial<LocalItem> {
   if (isLocalItem(item)) return { name, path, local: true };
   return { name, path, uid: item.uid ?? item.id, size, is_dir: false };
 }
+
+/** The references that are dropped. None where others have dragged something under the same type. */
+export function readReferences({ dataTransfer }: DragEvent): Partial<LocalItem>[] {
+  try {
+    const references: unknown = JSON.parse(dataTransfer!.getData(mediaItemsMime));
+    return Array.isArray(references) ? references : [];
+  } catch {
+    return [];
+  }
+}

@@ -5,7 +5,7 @@ import { type OpenableItem, openItems } from '../open';
 import { makeRoomFromImports } from './imports';
 import { insertOpened } from './insert-opened';
 import { resolveDroppedItems } from './local-folders';
-import { mediaItemsMime } from './media-items';
+import { mediaItemsMime, readReferences } from './media-items';
 import { createMediaBrowserPane } from './panel';
 
 /** Attaches the Media Browser, the Metadata panel and the import of markers. */
@@ -59,7 +59,7 @@ function acceptMediaItems(app: App): void {
   addEventListener('drop', async (event) => {
     if (event.defaultPrevented || !carriesItems(event)) return;
     event.preventDefault();
-    const items = await resolveDroppedItems(readReferences(event.dataTransfer!.getData(mediaItemsMime)));
+    const items = await resolveDroppedItems(readReferences(event));
     if (items.length === 0) return;
     const { target, clientX, clientY } = event;
     const overEditor = app.dock?.instance('editor')?.el.contains(target as Node);
@@ -68,13 +68,4 @@ function acceptMediaItems(app: App): void {
     const docs = await openItems(app, items as OpenableItem[], { activate: !inserts });
     if (inserts) await insertOpened(app, docs, { clientX, clientY });
   });
-}
-
-function readReferences(text: string): [] {
-  try {
-    const references = JSON.parse(text);
-    return Array.isArray(references) ? (references as []) : [];
-  } catch {
-    return [];
-  }
 }
