@@ -1,7 +1,8 @@
 import { makeChainEntry } from '../../src/effects/chain-entry';
 import { getEffect } from '../../src/effects/registry';
 import { effectDefaults } from '../../src/effects/values';
-import { compileDspModule, type DspExports } from '../../src/engine/dsp';
+import { compileDspModule } from '../../src/engine/dsp';
+import type { DspExports } from '../../src/engine/dsp-exports';
 import { EffectHost } from '../../src/engine/mix/effect-host';
 import type { MixTrack, PanLaw } from '../../src/engine/mix/graph';
 import { Mixer } from '../../src/engine/mix/mixer';

@@ -4,8 +4,6 @@ import type { DspExports } from './dsp-exports';
 import { getResamplerSettings, type ResamplerSettings } from './resampler-settings';
 import { StreamResampler } from './stream-resampler';
 
-export type { DspExports } from './dsp-exports';
-
 /** A block in the module's memory. Whoever asked for it frees it. */
 export interface DspBuffer<View> {
   readonly ptr: number;

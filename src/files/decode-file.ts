@@ -2,6 +2,7 @@ import { SampleChannel } from '../audio/samples';
 import { fileExtension } from '../core/file-names';
 import type { UndecodedFile } from './decode/file-messages';
 import { decodeWithBrowser } from './formats/browser-decoder';
+import { readBytes } from './formats/bytes';
 import { type ChunkFile, describeChunkFile, isChunkFile, readChunkFile } from './formats/chunk-file';
 import type { DecodeControls, DecodedAudio, FileFacts, OpenedAudio } from './formats/decoded-audio';
 import { undecodableFormat, videoExtensions } from './formats/file-types';
@@ -16,7 +17,7 @@ const smallBytes = 2 ** 20;
 export async function decodeFile(file: Blob, name = '', controls: DecodeControls = {}): Promise<OpenedAudio> {
   const title = `"${name || 'This file'}"`;
   if (file.size === 0) throw new Error(`${title} is empty.`);
-  const head = new Uint8Array(await file.slice(0, 12).arrayBuffer());
+  const head = await readBytes(file, 0, 12);
   if (isChunkFile(head)) {
     const chunkFile = await readChunkFile(file);
     const mp3 = chunkFile.isWav ? findMp3InWav(chunkFile.chunks) : null;
