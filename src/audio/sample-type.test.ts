@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { createMarker } from '../core/documents/markers';
-import { builtInPresets, checkPresetName, findPreset, readPresets } from '../waveform/sample-type-presets';
+import { builtInPresets, findPreset, readPresets } from '../waveform/sample-type-presets';
 import { convertSampleType, mixChannels } from './sample-type';
 import type { SampleChannel } from './samples';
 import type { AudioState } from './state';
@@ -56,6 +56,5 @@ test('presets are found by what they set, with the document filling the gaps', (
   expect(findPreset(builtInPresets, own, own)?.name).toBe('(Default)');
   expect(findPreset(builtInPresets, { rate: 44100, channels: 2, bits: 16 }, own)?.name).toMatch(/^CD/);
   expect(findPreset(builtInPresets, { ...own, rate: 1 }, own)).toBeUndefined();
-  expect(checkPresetName(' telephone: 8000 hz mono 8-BIT ')).toBe('A built-in preset has that name.');
   expect(readPresets([null, { name: 'x' }, { name: 'y', rate: 1, channels: 1, bits: 8 }])).toHaveLength(1);
 });

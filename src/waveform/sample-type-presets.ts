@@ -39,11 +39,3 @@ export function findPreset(
   const keys = ['rate', 'channels', 'bits'] as const;
   return presets.find((preset) => keys.every((key) => (preset[key] ?? own[key]) === type[key]));
 }
-
-/** What is wrong with the name of a new preset; empty when it can be used. */
-export function checkPresetName(name: string): string {
-  const wanted = name.trim().toLowerCase();
-  if (!wanted) return 'Enter a name.';
-  const taken = builtInPresets.some((preset) => preset.name.toLowerCase() === wanted);
-  return taken ? 'A built-in preset has that name.' : '';
-}

@@ -1,69 +1,76 @@
-import { type ConversionTarget, sampleTypeText } from '../../audio/sample-type';
-import type { App } from '../../core/app';
 import { promptText } from '../../core/ui/dialog';
 import { buildElement } from '../../core/ui/element';
 import { buildFields } from '../../core/ui/form';
 import { buildIconButton } from '../../core/ui/icon-button';
 import { announce } from '../../core/ui/toast';
-import {
-  builtInPresets,
-  checkPresetName,
-  findPreset,
-  readPresets,
-  type SampleTypePreset,
-} from '../sample-type-presets';
-import type { SampleTypeChoice } from './sample-type';
 
-/** The choice of presets with its buttons. `current` tells what is set now, `choose` shows a preset. */
-export function buildPresetRow(
-  app: App,
-  own: ConversionTarget,
-  current: () => SampleTypeChoice,
-  choose: (preset: SampleTypePreset) => void,
-) {
-  const readOwnPresets = () => readPresets(app.prefs.get('convertPresets'));
-  const storePresets = (presets: readonly SampleTypePreset[]) => {
-    app.prefs.set('convertPresets', presets);
-    update();
-  };
+interface Named {
+  readonly name: string;
+}
 
-  let presets: readonly SampleTypePreset[] = [];
+/** What a dialog can be set to by name. */
+export interface PresetRowOptions<Preset extends Named> {
+  readonly builtIn: readonly Preset[];
+  /** The user's own, as the settings have them. */
+  read(): readonly Preset[];
+  store(own: readonly Preset[]): void;
+  /** The dialog as it is set now, under a name to suggest. */
+  current(): Preset;
+  /** Which of the presets does just that. */
+  find(presets: readonly Preset[]): Preset | undefined;
+  choose(preset: Preset): void;
+}
+
+/** The choice of presets with its buttons. It is updated whenever the dialog changes. */
+export function buildPresetRow<Preset extends Named>(options: PresetRowOptions<Preset>) {
+  const { builtIn, read, find, current, choose } = options;
+  let presets: readonly Preset[] = [];
   const select = buildElement('select', {
     oninput: () => presets[select.selectedIndex] && choose(presets[select.selectedIndex]),
   });
+  const store = (own: readonly Preset[]) => {
+    options.store(own);
+    update();
+  };
+  const without = (name: string) => read().filter((preset) => preset.name !== name);
   const save = buildIconButton('save', 'Save as Preset', {
     async onclick() {
-      const { rate, channels, bits, dither, quality, filter } = current();
-      const answer = await promptText({
+      const preset = current();
+      const typed = await promptText({
         title: 'Save Preset',
         label: 'Preset name:',
-        value: sampleTypeText({ rate, channels, bits }),
-        validate: checkPresetName,
+        value: preset.name,
+        validate: (text) => checkName(text, builtIn),
       });
-      if (answer === null) return;
-      const name = answer.trim();
-      const others = readOwnPresets().filter((preset) => preset.name !== name);
-      storePresets([...others, { name, rate, channels, bits, dither, quality, filter }]);
+      const name = typed?.trim();
+      if (!name) return;
+      store([...without(name), { ...preset, name }]);
       announce(`Saved preset ${name}`);
     },
   });
   const remove = buildIconButton('trash-2', 'Delete Preset', {
-    onclick: () =>
-      storePresets(readOwnPresets().filter(({ name }) => name !== presets[select.selectedIndex].name)),
+    onclick: () => store(without(presets[select.selectedIndex].name)),
   });
 
   function update(): void {
-    const ownPresets = readOwnPresets();
-    presets = [...builtInPresets, ...ownPresets];
-    const selected = findPreset(presets, current(), own);
-    const labels = presets.map(({ name }, i) => (i < builtInPresets.length ? name : `${name} (yours)`));
+    presets = [...builtIn, ...read()];
+    const selected = find(presets);
+    const labels = presets.map(({ name }, i) => (i < builtIn.length ? name : `${name} (yours)`));
     select.replaceChildren(
       ...(selected ? labels : [...labels, 'Custom']).map((label) => buildElement('option', label)),
     );
     select.selectedIndex = selected ? presets.indexOf(selected) : labels.length;
     save.disabled = selected !== undefined;
-    remove.disabled = !selected || !ownPresets.includes(selected);
+    remove.disabled = !selected || builtIn.includes(selected);
   }
 
   return { el: buildFields(['Presets:', select, save, remove]), update };
+}
+
+/** What is wrong with the name of a new preset; empty when it can be used. */
+function checkName(name: string, builtIn: readonly Named[]): string {
+  const wanted = name.trim().toLowerCase();
+  if (!wanted) return 'Enter a name.';
+  const taken = builtIn.some((preset) => preset.name.toLowerCase() === wanted);
+  return taken ? 'A built-in preset has that name.' : '';
 }

@@ -15,7 +15,7 @@ import {
   readNumber,
   SliderField,
 } from '../../core/ui/form';
-import type { SampleTypePreset } from '../sample-type-presets';
+import { builtInPresets, findPreset, readPresets, type SampleTypePreset } from '../sample-type-presets';
 import { bitDepthChoices, channelChoices } from './choices';
 import { buildPresetRow } from './preset-row';
 import { buildRateField } from './rate-field';
@@ -43,11 +43,21 @@ export async function askSampleType(app: App, document: AudioDocument): Promise<
   const error = buildElement('div.dialog-error', { role: 'alert' });
 
   const choice = (): SampleTypeChoice => ({ ...rate.value, ...channels.value, ...depth.value });
-  const presets = buildPresetRow(app, own, choice, (preset) => {
-    rate.show(preset);
-    channels.show(preset);
-    depth.show(preset);
-    update();
+  const presets = buildPresetRow<SampleTypePreset>({
+    builtIn: builtInPresets,
+    read: () => readPresets(app.prefs.get('convertPresets')),
+    store: (changed) => app.prefs.set('convertPresets', changed),
+    current() {
+      const { mix: _, ...type } = choice();
+      return { name: sampleTypeText(type), ...type };
+    },
+    find: (listed) => findPreset(listed, choice(), own),
+    choose(preset) {
+      rate.show(preset);
+      channels.show(preset);
+      depth.show(preset);
+      update();
+    },
   });
   const update = () => {
     const wanted = choice();

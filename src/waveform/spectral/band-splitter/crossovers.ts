@@ -112,14 +112,6 @@ export function isFrequencyList(value: unknown): value is number[] {
   return Array.isArray(value) && value.length > 0 && value.length < mostBands && value.every(Number.isFinite);
 }
 
-/** What is wrong with the name of a new preset; empty when it can be used. */
-export function checkBandPresetName(name: string): string {
-  const wanted = name.trim().toLowerCase();
-  if (!wanted) return 'Enter a name.';
-  const taken = builtInBandPresets.some((preset) => preset.name.toLowerCase() === wanted);
-  return taken ? 'A built-in preset has that name.' : '';
-}
-
 export function bandRanges(
   crossovers: readonly number[],
   nyquist: number,

@@ -3,13 +3,12 @@ import type { App } from '../../../core/app';
 import { setPressed } from '../../../core/shell/command-buttons';
 import { readCssVar } from '../../../core/ui/colors';
 import { createSelect } from '../../../core/ui/controls/select';
-import { promptText, showDialog } from '../../../core/ui/dialog';
+import { showDialog } from '../../../core/ui/dialog';
 import { buildElement } from '../../../core/ui/element';
-import { buildFields } from '../../../core/ui/form';
-import { buildIconButton } from '../../../core/ui/icon-button';
 import { createPlot, drawPlotGrid, drawPlotLabel } from '../../../core/ui/plot/plot';
 import { createPlotHandles } from '../../../core/ui/plot/plot-handles';
 import { announce } from '../../../core/ui/toast';
+import { buildPresetRow } from '../../dialogs/preset-row';
 import { formatTickHz } from '../frequency-scale';
 import {
   type BandPreset,
@@ -18,7 +17,6 @@ import {
   builtInBandPresets,
   type Crossovers,
   changeBandCount,
-  checkBandPresetName,
   crossoverError,
   crossoverSlopes,
   findBandPreset,
@@ -111,50 +109,20 @@ function lastChoice(app: App, rate: number): Choice {
   };
 }
 
-function buildPresets(app: App, rate: number, current: () => Choice, change: Change) {
-  let presets: readonly BandPreset[] = [];
-  const ownPresets = () => readBandPresets(app.prefs.get('bandSplitterPresets'));
-  const store = (changed: readonly BandPreset[]) => {
-    app.prefs.set('bandSplitterPresets', changed);
-    change({});
-  };
-  const select = buildElement('select', {
-    onchange() {
-      const preset = presets[select.selectedIndex];
-      if (preset) change({ crossovers: fitCrossovers(preset, rate), slope: preset.slope ?? current().slope });
-    },
-  });
-  const save = buildIconButton('save', 'Save as Preset', {
-    async onclick() {
+function buildPresets({ prefs }: App, rate: number, current: () => Choice, change: Change) {
+  const { el, update } = buildPresetRow<BandPreset>({
+    builtIn: builtInBandPresets,
+    read: () => readBandPresets(prefs.get('bandSplitterPresets')),
+    store: (changed) => prefs.set('bandSplitterPresets', changed),
+    current() {
       const { crossovers, slope } = current();
-      const answer = await promptText({
-        title: 'Save Preset',
-        label: 'Preset name:',
-        value: `${crossovers.length + 1} Bands`,
-        validate: checkBandPresetName,
-      });
-      const name = answer?.trim();
-      if (name)
-        store([...ownPresets().filter((preset) => preset.name !== name), { name, crossovers, slope }]);
+      return { name: `${crossovers.length + 1} Bands`, crossovers, slope };
     },
+    find: (presets) => findBandPreset(presets, current()),
+    choose: (preset) =>
+      change({ crossovers: fitCrossovers(preset, rate), slope: preset.slope ?? current().slope }),
   });
-  const remove = buildIconButton('trash-2', 'Delete Preset', {
-    onclick: () => store(ownPresets().filter(({ name }) => name !== presets[select.selectedIndex].name)),
-  });
-  return {
-    el: buildFields(['Presets:', select, save, remove]),
-    show(choice: Choice) {
-      presets = [...builtInBandPresets, ...ownPresets()];
-      const selected = findBandPreset(presets, choice);
-      const labels = presets.map(({ name }, i) => (i < builtInBandPresets.length ? name : `${name} (yours)`));
-      select.replaceChildren(
-        ...(selected ? labels : [...labels, 'Custom']).map((label) => buildElement('option', label)),
-      );
-      select.selectedIndex = selected ? presets.indexOf(selected) : labels.length;
-      save.disabled = selected !== undefined;
-      remove.disabled = !selected || builtInBandPresets.includes(selected);
-    },
-  };
+  return { el, show: update };
 }
 
 /** The bands as coloured areas, with a handle on every crossover. */
