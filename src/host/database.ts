@@ -1,3 +1,4 @@
+import { resultOf } from '../core/record-store';
 import { texts } from './texts';
 
 export type StoreName = 'files' | 'kv';
@@ -33,13 +34,6 @@ function openDatabase(name: string): Promise<IDBDatabase> {
     opening.result.createObjectStore('kv');
   };
   return resultOf(opening);
-}
-
-export function resultOf<Result>(request: IDBRequest<Result>): Promise<Result> {
-  return new Promise((resolve, reject) => {
-    request.onsuccess = () => resolve(request.result);
-    request.onerror = () => reject(request.error);
-  });
 }
 
 /** Looks something up in a store. */

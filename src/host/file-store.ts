@@ -1,4 +1,5 @@
-import { changeStore, type Database, readStore, resultOf } from './database';
+import { resultOf } from '../core/record-store';
+import { changeStore, type Database, readStore } from './database';
 import { nameOf, normalizePath, numberedPath, parentPath, pathInside, pathWithAncestors } from './paths';
 import type { CloudItem, ReadOptions, WriteOptions } from './sdk';
 import { codedError, texts, userCancelled } from './texts';

@@ -1,4 +1,5 @@
-import { changeStore, type Database, readStore, resultOf } from './database';
+import { resultOf } from '../core/record-store';
+import { changeStore, type Database, readStore } from './database';
 
 interface KeyRow {
   key: string;

@@ -1,3 +1,4 @@
+import { RecordStore, resultOf } from '../../core/record-store';
 import { type LoadedImpulse, storeLoadedImpulse } from './loaded-impulses';
 
 interface ImpulseRecord extends LoadedImpulse {
@@ -6,7 +7,7 @@ interface ImpulseRecord extends LoadedImpulse {
   readonly savedAt: number;
 }
 
-const storeName = 'impulses';
+const impulses = new RecordStore('quavelle-impulses', 'impulses', 'name');
 const mostRecords = 4;
 
 /** Keeps an impulse response on this device, beside the three saved last. False when that fails. */
@@ -19,7 +20,7 @@ export async function saveImpulse(name: string, { rate, channels }: LoadedImpuls
       channels: channels.map((samples) => samples.slice()),
       savedAt: Date.now(),
     };
-    await withStore('readwrite', async (store) => {
+    await impulses.open('readwrite', async (store) => {
       await resultOf(store.put(record));
       const records = (await resultOf(store.getAll())) as ImpulseRecord[];
       for (const old of latestFirst(records).slice(mostRecords)) store.delete(old.name);
@@ -39,7 +40,7 @@ export async function restoreSavedImpulses(): Promise<string[]> {
 
 async function listSavedImpulses(): Promise<ImpulseRecord[]> {
   try {
-    const records = await withStore('readonly', (store) => resultOf(store.getAll()));
+    const records = await impulses.open('readonly', (store) => resultOf(store.getAll()));
     return latestFirst(
       (records as ImpulseRecord[]).filter(
         ({ name, rate, channels }) => name && rate > 0 && channels?.length > 0,
@@ -52,32 +53,4 @@ async function listSavedImpulses(): Promise<ImpulseRecord[]> {
 
 function latestFirst(records: readonly ImpulseRecord[]): ImpulseRecord[] {
   return records.toSorted((a, b) => b.savedAt - a.savedAt);
-}
-
-/** Opens the database for one transaction, which is written once this resolves. */
-async function withStore<Result>(
-  mode: IDBTransactionMode,
-  work: (store: IDBObjectStore) => Promise<Result>,
-): Promise<Result> {
-  const opening = indexedDB.open('quavelle-impulses', 1);
-  opening.onupgradeneeded = () => opening.result.createObjectStore(storeName, { keyPath: 'name' });
-  const database = await resultOf(opening);
-  try {
-    const transaction = database.transaction(storeName, mode);
-    const written = new Promise<void>((resolve, reject) => {
-      transaction.oncomplete = () => resolve();
-      transaction.onabort = () => reject(transaction.error);
-    });
-    const [result] = await Promise.all([work(transaction.objectStore(storeName)), written]);
-    return result;
-  } finally {
-    database.close();
-  }
-}
-
-function resultOf<Result>(request: IDBRequest<Result>): Promise<Result> {
-  return new Promise((resolve, reject) => {
-    request.onsuccess = () => resolve(request.result);
-    request.onerror = () => reject(request.error);
-  });
 }

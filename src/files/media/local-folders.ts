@@ -1,7 +1,7 @@
+import { RecordStore, resultOf } from '../../core/record-store';
 import type { CloudItem } from '../../host/sdk';
 
-const databaseName = 'quavelle-local-folders';
-const storeName = 'roots';
+const folders = new RecordStore('quavelle-local-folders', 'roots', 'id');
 const pathStart = 'local:';
 
 /** A folder of this device that the user has let the program read. */
@@ -63,18 +63,20 @@ export async function addLocalFolder(): Promise<LocalFolderRoot | null> {
   }
   const random = Math.random().toString(36).slice(2, 6).padEnd(4, '0');
   const root = { id: `f${Date.now().toString(36)}${random}`, name: handle.name, handle };
-  await inStore('readwrite', (store) => store.put(root));
+  await folders.open('readwrite', (store) => resultOf(store.put(root)));
   return root;
 }
 
 export async function listLocalFolderRoots(): Promise<LocalFolderRoot[]> {
   if (!globalThis.indexedDB) return [];
-  const roots = await inStore<LocalFolderRoot[]>('readonly', (store) => store.getAll()).catch(() => []);
+  const roots = await folders
+    .open('readonly', (store): Promise<LocalFolderRoot[]> => resultOf(store.getAll()))
+    .catch(() => []);
   return roots.sort((a, b) => a.name.localeCompare(b.name, undefined, { sensitivity: 'base' }));
 }
 
 export async function removeLocalFolderRoot(id: string): Promise<void> {
-  await inStore('readwrite', (store) => store.delete(id));
+  await folders.open('readwrite', (store) => resultOf(store.delete(id)));
 }
 
 /** Whether the folder may be read. Browsers ask the user on request only, and only after a click. */
@@ -151,27 +153,4 @@ export async function resolveDroppedItems(references: readonly Partial<LocalItem
     ),
   );
   return items.filter((item) => item !== null);
-}
-
-/** Opens the database for one request, since another tab may want to change it. */
-async function inStore<Result>(
-  mode: IDBTransactionMode,
-  action: (store: IDBObjectStore) => IDBRequest,
-): Promise<Result> {
-  const database = await new Promise<IDBDatabase>((resolve, reject) => {
-    const opening = indexedDB.open(databaseName, 1);
-    opening.onupgradeneeded = () => opening.result.createObjectStore(storeName, { keyPath: 'id' });
-    opening.onsuccess = () => resolve(opening.result);
-    opening.onerror = () => reject(opening.error);
-  });
-  try {
-    return await new Promise<Result>((resolve, reject) => {
-      const transaction = database.transaction(storeName, mode);
-      const request = action(transaction.objectStore(storeName));
-      transaction.oncomplete = () => resolve(request.result);
-      transaction.onabort = transaction.onerror = () => reject(transaction.error);
-    });
-  } finally {
-    database.close();
-  }
 }
