@@ -9,6 +9,7 @@ import {
   deleteEmptyTracks,
   deleteTracks,
   duplicateTrack,
+  emptyTracks,
   moveTrackBy,
   type NewTrack,
   updateTrack,
@@ -67,10 +68,7 @@ export const trackCommands: Command[] = [
   sessionCommand({
     id: 'mt.deleteEmpty',
     label: 'Delete Empty Tracks',
-    enabled({ state }) {
-      const used = new Set(state.clips.map(({ trackId }) => trackId));
-      return state.tracks.some(({ id, type }) => type === 'audio' && !used.has(id));
-    },
+    enabled: ({ state }) => emptyTracks(state).length > 0,
     run: (session) => session.apply('Delete Empty Tracks', deleteEmptyTracks(session.state)),
   }),
   moveCommand('mt.moveTrackUp', 'Move Track Up', -1),

@@ -5,7 +5,7 @@ import { canvasLabelFont } from '../../core/ui/crisp-canvas';
 import { clipEnd } from '../../session/queries';
 import type { VideoClip } from '../../session/records';
 import type { VideoSource } from '../../session/video';
-import { hatch } from '../view/lane-ground';
+import { drawSelectedTime, hatch } from '../view/lane-ground';
 import type { MultitrackView } from '../view/multitrack-view';
 import type { TextStamps } from '../view/text-stamps';
 import type { VideoThumbnails } from './thumbnails';
@@ -38,16 +38,11 @@ export function drawVideoLane(
   view: MultitrackView,
   video: ShownVideo,
 ): void {
-  const { doc, width } = view;
+  const { width } = view;
   const { height } = canvas;
   canvas.clear();
   canvas.fill(readCssVar('--bg-track'), 0, 0, width, height);
-  if (doc.hasSelection) {
-    const [left, right] = [doc.selection.start, doc.selection.end].map((frame) => view.xOf(frame));
-    if (right > 0 && left < width) {
-      canvas.fill(readCssVar('--accent-soft'), Math.max(0, left), 0, Math.min(width, right), height);
-    }
-  }
+  drawSelectedTime(canvas, view, height);
   const [left, right] = [video.clip.start, clipEnd(video.clip)].map((frame) => view.xOf(frame));
   if (right > -2 && left < width + 2) {
     drawClip(canvas, words, view, video, { left, right, boxTop: 2, boxHeight: Math.max(4, height - 4) });

@@ -6,19 +6,22 @@ import type { MultitrackView } from './multitrack-view';
 
 /** Rows, beats, the time selection and the bodies of clips: all that lies below the sound. */
 export function drawLaneGround(canvas: CrispCanvas, view: MultitrackView, rects: readonly ClipRect[]): void {
-  const { doc, width, height } = view;
+  const { width, height } = view;
   canvas.clear();
   canvas.fill(readCssVar('--bg-editor'), 0, 0, width, height);
   drawRows(canvas, view);
   drawBeats(canvas, view);
-  if (doc.hasSelection) {
-    const end = Math.min(height, view.contentHeight - view.scrollY);
-    const [left, right] = [doc.selection.start, doc.selection.end].map((frame) => view.xOf(frame));
-    if (right > 0 && left < width) {
-      canvas.fill(readCssVar('--accent-soft'), Math.max(0, left), 0, Math.min(width, right), end);
-    }
-  }
+  drawSelectedTime(canvas, view, Math.min(height, view.contentHeight - view.scrollY));
   drawBodies(canvas, view, rects);
+}
+
+/** Lights the time that is selected, down to a height. */
+export function drawSelectedTime(canvas: CrispCanvas, view: MultitrackView, bottom: number): void {
+  const { doc, width } = view;
+  if (!doc.hasSelection) return;
+  const [left, right] = [doc.selection.start, doc.selection.end].map((frame) => view.xOf(frame));
+  if (right <= 0 || left >= width) return;
+  canvas.fill(readCssVar('--accent-soft'), Math.max(0, left), 0, Math.min(width, right), bottom);
 }
 
 function drawRows(canvas: CrispCanvas, view: MultitrackView): void {

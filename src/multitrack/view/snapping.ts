@@ -1,3 +1,4 @@
+import { countBelow } from '../../core/count-below';
 import { markerEdges } from '../../core/documents/markers';
 import { getTimeFormatFrameRate } from '../../core/ui/time-format';
 import { sourceLength } from '../../session/pool';
@@ -108,15 +109,4 @@ function gridSteps(view: MultitrackView): number[] {
 /** The line of each grid that is nearest to a frame. */
 function gridLines(steps: readonly number[], frame: number): number[] {
   return steps.map((step) => Math.round(Math.round(frame / step) * step));
-}
-
-/** How many of the sorted values are lower. */
-function countBelow(sorted: Float64Array, value: number): number {
-  let [low, high] = [0, sorted.length];
-  while (low < high) {
-    const middle = (low + high) >> 1;
-    if (sorted[middle] < value) low = middle + 1;
-    else high = middle;
-  }
-  return low;
 }

@@ -1,3 +1,4 @@
+import { countBelow } from '../../core/count-below';
 import { updateClips } from '../edits/clips';
 import { cropEnvelope } from '../edits/envelopes';
 import { clipEnd } from '../queries';
@@ -142,20 +143,9 @@ function indexTriggers(clips: readonly Clip[]): TriggersNear {
   const ends = triggers.map((clip) => (last = Math.max(last, clipEnd(clip))));
   return (from, to) => {
     const found: Clip[] = [];
-    for (let i = firstAtLeast(ends, from); i < triggers.length && triggers[i].start <= to; i++) {
+    for (let i = countBelow(ends, from); i < triggers.length && triggers[i].start <= to; i++) {
       if (clipEnd(triggers[i]) >= from) found.push(triggers[i]);
     }
     return found;
   };
-}
-
-function firstAtLeast(ascending: readonly number[], value: number): number {
-  let low = 0;
-  let high = ascending.length;
-  while (low < high) {
-    const middle = (low + high) >> 1;
-    if (ascending[middle] < value) low = middle + 1;
-    else high = middle;
-  }
-  return low;
 }

@@ -103,13 +103,16 @@ export function deleteTracks(state: SessionState, ids: Iterable<string>): Sessio
   });
 }
 
-/** Removes the audio tracks without clips. */
+/** The audio tracks without clips. */
+export function emptyTracks({ tracks, clips }: SessionState): Track[] {
+  const used = new Set(clips.map(({ trackId }) => trackId));
+  return tracks.filter(({ id, type }) => type === 'audio' && !used.has(id));
+}
+
 export function deleteEmptyTracks(state: SessionState): SessionState {
-  const used = new Set(state.clips.map(({ trackId }) => trackId));
-  const empty = state.tracks.filter(({ id, type }) => type === 'audio' && !used.has(id));
   return deleteTracks(
     state,
-    empty.map(({ id }) => id),
+    emptyTracks(state).map(({ id }) => id),
   );
 }
 
