@@ -81,6 +81,12 @@ export function columnPeaks(
   return pairs;
 }
 
+/** The highest sample to either side from one frame up to another, in any of the channels. */
+export function highestPeak(channels: readonly SampleChannel[], start: number, end: number): number {
+  const peaks = channels.flatMap((channel) => [...columnPeaks(channel, start, end - start, 1)]);
+  return Math.max(...peaks.map(Math.abs));
+}
+
 /** The peaks of samples that are to become a block, for threads that have them at hand. */
 export function findBlockPeaks(data: Float32Array): BlockPeaks {
   const groups = Math.ceil(data.length / fineFrames);

@@ -2,7 +2,7 @@ import { audioCommand, holdsStill } from '../audio/audio-command';
 import type { AudioDocument } from '../audio/audio-document';
 import { convertChannelCount } from '../audio/channels';
 import { applyLongEdit, applyProcess } from '../audio/long-edit';
-import { columnPeaks } from '../audio/peaks';
+import { highestPeak } from '../audio/peaks';
 import { amplify, fade } from '../audio/processing';
 import type { App } from '../core/app';
 import type { Command } from '../core/command';
@@ -68,9 +68,6 @@ function channelCountCommand(
 /** The highest level of the edited range, in the channels that are on. */
 function selectedPeak(document: AudioDocument): number {
   const { state, channelMask } = document;
-  const [start, end] = document.editRange();
-  const peaks = state.channels
-    .filter((_, channel) => channelMask?.[channel] ?? true)
-    .flatMap((channel) => [...columnPeaks(channel, start, end - start, 1)]);
-  return Math.max(...peaks.map(Math.abs));
+  const enabled = state.channels.filter((_, channel) => channelMask?.[channel] ?? true);
+  return highestPeak(enabled, ...document.editRange());
 }

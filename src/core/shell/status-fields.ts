@@ -1,5 +1,6 @@
 import type { App } from '../app';
 import type { AppDocument } from '../documents/document';
+import { freeStorage } from '../free-storage';
 import { formatBytes } from '../ui/byte-size';
 import { oncePerFrame } from '../ui/frames';
 
@@ -139,15 +140,6 @@ function fileStatus(app: App, document: AppDocument): string {
 /** How long a recording the free storage takes, held as 32-bit float. */
 function freeSeconds(bytes: number, rate: number, channels: number): number {
   return bytes / (rate * Math.max(1, channels * 4));
-}
-
-async function freeStorage(): Promise<number | null> {
-  try {
-    const { quota, usage = 0 } = await navigator.storage.estimate();
-    return quota ? Math.max(0, quota - usage) : null;
-  } catch {
-    return null;
-  }
 }
 
 declare module '../services' {

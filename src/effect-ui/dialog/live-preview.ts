@@ -1,4 +1,4 @@
-import { columnPeaks } from '../../audio/peaks';
+import { highestPeak } from '../../audio/peaks';
 import { activeSession } from '../../core/session';
 import { oncePerFrame } from '../../core/ui/frames';
 import { makeChainEntry } from '../../effects/chain-entry';
@@ -160,10 +160,8 @@ export class LivePreview {
     const { app, doc } = this.#effect;
     const end = Math.max(1, Math.round(app.engine.position));
     const start = Math.max(0, end - inputFrames);
-    const input = doc!.state.channels.slice(0, 2).map((channel) => {
-      const [low, high] = columnPeaks(channel, start, end - start, 1);
-      return Math.max(-low, high) || 0;
-    });
+    // Where there is no sound, there is no peak either.
+    const input = doc!.state.channels.slice(0, 2).map((channel) => highestPeak([channel], start, end) || 0);
     this.#events.onLevels(input, this.#output);
     this.#output = [this.#output[0] * fall, this.#output[1] * fall];
     requestAnimationFrame(this.#showLevels);

@@ -1,6 +1,6 @@
 import { convertChannelCount } from '../../audio/channels';
 import { cropToRange, deleteRange, insertSilence, silenceRange } from '../../audio/edits';
-import { columnPeaks } from '../../audio/peaks';
+import { highestPeak } from '../../audio/peaks';
 import { amplify, fade, invert, type Process, processRange, reverse } from '../../audio/processing';
 import type { AudioState } from '../../audio/state';
 import type { Checkpoint } from '../../core/pacing';
@@ -41,8 +41,7 @@ export const batchCommands: ReadonlyMap<string, BatchCommand> = new Map(
     'fx.fadeOut': { run: process(({ curve }) => fade('out', Number(curve ?? 0))) },
     'fx.normalizePeak': {
       async run(state, { peak: target }, start, end, pause) {
-        const peaks = state.channels.flatMap((channel) => [...columnPeaks(channel, start, end - start, 1)]);
-        const peak = Math.max(...peaks.map(Math.abs));
+        const peak = highestPeak(state.channels, start, end);
         const gain = 10 ** (Number(target ?? -0.1) / 20) / peak;
         return {
           state: peak > 0 ? await processRange(state, start, end, amplify(gain), null, pause) : state,
