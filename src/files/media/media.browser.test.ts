@@ -83,6 +83,17 @@ test('a folder shows its files in the order of their numbers, and looks into thr
   await expect.element(page.getByRole('row', { name: /^Take 200/ })).toHaveAttribute('aria-selected', 'true');
 });
 
+test('a narrow panel shows names beside durations, without scrolling sideways', async () => {
+  const pane = createMediaBrowserPane(app);
+  Object.assign(pane.el.style, { width: '320px', height: '400px' });
+  document.body.append(pane.el);
+  pane.show!();
+  await expect.element(page.getByRole('row', { name: 'Takes' })).toBeVisible();
+  const duration = page.getByRole('columnheader', { name: 'Duration' }).element();
+  const edge = pane.el.getBoundingClientRect().right;
+  expect(duration.getBoundingClientRect().right).toBeLessThanOrEqual(edge);
+});
+
 test('after a pause, Play starts the file that was chosen meanwhile', async () => {
   const pane = createMediaBrowserPane(app);
   pane.el.style.height = '400px';

@@ -84,8 +84,8 @@ export function createMediaBrowserPane(app: App): MediaBrowserPane {
   table.setColumns([
     buildColumnHead('Name'),
     buildColumnHead('Duration', { width: 'var(--time-width)' }),
-    buildColumnHead('Format', { width: '190px' }),
-    buildColumnHead('Size', { width: '64px' }),
+    buildColumnHead('Format', { width: 'var(--format-width)' }),
+    buildColumnHead('Size', { width: 'var(--size-width)' }),
   ]);
   const button = (label: string, onclick: () => void, className = 'button') =>
     buildElement('button', { class: className, type: 'button', onclick }, label);
