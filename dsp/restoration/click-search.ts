@@ -25,6 +25,20 @@ const newSound: f32 = 3;
 const before = 1024;
 const behind = 128;
 const closest = 24;
+/**
+ * A long run begins a stroke where the sound gets this many times as loud, judged by so many samples on each side. Less
+ * will do where it goes on otherwise than before: by so many times the usual errors.
+ */
+const louder: f32 = 2;
+const around = 384;
+const hardlyLouder: f32 = 1.4;
+const newCourse: f64 = 3.5;
+/** A click stands alone. Beside the grains in the sound of drums and shakers are many errors of this share of theirs. */
+const alike: f32 = 1 / 8;
+const mostAlike = 12;
+const nearby = 128;
+/** What lies so close may belong to the click. */
+const fringe = 6;
 /** How many times the usual errors may be left around a run that is all of a click. */
 const mostLeft: f64 = 2;
 /** Samples between the pulses of sounds that have a pitch. Slower ones are heard one by one. */
@@ -55,6 +69,8 @@ export class ClickSearch {
   /** What would have followed without a click, and what a single error leads to, 64-bit floats. */
   private expected: usize = allocate((clickTaps + 2 * longestClick + 16) << 3);
   private answer: usize = allocate((clickTaps + 2 * longestClick + 16) << 3);
+  /** How far what is expected may be off by now: a multiple of the power that single errors have. */
+  private spread: f64 = 0;
 
   /** The run that `next` has found: its first sample, its length, and how far it stands out. */
   start: i32 = 0;
@@ -132,7 +148,8 @@ export class ClickSearch {
       if (
         largest >= least * usual &&
         !this.recurs(start, end, max(this.largest(start, end), floatAt(this.steps, start))) &&
-        !this.isAttack(start, end)
+        this.isAlone(start, end, largest) &&
+        !this.isAttack(start, end, before)
       ) {
         this.start = start;
         this.count = end - start;
@@ -159,36 +176,46 @@ export class ClickSearch {
    */
   private tailOf(start: i32, usual: f32, longest: i32): i32 {
     if (start < clickTaps || this.start + this.count > start - clickTaps) return start;
-    const factors = this.factorsAt(start);
+    this.expectFrom(start);
+    let loudest: f64 = 0;
+    let length = 0;
+    // As long a stretch without a miss, and a little more, ends the click.
+    for (let i = 0; i <= 2 * length + 8 && start + i < this.length; i++) {
+      const miss = this.missNext(start, i);
+      if (i < attack) loudest = Math.max(loudest, miss);
+      // Clicks fade. What misses by more and more is the prediction.
+      else if (miss > 1.5 * loudest) return start;
+      if (miss > 4 * usual * Math.sqrt(this.spread)) length = i + 1;
+      if (length > longest) return start;
+    }
+    return start + length;
+  }
+
+  /** Begins to tell how the sound before `start` would have gone on. */
+  private expectFrom(start: i32): void {
+    this.spread = 0;
     for (let i = 0; i < clickTaps; i++) {
       const place = (<usize>i) << 3;
       store<f64>(this.expected + place, <f64>floatAt(this.samples, start - clickTaps + i));
       store<f64>(this.answer + place, 0);
     }
-    let spread: f64 = 0;
-    let loudest: f64 = 0;
-    let length = 0;
-    // As long a stretch without a miss, and a little more, ends the click.
-    for (let i = 0; i <= 2 * length + 8 && start + i < this.length; i++) {
-      const place = (<usize>(clickTaps + i)) << 3;
-      let expected: f64 = 0;
-      let answer: f64 = i == 0 ? 1 : 0;
-      for (let offset: usize = 8; offset <= 8 * clickTaps; offset += 8) {
-        const factor = load<f64>(factors + offset);
-        expected -= factor * load<f64>(this.expected + place - offset);
-        answer -= factor * load<f64>(this.answer + place - offset);
-      }
-      store<f64>(this.expected + place, expected);
-      store<f64>(this.answer + place, answer);
-      spread += answer * answer;
-      const miss = Math.abs(<f64>floatAt(this.samples, start + i) - expected);
-      if (i < attack) loudest = Math.max(loudest, miss);
-      // Clicks fade. What misses by more and more is the prediction.
-      else if (miss > 1.5 * loudest) return start;
-      if (miss > 4 * usual * Math.sqrt(spread)) length = i + 1;
-      if (length > longest) return start;
+  }
+
+  /** How far the next sample is from that, `index` behind `start`. */
+  private missNext(start: i32, index: i32): f64 {
+    const factors = this.factorsAt(start);
+    const place = (<usize>(clickTaps + index)) << 3;
+    let expected: f64 = 0;
+    let answer: f64 = index == 0 ? 1 : 0;
+    for (let offset: usize = 8; offset <= 8 * clickTaps; offset += 8) {
+      const factor = load<f64>(factors + offset);
+      expected -= factor * load<f64>(this.expected + place - offset);
+      answer -= factor * load<f64>(this.answer + place - offset);
     }
-    return start + length;
+    store<f64>(this.expected + place, expected);
+    store<f64>(this.answer + place, answer);
+    this.spread += answer * answer;
+    return Math.abs(<f64>floatAt(this.samples, start + index) - expected);
   }
 
   /** Whether a run is all of a click: the sound before it goes on behind it. */
@@ -211,8 +238,22 @@ export class ClickSearch {
     return largestSize(pointerTo(this.samples, place), min(levelCell, this.length - place)) == 0;
   }
 
+  /** Whether hardly anything near a run is about as unexpected as its largest `error`. */
+  private isAlone(start: i32, end: i32, error: f32): bool {
+    const least = alike * error;
+    let count = this.countErrors(max(0, start - nearby), start - fringe, least);
+    count += this.countErrors(end + fringe, min(this.length, end + nearby), least);
+    return count <= mostAlike;
+  }
+
+  private countErrors(start: i32, end: i32, least: f32): i32 {
+    let count = 0;
+    for (let i = start; i < end; i++) if (floatAt(this.errors, i) >= least) count++;
+    return count;
+  }
+
   /** Whether another sound begins here: what follows is much louder than the one before, or not what that leads to. */
-  private isAttack(start: i32, end: i32): bool {
+  private isAttack(start: i32, end: i32, usual: f32): bool {
     const count = min(before, start - 1);
     const first = end + 1 + clickTaps;
     const following = min(behind, this.length - first);
@@ -220,10 +261,29 @@ export class ClickSearch {
     const heard = min(behind, count - clickTaps);
     const last = start - 1 - heard;
     if (this.motion(end + 1, following / 2) > newSound * this.motion(last, heard)) return true;
+    if (end - start >= attack && this.isStroke(start, end, usual)) return true;
     this.past.restart();
     this.past.take(pointerTo(this.samples, start - 1 - count), count);
     this.past.learn(clickTaps);
     return this.missed(first, following) > newSound * max(softestClick, this.missed(last, heard));
+  }
+
+  /** Whether tones that still rang are struck again behind a run: a predictor knows them from before. */
+  private isStroke(start: i32, end: i32, usual: f32): bool {
+    const heard = min(around, start - 1);
+    const following = min(around, this.length - end - 1);
+    const rise = this.motion(end + 1, following) / this.motion(start - 1 - heard, heard);
+    if (rise > louder) return true;
+    if (rise < hardlyLouder) return false;
+    const first = end - start + attack;
+    const last = min(first + 2 * clickTaps, this.length - start);
+    this.expectFrom(start);
+    let power: f64 = 0;
+    for (let i = 0; i < last; i++) {
+      const miss = this.missNext(start, i);
+      if (i >= first) power += (miss * miss) / this.spread;
+    }
+    return Math.sqrt(power / <f64>(last - first)) > newCourse * <f64>usual;
   }
 
   /** How far samples lie from the next, on average. */
@@ -253,19 +313,23 @@ export class ClickSearch {
     const least = error / 3;
     for (let period = shortestPeriod; period < min(longestPeriod, start); period++) {
       if (max(floatAt(this.errors, start - period), floatAt(this.steps, start - period)) < least) continue;
-      const around = 1 + period / 32 + end - start;
+      const width = 1 + period / 32 + end - start;
       const next = start + period;
       const last = start - 2 * period;
-      return (
-        this.stands(next - around, next + around, least) || this.stands(last - around, last + around, least)
-      );
+      if (
+        this.mayStand(next - width, next + width, least) &&
+        this.mayStand(last - width, last + width, least)
+      ) {
+        return true;
+      }
     }
     return false;
   }
 
-  /** Whether there is an error of at least `least` from `start` to `end`. */
-  private stands(start: i32, end: i32, least: f32): bool {
-    for (let i = max(0, start); i < min(this.length, end); i++) {
+  /** Whether there is an error of at least `least` from `start` to `end`, as far as is known. */
+  private mayStand(start: i32, end: i32, least: f32): bool {
+    if (start < 0 || end > this.length) return true;
+    for (let i = start; i < end; i++) {
       if (max(floatAt(this.errors, i), floatAt(this.steps, i)) >= least) return true;
     }
     return false;

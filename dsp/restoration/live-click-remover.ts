@@ -10,10 +10,14 @@ export const clickWindow: i32 = 336;
 
 /** Samples that are searched together. */
 const step: i32 = levelCell;
-/** Samples that stay at hand, which a predictor is learned from. */
-const reach: i32 = 1024;
+/** Samples that stay at hand: as many as show whether low notes have had such pulses before. */
+const reach: i32 = 1216;
+/** The latest of them, which a predictor is learned from. */
+const learned: i32 = 1024;
 /** Each sample is judged once so many behind it are known. */
 const ahead: i32 = 192;
+/** The power that errors may have where a click was rebuilt with its margins, as a multiple of the usual one. */
+const mostLeftAround: f64 = 8;
 /** A predictor serves for so many steps. */
 const stepsPerPredictor: i32 = 8;
 
@@ -75,7 +79,9 @@ export class LiveClickRemover extends ClickSearch {
     this.raisedEnd -= step;
     this.start -= step;
 
-    if (this.stepsDone % stepsPerPredictor == 0) this.clean.learn(this.samples, reach, clickTaps, 0, 0);
+    if (this.stepsDone % stepsPerPredictor == 0) {
+      this.clean.learn(pointerTo(this.samples, reach - learned), learned, clickTaps, 0, 0);
+    }
     this.stepsDone++;
     this.measure(this.clean.predictor, reach, this.length - step, this.length);
     while (this.next(threshold, threshold, longest, this.length - ahead)) this.repair();
@@ -103,7 +109,7 @@ export class LiveClickRemover extends ClickSearch {
     const part = pointerTo(this.samples, from);
     const count = end + clickTaps - from;
     if (!filler.solve(part, count, predictor)) return false;
-    if (margin == 0 && filler.excess(count, predictor) > mostLeft) return false;
+    if (filler.excess(count, predictor) > (margin == 0 ? mostLeft : mostLeftAround)) return false;
     const near = reachBeside(end - start);
     const left = max(0, start - near);
     const loudest = max(

@@ -102,8 +102,22 @@ describe('clicks', () => {
       const tone = (hertz: number) => Math.sin((2 * Math.PI * hertz * time) / rate + 1);
       return Math.exp(-time / 4000) * 0.2 * (tone(180 + i / 600) + tone(431) + 0.5 * tone(1730));
     });
-    for (const sound of [music, saw, drums, strokes]) {
-      expect(errorOf(change(sound, declick(200)), sound)).toBe(errorOf(sound, sound));
+    // A third of a millisecond of noise, and then tones that still rang from the stroke before.
+    const taps = pinkNoise(length, 9).map((noise, i) => {
+      const time = i % 12_000;
+      const tone = (hertz: number) => Math.sin((2 * Math.PI * hertz * time) / rate);
+      if (time < 14) return i % 2 ? 2 * noise : -2 * noise;
+      return 0.001 * noise + 0.2 * Math.exp(-time / 18_000) * (tone(180) + 0.5 * tone(362));
+    });
+    // Low brass: each pulse is followed by a softer one.
+    const brass = pinkNoise(length, 10).map((noise, i) => {
+      const pulse = (place: number) => Math.exp(-((((i + 170) % 370) - place) ** 2) / 36);
+      return 1e-4 * noise + 0.7 * pulse(0) + 0.7 * pulse(370) - 0.3 * pulse(120);
+    });
+    for (const sound of [music, saw, drums, strokes, taps, brass]) {
+      // A longer pop than its noise would fit in with what rings on behind a tap.
+      const longest = sound === taps ? 32 : 200;
+      expect(errorOf(change(sound, declick(longest)), sound)).toBe(errorOf(sound, sound));
       expect(errorOf(playThroughRemover(sound), sound)).toBe(errorOf(sound, sound));
     }
   });
