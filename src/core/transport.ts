@@ -258,23 +258,26 @@ export class Transport {
       if (!this.#outdated) return;
       const before = this.#playback;
       this.syncGraph();
-      this.#keepPlace(before);
-      this.#followEnd();
+      this.#followEdit(before);
     });
   }
 
   /** Has playback go on with the audio that it has come to, when an edit before that has moved it. */
-  #keepPlace(before: PlaybackGraph | null): void {
+  #followEdit(before: PlaybackGraph | null): void {
     const { active, documentKinds, engine } = this.#app;
     const after = this.#playback;
     if (!engine.playing || this.scrubbing || !active || !before || !after) return;
     const frame = Math.round(engine.position);
     const moved = documentKinds.get(active.kind)?.frameAfterEdit?.(frame, before, after) ?? frame;
+    // Playback past its end stops at once: a later end comes before the move, an earlier one after it.
+    const isLonger = lengthToPlay(active) > this.#length;
+    if (isLonger) this.#followEnd(moved);
     if (moved !== frame) engine.seek(moved + engine.outputLatencyFrames);
+    if (!isLonger) this.#followEnd(moved);
   }
 
   /** Fits loop and end anew to what they were taken from: the selection, or a document that has another length. */
-  #followEnd(): void {
+  #followEnd(position = this.#app.engine.position): void {
     const { active, engine } = this.#app;
     if (!engine.playing || this.scrubbing || !active) return;
     const { selection } = active;
@@ -286,7 +289,7 @@ export class Transport {
       return;
     }
     if (resized && engine.loop && !this.#guidesTake) engine.setLoop(this.loopRange(active));
-    const inSelection = engine.position >= selection.start && engine.position < selection.end;
+    const inSelection = position >= selection.start && position < selection.end;
     if (this.#endOf === 'selection' && inSelection) {
       engine.setEnd(selection.end);
     } else if (this.#endOf === 'selection' || (this.#endOf === 'document' && resized)) {

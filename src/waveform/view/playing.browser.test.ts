@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { createChannel } from '../commands/test-app';
 import { createEditorOnPage, frames, showAudio } from './test-view';
 
@@ -26,18 +26,22 @@ test('the playhead moves without drawing, and the view turns the page when it ge
 
 test('playback stays with the audio that it has come to when a part before it goes and comes back', async () => {
   const app = await createEditorOnPage();
-  const { doc } = await showAudio(app, [createChannel(480_000, (frame) => frame / 480_000)]);
-  await app.play({ from: 240_000 });
-  await expect.poll(() => app.playhead).toBeGreaterThan(250_000);
-  doc.setSelection(0, 96_000);
+  const { doc } = await showAudio(app, [createChannel(960_000, (frame) => frame / 960_000)]);
+  await app.play({ from: 800_000 });
+  await expect.poll(() => app.playhead).toBeGreaterThan(810_000);
+  doc.setSelection(0, 192_000);
   const passed = app.playhead;
   await app.commands.run('edit.delete');
   await frames(1);
-  expect(app.playhead - passed).toBeGreaterThanOrEqual(-96_000);
-  expect(app.playhead - passed).toBeLessThan(-48_000);
+  expect(app.playhead - passed).toBeGreaterThanOrEqual(-192_000);
+  expect(app.playhead - passed).toBeLessThan(-144_000);
+  // Back beyond where the shorter file ended: with the old end, playback would stop there.
+  const end = vi.spyOn(app.engine, 'setEnd');
+  const seek = vi.spyOn(app.engine, 'seek');
   await app.commands.run('edit.undo');
-  await frames(1);
-  expect(app.playhead).toBeGreaterThan(passed);
+  await expect.poll(() => app.playhead).toBeGreaterThan(passed + 10_000);
+  expect(end).toHaveBeenCalledExactlyOnceWith(960_000);
+  expect(end).toHaveBeenCalledBefore(seek);
 });
 
 test('what is heard can be cut out or kept alone, and playback goes on', async () => {
