@@ -73,6 +73,8 @@ async function expectNoOfferBeside(page: Page): Promise<void> {
 async function recover(page: Page, name: string): Promise<void> {
   const offer = page.getByRole('dialog', { name: 'Recover Unsaved Audio' });
   await expect(offer.getByRole('checkbox')).toHaveAccessibleName(`Recover ${name}`);
+  await offer.getByRole('button', { name: 'Discard' }).click();
+  await page.getByRole('button', { name: 'Cancel' }).click();
   await offer.getByRole('button', { name: 'Recover', exact: true }).click();
 }
 

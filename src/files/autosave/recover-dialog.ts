@@ -36,8 +36,9 @@ export async function showRecoverDialog(
       { label: 'Not Now', value: null },
       { label: 'Recover', value: 'recover', primary: true },
     ],
+    onSubmit: (choice) => choice !== 'discard' || confirmDiscard(records.length),
   });
-  if (answer === 'discard' && (await confirmDiscard(records.length))) await autosave.discard(records);
+  if (answer === 'discard') await autosave.discard(records);
   if (answer !== 'recover') return;
   const chosen = rows.filter(({ box }) => box.checked).map(({ record }) => record);
   // The others are offered again next time.
