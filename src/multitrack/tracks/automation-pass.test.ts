@@ -7,23 +7,33 @@ const lane = Array.from({ length: 61 }, (_, second) => ({ t: second * rate, v: -
 
 test('what was held from start to stop takes the place of the lane there', () => {
   const pass = new AutomationPass('t', 'volume', rate, 0, -3);
-  expect(pass.write([], 5000)).toEqual(points([0, -3], [5000, -3]));
-  expect(pass.write(points([2000, 1], [6000, 2]), 5000)).toEqual(points([0, -3], [5000, -3], [6000, 2]));
+  expect(pass.write([], 5000, -3)).toEqual(points([0, -3], [5000, -3]));
+  expect(pass.write(points([2000, 1], [6000, 1]), 5000, 0)).toEqual(
+    points([0, -3], [5000, -3], [5001, 1], [6000, 1]),
+  );
+});
+
+test('a touch leaves the level as it was before and after', () => {
+  const pass = new AutomationPass('t', 'volume', rate, 2000, -8);
+  pass.move(2040, -9);
+  pass.released = true;
+  const touched = (v: number) => points([1999, v], [2000, -8], [2040, -9], [2041, v]);
+  expect(pass.write([], 9000, -1)).toEqual(touched(-1));
+  expect(pass.write(points([0, -5]), 9000, -1)).toEqual([...points([0, -5]), ...touched(-5)]);
 });
 
 test('a pause holds the old value up to the new one, and a quick move does not', () => {
   const pass = new AutomationPass('t', 'volume', rate, 0, -3);
   pass.move(20, -4);
   pass.move(120, -5);
-  pass.released = true;
-  expect(pass.write([], 900)).toEqual(points([0, -3], [20, -4], [119, -4], [120, -5]));
+  expect(pass.write([], 120, -3)).toEqual(points([0, -3], [20, -4], [119, -4], [120, -5]));
 });
 
 test('what playback jumped over stays untouched', () => {
   const pass = new AutomationPass('t', 'volume', rate, 0, -3);
   pass.jump(2000, 50_000);
-  const written = pass.write(lane, 52_000);
-  const untouched = written.filter(({ v }) => v === -10).map(({ t }) => t / rate);
+  const written = pass.write(lane, 52_000, 0);
+  const untouched = written.filter(({ v, t }) => v === -10 && t % rate === 0).map(({ t }) => t / rate);
   expect(untouched).toEqual([...Array(61).keys()].filter((s) => (s > 2 && s < 50) || s > 52));
 });
 
@@ -32,7 +42,16 @@ test('in a loop, the last round is what stays', () => {
   pass.move(12_000, 50);
   pass.jump(14_000, 10_000);
   pass.move(10_010, 20);
-  expect(pass.write([], 11_000)).toEqual(
-    points([10_000, 50], [10_010, 20], [11_000, 20], [11_999, 0], [12_000, 50], [14_000, 50]),
+  expect(pass.write([], 11_000, 0)).toEqual(
+    points(
+      [9999, 0],
+      [10_000, 50],
+      [10_010, 20],
+      [11_000, 20],
+      [11_001, 0],
+      [11_999, 0],
+      [12_000, 50],
+      [14_000, 50],
+    ),
   );
 });

@@ -1,4 +1,5 @@
 import { replaceEnvelopeRange } from '../../session/edits/envelopes';
+import { envelopeValueAt } from '../../session/queries';
 import type { Envelope, EnvelopePoint, TrackLevel } from '../../session/records';
 
 /** After a pause this long, the old value held until just before the new one. Without that, slow moves become ramps. */
@@ -47,14 +48,21 @@ export class AutomationPass {
     this.#begin(to);
   }
 
-  /** The lane with the pass in it. One that is still held lasts up to `end`, where playback has stopped. */
-  write(lane: Envelope, end: number): Envelope {
+  /**
+   * The lane with the pass in it. One that is still held lasts up to `end`, where playback has stopped. What comes before
+   * and after sounds as it did: like the lane, or like `level` where that was empty.
+   */
+  write(lane: Envelope, end: number, level: number): Envelope {
     if (!this.released) this.#hold(end);
-    return this.#segments.reduce(
-      (written, { start, points }) =>
-        replaceEnvelopeRange(written, start, points[points.length - 1].t, points),
-      lane,
-    );
+    return this.#segments.reduce((written, { start, points }) => {
+      const last = points[points.length - 1];
+      return replaceEnvelopeRange(written, start, last.t, [
+        ...cornerBeside(written, start - 1, points[0].v, level),
+        ...points,
+        // What was held to the end of a new lane goes on.
+        ...cornerBeside(written, last.t + 1, last.v, this.released ? level : last.v),
+      ]);
+    }, lane);
   }
 
   #begin(start: number): void {
@@ -66,4 +74,10 @@ export class AutomationPass {
     const { points } = this.#segments[this.#segments.length - 1];
     if (frame > points[points.length - 1].t) points.push({ t: frame, v: this.#value });
   }
+}
+
+/** Where the lane has to stay as it was next to a value that was written. Without that, it would become a ramp there. */
+function cornerBeside(lane: Envelope, t: number, written: number, empty: number): Envelope {
+  const v = envelopeValueAt(lane, t, empty);
+  return t < 0 || v === written || lane.some((point) => point.t === t) ? [] : [{ t, v }];
 }

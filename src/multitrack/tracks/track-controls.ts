@@ -122,9 +122,11 @@ export class LiveTrackControls implements TrackControls {
     this.#passes = [];
     this.#doc.overrides = new Map();
     const written = passes.reduce((state, pass) => {
-      const lane = findTrack(state, pass.trackId)?.automation[pass.level];
-      if (!lane) return state;
-      return setTrackAutomation(state, pass.trackId, pass.level, pass.write(lane, Math.round(end)));
+      const { trackId, level } = pass;
+      const track = findTrack(state, trackId);
+      if (!track) return state;
+      const lane = pass.write(track.automation[level], Math.round(end), track[level]);
+      return setTrackAutomation(state, trackId, level, lane);
     }, this.#doc.state);
     this.#doc.apply('Write Automation', written);
     this.#doc.emit('change', { kind: 'automation' });
