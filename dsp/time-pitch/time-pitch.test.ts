@@ -119,6 +119,25 @@ describe('stretching', () => {
     }
   });
 
+  it('lets a breath stay a breath, without the buzz of noise that repeats', () => {
+    const pink = pinkNoise(rate);
+    const breath = pink.map((sample, i) => sample - (pink[i - 1] ?? 0));
+    const [result] = change([breath], { mode: speech, stretch: 2 });
+    expect(rmsOf(result) / rmsOf(breath)).toBeCloseTo(1, 1);
+    const repeats: number[] = [];
+    for (let start = 4800; start < 90_000; start += 4800) {
+      const heard = result.subarray(start, start + 1920);
+      const likenesses = Array.from({ length: 760 }, (_, lag) => {
+        const later = result.subarray(start + 240 + lag, start + 2160 + lag);
+        return (
+          heard.reduce((sum, sample, i) => sum + sample * later[i], 0) / (1920 * rmsOf(heard) * rmsOf(later))
+        );
+      });
+      repeats.push(Math.max(...likenesses));
+    }
+    expect(repeats.reduce((sum, repeat) => sum + repeat, 0) / repeats.length).toBeLessThan(0.2);
+  });
+
   it('changes nothing where nothing is to be changed', () => {
     for (const mode of [music, speech, tape]) {
       const [result] = change([drums], { mode });
