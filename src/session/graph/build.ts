@@ -11,7 +11,7 @@ import type { LevelOverrides } from '../track-controls';
 import { effectsTail, equalizerChain, slotChain, trackChainEntries } from './chains';
 import { Kept } from './kept';
 import { dbEnvelopeToGain, dbToGain, panEnvelopeToUnit } from './levels';
-import { clipRenderParts, loopPieces } from './parts';
+import { type ClipParts, clipRenderParts, loopPieces } from './parts';
 
 const mostClicks = 20_000;
 
@@ -101,14 +101,20 @@ function trackOf(track: Track, mix: MixContext): MixTrack {
       made.bus = true;
       if (track.channels === 1) made.mono = true;
     }
-    const isBus = (id: string | null): id is string => id !== null && id !== track.id && buses.has(id);
-    if (isBus(track.output)) made.output = track.output;
-    const sends = track.sends.flatMap(({ on, target, level, pan, pre }): MixSend[] =>
-      on && isBus(target) ? [{ target, gain: dbToGain(level), pan: pan / 100, pre }] : [],
-    );
-    if (sends.length > 0) made.sends = sends;
-    return made;
+    return Object.assign(made, routingOf(track, buses));
   });
+}
+
+/** The buses a track feeds: instead of the master, and by its sends. */
+function routingOf(track: Track, buses: ReadonlySet<string>): Pick<MixTrack, 'output' | 'sends'> {
+  const isBus = (id: string | null): id is string => id !== null && id !== track.id && buses.has(id);
+  const routing: Pick<MixTrack, 'output' | 'sends'> = {};
+  if (isBus(track.output)) routing.output = track.output;
+  const sends = track.sends.flatMap(({ on, target, level, pan, pre }): MixSend[] =>
+    on && isBus(target) ? [{ target, gain: dbToGain(level), pan: pan / 100, pre }] : [],
+  );
+  if (sends.length > 0) routing.sends = sends;
+  return routing;
 }
 
 function masterOf(master: Track, { state, surround, overrides }: MixContext): MixMaster {
@@ -157,24 +163,7 @@ function clipsOf(track: Track, { state, pool, clipIds }: MixContext): MixClip[] 
       const length = channels?.[0]?.length;
       const rendered = parts.get(clip.id);
       if (!channels || !length || !rendered || (clipIds && !clipIds.has(clip.id))) return [];
-      const { fadeIn, fadeOut } = rendered;
-      const whole: Omit<MixClip, 'start' | 'offset' | 'length' | 'base'> = {
-        id: clip.id,
-        source: keyOf(channels),
-        channels: channels.length,
-        gain: dbToGain(clip.gain),
-        fadeIn: fadeIn.length,
-        fadeInCurve: fadeIn.curve,
-        fadeOut: fadeOut.length,
-        fadeOutCurve: fadeOut.curve,
-        full: clip.length,
-      };
-      if (mono && channels.length > 1) whole.mono = true;
-      if (clip.volumeEnv.length > 0) whole.gainEnv = dbEnvelopeToGain(clip.volumeEnv);
-      if (clip.panEnv.length > 0) whole.panEnv = panEnvelopeToUnit(clip.panEnv);
-      const rate = state.sampleRate;
-      const fx = clip.fx.length > 0 ? slotChain(clip.fx, { prefix: `clip:${clip.id}`, rate }) : [];
-      if (fx.length > 0) Object.assign(whole, { fx, fxTail: effectsTail(clip.fx, rate) });
+      const whole = wholeClip(clip, channels, { ...rendered, mono, rate: state.sampleRate });
       return rendered.parts.flatMap(([start, end]) =>
         loopPieces(clip, start, end, length).map((piece) => ({
           ...whole,
@@ -184,6 +173,33 @@ function clipsOf(track: Track, { state, pool, clipIds }: MixContext): MixClip[] 
       );
     });
   });
+}
+
+/** What all the heard pieces of a clip have in common. */
+type WholeClip = Omit<MixClip, 'start' | 'offset' | 'length' | 'base'>;
+
+function wholeClip(
+  clip: Clip,
+  channels: readonly SampleChannel[],
+  { fadeIn, fadeOut, mono, rate }: Omit<ClipParts, 'parts'> & { mono: boolean; rate: number },
+): WholeClip {
+  const whole: WholeClip = {
+    id: clip.id,
+    source: keyOf(channels),
+    channels: channels.length,
+    gain: dbToGain(clip.gain),
+    fadeIn: fadeIn.length,
+    fadeInCurve: fadeIn.curve,
+    fadeOut: fadeOut.length,
+    fadeOutCurve: fadeOut.curve,
+    full: clip.length,
+  };
+  if (mono && channels.length > 1) whole.mono = true;
+  if (clip.volumeEnv.length > 0) whole.gainEnv = dbEnvelopeToGain(clip.volumeEnv);
+  if (clip.panEnv.length > 0) whole.panEnv = panEnvelopeToUnit(clip.panEnv);
+  const fx = clip.fx.length > 0 ? slotChain(clip.fx, { prefix: `clip:${clip.id}`, rate }) : [];
+  if (fx.length > 0) Object.assign(whole, { fx, fxTail: effectsTail(clip.fx, rate) });
+  return whole;
 }
 
 /**

@@ -1,8 +1,7 @@
+import type { FrameSpan } from '../../effects/silence';
 import { activeCrossfades } from '../edits/fades';
 import { clipEnd, clipStackOrder, clipsOnTrack } from '../queries';
 import type { Clip, ClipFade, SessionState } from '../records';
-
-export type FrameSpan = readonly [start: number, end: number];
 
 /** What of a clip is heard, and how it fades there. */
 export interface ClipParts {
