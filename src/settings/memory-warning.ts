@@ -3,7 +3,7 @@ import { historyBytes, trimHistory } from '../audio/history-memory';
 import type { App } from '../core/app';
 import type { AppDocument } from '../core/documents/document';
 import { formatFileSize } from '../core/ui/byte-size';
-import { debounce } from '../core/ui/element';
+import { debounce } from '../core/ui/debounce';
 import type { SessionDocument } from '../session/document';
 
 /** The part of the device's memory that steps to undo may take. */

@@ -1,5 +1,6 @@
 import type { DocumentChange } from '../core/documents/document';
-import { buildElement, debounce } from '../core/ui/element';
+import { debounce } from '../core/ui/debounce';
+import { buildElement } from '../core/ui/element';
 import { announce } from '../core/ui/toast';
 import type { TimelineView } from './timeline-view';
 

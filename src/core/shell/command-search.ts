@@ -1,6 +1,7 @@
 import type { App } from '../app';
 import { commandDisplayLabel } from '../command-labels';
-import { buildElement, debounce } from '../ui/element';
+import { debounce } from '../ui/debounce';
+import { buildElement } from '../ui/element';
 import { createIcon } from '../ui/icons';
 import type { PopupMenu } from '../ui/menu';
 import type { CommandItem } from '../ui/menu-items';

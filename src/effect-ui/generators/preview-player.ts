@@ -1,7 +1,8 @@
 import type { App } from '../../core/app';
 import { isCancellation } from '../../core/command';
 import { sendToOutputDevice } from '../../core/output-device';
-import { buildElement, debounce } from '../../core/ui/element';
+import { debounce } from '../../core/ui/debounce';
+import { buildElement } from '../../core/ui/element';
 import { buildIconButton } from '../../core/ui/icon-button';
 import { createIcon } from '../../core/ui/icons';
 import type { Generated } from './generate';
