@@ -39,7 +39,9 @@ describe('Pitch Shifter', () => {
   ])('moves a tone $name', ({ tone = 997, values, clean }) => {
     const shift = (values.semitones ?? 0) + (values.cents ?? 0) / 100;
     const pitch = tone * 2 ** (shift / 12);
-    const [result] = applyEffect(pitchShifter, values, [sine(tone, -6, rate)]);
+    const sound = sine(tone, -6, rate);
+    // The other channel has it upside down, as from a cable whose wires were swapped.
+    const [result] = applyEffect(pitchShifter, values, [sound, sound.map((sample) => -sample)]);
     const middle = result.subarray(8000, 40_768);
     expect(levelAt(middle, pitch)).toBeCloseTo(-6, 0);
     for (const other of [pitch / 2, pitch - 100, pitch + 100, 2 * pitch]) {

@@ -1,4 +1,4 @@
-import { pointerTo } from '../kit/floats';
+import { floatAt, pointerTo, setFloat } from '../kit/floats';
 
 /** The sum of the products of two rows: the larger, the more alike they are. */
 export function productOf(a: usize, b: usize, count: i32): f32 {
@@ -9,4 +9,14 @@ export function productOf(a: usize, b: usize, count: i32): f32 {
   let sum = f32x4.extract_lane(pairs, 0) + f32x4.extract_lane(pairs, 1);
   for (let rest = count & 3; rest > 0; rest--, a += 4, b += 4) sum += load<f32>(a) * load<f32>(b);
   return sum;
+}
+
+/** Whether one row holds the other's sound upside down, as a channel does whose wires were swapped: -1, or else 1. */
+export function signBetween(a: usize, b: usize, count: i32): f32 {
+  return productOf(a, b, count) < 0 ? -1 : 1;
+}
+
+/** Adds a row to another, multiplied by `sign`. */
+export function addSigned(target: usize, source: usize, sign: f32, count: i32): void {
+  for (let i = 0; i < count; i++) setFloat(target, i, floatAt(target, i) + sign * floatAt(source, i));
 }

@@ -1,8 +1,8 @@
 import { DelayLine } from '../kit/delay-line';
-import { addFloats, floatAt, pointerTo, setFloat } from '../kit/floats';
+import { floatAt, pointerTo, setFloat } from '../kit/floats';
 import { allocateFloats } from '../kit/memory';
 import { MovingTap } from '../kit/moving-tap';
-import { productOf } from './likeness';
+import { addSigned, productOf, signBetween } from './likeness';
 
 /** The part of the distance within which the next piece may begin, to meet the sound where it is most alike. */
 const choice: f32 = 0.5;
@@ -38,12 +38,15 @@ export class Splicer {
   private share: f32 = -1;
   private pace: f32 = 0;
   private likeness: f32 = 0;
+  /** With what sign each channel adds to those before it. */
+  private signs: StaticArray<f32>;
 
   constructor(
     private channels: i32,
     longest: i32,
   ) {
     this.lines = new StaticArray<DelayLine>(channels);
+    this.signs = new StaticArray<f32>(channels);
     for (let i = 0; i < channels; i++) this.lines[i] = new DelayLine(longest + compared + 32);
     this.sounds = allocateFloats(longest + compared);
     this.side = allocateFloats(longest + compared);
@@ -118,8 +121,8 @@ export class Splicer {
 
   /** The delay from `nearestDelay` on, `range` further at most, at which the sound is most like what is heard. */
   private findLike(nearestDelay: i32, range: i32): f32 {
-    this.sum(this.pattern, <i32>this.delay + compared, compared);
-    this.sum(this.sounds, nearestDelay + range + compared, range + compared);
+    this.sum(this.pattern, <i32>this.delay + compared, compared, true);
+    this.sum(this.sounds, nearestDelay + range + compared, range + compared, false);
     const own = productOf(this.pattern, this.pattern, compared);
     let best = 0;
     let most: f32 = -2;
@@ -152,12 +155,13 @@ export class Splicer {
     return productOf(sounds, this.pattern, compared) / size;
   }
 
-  /** Writes the sum of the channels from `delay` back on. */
-  private sum(target: usize, delay: i32, count: i32): void {
+  /** Writes the sum of the channels from `delay` back on, with the signs between them that hold or are found anew. */
+  private sum(target: usize, delay: i32, count: i32, findsSigns: bool): void {
     this.lines[0].read(target, delay, count);
     for (let c = 1; c < this.channels; c++) {
       this.lines[c].read(this.side, delay, count);
-      addFloats(target, this.side, count);
+      if (findsSigns) this.signs[c] = signBetween(target, this.side, count);
+      addSigned(target, this.side, this.signs[c], count);
     }
   }
 }

@@ -153,6 +153,13 @@ describe('stretching', () => {
     const difference = middle.map((sample, i) => right[20_020 + i] - 0.5 * sample);
     expect(rmsOf(difference)).toBeLessThan(0.06 * rmsOf(middle));
   });
+
+  it('hears a voice that one channel has upside down', () => {
+    const voice = vowel(130);
+    const [alone] = change([voice], { mode: speech, stretch: 1.4 });
+    const [left] = change([voice, voice.map((sample) => -sample)], { mode: speech, stretch: 1.4 });
+    expect(peakOf(left.map((sample, i) => sample - alone[i]))).toBeLessThan(1e-4);
+  });
 });
 
 describe('changing the pitch', () => {

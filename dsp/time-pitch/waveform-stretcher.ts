@@ -1,6 +1,6 @@
-import { addFloats, floatAt, pointerTo, setFloat } from '../kit/floats';
+import { floatAt, pointerTo, setFloat } from '../kit/floats';
 import { allocateFloats } from '../kit/memory';
-import { productOf } from './likeness';
+import { addSigned, productOf, signBetween } from './likeness';
 import { PieceJoiner } from './piece-joiner';
 import { Stretcher } from './stretcher';
 import { Tape } from './tape';
@@ -35,6 +35,8 @@ export class WaveformStretcher extends Stretcher {
   private coarse: usize;
   private coarsePattern: usize;
   private likeness: f32 = 0;
+  /** With what sign the second channel adds to the first. */
+  private sign: f32 = 1;
   private joiner: PieceJoiner;
 
   constructor(
@@ -114,8 +116,8 @@ export class WaveformStretcher extends Stretcher {
     const hop = this.hop;
     const reach = this.slack + grain;
     const range = 2 * reach + hop;
-    this.mix(this.pattern, this.place, hop);
-    this.mix(this.sounds, wanted - reach, range);
+    this.mix(this.pattern, this.place, hop, true);
+    this.mix(this.sounds, wanted - reach, range, false);
     const coarseHop = takeTogether(this.coarsePattern, this.pattern, hop, grain);
     const places = takeTogether(this.coarse, this.sounds, range, grain) - coarseHop;
     const near = this.mostLike(
@@ -165,12 +167,13 @@ export class WaveformStretcher extends Stretcher {
     return best;
   }
 
-  /** Writes the sum of the channels. */
-  private mix(target: usize, from: i64, count: i32): void {
+  /** Writes the sum of the channels, with the sign between them that holds or is found anew. */
+  private mix(target: usize, from: i64, count: i32, findsSign: bool): void {
     this.input.copy(target, this.firstChannel, from, count);
     if (this.channels == 1) return;
     this.input.copy(this.side, this.firstChannel + 1, from, count);
-    addFloats(target, this.side, count);
+    if (findsSign) this.sign = signBetween(target, this.side, count);
+    addSigned(target, this.side, this.sign, count);
   }
 }
 
