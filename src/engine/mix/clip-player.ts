@@ -4,7 +4,7 @@ import type { ClipGroup } from './packed-graph';
 import { addSignal } from './signal';
 import { Succession } from './succession';
 import { makeBuffers } from './sum';
-import type { ClipEffects } from './surround-effects';
+import type { MixEffects } from './surround-effects';
 
 /** Clips, and by how many frames they play after others so that all are heard in time. */
 interface Playing {
@@ -28,7 +28,7 @@ const nobody: ClipGroup = {
 
 /** Plays a group of clips through its effects. Other clips, and another delay, are faded over to. */
 export class ClipPlayer {
-  readonly effects: ClipEffects | null;
+  readonly effects: MixEffects | null;
   readonly #channels: number;
   readonly #setting: ClipSetting;
   readonly #room: (readonly Float64Array[])[];
@@ -37,7 +37,7 @@ export class ClipPlayer {
   #tail = 0;
   #ringing = 0;
 
-  constructor(channels: number, setting: ClipSetting, effects: ClipEffects | null) {
+  constructor(channels: number, setting: ClipSetting, effects: MixEffects | null) {
     this.effects = effects;
     this.#channels = channels;
     this.#setting = setting;
@@ -112,7 +112,7 @@ export class ClipPlayer {
   }
 
   /** Runs the effects, and on behind the clips' end. Answers for how many frames there is sound. */
-  #ring(effects: ClipEffects, signal: readonly Float64Array[], end: number, frames: number): number {
+  #ring(effects: MixEffects, signal: readonly Float64Array[], end: number, frames: number): number {
     if (end > 0) this.#ringing = this.#tail + effects.latency;
     const sounding = Math.min(frames, end + this.#ringing);
     this.#ringing -= sounding - end;

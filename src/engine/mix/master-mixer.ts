@@ -1,22 +1,22 @@
-import { EffectChain } from './effect-chain';
 import { Fader } from './fader';
 import { Glide } from './glide';
 import type { PackedMaster } from './packed-graph';
 import { foldRamped, scaleRamped } from './signal';
 import { Sum } from './sum';
+import { type MixEffects, makeMixEffects } from './surround-effects';
 import type { MixSetting } from './track-mixer';
 
 /** What the whole mix goes through: the master's effects, its fader and, where asked for, the fold to mono. */
 export class MasterMixer {
   readonly input: Sum;
-  readonly #effects: EffectChain | null;
+  readonly #effects: MixEffects | null;
   readonly #fader: Fader;
   readonly #mono = new Glide(0);
 
   constructor(channels: number, { effects, trail }: MixSetting) {
     this.input = new Sum(channels, effects?.room);
     this.input.place = Number.POSITIVE_INFINITY;
-    this.#effects = effects && new EffectChain(effects, channels);
+    this.#effects = effects && makeMixEffects(effects, channels);
     this.#fader = new Fader(trail);
   }
 

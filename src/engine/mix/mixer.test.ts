@@ -266,12 +266,27 @@ describe('effects', () => {
 });
 
 describe('5.1', () => {
-  it('runs the effects of a clip on each of its signals', () => {
-    const louder = { key: 'louder', kind: 1, params: [20, 20, 1], enabled: true };
-    const clips = [clip('0.01 0.02 0.03 0.04 0.05 0.06', { fx: [louder] })];
-    const graph = { surround: true, tracks: [track('a', { six: true, clips })] };
+  const fx = [{ key: 'louder', kind: 1, params: [20, 20, 1], enabled: true }];
+  it.each<[string, Partial<MixClip>, Partial<MixTrack>, MixGraph['master']]>([
+    ['a clip', { fx }, {}, {}],
+    ['a track', {}, { fx }, {}],
+    ['the master', {}, {}, { fx }],
+    ['a track that are blended with their input', {}, { fx, fxWet: 1, fxMix: 0.5, fxDry: 10 }, {}],
+  ])('runs the effects of %s on each of its signals', (_, ofClip, ofTrack, master) => {
+    const clips = [clip('0.01 0.02 0.03 0.04 0.05 0.06', ofClip)];
+    const graph = { surround: true, tracks: [track('a', { six: true, clips, ...ofTrack })], master };
     const effects = new EffectHost(makeDsp().x, 48000);
     expect(levels(graph, { effects })).toEqual([0.1, 0.2, 0.3, 0.4, 0.5, 0.6]);
+  });
+
+  it('runs effects that know six channels beside those that do not', () => {
+    const quieter = { key: 'quieter', kind: 1, params: [-20, -20, 1], enabled: true };
+    const clips = [clip('0.1 0.2 0.3 0.4 0.5 0.6')];
+    // This one changes the first two of six.
+    const wide = { ...fx[0], channels: 6 } as const;
+    const graph = { surround: true, tracks: [track('a', { six: true, fx: [quieter, wide], clips })] };
+    const effects = new EffectHost(makeDsp().x, 48000);
+    expect(levels(graph, { effects })).toEqual([0.1, 0.2, 0.03, 0.04, 0.05, 0.06]);
   });
 
   const six = '0.1 0.2 0.3 0.4 0.5 0.6';

@@ -10,7 +10,7 @@ import type { PackedTrack } from './packed-graph';
 import type { Patch } from './patch';
 import { foldRamped, scaleRamped } from './signal';
 import { makeBuffers, Sum } from './sum';
-import { type ClipEffects, SurroundEffects } from './surround-effects';
+import { type MixEffects, makeMixEffects, SurroundEffects } from './surround-effects';
 import type { Trail } from './trail';
 
 /** What all tracks of a mix share. */
@@ -53,7 +53,7 @@ export class TrackMixer {
   track: PackedTrack | null = null;
   readonly #setting: MixSetting;
   readonly #fader: Fader;
-  readonly #effects: EffectChain | null;
+  readonly #effects: MixEffects | null;
   readonly #players = new Map<string | null, ClipPlayer>();
   readonly #mono = new Glide(0);
   readonly #polarity = new Glide(1);
@@ -65,7 +65,7 @@ export class TrackMixer {
     this.input = new Sum(channels);
     this.#setting = setting;
     this.#fader = new Fader(setting.trail);
-    this.#effects = setting.effects && new EffectChain(setting.effects, channels);
+    this.#effects = setting.effects && makeMixEffects(setting.effects, channels);
   }
 
   /** Takes over what has changed of the track, in so many frames, or at once for none. */
@@ -217,7 +217,7 @@ export class TrackMixer {
     for (const player of before.values()) player.leave(glide);
   }
 
-  #makeClipEffects(): ClipEffects | null {
+  #makeClipEffects(): MixEffects | null {
     const { effects } = this.#setting;
     if (!effects) return null;
     return this.channels === 6 ? new SurroundEffects(effects) : new EffectChain(effects, 2);
