@@ -138,6 +138,11 @@ describe('routing', () => {
 
   it.each<[string, MixTrack[], number]>([
     ['a muted track is silent', [at('a', '0.1', { mute: true }), at('b', '0.2')], 0.2],
+    [
+      'a muted bus is silent with what it carries',
+      [at('a', '0.1', { output: 'bus' }), track('bus', { bus: true, mute: true }), at('b', '0.2')],
+      0.2,
+    ],
     ['solo silences the others', [at('a', '0.1', { solo: true }), at('b', '0.2')], 0.1],
     ['a muted solo stays muted', [at('a', '0.1', { solo: true, mute: true }), at('b', '0.2')], 0],
     [

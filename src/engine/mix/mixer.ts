@@ -154,7 +154,8 @@ export class Mixer {
     const before = this.#tracks;
     this.#tracks = new Map();
     for (const track of tracks) {
-      if (!this.#metered && !audible.has(track.id)) continue;
+      // A muted bus stays: without it, what it carries would go on to the master.
+      if (!this.#metered && !track.bus && !audible.has(track.id)) continue;
       const channels = this.channels === 6 && track.six ? 6 : 2;
       const known = before.get(track.id);
       const fits = known?.channels === channels && known.isBus === Boolean(track.bus);
