@@ -98,6 +98,33 @@ export function setClipFadeMode(
   }));
 }
 
+/**
+ * For clips that were cut in `after`: where a cut makes one overlap another clip in part, they do not crossfade. What lay
+ * hidden under the whole clip would be heard otherwise.
+ */
+export function refuseNewCrossfades(before: SessionState, after: SessionState): SessionState {
+  const uncut = new Map(before.clips.map((clip) => [clip.id, clip]));
+  const pieces = after.clips.filter((clip) => uncut.get(clip.id) !== clip);
+  if (pieces.length === 0) return after;
+  const tracks = new Set(pieces.map(({ trackId }) => trackId));
+  const crossfades = ({ clips, ...state }: SessionState) =>
+    activeCrossfades({ ...state, clips: clips.filter(({ trackId }) => tracks.has(trackId)) });
+  /** The clip that each one is a piece of. The pieces behind cuts follow the first one. */
+  const origins = new Map<string, string>();
+  let origin = '';
+  for (const { id } of after.clips) {
+    if (uncut.has(id)) origin = id;
+    origins.set(id, origin);
+  }
+  const known = new Set(crossfades(before).map((overlap) => `${overlap.out} ${overlap.in}`));
+  const cut = new Set(pieces.map(({ id }) => id));
+  return crossfades(after).reduce((state, overlap) => {
+    if (known.has(`${origins.get(overlap.out)} ${origins.get(overlap.in)}`)) return state;
+    const edge = cut.has(overlap.out) ? 'out' : 'in';
+    return changeFades(state, [overlap[edge]], edge, () => ({ xf: false }));
+  }, after);
+}
+
 /** Changes the fade at an edge of clips, and keeps it within them. */
 export function setClipFade(
   state: SessionState,

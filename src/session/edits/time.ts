@@ -2,6 +2,7 @@ import { adjustMarkersForDelete } from '../../core/documents/markers';
 import { clipEnd, trackClips } from '../queries';
 import type { Clip, SessionState } from '../records';
 import { removeClips, replaceClips, updateClips } from './clips';
+import { refuseNewCrossfades } from './fades';
 import { splitClip } from './trim';
 import { withChanges } from './with-changes';
 
@@ -21,13 +22,14 @@ export function cutTimeFromClips(
   const [from, to] = [Math.round(start), Math.round(end)];
   if (to <= from) return state;
   const tracks = trackIds && new Set(trackIds);
-  return replaceClips(state, ids ?? null, (clip) => {
+  const cut = replaceClips(state, ids ?? null, (clip) => {
     if (clip.start >= to || clipEnd(clip) <= from || (tracks && !tracks.has(clip.trackId))) return clip;
     const left = splitClip(clip, from)?.[0];
     const right = splitClip(clip, to)?.[1];
     if (!right) return left ?? [];
     return left ? [left, right] : { ...right, id: clip.id };
   });
+  return refuseNewCrossfades(state, cut);
 }
 
 /** Takes out what lies between two frames and closes the gap. Markers go along where it is taken out of everything. */

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import { envelopeValueAt } from '../queries';
+import { activeCrossfades } from './fades';
 import { places, sessionWith } from './test-session';
 import { slipClip, splitClip, splitClipsAt, trimClip } from './trim';
 
@@ -38,6 +39,19 @@ test('a cut keeps every level, and fades stay at the outer edges', () => {
     );
   }
   expect(places(session, splitClipsAt(session, null, 30))).toEqual(['take 10-30 one', 'new 30-110 one']);
+});
+
+test('a cut lets nothing be heard that the clip hid, and crossfades that were there stay', () => {
+  const session = sessionWith({
+    old: { span: [0, 100] },
+    take: { span: [0, 120], z: 1 },
+    next: { span: [110, 200] },
+  });
+  const split = splitClipsAt(session, ['take'], 50);
+  const [, , right] = split.clips;
+  const crossfade = { trackId: 'one', out: right.id, in: 'next', start: 110, end: 120 };
+  expect(activeCrossfades(split)).toEqual([crossfade]);
+  expect(activeCrossfades(splitClipsAt(session, ['old'], 50))).toEqual([{ ...crossfade, out: 'take' }]);
 });
 
 test.each([

@@ -4,6 +4,7 @@ import { clipEnd } from '../queries';
 import type { Clip, ClipEdge, ClipFade, Envelope, SessionState } from '../records';
 import { replaceClips, updateClips } from './clips';
 import { cropEnvelope, shiftEnvelope, splitEnvelope } from './envelopes';
+import { refuseNewCrossfades } from './fades';
 import { withChanges } from './with-changes';
 
 /** Cuts a clip in two, or gives null when the frame lies outside it. The left piece keeps the clip's id. */
@@ -37,7 +38,10 @@ export function splitClip(clip: Clip, frame: number): [left: Clip, right: Clip] 
 
 /** Cuts clips in two at a frame. Null: all that lie there. */
 export function splitClipsAt(state: SessionState, ids: Iterable<string> | null, frame: number): SessionState {
-  return replaceClips(state, ids, (clip) => splitClip(clip, frame) ?? clip);
+  return refuseNewCrossfades(
+    state,
+    replaceClips(state, ids, (clip) => splitClip(clip, frame) ?? clip),
+  );
 }
 
 /** What a selection comes to when its clips are cut: the pieces behind the cut, so that the next one can follow. */
