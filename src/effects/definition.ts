@@ -52,6 +52,8 @@ export interface RangeChannel {
   read(from: number, to: number, used?: Float32Array<ArrayBuffer>): Promise<Float32Array<ArrayBuffer>>;
   /** Adds a copy of samples to the new audio. */
   write(samples: Float32Array): void;
+  /** Adds samples without copying them. The array is empty then. */
+  give(samples: Float32Array<ArrayBuffer>): void;
   /** Adds old audio as it is, which copies nothing. */
   keep(from: number, to: number): void;
 }

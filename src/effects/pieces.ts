@@ -20,6 +20,9 @@ export interface RangePiece {
   readonly samples: readonly Float32Array<ArrayBuffer>[];
 }
 
+/** Who waits longer than this for a piece, in ms, has time to help the page. */
+const longestWait = 1;
+
 /**
  * Reads channels from start to end. The next piece is on its way while the one at hand is worked on. `length` may reach
  * beyond the range, where there is silence.
@@ -29,14 +32,32 @@ export async function* readPieces(
   length: number,
   size = pieceFrames,
 ): AsyncGenerator<RangePiece> {
-  const read = (from: number, used?: RangePiece['samples']) =>
-    readTogether(channels, from, Math.min(from + size, length), used);
   let used: RangePiece['samples'] | undefined;
+  let helps = false;
+  const read = (from: number) => {
+    const to = Math.min(from + size, length);
+    // The page works on the first channel while this thread makes memory for the second.
+    const arrayFor = (c: number) => (helps && c % 2 === 1 ? replaceGiven(used?.[c], to - from) : used?.[c]);
+    return Promise.all(channels.map((channel, c) => channel.read(from, to, arrayFor(c))));
+  };
   let next = read(0);
   for (let from = 0; from < length; from += size) {
+    const asked = performance.now();
     const samples = await next;
-    if (from + size < length) next = read(from + size, used);
+    if (from > 0 && performance.now() - asked > longestWait) helps = true;
+    if (from + size < length) next = read(from + size);
     yield { from, to: Math.min(from + size, length), samples };
     used = samples;
   }
+}
+
+/** Makes fresh memory for an array that was given away, and touches each page of it: that takes most of the time. */
+function replaceGiven(
+  array: Float32Array<ArrayBuffer> | undefined,
+  length: number,
+): Float32Array<ArrayBuffer> {
+  if (array?.length) return array;
+  const fresh = new Float32Array(length);
+  for (let i = 0; i < length; i += 1024) fresh[i] = 0;
+  return fresh;
 }

@@ -30,6 +30,11 @@ export function makeRange(
       write: (samples) => {
         made[c] = made[c].concat(SampleChannel.fromSamples(samples.slice()));
       },
+      give: (samples) => {
+        made[c] = made[c].concat(
+          SampleChannel.fromSamples(structuredClone(samples, { transfer: [samples.buffer] })),
+        );
+      },
       keep: (from, to) => {
         made[c] = made[c].concat(channel.slice(from, to));
       },

@@ -35,12 +35,16 @@ function openRange(
 function openChannel(page: ThreadJob<RangeProtocol>, channel: number, selected: boolean): RangeChannel {
   return {
     selected,
-    read: (from, to, used) =>
-      page.ask(transfer({ type: 'read', channel, from, to, used }, used ? [used] : [])),
+    read(from, to, used) {
+      // What was given away can't serve again.
+      const again = used?.length ? used : undefined;
+      return page.ask(transfer({ type: 'read', channel, from, to, used: again }, again ? [again] : []));
+    },
     write: (samples) => {
       const copy = samples.slice();
       page.tell(transfer({ type: 'write', channel, samples: copy }, [copy]));
     },
+    give: (samples) => page.tell(transfer({ type: 'write', channel, samples }, [samples])),
     keep: (from, to) => page.tell({ type: 'keep', channel, from, to }),
   };
 }

@@ -31,7 +31,8 @@ export async function renderChain(
       processPiece(chain, host, samples, to - from, width);
       const late = Math.max(0, latency - from);
       for (const [c, channel] of signal.entries()) {
-        if (late < to - from) channel.write(samples[c].subarray(late));
+        if (late === 0) channel.give(samples[c]);
+        else if (late < to - from) channel.write(samples[c].subarray(late));
       }
       job.onProgress((index + to / length) / signals.length);
     }

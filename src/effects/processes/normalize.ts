@@ -83,7 +83,7 @@ async function scale({ channels, length, onProgress }: RangeJob, changes: readon
     for (const [c, { channel, gain, offset }] of changing.entries()) {
       const piece = samples[c];
       for (let i = 0; i < piece.length; i++) piece[i] = piece[i] * gain + offset;
-      channel.write(piece);
+      channel.give(piece);
     }
     onProgress(0.5 + (0.5 * to) / length);
   }
