@@ -16,39 +16,18 @@ export function makeMixEffects(host: EffectHost, channels: number): MixEffects {
   return channels === 6 ? new SurroundChain(host) : new EffectChain(host, channels);
 }
 
-/**
- * The effects of a clip on a track of six channels. They work in stereo, so the front pair, the centre, the LFE and the
- * surrounds have a chain each, as when the effects are applied to a file.
- */
-export class SurroundEffects implements MixEffects {
-  readonly #front: EffectChain;
-  readonly #centre: EffectChain;
-  readonly #lfe: EffectChain;
-  readonly #surrounds: EffectChain;
-  readonly #chains: readonly EffectChain[];
+/** Several chains that are set up, started over and freed as one. */
+abstract class ChainGroup implements MixEffects {
+  readonly #chains: readonly MixEffects[];
 
-  constructor(host: EffectHost) {
-    const make = () => new EffectChain(host, 2);
-    // Of those that tell how they work under one key, the last one is shown.
-    this.#chains = [
-      (this.#surrounds = make()),
-      (this.#lfe = make()),
-      (this.#centre = make()),
-      (this.#front = make()),
-    ];
+  constructor(chains: readonly MixEffects[]) {
+    this.#chains = chains;
   }
 
-  get empty(): boolean {
-    return this.#front.empty;
-  }
-
-  get latency(): number {
-    return this.#front.latency;
-  }
-
-  set(settings: ChainHost, glide = 0): void {
-    for (const chain of this.#chains) chain.set(settings, glide);
-  }
+  abstract get empty(): boolean;
+  abstract get latency(): number;
+  abstract set(settings: ChainHost, glide?: number): void;
+  abstract process(signal: readonly Float64Array[], frames: number): void;
 
   restart(): void {
     for (const chain of this.#chains) chain.restart();
@@ -60,6 +39,40 @@ export class SurroundEffects implements MixEffects {
 
   free(): void {
     for (const chain of this.#chains) chain.free();
+  }
+}
+
+/**
+ * The effects of a clip on a track of six channels. They work in stereo, so the front pair, the centre, the LFE and the
+ * surrounds have a chain each, as when the effects are applied to a file.
+ */
+export class SurroundEffects extends ChainGroup {
+  readonly #front: EffectChain;
+  readonly #centre: EffectChain;
+  readonly #lfe: EffectChain;
+  readonly #surrounds: EffectChain;
+
+  constructor(host: EffectHost) {
+    const make = () => new EffectChain(host, 2);
+    // Of those that tell how they work under one key, the last one is shown.
+    const [surrounds, lfe, centre, front] = [make(), make(), make(), make()];
+    super([surrounds, lfe, centre, front]);
+    this.#front = front;
+    this.#centre = centre;
+    this.#lfe = lfe;
+    this.#surrounds = surrounds;
+  }
+
+  get empty(): boolean {
+    return this.#front.empty;
+  }
+
+  get latency(): number {
+    return this.#front.latency;
+  }
+
+  set(settings: ChainHost, glide = 0): void {
+    for (const chain of [this.#surrounds, this.#lfe, this.#centre, this.#front]) chain.set(settings, glide);
   }
 
   process(signal: readonly Float64Array[], frames: number): void {
@@ -76,26 +89,27 @@ export class SurroundEffects implements MixEffects {
  * The effects of a 5.1 track or mix. Few know six channels. The others work in stereo, before the first of those or after
  * it.
  */
-class SurroundChain implements MixEffects {
+class SurroundChain extends ChainGroup {
   readonly #before: SurroundEffects;
   readonly #six: EffectChain;
   readonly #after: SurroundEffects;
-  readonly #chains: readonly MixEffects[];
 
   constructor(host: EffectHost) {
-    this.#chains = [
-      (this.#before = new SurroundEffects(host)),
-      (this.#six = new EffectChain(host, 6)),
-      (this.#after = new SurroundEffects(host)),
-    ];
+    const before = new SurroundEffects(host);
+    const six = new EffectChain(host, 6);
+    const after = new SurroundEffects(host);
+    super([before, six, after]);
+    this.#before = before;
+    this.#six = six;
+    this.#after = after;
   }
 
   get empty(): boolean {
-    return this.#chains.every(({ empty }) => empty);
+    return this.#before.empty && this.#six.empty && this.#after.empty;
   }
 
   get latency(): number {
-    return this.#chains.reduce((sum, { latency }) => sum + latency, 0);
+    return this.#before.latency + this.#six.latency + this.#after.latency;
   }
 
   set({ fx = [], fxMix, fxWet = 0, fxDry }: ChainHost, glide = 0): void {
@@ -107,20 +121,10 @@ class SurroundChain implements MixEffects {
     this.#after.set(rest, glide);
   }
 
-  restart(): void {
-    for (const chain of this.#chains) chain.restart();
-  }
-
-  settle(): boolean {
-    return this.#chains.filter((chain) => chain.settle()).length > 0;
-  }
-
-  free(): void {
-    for (const chain of this.#chains) chain.free();
-  }
-
   process(signal: readonly Float64Array[], frames: number): void {
-    for (const chain of this.#chains) chain.process(signal, frames);
+    this.#before.process(signal, frames);
+    this.#six.process(signal, frames);
+    this.#after.process(signal, frames);
   }
 }
 
