@@ -10,7 +10,7 @@ const columns: readonly [title: string, width: string][] = [
   ['#', '52px'],
   ['Time', 'var(--time-width)'],
   ['Channel', '64px'],
-  ['Level', '76px'],
+  ['Level', '60px'],
   ['Strength', ''],
 ];
 
