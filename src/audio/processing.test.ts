@@ -43,8 +43,16 @@ test('processed audio fades in and out at the edges of its range, but not at tho
   const faded = crossfadeEditBoundaries(before, after, 2, 8, 2);
   expect(faded.channels[0]).toBe(before.channels[0]);
   expect(samplesOf(faded)[1]).toEqual([1, 1, 0.25, 0.75, 1, 1, 1, 1]);
-  expect(samplesOf(crossfadeEditBoundaries(before, after, 0, 4, 2))[1]).toEqual([
-    1, 1, 0.75, 0.25, 1, 1, 1, 1,
+});
+
+test('what rings on behind a range fades in there, also just before the end of the file', () => {
+  const before = createState(constant(8, 0));
+  const after = createState(constant(8, 1));
+  expect(samplesOf(crossfadeEditBoundaries(before, after, 0, 4, 2))).toEqual([
+    [1, 1, 0.75, 0.25, 0.25, 0.75, 1, 1],
+  ]);
+  expect(samplesOf(crossfadeEditBoundaries(before, after, 0, 7, 2))).toEqual([
+    [1, 1, 1, 1, 1, 0.75, 0.25, 0.5],
   ]);
 });
 

@@ -60,8 +60,9 @@ export async function processRange(
 }
 
 /**
- * After a range was processed: fades from the old audio into the new at its start, and back at its end,
- * so that neither edge clicks. Channels that are still the same object need none.
+ * After a range was processed: fades from the old audio into the new at its start, and back at its end, so that neither
+ * edge clicks. What an effect adds behind the range fades in there, since it begins at full level. Channels that are
+ * still the same object need none of it.
  */
 export function crossfadeEditBoundaries(
   before: AudioState,
@@ -79,11 +80,13 @@ export function crossfadeEditBoundaries(
   return editChannels(after, mask, (processed, i) => {
     const old = before.channels[i];
     if (processed === old) return processed;
-    const edge = (from: SampleChannel, to: SampleChannel, at: number) =>
-      crossfade(from.toArray(at, at + fade), to.toArray(at, at + fade));
+    const edge = (from: SampleChannel, to: SampleChannel, at: number, until = at + fade) =>
+      crossfade(from.toArray(at, until), to.toArray(at, until));
     let faded = processed;
     if (start > 0) faded = faded.write(start, edge(old, processed, start));
-    if (end < length) faded = faded.write(end - fade, edge(processed, old, end - fade));
-    return faded;
+    if (end === length) return faded;
+    return faded
+      .write(end - fade, edge(processed, old, end - fade))
+      .write(end, edge(old, processed, end, Math.min(length, end + fade)));
   });
 }
