@@ -66,7 +66,7 @@ test('the channel map swaps channels, and is offered the next time', async () =>
   const answer = async (name: string) => {
     await userEvent.click(page.getByRole('button', { name, exact: true }));
   };
-  openAudio(app, [createChannel(1000, () => 0.5), createChannel(1000, () => 0)]);
+  const file = openAudio(app, [createChannel(1000, () => 0.5), createChannel(1000, () => 0)]);
   const running = app.commands.run('fx.amplify');
   await answer('Channel map');
   await userEvent.selectOptions(page.getByLabelText('Effect left input'), 'File R');
@@ -77,6 +77,11 @@ test('the channel map swaps channels, and is offered the next time', async () =>
   expect(samples(app, 500, 501)).toEqual([[0], [0.5]]);
   await app.commands.run('fx.amplify', { repeat: true });
   expect(samples(app, 500, 501)).toEqual([[0.5], [0]]);
+  // A channel that is off stays as it is, whatever the map says.
+  file.setChannelEnabled(1, false);
+  await app.commands.run('fx.amplify', { repeat: true });
+  expect(samples(app, 500, 501)).toEqual([[0.5], [0]]);
+  file.setChannelEnabled(1, true);
 
   const again = app.commands.run('fx.amplify');
   await expect.element(page.getByText('In: R, L | Out: L, R')).toBeVisible();

@@ -10,12 +10,6 @@ export function channelLabels(count: number): string[] {
   return count === 2 ? ['L', 'R'] : Array.from({ length: count }, (_, i) => String(i + 1));
 }
 
-/** Straight through, and nothing into channels that are off. */
-export function defaultRoute(mask: readonly boolean[] | null = null): ChannelRoute {
-  const kept = (channel: number) => (mask?.[channel] === false ? -1 : channel);
-  return { in: [0, 1], out: [kept(0), kept(1)] };
-}
-
 export function sameRoute(a: ChannelRoute | null | undefined, b: ChannelRoute | null | undefined): boolean {
   return Boolean(a && b) && [0, 1].every((i) => a!.in[i] === b!.in[i] && a!.out[i] === b!.out[i]);
 }
@@ -76,12 +70,23 @@ export function routeOutputs(
 /** For the rest of the run, by the effect's id. */
 const remembered = new Map<string, ChannelRoute>();
 
-/** Keeps the route for the next time that the effect's dialog opens. Null forgets it. */
-export function rememberRoute(effectId: string, route: ChannelRoute | null): void {
-  if (route) remembered.set(effectId, structuredClone(route));
-  else remembered.delete(effectId);
+/**
+ * Keeps the route for the next time that the effect is used on all channels. With some of them off, a route says more of
+ * them than of the effect.
+ */
+export function rememberRoute(
+  effectId: string,
+  route: ChannelRoute,
+  mask: readonly boolean[] | null = null,
+): void {
+  if (mask) return;
+  if (sameRoute(route, straightRoute)) remembered.delete(effectId);
+  else remembered.set(effectId, structuredClone(route));
 }
 
-export function savedRoute(effectId: string): ChannelRoute | null {
-  return structuredClone(remembered.get(effectId) ?? null);
+/** How an effect begins on a stereo file: as it was used last or, with a channel off, straight through the other one. */
+export function usualRoute(effectId: string, mask: readonly boolean[] | null = null): ChannelRoute {
+  if (!mask) return structuredClone(remembered.get(effectId) ?? straightRoute);
+  const kept = (channel: number) => (mask[channel] ? channel : -1);
+  return { in: [0, 1], out: [kept(0), kept(1)] };
 }

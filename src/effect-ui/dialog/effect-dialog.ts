@@ -4,7 +4,7 @@ import { createTabs } from '../../core/ui/controls/tabs';
 import { type DialogButton, showDialog } from '../../core/ui/dialog';
 import { buildElement } from '../../core/ui/element';
 import { beforeEachPress, oneAtATime } from '../../core/ui/presses';
-import { defaultRoute, rememberRoute, sameRoute, savedRoute } from '../../effects/channel-route';
+import { rememberRoute, usualRoute } from '../../effects/channel-route';
 import type { EffectDefinition } from '../../effects/definition';
 import type { EffectValues } from '../../effects/params';
 import { isRealtime } from '../../effects/registry';
@@ -70,8 +70,7 @@ async function setUpEffect(
   const applies = mode === 'apply';
   const effect = new EditedEffect({ app, def, values, doc, slotId });
   const channels = doc?.channelCount ?? 2;
-  const usual = defaultRoute(doc?.channelMask);
-  const route = applies && routing && doc && channels === 2 ? (savedRoute(def.id) ?? usual) : null;
+  const route = applies && routing && doc && channels === 2 ? usualRoute(def.id, doc.channelMask) : null;
 
   const { el: previewBar, preview } = createPreviewBar(effect, {
     inChain: applies,
@@ -122,7 +121,7 @@ async function setUpEffect(
   if (!accepted) return null;
   if (routing && preview.route) {
     routing.route = preview.route;
-    rememberRoute(def.id, sameRoute(preview.route, usual) ? null : preview.route);
+    rememberRoute(def.id, preview.route, doc?.channelMask);
   }
   return effect.values;
 }
