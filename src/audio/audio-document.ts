@@ -9,6 +9,7 @@ import type { Marker } from '../core/documents/markers';
 import { type EditPlacement, type Quietly, TimelineDocument } from '../core/documents/timeline-document';
 import type { NoisePrint } from '../effects/noise-print';
 import type { SoundModel } from '../effects/sound-model';
+import { fitFlags } from './edits';
 import { SampleChannel } from './samples';
 import { type AudioState, type MetadataRecord, stateLength } from './state';
 
@@ -119,12 +120,10 @@ export class AudioDocument extends TimelineDocument<AudioState> {
   override setSelection(
     a: number,
     b: number,
-    { channels, silent }: Quietly & { channels?: boolean[] } = {},
+    { channels, silent }: Quietly & { channels?: readonly boolean[] } = {},
   ): void {
-    const flags = (channels ?? this.selection.channels).slice(0, this.channelCount);
-    if (!flags.includes(true)) flags.fill(true);
-    while (flags.length < this.channelCount) flags.push(true);
-    this.selection = { ...this.selection, channels: flags };
+    const flags = channels ?? this.selection.channels;
+    this.selection = { ...this.selection, channels: fitFlags(flags, this.channelCount) };
     super.setSelection(a, b, { silent });
   }
 

@@ -14,6 +14,12 @@ export interface AudioClip {
 
 type ClipAudio = Pick<AudioClip, 'channels'>;
 
+/** The flags of channels for a file that may have more of them, which are on, or fewer. One at least is on. */
+export function fitFlags(flags: readonly boolean[], count: number): boolean[] {
+  const fitted = Array.from({ length: count }, (_, channel) => flags[channel] ?? true);
+  return fitted.includes(true) ? fitted : fitted.fill(true);
+}
+
 export function isFullMask(mask: ChannelMask): boolean {
   return mask?.every(Boolean) ?? true;
 }

@@ -22,6 +22,7 @@ export interface AppliedEffect {
   readonly doc: AudioDocument;
   /** The selection that it was applied to. */
   readonly before: readonly [start: number, end: number];
+  readonly route: ChannelRoute | null;
 }
 
 declare module '../core/services' {
@@ -72,7 +73,7 @@ export async function applyEffect(
   // An effect that found nothing to change is applied as well; a refused edit is not.
   if (after !== state && !(await doc.apply(name, after, placement))) return false;
   const before = [selection.start, selection.end] as const;
-  app.emit('fx-applied', { effect: def.id, values, name, doc, before });
+  app.emit('fx-applied', { effect: def.id, values, name, doc, before, route });
   app.setStatus(`${name} applied`);
   return true;
 }

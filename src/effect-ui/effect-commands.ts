@@ -13,6 +13,8 @@ import { lastValues } from './presets';
 export interface RunEffectOptions {
   /** Applies these without asking. */
   values?: EffectValues;
+  /** The channels that these go by, in a stereo file. */
+  route?: ChannelRoute | null;
   /** Applies the last values without asking. */
   repeat?: boolean;
 }
@@ -51,11 +53,15 @@ function registerEffectCommand({ commands }: App, { id, name, params, measureOnl
   });
 }
 
-async function runEffect(app: App, id: string, { values, repeat }: RunEffectOptions = {}): Promise<boolean> {
+async function runEffect(
+  app: App,
+  id: string,
+  { values, route, repeat }: RunEffectOptions = {},
+): Promise<boolean> {
   const def = getEffect(id);
   const doc = activeAudioDocument(app);
   if (!def || !doc) return false;
-  const routing: { route?: ChannelRoute | null } = {};
+  const routing = { route: doc.channelCount === 2 ? route : null };
   let chosen = values ?? null;
   if (!chosen && (repeat || def.params.length === 0)) {
     chosen = lastValues(app.prefs, def);

@@ -1,5 +1,5 @@
 import { convertChannelCount } from '../../audio/channels';
-import { cropToRange, deleteRange, insertSilence, silenceRange } from '../../audio/edits';
+import { type ChannelMask, cropToRange, deleteRange, insertSilence, silenceRange } from '../../audio/edits';
 import { highestPeak } from '../../audio/peaks';
 import { amplify, fade, invert, type Process, processRange, reverse } from '../../audio/processing';
 import type { AudioState } from '../../audio/state';
@@ -13,24 +13,33 @@ export interface BatchEdit {
   readonly range?: readonly [start: number, end: number];
 }
 
+export interface BatchWork {
+  readonly state: AudioState;
+  readonly args: Arguments;
+  readonly start: number;
+  readonly end: number;
+  readonly mask: ChannelMask;
+  readonly pause: Checkpoint;
+}
+
 export interface BatchCommand {
   /** Does nothing without a selection. Absent: it then works on the whole file. */
   readonly needsSelection?: boolean;
   /** Works where the selection begins, and replaces none of it. */
   readonly inserts?: boolean;
   /** Performs the command on a file that is not open. Absent: it can only be recorded. */
-  run?(state: AudioState, args: Arguments, start: number, end: number, pause: Checkpoint): Promise<BatchEdit>;
+  run?(work: BatchWork): Promise<BatchEdit>;
 }
 
 const process =
   (make: (args: Arguments) => Process): BatchCommand['run'] =>
-  async (state, args, start, end, pause) => ({
-    state: await processRange(state, start, end, make(args), null, pause),
+  async ({ state, args, start, end, mask, pause }) => ({
+    state: await processRange(state, start, end, make(args), mask, pause),
   });
 
 const convert =
   (count: number, suits: (channels: number) => boolean): BatchCommand['run'] =>
-  async (state, _args, _start, _end, pause) => ({
+  async ({ state, pause }) => ({
     state: suits(state.channels.length) ? await convertChannelCount(state, count, pause) : state,
   });
 
@@ -40,11 +49,12 @@ export const batchCommands: ReadonlyMap<string, BatchCommand> = new Map(
     'fx.fadeIn': { run: process(({ curve }) => fade('in', Number(curve ?? 0))) },
     'fx.fadeOut': { run: process(({ curve }) => fade('out', Number(curve ?? 0))) },
     'fx.normalizePeak': {
-      async run(state, { peak: target }, start, end, pause) {
-        const peak = highestPeak(state.channels, start, end);
-        const gain = 10 ** (Number(target ?? -0.1) / 20) / peak;
+      async run({ state, args, start, end, mask, pause }) {
+        const enabled = state.channels.filter((_, channel) => mask?.[channel] ?? true);
+        const peak = highestPeak(enabled, start, end);
+        const gain = 10 ** (Number(args.peak ?? -0.1) / 20) / peak;
         return {
-          state: peak > 0 ? await processRange(state, start, end, amplify(gain), null, pause) : state,
+          state: peak > 0 ? await processRange(state, start, end, amplify(gain), mask, pause) : state,
         };
       },
     },
@@ -52,25 +62,28 @@ export const batchCommands: ReadonlyMap<string, BatchCommand> = new Map(
     'fx.reverse': { run: process(() => reverse) },
     'fx.silence': {
       needsSelection: true,
-      run: async (state, _, start, end) => ({ state: silenceRange(state, start, end) }),
+      run: async ({ state, start, end, mask }) => ({ state: silenceRange(state, start, end, mask) }),
     },
     'fx.toMono': { run: convert(1, (channels) => channels > 1) },
     'fx.toStereo': { run: convert(2, (channels) => channels === 1) },
     'edit.delete': {
       needsSelection: true,
-      run: async (state, _, start, end) => ({ state: deleteRange(state, start, end), range: [start, start] }),
+      run: async ({ state, start, end, mask }) => ({
+        state: deleteRange(state, start, end, mask),
+        range: [start, start],
+      }),
     },
     'edit.crop': {
       needsSelection: true,
-      run: async (state, _, start, end) => ({
+      run: async ({ state, start, end }) => ({
         state: cropToRange(state, start, end),
         range: [0, end - start],
       }),
     },
     'edit.insertSilence': {
       inserts: true,
-      async run(state, { seconds }, start) {
-        const frames = Math.max(0, Math.round((Number(seconds) || 0) * state.sampleRate));
+      async run({ state, args, start }) {
+        const frames = Math.max(0, Math.round((Number(args.seconds) || 0) * state.sampleRate));
         return { state: insertSilence(state, start, frames), range: [start, start + frames] };
       },
     },

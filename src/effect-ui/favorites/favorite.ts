@@ -1,5 +1,6 @@
 import { isRecord } from '../../core/setting-shape';
 import type { EffectValues } from '../../effects/params';
+import type { ChannelRoute } from '../../engine/mix/chain';
 
 /** Where a recorded step was made. */
 export interface StepSelection {
@@ -12,13 +13,20 @@ export interface StepSelection {
   readonly mode: 'relative' | 'absolute';
 }
 
-export interface EffectAction {
+interface OnChannels {
+  /** The channels that it works on, a flag each. Absent: those that are on. */
+  readonly channels?: readonly boolean[];
+}
+
+export interface EffectAction extends OnChannels {
   readonly type: 'effect';
   readonly effect: string;
   readonly values: EffectValues;
+  /** The channel map that it had. Absent: straight through. */
+  readonly route?: ChannelRoute;
 }
 
-export interface CommandAction {
+export interface CommandAction extends OnChannels {
   readonly type: 'command';
   readonly command: string;
   readonly args?: Readonly<Record<string, unknown>>;
@@ -58,14 +66,25 @@ function readAction(stored: unknown): FavoriteAction | undefined {
   return steps.every((step) => step !== undefined) ? { type: 'sequence', steps } : undefined;
 }
 
-function readSingle({ type, effect, values, command, args }: Record<string, unknown>) {
+function readSingle({ type, effect, values, route, command, args, channels }: Record<string, unknown>) {
+  const place = isListOf(channels, [true, false]) ? { channels } : {};
   if (type === 'effect' && typeof effect === 'string') {
-    return { type, effect, values: isRecord(values) ? values : {} } as const;
+    const map = isRoute(route) ? { route } : {};
+    return { type, effect, values: isRecord(values) ? values : {}, ...map, ...place } as const;
   }
   if (type === 'command' && typeof command === 'string') {
-    return { type, command, ...(isRecord(args) ? { args } : {}) } as const;
+    return { type, command, ...(isRecord(args) ? { args } : {}), ...place } as const;
   }
   return undefined;
+}
+
+function isRoute(stored: unknown): stored is ChannelRoute {
+  if (!isRecord(stored)) return false;
+  return [stored.in, stored.out].every((ends) => isListOf(ends, [-1, 0, 1]) && ends.length === 2);
+}
+
+function isListOf<Item>(stored: unknown, items: readonly Item[]): stored is Item[] {
+  return Array.isArray(stored) && stored.every((item) => items.includes(item));
 }
 
 function readStep(stored: unknown): FavoriteStep | undefined {
@@ -91,13 +110,17 @@ export function stepsToAction(steps: readonly FavoriteStep[]): FavoriteAction {
 
 /** Whether two actions do the same. Two sequences never count as that. */
 export function sameFavoriteAction(a: FavoriteAction, b: FavoriteAction): boolean {
+  const same = (one: unknown, other: unknown) => JSON.stringify(one) === JSON.stringify(other);
+  if (a.type === 'sequence' || b.type === 'sequence' || !same(a.channels, b.channels)) return false;
   if (a.type === 'effect' && b.type === 'effect') {
-    return a.effect === b.effect && JSON.stringify(a.values) === JSON.stringify(b.values);
+    return a.effect === b.effect && same(a.values, b.values) && same(a.route, b.route);
   }
-  if (a.type === 'command' && b.type === 'command') {
-    return a.command === b.command && JSON.stringify(a.args ?? null) === JSON.stringify(b.args ?? null);
-  }
-  return false;
+  return (
+    a.type === 'command' &&
+    b.type === 'command' &&
+    a.command === b.command &&
+    same(a.args ?? null, b.args ?? null)
+  );
 }
 
 /** The frames that a step goes to in a file; null for whatever is selected. */

@@ -81,6 +81,17 @@ describe('steps', () => {
     expect((await run([command('edit.delete')], 1)).channels[0].length).toBe(rate);
   });
 
+  it('work on the channels that they were recorded on', async () => {
+    const stereo = { ...state(1), channels: [...state(1).channels, ...state(1).channels] };
+    const firstFrames = async (step: FavoriteStep) =>
+      (await runBatchSteps([step], stereo)).channels.map((channel) => channel.toArray(0, 1)[0]);
+    const onRight = { ...command('fx.invert'), channels: [false, true] };
+    expect(await firstFrames(onRight)).toEqual([0.5, -0.5]);
+    // A mono file has the one channel.
+    const mono = await runBatchSteps([onRight], state(1));
+    expect(mono.channels[0].toArray(0, 1)[0]).toBe(-0.5);
+  });
+
   it('run what favorites can hold, and nothing else', async () => {
     await expect(run([command('file.closeAll')])).rejects.toThrow('Batch Process cannot run');
   });

@@ -53,6 +53,35 @@ test('what another favorite does is recorded where it was done', async () => {
   ]);
 });
 
+test('a favorite works on the channels that it was recorded on, and leaves those on that were', async () => {
+  const file = openAudio(
+    app,
+    [0.1, 0.2].map((level) => createChannel(1000, () => level)),
+  );
+  file.setChannelEnabled(1, false);
+  await app.commands.run('fav.recordStart');
+  await app.commands.run('fx.invert');
+  await app.runEffect!('amplify', { values: {}, route: { in: [1, 1], out: [0, -1] } });
+  const steps = app.favorites!.recordedSteps();
+  const levels = () => file.state.channels.map((channel) => channel.toArray(500, 501)[0].toFixed(2));
+  expect(levels()).toEqual(['0.20', '0.20']);
+
+  file.setSelection(0, 0, { channels: [true, true] });
+  file.history.undo();
+  file.history.undo();
+  const [invert, copyRight] = steps.map(({ select: _, ...action }) => ({
+    id: 'x',
+    name: 'X',
+    shortcut: '',
+    action,
+  }));
+  await app.favorites!.apply(invert);
+  expect(levels()).toEqual(['-0.10', '0.20']);
+  await app.favorites!.apply(copyRight);
+  expect(levels()).toEqual(['0.20', '0.20']);
+  expect(file.channelMask).toBeNull();
+});
+
 test('a favorite keeps the keys that it was given, whoever has its first ones', async () => {
   const { id } = addFavorite(app.prefs, {
     name: 'Louder',

@@ -2,6 +2,7 @@ import { type AudioDocument, activeAudioDocument } from '../../audio/audio-docum
 import type { AudioState } from '../../audio/state';
 import type { App } from '../../core/app';
 import type { CommandArguments } from '../../core/command';
+import { sameRoute, straightRoute } from '../../effects/channel-route';
 import { activeRackSlots } from '../../effects/rack/rack';
 import { batchCommands } from './batch-commands';
 import type { CommandAction, EffectAction, FavoriteStep } from './favorite';
@@ -34,11 +35,12 @@ export class FavoriteRecorder {
       before: (id, args) => this.#notice(id, args),
       after: (id) => this.#takeCommand(id),
     });
-    app.on('fx-applied', ({ effect, values, doc, before }) => {
+    app.on('fx-applied', ({ effect, values, doc, before, route }) => {
       const noted = this.#before?.document === doc ? this.#before : null;
       // Without a selection, the effect tells nothing of where the cursor was.
       const range = before[1] > before[0] ? before : (noted?.range ?? selectionOf(doc));
-      this.#add(doc, { type: 'effect', effect, values: { ...values } }, range, (noted ?? doc).length);
+      const map = sameRoute(route ?? straightRoute, straightRoute) ? {} : { route: route! };
+      this.#add(doc, { type: 'effect', effect, values: { ...values }, ...map }, range, (noted ?? doc).length);
     });
     app.on('rack-applied', (doc, rack) => {
       if (rack.mix < 1 || rack.input !== 0 || rack.output !== 0) {
@@ -107,7 +109,8 @@ export class FavoriteRecorder {
     const select = stays
       ? null
       : ({ start, end, length, rate: document.sampleRate, mode: 'relative' } as const);
-    this.#steps.push({ ...action, select });
+    const channels = document.channelMask;
+    this.#steps.push({ ...action, ...(channels ? { channels } : {}), select });
     this.#last = selectionOf(document);
     this.#app.emit('favorites');
   }

@@ -1,3 +1,4 @@
+import { type ChannelMask, fitFlags, isFullMask } from '../../audio/edits';
 import { type AudioState, stateLength } from '../../audio/state';
 import { UserError } from '../../core/command';
 import { type Checkpoint, startCheckpoints } from '../../core/pacing';
@@ -64,7 +65,9 @@ async function runEffectStep(
   const values = normalizeValues(def, step.values);
   const selected = isFilled(range);
   const [start, end] = selected ? range : [0, stateLength(state)];
-  const rendered = await renderEffect({ def, values, state, start, end, ...options });
+  const mask = maskOf(step, state);
+  const route = state.channels.length === 2 ? step.route : null;
+  const rendered = await renderEffect({ def, values, state, start, end, mask, route, ...options });
   return { state: rendered.state, range: selected ? [start, start + rendered.length] : undefined };
 }
 
@@ -75,15 +78,20 @@ async function runCommandStep(
   pause: Checkpoint,
 ): Promise<BatchEdit> {
   const { needsSelection, inserts, run } = batchCommands.get(step.command)!;
-  const args = step.args ?? {};
+  const work = { state, args: step.args ?? {}, mask: maskOf(step, state), pause };
   if (inserts) {
     const [at] = range ?? [0];
-    return run!(state, args, at, at, pause);
+    return run!({ ...work, start: at, end: at });
   }
-  if (isFilled(range)) return run!(state, args, ...range, pause);
+  if (isFilled(range)) return run!({ ...work, start: range[0], end: range[1] });
   if (needsSelection) return { state };
-  const edit = await run!(state, args, 0, stateLength(state), pause);
+  const edit = await run!({ ...work, start: 0, end: stateLength(state) });
   return { state: edit.state };
+}
+
+function maskOf({ channels }: FavoriteStep, state: AudioState): ChannelMask {
+  const flags = channels && fitFlags(channels, state.channels.length);
+  return flags && !isFullMask(flags) ? flags : null;
 }
 
 function isFilled(range: StepRange | null): range is StepRange {

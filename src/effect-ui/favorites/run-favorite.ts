@@ -3,7 +3,13 @@ import type { App } from '../../core/app';
 import { getEffect } from '../../effects/registry';
 import { normalizeValues } from '../../effects/values';
 import { batchCommands } from './batch-commands';
-import { type CommandAction, type Favorite, type FavoriteStep, resolveStepSelection } from './favorite';
+import {
+  type CommandAction,
+  type EffectAction,
+  type Favorite,
+  type FavoriteStep,
+  resolveStepSelection,
+} from './favorite';
 
 /** Why a favorite cannot run now; empty when it can. */
 export function favoriteProblem(app: App, { action }: Favorite): string {
@@ -43,9 +49,7 @@ export async function runFavorite(app: App, favorite: Favorite): Promise<boolean
   }
   const { action } = favorite;
   if (action.type === 'sequence') return replayFavoriteSteps(app, action.steps);
-  if (action.type === 'effect') return runEffect(app, action.effect, action.values);
-  await app.commands.run(action.command, action.args);
-  return true;
+  return runAction(app, action);
 }
 
 /** Runs steps one after the other, each as a step of its own in the history. The first that fails ends it. */
@@ -64,21 +68,38 @@ export async function replayFavoriteSteps(app: App, steps: readonly FavoriteStep
       app.notify(problem, { error: true });
       return false;
     }
-    if (step.type === 'effect') {
-      if (!(await runEffect(app, step.effect, step.values))) return false;
-      continue;
-    }
-    const { command, args } = step;
-    if (!app.commands.isEnabled(command, args)) {
-      const label = app.commands.label(command).replace(/\.\.\.$/, '');
+    if (step.type === 'command' && !app.commands.isEnabled(step.command, step.args)) {
+      const label = app.commands.label(step.command).replace(/\.\.\.$/, '');
       app.notify(`${label} is not available for the selection at that step.`, { error: true });
       return false;
     }
-    await app.commands.run(command, args);
+    if (!(await runAction(app, step))) return false;
   }
   return true;
 }
 
-async function runEffect(app: App, id: string, values: Readonly<Record<string, unknown>>): Promise<boolean> {
-  return (await app.runEffect?.(id, { values: normalizeValues(getEffect(id)!, values) })) ?? false;
+/** Runs it on the channels that it was made on, and leaves those on that were. */
+async function runAction(app: App, action: EffectAction | CommandAction): Promise<boolean> {
+  const document = activeAudioDocument(app);
+  const { channels } = action;
+  if (!document || !channels) return run(app, action);
+  const before = document.selection.channels;
+  const turnOn = (flags: readonly boolean[]) =>
+    document.setSelection(document.selection.start, document.selection.end, { channels: flags });
+  turnOn(channels);
+  try {
+    return await run(app, action);
+  } finally {
+    turnOn(before);
+  }
+}
+
+async function run(app: App, action: EffectAction | CommandAction): Promise<boolean> {
+  if (action.type === 'command') {
+    await app.commands.run(action.command, action.args);
+    return true;
+  }
+  const { effect, route } = action;
+  const values = normalizeValues(getEffect(effect)!, action.values);
+  return (await app.runEffect?.(effect, { values, route })) ?? false;
 }

@@ -1,19 +1,31 @@
 import type { App } from '../../core/app';
+import { channelLabels } from '../../effects/channel-route';
 import { formatParam } from '../../effects/param-text';
 import { getEffect } from '../../effects/registry';
 import { normalizeValues } from '../../effects/values';
-import type { Favorite, FavoriteStep } from './favorite';
+import type { CommandAction, EffectAction, Favorite, FavoriteStep } from './favorite';
+
+/** Which channels an action is for, where they are not simply those that are on. */
+function channelsText({ channels }: EffectAction | CommandAction): string {
+  if (!channels) return '';
+  const labels = channelLabels(channels.length);
+  return ` (${labels.filter((_, channel) => channels[channel]).join(', ')})`;
+}
 
 const effectName = (id: string) => getEffect(id)?.name ?? `${id} (not available)`;
 
 /** What a favorite does, in a line. */
 export function favoriteActionText(app: App, { action }: Favorite): string {
-  if (action.type === 'effect') return effectName(action.effect);
-  if (action.type === 'command') return app.commands.label(action.command);
+  if (action.type === 'effect') return effectName(action.effect) + channelsText(action);
+  if (action.type === 'command') return app.commands.label(action.command) + channelsText(action);
   return `${action.steps.length} steps: ${action.steps.map((step) => stepText(app, step)).join(', ')}`;
 }
 
 export function stepText(app: App, step: FavoriteStep): string {
+  return actionText(app, step) + channelsText(step);
+}
+
+function actionText(app: App, step: FavoriteStep): string {
   if (step.type === 'effect') return effectName(step.effect);
   const { command, args = {} } = step;
   const label = app.commands.label(command).replace(/\.\.\.$/, '');
