@@ -34,12 +34,11 @@ export function slotsToGraphFx(
     const enabled = isSlotOn(slot);
     if (!enabled && !rackOptions.processBypassed) return [];
     const key = `${prefix}:${slot.id}`;
-    const entry = makeChainEntry(definition, normalizeValues(definition, slot.values), {
-      ...options,
-      key,
-      enabled,
-    });
-    return [enabled ? entry : { ...entry, shadow: true }];
+    const values = normalizeValues(definition, slot.values);
+    const entry = makeChainEntry(definition, values, { ...options, key, enabled });
+    if (!enabled) return [{ ...entry, shadow: true }];
+    const tail = effectTail(definition, values, options.doc?.sampleRate ?? 48000);
+    return [tail > 0 ? { ...entry, tail } : entry];
   });
 }
 

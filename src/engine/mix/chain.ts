@@ -23,6 +23,8 @@ export interface ChainEntry {
   params: number[];
   data?: ChainData[];
   enabled: boolean;
+  /** Frames for which it sounds on after its input. Absent: none. */
+  tail?: number;
   /** Keeps running while bypassed, unheard, so that it is in step when switched on. */
   shadow?: boolean;
   /** Share of the effect in its output, 0 to 1. Absent: all of it. */

@@ -1,7 +1,7 @@
 import { ClipReader, type ClipTable } from './clip-table';
 import { envelopeAt } from './envelope';
 import { fadeCurve } from './fade';
-import { automationFrames, type Gains } from './fader';
+import { automationFrames, framesIntoCell, type Gains } from './fader';
 import { panGain } from './pan';
 import { clipPatch, type Patch } from './patch';
 import { addSamples, addShaped } from './signal';
@@ -38,7 +38,7 @@ export class ClipMixer {
 
   /** Mixes the timeline from `frame` on into `signal` at `at`. */
   add(signal: readonly Float64Array[], at: number, frame: number, frames: number): void {
-    const inCell = automationFrames - (frame % automationFrames);
+    const inCell = automationFrames - framesIntoCell(frame);
     if (frames > inCell && this.#clip.envelopes.length > 0) {
       this.add(signal, at, frame, inCell);
       this.add(signal, at + inCell, frame + inCell, frames - inCell);
@@ -92,7 +92,7 @@ export class ClipMixer {
     gains.leftStep = 0;
     gains.rightStep = 0;
     if (volumeTo === volumeFrom && panTo === panFrom) return;
-    const cell = frame - (frame % automationFrames);
+    const cell = frame - framesIntoCell(frame);
     const position = cell - start + base;
     const passed = frame - cell;
     const left = this.#gainAt(position, 1);

@@ -11,6 +11,7 @@ interface Playing {
   readonly group: ClipGroup;
   readonly start: number;
   readonly end: number;
+  readonly heard: number;
   readonly mixer: ClipMixer;
   readonly late: number;
 }
@@ -23,11 +24,14 @@ const nobody: ClipGroup = {
   clips: emptyTable,
   start: Number.POSITIVE_INFINITY,
   end: Number.NEGATIVE_INFINITY,
+  heard: Number.NEGATIVE_INFINITY,
   tail: 0,
 };
 
 /** Plays a group of clips through its effects. Other clips, and another delay, are faded over to. */
 export class ClipPlayer {
+  /** The group that it plays, or played last. */
+  group = nobody;
   readonly effects: MixEffects | null;
   readonly #channels: number;
   readonly #setting: ClipSetting;
@@ -36,6 +40,9 @@ export class ClipPlayer {
   /** For how many frames the effects ring behind the clips, and for how many they still do. */
   #tail = 0;
   #ringing = 0;
+  /** How many frames at the start of the piece at hand only the effects hear, and how many that they make are left out. */
+  #runIn = 0;
+  #unheard = 0;
 
   constructor(channels: number, setting: ClipSetting, effects: MixEffects | null) {
     this.effects = effects;
@@ -58,6 +65,7 @@ export class ClipPlayer {
 
   set(group: ClipGroup, glide = 0): void {
     const { wanted } = this.#playing;
+    this.group = group;
     if (group === wanted.group) return;
     this.#playing.set(this.#makePlaying(group, wanted.late), glide);
     this.#tail = group.tail;
@@ -87,6 +95,7 @@ export class ClipPlayer {
     this.#playing.arrive();
     this.effects?.restart();
     this.#ringing = 0;
+    this.#unheard = 0;
   }
 
   /** Adds the latest frames of the trail. Answers whether there is any sound. */
@@ -97,6 +106,7 @@ export class ClipPlayer {
     if (!next && !this.effects) return this.#read(heard, signal, frames) > 0;
     const [sum, other] = this.#room;
     for (const channel of sum) channel.fill(0);
+    this.#runIn = 0;
     let end = this.#read(heard, sum, frames);
     if (next) {
       for (const channel of other) channel.fill(0);
@@ -116,24 +126,34 @@ export class ClipPlayer {
     if (end > 0) this.#ringing = this.#tail + effects.latency;
     const sounding = Math.min(frames, end + this.#ringing);
     this.#ringing -= sounding - end;
-    if (sounding > 0) effects.process(signal, sounding);
+    if (sounding > 0) effects.process(signal, sounding, this.#runIn === frames);
+    if (this.#runIn > 0) this.#unheard = this.#runIn + effects.latency;
+    if (this.#unheard > 0) {
+      const leftOut = Math.min(frames, this.#unheard);
+      for (const channel of signal) channel.fill(0, 0, leftOut);
+      this.#unheard -= leftOut;
+    }
     return sounding;
   }
 
   /** Answers where the clips end within the frames; 0 when there is none. */
   #read(
-    { start, end: groupEnd, mixer, late }: Playing,
+    { start, end: groupEnd, heard: heardFrom, mixer, late }: Playing,
     signal: readonly Float64Array[],
     frames: number,
   ): number {
+    const first = this.effects ? start : heardFrom;
+    const last = Math.min(groupEnd, this.#setting.trail.end);
     let end = 0;
     for (let at = 0; at < frames; ) {
       const heard = this.#setting.trail.look(late + frames - at);
       const run = Math.min(frames - at, this.#setting.trail.run);
       const { frame } = this.#setting.trail;
-      if (heard && frame < groupEnd && frame + run > start) {
-        mixer.add(signal, at, frame, run);
-        end = at + Math.min(run, groupEnd - frame);
+      if (heard && frame < last && frame + run > first) {
+        const skipped = Math.max(0, first - frame);
+        mixer.add(signal, at + skipped, frame + skipped, Math.min(run, last - frame) - skipped);
+        end = at + Math.min(run, last - frame);
+        if (frame < heardFrom) this.#runIn = at + Math.min(run, heardFrom - frame);
       }
       at += run;
     }
@@ -141,7 +161,37 @@ export class ClipPlayer {
   }
 
   #makePlaying(group: ClipGroup, late: number): Playing {
-    const { start, end, clips } = group;
-    return { group, start, end, late, mixer: new ClipMixer(clips, this.#channels, this.#setting) };
+    const { start, end, heard, clips } = group;
+    return { group, start, end, heard, late, mixer: new ClipMixer(clips, this.#channels, this.#setting) };
   }
 }
+
+/**
+ * Who goes on with each group of clips, where one does. Effects that are at work on what is heard stay with it, also
+ * when clips before it were cut off and the group goes by another name. `now` is the frame that is played.
+ */
+export function findSuccessors(
+  players: readonly ClipPlayer[],
+  groups: readonly ClipGroup[],
+  now: number,
+): ReadonlyMap<ClipGroup, ClipPlayer> {
+  const sounds = ({ fx, start, end }: ClipGroup) => fx !== undefined && now >= start && now < end;
+  const successors = new Map<ClipGroup, ClipPlayer>();
+  const free = new Set(players);
+  const settle = (open: readonly ClipGroup[], candidates: readonly ClipPlayer[], nameOf: NameOf) => {
+    const byName = new Map(candidates.map((player) => [nameOf(player.group), player]));
+    for (const group of open) {
+      const player = byName.get(nameOf(group));
+      if (player && !successors.has(group) && free.delete(player)) successors.set(group, player);
+    }
+  };
+  const sounding = groups.filter(sounds);
+  const atWork = players.filter(({ group }) => sounds(group));
+  settle(sounding, atWork, ({ id }) => id);
+  const others = atWork.filter((player) => free.has(player));
+  settle(sounding, others, ({ fx }) => fx![0].key);
+  settle(groups, [...free], ({ id }) => id);
+  return successors;
+}
+
+type NameOf = (group: ClipGroup) => string | null;

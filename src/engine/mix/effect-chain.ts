@@ -95,12 +95,16 @@ export class EffectChain {
     this.#still = null;
   }
 
-  /** Changes a signal in place, at most the host's `blockFrames` at a time. */
-  process(signal: readonly Float64Array[], frames: number): void {
+  /**
+   * Changes a signal in place, at most the host's `blockFrames` at a time. During a run-in, which is not heard, it passes
+   * by effects that ring: what was cut out would echo in what follows.
+   */
+  process(signal: readonly Float64Array[], frames: number, runIn = false): void {
     if (this.#slots.length === 0) return;
-    if (this.#still && this.#host.room.pass(this.#still[0].handle, signal, frames)) return;
+    if (!runIn && this.#still && this.#host.room.pass(this.#still[0].handle, signal, frames)) return;
     this.#host.room.toEffects(signal, frames);
-    this.processSamples(frames);
+    if (runIn) for (const slot of this.#slots) slot.runIn(this.#host, frames);
+    else this.processSamples(frames);
     this.#host.room.fromEffects(signal, frames);
   }
 

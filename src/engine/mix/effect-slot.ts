@@ -120,6 +120,11 @@ export class EffectSlot {
     this.#blend(host.samples, frames);
   }
 
+  /** Lets the effect hear what comes before its sound. */
+  runIn(host: EffectHost, frames: number): void {
+    if (!this.effect.rings) this.process(host, frames);
+  }
+
   #fadeInput(glide: number): void {
     this.#input.set(0);
     this.#input.set(1, glide);

@@ -9,6 +9,12 @@ import type { Trail } from './trail';
  */
 export const automationFrames = 128;
 
+/** How far a frame lies behind the last one at which automation is read. Effects hear what comes before frame 0, too. */
+export function framesIntoCell(frame: number): number {
+  const frames = frame % automationFrames;
+  return frames < 0 ? frames + automationFrames : frames;
+}
+
 export interface FaderSettings {
   gain: number;
   pan: number;
@@ -104,7 +110,7 @@ export class Fader implements Gains {
 
   #ramp(frame: number): void {
     const { volumeEnv, panEnv } = this.#settings;
-    const start = frame - (frame % automationFrames);
+    const start = frame - framesIntoCell(frame);
     if (start !== this.#until) this.#readEnd(start);
     this.#leftStart = this.#leftEnd;
     this.#rightStart = this.#rightEnd;

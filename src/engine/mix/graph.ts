@@ -80,8 +80,12 @@ export interface MixClip {
   gainEnv?: MixEnvelopePoint[];
   panEnv?: MixEnvelopePoint[];
   fx?: ChainEntry[];
-  /** Frames for which the clip's chain runs on after the whole clip's end. */
+  /** Names the clip's chain. Clips that follow each other through one chain share its name. Absent: the clip's id. */
+  chain?: string;
+  /** Frames for which the clip's chain runs on after its last clip. */
   fxTail?: number;
+  /** Frames of the source before `offset` that only the chain hears, so that it is in full swing when the clip begins. */
+  runIn?: number;
 }
 
 export interface MixSend {

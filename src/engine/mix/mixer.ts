@@ -1,5 +1,5 @@
 import type { EffectHost } from './effect-host';
-import { automationFrames } from './fader';
+import { automationFrames, framesIntoCell } from './fader';
 import { MasterMixer } from './master-mixer';
 import type { PackedGraph, PackedTrack } from './packed-graph';
 import { panExponent } from './pan';
@@ -106,7 +106,7 @@ export class Mixer {
     for (let done = 0; done < frames; ) {
       const frame = from + done;
       if (this.#ahead === 0 || frame !== this.#pieceEnd - this.#ahead) {
-        const piece = Math.min(inRow - done, automationFrames - (frame % automationFrames));
+        const piece = Math.min(inRow - done, automationFrames - framesIntoCell(frame));
         this.#renderPiece(frame, piece);
         const { channels } = this.#master.input;
         for (let c = 0; c < channels.length; c++) this.#piece[c].set(channels[c]);

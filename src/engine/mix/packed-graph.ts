@@ -1,17 +1,20 @@
 import type { ChainEntry } from './chain';
 import { type ClipTable, packClips } from './clip-table';
 import { type Envelope, packEnvelope } from './envelope';
+import { cosineCurve } from './fade';
 import type { MixClip, MixGraph, MixMaster, MixTrack } from './graph';
 
-/** Clips that sound together: those without effects, or the pieces of one clip, through its one chain. */
+/** Clips that sound together: those without effects, or those that go through one chain. */
 export interface ClipGroup {
-  /** The clip's id; null for those without effects. */
+  /** The name of the chain; null for those without effects. */
   readonly id: string | null;
   readonly clips: ClipTable;
   readonly fx?: ChainEntry[];
-  /** From the first clip's start to the end of the whole clip. */
+  /** From the first frame that the effects hear to the last clip's end. */
   readonly start: number;
   readonly end: number;
+  /** Where the first clip begins. What the effects make before it is not heard. */
+  readonly heard: number;
   /** Frames for which the effects ring on. */
   readonly tail: number;
 }
@@ -65,27 +68,55 @@ function packTrack(track: MixTrack): PackedTrack {
   };
 }
 
-/** One group for the clips without effects, and one for each clip that has them, whatever its pieces. */
+/** One group for the clips without effects, and one for each chain. */
 function groupClips(clips: readonly MixClip[]): ClipGroup[] {
   const groups = new Map<string | null, MixClip[]>();
   for (const clip of clips) {
-    const id = clip.fx?.length ? clip.id : null;
+    const id = clip.fx?.length ? (clip.chain ?? clip.id) : null;
     const members = groups.get(id);
     if (members) members.push(clip);
     else groups.set(id, [clip]);
   }
-  return [...groups].map(([id, members]) => ({
-    id,
-    clips: packClips(members),
-    fx: id === null ? undefined : members[0].fx,
-    start: members.reduce((first, { start }) => Math.min(first, start), Number.POSITIVE_INFINITY),
-    end: members.reduce((last, clip) => Math.max(last, wholeEnd(clip)), Number.NEGATIVE_INFINITY),
-    tail: members.reduce((longest, { fxTail = 0 }) => Math.max(longest, fxTail), 0),
-  }));
+  return [...groups].map(([id, members]) => {
+    const heard = firstStart(members);
+    const all = id === null ? members : [...members.flatMap(runInOf), ...members];
+    return {
+      id,
+      clips: packClips(all),
+      fx: id === null ? undefined : members[0].fx,
+      start: Math.min(heard, firstStart(all)),
+      end: members.reduce(
+        (last, { start, length }) => Math.max(last, start + length),
+        Number.NEGATIVE_INFINITY,
+      ),
+      heard,
+      tail: members.reduce((longest, { fxTail = 0 }) => Math.max(longest, fxTail), 0),
+    };
+  });
 }
 
-function wholeEnd({ start, base = 0, length, full = length }: MixClip): number {
-  return Math.max(start + length, start - base + full);
+function firstStart(clips: readonly MixClip[]): number {
+  return clips.reduce((first, { start }) => Math.min(first, start), Number.POSITIVE_INFINITY);
+}
+
+/** The share of a run-in that fades out before a clip that fades in. Its end would ring in the effects as a click. */
+const fadingShare = 0.25;
+
+/** What a clip's chain hears before the clip, at the level at which that begins. */
+function runInOf(clip: MixClip): MixClip[] {
+  const { runIn = 0, base = 0, fadeIn } = clip;
+  if (runIn === 0) return [];
+  const before = {
+    ...clip,
+    start: clip.start - runIn,
+    offset: clip.offset - runIn,
+    length: runIn,
+    base: base - runIn,
+  };
+  if (base > 0) return [before];
+  const constant = { ...before, full: clip.full ?? clip.length, fadeIn: Number.NEGATIVE_INFINITY };
+  if (fadeIn <= 0) return [constant];
+  return [{ ...constant, full: 0, fadeOut: fadingShare * runIn, fadeOutCurve: cosineCurve }];
 }
 
 function remember<Key extends object, Value>(

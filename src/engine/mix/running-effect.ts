@@ -1,6 +1,9 @@
 import type { DspExports } from '../dsp-exports';
 import type { ChainData, ChainEntry } from './chain';
 
+/** The longest tail that is over before one hears it as an echo. */
+const shortTail = 4800;
+
 /** What a running effect needs of its host. */
 export interface EffectMemory {
   readonly dsp: DspExports;
@@ -15,6 +18,8 @@ export class RunningEffect {
   readonly key: string;
   readonly kind: number;
   reporting = false;
+  /** Whether it sounds on for so long that one hears what it was fed. */
+  rings = false;
   readonly handle: number;
   readonly #memory: EffectMemory;
   readonly #params: number[] = [];
@@ -33,7 +38,7 @@ export class RunningEffect {
     return this.#memory.dsp.fx_latency(this.handle);
   }
 
-  tell({ params, data = [], readout }: ChainEntry): void {
+  tell({ params, data = [], readout, tail = 0 }: ChainEntry): void {
     const { dsp } = this.#memory;
     for (const values of data) this.#upload(values);
     for (let index = 0; index < params.length; index++) {
@@ -42,6 +47,7 @@ export class RunningEffect {
       this.#params[index] = params[index];
     }
     this.reporting = Boolean(readout);
+    this.rings = tail > shortTail;
   }
 
   /** Starts over from silence. */

@@ -27,7 +27,7 @@ abstract class ChainGroup implements MixEffects {
   abstract get empty(): boolean;
   abstract get latency(): number;
   abstract set(settings: ChainHost, glide?: number): void;
-  abstract process(signal: readonly Float64Array[], frames: number): void;
+  abstract process(signal: readonly Float64Array[], frames: number, runIn?: boolean): void;
 
   restart(): void {
     for (const chain of this.#chains) chain.restart();
@@ -75,13 +75,13 @@ export class SurroundEffects extends ChainGroup {
     for (const chain of [this.#surrounds, this.#lfe, this.#centre, this.#front]) chain.set(settings, glide);
   }
 
-  process(signal: readonly Float64Array[], frames: number): void {
+  process(signal: readonly Float64Array[], frames: number, runIn = false): void {
     if (this.empty) return;
     const [left, right, centre, lfe, leftSurround, rightSurround] = signal;
-    this.#front.process([left, right], frames);
-    processMono(this.#centre, centre, frames);
-    processMono(this.#lfe, lfe, frames);
-    this.#surrounds.process([leftSurround, rightSurround], frames);
+    this.#front.process([left, right], frames, runIn);
+    processMono(this.#centre, centre, frames, runIn);
+    processMono(this.#lfe, lfe, frames, runIn);
+    this.#surrounds.process([leftSurround, rightSurround], frames, runIn);
   }
 }
 
@@ -129,8 +129,8 @@ class SurroundChain extends ChainGroup {
 }
 
 /** A single channel feeds both sides, and comes back as their mean. */
-function processMono(chain: EffectChain, channel: Float64Array, frames: number): void {
+function processMono(chain: EffectChain, channel: Float64Array, frames: number, runIn: boolean): void {
   for (let i = 0; i < frames; i++) copy[i] = channel[i];
-  chain.process([channel, copy], frames);
+  chain.process([channel, copy], frames, runIn);
   for (let i = 0; i < frames; i++) channel[i] = (channel[i] + copy[i]) / 2;
 }

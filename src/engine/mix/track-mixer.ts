@@ -1,6 +1,6 @@
 import { Cable } from './cable';
 import type { ClipSetting } from './clip-mixer';
-import { ClipPlayer } from './clip-player';
+import { ClipPlayer, findSuccessors } from './clip-player';
 import { EffectChain } from './effect-chain';
 import type { EffectHost } from './effect-host';
 import { Fader, type Gains } from './fader';
@@ -54,7 +54,7 @@ export class TrackMixer {
   readonly #setting: MixSetting;
   readonly #fader: Fader;
   readonly #effects: MixEffects | null;
-  readonly #players = new Map<string | null, ClipPlayer>();
+  #players: readonly ClipPlayer[] = [];
   readonly #mono = new Glide(0);
   readonly #polarity = new Glide(1);
   #plugs: Plug[] = [];
@@ -116,13 +116,13 @@ export class TrackMixer {
 
   free(): void {
     this.#effects?.free();
-    for (const { effects } of this.#players.values()) effects?.free();
+    for (const { effects } of this.#players) effects?.free();
   }
 
   /** Starts over from silence, with everything where it was set. */
   restart(): void {
     this.#effects?.restart();
-    for (const player of this.#players.values()) player.restart();
+    for (const player of this.#players) player.restart();
     for (const { cable } of this.#plugs) cable.restart();
     this.#mono.arrive();
     this.#polarity.arrive();
@@ -133,11 +133,10 @@ export class TrackMixer {
   /** Goes on with changes that take their time. Answers whether there are more to come. */
   settle(): boolean {
     let unsettled = this.#effects?.settle() ?? false;
-    for (const [id, player] of this.#players) {
-      if (player.settle()) unsettled = true;
-      if (!player.silent) continue;
-      player.effects?.free();
-      this.#players.delete(id);
+    for (const player of this.#players) if (player.settle()) unsettled = true;
+    if (this.#players.some(({ silent }) => silent)) {
+      for (const { silent, effects } of this.#players) if (silent) effects?.free();
+      this.#players = this.#players.filter(({ silent }) => !silent);
     }
     for (const { cable } of this.#plugs) if (cable.settle()) unsettled = true;
     const isUsed = ({ wanted, cable }: Plug) => wanted || !cable.idle;
@@ -148,7 +147,7 @@ export class TrackMixer {
   /** Tells those that it feeds how late its signal comes at least. */
   announceLatency(): void {
     let { earliest } = this.input;
-    for (const { latency } of this.#players.values()) earliest = Math.max(earliest, latency);
+    for (const { latency } of this.#players) earliest = Math.max(earliest, latency);
     earliest += this.#effects?.latency ?? 0;
     for (const plug of this.#plugs) {
       if (this.#counts(plug)) plug.cable.to.earliest = Math.max(plug.cable.to.earliest, earliest);
@@ -165,7 +164,7 @@ export class TrackMixer {
     }
     this.#fader.late = late;
     this.input.late = late - (this.#effects?.latency ?? 0);
-    for (const player of this.#players.values()) player.delay(this.input.late, glide);
+    for (const player of this.#players) player.delay(this.input.late, glide);
   }
 
   /** Mixes the latest frames of the trail, which begin at `frame`. */
@@ -173,7 +172,7 @@ export class TrackMixer {
     const room = this.#setting.effects?.room;
     const signal = room?.track(this.channels) ?? (this.channels === 6 ? six : stereo);
     let sounding = this.#start(signal);
-    for (const player of this.#players.values()) if (player.add(signal, frames)) sounding = true;
+    for (const player of this.#players) if (player.add(signal, frames)) sounding = true;
     this.#mono.move(frames);
     this.#polarity.move(frames);
     if (!this.#mono.restsAt(0)) {
@@ -204,17 +203,20 @@ export class TrackMixer {
   }
 
   #setClips({ clips }: PackedTrack, glide: number): void {
-    const before = new Map(this.#players);
-    for (const group of clips) {
-      let player = before.get(group.id);
-      before.delete(group.id);
-      if (!player) {
-        player = new ClipPlayer(this.channels, this.#setting, group.fx ? this.#makeClipEffects() : null);
-        this.#players.set(group.id, player);
-      }
+    const { trail } = this.#setting;
+    const now = glide > 0 && trail.look(0) ? trail.frame : Number.NaN;
+    const known = findSuccessors(this.#players, clips, now);
+    const playing = clips.map((group) => {
+      const player =
+        known.get(group) ??
+        new ClipPlayer(this.channels, this.#setting, group.fx ? this.#makeClipEffects() : null);
       player.set(group, glide);
-    }
-    for (const player of before.values()) player.leave(glide);
+      return player;
+    });
+    const staying = new Set(playing);
+    const leaving = this.#players.filter((player) => !staying.has(player));
+    for (const player of leaving) player.leave(glide);
+    this.#players = [...playing, ...leaving];
   }
 
   #makeClipEffects(): MixEffects | null {

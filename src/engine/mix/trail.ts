@@ -13,6 +13,8 @@ export class Trail {
   /** Where the stretch begins or goes on that `look` has found, and for how many frames. */
   frame = 0;
   run = 0;
+  /** No clip is heard from this frame of the timeline on. */
+  end = Number.POSITIVE_INFINITY;
   #stretches: Stretch[] = [];
   #mixed = 0;
   #next = Number.NaN;

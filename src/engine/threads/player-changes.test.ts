@@ -27,7 +27,12 @@ const amplify = (gain: number, fields: Partial<ChainEntry> = {}): ChainEntry => 
 /** Passes what is below its ceiling, 239 frames later. */
 const limiter: ChainEntry = { key: 'limiter', kind: 30, params: [0, 0, 5, 80, 1, 0], enabled: true };
 
+/** All that is heard is 10 ms old. */
+const delay: ChainEntry = { key: 'delay', kind: 60, params: [10, 100, 0, 10, 100, 0], enabled: true };
+
 const clip = makeClip({ source: 'half', length });
+/** What follows the first 500 frames of a clip that was split there. */
+const rest = { ...clip, id: 'rest', start: 500, offset: 500, length: length - 500, fx: [delay] };
 const track = (fields: Partial<MixTrack> = {}) => makeTrack({ clips: [clip], ...fields });
 const bus = (fields: Partial<MixTrack> = {}) => makeTrack({ id: 'bus', bus: true, ...fields });
 const one = (fields: Partial<MixTrack>): MixGraph => ({ tracks: [track(fields)] });
@@ -53,6 +58,17 @@ describe('a steady level has no step when', () => {
     ],
     ['a clip gets louder', one({}), one({ clips: [{ ...clip, gain: 1.5 }] }), 0.75],
     ['a clip is replaced', one({}), one({ clips: [{ ...clip, source: 'quarter' }] }), 0.25],
+    [
+      'clips before the one that is heard go, with which it shared its effects',
+      one({
+        clips: [
+          { ...clip, length: 500, fx: [delay] },
+          { ...rest, chain: clip.id },
+        ],
+      }),
+      one({ clips: [rest] }),
+      0.5,
+    ],
     ['the polarity changes', one({}), one({ invert: true }), -0.5],
     ['an effect comes', one({}), one({ fx: [amplify(0.2)] }), 0.1],
     ['an effect with latency comes', one({}), one({ fx: [limiter, amplify(0.2)] }), 0.1],

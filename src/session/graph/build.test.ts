@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest';
+import { describe, expect, test } from 'vitest';
 import { makeDsp } from '../../../tests/built-dsp';
 import { SampleChannel } from '../../audio/samples';
 import { createRackSlot } from '../../effects/rack/rack';
@@ -7,8 +7,9 @@ import { Mixer } from '../../engine/mix/mixer';
 import { packGraph } from '../../engine/mix/packed-graph';
 import { SourceStore } from '../../engine/mix/source-store';
 import { cutChunk, sourceChunkFrames } from '../../engine/mix/sources';
+import { splitClipsAt } from '../edits/trim';
 import { metronomeBar } from '../metronome';
-import type { Pool, PoolSource } from '../pool';
+import type { PoolSource } from '../pool';
 import { type ClipSeed, createClip, createSessionState, type SessionState, type Track } from '../records';
 import { buildSessionGraph, type SessionGraphOptions } from './build';
 
@@ -19,7 +20,7 @@ function source(id: string, sample: (frame: number) => number, length = rate): [
   return [id, { id, name: id, channels, sampleRate: rate, docId: null, path: null, offline: false }];
 }
 
-const pool: Pool = new Map([
+const pool = new Map([
   source('half', () => 0.5),
   source('quarter', () => 0.25),
   source('impulse', (frame) => (frame === 1000 ? 0.5 : 0)),
@@ -92,6 +93,49 @@ test('effects that are late leave every clip in its place', () => {
     0,
   );
   expect(peak).toBe(rate + 1000);
+});
+
+describe('of a clip with effects', () => {
+  /** Loud and quiet, and never at rest. */
+  const [id, tone] = source('tone', (frame) => {
+    const swell = 0.1 + 0.9 * Math.sin(frame / 9000) ** 2;
+    return 0.5 * swell * Math.sin(frame / 30);
+  });
+  pool.set(id, tone);
+  const treated = (...effects: string[]) =>
+    session([{ id: 'whole', sourceId: id, fx: effects.map((effect) => createRackSlot(effect)) }]);
+  const peakOf = (samples: Float32Array) => samples.reduce((peak, one) => Math.max(peak, Math.abs(one)), 0);
+
+  test.each([['singleBandCompressor'], ['scientificFilter'], ['hardLimiter', 'phaser'], ['studioReverb']])(
+    'the halves sound like the whole: %s',
+    (...effects) => {
+      const whole = treated(...effects);
+      const halves = splitClipsAt(whole, null, 20_001);
+      // Stored sessions have records of their own for each clip.
+      const stored = { ...halves, clips: structuredClone(halves.clips) };
+      expect(hear(stored)).toEqual(hear(whole));
+    },
+  );
+
+  test('the rest begins in full swing when the beginning is cut off, and fades in from silence', () => {
+    const whole = treated('singleBandCompressor');
+    const [, rest] = splitClipsAt(whole, null, 20_001).clips;
+    const expected = hear(whole).subarray(20_001, 30_000);
+    const heard = hear({ ...whole, clips: [rest] });
+    expect(peakOf(heard.subarray(0, 20_001))).toBe(0);
+    expect(peakOf(heard.subarray(20_001, 30_000).map((sample, i) => sample - expected[i]))).toBeLessThan(
+      1e-4,
+    );
+    const fading = { ...rest, fadeIn: { length: 4800, curve: 0 } };
+    expect(peakOf(hear({ ...whole, clips: [fading] }).subarray(0, 20_011))).toBeLessThan(0.002);
+  });
+
+  test('what was cut out does not echo in the rest', () => {
+    const whole = treated('echo');
+    const [, rest] = splitClipsAt(whole, null, 20_001).clips;
+    const dry = hear({ ...whole, clips: [{ ...rest, fx: [] }] }).subarray(20_001, 30_000);
+    expect(hear({ ...whole, clips: [rest] }).subarray(20_001, 30_000)).toEqual(dry);
+  });
 });
 
 test('a send before the fader is heard when the fader is down, and one behind it is not', () => {

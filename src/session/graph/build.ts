@@ -12,6 +12,7 @@ import { effectsTail, equalizerChain, slotChain, trackChainEntries } from './cha
 import { Kept } from './kept';
 import { dbEnvelopeToGain, dbToGain, panEnvelopeToUnit } from './levels';
 import { type ClipParts, clipRenderParts, loopPieces } from './parts';
+import { shareChains } from './shared-chains';
 
 const mostClicks = 20_000;
 
@@ -148,22 +149,16 @@ function clipsOf(track: Track, { state, pool, clipIds }: MixContext): MixClip[] 
   if (clips.length === 0) return noClips;
   const heard = clips.map(({ sourceId }) => pool.get(sourceId)?.channels);
   const mono = track.channels === 1;
-  const inputs = [
-    clipIds,
-    mono,
-    state.autoCrossfade,
-    state.sampleRate,
-    rackOptions.processBypassed,
-    ...heard,
-  ];
+  const { sampleRate: rate } = state;
+  const inputs = [clipIds, mono, state.autoCrossfade, rate, rackOptions.processBypassed, ...heard];
   return clipLists.get(clips, inputs, () => {
     const parts = clipRenderParts(state, track.id);
-    return clips.flatMap((clip, index): MixClip[] => {
+    const pieces = clips.flatMap((clip, index): MixClip[] => {
       const channels = heard[index];
       const length = channels?.[0]?.length;
       const rendered = parts.get(clip.id);
       if (!channels || !length || !rendered || (clipIds && !clipIds.has(clip.id))) return [];
-      const whole = wholeClip(clip, channels, { ...rendered, mono, rate: state.sampleRate });
+      const whole = wholeClip(clip, channels, { ...rendered, mono, rate });
       return rendered.parts.flatMap(([start, end]) =>
         loopPieces(clip, start, end, length).map((piece) => ({
           ...whole,
@@ -172,6 +167,7 @@ function clipsOf(track: Track, { state, pool, clipIds }: MixContext): MixClip[] 
         })),
       );
     });
+    return shareChains(pieces, rate);
   });
 }
 
@@ -197,7 +193,7 @@ function wholeClip(
   if (mono && channels.length > 1) whole.mono = true;
   if (clip.volumeEnv.length > 0) whole.gainEnv = dbEnvelopeToGain(clip.volumeEnv);
   if (clip.panEnv.length > 0) whole.panEnv = panEnvelopeToUnit(clip.panEnv);
-  const fx = clip.fx.length > 0 ? slotChain(clip.fx, { prefix: `clip:${clip.id}`, rate }) : [];
+  const fx = clip.fx.length > 0 ? slotChain(clip.fx, { prefix: 'clip', rate }) : [];
   if (fx.length > 0) Object.assign(whole, { fx, fxTail: effectsTail(clip.fx, rate) });
   return whole;
 }
