@@ -6,6 +6,12 @@ export type TrackSwitch = 'mute' | 'solo' | 'arm' | 'monitor' | 'fxPower' | 'inv
 export type LevelOverrides = ReadonlyMap<string, Readonly<Partial<Record<TrackLevel, number>>>>;
 
 /**
+ * Moves with the phase "input" belong to a gesture that goes on until a "change". What never tells when it is let go, as
+ * the faders of a control surface, is "loose".
+ */
+export type MovePhase = 'input' | 'change' | 'loose';
+
+/**
  * The live faders, knobs and switches of a session's tracks. Whatever moves one goes through here, so that moves are
  * written into the track's automation while that is being recorded.
  */
@@ -14,8 +20,7 @@ export interface TrackControls {
   value(track: Track, level: TrackLevel, frame?: number): number;
   /** Whether the control follows automation. */
   automated(track: Track, level: TrackLevel): boolean;
-  /** Moves with the phase "input" belong to a gesture that still goes on. */
-  set(track: string, level: TrackLevel, value: number, phase?: 'input' | 'change'): void;
+  set(track: string, level: TrackLevel, value: number, phase?: MovePhase): void;
   /** Turns the switch over, or to `on`. */
   toggle(track: string, property: TrackSwitch, on?: boolean): void;
   /** Playback has begun. */

@@ -34,7 +34,7 @@ export class SurfaceMixer {
     if (!track || !controls) return;
     if (action.kind === 'select') session.selectTrack(track.id);
     else if (action.kind === 'toggle') controls.toggle(track.id, action.key);
-    else controls.set(track.id, ...movedLevel(action, () => controls.value(track, 'pan')), 'input');
+    else controls.set(track.id, ...movedLevel(action, () => controls.value(track, 'pan')), 'loose');
   }
 
   /** What the surface should show now. Its faders stand where those on the screen do. */

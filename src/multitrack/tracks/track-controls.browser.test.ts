@@ -50,6 +50,27 @@ test('a seek leaves the automation alone that it passes over', async () => {
   expect(untouched).toEqual(volume.slice(3, 50));
 });
 
+test.each(['latch', 'read'] as const)(
+  'a fader that outlasts playback in "%s" leaves the beginning as it was',
+  async (mode) => {
+    const volume = [{ t: 0, v: 0 }];
+    const { app, session, id, track, playTo } = await open({ mode, automation: { volume, pan: [] } });
+    const controls = session.controls!;
+    await app.play();
+    await playTo(second / 4);
+    controls.set(id, 'volume', -20, 'input');
+    app.stop();
+    session.setCursor(0);
+    const written = track().automation.volume;
+    controls.set(id, 'volume', -30, 'input');
+    controls.set(id, 'volume', -30, 'change');
+    expect(track().automation.volume).toBe(written);
+    expect(written[0]).toEqual({ t: 0, v: 0 });
+    controls.set(id, 'volume', -6);
+    expect(track().automation.volume[0]).toEqual({ t: 0, v: -6 });
+  },
+);
+
 test('with a lane that plays, a move by hand sets the point at the playhead', async () => {
   const volume = [48_000, 48_192].map((t) => ({ t, v: 0 }));
   const { session, id, track } = await open({ volume: -1, automation: { volume, pan: [] } });

@@ -4,13 +4,15 @@ import { setTrackAutomation } from '../../session/edits/envelopes';
 import { updateTrack } from '../../session/edits/tracks';
 import { allTracks, envelopeValueAt, findTrack } from '../../session/queries';
 import type { AutomationMode, SessionState, Track, TrackLevel } from '../../session/records';
-import type { TrackControls, TrackSwitch } from '../../session/track-controls';
+import type { MovePhase, TrackControls, TrackSwitch } from '../../session/track-controls';
 import { AutomationPass } from './automation-pass';
 
 /** In these modes, moves during playback are written into the automation. */
 const writeModes: ReadonlySet<AutomationMode> = new Set(['write', 'latch', 'touch']);
 /** A point that is set by hand takes the place of those around it. */
 const pointSeconds = 0.005;
+/** After a pause this long, a loose control was let go. */
+const loosePauseMs = 500;
 
 const switchNames: Record<TrackSwitch, string> = {
   mute: 'Mute',
@@ -28,6 +30,8 @@ export class LiveTrackControls implements TrackControls {
   /** In the order in which they began. */
   #passes: AutomationPass[] = [];
   #begun = false;
+  /** The controls that moved automation during playback, and until when each is held for sure. */
+  readonly #held = new Map<string, number>();
   /** Those of the mixer that have not been heard yet. */
   #jumps: { readonly from: number; readonly to: number }[] = [];
 
@@ -37,8 +41,8 @@ export class LiveTrackControls implements TrackControls {
   }
 
   get playing(): boolean {
-    const { active, engine, transport } = this.#app;
-    return engine.playing && active === this.#doc && !transport.scrubbing;
+    const { transport } = this.#app;
+    return transport.plays(this.#doc) && !transport.scrubbing;
   }
 
   value(track: Track, level: TrackLevel, frame = this.#playhead): number {
@@ -52,11 +56,17 @@ export class LiveTrackControls implements TrackControls {
     return mode !== 'off' && automation[level].length > 0;
   }
 
-  set(trackId: string, level: TrackLevel, value: number, phase: 'input' | 'change' = 'change'): void {
+  set(trackId: string, level: TrackLevel, value: number, phase: MovePhase = 'change'): void {
     const doc = this.#doc;
     const track = findTrack(doc.state, trackId);
     if (!track) return;
-    if (this.playing && writeModes.has(track.mode)) {
+    const writes = this.playing && writeModes.has(track.mode);
+    if (this.#outlastsPlayback(`${level}:${trackId}`, phase, writes || this.automated(track, level))) {
+      // The control goes back to where its automation is.
+      doc.emit('change', { kind: 'automation' });
+      return;
+    }
+    if (writes) {
       this.#record(track, level, value, phase);
       return;
     }
@@ -91,6 +101,7 @@ export class LiveTrackControls implements TrackControls {
   begin(): void {
     if (!this.playing || this.#begun) return;
     this.#begun = true;
+    this.#held.clear();
     for (const track of allTracks(this.#doc.state)) {
       if (track.mode !== 'write') continue;
       for (const level of levelsOf(track)) this.#record(track, level, this.value(track, level), 'input');
@@ -132,11 +143,25 @@ export class LiveTrackControls implements TrackControls {
     this.#doc.emit('change', { kind: 'automation' });
   }
 
-  get #playhead(): number {
-    return this.#app.active === this.#doc ? this.#app.playhead : this.#doc.cursor;
+  /**
+   * Whether a move belongs to a gesture that moved automation while that played. Playback is over, and the playhead back
+   * at its start as a rule, where the hand never meant to change anything.
+   */
+  #outlastsPlayback(control: string, phase: MovePhase, automated: boolean): boolean {
+    const now = performance.now();
+    const outlasts = !this.playing && now < (this.#held.get(control) ?? 0);
+    if (phase === 'change') this.#held.delete(control);
+    else if (outlasts || (this.playing && automated)) {
+      this.#held.set(control, phase === 'loose' ? now + loosePauseMs : Number.POSITIVE_INFINITY);
+    }
+    return outlasts;
   }
 
-  #record(track: Track, level: TrackLevel, value: number, phase: 'input' | 'change'): void {
+  get #playhead(): number {
+    return this.#app.transport.playheadOf(this.#doc);
+  }
+
+  #record(track: Track, level: TrackLevel, value: number, phase: MovePhase): void {
     this.follow();
     const doc = this.#doc;
     const frame = Math.round(this.#playhead);
