@@ -24,6 +24,8 @@ test('speech takes on the timing of the reference, on a track of its own', async
       sourceId: session.addSource({ name: id, channels: [hum(pause)] }),
     });
   }
+  const mixed = { volume: -9, pan: 30, automation: { volume: [{ t: 0, v: -12 }], pan: [] } };
+  session.changeTrack('Mix', session.state.tracks[0].id, { ...mixed, arm: true });
   session.selectClips(['late', 'early']);
   const aligning = app.commands.run('clip.speechAlign');
   await expect.element(page.getByText('early (Track 1)', { exact: true }).last()).toBeVisible();
@@ -31,7 +33,7 @@ test('speech takes on the timing of the reference, on a track of its own', async
   await aligning;
   const [, track] = session.state.tracks;
   const aligned = session.state.clips.at(-1)!;
-  expect(track).toMatchObject({ name: 'Track 1 Aligned', id: session.selectedTrack });
+  expect(track).toMatchObject({ ...mixed, name: 'Track 1 Aligned', id: session.selectedTrack, arm: false });
   expect(aligned).toMatchObject({
     trackId: track.id,
     start: 100,

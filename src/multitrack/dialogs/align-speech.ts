@@ -51,7 +51,7 @@ export async function alignSelectedClips(
     name: `${original?.name ?? 'Track'} Aligned`,
     channels: original?.channels ?? (Math.min(2, document.channelCount) as TrackChannels),
     afterId: original?.id,
-    output: original?.output,
+    like: original,
   });
   const clip = createClip({
     trackId: track.id,
@@ -61,6 +61,7 @@ export async function alignSelectedClips(
     length: document.length,
     color: unaligned.color,
     gain: unaligned.gain,
+    fx: unaligned.fx,
   });
   const muted = mute ? updateClips(state, [unaligned.id], { mute }) : state;
   session.apply('Automatic Speech Alignment', addClips(muted, [clip]), { clips: [clip.id] });

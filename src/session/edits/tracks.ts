@@ -33,14 +33,21 @@ export interface NewTrack {
   afterId?: string | null;
   /** Where it leads. Default: the master. */
   output?: string | null;
+  /** The track whose levels, automation, effects and routing it takes over. */
+  like?: Track | null;
 }
 
 /** Adds a track with the next free name and colour. */
 export function addTrack(
   state: SessionState,
-  { type = 'audio', channels = 2, name, afterId, output }: NewTrack = {},
+  { type = 'audio', channels = 2, name, afterId, like, output = like?.output }: NewTrack = {},
 ): { track: Track; state: SessionState } {
   const track = createTrack({
+    ...like,
+    id: undefined,
+    arm: false,
+    monitor: false,
+    hidden: false,
     type,
     channels,
     name: name ?? (type === 'bus' ? nextBusName(state) : nextTrackName(state)),
@@ -103,16 +110,16 @@ export function deleteTracks(state: SessionState, ids: Iterable<string>): Sessio
   });
 }
 
-/** The audio tracks without clips. */
-export function emptyTracks({ tracks, clips }: SessionState): Track[] {
-  const used = new Set(clips.map(({ trackId }) => trackId));
+/** The audio tracks without clips, but for those that a recording is about to fill. */
+export function emptyTracks({ tracks, clips }: SessionState, recorded: readonly string[] = []): Track[] {
+  const used = new Set([...clips.map(({ trackId }) => trackId), ...recorded]);
   return tracks.filter(({ id, type }) => type === 'audio' && !used.has(id));
 }
 
-export function deleteEmptyTracks(state: SessionState): SessionState {
+export function deleteEmptyTracks(state: SessionState, recorded?: readonly string[]): SessionState {
   return deleteTracks(
     state,
-    emptyTracks(state).map(({ id }) => id),
+    emptyTracks(state, recorded).map(({ id }) => id),
   );
 }
 
