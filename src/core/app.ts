@@ -112,7 +112,7 @@ export class App extends Emitter<AppEvents> {
 
   activate(document: AppDocument | null): void {
     if (document === this.active || (document && !this.documents.includes(document))) return;
-    if (this.engine.playing) this.stop();
+    if (this.engine.playing && !this.transport.recorded) this.stop();
     this.active = document;
     this.previewFx = null;
     this.transport.pendingReturn = null;

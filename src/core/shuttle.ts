@@ -27,8 +27,9 @@ class Shuttle {
 
   /** Starts, speeds up or turns round. */
   async press(direction: 1 | -1): Promise<void> {
-    const { active: document, engine, prefs } = this.#app;
-    if (!document) return;
+    const { active: document, engine, prefs, transport } = this.#app;
+    // A take would no longer lie beside what is played.
+    if (!document || transport.recorded) return;
     if (!engine.playing && direction < 0 && document.cursor === 0) return;
     const rate = nextShuttleRate(this.rate, direction, prefs.get('shuttleSpeed'));
     this.rate = rate;

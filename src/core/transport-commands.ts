@@ -6,7 +6,7 @@ export const transportCommands: Command[] = [
     id: 'transport.play',
     label: 'Play',
     enabled: hasDocument,
-    run: (app) => (app.engine.playing ? undefined : app.play()),
+    run: (app) => (app.transport.plays(app.active) ? undefined : app.play()),
   },
   {
     id: 'transport.toggle',
@@ -30,7 +30,7 @@ export const transportCommands: Command[] = [
   {
     id: 'transport.pause',
     label: 'Pause',
-    enabled: ({ engine }) => engine.playing,
+    enabled: ({ active, transport }) => transport.plays(active),
     run(app) {
       const frame = app.engine.stop();
       app.transport.playStart = null;

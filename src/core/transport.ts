@@ -53,6 +53,7 @@ export class Transport {
     app.on('prefs', (key) => {
       if (key === 'skipSelection') this.#followSkip();
     });
+    app.on('take-end', () => this.syncGraph());
   }
 
   get loop(): boolean {
@@ -60,8 +61,19 @@ export class Transport {
   }
 
   get playhead(): number {
-    const { engine, active } = this.#app;
-    return engine.playing ? engine.position : (active?.cursor ?? 0);
+    const { active } = this.#app;
+    return active ? this.playheadOf(active) : 0;
+  }
+
+  /** The session that a take is recorded to. It plays on, whatever comes to the front. */
+  get recorded(): AppDocument | null {
+    const { recorder, recording } = this.#app;
+    return recording && recorder && !recorder.document ? recorder.owner : null;
+  }
+
+  /** What the engine plays: the document in front, unless a take comes in beside another one. */
+  get document(): AppDocument | null {
+    return this.recorded ?? this.#app.active;
   }
 
   get canReturn(): boolean {
@@ -75,19 +87,28 @@ export class Transport {
     return Boolean(recording && active && recorder?.document === active);
   }
 
-  /** Whether a take comes in beside what plays. It is cut by the loop that it began with. */
-  get #guidesTake(): boolean {
-    const { active, recorder, recording } = this.#app;
-    return Boolean(recording && active && recorder?.owner === active);
+  /** A take comes in beside a document that is not in front: the one that is stays silent until the end. */
+  get #playsBehind(): boolean {
+    return this.recorded !== null && this.recorded !== this.#app.active;
   }
 
-  /** Gives the engine what the active document sounds like. Call it when something enters or leaves the mix. */
+  /** Whether the document is what is heard. */
+  plays(document: AppDocument | null): boolean {
+    return this.#app.engine.playing && document !== null && document === this.document;
+  }
+
+  playheadOf(document: AppDocument): number {
+    return this.plays(document) ? this.#app.engine.position : document.cursor;
+  }
+
+  /** Gives the engine what its document sounds like. Call it when something enters or leaves the mix. */
   syncGraph(): void {
     this.#outdated = false;
-    const { active, documentKinds, engine } = this.#app;
+    const { documentKinds, engine } = this.#app;
+    const { document } = this;
     const playback =
-      (active && documentKinds.get(active.kind)?.graph?.(this.#app, active)) ??
-      silence(active?.sampleRate ?? engine.rate);
+      (document && documentKinds.get(document.kind)?.graph?.(this.#app, document)) ??
+      silence(document?.sampleRate ?? engine.rate);
     if (playback === this.#playback) return;
     this.#playback = playback;
     engine.setGraph(playback.graph, playback.sources);
@@ -126,13 +147,13 @@ export class Transport {
   /** Has what plays loop, or not, as the setting says by now. */
   followLoopSetting(): void {
     const { engine } = this.#app;
-    if (engine.playing && !this.#guidesTake) engine.setLoop(this.loop ? this.loopRange() : null);
+    if (engine.playing && !this.recorded) engine.setLoop(this.loop ? this.loopRange() : null);
   }
 
   async play({ from, to, loop = this.loop, skips = to === undefined }: PlayOptions = {}): Promise<void> {
     const { active, engine } = this.#app;
     if (!active) return;
-    if (this.isRecordedInto) {
+    if (this.isRecordedInto || this.#playsBehind) {
       this.#app.notify('This file can be played when the recording has ended.');
       return;
     }
@@ -159,17 +180,22 @@ export class Transport {
   }
 
   stop(): void {
-    const { engine } = this.#app;
+    if (this.#playsBehind) return;
     if (this.canReturn) {
       this.#returnTo(this.pendingReturn!);
       this.#app.emit('transport', 'stopped');
-    } else if (engine.playing) {
-      this.#stopped(engine.stop());
+    } else if (this.#app.engine.playing) {
+      this.end();
     }
   }
 
+  /** Ends what plays, wherever it belongs. */
+  end(): void {
+    this.#stopped(this.#app.engine.stop());
+  }
+
   togglePlay(): void | Promise<void> {
-    return this.#app.engine.playing ? this.stop() : this.play();
+    return this.plays(this.#app.active) ? this.stop() : this.play();
   }
 
   /** Plays a snippet at the frame while the playhead is dragged, with the setting on. */
@@ -207,25 +233,26 @@ export class Transport {
 
   #stopped(frame: number): void {
     const { active, prefs } = this.#app;
+    const { document } = this;
     const start = this.playStart;
     this.playStart = null;
     this.pendingReturn = null;
-    if (active) {
+    if (document) {
       const returns = prefs.get('returnToStart') && start !== null;
       const atOnce = returns && prefs.get('returnToStartOn') !== 'second';
       if (atOnce) this.#returnTo(start);
-      else this.#putCursor(active, frame);
-      if (returns && !atOnce) this.pendingReturn = start;
+      else this.#putCursor(document, frame);
+      if (returns && !atOnce && document === active) this.pendingReturn = start;
     }
     this.#app.emit('transport', 'stopped');
   }
 
   #returnTo(frame: number): void {
-    const { active, prefs } = this.#app;
+    const { document } = this;
     this.pendingReturn = null;
-    if (!active) return;
-    if (prefs.get('scrollAfterReturn')) this.#putCursor(active, frame);
-    else active.setCursor(frame);
+    if (!document) return;
+    if (this.#app.prefs.get('scrollAfterReturn')) this.#putCursor(document, frame);
+    else document.setCursor(frame);
   }
 
   /** Puts the cursor on a frame, in sight. */
@@ -235,7 +262,7 @@ export class Transport {
   }
 
   #followDocument(document: AppDocument, kind: string): void {
-    if (document !== this.#app.active) return;
+    if (document !== this.document) return;
     const { engine } = this.#app;
     if (kind === 'edit' || kind === 'history' || kind === 'graph') {
       // The output keeps its rate while it plays: audio at another rate would sound too slow or too fast.
@@ -243,9 +270,9 @@ export class Transport {
       this.#syncSoon();
     }
     if (kind === 'automation') this.syncNextFrame();
-    if (kind !== 'selection') return;
+    if (kind !== 'selection' || this.recorded) return;
     const { start, end } = document.selection;
-    if (engine.playing && engine.loop && end > start && !this.#guidesTake) engine.setLoop({ start, end });
+    if (engine.playing && engine.loop && end > start) engine.setLoop({ start, end });
     if (this.#endOf === 'selection') this.#followEnd();
     this.#followSkip();
   }
@@ -266,7 +293,8 @@ export class Transport {
   #followEdit(before: PlaybackGraph | null): void {
     const { active, documentKinds, engine } = this.#app;
     const after = this.#playback;
-    if (!engine.playing || this.scrubbing || !active || !before || !after) return;
+    // A take goes on beyond all that is there, and is cut by the loop that it began with.
+    if (!engine.playing || this.scrubbing || this.recorded || !active || !before || !after) return;
     const frame = Math.round(engine.position);
     const moved = documentKinds.get(active.kind)?.frameAfterEdit?.(frame, before, after) ?? frame;
     // Playback past its end stops at once: a later end comes before the move, an earlier one after it.
@@ -288,7 +316,7 @@ export class Transport {
       this.stop();
       return;
     }
-    if (resized && engine.loop && !this.#guidesTake) engine.setLoop(this.loopRange(active));
+    if (resized && engine.loop) engine.setLoop(this.loopRange(active));
     const inSelection = position >= selection.start && position < selection.end;
     if (this.#endOf === 'selection' && inSelection) {
       engine.setEnd(selection.end);

@@ -65,11 +65,12 @@ function writeAutomation(app: App): void {
       session.controls ??= new LiveTrackControls(app, session);
   });
   app.on('transport', (state) => {
-    const { engine, active, transport } = app;
+    const { engine, transport } = app;
     if (state === 'playing' || state === 'recording') {
-      if (!isSession(active) || !engine.playing || active === written || transport.scrubbing) return;
-      written = active;
-      active.controls?.begin();
+      const { document } = transport;
+      if (!isSession(document) || !engine.playing || document === written || transport.scrubbing) return;
+      written = document;
+      document.controls?.begin();
     } else if (written && !engine.playing) {
       const session = written;
       written = null;

@@ -23,6 +23,7 @@ export function registerMultitrack(app: App): void {
   app.multitrack = {
     toggleRecording: (session) => recorder.toggle(session),
     growingTake: (session) => recorder.growingTake(session),
+    recordedTracks: (session) => recorder.recordedTracks(session),
     clipMenu: clipMenuItems,
     laneMenu: laneMenuItems,
     trackMenu: trackMenuItems,
@@ -61,6 +62,8 @@ export interface MultitrackService {
   /** Records into the armed tracks, or ends that. */
   toggleRecording(session: SessionDocument): Promise<void>;
   growingTake(session: SessionDocument): GrowingTake | null;
+  /** The tracks that a take is for, from the request for the input until its clips are there. */
+  recordedTracks(session: SessionDocument): readonly string[];
   insertDocs(
     session: SessionDocument,
     documents: Parameters<typeof insertDocs>[2],

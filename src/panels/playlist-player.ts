@@ -64,7 +64,7 @@ export class PlaylistPlayer extends Emitter<{ change: [] }> {
   }
 
   async #playNext(): Promise<void> {
-    const { active, engine } = this.#app;
+    const { active } = this.#app;
     const pass = this.#queue[++this.#index];
     if (!pass || active !== this.#document) {
       this.#finish();
@@ -78,7 +78,7 @@ export class PlaylistPlayer extends Emitter<{ change: [] }> {
     if (this.#starting !== pass) return;
     this.#starting = null;
     if (this.#endedEarly) void this.#playNext();
-    else if (!engine.playing) this.stop();
+    else if (!this.#app.transport.plays(active)) this.stop();
   }
 
   #passEnded(frame: number): void {

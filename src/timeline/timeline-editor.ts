@@ -100,7 +100,7 @@ export abstract class TimelineEditor<Doc extends DocumentOverTime, Part extends 
   }
 
   get playhead(): number {
-    return this.app.active === this.doc ? this.app.playhead : this.doc.cursor;
+    return this.app.transport.playheadOf(this.doc);
   }
 
   get selectedMarkers(): ReadonlySet<string> {
@@ -238,7 +238,7 @@ export abstract class TimelineEditor<Doc extends DocumentOverTime, Part extends 
   }
 
   get #playing(): boolean {
-    return this.app.engine.playing && this.app.active === this.doc;
+    return this.app.transport.plays(this.doc);
   }
 
   #flagAll(on: boolean): Record<TimelinePart | Part, boolean> {

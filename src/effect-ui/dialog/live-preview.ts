@@ -128,7 +128,7 @@ export class LivePreview {
     this.#showLevels();
     await app.play({ from, loop: app.prefs.get('fxPreviewLoop'), skips: false });
     // Where it could not start, as while a recording runs, nothing will stop either.
-    if (this.playing && !app.engine.playing) this.#end();
+    if (this.playing && !app.transport.plays(doc)) this.#end();
   }
 
   /** What plays goes on, and turns back at the end or does not. */

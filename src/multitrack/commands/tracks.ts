@@ -68,8 +68,9 @@ export const trackCommands: Command[] = [
   sessionCommand({
     id: 'mt.deleteEmpty',
     label: 'Delete Empty Tracks',
-    enabled: ({ state }) => emptyTracks(state).length > 0,
-    run: (session) => session.apply('Delete Empty Tracks', deleteEmptyTracks(session.state)),
+    enabled: (session, app) => emptyTracks(session.state, recordedTracks(session, app)).length > 0,
+    run: (session, app) =>
+      session.apply('Delete Empty Tracks', deleteEmptyTracks(session.state, recordedTracks(session, app))),
   }),
   moveCommand('mt.moveTrackUp', 'Move Track Up', -1),
   moveCommand('mt.moveTrackDown', 'Move Track Down', 1),
@@ -165,6 +166,10 @@ export const trackCommands: Command[] = [
   selectCommand('mt.selectNextTrack', 'Select Next Track', 1),
   selectCommand('mt.selectPreviousTrack', 'Select Previous Track', -1),
 ];
+
+function recordedTracks(session: SessionDocument, { multitrack }: App): readonly string[] | undefined {
+  return multitrack?.recordedTracks(session);
+}
 
 /** Only headers, mixer and properties run these, for a track of theirs. */
 function isNamed(_session: SessionDocument, _app: App, args?: CommandArguments) {

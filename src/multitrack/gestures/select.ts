@@ -93,7 +93,7 @@ export class SelectTime extends Gesture {
     const last = under ? rows.indexOf(under) : first;
     const tracks = rows.slice(Math.min(first, last), Math.max(first, last) + 1).map(({ track }) => track.id);
     doc.setSelection(this.#anchor, frame, { tracks });
-    if (!app.engine.playing) doc.setCursor(Math.min(this.#anchor, frame), { silent: true });
+    if (!app.transport.plays(doc)) doc.setCursor(Math.min(this.#anchor, frame), { silent: true });
     const { start, end } = doc.selection;
     replaceSelection(
       view,
@@ -106,7 +106,7 @@ export class SelectTime extends Gesture {
     const { selection, cursor, clips } = this.#earlier;
     if (this.started) {
       doc.setSelection(selection.start, selection.end, { tracks: selection.tracks });
-      if (!this.view.app.engine.playing) doc.setCursor(cursor);
+      if (!this.view.app.transport.plays(doc)) doc.setCursor(cursor);
       replaceSelection(this.view, clips);
     }
     super.cancel();

@@ -108,7 +108,7 @@ export function createMixerPanel(app: App): PanelInstance {
 
   function draw(): void {
     if (!session) return;
-    const plays = engine.playing && app.active === session;
+    const plays = app.transport.plays(session);
     const now = performance.now();
     let moves = plays;
     for (const strip of strips.values()) {

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { openAudioDocuments } from '../../audio/audio-document';
+import { AudioDocument, openAudioDocuments } from '../../audio/audio-document';
 import { readZip } from '../../files/formats/zip';
 import { registerFiles } from '../../files/registration';
 import { registerRecording } from '../../recording/registration';
@@ -112,6 +112,36 @@ test('a click on the lanes does not take playback away from a take', async () =>
   await run('transport.stop');
   await idle();
   expect(session.clipSelection[0].start).toBe(0);
+});
+
+test('a take goes on to its end with its session, whatever comes to the front', async () => {
+  const { app, session, id, run, idle, notices } = await open({ length: 60 * second });
+  await run('transport.record');
+  await expect.poll(() => app.recorder!.take?.length ?? 0).toBeGreaterThan(second / 4);
+  const file = app.addDocument(AudioDocument.blank({ name: 'Other.wav', sampleRate: second, channels: 1 }));
+  const before = app.engine.position;
+  await run('transport.toggle');
+  await run('transport.shuttleForward');
+  await expect.poll(() => app.engine.position).toBeGreaterThan(before + second / 2);
+  expect(notices).toEqual(['This file can be played when the recording has ended.']);
+  expect([app.active, file.cursor, app.playhead, app.recorder!.active]).toEqual([file, 0, 0, true]);
+  await run('transport.stop');
+  await idle();
+  const [take] = session.clipSelection;
+  expect(take).toMatchObject({ trackId: id, start: 0 });
+  expect(take.length).toBeGreaterThan(before + second / 2);
+});
+
+test('the track of a take is not deleted as an empty one, and a take without its track can be found', async () => {
+  const { app, session, id, run, idle, notices } = await open();
+  await run('transport.record');
+  await expect.poll(() => app.recorder!.take?.length ?? 0).toBeGreaterThan(second / 4);
+  await run('mt.deleteEmpty');
+  expect(session.state.tracks.map((track) => track.id)).toEqual([id]);
+  await app.commands.run('mt.deleteTrack', { id });
+  await run('transport.stop');
+  await idle();
+  expect(notices).toEqual(['The track is gone. The take is in "Track 1_Take.wav".']);
 });
 
 test('a session that closes keeps what it is just recording', async () => {

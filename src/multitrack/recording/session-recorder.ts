@@ -73,8 +73,12 @@ export class SessionRecorder {
   growingTake(session: SessionDocument): GrowingTake | null {
     const take = this.#take;
     if (take?.session !== session || !take.plays || !this.#app.engine.playing) return null;
-    const { armed, from, punch } = take;
-    return { start: punch?.start ?? from, tracks: armed.map(({ id }) => id) };
+    return { start: take.punch?.start ?? take.from, tracks: this.recordedTracks(session) };
+  }
+
+  recordedTracks(session: SessionDocument): readonly string[] {
+    const take = this.#take;
+    return take?.session === session ? take.armed.map(({ id }) => id) : [];
   }
 
   /** From the request for the input until the takes are on their tracks. */
@@ -119,7 +123,10 @@ export class SessionRecorder {
         sampleRate,
         compensate: true,
         lastInput: (recording) => this.#lastInput(take, recording),
-        place: (recorded) => this.#place(take, recorded),
+        place: (recorded) =>
+          this.#place(take, recorded).finally(() => {
+            this.#take = null;
+          }),
       });
     } catch (error) {
       console.error('[session recorder]', error);
@@ -134,6 +141,7 @@ export class SessionRecorder {
     const { session, armed, from, punch, loop } = take;
     const { input } = app.engine;
     if (input && armed.some(({ monitor }) => monitor)) input.src.connect(input.src.context.destination);
+    if (app.engine.playing) app.transport.end();
     app.activate(session);
     app.transport.syncGraph();
     const to = punch && !loop ? punch.end : Number.POSITIVE_INFINITY;
@@ -145,7 +153,7 @@ export class SessionRecorder {
   /** Ends playback, and resolves when what was played last has been heard and has come back in. */
   #lastInput(take: SessionTake, recording: Recording): Promise<void> {
     const { engine } = this.#app;
-    if (engine.playing) this.#app.stop();
+    if (engine.playing) this.#app.transport.end();
     const frames = (engine.lastPos.time - mixingTime(take, recording)) * recording.sampleRate;
     return new Promise((resolve) => {
       const forget = engine.on('record-data', () => {
@@ -164,7 +172,6 @@ export class SessionRecorder {
   async #place(take: SessionTake, recorded: RecordedTake): Promise<AudioDocument | null> {
     const app = this.#app;
     const { session, armed, from, punch, loop } = take;
-    this.#take = null;
     session.recordedTo = 0;
     // The input is switched on first, so that nothing is missing.
     const begun = mixingTime(take, recorded);
@@ -190,6 +197,9 @@ export class SessionRecorder {
     if (left.length > 0 && app.documents.includes(session)) {
       await this.#addClips(session, tracks, files, slices);
     }
+    const places = files.flat().map(({ name }) => `"${name}"`);
+    if (left.length === 0)
+      app.notify(`The track is gone. The take is in ${places.join(', ')}.`, { warning: true });
     const { length: count } = slices.length > 1 ? slices : tracks;
     announce(count === 1 ? 'Recorded 1 take' : `Recorded ${count} takes`);
     return files.flat()[0] ?? null;

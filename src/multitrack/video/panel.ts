@@ -90,7 +90,7 @@ export function createVideoPanel(app: App): PanelInstance {
     const duration = picture.el.duration || source.duration || Number.POSITIVE_INFINITY;
     const latest = Math.max(0, duration - lastMoment);
     const target = Math.min(latest, videoTimeAt(clip, nearest, sampleRate)!);
-    const plays = time !== null && engine.playing && !app.transport.scrubbing;
+    const plays = time !== null && app.transport.plays(session) && !app.transport.scrubbing;
     picture.follow(target, plays, source.fps, force);
   }
 

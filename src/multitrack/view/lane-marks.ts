@@ -46,7 +46,7 @@ function drawMarkerRanges(view: MultitrackView, markers: readonly Marker[]): voi
 function drawGrowingTake(view: MultitrackView): void {
   const { app, canvas, doc, scrollY, width } = view;
   const take = app.multitrack?.growingTake(doc);
-  const [left, right] = [view.xOf(take?.start ?? 0), view.xOf(app.playhead)];
+  const [left, right] = [view.xOf(take?.start ?? 0), view.xOf(view.playhead)];
   if (!take || right <= 0 || left >= right) return;
   canvas.context.globalAlpha = 0.35;
   for (const { track, top, height } of view.rowsInSight()) {

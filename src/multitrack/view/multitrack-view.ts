@@ -412,7 +412,7 @@ export class MultitrackView extends TimelineEditor<SessionDocument, LanePart> {
 
   #drawHeaders(): void {
     const now = performance.now();
-    const plays = this.app.engine.playing && this.app.active === this.doc;
+    const plays = this.app.transport.plays(this.doc);
     let moves = false;
     for (const header of this.#columns.headers.values()) {
       if (plays) header.updateValues();

@@ -80,9 +80,9 @@ export function deleteSelection(
 }
 
 /** An edit that takes that part out or keeps it alone then says where playback goes on. */
-function playsInSelection({ active, engine }: App, document: AudioDocument): boolean {
+function playsInSelection({ engine, transport }: App, document: AudioDocument): boolean {
   const { start, end } = document.selection;
-  return engine.playing && active === document && engine.position >= start && engine.position < end;
+  return transport.plays(document) && engine.position >= start && engine.position < end;
 }
 
 async function askDuration(app: App): Promise<number | null> {

@@ -84,7 +84,7 @@ export class SpectralDrag {
     }
     setSpectralSelection(app, doc, { channels, shapes: [...(this.#base?.shapes ?? []), shape] });
     // As after a selection by time: playback begins with what is selected.
-    if (!app.engine.playing) doc.setCursor(doc.selection.start);
+    if (!app.transport.plays(doc)) doc.setCursor(doc.selection.start);
   }
 }
 

@@ -96,7 +96,7 @@ export class SelectingDrag implements SurfaceDrag {
   #selectTo(x: number): void {
     const { app, doc } = this.#view;
     const frame = this.#view.snap(Math.min(doc.length, Math.max(0, this.#view.frameAt(x))));
-    if (!app.engine.playing) doc.setCursor(Math.min(this.#anchor, frame), { silent: true });
+    if (!app.transport.plays(doc)) doc.setCursor(Math.min(this.#anchor, frame), { silent: true });
     doc.setSelection(this.#anchor, frame, { channels: this.#channels });
   }
 }
