@@ -73,6 +73,22 @@ export async function saveWithCloudPicker(data: Blob, name: string): Promise<Clo
   return (await unlessCancelled(ui.showSaveFilePicker(data, name))) ?? null;
 }
 
+export interface SavePlace {
+  readonly name: string;
+  readonly path: string;
+  /** There is nothing yet. */
+  readonly isFree?: boolean;
+}
+
+/**
+ * A place for a new file whose data come later. Where the user is asked for it, the storage writes the first draft there
+ * at once. Null when the user cancels.
+ */
+export async function findSavePlace(name: string, draft: () => Blob): Promise<SavePlace | null> {
+  const place = await ombrixSdk()?.ui.findSavePlace?.(name);
+  return place ? { ...place, isFree: true } : saveWithCloudPicker(draft(), name);
+}
+
 /** Null when the user cancels. */
 export async function pickCloudFolder(): Promise<CloudItem | null> {
   const { ui } = ombrixSdk() ?? {};
@@ -100,6 +116,27 @@ export async function writeCloudFile(
     return await ombrixSdk()!.fs.write(path, data, writing);
   } catch (error) {
     throw (error as Error).name === 'QuotaExceededError' ? noRoomFor(data) : error;
+  }
+}
+
+/**
+ * Writes files that belong together. In this browser's storage, all are there afterwards or, whatever ends the page, none.
+ * Others get one after the other, so what names the rest comes last.
+ */
+export async function writeCloudFiles(
+  files: readonly { path: string; data: Blob; options?: WriteOptions }[],
+): Promise<CloudItem[]> {
+  const { writeAll } = ombrixSdk()!.fs;
+  if (!writeAll) {
+    const items: CloudItem[] = [];
+    for (const { path, data } of files) items.push(await writeCloudFile(path, data));
+    return items;
+  }
+  try {
+    return await writeAll(files);
+  } catch (error) {
+    const isFull = (error as Error).name === 'QuotaExceededError';
+    throw isFull ? noRoomFor(new Blob(files.map(({ data }) => data))) : error;
   }
 }
 

@@ -1,7 +1,7 @@
 import { resultOf } from '../core/record-store';
 import { changeStore, type Database, readStore } from './database';
 import { nameOf, normalizePath, numberedPath, parentPath, pathInside, pathWithAncestors } from './paths';
-import type { CloudItem, ReadOptions, WriteOptions } from './sdk';
+import type { CloudItem, FileToWrite, ReadOptions, WriteOptions } from './sdk';
 import { codedError, texts, userCancelled } from './texts';
 
 /** The most that one stored file may hold. */
@@ -54,15 +54,36 @@ export class FileStore {
   };
 
   readonly write = async (path: PathLike, data: unknown, options: WriteOptions = {}): Promise<CloudItem> => {
+    const [item] = await this.writeAll([{ path: normalizePath(path), data, options }]);
+    return item;
+  };
+
+  /** Writes files that belong together. All of them are there afterwards or, whatever ends the page, none. */
+  readonly writeAll = async (files: readonly FileToWrite[]): Promise<CloudItem[]> => {
+    const contents = files.map(({ path, data, options = {} }) => ({
+      place: normalizePath(path),
+      content: toBlob(data),
+      options,
+    }));
+    for (const folder of new Set(contents.map(({ place }) => parentPath(place)))) await this.mkdir(folder);
+    if (contents.some(({ content }) => content.size > largestFileBytes)) throw new Error(texts.fileTooLarge);
+    for (const { place, content } of contents)
+      if (place.startsWith(`${hostFolder}/`)) await this.#exportToHost(content, nameOf(place));
+    const rows = await changeStore(this.#database, 'files', async (store) => {
+      const written: FileRow[] = [];
+      for (const { place, content, options } of contents)
+        written.push(await putFile(store, place, content, options));
+      return written;
+    });
+    return rows.map((row) => this.#toItem(row));
+  };
+
+  /** The path itself, or with the first number that is free. */
+  readonly freePath = async (path: PathLike): Promise<string> => {
     const place = normalizePath(path);
-    await this.mkdir(parentPath(place));
-    const content = toBlob(data);
-    if (content.size > largestFileBytes) throw new Error(texts.fileTooLarge);
-    if (place.startsWith(`${hostFolder}/`)) await this.#exportToHost(content, nameOf(place));
-    const row = await changeStore(this.#database, 'files', (store) =>
-      putFile(store, place, content, options),
-    );
-    return this.#toItem(row);
+    let free = place;
+    for (let number = 1; await this.#row(free); number++) free = numberedPath(place, number);
+    return free;
   };
 
   readonly read = async (path: PathLike, { offset, byte_count }: ReadOptions = {}): Promise<Blob> => {

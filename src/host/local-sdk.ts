@@ -61,7 +61,11 @@ function buildSdk(app: string, fs: Pick<FileStore, keyof FileStore>, kv: object)
       showOpenFilePicker: (options) => pickFiles(fs, options),
       showDirectoryPicker: chooseHostFolder,
       showSaveFilePicker: (data: Blob, name = 'Project') =>
-        fs.write(`/local-device/Quavelle/${nameOf(name)}`, data, { dedupeName: true, overwrite: false }),
+        fs.write(savePlace(name), data, { dedupeName: true, overwrite: false }),
+      async findSavePlace(name: string) {
+        const path = await fs.freePath(savePlace(name));
+        return { path, name: nameOf(path) };
+      },
       setWindowTitle(title: unknown) {
         document.title = String(title);
       },
@@ -82,6 +86,11 @@ function buildSdk(app: string, fs: Pick<FileStore, keyof FileStore>, kv: object)
     print: () => print(),
     randName: () => crypto.randomUUID(),
   } as OmbrixSdk;
+}
+
+/** Nobody is asked for a place: new files have a folder. */
+function savePlace(name: string): string {
+  return `/local-device/Quavelle/${nameOf(name)}`;
 }
 
 /**

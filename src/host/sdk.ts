@@ -28,6 +28,13 @@ export interface ReadOptions {
   byte_count?: number;
 }
 
+/** One of several files that are written together. */
+export interface FileToWrite {
+  readonly path: string;
+  readonly data: unknown;
+  readonly options?: WriteOptions;
+}
+
 export interface WriteOptions {
   overwrite?: boolean;
   /** Takes the next free name with a number where the name is taken. */
@@ -53,6 +60,8 @@ export interface OmbrixSdk {
   readonly ui: {
     showOpenFilePicker?(options: { multiple?: boolean; accept?: string }): Promise<PickedItem | PickedItem[]>;
     showSaveFilePicker?(data: Blob, name: string): Promise<CloudItem | null>;
+    /** Where the save picker would put a file of that name. Only storages that ask nobody can tell. */
+    findSavePlace?(name: string): Promise<Pick<CloudItem, 'name' | 'path'>>;
     showDirectoryPicker?(options: { multiple?: boolean }): Promise<CloudItem | CloudItem[]>;
     onLaunchedWithItems?(handler: (items: CloudItem[]) => void): void;
     onWindowClose?(handler: () => Promise<void>): void;
@@ -60,6 +69,8 @@ export interface OmbrixSdk {
   readonly fs: {
     read(path: string, options?: ReadOptions): Promise<Blob>;
     write(path: string, data: unknown, options?: WriteOptions): Promise<CloudItem>;
+    /** Writes files of which all are there afterwards or, whatever ends the page, none. */
+    writeAll?(files: readonly FileToWrite[]): Promise<CloudItem[]>;
     readdir(path: string): Promise<CloudItem[]>;
     stat(path: string): Promise<CloudItem>;
     getReadURL(path: string, lifetime?: string): Promise<string>;

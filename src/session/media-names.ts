@@ -1,4 +1,5 @@
 import { cutName } from '../core/file-names';
+import { sanitizeFileName } from '../files/export/export-names';
 
 export const sessionExtension = 'qvsx';
 
@@ -7,8 +8,10 @@ export function sessionBaseName(name: string): string {
   return name.replace(/\.qvsx$/i, '') || 'Untitled Session';
 }
 
+/** What a session of that name is called among files: "Show 24/12" would lie in a folder otherwise. */
 export function sessionFileName(name: string): string {
-  return /\.qvsx$/i.test(name) ? name : `${sessionBaseName(name)}.${sessionExtension}`;
+  const [extension] = /\.qvsx$/i.exec(name) ?? [`.${sessionExtension}`];
+  return (sanitizeFileName(sessionBaseName(name)) || 'Untitled Session') + extension;
 }
 
 /** The folder beside a session file that holds its media. */

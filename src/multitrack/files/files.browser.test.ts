@@ -23,13 +23,11 @@ beforeEach(() => {
 });
 
 const folder = '/local-device/Quavelle';
+const { put: putRow } = IDBObjectStore.prototype;
 
 async function open() {
   const { app, session } = await showSession();
   registerFiles(app);
-  vi.spyOn(globalThis.ombrix!.ui, 'showSaveFilePicker').mockImplementation((data, name) =>
-    globalThis.ombrix!.fs.write(`${folder}/${name}`, data, { overwrite: true, createMissingParents: true }),
-  );
   /** Opens a file of one level and puts it on a track. */
   const insert = (level: number, name = 'Voice.wav', to = session) => {
     const file = openAudio(app, [createChannel(4800, () => level)], { name });
@@ -61,9 +59,9 @@ test('each clip keeps its own sound, whatever was deleted, undone and saved betw
   await saveSession(app, session);
   expect([session.dirty, session.source.path]).toEqual([false, `${folder}/Song.qvsx`]);
 
-  const write = vi.spyOn(globalThis.ombrix!.fs, 'write');
+  const write = vi.spyOn(globalThis.ombrix!.fs, 'writeAll');
   await saveSession(app, session);
-  expect(write.mock.calls.map(([path]) => path)).toEqual([`${folder}/Song.qvsx`]);
+  expect(write.mock.lastCall![0].map(({ path }) => path)).toEqual([`${folder}/Song.qvsx`]);
   const { state } = session;
   const opened = await reopen('Song.qvsx');
   expect(levels(opened)).toEqual(['0.25', '0.50']);
@@ -76,12 +74,10 @@ test('sound that is too long for the storage is offered as a download before any
   await insert(0.25);
   const long = openAudio(app, [SampleChannel.silence(2 ** 26)], { name: 'Long.wav' });
   await app.multitrack!.insertDocs(session, [long]);
-  const write = vi.spyOn(globalThis.ombrix!.fs, 'write');
   const saving = saveSession(app, session);
   const refused = expect(saving).rejects.toThrow('256 MiB');
   await page.getByRole('button', { name: 'Cancel' }).click();
   await refused;
-  expect(write.mock.calls.map(([path]) => path)).toEqual([`${folder}/Untitled Session.qvsx`]);
   expect(await globalThis.ombrix!.fs.readdir(folder)).toEqual([]);
 });
 
@@ -214,10 +210,10 @@ test('a take that is stored with its session is saved, and one that it does not 
   const edit = (level: number) =>
     take.apply('Level', { ...take.state, channels: [createChannel(4800, () => level)] });
   edit(0.9);
-  const { write } = globalThis.ombrix!.fs;
-  vi.spyOn(globalThis.ombrix!.fs, 'write').mockImplementationOnce((...args) => {
+  const { writeAll } = globalThis.ombrix!.fs;
+  vi.spyOn(globalThis.ombrix!.fs, 'writeAll').mockImplementationOnce((files) => {
     edit(0.8);
-    return write(...args);
+    return writeAll!(files);
   });
   await saveSession(app, session);
   expect([take.dirty, session.dirty]).toEqual([true, true]);
@@ -225,21 +221,16 @@ test('a take that is stored with its session is saved, and one that it does not 
   expect([take.dirty, session.dirty]).toEqual([false, false]);
 });
 
-test('a storage without room leaves nothing half, and the session can be downloaded', async () => {
-  const { app, session, insert } = await open();
+test('a storage without room has the session as it was, and it can be downloaded', async () => {
+  const { app, session, insert, reopen } = await open();
   const { fs } = globalThis.ombrix!;
-  const { write } = fs;
   session.rename('Song.qvsx');
-  await insert(0.25);
-  await insert(0.5);
-  const full = vi.spyOn(fs, 'write').mockImplementation((path, ...args) => {
-    return path.endsWith('Voice 2.wav') ? Promise.reject(new Error('No room')) : write(path, ...args);
-  });
+  const files: AudioDocument[] = [await insert(0.25), await insert(0.5)];
+  const full = vi.spyOn(fs, 'writeAll').mockRejectedValue(new Error('No room'));
   const saving = saveSession(app, session).catch((error: Error) => error.message);
   await page.getByRole('button', { name: 'Cancel' }).click();
   expect([await saving, session.dirty]).toEqual(['No room', true]);
-  expect(await fs.readdir(`${folder}/Song_Media`)).toEqual([]);
-  expect((await fs.readdir(folder)).map(({ name }) => name)).toEqual(['Song_Media']);
+  expect(await fs.readdir(folder)).toEqual([]);
 
   const again = saveSession(app, session);
   await page.getByRole('button', { name: 'Download' }).click();
@@ -247,24 +238,19 @@ test('a storage without room leaves nothing half, and the session can be downloa
   full.mockRestore();
   await saveSession(app, session);
   expect((await fs.readdir(`${folder}/Song_Media`)).map(({ name }) => name)).toHaveLength(2);
-});
 
-test('a save that fails half-way leaves what is stored as it was', async () => {
-  const { app, session, insert, reopen } = await open();
-  session.rename('Song.qvsx');
-  const files: AudioDocument[] = [await insert(0.25), await insert(0.5)];
-  await saveSession(app, session);
   for (const file of files) {
     file.apply('Louder', { ...file.state, channels: [createChannel(4800, () => 0.9)] });
   }
-  const { write } = globalThis.ombrix!.fs;
-  const full = vi.spyOn(globalThis.ombrix!.fs, 'write').mockImplementation((path, ...args) => {
-    return path.endsWith('Voice 2.wav') ? Promise.reject(new Error('No room')) : write(path, ...args);
+  // The browser finds out in the middle of it.
+  const put = vi.spyOn(IDBObjectStore.prototype, 'put').mockImplementation(function (this, row, key) {
+    if (String(key).endsWith('.qvsx')) throw new DOMException('', 'QuotaExceededError');
+    return putRow.call(this, row, key);
   });
-  const saving = saveSession(app, session).catch(() => false);
+  const failing = saveSession(app, session).catch(() => false);
   await page.getByRole('button', { name: 'Cancel' }).click();
-  expect([await saving, session.dirty]).toEqual([false, true]);
-  full.mockRestore();
+  expect([await failing, session.dirty]).toEqual([false, true]);
+  put.mockRestore();
   expect(levels(await reopen('Song.qvsx'))).toEqual(['0.25', '0.50']);
 });
 
@@ -272,10 +258,11 @@ test('a clip that is stretched while its session asks for a place is stored as i
   const { app, session, insert, reopen } = await open();
   session.rename('Song.qvsx');
   await insert(0.25);
-  vi.spyOn(globalThis.ombrix!.ui, 'showSaveFilePicker').mockImplementation((data, name) => {
+  const { findSavePlace } = globalThis.ombrix!.ui;
+  vi.spyOn(globalThis.ombrix!.ui, 'findSavePlace').mockImplementation((name) => {
     const [{ id }] = session.state.clips;
     clipStretcher(app, session).apply('Stretch Clip', [id], { mode: 'realtime', ratio: 1.5 });
-    return globalThis.ombrix!.fs.write(`${folder}/${name}`, data);
+    return findSavePlace!(name);
   });
   await saveSession(app, session);
   expect([session.renders!.busy, session.dirty]).toEqual([false, false]);
@@ -306,10 +293,10 @@ test('a stretched clip follows what was done to its original while the session w
 test('what is edited during a save, in the session or in its sounds, is still to be saved', async () => {
   const { app, session, insert } = await open();
   const file: AudioDocument = await insert(0.25);
-  const { write } = globalThis.ombrix!.fs;
-  vi.spyOn(globalThis.ombrix!.fs, 'write').mockImplementation((...args) => {
-    if (app.statusMessage === 'Saving media 1...') session.apply('Tempo', { ...session.state, tempo: 99 });
-    return write(...args);
+  const { writeAll } = globalThis.ombrix!.fs;
+  vi.spyOn(globalThis.ombrix!.fs, 'writeAll').mockImplementation((files) => {
+    if (files.length > 1) session.apply('Tempo', { ...session.state, tempo: 99 });
+    return writeAll!(files);
   });
   await saveSession(app, session);
   expect(session.dirty).toBe(true);

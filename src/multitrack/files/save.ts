@@ -9,10 +9,11 @@ import { asksForDownload, placeText } from '../../files/save';
 import { confirmNewest } from '../../files/save-target';
 import {
   cloudParentPath,
+  findSavePlace,
   isCloudSignedIn,
   joinPath,
   ombrixSdk,
-  saveWithCloudPicker,
+  type SavePlace,
   versionOf,
 } from '../../files/sdk';
 import type { SessionDocument } from '../../session/document';
@@ -20,11 +21,10 @@ import { type SerializedSession, serializeSession } from '../../session/format';
 import { sessionBaseName, sessionFileName, sessionMediaFolder } from '../../session/media-names';
 import { buildSessionZip } from './archive';
 import {
+  encodeChangedMedia,
   followMedia,
-  putBackMedia,
+  leaveMediaBehind,
   readMediaFolder,
-  type StoredMedia,
-  writeMedia,
   writeStored,
 } from './stored-media';
 import { saveSessionVideo } from './video-media';
@@ -80,55 +80,47 @@ async function store(
     app.setStatus(`Saved ${name}`);
     return true;
   }
-  const file = await saveWithCloudPicker(jsonFile(serializeSession(session, { name })), name);
-  if (!file) return false;
-  await write(app, session, file, { isNew: true, copy });
-  app.setStatus(`Saved ${file.name} to ${placeText(cloudParentPath(file.path))}`);
+  const place = await findSavePlace(name, () => jsonFile(serializeSession(session, { name })));
+  if (!place) return false;
+  await write(app, session, place, copy);
+  app.setStatus(`Saved ${place.name} to ${placeText(cloudParentPath(place.path))}`);
   return true;
 }
 
-/** Writes the media and, when they are all there, the file that names them. */
+/**
+ * Writes the session file with the media that have changed: until all of it is there, the stored session is the one that
+ * it was, whatever ends the page.
+ */
 async function write(
   app: App,
   session: SessionDocument,
-  { path, name }: { readonly path: string; readonly name: string },
-  { isNew, copy }: { isNew?: boolean; copy?: boolean } = {},
+  { path, name, isFree }: SavePlace,
+  copy?: boolean,
 ): Promise<void> {
   const folder = cloudParentPath(path);
   const mediaFolder = joinPath(folder, sessionMediaFolder(name));
   await runAlone(`quavelle-media ${mediaFolder}`, async () => {
     await session.whenSettled();
     // Two versions may have one media folder. What is edited in the one is nothing to the other.
-    const sources = path === session.source.path ? session.pool.values() : [];
+    const isOther = path !== session.source.path;
+    const sources = isOther ? [] : session.pool.values();
     const { own, taken } = await readMediaFolder(sources, mediaFolder);
     const { state } = session;
     const serialized = serializeSession(session, { name, folder, own, taken });
-    const written: StoredMedia[] = [];
-    try {
-      if (serialized.video) await saveSessionVideo(app, session, serialized.video, folder, copy);
-      await writeMedia(app, session, serialized.media, { folder, own, written });
-      const stored = await writeStored(app, path, jsonFile(serialized));
-      reportStoredFile(app, path, session);
-      if (copy) return;
-      session.source = { type: 'ombrix', path, modified: versionOf(stored) };
-    } catch (error) {
-      if (isNew) await discardAll([path, ...written.map((media) => media.path)]);
-      else await putBackMedia(app, session, written);
-      throw error;
-    }
-    followMedia(app, session, written);
+    if (serialized.video) await saveSessionVideo(app, session, serialized.video, folder, copy);
+    const changed = await encodeChangedMedia(app, session, serialized.media, { folder, own });
+    // Another tab may have taken the place meanwhile.
+    const file = { path, data: jsonFile(serialized), options: { overwrite: !isFree } };
+    const items = await writeStored(app, [...changed, file]);
+    reportStoredFile(app, path, copy ? null : session);
+    if (copy) return;
+    session.source = { type: 'ombrix', path, modified: versionOf(items.at(-1)) };
+    followMedia(app, session, changed, items);
+    if (isOther) leaveMediaBehind(session, changed);
     if (session.name !== name) session.rename(name);
     session.markSaved(state);
     addRecentFile(app, { name, path });
   });
-}
-
-/** A part of a new session only takes room that the next attempt needs. */
-async function discardAll(paths: readonly string[]): Promise<void> {
-  for (const path of paths)
-    await ombrixSdk()
-      ?.fs.discard?.(path)
-      .catch(() => {});
 }
 
 /** Sessions with one media folder choose their files one after the other, also those of other tabs. */

@@ -9,12 +9,11 @@ import {
   joinPath,
   listCloudFolder,
   ombrixSdk,
-  readCloudFile,
   versionOf,
-  writeCloudFile,
+  writeCloudFiles,
 } from '../../files/sdk';
 import { largestFileBytes } from '../../host/file-store';
-import type { CloudItem } from '../../host/sdk';
+import type { CloudItem, WriteOptions } from '../../host/sdk';
 import { texts } from '../../host/texts';
 import type { SessionDocument } from '../../session/document';
 import type { SessionMedia } from '../../session/format';
@@ -43,67 +42,47 @@ export async function readMediaFolder(sources: Iterable<PoolSource>, folder: str
   return { own, taken: others.map(({ name }) => name.toLowerCase()) };
 }
 
-export interface StoredMedia extends SessionMedia {
+/** Sound that the storage does not have yet, or no longer as it is played, as the file that belongs there. */
+export interface ChangedMedia extends SessionMedia {
   readonly path: string;
-  readonly version: number | undefined;
-  /** What the file held until then. Not known where it would have to be fetched from afar. */
-  readonly replaced: Blob | null;
+  readonly data: Blob;
 }
 
-/** Writes the media whose sound or place is not what the storage has, and lists each as soon as it is there. */
-export async function writeMedia(
+export async function encodeChangedMedia(
   app: App,
   { pool }: SessionDocument,
   media: readonly SessionMedia[],
-  { folder, own, written }: { folder: string; own: MediaFolder['own']; written: StoredMedia[] },
-): Promise<void> {
+  { folder, own }: { folder: string; own: MediaFolder['own'] },
+): Promise<ChangedMedia[]> {
   const isThere = ({ id, file, channels }: SessionMedia) =>
     own.has(joinPath(folder, file)) && pool.get(id)?.savedRef === channels;
   const due = media.filter((item) => item.channels.length > 0 && !isThere(item));
   due.forEach(checkSize);
+  const changed: ChangedMedia[] = [];
   for (const item of due) {
-    const path = joinPath(folder, item.file);
-    app.setStatus(`Saving media ${written.length + 1}...`);
-    const replaced = own.has(path) && ombrixSdk()!.isInBrowser ? await readCloudFile(path) : null;
-    const stored = await writeStored(app, path, await encodeMedia(item));
-    written.push({ ...item, path, version: versionOf(stored), replaced });
+    app.setStatus(`Saving media ${changed.length + 1}...`);
+    changed.push({ ...item, path: joinPath(folder, item.file), data: await encodeMedia(item) });
   }
+  return changed;
 }
 
-/** Says before anything is written that a file will not fit: encoding one that is hours long takes minutes. */
+/** Says before anything is encoded that a file will not fit: one that is hours long takes minutes. */
 function checkSize({ channels }: SessionMedia): void {
   const bytes = headerBytes + channels[0].length * channels.length * 4;
   if (ombrixSdk()?.isInBrowser && bytes > largestFileBytes) throw new Error(texts.fileTooLarge);
 }
 
-/** Puts back what was replaced before a save has failed: the stored session still goes with that. */
-export async function putBackMedia(
+/** Writes files that belong together, if need be into the room that older backups of sessions take. */
+export async function writeStored(
   app: App,
-  session: SessionDocument,
-  written: readonly StoredMedia[],
-): Promise<void> {
-  const left: StoredMedia[] = [];
-  for (const media of written) {
-    const { id, path, replaced } = media;
-    const stored = replaced && (await writeCloudFile(path, replaced).catch(() => null));
-    if (stored) {
-      const modified = versionOf(stored);
-      const file = findOwnFile(app, session.pool.get(id)!);
-      if (file) file.source = { ...file.source, modified };
-      session.updateSource(id, { savedVersion: modified });
-    } else left.push(media);
-  }
-  followMedia(app, session, left);
-}
-
-/** Writes a file, if need be into the room that older backups of sessions take. */
-export async function writeStored(app: App, path: string, data: Blob): Promise<CloudItem> {
+  files: readonly { path: string; data: Blob; options?: WriteOptions }[],
+): Promise<CloudItem[]> {
   try {
-    return await writeCloudFile(path, data);
+    return await writeCloudFiles(files);
   } catch (error) {
-    const isFull = data.size > (await usableStorage());
+    const isFull = files.reduce((bytes, { data }) => bytes + data.size, 0) > (await usableStorage());
     if (!isFull || !(await app.sessionBackup?.makeRoom())) throw error;
-    return writeCloudFile(path, data);
+    return writeCloudFiles(files);
   }
 }
 
@@ -111,8 +90,14 @@ export async function writeStored(app: App, path: string, data: Blob): Promise<C
  * Has the session's sources know where they were written. Open files that are its own copies go along, and those that
  * were nowhere yet, such as takes, are there now.
  */
-export function followMedia(app: App, session: SessionDocument, written: readonly StoredMedia[]): void {
-  for (const { id, channels, fileState, path: savedPath, version: savedVersion } of written) {
+export function followMedia(
+  app: App,
+  session: SessionDocument,
+  written: readonly ChangedMedia[],
+  items: readonly CloudItem[],
+): void {
+  for (const [index, { id, channels, fileState, path: savedPath }] of written.entries()) {
+    const savedVersion = versionOf(items[index]);
     const source = session.pool.get(id)!;
     const file = findOwnFile(app, source) ?? (fileState && findNewFile(app, source));
     const path = file || isOwnCopy(source) ? savedPath : source.path;
@@ -123,6 +108,15 @@ export function followMedia(app: App, session: SessionDocument, written: readonl
       nameMissingFields(app, file, { format: 'wav', meta: true });
     }
     reportStoredFile(app, savedPath, file ?? null);
+  }
+}
+
+/** What a session does not play stays with the version that it was, once it is saved as another one. */
+export function leaveMediaBehind(session: SessionDocument, written: readonly ChangedMedia[]): void {
+  const paths = new Set(written.map(({ path }) => path));
+  for (const { id, channels, savedPath } of session.pool.values()) {
+    if (channels.length === 0 || !savedPath || paths.has(savedPath)) continue;
+    session.updateSource(id, { savedPath: undefined, savedRef: undefined, savedVersion: undefined });
   }
 }
 

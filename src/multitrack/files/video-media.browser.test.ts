@@ -15,22 +15,19 @@ test('a video is stored with its session, also one that was opened from the devi
   // Names the storage: the test begins with an empty one.
   document.documentElement.dataset.fabrinApp = crypto.randomUUID();
   installLocalSdk();
-  const { fs, ui } = globalThis.ombrix!;
+  const { fs } = globalThis.ombrix!;
   const { app, session } = await showSession();
   registerFiles(app);
   registerVideo(app);
-  vi.spyOn(ui, 'showSaveFilePicker').mockImplementation((data, name) =>
-    fs.write(`${folder}/${name}`, data, { overwrite: true, createMissingParents: true }),
-  );
   const video = await recordVideo('Scene.webm', 1);
   const copy = await fs.write(`${importsFolder}/1/Scene.webm`, video, { createMissingParents: true });
   await app.multitrack!.insertFiles(session, [copy]);
   session.rename('Film.qvsx');
 
-  const { write } = fs;
-  const full = vi.spyOn(fs, 'write').mockImplementation((path, data, options) => {
-    if (String(path).endsWith('.webm')) throw new Error('No room.');
-    return write(path, data, options);
+  const { writeAll } = fs;
+  const full = vi.spyOn(fs, 'writeAll').mockImplementation((files) => {
+    if (files.some(({ path }) => path.endsWith('.webm'))) throw new Error('No room.');
+    return writeAll!(files);
   });
   const notify = vi.spyOn(app, 'notify');
   expect(await saveSession(app, session)).toBe(true);

@@ -43,7 +43,7 @@ export async function saveSessionVideo(
   app.setStatus('Saving video...');
   const path = joinPath(folder, file);
   try {
-    await writeStored(app, path, blob);
+    await writeStored(app, [{ path, data: blob }]);
   } catch (error) {
     const text = `The session is saved, but not its video "${source.name}". Keep that file to insert it again.`;
     app.notify(`${text} ${(error as Error).message}`, { error: true });
