@@ -80,8 +80,6 @@ export class FadeHandles {
       'aria-valuenow': 0,
       'aria-description': 'Left and right set the length, up and down bend the curve, Enter applies it.',
       dataset: { direction },
-      // The lanes keep the keyboard when the handle is dragged.
-      onmousedown: (event: MouseEvent) => event.preventDefault(),
       onkeydown: (event: KeyboardEvent) => this.#handleKey(direction, event),
       onblur: () => this.#show(null),
     });

@@ -102,6 +102,11 @@ export class LevelHud {
     this.el.hidden = !wanted || doc.length === 0;
   }
 
+  /** Takes back a level that is being tried out, which is heard only while its file is in front. */
+  reset(): void {
+    this.#setGain(0);
+  }
+
   updatePin(): void {
     const pinned = Boolean(this.#view.app.prefs.get('hudPinned'));
     setPressed(this.#pin, pinned);
@@ -114,8 +119,9 @@ export class LevelHud {
   }
 
   #setGain(db: number): void {
-    const { app } = this.#view;
-    const gain = Math.min(loudest, Math.max(quietest, Math.round(db * 10) / 10));
+    const { app, doc } = this.#view;
+    const wanted = app.active === doc ? db : 0;
+    const gain = Math.min(loudest, Math.max(quietest, Math.round(wanted * 10) / 10));
     if (gain === this.#gain) return;
     this.#gain = gain;
     this.#value.textContent = formatDb(gain).replace(' dB', '');

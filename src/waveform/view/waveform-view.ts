@@ -153,6 +153,7 @@ export class WaveformView extends TimelineEditor<AudioDocument, 'wave' | 'amp'> 
   /** Gives the GPU back while another view is on the stage, and no longer says what lies under the pointer. */
   hide(): void {
     this.app.emit('cursor-data', null);
+    this.#hud.reset();
     this.#picture.release();
     for (const layer of this.layers) layer.hide?.();
     this.invalidate();
