@@ -54,6 +54,16 @@ test('a bus is not led back into itself', async () => {
   expect(notify.mock.lastCall![0]).toBe('That routing would feed the bus back into itself.');
 });
 
+test('a track that is hidden is selected no longer, nor are its clips', async () => {
+  const { app, session } = await showSession({ id: 'a' });
+  session.changeClips('Move', ['a'], { trackId: session.state.tracks[1].id });
+  session.selectClips(['a']);
+  await app.commands.run('mt.hideTrack');
+  expect([session.trackSelection!.name, session.selectedClips.size]).toEqual(['Track 3', 0]);
+  await app.commands.run('mt.showWithClips');
+  expect(session.trackSelection!.name).toBe('Track 2');
+});
+
 test('undo leaves alone which tracks are shown, and presets bring them back', async () => {
   const { app, session } = await showSession({ id: 'a' });
   selectTrack(session, 'Track 3');

@@ -14,6 +14,7 @@ import {
   type NewTrack,
   updateTrack,
 } from '../../session/edits/tracks';
+import { trackInSight } from '../../session/edits/visibility';
 import { allTracks } from '../../session/queries';
 import { automationModes, type Track } from '../../session/records';
 import { openColorMenu } from '../color-menu';
@@ -61,7 +62,7 @@ export const trackCommands: Command[] = [
       session.apply('Delete Track', deleteTracks(session.state, [id]));
       const { tracks } = session.state;
       const next = tracks[row] ?? tracks.at(-1);
-      if (next) session.selectTrack(next.id);
+      if (next) session.selectTrack(trackInSight(session.state, next.id).id);
       announce(`${name} deleted`);
     },
   }),

@@ -10,9 +10,12 @@ import {
   setHiddenTracks,
   setTrackHidden,
   showOnlyTracks,
+  trackInSight,
   tracksWithClipsAt,
   tracksWithClipsInRange,
 } from '../../session/edits/visibility';
+import { findTrack } from '../../session/queries';
+import type { SessionState } from '../../session/records';
 import { hasTime, sessionCommand, targetTrack } from './session-command';
 
 /**
@@ -29,14 +32,14 @@ export const visibilityCommands: Command[] = [
     run(session, _, args) {
       const { id, hidden } = targetTrack(session, args)!;
       const hide = typeof args?.hidden === 'boolean' ? args.hidden : !hidden;
-      session.amendView((state) => setTrackHidden(state, id, hide));
+      changeSight(session, (state) => setTrackHidden(state, id, hide));
     },
   }),
   sessionCommand({
     id: 'mt.hideTrack',
     label: 'Hide Selected Track',
     enabled: ({ trackSelection }) => trackSelection && trackSelection.type !== 'master',
-    run: (session) => session.amendView((state) => setTrackHidden(state, session.selectedTrack!, true)),
+    run: (session) => changeSight(session, (state) => setTrackHidden(state, session.selectedTrack!, true)),
   }),
   sessionCommand({
     id: 'mt.showAll',
@@ -57,13 +60,13 @@ export const visibilityCommands: Command[] = [
   sessionCommand({
     id: 'mt.showAudioOnly',
     label: 'Show Only Audio Tracks',
-    run: (session) => session.amendView((state) => setHiddenTracks(state, ({ type }) => type === 'audio')),
+    run: (session) => changeSight(session, (state) => setHiddenTracks(state, ({ type }) => type === 'audio')),
   }),
   sessionCommand({
     id: 'mt.showBusOnly',
     label: 'Show Only Bus Tracks',
     enabled: ({ state }) => state.tracks.some(({ type }) => type === 'bus'),
-    run: (session) => session.amendView((state) => setHiddenTracks(state, ({ type }) => type === 'bus')),
+    run: (session) => changeSight(session, (state) => setHiddenTracks(state, ({ type }) => type === 'bus')),
   }),
   filterCommand(
     'mt.showWithClips',
@@ -84,6 +87,23 @@ export const visibilityCommands: Command[] = [
   ...[1, 2, 3, 4, 5, 6, 7, 8, 9].flatMap(presetCommands),
 ];
 
+/** Changes which tracks are shown. What went out of sight is let go: Delete and Paste would act there unseen. */
+function changeSight(session: SessionDocument, change: (state: SessionState) => SessionState): void {
+  session.amendView(change);
+  const { state, clipSelection } = session;
+  const isHidden = (id: string | null) => findTrack(state, id)?.hidden;
+  const unseen = clipSelection.filter(({ trackId }) => isHidden(trackId));
+  const { selectedTrack } = session;
+  if (unseen.length > 0) {
+    session.selectClips(
+      unseen.map(({ id }) => id),
+      'toggle',
+    );
+  }
+  if (isHidden(session.selectedKeys?.owner ?? null)) session.selectedKeys = null;
+  session.selectTrack(trackInSight(state, selectedTrack).id);
+}
+
 /** Shows of the audio tracks only those that the session gives now. */
 function filterCommand(
   id: string,
@@ -97,7 +117,7 @@ function filterCommand(
     enabled,
     run(session, app) {
       const shown = tracks(session, app);
-      session.amendView((state) => showOnlyTracks(state, shown));
+      changeSight(session, (state) => showOnlyTracks(state, shown));
     },
   });
 }
@@ -119,7 +139,7 @@ function presetCommands(number: number): Command[] {
       id: `mt.loadVisibility${number}`,
       label,
       enabled: ({ state }) => hasVisibilityPreset(state, number),
-      run: (session) => session.amendView((state) => loadVisibilityPreset(state, number)),
+      run: (session) => changeSight(session, (state) => loadVisibilityPreset(state, number)),
     }),
   ];
 }

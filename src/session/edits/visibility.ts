@@ -12,6 +12,15 @@ export function setTrackHidden(state: SessionState, trackId: string, hidden: boo
   return setHiddenTracks(state, (track) => !(track.id === trackId ? hidden : track.hidden));
 }
 
+/** The track itself while it is shown, else the next one that is, or the last one before it. */
+export function trackInSight(state: SessionState, trackId: string | null): Track {
+  const { tracks, master } = state;
+  const row = tracks.findIndex(({ id }) => id === trackId);
+  if (row < 0) return master;
+  const isShown = ({ hidden }: Track) => !hidden;
+  return tracks.slice(row).find(isShown) ?? tracks.slice(0, row).findLast(isShown) ?? master;
+}
+
 /** Hides the audio tracks that are not listed. Buses are always shown. */
 export function showOnlyTracks(state: SessionState, trackIds: ReadonlySet<string>): SessionState {
   return setHiddenTracks(state, ({ id, type }) => type !== 'audio' || trackIds.has(id));
