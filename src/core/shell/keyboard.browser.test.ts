@@ -55,6 +55,8 @@ test.each([
   ['a button for Enter alone', '<button data-enter-only id="target">Echo</button>', ' ', 'Space'],
   ['a button', button, '{Enter}', null],
   ['a button', button, 'q', 'Q'],
+  ['a knob', '<button role="slider" id="target">Pan</button>', ' ', 'Space'],
+  ['a knob', '<button role="slider" id="target">Pan</button>', '{Delete}', null],
   ['a check box', '<input type="checkbox" id="target">', ' ', null],
   ['a tab in front', '<button role="tab" aria-selected="true" id="target">Editor</button>', ' ', 'Space'],
   ['a tab behind', '<button role="tab" aria-selected="false" id="target">Mixer</button>', ' ', null],
@@ -91,6 +93,23 @@ test('pressed buttons leave the focus where it is, but what was typed counts fir
   await userEvent.click(page.getByText('Auto-play'));
   await expect.element(page.getByRole('checkbox')).toBeChecked();
   expect(document.activeElement).toBe(canvas);
+});
+
+test('the focus comes back from a list that a press has opened', async () => {
+  document.body.innerHTML =
+    '<main><div id="canvas" tabindex="0"></div><select id="target"><option>Off<option>Read</select></main>';
+  keepFocusFromButtons(document.querySelector('main')!);
+  const canvas = document.getElementById('canvas')!;
+  const list = document.querySelector('select')!;
+  const choose = () => list.dispatchEvent(new Event('change', { bubbles: true }));
+  canvas.focus();
+  list.dispatchEvent(new PointerEvent('pointerdown', { bubbles: true }));
+  list.focus();
+  choose();
+  expect(document.activeElement).toBe(canvas);
+  list.focus();
+  choose();
+  expect(document.activeElement).toBe(list);
 });
 
 test('the browser scrolls where a command is off, and never sees the keys of one that is on', async () => {

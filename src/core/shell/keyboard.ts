@@ -6,8 +6,11 @@ const ownSpaceAndEnter =
   'button:not([aria-selected=true]), a, summary, input, [role=button], [role^=menuitem], [role=link], ' +
   '[role=option]:not([aria-selected=true])';
 
-/** Where the focus rests after a choice, so that Space plays what was chosen. Enter presses it. */
-const enterOnly = '[data-enter-only]';
+/**
+ * What has no use for Space either: knobs, sliders and numbers, which one turns to listen, and where the focus rests
+ * after a choice.
+ */
+const leavesSpace = '[role=slider], [role=spinbutton], input[type=range], [data-enter-only]';
 
 const ownNavigation = [
   ...['menu', 'listbox', 'grid', 'tree', 'treegrid', 'tablist', 'tab', 'slider', 'radiogroup', 'spinbutton'],
@@ -40,7 +43,7 @@ export function handleGlobalKeyDown(app: App, event: KeyboardEvent): void {
     if (document.querySelector('.dialog-backdrop > :not(.lets-save)')) return;
   }
   const plain = !event.ctrlKey && !event.metaKey && !event.altKey;
-  const presses = event.key === 'Enter' || (event.key === ' ' && !target?.closest(enterOnly));
+  const presses = event.key === 'Enter' || (event.key === ' ' && !target?.closest(leavesSpace));
   if (plain && presses && target?.closest(ownSpaceAndEnter)) return;
   if (plain && navigationKeys.has(event.key)) {
     if (target?.closest(ownNavigation) || !app.commands.isEnabled(id)) return;
@@ -57,14 +60,17 @@ function endTyping(field: HTMLElement): void {
   if (field.isConnected) field.focus({ preventScroll: true });
 }
 
+const pressedAlone = 'button:not([role=tab]), [role=slider], label.check, [role=separator]';
+
 /**
- * Presses on buttons and check boxes leave the focus where it is: the next Space plays instead of pressing them
- * again. Only typing ends, so that a field's new value counts before the button acts. Tabs do take the focus, for
- * their arrow keys.
+ * Presses on buttons, knobs and check boxes leave the focus where it is: the next Space plays instead of pressing them
+ * again, and Delete is for what is selected. Only typing ends, so that a field's new value counts before the button
+ * acts. Tabs do take the focus, for their arrow keys.
  */
 export function keepFocusFromButtons(container: HTMLElement): void {
+  returnFocusFromLists(container);
   container.addEventListener('mousedown', (event) => {
-    if (!(event.target as Element).closest('button:not([role=tab]), label.check, [role=separator]')) return;
+    if (!(event.target as Element).closest(pressedAlone)) return;
     event.preventDefault();
     const { activeElement } = document;
     if (isTextField(activeElement)) activeElement.blur();
@@ -75,5 +81,26 @@ export function keepFocusFromButtons(container: HTMLElement): void {
     if (!box || box === event.target) return;
     event.preventDefault();
     box.click();
+  });
+}
+
+/** A list needs the focus while it is open. After a choice by pointer it goes back to where it was. */
+function returnFocusFromLists(container: HTMLElement): void {
+  let opened: { readonly list: HTMLSelectElement; readonly before: HTMLElement | null } | undefined;
+  container.addEventListener('pointerdown', ({ target }) => {
+    const list = (target as Element).closest('select');
+    const { activeElement } = document;
+    if (!list || list === activeElement) return;
+    opened = { list, before: isTextField(activeElement) ? null : (activeElement as HTMLElement | null) };
+  });
+  container.addEventListener('keydown', () => {
+    opened = undefined;
+  });
+  container.addEventListener('change', ({ target }) => {
+    if (!opened || opened.list !== target) return;
+    const { list, before } = opened;
+    opened = undefined;
+    list.blur();
+    before?.focus({ preventScroll: true });
   });
 }

@@ -63,7 +63,6 @@ export function createVerticalFader(options: FaderOptions): VerticalFader {
 
   onDrag(fader, (press) => {
     if (press.button !== 0) return undefined;
-    fader.focus({ preventScroll: true });
     if (press.altKey) {
       set(0);
       return undefined;

@@ -79,7 +79,6 @@ export function createStereoPanner(app: App, send: (pan: number, phase: 'input' 
 
   onDrag(pad, (press) => {
     if (press.button !== 0) return undefined;
-    pad.focus({ preventScroll: true });
     dragging = true;
     const follow = (event: PointerEvent) => {
       const place = placeInDrawing(drawing, event);

@@ -140,7 +140,6 @@ export function createSurroundPanner(target: () => PannerTarget | null) {
 
   onDrag(pad, (press) => {
     if (press.button !== 0 || !target()) return undefined;
-    pad.focus({ preventScroll: true });
     dragging = true;
     const follow = (event: PointerEvent) => {
       const place = placeInDrawing(drawing, event);

@@ -88,7 +88,6 @@ export function createHotNumber(options: HotNumberOptions): HotNumber {
     const from = getValue();
     let x = press.clientX;
     let steps = 0;
-    field.focus({ preventScroll: true });
     return {
       move(event) {
         if (!dragged && Math.abs(event.clientX - press.clientX) < clickSlop) return;

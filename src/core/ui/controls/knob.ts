@@ -73,7 +73,6 @@ export function createKnob(options: KnobOptions): Knob {
     const stepsPerPixel = (scale ? 1 : max - min) / step / dragPixels;
     let { clientX: x, clientY: y } = press;
     let steps = 0;
-    knob.focus({ preventScroll: true });
     return {
       move(event) {
         steps += (event.clientX - x - (event.clientY - y)) * stepsPerPixel * (event.shiftKey ? 0.2 : 1);
