@@ -1,6 +1,5 @@
 import type { AudioDocument } from '../audio/audio-document';
 import { SampleChannel } from '../audio/samples';
-import type { AudioState } from '../audio/state';
 import type { App } from '../core/app';
 import type { AppDocument, PlaybackGraph } from '../core/documents/document';
 import type { MixClip, MixGraph } from '../engine/mix/graph';
@@ -15,22 +14,22 @@ const lastGraphs = new WeakMap<AppDocument, { text: string; playback: PlaybackGr
  */
 export function buildFileGraph(app: App, document: AudioDocument): PlaybackGraph {
   const { channels, sampleRate } = document.state;
-  const parts = heardParts(channels);
-  const clips = parts.map(
-    ({ id, source, gain }): MixClip => ({
-      id,
-      source: sourceKey(source),
-      channels: source.length,
-      start: 0,
-      offset: 0,
-      length: document.length,
-      gain,
-      fadeIn: 0,
-      fadeOut: 0,
-    }),
-  );
+  const clip: MixClip = {
+    id: 'file',
+    source: sourceKey(channels),
+    channels: channels.length,
+    start: 0,
+    offset: 0,
+    length: document.length,
+    gain: 1,
+    fadeIn: 0,
+    fadeOut: 0,
+  };
+  // Effects hear 5.1 as they do when they are applied: before two speakers get it.
+  const surround = channels.length === 6;
   const graph: MixGraph = {
     rate: sampleRate,
+    ...(surround && { surround }),
     tracks: [
       {
         id: 'file',
@@ -38,7 +37,8 @@ export function buildFileGraph(app: App, document: AudioDocument): PlaybackGraph
         pan: 0,
         mute: false,
         solo: false,
-        clips: document.length > 0 ? clips : [],
+        ...(surround && { six: true }),
+        clips: document.length > 0 ? [clip] : [],
         fx: [...(app.previewFx ?? [])],
       },
     ],
@@ -51,7 +51,7 @@ export function buildFileGraph(app: App, document: AudioDocument): PlaybackGraph
   const text = JSON.stringify(graph, withoutValues);
   const last = lastGraphs.get(document);
   if (last?.text === text) return last.playback;
-  const playback = { graph, sources: new Map(parts.map(({ source }) => [sourceKey(source), source])) };
+  const playback = { graph, sources: new Map([[sourceKey(channels), channels]]) };
   lastGraphs.set(document, { text, playback });
   return playback;
 }
@@ -70,18 +70,6 @@ function isSameSample(one: SampleChannel, frame: number, other: SampleChannel, o
   const [a] = one.slice(frame, frame + 1).pieces;
   const [b] = other.slice(otherFrame, otherFrame + 1).pieces;
   return a !== undefined && a.block === b?.block && a.offset === b.offset;
-}
-
-/** What two speakers play of a file. Of 5.1 they also play the centre and the surrounds, at -3 dB. */
-function heardParts(channels: AudioState['channels']) {
-  const front = { id: 'file', source: channels, gain: 1 };
-  if (channels.length !== 6) return [front];
-  const [left, right, centre, , leftSurround, rightSurround] = channels;
-  return [
-    { ...front, source: [left, right] },
-    { id: 'centre', source: [centre], gain: Math.SQRT1_2 },
-    { id: 'surrounds', source: [leftSurround, rightSurround], gain: Math.SQRT1_2 },
-  ];
 }
 
 /** An effect's data may hold millions of values. Its id changes with them. */

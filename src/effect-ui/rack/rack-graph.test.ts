@@ -1,9 +1,16 @@
 import { expect, test } from 'vitest';
 import { builtModule } from '../../../tests/built-dsp';
+import { AudioDocument } from '../../audio/audio-document';
+import { SampleChannel } from '../../audio/samples';
+import type { App } from '../../core/app';
+import { renderChain } from '../../effects/apply/render-chain';
 import { createRack, createRackSlot, type EffectsRack, toggleRackSlot } from '../../effects/rack/rack';
+import { rackChain } from '../../effects/rack/rack-chain';
+import { makeRange } from '../../effects/test-range';
 import type { MixGraph } from '../../engine/mix/graph';
 import { makeChannel, makeClip, makeTrack } from '../../engine/mix/test-graph';
 import { TestPlayer } from '../../engine/threads/test-player';
+import { buildFileGraph } from '../../waveform/file-graph';
 import { addRackToGraph } from './rack-graph';
 
 const length = 90_000;
@@ -31,6 +38,40 @@ test('a click through half of a late effect is heard as one click', () => {
   start();
   const heard = [...player.play(40_000)[0].entries()].filter(([, sample]) => Math.abs(sample) > 0.01);
   expect(heard).toHaveLength(1);
+});
+
+test('5.1 is heard through its rack as it sounds once the rack is applied', async () => {
+  const channels = [3, 5, 7, 11, 13, 17].map((pitch) =>
+    Float32Array.from({ length: 20_000 }, (_, i) => 0.3 * Math.sin((i * pitch) / 300)),
+  );
+  const rack = {
+    ...createRack(),
+    slots: [createRackSlot('singleBandCompressor', { threshold: -30 }), createRackSlot('surroundReverb')],
+    input: 3,
+  };
+  const play = (samples: readonly Float32Array[], extendFileGraph?: App['extendFileGraph']) => {
+    const file = new AudioDocument({
+      name: '5.1',
+      sampleRate: 48000,
+      channels: samples.map(SampleChannel.fromSamples),
+    });
+    const { graph, sources } = buildFileGraph({ previewFx: null, extendFileGraph } as App, file);
+    const player = new TestPlayer();
+    player.player.receive({ type: 'init', module: builtModule });
+    player.set(graph, sources);
+    player.player.receive({ type: 'play', from: 0, to: null, loop: null });
+    const late = player.reports.findLast((report) => report.type === 'latency')?.frames ?? 0;
+    return player.play(10_240).map((side) => side.subarray(late, 9000 + late));
+  };
+  const heard = play(channels, (graph, file) => addRackToGraph(graph, rack, file));
+
+  const range = makeRange(channels);
+  await renderChain(range, { type: 'chain', chain: { fx: rackChain(rack, { channels: 6 }) }, tail: 0 });
+  const applied = play(range.made());
+  for (const [side, samples] of heard.entries()) {
+    const difference = samples.map((sample, i) => Math.abs(sample - applied[side][i]));
+    expect(Math.max(...difference)).toBeLessThan(1e-6);
+  }
 });
 
 test('a steady level has no step when slots, mix and power of its rack change', () => {

@@ -15,7 +15,7 @@ export function addRackToGraph(graph: MixGraph, rack: EffectsRack | undefined, d
   const { gain, fx = [] } = file;
   const output = gain * dbToGain(rack.output);
   const mix = clamp(rack.mix, 0, 1);
-  file.fx = [...fx, ...rackChain(rack, { doc })];
+  file.fx = [...fx, ...rackChain(rack, { doc, channels: doc.state?.channels.length })];
   file.gain = output * mix;
   if (mix === 1) return;
   graph.tracks.push({

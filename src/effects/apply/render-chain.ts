@@ -1,5 +1,7 @@
 import { EffectChain } from '../../engine/mix/effect-chain';
 import { EffectHost } from '../../engine/mix/effect-host';
+import { makeBuffers } from '../../engine/mix/sum';
+import { type MixEffects, makeMixEffects } from '../../engine/mix/surround-effects';
 import type { RangeJob } from '../definition';
 import { readPieces } from '../pieces';
 import { signalsOf } from '../signals';
@@ -18,17 +20,17 @@ export async function renderChain(
 ): Promise<void> {
   const host = new EffectHost(job.dsp.x, job.rate, { strict: true, blockFrames });
   const onSix = job.channels.length === 6 && settings.fx?.some(({ channels }) => channels === 6);
-  const width = onSix ? 6 : 2;
   const signals = (onSix ? [job.channels] : signalsOf(job.channels)).filter((signal) =>
     signal.some(({ selected }) => selected),
   );
   for (const [index, signal] of signals.entries()) {
-    const chain = new EffectChain(host, width);
+    const chain = onSix ? makeMixEffects(host, 6) : new EffectChain(host, 2);
     chain.set(settings);
     const { latency } = chain;
     const length = job.length + tail + latency;
     for await (const { from, to, samples } of readPieces(signal, length)) {
-      processPiece(chain, host, samples, to - from, width);
+      if (chain instanceof EffectChain) processPiece(chain, host, samples, to - from);
+      else processOnSix(chain, samples, to - from);
       const late = Math.max(0, latency - from);
       for (const [c, channel] of signal.entries()) {
         if (late === 0) channel.give(samples[c]);
@@ -46,11 +48,10 @@ function processPiece(
   host: EffectHost,
   samples: readonly Float32Array[],
   length: number,
-  width: number,
 ): void {
   for (let at = 0; at < length; at += blockFrames) {
     const frames = Math.min(blockFrames, length - at);
-    for (let c = 0; c < width; c++) {
+    for (let c = 0; c < 2; c++) {
       host.samples.set((samples[c] ?? samples[0]).subarray(at, at + frames), c * frames);
     }
     chain.processSamples(frames);
@@ -61,5 +62,17 @@ function processPiece(
     for (const [c, channel] of samples.entries()) {
       channel.set(output.subarray(c * frames, (c + 1) * frames), at);
     }
+  }
+}
+
+const six = makeBuffers(6);
+
+/** The same for 5.1, where some effects know all six channels and the others take them two by two. */
+function processOnSix(chain: MixEffects, samples: readonly Float32Array[], length: number): void {
+  for (let at = 0; at < length; at += six[0].length) {
+    const frames = Math.min(six[0].length, length - at);
+    for (const [c, channel] of six.entries()) channel.set(samples[c].subarray(at, at + frames));
+    chain.process(six, frames);
+    for (const [c, channel] of six.entries()) samples[c].set(channel.subarray(0, frames), at);
   }
 }

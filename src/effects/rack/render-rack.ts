@@ -34,15 +34,10 @@ export async function renderRack({
   if (!rackIsActive(rack)) throw new UserError('The rack has no enabled effects.');
   const { channels, sampleRate: rate } = state;
   const { tail } = rackTailLatency(rack, rate);
-  const chainFor = (count: number): ChainHost => {
-    const wet = rackChain(rack, { prefix: 'render', doc, channels: count });
-    const output = rack.output === 0 ? [] : [gainFx('render:out', rack.output)];
-    const blend = { fxMix: clamp(rack.mix, 0, 1), fxWet: wet.length, fxDry: dbToGain(rack.input) };
-    return { fx: [...wet, ...output], ...blend };
-  };
-  const onAll = chainFor(channels.length);
-  // One effect that takes two channels is enough for all of them to get the file's two by two.
-  const chain = onAll.fx?.every((entry) => entry.channels === 6) ? onAll : chainFor(2);
+  const wet = rackChain(rack, { prefix: 'render', doc, channels: channels.length });
+  const output = rack.output === 0 ? [] : [gainFx('render:out', rack.output)];
+  const blend = { fxMix: clamp(rack.mix, 0, 1), fxWet: wet.length, fxDry: dbToGain(rack.input) };
+  const chain: ChainHost = { fx: [...wet, ...output], ...blend };
   const rendered = await applyChain(channels, rate, chain, { ...options, start, end, tail, selected: mask });
   return spliceRendered(state, start, end, rendered, mask, { tail });
 }
