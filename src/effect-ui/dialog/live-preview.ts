@@ -1,4 +1,5 @@
 import { highestPeak } from '../../audio/peaks';
+import type { AppDocument } from '../../core/documents/document';
 import { activeSession } from '../../core/session';
 import { oncePerFrame } from '../../core/ui/frames';
 import { makeChainEntry } from '../../effects/chain-entry';
@@ -28,15 +29,19 @@ export interface LivePreviewOptions {
 
 /**
  * Plays the document of an effect's dialog with the effect as it is set right now. The effects of a session are heard
- * with all of it: there it only starts and stops what plays anyway.
+ * with all of it: what plays there when the dialog opens plays on when it closes.
  */
 export class LivePreview {
   playing = false;
   readonly #effect: EditedEffect;
+  /** What plays: the file, or the session that has the effect in a rack. */
+  readonly #document: AppDocument | null;
   readonly #inChain: boolean;
   readonly #events: LivePreviewEvents;
   #power: boolean;
   #route: ChannelRoute | null;
+  /** Whether playback of a session began here. */
+  #started = false;
   /** The highest levels since the last display frame. */
   #output: [number, number] = [0, 0];
   /** However often a control moves, one graph a display frame is enough. */
@@ -55,13 +60,9 @@ export class LivePreview {
     this.#route = route;
     this.#events = events;
     const { app, doc } = effect;
+    this.#document = doc ?? (inChain ? null : activeSession(app));
     if (!doc) {
-      this.playing = app.engine.playing;
-      const follow = () => {
-        this.playing = app.engine.playing;
-        events.onChange();
-      };
-      effect.onClose(app.on('transport', follow));
+      if (this.#document) this.#followSession();
       return;
     }
     effect.subscribe(this.#updateSoon);
@@ -85,8 +86,7 @@ export class LivePreview {
   }
 
   get available(): boolean {
-    const { app, doc, def } = this.#effect;
-    return (doc ?? activeSession(app)) !== null && isRealtime(def);
+    return this.#document !== null && isRealtime(this.#effect.def);
   }
 
   get power(): boolean {
@@ -111,21 +111,22 @@ export class LivePreview {
   /** Plays the selection, or from the cursor on; while it plays, it ends. */
   async toggle(): Promise<void> {
     const { app, doc } = this.#effect;
-    if (!doc) {
-      await app.togglePlay();
-      return;
-    }
+    const document = this.#document;
+    if (!document) return;
     if (this.playing) {
       app.stop();
       return;
     }
-    app.activate(doc);
-    this.playing = true;
-    this.#output = [0, 0];
-    this.#update();
-    const from = doc.hasSelection ? doc.selection.start : doc.cursor;
-    this.#events.onChange();
-    this.#showLevels();
+    app.activate(document);
+    if (doc) {
+      this.playing = true;
+      this.#output = [0, 0];
+      this.#update();
+      this.#events.onChange();
+      this.#showLevels();
+    }
+    this.#started = true;
+    const from = document.hasSelection ? document.selection.start : document.cursor;
     await app.play({ from, loop: app.prefs.get('fxPreviewLoop'), skips: false });
     // Where it could not start, as while a recording runs, nothing will stop either.
     if (this.playing && !app.transport.plays(doc)) this.#end();
@@ -133,10 +134,26 @@ export class LivePreview {
 
   /** What plays goes on, and turns back at the end or does not. */
   toggleLoop(): void {
-    const { app, doc } = this.#effect;
+    const { app } = this.#effect;
     app.prefs.toggle('fxPreviewLoop');
     const loops = app.prefs.get('fxPreviewLoop');
-    if (this.playing) app.engine.setLoop(loops ? app.transport.loopRange(doc ?? app.active) : null);
+    if (this.playing) app.engine.setLoop(loops ? app.transport.loopRange(this.#document) : null);
+  }
+
+  #followSession(): void {
+    const { app, onClose } = this.#effect;
+    const follow = () => {
+      this.playing = app.engine.playing;
+      this.#started &&= this.playing;
+      this.#events.onChange();
+    };
+    this.playing = app.engine.playing;
+    onClose(app.on('transport', follow));
+    onClose(() => {
+      if (!this.playing) return;
+      if (this.#started) app.stop();
+      else app.transport.followLoopSetting();
+    });
   }
 
   #end(): void {
@@ -149,7 +166,8 @@ export class LivePreview {
   #update(): void {
     if (!this.#inChain) return;
     const { app, def, values, doc } = this.#effect;
-    const options = { key: previewKey(def), enabled: this.#power, doc, route: this.#route };
+    const channels = doc?.channelCount;
+    const options = { key: previewKey(def), enabled: this.#power, doc, route: this.#route, channels };
     // Switched off, it runs on unheard, so that it is in step when it is switched on again.
     app.previewFx = this.playing ? [{ ...makeChainEntry(def, values, options), shadow: !this.#power }] : null;
     app.syncGraph();

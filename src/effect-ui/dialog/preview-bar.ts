@@ -62,5 +62,7 @@ export function createPreviewBar(
       setPressed(loop, prefs.get('fxPreviewLoop'));
     },
   });
-  return { el: buildElement('div.preview-bar', route, power, play, loop, meters.el), preview };
+  // In a session, nothing measures what goes into a single effect and what comes out.
+  const levels = effect.doc && meters.el;
+  return { el: buildElement('div.preview-bar', route, power, play, loop, levels), preview };
 }

@@ -10,6 +10,8 @@ import { buildIconButton } from '../../core/ui/icon-button';
 import { createIcon, registerIcons } from '../../core/ui/icons';
 import { beforeEachPress } from '../../core/ui/presses';
 import { announce } from '../../core/ui/toast';
+import type { EffectDefinition } from '../../effects/definition';
+import { type EffectsRack, playableSlots } from '../../effects/rack/rack';
 import { currentRackTarget } from './current-target';
 import './panel.css';
 import { createRackPresets } from './preset-bar';
@@ -50,6 +52,19 @@ export function createEffectsRackPanel(app: App): PanelInstance {
   /** Always as things are now: between two changes, others may come. */
   const current = () => currentRackTarget(app)?.target;
 
+  // Sessions have no file to take a noise print from.
+  const plays = ({ needsNoisePrint }: EffectDefinition) => !needsNoisePrint || current()?.kind === 'file';
+  const withPlayableSlots = (rack: EffectsRack): EffectsRack => {
+    const silent = playableSlots(rack.slots).filter(({ definition }) => !plays(definition));
+    if (silent.length === 0) return rack;
+    const names = [...new Set(silent.map(({ definition }) => definition.name))].join(' and ');
+    app.notify(`${names} was left out: it needs a noise print, which only audio files have.`);
+    return {
+      ...rack,
+      slots: rack.slots.map((slot) => (silent.some((each) => each.slot === slot) ? null : slot)),
+    };
+  };
+
   const choices = targets.map(({ kind, label, title }) =>
     buildElement(
       'button',
@@ -78,7 +93,7 @@ export function createEffectsRackPanel(app: App): PanelInstance {
     app,
     () => ({
       rack: () => current()?.rack,
-      load: (rack) => current()?.load(rack),
+      load: (rack) => current()?.load(withPlayableSlots(rack)),
       cleared: current()?.kind === 'file' ? 'Rack cleared' : 'Effects cleared',
     }),
     entry,
@@ -94,8 +109,7 @@ export function createEffectsRackPanel(app: App): PanelInstance {
     getSlots: () => current()?.rack.slots ?? [],
     setSlots: (list) => current()?.setSlots(list),
     disabled: () => !current()?.rack.power,
-    // Sessions have no file to take a noise print from.
-    offers: ({ needsNoisePrint }) => !needsNoisePrint || current()?.kind === 'file',
+    offers: plays,
     onPress: endGesture,
   });
   const levels = createRackLevels((change) => current()?.setLevels?.(change));

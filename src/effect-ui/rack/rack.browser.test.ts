@@ -229,11 +229,16 @@ test('in a session, the rack edits the selected track and the first selected cli
   const steps = session.history.entries.slice(2).map(({ label }) => label);
   expect(steps).toEqual(['Track Effects', 'Track Effects', 'Track Effects Off']);
 
-  const rack = { ...getRack(openAudio(app, [createChannel(9, () => 0)])), input: -6 };
+  const slots = padRackSlots([createRackSlot('noiseReduction'), createRackSlot('chorus')]);
+  const rack = { ...getRack(openAudio(app, [createChannel(9, () => 0)])), input: -6, slots };
   saveRackPreset(app.prefs, 'Quiet', rack);
   app.activate(session);
+  const notices = vi.fn();
+  app.on('notice', notices);
   await userEvent.selectOptions(page.getByRole('combobox', { name: 'Rack presets' }), 'Quiet');
   expect(session.state.master).toMatchObject({ fxIn: -6, fxOut: 0 });
+  expect(filled(session.state.master.fx)).toBe('chorus');
+  expect(notices.mock.lastCall?.[0]).toContain('was left out: it needs a noise print');
   session.history.undo();
   expect(session.state.master).toEqual(master);
 
@@ -247,9 +252,10 @@ test('in a session, the rack edits the selected track and the first selected cli
 
   // In an effect's dialog, each control that is moved is a step, and Play runs the session.
   await userEvent.click(slot(1));
-  const play = vi.spyOn(app, 'togglePlay').mockResolvedValue();
+  const play = vi.spyOn(app, 'play').mockResolvedValue();
+  session.setSelection(2, 7);
   await userEvent.click(page.getByRole('button', { name: 'Preview', exact: true }));
-  expect(play).toHaveBeenCalled();
+  expect(play).toHaveBeenCalledWith(expect.objectContaining({ from: 2, loop: true }));
   const before = session.history.index;
   for (const slider of page.getByRole('dialog').getByRole('slider').elements().slice(0, 2)) {
     (slider as HTMLElement).focus();
