@@ -45,9 +45,18 @@ test('whatever people set in a session comes back', () => {
     ...common,
     ...{ start: 7, offset: 3, gain: -47.9, color: '#123456', groupId: 'g1', z: -5, fx },
     ...{ mute: true, locked: true, loop: true, crossfade: 'asymmetric' },
-    fadeIn: { length: 5, curve: -1 },
+    fadeIn: { length: 5, curve: -1, cut: [3, 0] },
     fadeOut: { length: 9, curve: 2, xf: false },
-    volumeEnv: [{ t: 0, v: -96 }],
+    volumeEnv: [
+      {
+        t: 0,
+        v: -9,
+        on: [
+          { t: -50, v: -96 },
+          { t: 20, v: 3 },
+        ],
+      },
+    ],
     panEnv: [{ t: 1000, v: 100 }],
     stretch: { mode: 'rendered', ratio: 1.234567, semitones: -24, formants: true, sourceId },
   });

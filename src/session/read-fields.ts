@@ -32,7 +32,14 @@ export const longText: Reader<string> = (stored) => (typeof stored === 'string' 
 export const mediaFile: Reader<string> = (stored) =>
   typeof stored === 'string' && !/^[\\/]|^[a-z]+:|(^|[\\/])\.\.([\\/]|$)/i.test(stored) ? stored : undefined;
 
-export const frame: Reader<number> = (stored) => {
-  const value = within(0, farthestFrame)(stored);
-  return value === undefined ? undefined : Math.round(value);
-};
+export const frame = wholeWithin(0, farthestFrame);
+
+/** One that may lie before the beginning. */
+export const anyFrame = wholeWithin(-farthestFrame, farthestFrame);
+
+function wholeWithin(least: number, most: number): Reader<number> {
+  return (stored) => {
+    const value = within(least, most)(stored);
+    return value === undefined ? undefined : Math.round(value);
+  };
+}

@@ -8,7 +8,7 @@ import { normalizeValues } from '../effects/values';
 import { normalizeSurround } from '../engine/mix/surround';
 import { normalizeAssistantSettings } from './assistant/read';
 import { readRemix, readStretch } from './read-derived';
-import { fieldsOf, flag, frame, longText, mediaFile, oneOf, text } from './read-fields';
+import { anyFrame, fieldsOf, flag, frame, longText, mediaFile, oneOf, text } from './read-fields';
 import {
   automationModes,
   type Clip,
@@ -42,9 +42,17 @@ const color: Reader<string> = (stored) =>
   typeof stored === 'string' && /^#[0-9a-f]{6}$/i.test(stored) ? stored : undefined;
 
 function envelope(value: Reader<number>): Reader<Envelope> {
+  const pointAt =
+    (time: Reader<number>): Reader<EnvelopePoint> =>
+    (stored) => {
+      const { t, v } = fieldsOf<EnvelopePoint>({ t: time, v: value })(stored) ?? {};
+      return t === undefined || v === undefined ? undefined : { t, v };
+    };
+  const line = listOf(pointAt(anyFrame));
   const point: Reader<EnvelopePoint> = (stored) => {
-    const { t, v } = fieldsOf<EnvelopePoint>({ t: frame, v: value })(stored) ?? {};
-    return t === undefined || v === undefined ? undefined : { t, v };
+    const read = pointAt(frame)(stored);
+    const [from, to] = (read && line((stored as EnvelopePoint).on)) ?? [];
+    return read && to && to.t > from.t ? { ...read, on: [from, to] } : read;
   };
   return (stored) =>
     listOf(point)(stored)
@@ -123,7 +131,15 @@ export function readTrack(stored: unknown): Track | null {
   return fields ? createTrack(fields) : null;
 }
 
-const fade = fieldsOf<ClipFade>({ length: frame, curve: within(-10, 10), xf: flag });
+const fade = fieldsOf<ClipFade>({
+  length: frame,
+  curve: within(-10, 10),
+  xf: flag,
+  cut(stored) {
+    const [beyond, opposite] = listOf(frame)(stored) ?? [];
+    return opposite === undefined ? undefined : [beyond, opposite];
+  },
+});
 
 const clipFields = fieldsOf<Clip>({
   id: text,

@@ -134,16 +134,26 @@ export interface Clip {
 export type ClipEdge = 'in' | 'out';
 
 export interface ClipFade {
+  /** As far as it lies within the clip. */
   readonly length: number;
   readonly curve: number;
   /** On an overlap: true asks for a crossfade, false refuses it. Absent: as the session does. */
   readonly xf?: boolean;
+  /**
+   * In a piece of a clip that was cut within the fade: how many of its frames lie outside of the piece, beyond this edge
+   * and beyond the other one. What is left of a fade goes on as it did.
+   */
+  readonly cut?: readonly [beyond: number, opposite: number];
 }
 
 export interface EnvelopePoint {
   readonly t: number;
   readonly v: number;
+  /** Where a cut has set the point on a line: that line. What is left of it sounds as it did. */
+  readonly on?: EnvelopeLine;
 }
+
+export type EnvelopeLine = readonly [from: EnvelopePoint, to: EnvelopePoint];
 
 /** Sorted by `t`. */
 export type Envelope = readonly EnvelopePoint[];

@@ -98,6 +98,27 @@ export function moveVideoClip(state: SessionState, frames: number): SessionState
     : updateVideoClip(state, ({ start }) => ({ start: Math.max(0, Math.round(start + frames)) }));
 }
 
+/**
+ * Has the picture go along where the frames from `from` up to `to` are taken out of a session. It is one piece: cut within,
+ * it moves as a whole, and is in time with all that follows the cut. A locked one stays.
+ */
+export function deleteFromVideo(state: SessionState, from: number, to: number): SessionState {
+  const { video } = state;
+  if (!video || video.locked || clipEnd(video) <= from) return state;
+  const { start, length } = video;
+  if (start >= from && clipEnd(video) <= to) return setVideoClip(state, null);
+  if (clipEnd(video) <= to) return updateVideoClip(state, { length: from - start });
+  // What would come before the cut, or before the session, was taken out.
+  const earliest = start < from ? 0 : from;
+  const moved = start - (to - from);
+  const lost = Math.max(0, earliest - moved);
+  return updateVideoClip(state, ({ offset }) => ({
+    start: moved + lost,
+    offset: offset + lost,
+    length: length - lost,
+  }));
+}
+
 /** Moves an edge of the picture, which stays where it is in time, unless it is locked. */
 export function trimVideoClip(
   state: SessionState,

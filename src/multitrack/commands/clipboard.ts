@@ -54,6 +54,9 @@ function copySelected(session: SessionDocument) {
 function withoutSelected(session: SessionDocument): SessionState {
   const { state, selection, selectedClips } = session;
   return clipsInTime(session)
-    ? cutTimeFromClips(state, selection.start, selection.end, { ids: selectedClips })
+    ? cutTimeFromClips(state, selection.start, selection.end, {
+        ids: selectedClips,
+        sourceLength: (id) => session.sourceLength(id),
+      })
     : removeClips(state, selectedClips);
 }

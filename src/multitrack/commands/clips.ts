@@ -2,7 +2,7 @@ import type { Command } from '../../core/command';
 import { promptText } from '../../core/ui/dialog';
 import { announce } from '../../core/ui/toast';
 import type { SessionDocument } from '../../session/document';
-import { moveClips } from '../../session/edits/clips';
+import { moveClips, updateClips } from '../../session/edits/clips';
 import { silenceClipRange } from '../../session/edits/envelopes';
 import {
   bringClipsToFront,
@@ -11,7 +11,13 @@ import {
   sendClipsToBack,
   ungroupClips,
 } from '../../session/edits/groups';
-import { selectionAfterSplit, splitClipsAt, trimClip, trimClipsToRange } from '../../session/edits/trim';
+import {
+  loopClips,
+  selectionAfterSplit,
+  splitClipsAt,
+  trimClip,
+  trimClipsToRange,
+} from '../../session/edits/trim';
 import { clipEnd, clipsInRange, findClip, findTrack, trackClips } from '../../session/queries';
 import type { Clip, ClipEdge, SessionState } from '../../session/records';
 import { openColorMenu } from '../color-menu';
@@ -80,7 +86,9 @@ export const clipCommands: Command[] = [
   trimCommand('clip.trimInToPlayhead', 'Trim Start to Playhead', 'in', 'Trim Start'),
   trimCommand('clip.trimOutToPlayhead', 'Trim End to Playhead', 'out', 'Trim End'),
   flagCommand('clip.lock', 'Lock in Time', 'locked', ['Lock Clip', 'Unlock Clip']),
-  flagCommand('clip.loop', 'Loop', 'loop', ['Loop Clip', 'Unloop Clip']),
+  flagCommand('clip.loop', 'Loop', 'loop', ['Loop Clip', 'Unloop Clip'], (session, ids, loop) =>
+    loopClips(session.state, ids, loop, (id) => session.sourceLength(id)),
+  ),
   flagCommand('clip.mute', 'Mute', 'mute', ['Mute Clip', 'Unmute Clip']),
   sessionCommand({
     id: 'clip.gain',
@@ -177,7 +185,7 @@ export function clipsInTime(session: SessionDocument): boolean {
 
 function splitClips(session: SessionDocument, label: string, ids: Iterable<string> | null, frame: number) {
   const { state, selectedClips } = session;
-  const split = splitClipsAt(state, ids, frame);
+  const split = splitClipsAt(state, ids, frame, (id) => session.sourceLength(id));
   return session.apply(label, split, { clips: selectionAfterSplit(state, split, selectedClips) });
 }
 
@@ -203,6 +211,8 @@ function flagCommand(
   label: string,
   flag: 'locked' | 'loop' | 'mute',
   [on, off]: readonly [on: string, off: string],
+  edit = ({ state }: SessionDocument, ids: string[], wanted: boolean) =>
+    updateClips(state, ids, { [flag]: wanted }),
 ): Command {
   const isOn = (clips: readonly Clip[]) => clips.length > 0 && clips.every((clip) => clip[flag]);
   return sessionCommand({
@@ -213,7 +223,7 @@ function flagCommand(
     run(session, _, args) {
       const clips = targetClips(session, args);
       const wanted = !isOn(clips);
-      session.changeClips(wanted ? on : off, idsOf(clips), { [flag]: wanted });
+      session.apply(wanted ? on : off, edit(session, idsOf(clips), wanted));
     },
   });
 }

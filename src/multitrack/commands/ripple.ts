@@ -55,7 +55,8 @@ function timeCommand(
     enabled: (session) => hasTime(session) && enabled(session),
     run(session) {
       const { start, end } = session.selection;
-      const state = rippleDeleteTime(session.state, start, end, scope(session));
+      const sourceLength = (id: string) => session.sourceLength(id);
+      const state = rippleDeleteTime(session.state, start, end, { ...scope(session), sourceLength });
       session.apply('Ripple Delete', state, { selection: { start, end: start } });
     },
   });

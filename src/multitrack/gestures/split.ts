@@ -20,7 +20,7 @@ export class SplitClips extends Gesture {
     const { selectedClips, state } = doc;
     const frame = this.view.snap(this.press.frame, { off: isFine(event) });
     const selection = selectedClips.has(this.#clip) ? selectedClips : [this.#clip];
-    const split = splitClipsAt(state, this.#all ? null : selection, frame);
+    const split = splitClipsAt(state, this.#all ? null : selection, frame, (id) => doc.sourceLength(id));
     if (split === state) return;
     doc.apply('Split', split, { clips: selectionAfterSplit(state, split, selectedClips) });
     announce('Clip split');

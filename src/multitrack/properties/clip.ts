@@ -54,7 +54,7 @@ export function clipSection(app: App, session: SessionDocument): HTMLElement | n
     ),
     ['Stretch', stretchText(clip)],
     ['Remix', remixText(clip, time)],
-    checkRow('', 'Loop', loop, (on) => change(`${on ? 'Loop' : 'Unloop'} Clip`, { loop: on })),
+    checkRow('', 'Loop', loop, () => app.commands.run('clip.loop', { id })),
     checkRow('', 'Lock in Time', locked, (on) => change(`${on ? 'Lock' : 'Unlock'} Clip`, { locked: on })),
     checkRow('', 'Mute', mute, (on) => change(`${on ? 'Mute' : 'Unmute'} Clip`, { mute: on })),
   ]);

@@ -1,5 +1,6 @@
 import { readCssVar } from '../../core/ui/colors';
 import { fadeCurve } from '../../engine/mix/fade';
+import { wholeFade } from '../../session/edits/fades';
 import { clipEnd } from '../../session/queries';
 import type { Clip, ClipEdge, ClipFade } from '../../session/records';
 import { remixSeamPositions } from '../../session/remix/settings';
@@ -128,6 +129,7 @@ function drawOutlines(view: MultitrackView, rects: readonly ClipRect[]): void {
 /** Above its curve, a fade sinks the sound into the ground. */
 function drawFade(view: MultitrackView, rect: ClipRect, edge: ClipEdge, fade: ClipFade): void {
   const { left, right, waveTop, waveHeight } = rect;
+  const [beyond] = fade.cut ?? [0];
   const wide = fade.length / view.fpp;
   const from = edge === 'in' ? left : right - wide;
   if (wide < 1 || from > view.width || from + wide < 0) return;
@@ -135,7 +137,8 @@ function drawFade(view: MultitrackView, rect: ClipRect, edge: ClipEdge, fade: Cl
   const curve = new Path2D();
   for (let step = 0; step <= fadeSteps; step++) {
     const share = step / fadeSteps;
-    const gain = fadeCurve(edge === 'in' ? share : 1 - share, fade.curve);
+    const passed = beyond + fade.length * (edge === 'in' ? share : 1 - share);
+    const gain = fadeCurve(passed / wholeFade(fade), fade.curve);
     const [x, y] = [from + wide * share, waveTop + waveHeight * (1 - gain)];
     if (step === 0) curve.moveTo(x, y);
     else curve.lineTo(x, y);

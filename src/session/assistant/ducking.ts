@@ -41,7 +41,7 @@ export function generateDuckingEnvelope({ clip, triggers, rate, ...shape }: Duck
     { t: end, v: reduce },
     { t: end + fade, v: 0 },
   ]);
-  const heard = cropEnvelope(points, clip.start, clip.length);
+  const heard = cropEnvelope(points, 'volume', clip.start, clip.length);
   return heard.some(({ v }) => v !== 0) ? heard : [];
 }
 

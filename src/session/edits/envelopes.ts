@@ -1,4 +1,5 @@
-import { clipEnd, envelopeValueAt } from '../queries';
+import { cutPoints, shiftEnvelope } from '../graph/levels';
+import { clipEnd } from '../queries';
 import {
   type Envelope,
   type EnvelopePoint,
@@ -11,41 +12,47 @@ import { updateTrack } from './tracks';
 import { withChanges } from './with-changes';
 
 /** The same curve in two, each counted from its own start. */
-export function splitEnvelope(points: Envelope, at: number): [left: Envelope, right: Envelope] {
+export function splitEnvelope(
+  points: Envelope,
+  level: TrackLevel,
+  at: number,
+): [left: Envelope, right: Envelope] {
   if (points.length === 0) return [points, points];
-  const v = envelopeValueAt(points, at);
-  return [
-    [...points.filter(({ t }) => t < at), { t: at, v }],
-    [
-      { t: 0, v },
-      ...shiftEnvelope(
-        points.filter(({ t }) => t > at),
-        -at,
-      ),
-    ],
-  ];
+  const [end, beginning] = cutPoints(points, level, at);
+  const behind = points.filter(({ t }) => t > at);
+  return [[...points.filter(({ t }) => t < at), end], shiftEnvelope([beginning, ...behind], -at)];
 }
 
 /** What lies between `from` and `from + length`, counted from there. */
-export function cropEnvelope(points: Envelope, from: number, length: number): Envelope {
+export function cropEnvelope(points: Envelope, level: TrackLevel, from: number, length: number): Envelope {
   if (points.length === 0) return points;
-  const inside = points.filter(({ t }) => t > from && t < from + length);
-  return [
-    { t: 0, v: envelopeValueAt(points, from) },
-    ...shiftEnvelope(inside, -from),
-    { t: length, v: envelopeValueAt(points, from + length) },
-  ];
+  const to = from + length;
+  const inside = points.filter(({ t }) => t > from && t < to);
+  return shiftEnvelope(
+    [cutPoints(points, level, from)[1], ...inside, cutPoints(points, level, to)[0]],
+    -from,
+  );
 }
 
-export function shiftEnvelope(points: Envelope, frames: number): Envelope {
-  return frames === 0 ? points : points.map(({ t, v }) => ({ t: t + frames, v }));
+/** What is left of an envelope over time once the frames from `from` up to `to` are gone. Later points move up. */
+export function deleteFromEnvelope(points: Envelope, level: TrackLevel, from: number, to: number): Envelope {
+  const later = points.filter(({ t }) => t > to);
+  const earlier = points.filter(({ t }) => t < from);
+  // Before its first point and behind the last one it is level: there is nothing to hold.
+  const isLevel = later.length === points.length || earlier.length === points.length;
+  const edges = isLevel ? [] : [cutPoints(points, level, from)[0], cutPoints(points, level, to)[1]];
+  return [...earlier, ...edges.slice(0, 1), ...shiftEnvelope([...edges.slice(1), ...later], from - to)];
 }
 
 /** Whole frames within the clip, in their order, one point at each. */
 export function normalizeEnvelope(points: Envelope, clipLength: number): Envelope {
-  return byTime(
-    points.map(({ t, v }) => ({ t: Math.min(clipLength, Math.max(0, Math.round(t))), v })),
-  ).filter(({ t }, index, all) => t !== all[index - 1]?.t || index === all.length - 1);
+  const fit = (point: EnvelopePoint) => {
+    const t = Math.min(clipLength, Math.max(0, Math.round(point.t)));
+    return t === point.t ? point : { t, v: point.v };
+  };
+  return byTime(points.map(fit)).filter(
+    ({ t }, index, all) => t !== all[index - 1]?.t || index === all.length - 1,
+  );
 }
 
 export function setClipEnvelope(
@@ -123,9 +130,8 @@ export function silenceClipRange(
     const rampStart = Math.max(0, first - width);
     const rampEnd = Math.min(length, last + width);
     const silence = [first, last].map((t) => ({ t, v: silentVolume }));
-    const asBefore = (t: number) => ({ t, v: envelopeValueAt(volumeEnv, t) });
-    const left = first > 0 ? [asBefore(rampStart)] : [];
-    const right = last < length ? [asBefore(rampEnd)] : [];
+    const left = first > 0 ? [cutPoints(volumeEnv, 'volume', rampStart)[0]] : [];
+    const right = last < length ? [cutPoints(volumeEnv, 'volume', rampEnd)[1]] : [];
     const points = replaceEnvelopeRange(volumeEnv, rampStart, rampEnd, [...left, ...silence, ...right]);
     return { volumeEnv: normalizeEnvelope(points, length) };
   });

@@ -1,9 +1,10 @@
+import type { FrameSpan } from '../../effects/silence';
 import { clipEnd, clipsOnTrack } from '../queries';
 import type { Clip, ClipEdge, ClipFade, SessionState } from '../records';
 import { updateClips } from './clips';
 import { withChanges } from './with-changes';
 
-/** Two clips of a track, one of which begins within the other. */
+/** Two clips of a track, one of which begins within the other. Of pieces, the span that their whole clips share. */
 export interface Overlap {
   readonly trackId: string;
   /** The clip that ends in it. */
@@ -31,7 +32,7 @@ export function activeCrossfades(state: SessionState): Overlap[] {
     .map(describeOverlap);
 }
 
-type Pair = readonly [out: Clip, into: Clip];
+type Pair = readonly [out: Clip, into: Clip, span: FrameSpan];
 
 function overlappingPairs(clips: readonly Clip[]): Pair[] {
   const byTrack = new Map<string, Clip[]>();
@@ -47,15 +48,52 @@ function overlappingPairs(clips: readonly Clip[]): Pair[] {
     for (const [index, out] of list.entries()) {
       const end = clipEnd(out);
       for (let i = index + 1; i < list.length && list[i].start < end; i++) {
-        if (clipEnd(list[i]) > end && list[i].start !== out.start) pairs.push([out, list[i]]);
+        const into = list[i];
+        const pair = crossfadePieces(out, into) ?? crossfadePieces(into, out);
+        if (pair) pairs.push(pair);
+        else if (clipEnd(into) > end && into.start !== out.start) pairs.push([out, into, [into.start, end]]);
       }
     }
   }
   return pairs;
 }
 
-function describeOverlap([out, into]: Pair): Overlap {
-  return { trackId: out.trackId, out: out.id, in: into.id, start: into.start, end: clipEnd(out) };
+function describeOverlap([out, into, [start, end]]: Pair): Overlap {
+  return { trackId: out.trackId, out: out.id, in: into.id, start, end };
+}
+
+/**
+ * Clips that crossfaded before one of them was cut there do so in pieces, too, as long as these lie in their old places:
+ * what is left of their fades spans the same frames.
+ */
+function crossfadePieces(out: Clip, into: Clip): Pair | null {
+  const { fadeOut } = out;
+  const { fadeIn } = into;
+  if (!fadeOut.cut && !fadeIn.cut) return null;
+  const start = into.start - (fadeIn.cut?.[0] ?? 0);
+  const end = clipEnd(out) + (fadeOut.cut?.[0] ?? 0);
+  const fits = (fade: ClipFade) => !fade.cut || wholeFade(fade) === end - start;
+  const begins = fadeOut.cut !== undefined || out.start <= start;
+  const ends = fadeIn.cut !== undefined || clipEnd(into) >= end;
+  return end > start && begins && ends && fits(fadeOut) && fits(fadeIn) ? [out, into, [start, end]] : null;
+}
+
+/** How long a fade is with what cuts have taken from it. */
+export function wholeFade({ length, cut = [0, 0] }: ClipFade): number {
+  return cut[0] + length + cut[1];
+}
+
+/**
+ * What of a fade lies in a piece of its clip: `beyond` frames come between the fade's edge and the piece, which is
+ * `length` frames long.
+ */
+export function cutFade(fade: ClipFade, beyond: number, length: number): ClipFade {
+  const whole = wholeFade(fade);
+  const first = Math.max(0, beyond + (fade.cut?.[0] ?? 0));
+  const left = Math.min(length, whole - first);
+  if (left <= 0) return beyond > 0 ? { length: 0, curve: fade.curve } : fade;
+  const cut = [first, whole - first - left] as const;
+  return withChanges(fade, { length: left, cut: fade.cut || cut[0] + cut[1] > 0 ? cut : undefined });
 }
 
 export type FadeMode = 'none' | 'fade' | 'crossfade';
@@ -118,9 +156,12 @@ export function refuseNewCrossfades(before: SessionState, after: SessionState): 
   }
   const known = new Set(crossfades(before).map((overlap) => `${overlap.out} ${overlap.in}`));
   const cut = new Set(pieces.map(({ id }) => id));
-  return crossfades(after).reduce((state, overlap) => {
-    if (known.has(`${origins.get(overlap.out)} ${origins.get(overlap.in)}`)) return state;
-    const edge = cut.has(overlap.out) ? 'out' : 'in';
+  const isKnown = (overlap: Overlap) => known.has(`${origins.get(overlap.out)} ${origins.get(overlap.in)}`);
+  const [old, fresh] = [crossfades(after).filter(isKnown), crossfades(after).filter((one) => !isKnown(one))];
+  return fresh.reduce((state, overlap) => {
+    // An edge that goes on crossfading with another clip cannot refuse to.
+    const isTaken = (edge: ClipEdge) => old.some((other) => other[edge] === overlap[edge]);
+    const edge = cut.has(overlap.out) && !isTaken('out') ? 'out' : 'in';
     return changeFades(state, [overlap[edge]], edge, () => ({ xf: false }));
   }, after);
 }
@@ -146,9 +187,13 @@ function changeFades(
   change: (clip: Clip, fade: ClipFade) => Partial<ClipFade>,
 ): SessionState {
   const field = fadeFields[edge];
-  return updateClips(state, ids, (clip) => ({
-    [field]: withChanges(clip[field], change(clip, clip[field])),
-  }));
+  return updateClips(state, ids, (clip) => {
+    const fade = clip[field];
+    const changes = change(clip, fade);
+    // Another length is one of the clip's own.
+    const cut = (changes.length ?? fade.length) === fade.length ? fade.cut : undefined;
+    return { [field]: withChanges(fade, { ...changes, cut }) };
+  });
 }
 
 /** Half a second, or a quarter of a short clip. */

@@ -1,15 +1,18 @@
 import { adjustMarkersForDelete } from '../../core/documents/markers';
 import { clipEnd, trackClips } from '../queries';
-import type { Clip, SessionState } from '../records';
+import type { Clip, SessionState, Track } from '../records';
+import { deleteFromVideo } from '../video';
 import { removeClips, replaceClips, updateClips } from './clips';
+import { deleteFromEnvelope } from './envelopes';
 import { refuseNewCrossfades } from './fades';
-import { splitClip } from './trim';
+import { heardFades, type SourceLengths, splitClip } from './trim';
 import { withChanges } from './with-changes';
 
 /** Which clips an edit of time is about. Default: all. */
 export interface TimeScope {
   ids?: Iterable<string>;
   trackIds?: Iterable<string>;
+  sourceLength?: SourceLengths;
 }
 
 /** Takes what lies between two frames out of clips. Nothing moves. */
@@ -17,40 +20,65 @@ export function cutTimeFromClips(
   state: SessionState,
   start: number,
   end: number,
-  { ids, trackIds }: TimeScope = {},
+  { ids, trackIds, sourceLength }: TimeScope = {},
 ): SessionState {
   const [from, to] = [Math.round(start), Math.round(end)];
   if (to <= from) return state;
   const tracks = trackIds && new Set(trackIds);
   const cut = replaceClips(state, ids ?? null, (clip) => {
     if (clip.start >= to || clipEnd(clip) <= from || (tracks && !tracks.has(clip.trackId))) return clip;
-    const left = splitClip(clip, from)?.[0];
-    const right = splitClip(clip, to)?.[1];
+    const heard = heardFades(state, clip);
+    const left = splitClip(clip, from, heard)?.[0];
+    const right = splitClip(clip, to, heard, sourceLength)?.[1];
     if (!right) return left ?? [];
     return left ? [left, right] : { ...right, id: clip.id };
   });
   return refuseNewCrossfades(state, cut);
 }
 
-/** Takes out what lies between two frames and closes the gap. Markers go along where it is taken out of everything. */
+/**
+ * Takes out what lies between two frames and closes the gap, in the clips and the automation of tracks. Where it is taken
+ * out of everything, the master, the markers and the picture go along. Listed clips move without their track.
+ */
 export function rippleDeleteTime(
   state: SessionState,
   start: number,
   end: number,
-  { ids, trackIds }: TimeScope = {},
+  { ids, trackIds, sourceLength }: TimeScope = {},
 ): SessionState {
   const [from, to] = [Math.round(start), Math.round(end)];
   if (to <= from) return state;
   const listed = ids && new Set(ids);
   const tracks = trackIds && new Set(trackIds);
-  const cut = cutTimeFromClips(state, from, to, { ids: listed, trackIds: tracks });
+  const cut = cutTimeFromClips(state, from, to, { ids: listed, trackIds: tracks, sourceLength });
   /** With listed clips, their right pieces follow, too. */
   const there = listed && new Set(state.clips.map(({ id }) => id));
   const follows = ({ id, trackId }: Clip) =>
     (!listed || listed.has(id) || !there!.has(id)) && (!tracks || tracks.has(trackId));
   const closed = moveUp(cut, to - from, (clip) => clip.start >= to && follows(clip));
-  const markers = listed || tracks ? state.markers : adjustMarkersForDelete(state.markers, from, to);
-  return withChanges(closed, { markers });
+  if (listed) return closed;
+  const deleteFrom = (track: Track) => deleteFromAutomation(track, from, to);
+  const lanes = state.tracks.map((track) => (!tracks || tracks.has(track.id) ? deleteFrom(track) : track));
+  const cleared = withChanges(closed, { tracks: lanes });
+  if (tracks) return cleared;
+  return deleteFromVideo(
+    withChanges(cleared, {
+      master: deleteFrom(state.master),
+      markers: adjustMarkersForDelete(state.markers, from, to),
+    }),
+    from,
+    to,
+  );
+}
+
+function deleteFromAutomation(track: Track, from: number, to: number): Track {
+  const { volume, pan } = track.automation;
+  return withChanges(track, {
+    automation: withChanges(track.automation, {
+      volume: deleteFromEnvelope(volume, 'volume', from, to),
+      pan: deleteFromEnvelope(pan, 'pan', from, to),
+    }),
+  });
 }
 
 /**

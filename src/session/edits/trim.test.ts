@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { envelopeValueAt } from '../queries';
+import { levelAt } from '../graph/levels';
 import { activeCrossfades } from './fades';
 import { places, sessionWith } from './test-session';
 import { slipClip, splitClip, splitClipsAt, trimClip } from './trim';
@@ -9,7 +9,7 @@ const ramp = [
   { t: 100, v: 0 },
 ];
 
-test('a cut keeps every level, and fades stay at the outer edges', () => {
+test('a cut keeps every level, and each piece has its part of the fades', () => {
   const session = sessionWith({
     take: {
       span: [10, 110],
@@ -24,17 +24,17 @@ test('a cut keeps every level, and fades stay at the outer edges', () => {
   expect(left).toMatchObject({ id: 'take', start: 10, offset: 5, length: 20 });
   expect(right).toMatchObject({ start: 30, offset: 25, length: 80 });
   expect([left.fadeIn, left.fadeOut]).toEqual([
-    { length: 20, curve: 2 },
-    { length: 0, curve: 0.5 },
+    { length: 20, curve: 2, cut: [0, 30] },
+    { length: 10, curve: 0.5, xf: true, cut: [80, 0] },
   ]);
   expect([right.fadeIn, right.fadeOut]).toEqual([
-    { length: 0, curve: 2 },
-    { length: 80, curve: 0.5, xf: true },
+    { length: 30, curve: 2, cut: [20, 0] },
+    { length: 80, curve: 0.5, xf: true, cut: [0, 10] },
   ]);
   for (const frame of [10, 20, 30, 70, 110]) {
     const piece = frame <= 30 ? left : right;
-    expect(envelopeValueAt(piece.volumeEnv, frame - piece.start)).toBeCloseTo(
-      envelopeValueAt(ramp, frame - 10),
+    expect(levelAt(piece.volumeEnv, 'volume', frame - piece.start)).toBeCloseTo(
+      levelAt(ramp, 'volume', frame - 10),
       9,
     );
   }
@@ -76,8 +76,8 @@ test('a clip whose source is missing can still be trimmed and slipped', () => {
 test('points of an envelope stay in place while edges move', () => {
   const session = sessionWith({ clip: { span: [1000, 1100], offset: 100, volumeEnv: ramp } });
   const cropped = trimClip(session, 'clip', 'in', 1050);
-  expect(cropped.clips[0].volumeEnv).toEqual([
-    { t: 0, v: -10 },
+  expect(cropped.clips[0].volumeEnv).toMatchObject([
+    { t: 0, v: levelAt(ramp, 'volume', 50) },
     { t: 50, v: 0 },
   ]);
   expect(trimClip(session, 'clip', 'in', 960).clips[0].volumeEnv.map(({ t }) => t)).toEqual([40, 140]);

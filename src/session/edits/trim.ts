@@ -1,24 +1,41 @@
 import { newId } from '../../core/documents/new-id';
 import { clamp } from '../../effects/values';
+import { shiftEnvelope } from '../graph/levels';
+import { type ClipParts, clipRenderParts } from '../graph/parts';
 import { clipEnd } from '../queries';
-import type { Clip, ClipEdge, ClipFade, Envelope, SessionState } from '../records';
+import type { Clip, ClipEdge, ClipFade, Envelope, SessionState, TrackLevel } from '../records';
 import { replaceClips, updateClips } from './clips';
-import { cropEnvelope, shiftEnvelope, splitEnvelope } from './envelopes';
-import { refuseNewCrossfades } from './fades';
+import { cropEnvelope, splitEnvelope } from './envelopes';
+import { cutFade, refuseNewCrossfades } from './fades';
 import { withChanges } from './with-changes';
 
-/** Cuts a clip in two, or gives null when the frame lies outside it. The left piece keeps the clip's id. */
-export function splitClip(clip: Clip, frame: number): [left: Clip, right: Clip] | null {
+/** How long a source is, by its id. One that is missing, or that nobody asks for, has no end. */
+export type SourceLengths = (sourceId: string) => number | undefined;
+
+const endless: SourceLengths = () => undefined;
+
+/**
+ * Cuts a clip in two, or gives null when the frame lies outside it. The left piece keeps the clip's id. Together they
+ * sound as the clip did: with what is left of its fades, be it crossfades that one hears there.
+ */
+export function splitClip(
+  clip: Clip,
+  frame: number,
+  heard: Pick<ClipParts, 'fadeIn' | 'fadeOut'> = clip,
+  sourceLength = endless,
+): [left: Clip, right: Clip] | null {
   const at = Math.round(frame) - clip.start;
-  if (at <= 0 || at >= clip.length) return null;
-  const { fadeIn, fadeOut } = clip;
-  const volume = splitEnvelope(clip.volumeEnv, at);
-  const pan = splitEnvelope(clip.panEnv, at);
+  const rest = clip.length - at;
+  if (at <= 0 || rest <= 0) return null;
+  const fadeIn = at <= heard.fadeIn.length ? heard.fadeIn : clip.fadeIn;
+  const fadeOut = rest <= heard.fadeOut.length ? heard.fadeOut : clip.fadeOut;
+  const volume = splitEnvelope(clip.volumeEnv, 'volume', at);
+  const pan = splitEnvelope(clip.panEnv, 'pan', at);
   const left: Clip = {
     ...clip,
     length: at,
-    fadeIn: shortenFade(fadeIn, at),
-    fadeOut: { length: 0, curve: fadeOut.curve },
+    fadeIn: cutFade(fadeIn, 0, at),
+    fadeOut: cutFade(fadeOut, rest, at),
     volumeEnv: volume[0],
     panEnv: pan[0],
   };
@@ -26,10 +43,10 @@ export function splitClip(clip: Clip, frame: number): [left: Clip, right: Clip] 
     ...clip,
     id: newId('c'),
     start: clip.start + at,
-    offset: clip.offset + at,
-    length: clip.length - at,
-    fadeIn: { length: 0, curve: fadeIn.curve },
-    fadeOut: shortenFade(fadeOut, clip.length - at),
+    offset: wrapLoop(clip, clip.offset + at, sourceLength),
+    length: rest,
+    fadeIn: cutFade(fadeIn, at, rest),
+    fadeOut: cutFade(fadeOut, 0, rest),
     volumeEnv: volume[1],
     panEnv: pan[1],
   };
@@ -37,11 +54,33 @@ export function splitClip(clip: Clip, frame: number): [left: Clip, right: Clip] 
 }
 
 /** Cuts clips in two at a frame. Null: all that lie there. */
-export function splitClipsAt(state: SessionState, ids: Iterable<string> | null, frame: number): SessionState {
-  return refuseNewCrossfades(
+export function splitClipsAt(
+  state: SessionState,
+  ids: Iterable<string> | null,
+  frame: number,
+  sourceLength?: SourceLengths,
+): SessionState {
+  const split = replaceClips(
     state,
-    replaceClips(state, ids, (clip) => splitClip(clip, frame) ?? clip),
+    ids,
+    (clip) => splitClip(clip, frame, heardFades(state, clip), sourceLength) ?? clip,
   );
+  return refuseNewCrossfades(state, split);
+}
+
+/** The fades of a clip as one hears them: those of its crossfades where it has any. */
+export function heardFades(state: SessionState, clip: Clip): Pick<ClipParts, 'fadeIn' | 'fadeOut'> {
+  return clipRenderParts(state, clip.trackId).get(clip.id) ?? clip;
+}
+
+/** Ends the loop of clips, or has them loop. What they begin with stays the same. */
+export function loopClips(
+  state: SessionState,
+  ids: Iterable<string>,
+  loop: boolean,
+  sourceLength: SourceLengths,
+): SessionState {
+  return updateClips(state, ids, (clip) => ({ loop, offset: wrapLoop(clip, clip.offset, sourceLength) }));
 }
 
 /** What a selection comes to when its clips are cut: the pieces behind the cut, so that the next one can follow. */
@@ -78,7 +117,7 @@ export function trimClipsToRange(
   ids: Iterable<string>,
   start: number,
   end: number,
-  sourceLength: (sourceId: string) => number | undefined = () => undefined,
+  sourceLength = endless,
 ): SessionState {
   return replaceClips(state, ids, (clip) => {
     if (clip.start >= end || clipEnd(clip) <= start) return clip;
@@ -89,7 +128,7 @@ export function trimClipsToRange(
 }
 
 function trimEdge(clip: Clip, edge: ClipEdge, frame: number, sourceLength?: number): Clip {
-  const { start, offset, loop, fadeIn, fadeOut } = clip;
+  const { start, offset, loop } = clip;
   const available = sourceLength || Number.POSITIVE_INFINITY;
   const at = Math.round(frame);
   let [from, to] = [start, clipEnd(clip)];
@@ -97,17 +136,20 @@ function trimEdge(clip: Clip, edge: ClipEdge, frame: number, sourceLength?: numb
   else to = clamp(at, start + 1, loop ? Number.POSITIVE_INFINITY : start + Math.max(1, available - offset));
   const [by, length] = [from - start, to - from];
   if (clip.locked || length === clip.length) return clip;
-  const keep = (points: Envelope) =>
-    length < clip.length ? cropEnvelope(points, by, length) : shiftEnvelope(points, -by);
+  const keep = (points: Envelope, level: TrackLevel) =>
+    length < clip.length ? cropEnvelope(points, level, by, length) : shiftEnvelope(points, -by);
+  /** An edge takes its fade along, unless a cut has fixed that to its place. */
+  const fadeAt = (fade: ClipFade, side: ClipEdge, moved: number) =>
+    side === edge && !fade.cut ? shortenFade(fade, length) : cutFade(fade, moved, length);
   return {
     ...clip,
     start: from,
-    offset: offset + by < 0 ? wrapOffset(offset + by, available) : offset + by,
+    offset: loop ? wrapOffset(offset + by, available) : offset + by,
     length,
-    fadeIn: edge === 'in' ? shortenFade(fadeIn, length) : fadeIn,
-    fadeOut: edge === 'out' ? shortenFade(fadeOut, length) : fadeOut,
-    volumeEnv: keep(clip.volumeEnv),
-    panEnv: keep(clip.panEnv),
+    fadeIn: fadeAt(clip.fadeIn, 'in', by),
+    fadeOut: fadeAt(clip.fadeOut, 'out', clipEnd(clip) - to),
+    volumeEnv: keep(clip.volumeEnv, 'volume'),
+    panEnv: keep(clip.panEnv, 'pan'),
   };
 }
 
@@ -126,6 +168,11 @@ export function slipClip(
       offset: loop ? wrapOffset(wanted, available) : clamp(wanted, 0, Math.max(0, available - length)),
     };
   });
+}
+
+/** Where a clip begins in its source: a loop runs round in that. */
+function wrapLoop({ loop, sourceId }: Clip, offset: number, sourceLength: SourceLengths): number {
+  return loop ? wrapOffset(offset, sourceLength(sourceId) || Number.POSITIVE_INFINITY) : offset;
 }
 
 /** Where a loop stands that would begin before or behind its source. */

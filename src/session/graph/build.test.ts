@@ -1,29 +1,19 @@
 import { describe, expect, test } from 'vitest';
 import { makeDsp } from '../../../tests/built-dsp';
-import { SampleChannel } from '../../audio/samples';
 import { createRackSlot } from '../../effects/rack/rack';
 import { EffectHost } from '../../engine/mix/effect-host';
-import { Mixer } from '../../engine/mix/mixer';
-import { packGraph } from '../../engine/mix/packed-graph';
-import { SourceStore } from '../../engine/mix/source-store';
-import { cutChunk, sourceChunkFrames } from '../../engine/mix/sources';
 import { splitClipsAt } from '../edits/trim';
 import { metronomeBar } from '../metronome';
-import type { PoolSource } from '../pool';
 import { type ClipSeed, createClip, createSessionState, type SessionState, type Track } from '../records';
-import { buildSessionGraph, type SessionGraphOptions } from './build';
+import { buildSessionGraph } from './build';
+import { hearSession, makeSource } from './test-hear';
 
 const rate = 48000;
 
-function source(id: string, sample: (frame: number) => number, length = rate): [string, PoolSource] {
-  const channels = [SampleChannel.fromSamples(Float32Array.from({ length }, (_, i) => sample(i)))];
-  return [id, { id, name: id, channels, sampleRate: rate, docId: null, path: null, offline: false }];
-}
-
 const pool = new Map([
-  source('half', () => 0.5),
-  source('quarter', () => 0.25),
-  source('impulse', (frame) => (frame === 1000 ? 0.5 : 0)),
+  makeSource('half', rate, () => 0.5),
+  makeSource('quarter', rate, () => 0.25),
+  makeSource('impulse', rate, (frame) => (frame === 1000 ? 0.5 : 0)),
 ]);
 
 function session(clips: Partial<ClipSeed>[], tracks: Partial<Track>[] = [{ id: 'a' }]): SessionState {
@@ -35,22 +25,8 @@ function session(clips: Partial<ClipSeed>[], tracks: Partial<Track>[] = [{ id: '
 }
 
 /** The left channel of what is heard. */
-function hear(state: SessionState, frames = 2 * rate, options?: SessionGraphOptions): Float32Array {
-  const { graph, sources } = buildSessionGraph(state, pool, options);
-  const store = new SourceStore();
-  for (const [key, channels] of sources) {
-    for (let index = 0; index * sourceChunkFrames < channels[0].length; index++) {
-      store.put(cutChunk(key, channels, index));
-    }
-  }
-  const mixer = new Mixer(store, { effects: new EffectHost(makeDsp().x, rate) });
-  mixer.set(packGraph(graph));
-  const { latency } = mixer;
-  const outputs = [0, 1].map(() => new Float32Array(frames + latency));
-  for (let at = 0; at < frames + latency; at += 128) {
-    mixer.render(at, Math.min(128, frames + latency - at), outputs, at);
-  }
-  return outputs[0].subarray(latency);
+function hear(state: SessionState, frames = 2 * rate): Float32Array {
+  return hearSession(state, pool, frames, { mixer: { effects: new EffectHost(makeDsp().x, rate) } })[0];
 }
 
 const passing = [{}, { sourceId: 'quarter', start: 24000 }];
@@ -185,6 +161,6 @@ test('what an edit leaves alone stays the same object', () => {
 
 test('a loop of one sample that lasts for days does not fill the memory', () => {
   const days = session([{ sourceId: 'sample', loop: true, length: 2 ** 40 }]);
-  const { graph } = buildSessionGraph(days, new Map([source('sample', () => 0.5, 1)]));
+  const { graph } = buildSessionGraph(days, new Map([makeSource('sample', 1, () => 0.5)]));
   expect(graph.tracks[0].clips!.length).toBeLessThan(200_000);
 });

@@ -4,13 +4,14 @@ import { rackOptions } from '../../effects/rack/rack-chain';
 import type { MixClip, MixGraph, MixMaster, MixSend, MixTrack, PanLaw } from '../../engine/mix/graph';
 import { type SourceMap, sourceKey } from '../../engine/mix/sources';
 import { surroundDefaults } from '../../engine/mix/surround';
+import { wholeFade } from '../edits/fades';
 import type { Pool } from '../pool';
 import { clipsOnTrack } from '../queries';
 import type { Clip, SessionState, Track, TrackLevel } from '../records';
 import type { LevelOverrides } from '../track-controls';
 import { effectsTail, equalizerChain, slotChain, trackChainEntries } from './chains';
 import { Kept } from './kept';
-import { dbEnvelopeToGain, dbToGain, panEnvelopeToUnit } from './levels';
+import { dbEnvelopeToGain, dbToGain, envelopeOfPiece, panEnvelopeToUnit } from './levels';
 import { type ClipParts, clipRenderParts, loopPieces } from './parts';
 import { shareChains } from './shared-chains';
 
@@ -163,7 +164,7 @@ function clipsOf(track: Track, { state, pool, clipIds }: MixContext): MixClip[] 
         loopPieces(clip, start, end, length).map((piece) => ({
           ...whole,
           ...piece,
-          base: piece.start - clip.start,
+          base: piece.start - clip.start + cutBefore(rendered),
         })),
       );
     });
@@ -179,23 +180,30 @@ function wholeClip(
   channels: readonly SampleChannel[],
   { fadeIn, fadeOut, mono, rate }: Omit<ClipParts, 'parts'> & { mono: boolean; rate: number },
 ): WholeClip {
+  const before = cutBefore({ fadeIn });
   const whole: WholeClip = {
     id: clip.id,
     source: keyOf(channels),
     channels: channels.length,
     gain: dbToGain(clip.gain),
-    fadeIn: fadeIn.length,
+    fadeIn: wholeFade(fadeIn),
     fadeInCurve: fadeIn.curve,
-    fadeOut: fadeOut.length,
+    fadeOut: wholeFade(fadeOut),
     fadeOutCurve: fadeOut.curve,
-    full: clip.length,
+    full: before + clip.length + (fadeOut.cut?.[0] ?? 0),
   };
   if (mono && channels.length > 1) whole.mono = true;
-  if (clip.volumeEnv.length > 0) whole.gainEnv = dbEnvelopeToGain(clip.volumeEnv);
-  if (clip.panEnv.length > 0) whole.panEnv = panEnvelopeToUnit(clip.panEnv);
+  const { volumeEnv, panEnv, length } = clip;
+  if (volumeEnv.length > 0) whole.gainEnv = dbEnvelopeToGain(envelopeOfPiece(volumeEnv, length, before));
+  if (panEnv.length > 0) whole.panEnv = panEnvelopeToUnit(envelopeOfPiece(panEnv, length, before));
   const fx = clip.fx.length > 0 ? slotChain(clip.fx, { prefix: 'clip', rate }) : [];
   if (fx.length > 0) Object.assign(whole, { fx, fxTail: effectsTail(clip.fx, rate) });
   return whole;
+}
+
+/** The frames of a fade that come before a piece of a clip. */
+function cutBefore({ fadeIn }: Pick<ClipParts, 'fadeIn'>): number {
+  return fadeIn.cut?.[0] ?? 0;
 }
 
 /**

@@ -1,5 +1,5 @@
 import type { FrameSpan } from '../../effects/silence';
-import { activeCrossfades } from '../edits/fades';
+import { activeCrossfades, cutFade } from '../edits/fades';
 import { clipEnd, clipStackOrder, clipsOnTrack } from '../queries';
 import type { Clip, ClipFade, SessionState } from '../records';
 
@@ -39,10 +39,13 @@ function makeParts(state: SessionState): Map<string, ClipParts> {
   const shared = new Map<string, FrameSpan>();
   for (const { out, in: into, start, end } of activeCrossfades(state)) {
     const [leaving, coming] = [byId.get(out)!, byId.get(into)!];
-    const length = end - start;
-    const { curve } = coming.fadeIn;
-    fadesIn.set(into, { length, curve });
-    fadesOut.set(out, { length, curve: coming.crossfade === 'symmetric' ? curve : leaving.fadeOut.curve });
+    const whole = { length: end - start, cut: [0, 0] } as const;
+    const { curve } = coming.crossfade === 'symmetric' ? coming.fadeIn : leaving.fadeOut;
+    fadesIn.set(into, cutFade({ ...coming.fadeIn, ...whole }, coming.start - start, coming.length));
+    fadesOut.set(
+      out,
+      cutFade({ ...leaving.fadeOut, ...whole, curve }, end - clipEnd(leaving), leaving.length),
+    );
     shared.set(pairOf(out, into), [start, end]);
   }
   const order = clipStackOrder(state);
@@ -54,7 +57,7 @@ function makeParts(state: SessionState): Map<string, ClipParts> {
     sounding = sounding.filter((other) => clipEnd(other) > clip.start);
     for (const other of sounding) {
       const [lower, upper] = order.get(other.id)! < order.get(clip.id)! ? [other, clip] : [clip, other];
-      const common = shared.get(pairOf(other.id, clip.id));
+      const common = shared.get(pairOf(other.id, clip.id)) ?? shared.get(pairOf(clip.id, other.id));
       const hidden = subtractIntervals(upper.start, clipEnd(upper), common ? [common] : []);
       cuts.get(lower.id)!.push(...hidden);
     }

@@ -1,6 +1,7 @@
 import { newId } from '../../core/documents/new-id';
-import { cropEnvelope, normalizeEnvelope, shiftEnvelope } from '../edits/envelopes';
-import type { Clip, ClipFade, Envelope, SessionState } from '../records';
+import { cropEnvelope, normalizeEnvelope } from '../edits/envelopes';
+import { shiftEnvelope } from '../graph/levels';
+import type { Clip, ClipFade, Envelope, SessionState, TrackLevel } from '../records';
 import { type RemixPlan, segmentsLength } from './plan';
 import { isRemixed, type RemixSettings, remixSpan } from './settings';
 
@@ -82,7 +83,8 @@ export function splitRemixedClip(clip: Clip, sourceLength = Number.POSITIVE_INFI
     const tail = isLast ? 0 : Math.max(0, Math.min(reach, sourceLength - offset - length));
     const whole = length + lead + tail;
     const crossfade: ClipFade = { length: 0, curve: 0.5, xf: true };
-    const cut = (points: Envelope) => extendToStart(cropEnvelope(points, start, length), lead);
+    const cut = (points: Envelope, level: TrackLevel) =>
+      extendToStart(cropEnvelope(points, level, start, length), lead);
     return {
       ...clip,
       id: isFirst ? clip.id : newId('c'),
@@ -93,8 +95,8 @@ export function splitRemixedClip(clip: Clip, sourceLength = Number.POSITIVE_INFI
       length: whole,
       fadeIn: isFirst ? fitFade(clip.fadeIn, whole) : crossfade,
       fadeOut: isLast ? fitFade(clip.fadeOut, whole) : crossfade,
-      volumeEnv: cut(clip.volumeEnv),
-      panEnv: cut(clip.panEnv),
+      volumeEnv: cut(clip.volumeEnv, 'volume'),
+      panEnv: cut(clip.panEnv, 'pan'),
       stretch: null,
       remix: null,
     };

@@ -1,0 +1,121 @@
+import { expect, test } from 'vitest';
+import { automationFrames } from '../../engine/mix/fader';
+import { hearSession, makeSource } from '../graph/test-hear';
+import type { Pool } from '../pool';
+import type { SessionState } from '../records';
+import { createVideoClip } from '../video';
+import { sessionWith } from './test-session';
+import { cutTimeFromClips, rippleDeleteTime } from './time';
+import { splitClipsAt } from './trim';
+
+const length = 24_000;
+const inaudible = 1e-5;
+/** The mixer reads automation at every so many frames of the timeline. Ranges of as many leave all others in their places. */
+const cell = automationFrames;
+
+/** Noise, so that no frame sounds like another one. */
+function noise(id: string, frames: number, seed: number) {
+  let state = seed;
+  return makeSource(id, frames, () => {
+    state = (state * 48271) % 2147483647;
+    return state / 2147483647 - 0.5;
+  });
+}
+
+const pool: Pool = new Map([noise('take', 20_000, 1), noise('other', 20_000, 2), noise('beat', 1300, 3)]);
+
+const lane = (...points: [t: number, v: number][]) => points.map(([t, v]) => ({ t, v }));
+
+/** A session in which much goes on at once. */
+const mix: SessionState = (() => {
+  const state = sessionWith(
+    {
+      intro: { span: [500, 7000], fadeIn: { length: 1500, curve: 2 }, groupId: 'g' },
+      verse: { span: [5000, 13_000], sourceId: 'other', fadeIn: { length: 0, curve: 0.5 } },
+      chorus: { span: [11_000, 18_000], offset: 300, crossfade: 'asymmetric', groupId: 'g' },
+      shout: { span: [8000, 9000], sourceId: 'other', offset: 9000, z: 1, gain: -3 },
+      end: { span: [17_000, 23_000], fadeOut: { length: 3000, curve: -0.4 } },
+      beat: { span: [0, 22_000], trackId: 'two', sourceId: 'beat', loop: true, offset: 200 },
+      steady: {
+        span: [2000, 20_000],
+        trackId: 'three',
+        volumeEnv: lane([0, -96], [4000, 0], [9000, -30], [16_000, 6]),
+        panEnv: lane([1000, -100], [12_000, 100]),
+        fadeIn: { length: 4000, curve: 0.5 },
+        fadeOut: { length: 17_000, curve: 0 },
+      },
+    },
+    [{ id: 'one' }, { id: 'two' }, { id: 'three' }],
+  );
+  const [one, two, three] = state.tracks;
+  return {
+    ...state,
+    tracks: [
+      one,
+      { ...two, automation: { volume: lane([3000, 0], [15_000, -96]), pan: lane([0, 50], [20_000, -50]) } },
+      three,
+    ],
+    master: { ...state.master, automation: { volume: lane([1000, -20], [9000, 0], [21_000, -6]), pan: [] } },
+    video: createVideoClip({ sourceId: 'film', start: 4000, offset: 100, length: 16_000 }),
+  };
+})();
+
+const whole = hear(mix);
+
+function hear(state: SessionState): Float32Array[] {
+  return hearSession(state, pool, length);
+}
+
+/** The largest difference between two renders, over frames of the first one and as many of the other one. */
+function difference(one: Float32Array[], other: Float32Array[], from = 0, to = length, shift = 0): number {
+  let most = 0;
+  one.forEach((samples, channel) => {
+    for (let i = from; i < to; i++) {
+      most = Math.max(most, Math.abs(samples[i] - other[channel][i + shift]));
+    }
+  });
+  return most;
+}
+
+const places = [
+  1, 600, 1999, 2700, 5000, 5001, 6100, 7000, 8500, 9000, 11_000, 12_345, 13_000, 17_500, 20_500, 22_999,
+];
+
+test.each(places)('cutting all clips in two at %i changes nothing that is heard', (frame) => {
+  const split = splitClipsAt(mix, null, frame);
+  expect(difference(whole, hear(split))).toBeLessThan(inaudible);
+  const again = splitClipsAt(split, null, frame + 300);
+  expect(difference(whole, hear(again))).toBeLessThan(inaudible);
+});
+
+test.each(mix.clips.map((clip) => [clip.id, clip] as const))(
+  'cutting %s alone changes nothing either',
+  (id, clip) => {
+    for (const share of [0.01, 0.2, 0.37, 0.5, 0.81, 0.99]) {
+      const split = splitClipsAt(mix, [id], clip.start + clip.length * share);
+      expect(difference(whole, hear(split)), `${share}`).toBeLessThan(inaudible);
+    }
+  },
+);
+
+test.each([
+  [100, 484],
+  [900, 1924],
+  [5500, 6012],
+  [6000, 8304],
+  [7000, 11_096],
+  [8200, 8712],
+  [11_500, 12_524],
+  [10_000, 14_096],
+  [17_200, 20_912],
+])(
+  'what lies before and behind the frames from %i to %i stays as it was when they are taken out',
+  (from, to) => {
+    const heard = hear(rippleDeleteTime(mix, from, to));
+    expect(difference(whole, heard, 0, from - cell), 'before').toBeLessThan(inaudible);
+    expect(difference(whole, heard, to + cell, length, from - to), 'behind').toBeLessThan(inaudible);
+    const cut = hear(cutTimeFromClips(mix, from, to));
+    expect(difference(whole, cut, 0, from - cell)).toBeLessThan(inaudible);
+    expect(difference(whole, cut, to + cell)).toBeLessThan(inaudible);
+  },
+);
