@@ -1,4 +1,4 @@
-import type { Clip, Envelope, SessionState, Track } from './records';
+import type { Clip, SessionState, Track } from './records';
 
 export function clipEnd({ start, length }: Pick<Clip, 'start' | 'length'>): number {
   return start + length;
@@ -129,21 +129,4 @@ export function clipStackOrder({ clips }: Pick<SessionState, 'clips'>): Readonly
     stackOrders.set(clips, order);
   }
   return order;
-}
-
-/** On the straight line between two points, and level before the first and behind the last one. */
-export function envelopeValueAt(points: Envelope, t: number, none = 0): number {
-  if (points.length === 0) return none;
-  const last = points[points.length - 1];
-  if (t <= points[0].t) return points[0].v;
-  if (t >= last.t) return last.v;
-  let low = 0;
-  let high = points.length - 1;
-  while (high - low > 1) {
-    const middle = (low + high) >> 1;
-    if (points[middle].t <= t) low = middle;
-    else high = middle;
-  }
-  const [a, b] = [points[low], points[high]];
-  return a.v + ((b.v - a.v) * (t - a.t)) / (b.t - a.t || 1);
 }

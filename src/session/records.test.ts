@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { envelopeValueAt, expandGroups, trackClips } from './queries';
+import { expandGroups, trackClips } from './queries';
 import { createClip, createSessionState, createTrack } from './records';
 
 const clip = { trackId: 't', sourceId: 's' };
@@ -20,15 +20,6 @@ test('a template routes its tracks by the names of its buses', () => {
 test('the master has neither an output nor sends', () => {
   const { output, sends } = createTrack({ type: 'master', output: 'master', sends: [{} as never] });
   expect([output, sends]).toEqual([null, []]);
-});
-
-test('an envelope is level outside its points and straight between them', () => {
-  const points = [
-    { t: 0, v: -6 },
-    { t: 100, v: 0 },
-  ];
-  expect([-1, 50, 200].map((t) => envelopeValueAt(points, t))).toEqual([-6, -3, 0]);
-  expect(envelopeValueAt([], 5, 1)).toBe(1);
 });
 
 test('groups and tracks are found in the order of the clips', () => {

@@ -1,4 +1,4 @@
-import { envelopeValueAt } from '../../session/queries';
+import { levelAt } from '../../session/graph/levels';
 import type { TrackLevel } from '../../session/records';
 import { bandPlaces, bandTexts } from '../view/clip-frames';
 import { type ClipRect, clipRects } from '../view/clip-rects';
@@ -72,7 +72,7 @@ function hitAutomation(view: MultitrackView, row: Row, x: number, y: number, rea
     isNear(x, y, view.xOf(t), levelToY(area, level, v), reach),
   );
   if (index >= 0) return { part: 'autoKey', row, level, index };
-  const line = levelToY(area, level, envelopeValueAt(points, view.frameAt(x), track[level]));
+  const line = levelToY(area, level, levelAt(points, level, view.frameAt(x), track[level]));
   return Math.abs(line - y) <= 4 * reach ? { part: 'autoLine', row, level } : { part: 'auto', row };
 }
 
@@ -118,7 +118,7 @@ function reachIn({ left, right }: ClipRect, pixels: number, reach: number): numb
 }
 
 function lineY(view: MultitrackView, { clip }: ClipRect, area: EnvelopeArea, level: TrackLevel, x: number) {
-  return levelToY(area, level, envelopeValueAt(clipEnvelope(clip, level), view.frameAt(x) - clip.start));
+  return levelToY(area, level, levelAt(clipEnvelope(clip, level), level, view.frameAt(x) - clip.start));
 }
 
 function isNear(x: number, y: number, keyX: number, keyY: number, reach: number): boolean {

@@ -1,5 +1,6 @@
 import { insertEnvelopePoint, setClipEnvelope, setTrackAutomation } from '../../session/edits/envelopes';
-import { envelopeValueAt, findClip } from '../../session/queries';
+import { levelAt } from '../../session/graph/levels';
+import { findClip } from '../../session/queries';
 import type { Envelope, SessionState, TrackLevel } from '../../session/records';
 import { formatPan, formatVolumeDb } from '../level-text';
 import { clipRects } from '../view/clip-rects';
@@ -91,7 +92,7 @@ export class MoveClipKey extends MoveKey {
       return;
     }
     const t = Math.min(clip.length, Math.max(0, this.timeAt(event)));
-    this.add(points, t, envelopeValueAt(points, t), clip.length);
+    this.add(points, t, levelAt(points, hit.level, t), clip.length);
   }
 
   get label(): string {

@@ -1,5 +1,5 @@
 import { replaceEnvelopeRange } from '../../session/edits/envelopes';
-import { envelopeValueAt } from '../../session/queries';
+import { cutPoints } from '../../session/graph/levels';
 import type { Envelope, EnvelopePoint, TrackLevel } from '../../session/records';
 
 /** After a pause this long, the old value held until just before the new one. Without that, slow moves become ramps. */
@@ -57,12 +57,32 @@ export class AutomationPass {
     return this.#segments.reduce((written, { start, points }) => {
       const last = points[points.length - 1];
       return replaceEnvelopeRange(written, start, last.t, [
-        ...cornerBeside(written, start - 1, points[0].v, level),
+        ...this.#cornerBeside('before', written, start - 1, points[0].v, level),
         ...points,
         // What was held to the end of a new lane goes on.
-        ...cornerBeside(written, last.t + 1, last.v, this.released ? level : last.v),
+        ...this.#cornerBeside('behind', written, last.t + 1, last.v, this.released ? level : last.v),
       ]);
     }, lane);
+  }
+
+  /** Where the lane has to stay as it was next to a value that was written. Without that, it would become a ramp there. */
+  #cornerBeside(
+    side: 'before' | 'behind',
+    lane: Envelope,
+    t: number,
+    written: number,
+    empty: number,
+  ): Envelope {
+    if (t < 0 || lane.some((point) => point.t === t)) return [];
+    const [left, right] =
+      lane.length > 0
+        ? cutPoints(lane, this.level, t)
+        : [
+            { t, v: empty },
+            { t, v: empty },
+          ];
+    const corner = side === 'before' ? left : right;
+    return corner.v === written ? [] : [corner];
   }
 
   #begin(start: number): void {
@@ -74,10 +94,4 @@ export class AutomationPass {
     const { points } = this.#segments[this.#segments.length - 1];
     if (frame > points[points.length - 1].t) points.push({ t: frame, v: this.#value });
   }
-}
-
-/** Where the lane has to stay as it was next to a value that was written. Without that, it would become a ramp there. */
-function cornerBeside(lane: Envelope, t: number, written: number, empty: number): Envelope {
-  const v = envelopeValueAt(lane, t, empty);
-  return t < 0 || v === written || lane.some((point) => point.t === t) ? [] : [{ t, v }];
 }

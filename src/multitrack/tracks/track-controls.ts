@@ -2,7 +2,8 @@ import type { App } from '../../core/app';
 import type { SessionDocument } from '../../session/document';
 import { setTrackAutomation } from '../../session/edits/envelopes';
 import { updateTrack } from '../../session/edits/tracks';
-import { allTracks, envelopeValueAt, findTrack } from '../../session/queries';
+import { levelAt } from '../../session/graph/levels';
+import { allTracks, findTrack } from '../../session/queries';
 import type { AutomationMode, SessionState, Track, TrackLevel } from '../../session/records';
 import type { MovePhase, TrackControls, TrackSwitch } from '../../session/track-controls';
 import { AutomationPass } from './automation-pass';
@@ -49,7 +50,7 @@ export class LiveTrackControls implements TrackControls {
     const live = this.#doc.overrides.get(track.id)?.[level];
     if (live !== undefined) return live;
     const lane = track.automation[level];
-    return this.automated(track, level) ? envelopeValueAt(lane, frame) : track[level];
+    return this.automated(track, level) ? levelAt(lane, level, frame) : track[level];
   }
 
   automated({ mode, automation }: Track, level: TrackLevel): boolean {

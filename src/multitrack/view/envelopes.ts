@@ -1,4 +1,5 @@
 import { readCssVar } from '../../core/ui/colors';
+import { levelAt } from '../../session/graph/levels';
 import type { Clip, Envelope, EnvelopePoint, Track, TrackLevel } from '../../session/records';
 import { knobDbToPosition, knobPositionToDb, panToPosition, positionToPan } from '../fader-curve';
 import type { ClipRect } from './clip-rects';
@@ -82,8 +83,7 @@ export function drawClipEnvelopes(view: MultitrackView, rect: ClipRect): void {
     if (points.length === 0) continue;
     const area = clipEnvelopeArea(rect);
     const span = { left: Math.max(0, left), right: Math.min(view.width, right) };
-    const xOf = ({ t }: EnvelopePoint) => view.xOf(clip.start + t);
-    drawEnvelope(view, { owner: clip.id, level, points, area, span, xOf });
+    drawEnvelope(view, { owner: clip.id, level, points, area, span, start: clip.start });
   }
 }
 
@@ -102,7 +102,7 @@ export function drawAutomation(view: MultitrackView, row: Row): void {
   const points = track.automation[level];
   const span = { left: 0, right: view.width };
   if (points.length > 0) {
-    drawEnvelope(view, { owner: track.id, level, points, area, span, xOf: ({ t }) => view.xOf(t) });
+    drawEnvelope(view, { owner: track.id, level, points, area, span, start: 0 });
   } else {
     // The track's own level is no automation yet.
     const y = Math.round(levelToY(area, level, track[level])) + 0.5;
@@ -123,17 +123,32 @@ interface DrawnEnvelope {
   readonly points: Envelope;
   readonly area: EnvelopeArea;
   readonly span: { readonly left: number; readonly right: number };
-  xOf(point: EnvelopePoint): number;
+  /** The frame from which its points count. */
+  readonly start: number;
 }
 
+/** Close enough for a curve to look like one. */
+const curvePixels = 3;
+
 function drawEnvelope(view: MultitrackView, envelope: DrawnEnvelope): void {
-  const { owner, level, points, area, span, xOf } = envelope;
+  const { owner, level, points, area, span, start } = envelope;
   const { context } = view.canvas;
   const color = envelopeColor(level);
   const yOf = (value: number) => Math.round(levelToY(area, level, value)) + 0.5;
+  const xOf = ({ t }: EnvelopePoint) => view.xOf(start + t);
   const line = new Path2D();
   line.moveTo(span.left, yOf(points[0].v));
-  for (const point of points) line.lineTo(xOf(point), yOf(point.v));
+  points.forEach((point, index) => {
+    const before = points[index - 1];
+    // Between two points it is drawn as it is heard.
+    if (before && before.v !== point.v) {
+      const end = Math.min(span.right, xOf(point));
+      for (let x = Math.max(span.left, xOf(before)); x < end; x += curvePixels) {
+        line.lineTo(x, levelToY(area, level, levelAt(points, level, view.frameAt(x) - start)) + 0.5);
+      }
+    }
+    line.lineTo(xOf(point), yOf(point.v));
+  });
   line.lineTo(span.right, yOf(points[points.length - 1].v));
   context.save();
   context.beginPath();

@@ -73,7 +73,7 @@ test('effects that are late leave every clip in its place', () => {
 
 describe('of a clip with effects', () => {
   /** Loud and quiet, and never at rest. */
-  const [id, tone] = source('tone', (frame) => {
+  const [id, tone] = makeSource('tone', rate, (frame) => {
     const swell = 0.1 + 0.9 * Math.sin(frame / 9000) ** 2;
     return 0.5 * swell * Math.sin(frame / 30);
   });

@@ -1,0 +1,40 @@
+import { expect, test } from 'vitest';
+import { splitEnvelope } from '../edits/envelopes';
+import { createClip, createSessionState, type Envelope } from '../records';
+import { dbToGain, levelAt } from './levels';
+import { hearSession, makeSource } from './test-hear';
+
+const length = 32_000;
+const lane = (...points: [t: number, v: number][]): Envelope => points.map(([t, v]) => ({ t, v }));
+
+/** Volumes of tracks: a fade to the bottom, a slow rise, and steps. */
+const lanes = [
+  lane([0, 0], [length, -96]),
+  lane([4000, -20], [28_000, 6]),
+  lane([8000, 0], [8000, -12], [20_000, -12], [20_000, -3]),
+];
+
+test.each(lanes)('an envelope tells the level that is heard of it', (...points) => {
+  const state = createSessionState({ template: [{ id: 'a', automation: { volume: points, pan: [] } }] });
+  const clips = [createClip({ trackId: 'a', sourceId: 'one', length })];
+  const [heard] = hearSession({ ...state, clips }, new Map([makeSource('one', length, () => 1)]), length);
+  for (let frame = 1024; frame < length; frame += 1664) {
+    expect(heard[frame], `${frame}`).toBeCloseTo(dbToGain(levelAt(points, 'volume', frame)), 4);
+  }
+});
+
+test('pans run straight, and an envelope is level outside its points', () => {
+  const points = lane([0, -60], [100, 0]);
+  expect([-1, 50, 200].map((t) => levelAt(points, 'pan', t))).toEqual([-60, -30, 0]);
+  expect(levelAt([], 'pan', 5, 1)).toBe(1);
+});
+
+test('a line that is cut again and again keeps its course', () => {
+  const [line] = lanes;
+  const [, behind] = splitEnvelope(line, 'volume', 5000);
+  const [, last] = splitEnvelope(behind, 'volume', 3000);
+  const [piece] = splitEnvelope(last, 'volume', 4000);
+  for (const t of [0, 1234, 3999]) {
+    expect(levelAt(piece, 'volume', t)).toBeCloseTo(levelAt(line, 'volume', 8000 + t), 6);
+  }
+});
