@@ -1,7 +1,7 @@
 import { aacPacketFrames } from './aac';
 import type { AudioWriter, WriterOptions } from './audio-writer';
-import { viewOf } from './bytes';
 import { Mp4AudioFile } from './mp4-writer';
+import { opusPacketFrames, opusPreSkip } from './opus-head';
 import { OggOpusFile } from './opus-ogg';
 import { latin1Text } from './text';
 
@@ -75,7 +75,8 @@ abstract class PlatformEncoderWriter implements AudioWriter {
   /** Begins the file, with what the encoder tells a decoder about the stream, if anything. */
   protected abstract begin(description: Uint8Array | undefined): PacketFile;
 
-  protected abstract samplesOf(packet: EncodedAudioChunk): number;
+  /** What a packet decodes to. Its own duration is no help: some encoders give that of what they were fed. */
+  protected abstract samplesOf(packet: Uint8Array): number;
 
   async init(): Promise<void> {
     if (typeof AudioEncoder === 'undefined') {
@@ -123,6 +124,9 @@ abstract class PlatformEncoderWriter implements AudioWriter {
     }
     if (this.#failure) throw this.#failure;
     this.abort();
+    if (this.#framesIn > 0 && !this.#isWhole) {
+      throw new Error(`This browser encoded only a part of the audio as ${this.codecName}.`);
+    }
     this.#file ??= this.begin(undefined);
     return new Blob(this.#file.finish(), { type: this.type });
   }
@@ -131,13 +135,17 @@ abstract class PlatformEncoderWriter implements AudioWriter {
     if (this.#encoder?.state !== 'closed') this.#encoder?.close();
   }
 
+  get #isWhole(): boolean {
+    return this.#samplesOut >= this.priming + this.options.frames;
+  }
+
   #take(packet: EncodedAudioChunk, metadata: EncodedAudioChunkMetadata | undefined): void {
     const description = metadata?.decoderConfig?.description;
     this.#file ??= this.begin(description && bytesOf(description));
-    if (this.#samplesOut >= this.priming + this.options.frames) return;
+    if (this.#isWhole) return;
     const bytes = new Uint8Array(packet.byteLength);
     packet.copyTo(bytes);
-    const samples = this.samplesOf(packet);
+    const samples = this.samplesOf(bytes);
     this.#file.add(bytes, samples);
     this.#samplesOut += samples;
   }
@@ -160,7 +168,7 @@ export class OpusWriter extends PlatformEncoderWriter {
 
   protected begin(head: Uint8Array | undefined): PacketFile {
     if (head && head.length >= 12 && latin1Text(head.subarray(0, 8)) === 'OpusHead') {
-      this.priming = viewOf(head).getUint16(10, true);
+      this.priming = opusPreSkip(head);
     }
     const { frames, meta, foreign, sampleRate, sourceRate: inputRate = sampleRate } = this.options;
     return new OggOpusFile({
@@ -173,8 +181,8 @@ export class OpusWriter extends PlatformEncoderWriter {
     });
   }
 
-  protected samplesOf(packet: EncodedAudioChunk): number {
-    return Math.round(((packet.duration ?? 20000) * 48000) / 1e6);
+  protected samplesOf(packet: Uint8Array): number {
+    return opusPacketFrames(packet);
   }
 }
 
