@@ -1,4 +1,5 @@
-import { openOriginFolder, writeOriginFile } from './origin-files';
+import { writeOriginFile } from './origin-files';
+import { openOriginFolder } from './origin-folder';
 import type { AutosaveRecord } from './record';
 
 /** The folder of the copies, which the page shares with the thread that writes a take. */

@@ -1,6 +1,7 @@
 import { type SampleBlock, SampleChannel } from '../../audio/samples';
 import type { AudioState } from '../../audio/state';
 import { startPacing } from '../../core/pacing';
+import type { NewFile } from './thread-file';
 
 /** Samples one after the other in one of the files: its place in the list, and frames. */
 type Run = readonly [file: number, at: number, length: number];
@@ -43,7 +44,7 @@ export class SampleFiles {
   /** Writes what is not there yet, as one new file, and tells where everything is. */
   async add(
     { channels }: AudioState,
-    write: (name: string, fill: (file: FileSystemWritableFileStream) => Promise<void>) => Promise<void>,
+    write: (name: string, fill: (file: Pick<NewFile, 'write'>) => Promise<void>) => Promise<void>,
   ): Promise<SampleLayout> {
     const blocks = blocksOf(channels);
     const needed = sum(blocks, ({ data }) => data.length);

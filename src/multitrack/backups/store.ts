@@ -1,4 +1,5 @@
-import { isOrphan, openOriginFolder, writeOriginFile } from '../../files/autosave/origin-files';
+import { isOrphan, writeOriginFile } from '../../files/autosave/origin-files';
+import { openOriginFolder } from '../../files/autosave/origin-folder';
 import { headerBytes } from '../../files/autosave/record';
 import { type BackupManifest, type BackupMedia, isBackupManifest } from './manifest';
 

@@ -1,0 +1,6 @@
+/** A folder among the page's own files, each part of its path inside the one before it. */
+export async function openOriginFolder(...path: readonly string[]): Promise<FileSystemDirectoryHandle> {
+  let folder = await navigator.storage.getDirectory();
+  for (const name of path) folder = await folder.getDirectoryHandle(name, { create: true });
+  return folder;
+}
