@@ -1,4 +1,4 @@
-import { clearFloats, floatAt, pointerTo, setFloat } from '../kit/floats';
+import { clearFloats, floatAt, pointerTo, setFloat, sumOfLanes } from '../kit/floats';
 import { allocateFloats } from '../kit/memory';
 import { OverlapAdd } from '../kit/overlap-add';
 import { RunningSums } from '../kit/running-sums';
@@ -7,15 +7,21 @@ const one = f32x4.splat(1);
 
 /** Bins this much weaker than the strongest say nothing about time. */
 const faintest: f32 = 1e-7;
-/** What the channels must have in common at a lag for it to count, as a share of their power. */
-const agreement: f32 = 0.35;
+/**
+ * What the channels must have in common at a lag for it to count: as a share of their power, or of their frequencies.
+ * Spaced microphones hear a chord at several distances, and agree by chance on a few of its partials.
+ */
+const agreement: f32 = 0.5;
 /** Another lag must do so much better than the present one to replace it. */
 const advantage: f32 = 1.5;
+/** By how much more of the frequencies must agree on a lag than on none: an eighth of a sample does that. */
+const clearly: f32 = 0.03;
 
 /**
  * Finds by how many samples the second of two channels lags behind the first, from what their spectra have in common
  * over a while: the generalized cross-correlation of Knapp and Carter, with strong frequencies held back halfway so that
- * the others count too. Channels that have little in common keep the lag that they had.
+ * the others count too. Channels that have little in common keep the lag that they had, and those that fit as they are
+ * have none.
  */
 export class LagFinder {
   /** In samples; negative when the second channel is ahead. */
@@ -30,6 +36,10 @@ export class LagFinder {
   private weightedIm: usize;
   /** What the weighted bins would be if both channels were the same. */
   private possible: usize;
+  /** How many bins are strong enough to say something. */
+  private counted: f32 = 1;
+  /** The share of those, faint or strong, whose phases agree with the lag that was refined last. */
+  private agreed: f32 = 0;
   private correlation: usize;
   private sums: RunningSums;
   private sumsRe: RunningSums;
@@ -95,12 +105,15 @@ export class LagFinder {
       best = match;
       found = lag;
     }
-    // A single frame can agree by chance.
     this.frames++;
-    if (best < agreement * (1 + 1 / this.frames) * total) return;
     const present = this.match(<i32>nearest(this.lag), frames);
-    if (best > advantage * present) this.lag = <f32>found;
-    this.lag = this.refine(this.refine(this.lag, frames), frames);
+    const start = best > advantage * present ? <f32>found : this.lag;
+    const lag = this.refine(this.refine(start, frames), frames);
+    const agreed = this.agreed;
+    // A single frame can agree by chance, and channels that are far apart share less of what the windows let through.
+    const enough = agreement * (1 + 1 / this.frames);
+    if (best < enough * shared(found, frames) * total && agreed < enough) return;
+    this.lag = agreed > this.agreementAsTheyAre(frames) + clearly ? lag : 0;
   }
 
   /**
@@ -138,9 +151,17 @@ export class LagFinder {
     const value = floatAt(this.correlation, -lag & (frames.size - 1));
     // The further apart, the less of the same sound is in both windows. This makes up for half of it: of repeating
     // sound, the nearest match is the likely one. And a channel that seems inverted seldom is.
-    const part = <f32>lag / <f32>frames.span;
-    const shared: f32 = 1 - 2.4 * part * part;
-    return (value < 0 ? -0.8 * value : value) / shared;
+    return (value < 0 ? -0.8 * value : value) / shared(lag, frames);
+  }
+
+  /** The share of all frequencies, faint or strong, whose phases are the same in both channels. */
+  private agreementAsTheyAre(frames: OverlapAdd): f32 {
+    let sums = f32x4.splat(0);
+    for (let at: usize = 0, end = pointerTo(0, frames.bins); at < end; at += 16) {
+      const possible = f32x4.max(v128.load(this.possible + at), f32x4.splat(1e-20));
+      sums = f32x4.add(sums, f32x4.div(v128.load(this.weightedRe + at), possible));
+    }
+    return abs(sumOfLanes(sums)) / this.counted;
   }
 
   /** Holds strong frequencies back. Answers the size of the correlation if both channels were the same. */
@@ -150,6 +171,7 @@ export class LagFinder {
     for (let at: usize = 0; at < end; at += 16) strongest = f32x4.max(strongest, this.strength(at));
     const least = f32x4.mul(strongest, f32x4.splat(faintest));
     let sum = f32x4.splat(0);
+    let counts = f32x4.splat(0);
     for (let at: usize = 0; at < end; at += 16) {
       const strength = this.strength(at);
       const root = f32x4.sqrt(strength);
@@ -159,11 +181,12 @@ export class LagFinder {
       const whole = f32x4.mul(factor, strength);
       v128.store(this.possible + at, whole);
       sum = f32x4.add(sum, whole);
+      counts = f32x4.add(counts, v128.and(f32x4.gt(strength, least), one));
     }
     // A constant has no time.
     setFloat(this.weightedRe, 0, 0);
-    const half = f32x4.extract_lane(sum, 0) + f32x4.extract_lane(sum, 1);
-    return (2 * (half + f32x4.extract_lane(sum, 2) + f32x4.extract_lane(sum, 3))) / <f32>frames.size;
+    this.counted = max<f32>(1, sumOfLanes(counts));
+    return (2 * sumOfLanes(sum)) / <f32>frames.size;
   }
 
   /** The power that both channels could have in common in four bins. */
@@ -180,19 +203,29 @@ export class LagFinder {
     let im: f64 = 0;
     let slope: f64 = 0;
     let curve: f64 = 0;
+    let agreed: f64 = 0;
     for (let bin = 0; bin < frames.bins; bin++) {
       const weightedRe = <f64>floatAt(this.weightedRe, bin);
       const weightedIm = <f64>floatAt(this.weightedIm, bin);
+      const common = weightedRe * re - weightedIm * im;
       slope += bin * (weightedIm * re + weightedRe * im);
-      curve += <f64>bin * bin * (weightedRe * re - weightedIm * im);
+      curve += <f64>bin * bin * common;
+      agreed += common / <f64>max<f32>(floatAt(this.possible, bin), 1e-20);
       const next = re * stepRe - im * stepIm;
       im = re * stepIm + im * stepRe;
       re = next;
     }
+    this.agreed = <f32>(Math.abs(agreed) / this.counted);
     if (curve == 0) return lag;
     const change = (slope / curve) * (frames.size / (2 * Math.PI));
     return lag + <f32>max(-0.5, min(0.5, change));
   }
+}
+
+/** About the root of what two windows over the same sound have in common when they lie so far apart. */
+function shared(lag: i32, frames: OverlapAdd): f32 {
+  const part = <f32>lag / <f32>frames.span;
+  return 1 - 2.4 * part * part;
 }
 
 /** Adds a frame's value to what stays of the earlier ones. */

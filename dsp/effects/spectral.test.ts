@@ -128,7 +128,7 @@ describe('Automatic Phase Correction', () => {
   /** How far the channels are apart once they should fit, in dB below them. */
   const difference = ([left, right]: Float32Array[]) => {
     let [apart, all] = [0, 0];
-    for (let i = 4800; i < 1.9 * rate; i++) {
+    for (let i = 4800; i < Math.min(1.9 * rate, left.length); i++) {
       apart += (left[i] - right[i]) ** 2;
       all += left[i] ** 2;
     }
@@ -146,6 +146,22 @@ describe('Automatic Phase Correction', () => {
       // The one that isn't adjusted stays in its place.
       if (channel < 2) expect(difference([output[1 - channel], input[1 - channel]])).toBeLessThan(-100);
     }
+  });
+
+  it('leaves a chord alone that two microphones hear from different places', () => {
+    // Each hears every partial at a time of its own, as a piano's microphones do.
+    const partials = [196, 247, 294, 392].flatMap((tone) => [1, 2, 3, 4, 5, 6].map((k) => ({ tone, k })));
+    const microphone = (place: number) =>
+      Float32Array.from({ length: rate }, (_, i) =>
+        partials.reduce(
+          (sum, { tone, k }) =>
+            sum + (0.03 / k) * Math.sin((2 * Math.PI * tone * k * i) / rate + place * tone * k ** 2),
+          0,
+        ),
+      );
+    const input = [microphone(1), microphone(2)];
+    const output = applyEffect(autoPhaseCorrection, {}, input);
+    input.forEach((samples, c) => expect(difference([samples, output[c]])).toBeLessThan(-100));
   });
 
   it('turns the phase of bands together', () => {

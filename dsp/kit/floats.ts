@@ -96,3 +96,8 @@ export function largestLane(four: v128): f32 {
     max(f32x4.extract_lane(four, 2), f32x4.extract_lane(four, 3)),
   );
 }
+
+export function sumOfLanes(four: v128): f32 {
+  const half = f32x4.extract_lane(four, 0) + f32x4.extract_lane(four, 1);
+  return half + f32x4.extract_lane(four, 2) + f32x4.extract_lane(four, 3);
+}
