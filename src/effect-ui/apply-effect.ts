@@ -12,6 +12,7 @@ import type { EffectDefinition } from '../effects/definition';
 import type { EffectValues } from '../effects/params';
 import { normalizeValues } from '../effects/values';
 import type { ChannelRoute } from '../engine/mix/chain';
+import { acceptImpulses } from './needed-impulses';
 import { rememberValues } from './presets';
 
 export interface AppliedEffect {
@@ -48,6 +49,8 @@ export async function applyEffect(
   const problem = whatIsMissing(doc, def);
   if (problem) return refuse(app, problem);
   if (!holdsStill(doc, app)) return refuse(app, `${name} can be applied when the recording has ended.`);
+
+  if (!(await acceptImpulses(app, [values]))) return false;
 
   const range = { state, start, end, mask: channelMask, route, doc };
   const task = (signal: AbortSignal, onProgress: (fraction: number) => void) =>

@@ -66,6 +66,7 @@ export class LivePreview {
       return;
     }
     effect.subscribe(this.#updateSoon);
+    effect.onClose(app.on('impulses', this.#updateSoon));
     effect.onClose(doc.on('change', ({ kind }) => kind === 'noisePrint' && this.#updateSoon()));
     effect.onClose(
       app.on('transport', (state) => {

@@ -3,15 +3,16 @@ import { createSelect } from '../../core/ui/controls/select';
 import { buildElement } from '../../core/ui/element';
 import { announce } from '../../core/ui/toast';
 import {
-  getLoadedImpulse,
   listLoadedImpulses,
   longestImpulseSeconds,
   storeLoadedImpulse,
 } from '../../effects/impulses/loaded-impulses';
-import { loadedImpulseIndex } from '../../effects/impulses/reverb-impulse';
-import { saveImpulse } from '../../effects/impulses/saved-impulses';
+import { impulseFileOf, loadedImpulseIndex } from '../../effects/impulses/reverb-impulse';
+import { keepImpulses, listSavedImpulses } from '../../effects/impulses/saved-impulses';
+import type { EffectValues } from '../../effects/params';
 import type { EffectDialogContext } from '../editor';
 import { follow, fxBar, paramControls } from '../form/bound-controls';
+import { bringImpulses } from '../needed-impulses';
 import './impulse-chooser.css';
 import { runWithButton } from './task-button';
 
@@ -34,15 +35,28 @@ export function createImpulseChooser(context: EffectDialogContext): HTMLElement 
     onChange: (name) => context.set('impulseName', name),
   });
   const status = buildElement('span.note', { role: 'status' });
-  follow(context, ({ impulse, impulseName }) => {
+  /** What this device has. Until that is known, nothing counts as missing. */
+  let saved: readonly string[] | null = null;
+  const show = ({ impulse, impulseName }: EffectValues) => {
     const current = String(impulseName);
-    const loaded = listLoadedImpulses();
-    const names = current && !loaded.includes(current) ? [current, ...loaded] : loaded;
-    files.replaceChildren(...names.map((name) => buildElement('option', { value: name }, name)));
+    const names = new Set([...listLoadedImpulses(), ...(saved ?? [])]);
+    const isMissing = saved !== null && !names.has(current);
+    const listed = current && !names.has(current) ? [current, ...names] : [...names];
+    files.replaceChildren(...listed.map((name) => buildElement('option', { value: name }, name)));
     files.value = current;
     const fromFile = impulse === loadedImpulseIndex;
-    files.hidden = !fromFile || names.length === 0;
-    status.textContent = fromFile ? describe(current) : '';
+    files.hidden = !fromFile || listed.length === 0;
+    status.textContent = fromFile ? describe(current, isMissing) : '';
+    if (fromFile && current && !isMissing) void bringImpulses(context.app, [current]);
+  };
+  follow(context, show);
+  void listSavedImpulses().then((names) => {
+    saved = names;
+    show(context.values);
+  });
+  context.onClose(() => {
+    const file = impulseFileOf(context.values);
+    if (file) void keepImpulses([file]);
   });
   return buildElement(
     'div.impulse-chooser',
@@ -51,11 +65,9 @@ export function createImpulseChooser(context: EffectDialogContext): HTMLElement 
   );
 }
 
-function describe(name: string): string {
+function describe(name: string, isMissing: boolean): string {
   if (!name) return 'Load an audio file to use as the impulse.';
-  return getLoadedImpulse(name)
-    ? ''
-    : `${name} is not on this device; using Large Hall until you load it again.`;
+  return isMissing ? `${name} is not on this device; using Large Hall until you load it again.` : '';
 }
 
 /** Lets the user choose an audio file, and has the reverb sound like it. */
@@ -69,7 +81,6 @@ export async function loadImpulseFile(context: EffectDialogContext): Promise<voi
   const longest = Math.round(longestImpulseSeconds * rate);
   const impulse = { rate, channels: channels.slice(0, 2).map((samples) => samples.subarray(0, longest)) };
   storeLoadedImpulse(file.name, impulse);
-  void saveImpulse(file.name, impulse);
   // Another file of the same name would be no change, and the old one would be heard on.
   context.set('impulseName', '');
   context.set('impulseName', file.name);

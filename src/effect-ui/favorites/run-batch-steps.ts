@@ -4,6 +4,8 @@ import { UserError } from '../../core/command';
 import { type Checkpoint, startCheckpoints } from '../../core/pacing';
 import { renderEffect } from '../../effects/apply/render-effect';
 import type { EffectDocument } from '../../effects/definition';
+import { impulseFileOf } from '../../effects/impulses/reverb-impulse';
+import { restoreImpulses } from '../../effects/impulses/saved-impulses';
 import { getEffect } from '../../effects/registry';
 import { normalizeValues } from '../../effects/values';
 import { type BatchEdit, batchCommands } from './batch-commands';
@@ -63,6 +65,10 @@ async function runEffectStep(
   const missing = whatIsMissing(options.doc, def);
   if (missing) throw new UserError(`${def.name} needs a ${missing}, which a batch cannot provide.`);
   const values = normalizeValues(def, step.values);
+  const impulse = impulseFileOf(values);
+  if (impulse && (await restoreImpulses([impulse])).length > 0) {
+    throw new UserError(`${def.name} needs the impulse response "${impulse}", which is not on this device.`);
+  }
   const selected = isFilled(range);
   const [start, end] = selected ? range : [0, stateLength(state)];
   const mask = maskOf(step, state);

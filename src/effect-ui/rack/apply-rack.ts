@@ -7,6 +7,7 @@ import { runWithProgress } from '../../core/ui/progress';
 import { activeRackSlots, type EffectsRack, padRackSlots, rackIsActive } from '../../effects/rack/rack';
 import { renderRack } from '../../effects/rack/render-rack';
 import { refuse, whatIsMissing } from '../apply-effect';
+import { acceptImpulses } from '../needed-impulses';
 import { keepRackWithState } from './rack-history';
 import { changeRackWithSound, getRack } from './rack-store';
 
@@ -22,10 +23,13 @@ export async function applyEffectsRack(app: App): Promise<boolean> {
   const doc = activeAudioDocument(app);
   const rack = doc && getRack(doc);
   if (!rack || !rackIsActive(rack)) return false;
-  for (const { definition } of activeRackSlots(rack)) {
+  const active = activeRackSlots(rack);
+  for (const { definition } of active) {
     const problem = whatIsMissing(doc, definition);
     if (problem) return refuse(app, problem);
   }
+  const effects = active.map(({ slot }) => slot.values);
+  if (!(await acceptImpulses(app, effects))) return false;
   const { state, channelMask: mask } = doc;
   const [start, end] = rack.process === 'file' ? [0, doc.length] : doc.editRange();
   const rendered = await unlessCancelled(

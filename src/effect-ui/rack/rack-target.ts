@@ -7,7 +7,7 @@ export type SessionTargetKind = 'clip' | 'track';
 export interface RackTarget {
   readonly kind: 'file' | SessionTargetKind;
   readonly name: string;
-  /** The track or the clip. Its copies have slots of the same ids. */
+  /** The track: its copies have slots of the same ids. Those of clips share their effects where one follows the other. */
   readonly owner?: string;
   /** Its effects, with what it lacks as in a new rack. */
   readonly rack: EffectsRack;

@@ -57,7 +57,6 @@ function clipTarget(session: SessionDocument, { id, name, fx }: Clip): RackTarge
     session.changeClips('Clip Effects', [id], { fx: slots.filter((slot) => slot !== null) }, { coalesce });
   return {
     kind: 'clip',
-    owner: id,
     name: name || 'Clip',
     rack: { ...createRack(), slots: padRackSlots(fx) },
     setSlots: (slots) => change(slots, `clip-fx:${id}`),

@@ -71,10 +71,10 @@ describe('files', () => {
     expect(second.ir).toHaveLength(100);
   });
 
-  it('are found by names longer than a parameter, the last four of them', () => {
+  it('are found by names longer than a parameter, however many came since', () => {
     const long = `${'x'.repeat(250)}.wav`;
-    for (const name of ['a', 'b', 'c', long]) storeLoadedImpulse(name, { rate, channels: [step(10)] });
-    expect(listLoadedImpulses()).toEqual([long.slice(0, 200), 'c', 'b', 'a']);
+    for (const name of [long, 'a', 'b', 'c', 'd']) storeLoadedImpulse(name, { rate, channels: [step(10)] });
+    expect(listLoadedImpulses().slice(0, 5)).toEqual(['d', 'c', 'b', 'a', long.slice(0, 200)]);
     expect(reverbImpulseLength({ ...values, impulseName: long.slice(0, 200) }, rate)).toBe(10);
   });
 });

@@ -8,17 +8,23 @@ export interface LoadedImpulse {
 }
 
 export const longestImpulseSeconds = 8;
-const mostImpulses = 4;
 
 /** By file name, the latest last. */
 const loaded = new Map<string, LoadedImpulse & { readonly version: number }>();
 let versions = 0;
 
-/** Makes an impulse response available to reverbs under its file's name. The last four stay. */
+/**
+ * Makes an impulse response available to reverbs under its file's name. It stays while the page is open: any reverb may
+ * play it, and undo may come back to it.
+ */
 export function storeLoadedImpulse(name: string, impulse: LoadedImpulse): void {
   loaded.delete(keyOf(name));
   loaded.set(keyOf(name), { ...impulse, version: ++versions });
-  for (const oldest of [...loaded.keys()].slice(0, -mostImpulses)) loaded.delete(oldest);
+}
+
+/** Grows with every impulse response that comes in. Reverbs that were waiting for it sound different then. */
+export function impulsesVersion(): number {
+  return versions;
 }
 
 /** `version` tells files of the same name apart. */

@@ -1,4 +1,5 @@
 import { contentHash } from '../kernel-data';
+import type { EffectValues } from '../params';
 import { getLoadedImpulse, longestImpulseSeconds, prepareLoadedImpulse } from './loaded-impulses';
 import { type ImpulseValues, impulseLength, roomPresets, synthesizeImpulse } from './rooms';
 
@@ -43,6 +44,13 @@ export function reverbImpulseLength(values: ImpulseValues, rate: number): number
   if (!file) return impulseLength({ ...values, impulse }, rate);
   const seconds = (file.channels[0].length * values.roomSize) / (100 * file.rate);
   return Math.round(Math.min(longestImpulseSeconds, seconds) * rate);
+}
+
+/** The file that has a reverb's impulse response; null for the rooms. */
+export function impulseFileOf({ impulse, impulseName }: EffectValues): string | null {
+  return impulse === loadedImpulseIndex && typeof impulseName === 'string' && impulseName
+    ? impulseName
+    : null;
 }
 
 function impulseInUse({ impulse, impulseName }: ImpulseValues) {

@@ -1,14 +1,17 @@
-import { expect, it } from 'vitest';
-import { getLoadedImpulse, listLoadedImpulses } from './loaded-impulses';
-import { restoreSavedImpulses, saveImpulse } from './saved-impulses';
+import { expect, test } from 'vitest';
+import { RecordStore, resultOf } from '../../core/record-store';
+import { getLoadedImpulse, storeLoadedImpulse } from './loaded-impulses';
+import { keepImpulses, listSavedImpulses, restoreImpulses } from './saved-impulses';
 
-it('brings back the four files saved last', async () => {
-  const pause = () => new Promise((resolve) => setTimeout(resolve, 2));
-  for (const [i, name] of ['a', 'b', 'c', 'd', 'a', 'e'].entries()) {
-    await pause();
-    expect(await saveImpulse(name, { rate: 44100, channels: [Float32Array.of(i)] })).toBe(true);
-  }
-  expect(await restoreSavedImpulses()).toEqual(['e', 'a', 'd', 'c']);
-  expect(listLoadedImpulses()).toEqual(['e', 'a', 'd', 'c']);
-  expect(getLoadedImpulse('a')).toMatchObject({ rate: 44100, channels: [Float32Array.of(4)] });
+test('all impulse responses that are in use are kept, and come back with the next page', async () => {
+  const names = ['a', 'b', 'c', 'd', 'e', 'tried'];
+  for (const name of names) storeLoadedImpulse(name, { rate: 44100, channels: [Float32Array.of(1)] });
+  await keepImpulses(names.slice(0, 5));
+  expect(await listSavedImpulses()).toEqual(names.slice(0, 5));
+
+  const earlier = { name: 'earlier', rate: 48000, channels: [Float32Array.of(2)], savedAt: 1 };
+  const device = new RecordStore('quavelle-impulses', 'impulses', 'name');
+  await device.open('readwrite', (store) => resultOf(store.put(earlier)));
+  expect(await restoreImpulses(['a', 'earlier', 'never'])).toEqual(['never']);
+  expect(getLoadedImpulse('earlier')).toMatchObject({ rate: 48000, channels: [Float32Array.of(2)] });
 });

@@ -1,5 +1,5 @@
 import { RecordStore, resultOf } from '../../core/record-store';
-import { type LoadedImpulse, storeLoadedImpulse } from './loaded-impulses';
+import { getLoadedImpulse, type LoadedImpulse, storeLoadedImpulse } from './loaded-impulses';
 
 interface ImpulseRecord extends LoadedImpulse {
   /** The file's name, which is the key. */
@@ -8,49 +8,53 @@ interface ImpulseRecord extends LoadedImpulse {
 }
 
 const impulses = new RecordStore('quavelle-impulses', 'impulses', 'name');
-const mostRecords = 4;
+/** Those that lie on this device as they are in memory. */
+const saved = new WeakSet<LoadedImpulse>();
 
-/** Keeps an impulse response on this device, beside the three saved last. False when that fails. */
-export async function saveImpulse(name: string, { rate, channels }: LoadedImpulse): Promise<boolean> {
-  try {
+/** Keeps loaded impulse responses on this device. One that it has no room for can be used until the page closes. */
+export async function keepImpulses(names: Iterable<string>): Promise<void> {
+  const records: ImpulseRecord[] = [];
+  const fresh: LoadedImpulse[] = [];
+  for (const name of new Set(names)) {
+    const impulse = getLoadedImpulse(name);
+    if (!impulse || saved.has(impulse)) continue;
+    const { rate, channels } = impulse;
+    fresh.push(impulse);
     // Copies, since a view would take all of its buffer along.
-    const record: ImpulseRecord = {
-      name,
-      rate,
-      channels: channels.map((samples) => samples.slice()),
-      savedAt: Date.now(),
-    };
-    await impulses.open('readwrite', async (store) => {
-      await resultOf(store.put(record));
-      const records = (await resultOf(store.getAll())) as ImpulseRecord[];
-      for (const old of latestFirst(records).slice(mostRecords)) store.delete(old.name);
-    });
-    return true;
-  } catch {
-    return false;
+    records.push({ name, rate, channels: channels.map((samples) => samples.slice()), savedAt: Date.now() });
   }
-}
-
-/** Loads the impulse responses of earlier sessions, and gives their names, latest first. */
-export async function restoreSavedImpulses(): Promise<string[]> {
-  const saved = await listSavedImpulses();
-  for (const { name, rate, channels } of saved.toReversed()) storeLoadedImpulse(name, { rate, channels });
-  return saved.map(({ name }) => name);
-}
-
-async function listSavedImpulses(): Promise<ImpulseRecord[]> {
+  if (records.length === 0) return;
+  for (const impulse of fresh) saved.add(impulse);
   try {
-    const records = await impulses.open('readonly', (store) => resultOf(store.getAll()));
-    return latestFirst(
-      (records as ImpulseRecord[]).filter(
-        ({ name, rate, channels }) => name && rate > 0 && channels?.length > 0,
-      ),
+    await impulses.open('readwrite', (store) =>
+      Promise.all(records.map((each) => resultOf(store.put(each)))),
     );
   } catch {
-    return [];
+    for (const impulse of fresh) saved.delete(impulse);
   }
 }
 
-function latestFirst(records: readonly ImpulseRecord[]): ImpulseRecord[] {
-  return records.toSorted((a, b) => b.savedAt - a.savedAt);
+/** Loads impulse responses that this device has and the page has not. Gives the names of those that neither has. */
+export async function restoreImpulses(names: Iterable<string>): Promise<string[]> {
+  const missing = () => [...new Set(names)].filter((name) => !getLoadedImpulse(name));
+  const wanted = missing();
+  if (wanted.length === 0) return [];
+  const records: (ImpulseRecord | undefined)[] = await impulses
+    .open('readonly', (store) => Promise.all(wanted.map((name) => resultOf(store.get(name)))))
+    .catch(() => []);
+  for (const record of records) {
+    if (!record || !(record.rate > 0) || !record.channels?.length) continue;
+    const { name, rate, channels } = record;
+    // Meanwhile the user may have loaded another file of that name.
+    if (getLoadedImpulse(name)) continue;
+    storeLoadedImpulse(name, { rate, channels });
+    saved.add(getLoadedImpulse(name)!);
+  }
+  return missing();
+}
+
+/** The names of all impulse responses on this device. */
+export async function listSavedImpulses(): Promise<string[]> {
+  const names = await impulses.open('readonly', (store) => resultOf(store.getAllKeys())).catch(() => []);
+  return names.map(String);
 }

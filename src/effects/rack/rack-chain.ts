@@ -2,6 +2,7 @@ import type { ChainEntry } from '../../engine/mix/chain';
 import { amplify } from '../catalogue/amplify';
 import { makeChainEntry } from '../chain-entry';
 import type { EffectDocument } from '../definition';
+import { impulsesVersion } from '../impulses/loaded-impulses';
 import { effectLatency, effectTail } from '../registry';
 import { normalizeValues } from '../values';
 import { activeRackSlots, type EffectsRack, isSlotOn, playableSlots, type RackSlots } from './rack';
@@ -11,6 +12,11 @@ export const rackOptions = {
   /** On: effects that are switched off run on unheard, so that they are in step when they are switched on. */
   processBypassed: false,
 };
+
+/** What chains depend on beside their slots. Whoever keeps one makes it anew when this has changed. */
+export function chainSetting(): string {
+  return `${rackOptions.processBypassed} ${impulsesVersion()}`;
+}
 
 export interface RackChainOptions {
   /** Comes before the ids of the slots in the keys of the chain, so that no two racks of a mix share an effect. */

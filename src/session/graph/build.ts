@@ -1,6 +1,6 @@
 import type { SampleChannel } from '../../audio/samples';
 import type { PlaybackGraph } from '../../core/documents/document';
-import { rackOptions } from '../../effects/rack/rack-chain';
+import { chainSetting } from '../../effects/rack/rack-chain';
 import type { MixClip, MixGraph, MixMaster, MixSend, MixTrack, PanLaw } from '../../engine/mix/graph';
 import { type SourceMap, sourceKey } from '../../engine/mix/sources';
 import { surroundDefaults } from '../../engine/mix/surround';
@@ -74,7 +74,7 @@ function trackOf(track: Track, mix: MixContext): MixTrack {
   const { state, surround, buses, busNames, overrides } = mix;
   const { volume, pan } = overrides?.get(track.id) ?? {};
   const clips = track.type === 'audio' ? clipsOf(track, mix) : noClips;
-  const inputs = [clips, volume, pan, surround, busNames, state.sampleRate, rackOptions.processBypassed];
+  const inputs = [clips, volume, pan, surround, busNames, state.sampleRate, chainSetting()];
   return tracks.get(track, inputs, () => {
     const volumeLane = laneOf(track, 'volume', volume);
     const panLane = laneOf(track, 'pan', pan);
@@ -121,7 +121,7 @@ function routingOf(track: Track, buses: ReadonlySet<string>): Pick<MixTrack, 'ou
 
 function masterOf(master: Track, { state, surround, overrides }: MixContext): MixMaster {
   const { volume } = overrides?.get(master.id) ?? {};
-  return masters.get(master, [volume, state.sampleRate, rackOptions.processBypassed], () => {
+  return masters.get(master, [volume, state.sampleRate, chainSetting()], () => {
     const lane = laneOf(master, 'volume', volume);
     const place = { rate: state.sampleRate, channels: surround ? 6 : 2 };
     const chain = trackChainEntries(master, place);
@@ -151,7 +151,7 @@ function clipsOf(track: Track, { state, pool, clipIds }: MixContext): MixClip[] 
   const heard = clips.map(({ sourceId }) => pool.get(sourceId)?.channels);
   const mono = track.channels === 1;
   const { sampleRate: rate } = state;
-  const inputs = [clipIds, mono, state.autoCrossfade, rate, rackOptions.processBypassed, ...heard];
+  const inputs = [clipIds, mono, state.autoCrossfade, rate, chainSetting(), ...heard];
   return clipLists.get(clips, inputs, () => {
     const parts = clipRenderParts(state, track.id);
     const pieces = clips.flatMap((clip, index): MixClip[] => {

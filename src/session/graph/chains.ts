@@ -1,5 +1,5 @@
 import type { RackSlots } from '../../effects/rack/rack';
-import { gainFx, rackOptions, rackTailLatency, slotsToGraphFx } from '../../effects/rack/rack-chain';
+import { chainSetting, gainFx, rackTailLatency, slotsToGraphFx } from '../../effects/rack/rack-chain';
 import { clamp } from '../../effects/values';
 import type { ChainEntry } from '../../engine/mix/chain';
 import type { ChainHost } from '../../engine/mix/graph';
@@ -46,21 +46,22 @@ export function trackChainEntries(track: Track, place: Omit<ChainPlace, 'prefix'
   return fxMix < 1 ? { fx, fxMix, fxWet: wet.length, fxDry: dbToGain(fxIn) } : { fx };
 }
 
-const tails = new WeakMap<RackSlots, Map<number, number>>();
+const tails = new WeakMap<RackSlots, Map<string, number>>();
 
 /** For how many frames effects sound on after a clip. */
 export function effectsTail(slots: RackSlots, rate: number): number {
-  const byRate = tails.get(slots) ?? new Map<number, number>();
-  tails.set(slots, byRate);
-  let tail = byRate.get(rate);
-  if (tail === undefined) byRate.set(rate, (tail = rackTailLatency({ slots }, rate).tail));
+  const known = tails.get(slots) ?? new Map<string, number>();
+  tails.set(slots, known);
+  const key = `${rate} ${chainSetting()}`;
+  let tail = known.get(key);
+  if (tail === undefined) known.set(key, (tail = rackTailLatency({ slots }, rate).tail));
   return tail;
 }
 
 function keep(owner: object, { prefix, rate, channels }: ChainPlace, make: () => ChainEntry[]): ChainEntry[] {
   const byPlace = chains.get(owner) ?? new Map<string, ChainEntry[]>();
   chains.set(owner, byPlace);
-  const key = `${prefix} ${rate} ${channels} ${rackOptions.processBypassed}`;
+  const key = `${prefix} ${rate} ${channels} ${chainSetting()}`;
   let chain = byPlace.get(key);
   if (!chain) byPlace.set(key, (chain = make()));
   return chain;

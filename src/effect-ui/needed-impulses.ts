@@ -1,0 +1,100 @@
+import { AudioDocument } from '../audio/audio-document';
+import type { App } from '../core/app';
+import type { AppDocument } from '../core/documents/document';
+import { isSession } from '../core/session';
+import { isRecord } from '../core/setting-shape';
+import { confirmDialog } from '../core/ui/dialog';
+import { getLoadedImpulse, impulsesVersion } from '../effects/impulses/loaded-impulses';
+import { impulseFileOf } from '../effects/impulses/reverb-impulse';
+import { keepImpulses, restoreImpulses } from '../effects/impulses/saved-impulses';
+import type { EffectValues } from '../effects/params';
+import type { RackSlots } from '../effects/rack/rack';
+import { getRack } from './rack/rack-store';
+
+declare module '../core/services' {
+  interface AppEvents {
+    /** Impulse responses that reverbs were waiting for have been found on this device. */
+    impulses: [];
+  }
+}
+
+/** The settings that outlast the page and may name impulse responses. */
+const settings = ['fxLast', 'fxPresets', 'favorites', 'rackPresets'] as const;
+
+/**
+ * Has the impulse responses at hand that open documents play, says which of them are missing, and keeps on this device
+ * what documents and settings name. What was only tried goes with the page.
+ */
+export function followImpulses(app: App): void {
+  const told = new WeakMap<AppDocument, Set<string>>();
+
+  async function follow(document: AppDocument): Promise<void> {
+    const known = told.get(document) ?? new Set();
+    told.set(document, known);
+    const wanted = impulsesOf(document).filter((name) => !known.has(name) && !getLoadedImpulse(name));
+    if (wanted.length === 0) return;
+    for (const name of wanted) known.add(name);
+    const bringing = bringImpulses(app, wanted);
+    if (isSession(document)) document.awaitSound(bringing);
+    const missing = await bringing;
+    if (missing.length === 0) return;
+    const names = missing.map((name) => `"${name}"`).join(', ');
+    app.notify(
+      `Impulse responses not on this device: ${names}. Reverbs play Large Hall until you load them again.`,
+      { error: true },
+    );
+  }
+
+  app.on('documents', () => app.documents.forEach((document) => void follow(document)));
+  app.on('rack', (document) => void follow(document));
+  app.on('doc-change', (document, { kind }) => {
+    if (kind === 'saved') void keepImpulses(impulsesOf(document));
+    if (isSession(document) && (kind === 'edit' || kind === 'history')) void follow(document);
+  });
+  app.on('prefs', (key) => {
+    const name = settings.find((each) => each === key);
+    if (name) void keepImpulses(impulsesIn(app.prefs.get(name)));
+  });
+}
+
+/** Loads impulse responses from this device, for all that plays them. Gives the names of those that it does not have. */
+export async function bringImpulses(app: App, names: Iterable<string>): Promise<string[]> {
+  const version = impulsesVersion();
+  const missing = await restoreImpulses(names);
+  if (impulsesVersion() !== version) {
+    app.emit('impulses');
+    app.syncGraph();
+  }
+  return missing;
+}
+
+/** Before effects change audio for good: false when the user would rather load a missing impulse response first. */
+export async function acceptImpulses(app: App, effects: readonly EffectValues[]): Promise<boolean> {
+  const missing = await bringImpulses(app, impulsesIn(effects));
+  if (missing.length === 0) return true;
+  return confirmDialog({
+    title: 'Missing Impulse Response',
+    message: `${missing.map((name) => `"${name}"`).join(', ')} is not on this device. Large Hall would take its place.`,
+    confirm: 'Apply With Large Hall',
+  });
+}
+
+/** The files that reverbs play in a session's racks, or in that of an audio file. */
+function impulsesOf(document: AppDocument): string[] {
+  const slotsOf = ({ fx }: { readonly fx: RackSlots }) => fx;
+  let slots: RackSlots = [];
+  if (document instanceof AudioDocument) slots = getRack(document).slots;
+  if (isSession(document)) {
+    const { tracks, master, clips } = document.state;
+    slots = [...tracks, master, ...clips].flatMap(slotsOf);
+  }
+  return slots.flatMap((slot) => (slot && impulseFileOf(slot.values)) ?? []);
+}
+
+/** The same for whatever holds values of effects somewhere. */
+function impulsesIn(stored: unknown): string[] {
+  if (Array.isArray(stored)) return stored.flatMap(impulsesIn);
+  if (!isRecord(stored)) return [];
+  const file = impulseFileOf(stored);
+  return file ? [file] : Object.values(stored).flatMap(impulsesIn);
+}
