@@ -1,10 +1,10 @@
-import { AudioDocument } from '../audio/audio-document';
+import { AudioDocument, openAudioDocuments } from '../audio/audio-document';
 import type { App } from '../core/app';
 import { isSession } from '../core/session';
 import type { SessionDocument } from '../session/document';
 import { insertOptions } from '../session/insert-options';
 import { resyncDocumentSources, resyncSession } from '../session/mirrors';
-import { followSavedFile, relinkMedia } from '../session/own-media';
+import { dropUnsavedEdits, followSavedFile, relinkMedia } from '../session/own-media';
 import { meterZones } from './tracks/level-meter';
 import { LiveTrackControls } from './tracks/track-controls';
 
@@ -16,7 +16,11 @@ export function followApp(app: App): void {
     if (kind === 'saved') followSavedFile(app, document);
   });
   const known = new WeakSet<SessionDocument>();
+  let files: readonly AudioDocument[] = [];
   app.on('documents', () => {
+    const closed = files.filter((file) => !app.documents.includes(file));
+    files = openAudioDocuments(app);
+    for (const file of closed) dropUnsavedEdits(app, file);
     for (const session of app.documents.filter(isSession)) {
       if (!known.has(session)) resyncSession(app, session);
       relinkMedia(app, session);

@@ -1,5 +1,6 @@
 import { type AudioDocument, openAudioDocuments } from '../audio/audio-document';
 import { resampleChannels } from '../audio/resample';
+import type { AudioState } from '../audio/state';
 import type { App } from '../core/app';
 import { startPacing } from '../core/pacing';
 import { isSession } from '../core/session';
@@ -14,7 +15,7 @@ export async function sourceFromDocument(session: SessionDocument, document: Aud
   const known = mirrorsOf(session, document)[0];
   const { state, name } = document;
   if (known?.stateRef === state) return known.id;
-  const channels = await atSessionRate(session, document);
+  const channels = await atSessionRate(session, state);
   // Another call may have made one meanwhile.
   let id = (known ?? mirrorsOf(session, document)[0])?.id;
   if (id) session.updateSource(id, { channels, stateRef: state, name });
@@ -35,7 +36,7 @@ export async function linkSource(
   document: AudioDocument,
 ): Promise<void> {
   const { id: docId, name, sampleRate, source, state } = document;
-  const channels = await atSessionRate(session, document);
+  const channels = await atSessionRate(session, state);
   const path = source.path ?? null;
   session.updateSource(sourceId, {
     name,
@@ -75,22 +76,31 @@ export function resyncSession(app: App, session: SessionDocument): void {
 }
 
 async function followDocument(sessions: readonly SessionDocument[], document: AudioDocument): Promise<void> {
-  const { state, name } = document;
+  const { state } = document;
+  // A later edit has its own turn.
+  const isLatest = () => document.state === state;
   for (const session of sessions) {
-    for (const { id, stateRef, channels: before } of mirrorsOf(session, document)) {
-      if (stateRef === state) continue;
-      const isSameSound = stateRef?.channels === state.channels && stateRef.sampleRate === state.sampleRate;
-      let channels = before;
-      if (!isSameSound) {
-        const isSameRate = session.sampleRate === document.sampleRate;
-        channels = isSameRate ? state.channels : await atSessionRate(session, document);
-      }
-      // A later edit has its own turn.
-      if (document.state !== state) return;
-      session.updateSource(id, { channels, stateRef: state, name });
-      session.fitClips(id);
-    }
+    for (const source of mirrorsOf(session, document)) await playState(session, source, document, isLatest);
   }
+}
+
+/** Has a source play a file as it is, or was, unless that is no longer wanted once its sound is there. */
+export async function playState(
+  session: SessionDocument,
+  { id, stateRef, channels: before }: PoolSource,
+  { name, state }: Pick<AudioDocument, 'name' | 'state'>,
+  isWanted = () => true,
+): Promise<void> {
+  if (stateRef === state || !isWanted()) return;
+  const isSameSound = stateRef?.channels === state.channels && stateRef.sampleRate === state.sampleRate;
+  let channels = before;
+  if (!isSameSound) {
+    const isSameRate = session.sampleRate === state.sampleRate;
+    channels = isSameRate ? state.channels : await atSessionRate(session, state);
+  }
+  if (!isWanted()) return;
+  session.updateSource(id, { channels, stateRef: state, name });
+  session.fitClips(id);
 }
 
 /** The sources through which a session plays an open file. */
@@ -99,10 +109,9 @@ export function mirrorsOf({ pool }: SessionDocument, { id }: AudioDocument): Poo
 }
 
 async function atSessionRate(
-  { sampleRate }: SessionDocument,
-  document: AudioDocument,
+  { sampleRate: wanted }: SessionDocument,
+  { channels, sampleRate }: AudioState,
 ): Promise<PoolSource['channels']> {
-  const { channels } = document.state;
-  if (document.sampleRate === sampleRate) return channels;
-  return resampleChannels(channels, document.sampleRate, sampleRate, startPacing());
+  if (sampleRate === wanted) return channels;
+  return resampleChannels(channels, sampleRate, wanted, startPacing());
 }

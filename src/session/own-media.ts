@@ -1,9 +1,12 @@
 import { AudioDocument, openAudioDocuments } from '../audio/audio-document';
+import type { AudioState } from '../audio/state';
 import type { App } from '../core/app';
 import { stripExtension } from '../core/file-names';
 import { isSession } from '../core/session';
+import { openAudioFile } from '../files/open';
+import { readCloudFile, storedVersion } from '../files/sdk';
 import type { SessionDocument } from './document';
-import { mirrorsOf } from './mirrors';
+import { mirrorsOf, playState } from './mirrors';
 import { isOwnCopy, type PoolSource } from './pool';
 
 /** A session's own media that are open can be saved as files, too: what it plays is stored then. */
@@ -16,6 +19,50 @@ export function followSavedFile(app: App, document: AudioDocument): void {
       session.updateSource(source.id, { savedRef: source.channels, savedVersion });
     }
   }
+}
+
+/**
+ * A file that was closed without saving is again what is stored, for sessions too. What was stored nowhere but with a
+ * session is as that has it, and what was nowhere at all stays as it was heard last.
+ */
+export function dropUnsavedEdits(app: App, document: AudioDocument): void {
+  if (!document.dirty) return;
+  const stored = storedState(document);
+  for (const session of app.documents.filter(isSession)) {
+    for (const source of mirrorsOf(session, document))
+      session.awaitSound(playStored(session, source, stored));
+  }
+}
+
+async function playStored(
+  session: SessionDocument,
+  source: PoolSource,
+  stored: AudioState | null | Promise<AudioState | null>,
+): Promise<void> {
+  const { id, name, savedRef = [] } = source;
+  // What is there already is heard at once.
+  const state = stored instanceof Promise ? await stored : stored;
+  if (state) {
+    await playState(session, source, { name, state });
+    const { channels } = session.pool.get(id)!;
+    if (isOwnCopy(source)) session.updateSource(id, { savedRef: channels });
+  } else if (savedRef.length > 0) {
+    session.updateSource(id, { channels: savedRef });
+    session.fitClips(id);
+  }
+}
+
+/** What a file's place holds. Files that came back after a crash have never been as they are there. */
+function storedState({ savedState, source, name }: AudioDocument) {
+  if (savedState) return source.type === 'new' ? null : savedState;
+  const { path, modified } = source;
+  return path ? readState(path, name, modified).catch(() => null) : null;
+}
+
+/** Null where the file has become another one. */
+async function readState(path: string, name: string, version?: number): Promise<AudioState | null> {
+  if ((await storedVersion(path)) !== version) return null;
+  return (await openAudioFile(await readCloudFile(path), name)).state;
 }
 
 /** Has sources play the session's own media again that were closed as files and are open anew. */

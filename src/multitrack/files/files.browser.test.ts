@@ -200,6 +200,31 @@ test.each([
   expect(levels(opened)).toEqual(['0.90']);
 });
 
+test.each([false, true])(
+  'a file that is closed without saving is as it was stored (recovered: %s)',
+  async (recovered) => {
+    const { app, session, insert, reopen } = await open();
+    session.rename('Song.qvsx');
+    await insert(0.25);
+    await saveSession(app, session);
+    const opened = await reopen('Song.qvsx');
+    const { state } = opened;
+    const file = app.documents.find(({ kind }) => kind === 'audio') as AudioDocument;
+    file.apply('Edit', { ...file.state, channels: [createChannel(1000, () => 0.9)] });
+    if (recovered) file.savedState = null;
+    expect([levels(opened), opened.length, opened.dirty]).toEqual([['0.90'], 1000, true]);
+    const closing = app.closeDocument(file);
+    await page.getByRole('button', { name: "Don't Save" }).click();
+    await closing;
+    await opened.whenSettled();
+    expect([levels(opened), opened.state === state, opened.dirty]).toEqual([['0.25'], true, false]);
+    const [again] = (await app.files!.openItems([
+      { name: 'Voice.wav', path: `${folder}/Song_Media/Voice.wav` },
+    ])) as AudioDocument[];
+    expect(again.state.channels[0].toArray(0, 1)).toEqual(new Float32Array([0.25]));
+  },
+);
+
 test('a take that is stored with its session is saved, and one that it does not play is not', async () => {
   const { app, session, insert } = await open();
   const [take, other] = [await insert(0.25), await insert(0.5)];
