@@ -1,6 +1,6 @@
-import { openAudioDocuments } from '../audio/audio-document';
 import type { App } from '../core/app';
 import type { AppDocument } from '../core/documents/document';
+import { TimelineDocument } from '../core/documents/timeline-document';
 import { isNotThere, ombrixSdk, statCloudPath } from './sdk';
 
 declare module '../core/services' {
@@ -32,7 +32,7 @@ export function reportStoredFile(app: App, path: string, owner: AppDocument | nu
 
 /** Counts documents as changed whose stored file has gone: browsers that run out of room clear what pages have stored. */
 export async function markLostFiles(app: App): Promise<void> {
-  for (const document of openAudioDocuments(app)) {
+  for (const document of storedDocuments(app)) {
     const { path } = document.source;
     if (!path || document.dirty || !ombrixSdk()) continue;
     const isLost = await statCloudPath(path).then(() => false, isNotThere);
@@ -41,7 +41,12 @@ export async function markLostFiles(app: App): Promise<void> {
 }
 
 function markReplaced(app: App, path: string, owner: AppDocument | null = null): void {
-  for (const document of openAudioDocuments(app)) {
+  for (const document of storedDocuments(app)) {
     if (document !== owner && document.source.path === path) document.markSaved(null);
   }
+}
+
+/** Audio files and sessions. */
+function storedDocuments({ documents }: App) {
+  return documents.filter((document) => document instanceof TimelineDocument);
 }

@@ -4,7 +4,7 @@ import type { MenuEntry } from '../core/ui/menu-items';
 import type { SessionDocument } from '../session/document';
 import { type InsertPlace, insertDocs, insertFiles } from '../session/insert';
 import { registerSoundAssistant } from './assistant/registration';
-import { offerSessionBackups, registerSessionBackups } from './backups/registration';
+import { offerSessionBackups, registerSessionBackups, takesInBackups } from './backups/registration';
 import { clipMenuItems, laneMenuItems, trackMenuItems } from './commands/menus';
 import { registerSessionCommands } from './commands/registration';
 import { registerSessionOpeners, sessionExportCommands } from './files/registration';
@@ -30,6 +30,7 @@ export function registerMultitrack(app: App): void {
     insertDocs: (session, documents, place) => insertDocs(app, session, documents, place),
     insertFiles: (session, items, place) => insertFiles(app, session, items, place),
     offerBackups: () => offerSessionBackups(app),
+    takesInBackups: () => takesInBackups(app),
   };
   app.registerPanel({
     id: 'mixer',
@@ -76,6 +77,8 @@ export interface MultitrackService {
   ): Promise<string[]>;
   /** Offers the sessions that an earlier page has left unsaved. */
   offerBackups(): Promise<void>;
+  /** The autosaved takes that come back with them. */
+  takesInBackups(): Promise<ReadonlySet<string>>;
 }
 
 declare module '../core/services' {

@@ -6,6 +6,7 @@ import type { AppDocument } from '../../core/documents/document';
 import { createMarker, sortMarkers } from '../../core/documents/markers';
 import { keepsFilesInBrowser } from '../../core/storage-place';
 import type { RecordedTake, Recording } from '../../recording/recording';
+import { stripAudioExtension } from '../export/export-names';
 import { runFileTask } from '../file-task';
 import { keepStorage } from '../persistent-storage';
 import { markLostFiles } from '../replaced-files';
@@ -47,6 +48,8 @@ export class Autosave {
   readonly #tab: string;
   /** By document id. */
   readonly #copies = new Map<string, Copy>();
+  /** The copies of earlier pages that came back here, by their names. */
+  readonly #recovered = new Map<string, { readonly id: string; readonly savedAt: number }>();
   /** Of the recording that is running. */
   #take: TakeCopy | null = null;
   #takes = 0;
@@ -142,6 +145,7 @@ export class Autosave {
         copy.origins.add(record.key);
         copy.originState = document.state;
         claimCopy(record.key);
+        this.#recovered.set(record.key, { id: document.id, savedAt: record.savedAt });
         recovered.push(document);
       } catch (error) {
         console.error('[autosave] recovery failed', error);
@@ -154,6 +158,29 @@ export class Autosave {
 
   async discard(records: readonly Pick<AutosaveRecord, 'key'>[]): Promise<void> {
     for (const { key } of records) await this.#remove(key);
+  }
+
+  /** Where a later page finds a document's sound, should this one end badly. */
+  copyFor({ id }: AudioDocument, state: AudioState): { key: string; isThere: boolean; takes: string[] } {
+    const copy = this.#copies.get(id);
+    const isTake = copy?.originState === state;
+    return { key: this.#keyFor(id), isThere: copy?.state === state, takes: isTake ? [...copy.origins] : [] };
+  }
+
+  /** The open file that came back from a copy, unless that was written before then. */
+  findRecovered(key: string, since = 0): AudioDocument | undefined {
+    const { id, savedAt = 0 } = this.#recovered.get(key) ?? {};
+    return savedAt >= since
+      ? openAudioDocuments(this.#app).find((document) => document.id === id)
+      : undefined;
+  }
+
+  /** Has copies of an earlier page go once the document that holds the same has its own, or is saved. */
+  replaceCopies(keys: readonly string[], document: AudioDocument): void {
+    for (const key of keys) {
+      this.#copyOf(document).origins.add(key);
+      claimCopy(key);
+    }
   }
 
   async #updateCopies(): Promise<void> {
@@ -275,11 +302,15 @@ export class Autosave {
   #copyOf({ id }: AudioDocument): Copy {
     const known = this.#copies.get(id);
     if (known) return known;
-    const key = `${this.#tab}-${id}`;
+    const key = this.#keyFor(id);
     const samples = new SampleFiles(key);
     const copy: Copy = { key, samples, state: null, origins: new Set(), originState: null };
     this.#copies.set(id, copy);
     return copy;
+  }
+
+  #keyFor(id: string): string {
+    return `${this.#tab}-${id}`;
   }
 
   /** Whether a document's audio is in files of that name, and may be nowhere else. */
@@ -325,13 +356,15 @@ export class Autosave {
       { detail: name },
     );
     if (!audio) return null;
+    const stem = stripAudioExtension(name);
+    const isOpen = this.#app.documents.some((open) => source.path && open.source.path === source.path);
     const document = new AudioDocument({
-      name: this.#app.uniqueName(name),
+      name: this.#app.uniqueName(stem, name.slice(stem.length)),
       ...audio,
       markers: sortMarkers(markers.map((marker) => createMarker(marker))),
       meta,
       info: { bitDepth, format, ...(exportOptions ? { exportOptions } : {}) },
-      source: source.type === 'ombrix' ? source : { type: 'recovered' },
+      source: source.type === 'ombrix' && !isOpen ? source : { type: 'recovered' },
     });
     document.savedState = null;
     return document;

@@ -41,15 +41,15 @@ export function registerAutosave(app: App): void {
 export async function offerUnsaved(app: App): Promise<void> {
   await new Promise((resolve) => setTimeout(resolve, offerAfterMs));
   firstOffer = offerAlone(async () => {
-    await offerCopies(app);
+    await offerCopies(app, await app.multitrack?.takesInBackups());
     await app.multitrack?.offerBackups();
   });
   await firstOffer;
 }
 
-/** False when there is nothing to recover. */
-async function offerCopies(app: App): Promise<boolean> {
-  const records = (await app.autosave?.check()) ?? [];
+/** False when there is nothing to recover but what comes back in another way. */
+async function offerCopies(app: App, others: ReadonlySet<string> = new Set()): Promise<boolean> {
+  const records = ((await app.autosave?.check()) ?? []).filter(({ key }) => !others.has(key));
   if (records.length === 0) return false;
   const { showRecoverDialog } = await import('./recover-dialog');
   await showRecoverDialog(app, app.autosave!, records);

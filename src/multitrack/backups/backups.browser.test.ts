@@ -1,9 +1,13 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import { page } from 'vitest/browser';
+import type { AudioDocument } from '../../audio/audio-document';
 import { Autosave } from '../../files/autosave/autosave';
 import { offerUnsaved, registerAutosave } from '../../files/autosave/registration';
 import { AutosaveStore } from '../../files/autosave/store';
+import { registerFiles } from '../../files/registration';
+import { reportStoredFile } from '../../files/replaced-files';
 import { installLocalSdk } from '../../host/local-sdk';
+import type { SessionDocument } from '../../session/document';
 import { createChannel, openAudio } from '../../waveform/commands/test-app';
 import { saveSession } from '../files/save';
 import { showSession } from '../test-session';
@@ -132,11 +136,62 @@ test('a sound that was edited is backed up, though its session is the same', asy
   expect(pool.get(sourceId)!.channels[0].toArray(0, 1)[0]).toBe(0.25);
 });
 
+/** A page with autosave, whose files lie in a storage of the test's own. */
+async function openStored(tab: string) {
+  const opened = await open(tab);
+  const { app } = opened;
+  registerFiles(app);
+  app.autosave = new Autosave(app, new AutosaveStore(), tab, 1e6);
+  const openFile = (name: string, level: number) =>
+    openAudio(app, [createChannel(4800, () => level)], { name });
+  return { ...opened, openFile };
+}
+
+const path = '/local-device/Quavelle/Song.qvsx';
+const levels = ({ state, pool }: SessionDocument) =>
+  state.clips.map(({ sourceId }) => pool.get(sourceId)!.channels[0].toArray(0, 1)[0].toFixed(2));
+
+test('after a crash, a session has the newest sound of each file, in its old place', async () => {
+  document.documentElement.dataset.fabrinApp = crypto.randomUUID();
+  installLocalSdk();
+  const left = await openStored('left');
+  const { app, session } = left;
+  session.rename('Song.qvsx');
+  const files = [
+    left.openFile('Voice.wav', 0.1),
+    left.openFile('Bass.wav', 0.2),
+    left.openFile('Take.wav', 0.3),
+  ];
+  await app.multitrack!.insertDocs(session, files.slice(0, 2));
+  await saveSession(app, session);
+  await app.multitrack!.insertDocs(session, files.slice(2));
+  const louder = (file: AudioDocument, level: number) =>
+    file.apply('Louder', { ...file.state, channels: [createChannel(4800, () => level)] });
+  louder(files[2], 0.35);
+  await left.backups.backup(session);
+  for (const file of files.slice(1)) louder(file, 0.9);
+  await app.autosave!.run();
+
+  const next = await openStored('next');
+  const copies = await next.app.autosave!.check();
+  await next.app.autosave!.recover(copies.filter((copy) => copy.session === 'left'));
+  const [manifest] = await next.backups.check();
+  const restored = await next.backups.restore(manifest, { afterCrash: true });
+  expect(levels(restored)).toEqual(['0.50', '0.10', '0.90', '0.90']);
+  const names = next.app.documents.map(({ name }) => name);
+  expect([new Set(names).size, names.length]).toEqual([6, 6]);
+  const write = vi.spyOn(globalThis.ombrix!.fs, 'writeAll');
+  await saveSession(next.app, restored);
+  const folder = '/local-device/Quavelle/Song_Media';
+  const written = write.mock.lastCall![0].map((file) => file.path);
+  expect(written.sort()).toEqual([path, `${folder}/Bass.wav`, `${folder}/Take.wav`]);
+  expect(next.app.documents.filter(({ dirty }) => dirty)).toEqual([]);
+});
+
 test('a restored session asks before it replaces what was saved after its backup', async () => {
   document.documentElement.dataset.fabrinApp = crypto.randomUUID();
   installLocalSdk();
   const { app, session, backups, change } = await open('older');
-  const path = '/local-device/Quavelle/Song.qvsx';
   const { modified } = await globalThis.ombrix!.fs.write(path, new Blob(['{}']), {
     createMissingParents: true,
   });
@@ -144,7 +199,8 @@ test('a restored session asks before it replaces what was saved after its backup
   change(90);
   const manifest = await backups.backup(session);
   await saveSession(app, session);
-  const saving = saveSession(app, await backups.restore(manifest));
+  await app.closeDocument(session);
+  const saving = saveSession(app, await backups.restore(manifest, { afterCrash: true }));
   const cancel = () =>
     [...document.querySelectorAll<HTMLElement>('.dialog button')].find(
       ({ textContent }) => textContent === 'Cancel',
@@ -152,6 +208,41 @@ test('a restored session asks before it replaces what was saved after its backup
   await expect.poll(cancel).toBeTruthy();
   cancel()!.click();
   expect(await saving).toBe(false);
+});
+
+test('a backup that is opened as a new session is saved beside the stored one', async () => {
+  document.documentElement.dataset.fabrinApp = crypto.randomUUID();
+  installLocalSdk();
+  const { app, session, backups, change } = await openStored('new');
+  session.rename('Song.qvsx');
+  change(90);
+  const manifest = await backups.backup(session);
+  await saveSession(app, session);
+  const restored = await backups.restore(manifest);
+  await saveSession(app, restored);
+  expect([session.source.path, restored.source.path]).toEqual([path, path.replace('Song', 'Song 2')]);
+  // Another tab, say, has put another session there.
+  reportStoredFile(app, path, null);
+  expect(session.dirty).toBe(true);
+});
+
+test('the last backup is the latest, also when the clock was set back', async () => {
+  const { app, backups, change } = await open('clock');
+  app.prefs.set('sessionBackupMax', 2);
+  const start = Date.now();
+  const now = vi.spyOn(Date, 'now');
+  for (const [hours, tempo] of [
+    [0, 61],
+    [-1, 62],
+    [-2, 63],
+  ]) {
+    now.mockReturnValue(start + hours * 3_600_000);
+    change(tempo);
+    await backups.run();
+  }
+  now.mockRestore();
+  const kept = await backups.list();
+  expect(kept.map(({ text }) => JSON.parse(text).session.tempo)).toEqual([63, 62]);
 });
 
 test('a file that a full disk has left empty is written again', async () => {

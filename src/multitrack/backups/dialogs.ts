@@ -45,7 +45,7 @@ export async function showRestoreSessionsDialog(
   for (const { manifest, box } of restores ? rows : []) {
     if (!box.checked) continue;
     try {
-      restored.push(await backups.restore(manifest));
+      restored.push(await backups.restore(manifest, { afterCrash: true }));
     } catch (error) {
       console.error('[session backup] restore failed', error);
       app.notify(`"${manifest.name}" could not be restored.`, { error: true });

@@ -15,12 +15,16 @@ export interface BackupManifest {
   readonly source: Pick<DocumentSource, 'type' | 'path' | 'modified'>;
   /** In milliseconds since 1970. */
   readonly savedAt: number;
+  /** Grows from backup to backup, also when the clock was set back. Absent: the time itself. */
+  readonly order?: number;
   /** The session had unsaved changes. */
   readonly dirty: boolean;
   /** Nobody need be asked about it: the user has been, or has saved or closed the session since. */
   readonly offered: boolean;
   readonly text: string;
   readonly media: readonly BackupMedia[];
+  /** Absent in those of earlier versions. */
+  readonly sources?: readonly BackupSource[];
 }
 
 export interface BackupMedia {
@@ -31,6 +35,23 @@ export interface BackupMedia {
   readonly channels: number;
 }
 
+/** What a crash leaves of a source besides the backup, where its sound may be newer. */
+export interface BackupSource {
+  readonly id: string;
+  /** Which version of the session's own file it had. */
+  readonly version?: number;
+  /** That file held the very same. */
+  readonly isStored: boolean;
+  /** The open file behind it had unsaved changes. */
+  readonly isChanged: boolean;
+  /** The autosaved copy of that file. */
+  readonly copy?: string;
+  /** Copies from that time on are as new as the backup. In milliseconds since 1970. */
+  readonly copiedSince?: number;
+  /** Autosaved takes that hold nothing else. */
+  readonly takes?: readonly string[];
+}
+
 /** Keys become names of files, so they are nothing but letters, digits and hyphens. */
 export function cleanKey(...parts: readonly (string | number)[]): string {
   return parts.join('-').replace(/[^a-z0-9-]/gi, '');
@@ -38,12 +59,14 @@ export function cleanKey(...parts: readonly (string | number)[]): string {
 
 export function isBackupManifest(stored: unknown): stored is BackupManifest {
   if (!isRecord(stored) || stored.version !== 1 || typeof stored.text !== 'string') return false;
-  const { key, group, tab, name, media } = stored;
+  const { key, group, tab, name, media, sources = [] } = stored;
   if (!isKey(key) || !isKey(group) || typeof tab !== 'string' || typeof name !== 'string') return false;
   return (
     isRecord(stored.source) &&
     Array.isArray(media) &&
-    media.every((item) => isRecord(item) && isKey(item.key))
+    media.every((item) => isRecord(item) && isKey(item.key)) &&
+    Array.isArray(sources) &&
+    sources.every((source) => isRecord(source) && [source.takes ?? []].flat().every(isKey))
   );
 }
 
@@ -73,10 +96,18 @@ export function offerableBackups(
     .filter(({ dirty, offered, tab }) => dirty && !offered && !liveTabs.has(tab));
 }
 
+export function orderOf({ order, savedAt }: BackupManifest): number {
+  return order ?? savedAt;
+}
+
+export function newestFirst(manifests: readonly BackupManifest[]): BackupManifest[] {
+  return manifests.toSorted((a, b) => orderOf(b) - orderOf(a));
+}
+
 /** The backups of each session, the newest first everywhere. */
 export function byGroup(manifests: readonly BackupManifest[]): BackupManifest[][] {
   const groups = new Map<string, BackupManifest[]>();
-  for (const manifest of manifests.toSorted((a, b) => b.savedAt - a.savedAt)) {
+  for (const manifest of newestFirst(manifests)) {
     const group = groups.get(manifest.group);
     if (group) group.push(manifest);
     else groups.set(manifest.group, [manifest]);

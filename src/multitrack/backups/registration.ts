@@ -15,6 +15,12 @@ export function registerSessionBackups(app: App): void {
   });
 }
 
+/** The autosaved takes that come back with those sessions, on their tracks. */
+export async function takesInBackups(app: App): Promise<ReadonlySet<string>> {
+  const manifests = (await app.sessionBackup?.check()) ?? [];
+  return new Set(manifests.flatMap(({ sources = [] }) => sources.flatMap(({ takes = [] }) => takes)));
+}
+
 /** Offers the sessions that an earlier page has left unsaved. */
 export async function offerSessionBackups(app: App): Promise<void> {
   const manifests = (await app.sessionBackup?.check()) ?? [];

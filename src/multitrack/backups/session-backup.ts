@@ -1,18 +1,24 @@
+import { openAudioDocuments } from '../../audio/audio-document';
 import type { App } from '../../core/app';
 import { isSession } from '../../core/session';
 import { usableStorage } from '../../files/autosave/storage-budget';
 import { liveTabs } from '../../files/autosave/tab-lock';
+import { cloudParentPath, readCloudFile } from '../../files/sdk';
 import type { SessionDocument } from '../../session/document';
-import { type SessionMedia, serializeSession } from '../../session/format';
+import { parseSession, type SessionMedia, serializeSession } from '../../session/format';
 import type { PoolSource } from '../../session/pool';
 import type { SessionState } from '../../session/records';
 import { encodeMedia } from '../files/media-file';
+import { findReturning, type ReturningSource } from './after-crash';
 import {
   type BackupManifest,
   type BackupMedia,
+  type BackupSource,
   cleanKey,
   expiredBackups,
+  newestFirst,
   offerableBackups,
+  orderOf,
 } from './manifest';
 import type { BackupStore } from './store';
 
@@ -34,6 +40,8 @@ export class SessionBackup {
   /** The sounds of the backup that is being made. */
   readonly #using = new Set<string>();
   #count = 0;
+  /** Of the last backup. */
+  #order: number | undefined;
   #pass: Promise<void> | null = null;
   #timer: ReturnType<typeof setInterval> | undefined;
   #warned = false;
@@ -49,6 +57,8 @@ export class SessionBackup {
     app.on('doc-change', (document, { kind }) => {
       if (kind === 'saved' && isSession(document) && !document.dirty) this.#settle(document);
     });
+    // A take cannot be played again, and all of it is there by now.
+    app.on('take-end', () => void this.#runAnew());
     document.addEventListener('visibilitychange', () => {
       if (document.hidden && app.prefs.get('sessionBackup')) void this.run();
     });
@@ -62,13 +72,28 @@ export class SessionBackup {
     return this.#pass;
   }
 
+  /** Also backs up what has changed since a pass began that is still under way. */
+  async #runAnew(): Promise<void> {
+    await this.#pass;
+    if (this.#app.prefs.get('sessionBackup')) await this.run();
+  }
+
   async backup(session: SessionDocument): Promise<BackupManifest> {
-    const { text, media: needed } = serializeSession(session, { shareFiles: true });
+    const begun = Date.now();
+    const { path: place = '' } = session.source;
+    const stored = [...session.pool.values()].flatMap(({ savedPath }) => savedPath ?? []);
+    const { text, media: needed } = serializeSession(session, {
+      shareFiles: true,
+      folder: cloudParentPath(place),
+      own: new Set(stored),
+    });
+    const used = [...session.usedSources].flatMap((id) => session.pool.get(id) ?? []);
     const media: BackupMedia[] = [];
     this.#using.clear();
     for (const item of needed) if (item.channels.length > 0) media.push(await this.#keepMedia(session, item));
     const { type, path, modified } = session.source;
     const savedAt = Date.now();
+    this.#order = Math.max(savedAt, (this.#order ?? (await this.#lastOrder())) + 1);
     const manifest: BackupManifest = {
       version: 1,
       key: cleanKey(this.#tab, session.id, `${savedAt.toString(36)}${this.#nextNumber()}`),
@@ -77,10 +102,12 @@ export class SessionBackup {
       name: session.name,
       source: type === 'ombrix' ? { type, path, modified } : { type },
       savedAt,
+      order: this.#order,
       dirty: session.dirty,
       offered: false,
       text,
       media,
+      sources: used.map((source) => this.#describeSource(source, begun)),
     };
     await this.store.writeManifest(manifest);
     await this.#expire();
@@ -96,7 +123,7 @@ export class SessionBackup {
   /** All backups, the newest first. */
   async list(): Promise<BackupManifest[]> {
     const manifests = await this.store.list().catch(() => []);
-    return manifests.sort((a, b) => b.savedAt - a.savedAt);
+    return newestFirst(manifests);
   }
 
   /** What tabs that are gone have left unsaved. */
@@ -114,22 +141,65 @@ export class SessionBackup {
     }
   }
 
-  /** Opens a backup as a changed session. */
-  async restore({ text, name, source, media }: BackupManifest): Promise<SessionDocument> {
+  /**
+   * Opens a backup as a changed session of its own or, after a crash, as the one that it was: in its place, and with the
+   * files that came back before it.
+   */
+  async restore(manifest: BackupManifest, { afterCrash = false } = {}): Promise<SessionDocument> {
+    const app = this.#app;
+    const { text, name, source, media } = manifest;
+    const isOpen = app.documents.some((document) => document.source.path === source.path);
+    const returns = afterCrash && source.type === 'ombrix' && !isOpen;
+    const returning = await findReturning(app, manifest, { afterCrash, returns });
     const keys = new Map(media.map(({ file, key }) => [file, key]));
     const { loadSession } = await import('../files/load');
-    const session = await loadSession(this.#app, {
+    const session = await loadSession(app, {
       text,
-      name: this.#app.uniqueName(name.replace(/\.qvsx$/i, ''), '.qvsx'),
-      source: { type: 'recovered' },
-      findMedia: async ({ file = '' }) => {
+      name: returns ? name : app.uniqueName(name.replace(/\.qvsx$/i, ''), '.qvsx'),
+      source: returns ? source : { type: 'recovered' },
+      isElsewhere: ({ id }) => !returning.get(id)?.path,
+      recover: ({ id }) => returning.get(id) ?? {},
+      findMedia: async ({ id, file = '' }) => {
+        const { path, isNewer } = returning.get(id) ?? {};
+        if (path && !isNewer) return readCloudFile(path);
         const key = keys.get(file);
         return key ? this.store.readMedia(key) : null;
       },
     });
-    if (source.type === 'ombrix') session.source = source;
     session.savedState = null;
-    return this.#app.addDocument(session);
+    this.#takeOver(session, manifest, returning);
+    return app.addDocument(session);
+  }
+
+  /** Sound that came back as it was in the backup is not written again for the next one, nor offered as a take. */
+  #takeOver(
+    { pool }: SessionDocument,
+    { text, media, sources = [] }: BackupManifest,
+    returning: ReadonlyMap<string, ReturningSource>,
+  ): void {
+    const keys = new Map(media.map(({ file, key }) => [file, key]));
+    const takes = new Map(sources.map((source) => [source.id, source.takes ?? []]));
+    for (const { id, file } of parseSession(text).sources) {
+      const { channels = [], docId } = pool.get(id) ?? {};
+      const key = keys.get(file);
+      if (!key || channels.length === 0 || returning.get(id)?.file) continue;
+      this.#mediaKeys.set(channels, key);
+      const document = openAudioDocuments(this.#app).find((open) => open.id === docId);
+      if (document) this.#app.autosave?.replaceCopies(takes.get(id) ?? [], document);
+    }
+  }
+
+  /** What a later page has to know of a source to find its newest sound. */
+  #describeSource(
+    { id, docId, stateRef, channels, savedRef, savedVersion: version }: PoolSource,
+    begun: number,
+  ): BackupSource {
+    const known = { id, version, isStored: savedRef === channels };
+    const document = openAudioDocuments(this.#app).find((open) => open.id === docId);
+    const copy = document && stateRef && this.#app.autosave?.copyFor(document, stateRef);
+    if (!copy) return { ...known, isChanged: document?.dirty ?? false };
+    const { key, isThere, takes } = copy;
+    return { ...known, isChanged: document.dirty, copy: key, copiedSince: isThere ? 0 : begun, takes };
   }
 
   #schedule(): void {
@@ -199,6 +269,12 @@ export class SessionBackup {
     const tab = this.#tab;
     await this.store.sweepMedia(left, { tab, liveTabs: await liveTabs(tab), using: this.#using });
     return left;
+  }
+
+  /** Of the backups that earlier pages have made. */
+  async #lastOrder(): Promise<number> {
+    const [last] = await this.list();
+    return last ? orderOf(last) : 0;
   }
 
   #nextNumber(): string {

@@ -5,6 +5,7 @@ import { countOf } from '../../core/count-of';
 import type { DocumentSource } from '../../core/documents/document';
 import { startPacing } from '../../core/pacing';
 import { importsFolder } from '../../core/storage-place';
+import { stripAudioExtension } from '../../files/export/export-names';
 import { type FileOpener, openAudioFile } from '../../files/open';
 import { cloudParentPath, joinPath, readCloudFile, storedVersion } from '../../files/sdk';
 import { SessionDocument } from '../../session/document';
@@ -24,9 +25,20 @@ export interface StoredSession {
   findMedia(entry: MediaEntry): Promise<Blob | null>;
   /** Whether a file comes from somewhere else than beside the session, so that saving has yet to put it there. */
   isElsewhere?(entry: MediaEntry): boolean;
+  /** What is known of a source besides its file, where the session comes back after a crash. */
+  recover?(entry: SourceEntry): RecoveredMedia;
 }
 
-type MediaEntry = { readonly file?: string; readonly name: string };
+export interface RecoveredMedia {
+  /** The open file that the source is. */
+  readonly file?: AudioDocument;
+  /** The version of the file beside the session that the source is stored in, or was. */
+  readonly version?: number;
+  /** What is found is newer than that file, which it is still to replace. */
+  readonly isNewer?: boolean;
+}
+
+type MediaEntry = { readonly id: string; readonly file?: string; readonly name: string };
 
 /**
  * Opens a session. Its media open beside it as audio files, so that they can be edited; what cannot be found is told,
@@ -34,7 +46,7 @@ type MediaEntry = { readonly file?: string; readonly name: string };
  */
 export async function loadSession(
   app: App,
-  { text, name, source, findMedia, isElsewhere = () => false }: StoredSession,
+  { text, name, source, findMedia, isElsewhere = () => false, recover = () => ({}) }: StoredSession,
 ): Promise<SessionDocument> {
   const { state, sources, video, view } = parseSession(text);
   const session = new SessionDocument({ name, state, source });
@@ -50,9 +62,11 @@ export async function loadSession(
     for (const entry of waiting) {
       try {
         const path = folder && !isElsewhere(entry) ? joinPath(folder, entry.file) : null;
-        const opening = openMedia(app, entry, { path, findMedia, earlier, read });
+        const { file, version, isNewer } = recover(entry);
+        const opening = file ?? openMedia(app, entry, { path, findMedia, earlier, read, isNewer });
         earlier = Promise.allSettled([earlier, opening]);
-        loaded.set(entry.id, await describeSource(session, entry, path, await opening));
+        const document = await opening;
+        loaded.set(entry.id, await describeSource(session, entry, { path, version }, document));
       } catch (error) {
         console.error('[session]', entry.name, error);
         missing.add(entry);
@@ -60,7 +74,11 @@ export async function loadSession(
     }
   };
   await Promise.all(Array.from({ length: atOnce }, work));
-  for (const id of outdatedRenders(state.clips, loaded, source.modified)) loaded.delete(id);
+  const { modified: saved = Number.POSITIVE_INFINITY } = source;
+  const isNewer = (entry: SourceEntry) =>
+    recover(entry).file !== undefined || (loaded.get(entry.id)?.savedVersion ?? 0) > saved;
+  const newer = new Set(sources.filter(isNewer).map(({ id }) => id));
+  for (const id of outdatedRenders(state.clips, newer)) loaded.delete(id);
   // In the order of the file, which is that of the next one.
   for (const entry of sources) {
     const { id, name } = entry;
@@ -82,15 +100,10 @@ export async function loadSession(
   return session;
 }
 
-/** What clips play that was made of a file which has been edited since the session was saved. It is made again. */
-function outdatedRenders(
-  clips: readonly Clip[],
-  loaded: ReadonlyMap<string, LoadedSource>,
-  saved = Number.POSITIVE_INFINITY,
-): string[] {
-  const isNewer = (id: string) => (loaded.get(id)?.savedVersion ?? 0) > saved;
+/** What clips play that was made of a file which has been edited since. It is made again. */
+function outdatedRenders(clips: readonly Clip[], edited: ReadonlySet<string>): string[] {
   return clips
-    .filter((clip) => originalSourceId(clip) !== clip.sourceId && isNewer(originalSourceId(clip)))
+    .filter((clip) => originalSourceId(clip) !== clip.sourceId && edited.has(originalSourceId(clip)))
     .map(({ sourceId }) => sourceId);
 }
 
@@ -99,10 +112,10 @@ type LoadedSource = Parameters<SessionDocument['addSource']>[0];
 async function describeSource(
   { sampleRate }: SessionDocument,
   entry: SourceEntry,
-  path: string | null,
+  { path, version }: { path: string | null; version?: number },
   document: AudioDocument,
 ): Promise<LoadedSource> {
-  const { state } = document;
+  const { state, source } = document;
   const channels =
     document.sampleRate === sampleRate
       ? state.channels
@@ -113,11 +126,11 @@ async function describeSource(
     channels,
     sampleRate: document.sampleRate,
     docId: document.id,
-    path,
+    path: source.path ?? null,
     stateRef: state,
     // What is open with changes is not what the session has stored.
     savedRef: document.dirty ? [] : channels,
-    ...(path && { savedPath: path, savedVersion: document.source.modified }),
+    ...(path && { savedPath: path, savedVersion: version ?? source.modified }),
   };
 }
 
@@ -132,6 +145,7 @@ interface MediaContext extends Pick<StoredSession, 'findMedia'> {
   readonly path: string | null;
   /** What has to be in the App first. */
   readonly earlier: Promise<unknown>;
+  readonly isNewer?: boolean;
   /** What is read for the session from elsewhere, by file. */
   readonly read: Map<string, Promise<AudioDocument>>;
 }
@@ -139,13 +153,14 @@ interface MediaContext extends Pick<StoredSession, 'findMedia'> {
 async function openMedia(
   app: App,
   entry: SourceEntry,
-  { path, findMedia, earlier, read }: MediaContext,
+  { path, findMedia, earlier, read, isNewer }: MediaContext,
 ): Promise<AudioDocument> {
   const open = findOpen(app, path);
   if (open) return open;
   // Before the data: what is written in between then counts as newer than what is open.
   const modified = path ? await storedVersion(path) : undefined;
-  const source: DocumentSource = path ? { type: 'ombrix', path, modified } : { type: 'local' };
+  const elsewhere: DocumentSource = { type: isNewer ? 'new' : 'local' };
+  const source: DocumentSource = path ? { type: 'ombrix', path, modified } : elsewhere;
   const known = path ? undefined : read.get(entry.file);
   const reading =
     known?.then((document) => copyOf(document, entry)) ?? readMedia(app, entry, findMedia, source);
@@ -153,7 +168,15 @@ async function openMedia(
   const document = await reading;
   await earlier;
   // Another call may have opened it meanwhile.
-  return findOpen(app, path) ?? app.addDocument(document, { activate: false });
+  const other = findOpen(app, path);
+  if (other) return other;
+  if (isNewer) document.savedState = null;
+  // Beside the session, a name is that of a file. What comes from elsewhere must not pass for another one.
+  if (!path) {
+    const stem = stripAudioExtension(document.name);
+    document.name = app.uniqueName(stem, document.name.slice(stem.length));
+  }
+  return app.addDocument(document, { activate: false });
 }
 
 async function readMedia(

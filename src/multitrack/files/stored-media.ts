@@ -122,7 +122,9 @@ export function leaveMediaBehind(session: SessionDocument, written: readonly Cha
 
 /** The open file behind a source, where it was never stored. */
 function findNewFile(app: App, { docId }: PoolSource): AudioDocument | undefined {
-  return openAudioDocuments(app).find(({ id, source }) => id === docId && source.type === 'new');
+  return openAudioDocuments(app).find(
+    ({ id, source }) => id === docId && (source.type === 'new' || source.type === 'recovered'),
+  );
 }
 
 /** The open file that a session's own copy of a source is. */

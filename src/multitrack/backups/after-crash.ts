@@ -1,0 +1,36 @@
+import type { App } from '../../core/app';
+import { cloudParentPath, joinPath, storedVersion } from '../../files/sdk';
+import { parseSession } from '../../session/format';
+import type { RecoveredMedia } from '../files/load';
+import type { BackupManifest } from './manifest';
+
+/** Where the newest sound of a source is, if not in the backup. */
+export interface ReturningSource extends RecoveredMedia {
+  /** The session's own file, where it still is the one that the session knew. */
+  readonly path?: string;
+}
+
+/**
+ * Looks for the sources of a session that comes back after a crash: among the files that came back before it and, where
+ * the session returns to its place, among its own media there.
+ */
+export async function findReturning(
+  app: App,
+  { text, source, sources = [] }: BackupManifest,
+  { afterCrash, returns }: { afterCrash: boolean; returns: boolean },
+): Promise<ReadonlyMap<string, ReturningSource>> {
+  if (!afterCrash) return new Map();
+  const files = new Map(parseSession(text).sources.map(({ id, file }) => [id, file]));
+  const found = sources.map(async ({ id, version, isStored, isChanged, copy, copiedSince }) => {
+    const file = copy ? app.autosave?.findRecovered(copy, copiedSince) : undefined;
+    const path = joinPath(cloudParentPath(source.path ?? ''), files.get(id) ?? '');
+    // Two files with one place would save over each other.
+    const isTaken = !file && !isStored && app.documents.some((document) => document.source.path === path);
+    const isThere = returns && version !== undefined && !isTaken && (await storedVersion(path)) === version;
+    return [
+      id,
+      isThere ? { file, path, version, isNewer: !isStored } : { file, isNewer: isChanged },
+    ] as const;
+  });
+  return new Map(await Promise.all(found));
+}
