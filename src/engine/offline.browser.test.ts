@@ -22,6 +22,14 @@ it('is in time, however late its effects are', async () => {
   expect([samples[8899], samples[8900], samples[19_899], samples[19_900]]).toEqual([0, 0.5, 0.5, 0]);
 });
 
+it('begins with what still rings there', async () => {
+  const [graph, sources] = onePlaying(20_000);
+  const delay = { key: 'a', kind: 60, params: [50, 100, 0, 50, 100, 0], enabled: true, tail: 2400 };
+  const delayed = { ...graph, master: { fx: [delay] } };
+  const [samples] = await renderGraph(delayed, sources, { start: 19_000, end: 23_000 });
+  expect([samples[0], samples[3399], samples[3400]]).toEqual([0.5, 0.5, 0]);
+});
+
 it('fails where an effect cannot run, and renders on', async () => {
   const [graph, sources] = onePlaying(1000);
   const unknown: ChainEntry = { key: 'a', kind: 9999, params: [], enabled: true };

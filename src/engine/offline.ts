@@ -1,7 +1,8 @@
 import { cancellation } from '../core/command';
 import { compileDspModule } from './dsp';
 import type { MixGraph } from './mix/graph';
-import { effectsOf, packGraph } from './mix/packed-graph';
+import { effectsOf, type PackedGraph, packGraph } from './mix/packed-graph';
+import { ringingFrames } from './mix/ringing';
 import { cutChunk, type SourceMap } from './mix/sources';
 import type { RenderProtocol } from './threads/render-messages';
 import { ThreadPool } from './threads/thread-pool';
@@ -28,6 +29,7 @@ let renderers: ThreadPool<RenderProtocol> | undefined;
 
 /** Stretches begin where blocks do, and a shorter one is not worth a thread. */
 const [blockFrames, leastBlocks] = [65_536, 16];
+const settlingSeconds = 2;
 
 /**
  * Renders a graph faster than it plays, with the same mixing code and effects. Gives 2 channels, or 6 of a surround
@@ -43,6 +45,7 @@ export async function renderGraph(
   const packed = packGraph(graph);
   const hasEffects = effectsOf(packed).some((entry) => entry.enabled);
   const module = hasEffects ? await compileDspModule() : null;
+  const runIn = hasEffects ? runInFrames(packed, start) : 0;
   // Kept at hand with the page, but not in its first script.
   const { default: RenderWorker } = await import('./threads/render-worker?worker&inline');
   if (signal?.aborted) throw cancellation();
@@ -56,7 +59,7 @@ export async function renderGraph(
   const ending = AbortSignal.any(signal ? [signal, failing.signal] : [failing.signal]);
   const render = (from: number, index: number) =>
     threads.run(
-      { graph: packed, start: from, end: starts[index + 1] ?? end, inBlocks: Boolean(onData), module },
+      { graph: packed, start: from, end: starts[index + 1] ?? end, runIn, inBlocks: Boolean(onData), module },
       {
         signal: ending,
         failure: 'Rendering failed',
@@ -82,6 +85,13 @@ export async function renderGraph(
     failing.abort();
     throw error;
   }
+}
+
+/** How far before a mix its effects begin to listen: as long as they ring, and until the slow ones have settled. */
+function runInFrames(graph: PackedGraph, start: number): number {
+  const groups = graph.tracks.flatMap(({ clips }) => clips);
+  const first = groups.reduce((earliest, group) => Math.min(earliest, group.start), start);
+  return Math.min(start - first, ringingFrames(graph) + settlingSeconds * (graph.rate ?? 48000));
 }
 
 /** Where the stretches begin that are rendered side by side. */

@@ -4,6 +4,8 @@ import type { App } from '../core/app';
 import { isCancellation, UserError } from '../core/command';
 import type { Marker } from '../core/documents/markers';
 import type { MixGraph, MixTrack, PanLaw } from '../engine/mix/graph';
+import { packGraph } from '../engine/mix/packed-graph';
+import { inaudible, ringingFrames } from '../engine/mix/ringing';
 import { renderGraph } from '../engine/offline';
 import type { SessionDocument } from './document';
 import { buildSessionGraph } from './graph/build';
@@ -17,6 +19,8 @@ export interface SessionRender {
   state?: SessionState;
   start?: number;
   end?: number;
+  /** Goes on behind the end for as long as effects ring. */
+  ringsOut?: boolean;
   /** Only these are heard. */
   clipIds?: ReadonlySet<string> | null;
   /** Only this track with those that it mixes, at its own output. */
@@ -39,6 +43,7 @@ export async function renderSession(
   {
     start = 0,
     end,
+    ringsOut = false,
     clipIds,
     trackId = null,
     forTrack = trackId !== null,
@@ -62,7 +67,7 @@ export async function renderSession(
   try {
     await renderGraph(graph, sources, {
       start,
-      end: last,
+      end: last + (ringsOut ? ringingFrames(packGraph(graph)) : 0),
       signal: options.signal,
       onProgress(fraction) {
         tell(fraction);
@@ -80,9 +85,20 @@ export async function renderSession(
   }
   app.setStatus(`${label} done`);
   blocks.sort((a, b) => a.at - b.at);
-  return blocks[0].channels.map((_, c) =>
+  const mix = blocks[0].channels.map((_, c) =>
     SampleChannel.empty().concat(...blocks.map(({ channels }) => channels[c])),
   );
+  const length = ringsOut ? soundingLength(mix, last - start) : last - start;
+  return mix.map((channel) => channel.slice(0, length));
+}
+
+/** Where channels fall silent, at `least` frames or behind them. */
+function soundingLength(channels: readonly SampleChannel[], least: number): number {
+  const ends = channels.map((channel) => {
+    const ringing = channel.toArray(least, channel.length);
+    return least + ringing.findLastIndex((sample) => Math.abs(sample) >= inaudible) + 1;
+  });
+  return Math.max(...ends);
 }
 
 /** The track with all that reaches it through outputs, however they are muted or soloed beside others. */

@@ -14,6 +14,8 @@ export interface MixGraph {
   master?: MixMaster;
   /** True: six channels in the order L, R, C, LFE, Ls, Rs. */
   surround?: boolean;
+  /** True: playback that has come to the end of all clips goes on until their effects are silent. */
+  ringsOut?: boolean;
   /** Absent: the balance law. */
   panLaw?: PanLaw;
 }

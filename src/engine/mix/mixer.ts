@@ -56,6 +56,11 @@ export class Mixer {
     return this.#master.input.channels.length;
   }
 
+  /** Clips are heard up to this frame. Behind it, their effects ring out. */
+  set end(frame: number) {
+    this.#setting.trail.end = frame;
+  }
+
   /** By id. */
   get tracks(): ReadonlyMap<string, TrackMixer> {
     return this.#tracks;

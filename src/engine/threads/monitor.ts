@@ -1,5 +1,6 @@
 import type { EffectHost } from '../mix/effect-host';
 import type { Mixer } from '../mix/mixer';
+import { inaudible } from '../mix/ringing';
 import type { MixerReport } from './mixer-messages';
 import { OutputTap } from './output-tap';
 
@@ -33,6 +34,8 @@ class Ticker {
 /** Watches what is played and reports it: meters 30 times a second, effects 15 times, the tap 20 times. */
 export class Monitor {
   tapping = false;
+  /** For how many frames nothing has been heard. */
+  silence = 0;
   readonly #rate: number;
   readonly #post: (report: MixerReport, transfer?: Transferable[]) => void;
   readonly #meters: Ticker;
@@ -52,8 +55,10 @@ export class Monitor {
 
   watch(outputs: readonly Float32Array[], mixer: Mixer, effects: EffectHost | null, moment: Moment): void {
     const [left, right = left] = outputs;
-    this.#left = Math.max(this.#left, peakOf(left));
-    this.#right = Math.max(this.#right, peakOf(right));
+    const peaks = [peakOf(left), peakOf(right)];
+    this.silence = Math.max(...peaks) < inaudible ? this.silence + left.length : 0;
+    this.#left = Math.max(this.#left, peaks[0]);
+    this.#right = Math.max(this.#right, peaks[1]);
     if (this.tapping) this.#tap(left, right, moment.frame);
     if (this.#meters.passes(left.length)) this.#post(this.#readMeters(mixer, moment));
     if (effects && this.#readouts.passes(left.length)) {

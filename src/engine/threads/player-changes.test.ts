@@ -212,6 +212,26 @@ describe('with effects that come late', () => {
     expect(player.reports.at(-1)).toMatchObject({ type: 'ended', frame: 400 });
   });
 
+  describe('and ring on', () => {
+    const echo = { ...delay, tail: 480 };
+    const chord = makeClip({ source: 'half', length: 1000, fx: [echo], fxTail: 480 });
+    const click = makeTrack({ id: 'click', soloSafe: true, clips: [{ ...chord, start: 1000, fx: [] }] });
+    const tracks = [makeTrack({ clips: [chord] }), click];
+    it.each<[string, MixGraph, number, number]>([
+      ['a session is heard to the end', { tracks, ringsOut: true }, 1000, 1480],
+      ['a selection ends where it ends', { tracks, ringsOut: true }, 900, 900],
+      ['a file ends where it ends', { tracks }, 1000, 1000],
+    ])('%s', (_, graph, to, end) => {
+      const player = new TestPlayer();
+      player.player.receive({ type: 'init', module: builtModule });
+      player.set(graph, sources);
+      player.player.receive({ type: 'play', from: 0, to, loop: null });
+      const [heard] = player.play(2048);
+      expect(heard).toEqual(Float32Array.from({ length: 2048 }, (_, i) => (i >= 480 && i < end ? 0.5 : 0)));
+      expect(player.reports.filter(({ type }) => type === 'ended')).toMatchObject([{ frame: to }]);
+    });
+  });
+
   it('a loop goes round without a gap, on tracks without effects too', () => {
     const tracks = [late(), late({ id: 'b', fx: [] })];
     const player = start({ tracks }, { from: 1000, to: null, loop: { start: 1000, end: 1200 } });

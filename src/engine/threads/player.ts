@@ -5,6 +5,7 @@ import { Mixer } from '../mix/mixer';
 import type { PackedGraph } from '../mix/packed-graph';
 import { foldToStereo } from '../mix/patch';
 import { filledRange, frameOnPath, framesInRow, type PlayPath } from '../mix/play-path';
+import { ringingBehind } from '../mix/ringing';
 import { SourceStore } from '../mix/source-store';
 import { buffersOf } from '../mix/sources';
 import { makeBuffers } from '../mix/sum';
@@ -14,6 +15,9 @@ import { Rehearsal } from './rehearsal';
 
 /** In which time changes are faded over: too short to be noticed, and long enough not to click. */
 const glideSeconds = 0.01;
+
+/** The longest pause between two echoes. */
+const longestPauseSeconds = 5;
 
 /** What the player needs of the thread it runs on. */
 export interface PlayerHost {
@@ -44,6 +48,8 @@ export class Player {
   readonly #surround = makeBuffers(6);
   readonly #now: Moment = { run: undefined, frame: 0, time: 0 };
   #path: PlayPath = { to: null, loop: null };
+  /** For how many frames effects ring on behind the path's end. Null: nobody has asked yet. */
+  #ringing: number | null = null;
   #playing = false;
   #failed = false;
 
@@ -59,6 +65,7 @@ export class Player {
         break;
       case 'graph':
         this.#graph = this.#graphs.follow(command.change);
+        this.#ringing = null;
         this.#mixer.set(this.#graph, this.#playing ? Math.round(this.#host.rate * glideSeconds) : 0);
         this.#tellLatency();
         break;
@@ -71,7 +78,7 @@ export class Player {
         }
         break;
       case 'play':
-        this.#path = command;
+        this.#follow(command);
         this.#playing = true;
         this.#missing.clear();
         this.#monitor.forgetPeaks(this.#mixer);
@@ -85,13 +92,13 @@ export class Player {
         this.#moveTo(this.#now.frame, command.run);
         break;
       case 'loop':
-        this.#path = { ...this.#path, loop: command.loop };
+        this.#follow({ ...this.#path, loop: command.loop });
         break;
       case 'skip':
-        this.#path = { ...this.#path, skip: command.skip };
+        this.#follow({ ...this.#path, skip: command.skip });
         break;
       case 'end':
-        this.#path = { ...this.#path, to: command.to };
+        this.#follow({ ...this.#path, to: command.to });
         break;
       case 'tap':
         this.#monitor.tapping = command.on;
@@ -149,12 +156,21 @@ export class Player {
     this.#host.post({ type: 'ended', run: this.#now.run, frame: this.#now.frame });
   }
 
-  /** The last frame of the path is heard when the mixer is past it. */
+  #follow(path: PlayPath): void {
+    this.#path = path;
+    this.#ringing = null;
+    this.#mixer.end = (filledRange(path.loop) ? null : path.to) ?? Number.POSITIVE_INFINITY;
+  }
+
+  /** The last frame of the path is heard when the mixer is past it, and rings on in the effects. */
   #framesInRow(frame: number): number {
     const { to, loop } = this.#path;
     const frames = framesInRow(this.#path, frame);
-    const reachesEnd = !filledRange(loop) && frame + frames === to;
-    return reachesEnd ? frames + this.#latency : frames;
+    if (to === null || filledRange(loop) || frame + frames !== to) return frames;
+    const left = frames + this.#latency;
+    if (left > 0 || this.#monitor.silence > longestPauseSeconds * this.#host.rate) return left;
+    this.#ringing ??= ringingBehind(this.#graph, to);
+    return left + this.#ringing;
   }
 
   #mix(frame: number, frames: number, outputs: readonly Float32Array[], at: number, inRow: number): void {
@@ -184,6 +200,7 @@ export class Player {
     this.#rehearsal = new Rehearsal(this.#effects);
     this.#mixer = this.#makeMixer();
     this.#mixer.set(this.#graph);
+    this.#follow(this.#path);
     this.#tellLatency();
   }
 

@@ -52,7 +52,7 @@ export class RenderJob {
   }
 
   async run(): Promise<Float32Array<ArrayBuffer>[]> {
-    const { graph, start, end, inBlocks } = this.#request;
+    const { graph, start, end, runIn = 0, inBlocks } = this.#request;
     const mixer = new Mixer(this.#store, { effects: this.#startEffects() });
     mixer.set(graph);
     const { channels, latency } = mixer;
@@ -64,7 +64,7 @@ export class RenderJob {
     let reported = 0;
     let turn = performance.now();
     // The mix comes late where effects delay it. What comes before is left out.
-    for (let at = -latency, frames = 0; at < total; at += frames) {
+    for (let at = -latency - runIn, frames = 0; at < total; at += frames) {
       frames = Math.min(blockFrames, at < 0 ? -at : total - at);
       const frame = start + at + latency;
       await this.#fetch(frame - latency, frame + frames, end + latency);

@@ -8,6 +8,8 @@ export interface RenderProtocol {
     /** Timeline frames. */
     start: number;
     end: number;
+    /** For how many frames before the start effects hear the mix, so that it begins with them in full swing. */
+    runIn?: number;
     /** Whether the mix is told block by block, in place of a result that holds all of it. */
     inBlocks: boolean;
     /** For graphs with effects. */

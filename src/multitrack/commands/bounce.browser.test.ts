@@ -1,7 +1,8 @@
 import { expect, test } from 'vitest';
 import type { AudioDocument } from '../../audio/audio-document';
+import { createRackSlot } from '../../effects/rack/rack';
 import { updateTrack } from '../../session/edits/tracks';
-import type { Track } from '../../session/records';
+import { createClip, type Track } from '../../session/records';
 import { showSession } from '../test-session';
 
 const second = 48000;
@@ -33,6 +34,22 @@ test.each<[string, Partial<Track>, number]>([
   expect(session.state.clips).toHaveLength(1);
   const after = await mixdown();
   after.forEach((level, index) => expect(level).toBeCloseTo(before[index], 4));
+});
+
+test('what rings behind the last clip is mixed down and merged, as far as there is room for it', async () => {
+  const { app, session } = await open();
+  const fx = [createRackSlot('echo')];
+  session.changeClips('Echo', ['b'], { fx });
+  await app.commands.run('mt.mixdownAll');
+  const { state, length } = app.active as AudioDocument;
+  const [end] = state.channels[0].toArray(length - 1, length);
+  expect(length).toBeGreaterThan(3 * second);
+  expect(Math.abs(end)).toBeLessThan(0.001);
+  app.activate(session);
+  const next = createClip({ ...session.state.clips[0], id: 'c', start: 2.5 * second });
+  session.apply('Add', { ...session.state, clips: [...session.state.clips, next] }, { clips: ['a', 'b'] });
+  await app.commands.run('clip.merge');
+  expect(session.clipSelection).toMatchObject([{ start: 0, length: 2.5 * second }]);
 });
 
 test('clips that are edited while they are merged stay as they are then', async () => {

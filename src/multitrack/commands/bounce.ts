@@ -11,18 +11,18 @@ import { addClips, replaceClips } from '../../session/edits/clips';
 import { addTrack, updateTrack } from '../../session/edits/tracks';
 import { sessionBaseName } from '../../session/media-names';
 import { sourceFromDocument } from '../../session/mirrors';
-import { clipStackOrder, clipsInRange, findTrack } from '../../session/queries';
-import { type Clip, createClip, type Track } from '../../session/records';
+import { clipEnd, clipStackOrder, clipsInRange, findTrack, trackClips } from '../../session/queries';
+import { type Clip, createClip, type SessionState, type Track } from '../../session/records';
 import { clipsSpan, createMixdownDocument, renderSession, type SessionRender } from '../../session/render';
 import { clipsInTime } from './clips';
 import { hasClips, hasTime, sessionCommand } from './session-command';
 
 type Test = (session: SessionDocument) => unknown;
-type Part = Pick<SessionRender, 'start' | 'end' | 'clipIds' | 'trackId'>;
+type Part = Pick<SessionRender, 'start' | 'end' | 'ringsOut' | 'clipIds' | 'trackId'>;
 type PartOf = (session: SessionDocument) => Part;
 
 const hasLength: Test = ({ length }) => length > 0;
-const whole: PartOf = ({ length }) => ({ end: length });
+const whole: PartOf = ({ length }) => ({ end: length, ringsOut: true });
 const selectedTime: PartOf = ({ selection: { start, end } }) => ({ start, end });
 const selectedClips: PartOf = ({ clipSelection }) => only(clipSelection);
 
@@ -34,7 +34,7 @@ export const bounceCommands: Command[] = [
     enabled: ({ length, trackSelection }) => length > 0 && trackSelection && trackSelection.type !== 'master',
     run(session, app) {
       const { id: trackId, name } = session.trackSelection!;
-      return bounce(app, session, `${name} Bounce`, { trackId, end: session.length }, trackId);
+      return bounce(app, session, `${name} Bounce`, { ...whole(session), trackId }, trackId);
     },
   }),
   sessionCommand({
@@ -51,7 +51,8 @@ export const bounceCommands: Command[] = [
     run(session, app) {
       const { start, end } = session.selection;
       const clips = clipsInRange({ clips: session.clipSelection }, start, end);
-      return bounce(app, session, 'Clip Bounce', { ...only(clips), start, end }, clips.at(-1)!.trackId);
+      const part = { ...only(clips), start, end, ringsOut: false };
+      return bounce(app, session, 'Clip Bounce', part, clips.at(-1)!.trackId);
     },
   }),
   sessionCommand({
@@ -76,10 +77,10 @@ export const bounceCommands: Command[] = [
   }),
 ];
 
-/** These clips alone, from the first start to the last end. */
-function only(clips: readonly Clip[]): Part {
+/** These clips alone, from the first start until the last one has rung out. */
+function only(clips: readonly Clip[]) {
   const [start, end] = clipsSpan(clips);
-  return { start, end, clipIds: new Set(clips.map(({ id }) => id)) };
+  return { start, end, ringsOut: true, clipIds: new Set(clips.map(({ id }) => id)) } satisfies Part;
 }
 
 /** Null when the user cancels. */
@@ -200,11 +201,26 @@ async function mergeClips(session: SessionDocument, app: App): Promise<void> {
   const channels = await render(app, session, 'Merging clips', { ...span, state: alone, trackId });
   if (!channels) return;
   if (!merging.every((clip) => session.state.clips.includes(clip))) throw changedMeanwhile('Merge Clips');
-  const merged = await clipFromRender(app, session, channels, `${merging[0].name} Merged`, span.start);
+  const rendered = await clipFromRender(app, session, channels, `${merging[0].name} Merged`, span.start);
+  const merged = ringWithin(rendered, roomBehind(session.state, merging, span.end), session.sampleRate);
   const order = clipStackOrder(session.state);
   const top = merging.toSorted((a, b) => order.get(a.id)! - order.get(b.id)!).at(-1)!;
   const state = replaceClips(session.state, clipIds!, ({ id, z }) =>
     id === top.id ? { ...merged, trackId, z } : [],
   );
   session.apply('Merge Clips', state, { clips: [merged.id] });
+}
+
+/** Up to where nothing else lies on the track of clips that end at a frame. */
+function roomBehind(state: SessionState, clips: readonly Clip[], end: number): number {
+  const others = trackClips(state, clips[0].trackId).filter((clip) => !clips.includes(clip));
+  const later = others.filter((clip) => clipEnd(clip) > end);
+  return later.reduce((room, { start }) => Math.min(room, Math.max(start, end)), Number.POSITIVE_INFINITY);
+}
+
+/** What rings on in a clip makes way for what follows on its track. */
+function ringWithin(clip: Clip, end: number, rate: number): Clip {
+  if (clipEnd(clip) <= end) return clip;
+  const fadeOut = { ...clip.fadeOut, length: Math.round(rate / 100) };
+  return { ...clip, length: end - clip.start, fadeOut };
 }

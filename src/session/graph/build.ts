@@ -49,7 +49,12 @@ export function buildSessionGraph(
     sources.set(keyOf(metronome), metronome);
     tracks.push(clickTrack(metronome, state, metronomeEnd));
   }
-  const graph: MixGraph = { rate: state.sampleRate, tracks, master: masterOf(state.master, mix) };
+  const graph: MixGraph = {
+    rate: state.sampleRate,
+    tracks,
+    master: masterOf(state.master, mix),
+    ringsOut: true,
+  };
   if (surround) graph.surround = true;
   if (panLaw?.mode === 'equalPower') graph.panLaw = panLaw;
   return sameAsBefore(pool, { graph, sources });

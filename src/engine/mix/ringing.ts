@@ -1,0 +1,38 @@
+import type { ChainEntry } from './chain';
+import type { PackedGraph, PackedTrack } from './packed-graph';
+import { routeTracks } from './routing';
+
+/** Half a step of 16 bits: quieter than this is silence. */
+export const inaudible = 2 ** -16;
+
+const mostSeconds = 60;
+
+/** For how many frames the effects of a graph sound on at most after its clips, along the longest way to the master. */
+export function ringingFrames({ tracks, master, rate = 48000 }: PackedGraph): number {
+  const { order, outputs, audible } = routeTracks(tracks);
+  const byId = new Map(tracks.map((track) => [track.id, track]));
+  /** What rings where it comes into a bus. */
+  const arriving = new Map<string, number>();
+  let longest = 0;
+  for (const id of order) {
+    const { clips, fx, sends = [] } = byId.get(id)!;
+    const fed = arriving.get(id);
+    if (!audible.has(id) || (clips.length === 0 && fed === undefined)) continue;
+    const frames = clips.reduce((most, { tail }) => Math.max(most, tail), fed ?? 0) + tailOf(fx);
+    longest = Math.max(longest, frames);
+    for (const bus of [outputs.get(id), ...sends.map(({ target }) => target)]) {
+      if (bus !== undefined) arriving.set(bus, Math.max(frames, arriving.get(bus) ?? 0));
+    }
+  }
+  return Math.min(mostSeconds * rate, longest + tailOf(master.fx));
+}
+
+/** The same for playback that ends at a frame: nothing rings on where it breaks off in the middle of clips. */
+export function ringingBehind(graph: PackedGraph, end: number): number {
+  const isOver = ({ clips, soloSafe }: PackedTrack) => soloSafe || clips.every((group) => group.end <= end);
+  return graph.ringsOut && graph.tracks.every(isOver) ? ringingFrames(graph) : 0;
+}
+
+function tailOf(chain: readonly ChainEntry[] = []): number {
+  return chain.reduce((sum, { enabled, tail = 0 }) => sum + (enabled ? tail : 0), 0);
+}
