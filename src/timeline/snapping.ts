@@ -21,6 +21,15 @@ export function nearestTarget(
   return nearest;
 }
 
+/**
+ * The line of a grid that a frame can catch on. It reaches no further than a quarter of the way to the next one, so that
+ * the places between them stay within reach where the lines lie close.
+ */
+export function gridLine(frame: number, step: number): number[] {
+  const line = Math.round(frame / step) * step;
+  return Math.abs(line - frame) <= step / 4 ? [Math.round(line)] : [];
+}
+
 /** The frames from one line of the grid to the next, so that they are `spacing` pixels apart or more. */
 export function snapStep(framesPerPixel: number, scale: TimeScale, spacing: number): number {
   if (scale.format === 'bars') return pickBeatRulerStep(framesPerPixel, scale.rate, scale.options, spacing);

@@ -4,7 +4,7 @@ import { getTimeFormatFrameRate } from '../../core/ui/time-format';
 import { sourceLength } from '../../session/pool';
 import { clipEnd } from '../../session/queries';
 import { timeScaleOf } from '../../timeline/ruler-ticks';
-import { nearestTarget, snapStep } from '../../timeline/snapping';
+import { gridLine, nearestTarget, snapStep } from '../../timeline/snapping';
 import type { Snapped } from '../../timeline/timeline-view';
 import type { MultitrackView } from './multitrack-view';
 
@@ -106,7 +106,6 @@ function gridSteps(view: MultitrackView): number[] {
   ];
 }
 
-/** The line of each grid that is nearest to a frame. */
 function gridLines(steps: readonly number[], frame: number): number[] {
-  return steps.map((step) => Math.round(Math.round(frame / step) * step));
+  return steps.flatMap((step) => gridLine(frame, step));
 }

@@ -51,6 +51,7 @@ test.each<[string, number, SnapTargets, number]>([
     targets({ markers: true, ruler: true }, { markers: [createMarker({ start: 50_000 })] }),
     50_000,
   ],
+  ['no grid more than a quarter of its step away', 51_300, targets({ ruler: true }), 51_300],
   ['beats', 167_500, targets({ ruler: true }, { framesPerPixel: 1000, scale: bars }), 168_000],
   ['video frames', 19_400, targets({ frames: true }), 19_200],
   ['zero crossings when nothing else is near', 30_400, targets({ zero: true, markers: true }), 30_000],

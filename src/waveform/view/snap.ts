@@ -3,7 +3,7 @@ import { findZeroCrossing } from '../../audio/zero-crossings';
 import { type Marker, markerEdges } from '../../core/documents/markers';
 import type { SnapSettings } from '../../core/pref-defaults';
 import type { TimeScale } from '../../timeline/ruler-ticks';
-import { nearestTarget, snapStep } from '../../timeline/snapping';
+import { gridLine, nearestTarget, snapStep } from '../../timeline/snapping';
 
 /** What a place in an audio file can catch on. */
 export interface SnapTargets {
@@ -35,10 +35,9 @@ function* targetsNear(frame: number, targets: SnapTargets): Generator<number> {
   yield 0;
   yield stateLength(state);
   if (settings.ruler || settings.rulerFine) {
-    const step = snapStep(framesPerPixel, scale, settings.rulerFine ? 3 : 12);
-    yield Math.round(frame / step) * step;
+    yield* gridLine(frame, snapStep(framesPerPixel, scale, settings.rulerFine ? 3 : 12));
   }
-  if (settings.frames) yield Math.round(Math.round(frame / videoFrame) * videoFrame);
+  if (settings.frames) yield* gridLine(frame, videoFrame);
 }
 
 /** Of the first channel, no further away than `reach`. */
