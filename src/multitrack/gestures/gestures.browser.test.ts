@@ -199,11 +199,16 @@ test('Escape takes a drag back, and the clip stays selected', async () => {
   expect([steps(), [...session.selectedClips]]).toEqual([[], ['a']]);
 });
 
-test('two quick clicks open what a clip plays, but not with Shift, which selects and gives up', async () => {
-  const { app, session, lanes } = await open();
+test('two quick clicks open what a clip plays, but not with Shift, nor when the second one becomes a drag', async () => {
+  const { app, session, lanes, clip } = await open();
   const run = vi.spyOn(app.commands, 'run');
   const opened = () => run.mock.calls.filter(([id]) => id === 'clip.editSource').length;
   const now = Date.now() / 1000;
+  await drag(lanes, [150, 90], { shift: true, time: now - 10 });
+  await drag(lanes, [150, 90], { time: now - 9.9 });
+  await drag(lanes, [150, 90], [160, 90], [170, 90], { time: now - 9.8 });
+  expect([opened(), clip().start]).toEqual([0, 12_000]);
+  session.selectClips([]);
   for (const shift of [true, false]) {
     const time = now + (shift ? 0 : 5);
     await drag(lanes, [150, 90], { shift, time });

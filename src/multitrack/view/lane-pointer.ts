@@ -18,6 +18,7 @@ import { leastRowHeight } from './rows';
 
 /** Has presses on the lanes edit what lies there, as the tool says. */
 export function followPointer(view: MultitrackView): void {
+  /** What a click has selected alone. The next one opens it. */
   let lastClip: string | null = null;
   const pointer = new SurfacePointer(view, {
     press(event) {
@@ -28,12 +29,10 @@ export function followPointer(view: MultitrackView): void {
       // Whoever holds a key selects several clips, or copies this one.
       const isPlain = !hasModifier(event) && !event.altKey;
       const isAgain = pointer.countClicks(event) === 2 && isPlain && clip !== null && clip === lastClip;
-      lastClip = clip;
-      if (isAgain && (hit.part === 'body' || hit.part === 'header')) {
-        view.app.commands.run('clip.editSource', { id: clip });
-        return undefined;
-      }
-      return holdView(view, begin(view, event, hit));
+      lastClip = isPlain ? clip : null;
+      const drag = holdView(view, begin(view, event, hit));
+      const opens = isAgain && (hit.part === 'body' || hit.part === 'header');
+      return opens ? unlessDragged(drag, () => view.app.commands.run('clip.editSource', { id: clip })) : drag;
     },
     hover(event) {
       const { x, y } = view.pointIn(event);
@@ -52,6 +51,26 @@ export function followPointer(view: MultitrackView): void {
       else openMenu(view, hitTest(view, x, y, (event as PointerEvent).pointerType === 'touch'), event);
     },
   });
+}
+
+/** Acts at the release of a press that never became a drag, in place of what a click does. */
+function unlessDragged(drag: SurfaceDrag | undefined, act: () => void): SurfaceDrag | undefined {
+  return (
+    drag && {
+      ...drag,
+      get started() {
+        return drag.started;
+      },
+      end(event) {
+        if (drag.started) {
+          drag.end?.(event);
+          return;
+        }
+        drag.cancel?.(event);
+        act();
+      },
+    }
+  );
 }
 
 /** Has the view stay where it is until the drag is over, however it ends. */
