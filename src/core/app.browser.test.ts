@@ -36,6 +36,15 @@ test.each([
   expect(app.active?.name).toBe(next);
 });
 
+test('an editor is left and entered again at the file that was in front last', async () => {
+  const [, b, c] = ['A', 'B', 'C'].map(openFile);
+  app.activate(b);
+  app.activate(null);
+  expect(app.lastInFront('audio')).toBe(b);
+  await app.closeDocument(b);
+  expect(app.lastInFront('audio')).toBe(c);
+});
+
 test('the last file leaves nothing active behind, and nothing to play', async () => {
   const setGraph = vi.spyOn(app.engine, 'setGraph');
   const actives: unknown[] = [];

@@ -58,6 +58,8 @@ export class App extends Emitter<AppEvents> {
   /** The window has little height, as on a phone held sideways: the editor gets all that can be spared. */
   lowWindow = false;
   statusMessage = '';
+  /** The documents that were in front, the last one last. */
+  #fronted: readonly AppDocument[] = [];
   readonly #closing = new Map<AppDocument, Promise<boolean>>();
 
   constructor(engine: AudioEngine, prefs = new Prefs()) {
@@ -110,10 +112,17 @@ export class App extends Emitter<AppEvents> {
     return document;
   }
 
+  /** The open document of a kind that was in front last, else the first one that was opened. */
+  lastInFront(kind: string): AppDocument | undefined {
+    const isOfKind = (document: AppDocument) => document.kind === kind;
+    return this.#fronted.findLast(isOfKind) ?? this.documents.find(isOfKind);
+  }
+
   activate(document: AppDocument | null): void {
     if (document === this.active || (document && !this.documents.includes(document))) return;
     if (this.engine.playing && !this.transport.recorded) this.stop();
     this.active = document;
+    if (document) this.#fronted = [...this.#fronted.filter((other) => other !== document), document];
     this.previewFx = null;
     this.transport.pendingReturn = null;
     this.emit('active', document);
@@ -277,6 +286,7 @@ export class App extends Emitter<AppEvents> {
     const wasActive = document === this.active;
     if (wasActive && this.engine.playing) this.stop();
     this.documents = this.documents.toSpliced(index, 1);
+    this.#fronted = this.#fronted.filter((other) => other !== document);
     document.emit('close');
     this.emit('documents');
     if (wasActive) this.#activateNeighbour(index);

@@ -123,7 +123,7 @@ function neighbourCommand(id: string, label: string, step: 1 | -1): Command {
   };
 }
 
-/** Goes to the first open document of a kind, or makes one. */
+/** Goes back to the document of a kind that was in front last, or makes one. */
 function editorCommand(id: string, label: string, kind: string, create: string): Command {
   return {
     id,
@@ -133,7 +133,7 @@ function editorCommand(id: string, label: string, kind: string, create: string):
     checked: ({ active }) => active?.kind === kind,
     run(app) {
       if (app.active?.kind === kind) return;
-      const document = app.documents.find((open) => open.kind === kind);
+      const document = app.lastInFront(kind);
       if (document) app.activate(document);
       else return app.commands.run(create);
     },
