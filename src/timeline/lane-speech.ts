@@ -1,7 +1,7 @@
 import type { DocumentChange } from '../core/documents/document';
 import { debounce } from '../core/ui/debounce';
 import { buildElement } from '../core/ui/element';
-import { announce } from '../core/ui/toast';
+import { announce, countAnnouncements } from '../core/ui/toast';
 import type { TimelineView } from './timeline-view';
 
 const announceDelayMs = 250;
@@ -20,10 +20,13 @@ export class LaneSpeech {
   readonly #view: TimelineView;
   readonly #title: string;
   readonly #announceSoon = debounce(() => {
-    announce(this.#edit ?? this.#placeText());
-    this.#edit = undefined;
+    // What a command has said itself, such as the name of a new track, tells more than the name of its step.
+    if (this.#said === countAnnouncements()) announce(this.#edit ?? this.#placeText());
+    this.#edit = this.#said = undefined;
   }, announceDelayMs);
   #edit?: string;
+  /** How much had been said before the edit or the first move that is to be told of. */
+  #said?: number;
   /** What has moved last is what people ask for. */
   #moved: 'cursor' | 'selection' = 'selection';
 
@@ -41,6 +44,7 @@ export class LaneSpeech {
 
   /** Says what is selected, or where the playhead stands, once the keys have come to rest. */
   announcePlace(): void {
+    this.#said = countAnnouncements();
     this.#announceSoon();
   }
 
@@ -53,7 +57,9 @@ export class LaneSpeech {
     if (kind === 'selection' || (kind === 'cursor' && !comesAlong)) this.#moved = kind;
     if (app.active !== doc || app.engine.playing || app.recording) return;
     if (kind === 'edit') this.#edit = label;
-    if (kind === 'edit' || kind === 'cursor' || kind === 'selection') this.#announceSoon();
+    if (kind !== 'edit' && kind !== 'cursor' && kind !== 'selection') return;
+    this.#said ??= countAnnouncements();
+    this.#announceSoon();
   }
 
   #nameLanes(): void {

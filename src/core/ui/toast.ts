@@ -7,6 +7,7 @@ const announceDelayMs = 30;
 
 let container: HTMLElement | undefined;
 let announcing: ReturnType<typeof setTimeout>;
+let announced = 0;
 
 /** Shows a short notice at the bottom of the window and has it read out. Returns its element. */
 export function showToast(message: string, { error = false } = {}): HTMLElement {
@@ -29,6 +30,7 @@ export function showToast(message: string, { error = false } = {}): HTMLElement 
 
 /** Has a screen reader say the text, also when it said the same one just before. Of several at once, the last. */
 export function announce(text: string): void {
+  announced++;
   const region = document.getElementById('live-region');
   if (!region) return;
   region.textContent = '';
@@ -36,4 +38,9 @@ export function announce(text: string): void {
   announcing = setTimeout(() => {
     region.textContent = text;
   }, announceDelayMs);
+}
+
+/** How often something was said: by that one tells later whether there was news meanwhile. */
+export function countAnnouncements(): number {
+  return announced;
 }

@@ -1,5 +1,6 @@
-import { expect, test, vi } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
+import { buildElement } from '../../core/ui/element';
 import type { SessionDocument } from '../../session/document';
 import { showSession } from '../test-session';
 
@@ -52,6 +53,20 @@ test('a bus is not led back into itself', async () => {
   await app.commands.run('mt.setTrackOutput', { id: b.id, output: a.id });
   expect(session.state).toBe(state);
   expect(notify.mock.lastCall![0]).toBe('That routing would feed the bus back into itself.');
+});
+
+test('what a command says is not talked over by the name of its step', async () => {
+  const { app, session } = await showSession();
+  const spoken = buildElement('div#live-region');
+  document.body.append(spoken);
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  onTestFinished(() => void vi.useRealTimers());
+  await app.commands.run('mt.addStereo');
+  vi.advanceTimersByTime(500);
+  expect(spoken.textContent).toBe('Track 7 added');
+  session.changeTrack('Mute On', session.selectedTrack!, { mute: true });
+  vi.advanceTimersByTime(500);
+  expect(spoken.textContent).toBe('Mute On');
 });
 
 test('a track that is hidden is selected no longer, nor are its clips', async () => {
