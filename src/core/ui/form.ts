@@ -58,6 +58,16 @@ export function readNumber({ valueAsNumber, min, max }: HTMLInputElement, fallba
   );
 }
 
+/**
+ * The controls that someone has changed since. What is preset for several things at once is true of one of them only, so
+ * that a dialog leaves alone what nobody has touched.
+ */
+export function watchTouched(...controls: HTMLElement[]): ReadonlySet<HTMLElement> {
+  const touched = new Set<HTMLElement>();
+  for (const control of controls) control.addEventListener('input', () => touched.add(control));
+  return touched;
+}
+
 /** Controls that belong together, under a heading. */
 export function buildGroup(heading: string, ...content: (Element | false)[]): HTMLFieldSetElement {
   return buildElement('fieldset', buildElement('legend', heading), ...content);

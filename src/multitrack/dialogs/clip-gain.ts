@@ -1,6 +1,6 @@
 import { showDialog } from '../../core/ui/dialog';
 import { buildElement } from '../../core/ui/element';
-import { buildFields, cancelAndOk, readNumber } from '../../core/ui/form';
+import { buildFields, cancelAndOk, readNumber, watchTouched } from '../../core/ui/form';
 import { clamp, roundTo } from '../../effects/values';
 import { clipRmsLevel, gainLimits } from '../../session/clip-sound';
 import type { SessionDocument } from '../../session/document';
@@ -8,13 +8,15 @@ import { updateClips } from '../../session/edits/clips';
 import type { Clip } from '../../session/records';
 import './clip-gain.css';
 
-/** Gives clips one gain. */
+/** Gives clips one gain, once someone has entered it: the one that is preset is that of the first clip. */
 export async function editClipGain(session: SessionDocument, clips: readonly Clip[]): Promise<void> {
   const field = buildElement('input', { type: 'number', ...gainLimits, step: 0.1, value: clips[0].gain });
   const body = buildElement('div.form', buildFields(['Gain (dB):', field]));
+  const touched = watchTouched(field);
   if (!(await showDialog({ title: 'Clip Gain', body, buttons: cancelAndOk }))) return;
+  const gain = touched.has(field) ? readNumber(field, Number.NaN) : Number.NaN;
   const ids = clips.map(({ id }) => id);
-  session.changeClips('Clip Gain', ids, { gain: readNumber(field, 0) });
+  if (Number.isFinite(gain)) session.changeClips('Clip Gain', ids, { gain });
 }
 
 /** Gives clips the gains at which all are as loud as the target. Nothing is done to their sound. */

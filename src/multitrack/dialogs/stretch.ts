@@ -1,11 +1,24 @@
 import type { App } from '../../core/app';
 import { showDialog } from '../../core/ui/dialog';
 import { buildElement } from '../../core/ui/element';
-import { buildCheckBox, buildFields, buildSelect, cancelAndOk, readNumber } from '../../core/ui/form';
+import {
+  buildCheckBox,
+  buildFields,
+  buildSelect,
+  cancelAndOk,
+  readNumber,
+  watchTouched,
+} from '../../core/ui/form';
 import { roundTo } from '../../effects/values';
 import type { SessionDocument } from '../../session/document';
 import type { Clip, ClipStretch } from '../../session/records';
-import { stretchModes, stretchSettingsOfSelection, unstretchedSpan } from '../../session/stretch/settings';
+import type { StretchPatch } from '../../session/stretch/edits';
+import {
+  stretchModes,
+  stretchSettings,
+  stretchSettingsOfSelection,
+  unstretchedSpan,
+} from '../../session/stretch/settings';
 import { clipStretcher } from '../../session/stretch/stretcher';
 
 /** Sets how long clips are and how high they sound. */
@@ -16,8 +29,8 @@ export async function openStretchProperties(
 ): Promise<void> {
   const settings = stretchSettingsOfSelection(clips);
   const original = unstretchedSpan(clips[0]).length / session.sampleRate;
-  // The field for it is too coarse for a clip that is to end with a picture.
-  let { ratio } = settings;
+  /** What someone has entered. The fields are too coarse for a clip that is to end with a picture. */
+  let entered: number | null = null;
   const mode = buildSelect(
     stretchModes.map(({ id, label }) => [id, label] as const),
     settings.mode,
@@ -27,13 +40,13 @@ export async function openStretchProperties(
     min: 10,
     max: 1000,
     step: 0.1,
-    value: roundTo(100 * ratio, 1),
+    value: roundTo(100 * settings.ratio, 1),
   });
   const duration = buildElement('input', {
     type: 'number',
     min: 0.001,
     step: 0.001,
-    value: (original * ratio).toFixed(3),
+    value: (original * settings.ratio).toFixed(3),
     disabled: clips.length !== 1,
   });
   const semitones = buildElement('input', {
@@ -45,18 +58,22 @@ export async function openStretchProperties(
   });
   const formants = buildCheckBox('Preserve formants when the pitch shifts', settings.formants);
 
+  const touched = watchTouched(mode, semitones, formants.box);
+
   const switchOn = () => {
     if (mode.value === 'off') mode.value = app.prefs.get('clipStretchMode');
   };
+  /** An emptied field leaves the length as it is. */
+  const enter = (ratio: number) => {
+    entered = ratio > 0 ? ratio : null;
+    if (entered) switchOn();
+    return entered ?? settings.ratio;
+  };
   percent.addEventListener('input', () => {
-    ratio = (percent.valueAsNumber || 100) / 100;
-    duration.value = (original * ratio).toFixed(3);
-    switchOn();
+    duration.value = (original * enter(percent.valueAsNumber / 100)).toFixed(3);
   });
   duration.addEventListener('input', () => {
-    ratio = (duration.valueAsNumber || original) / original;
-    percent.value = String(roundTo(100 * ratio, 1));
-    switchOn();
+    percent.value = String(roundTo(100 * enter(duration.valueAsNumber / original), 1));
   });
   semitones.addEventListener('input', switchOn);
 
@@ -79,11 +96,17 @@ export async function openStretchProperties(
     buttons: cancelAndOk,
   });
   if (!confirmed) return;
+  const shift = touched.has(semitones) ? readNumber(semitones, Number.NaN) : Number.NaN;
+  const wakes = entered !== null || Number.isFinite(shift);
+  const patch: StretchPatch = {
+    ...(entered !== null && { ratio: entered }),
+    ...(Number.isFinite(shift) && { semitones: shift }),
+    ...(touched.has(formants.box) && { formants: formants.box.checked }),
+  };
+  const chosen = mode.value as ClipStretch['mode'];
   const ids = clips.map(({ id }) => id);
-  clipStretcher(app, session).apply('Stretch Properties', ids, {
-    mode: mode.value as ClipStretch['mode'],
-    ratio,
-    semitones: readNumber(semitones, 0),
-    formants: formants.box.checked,
+  clipStretcher(app, session).apply('Stretch Properties', ids, (clip) => {
+    const isOff = stretchSettings(clip).mode === 'off';
+    return touched.has(mode) || (wakes && isOff) ? { ...patch, mode: chosen } : patch;
   });
 }

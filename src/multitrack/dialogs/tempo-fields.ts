@@ -1,21 +1,27 @@
 import type { App } from '../../core/app';
 import { buildElement } from '../../core/ui/element';
-import { clamp } from '../../effects/values';
+import { readNumber, watchTouched } from '../../core/ui/form';
 import type { SessionDocument } from '../../session/document';
 import { withChanges } from '../../session/edits/with-changes';
 import type { SessionState } from '../../session/records';
 
-/** The fields for a session's tempo and beats. What cannot be read counts as the usual value. */
+/** What of a session's beat someone has entered. */
+type Beat = Partial<Pick<SessionState, 'tempo' | 'beatsPerBar'>>;
+
+/** The fields for a session's tempo and beats. One that is emptied, or that nobody has touched, leaves its value alone. */
 export function buildTempoFields({ tempo, beatsPerBar }: SessionState) {
   const tempoField = buildElement('input', { type: 'number', min: 20, max: 400, step: 0.1, value: tempo });
   const beatsField = buildElement('input', { type: 'number', min: 1, max: 16, step: 1, value: beatsPerBar });
+  const touched = watchTouched(tempoField, beatsField);
   return {
     tempoField,
     beatsField,
-    read: () => ({
-      tempo: clamp(tempoField.valueAsNumber || 120, 20, 400),
-      beatsPerBar: clamp(Math.round(beatsField.valueAsNumber || 4), 1, 16),
-    }),
+    read(): Beat {
+      const beat: { tempo?: number; beatsPerBar?: number } = {};
+      if (touched.has(tempoField)) beat.tempo = readNumber(tempoField, tempo);
+      if (touched.has(beatsField)) beat.beatsPerBar = Math.round(readNumber(beatsField, beatsPerBar));
+      return beat;
+    },
   };
 }
 
@@ -24,9 +30,10 @@ export function applyTempo(
   { prefs }: App,
   session: SessionDocument,
   label: string,
-  changes: Pick<SessionState, 'tempo' | 'beatsPerBar'> & Partial<SessionState>,
+  changes: Beat & Partial<SessionState>,
 ): void {
   session.apply(label, withChanges(session.state, changes));
-  prefs.set('tempo', changes.tempo);
-  prefs.set('beatsPerBar', changes.beatsPerBar);
+  const { tempo, beatsPerBar } = changes;
+  if (tempo !== undefined) prefs.set('tempo', tempo);
+  if (beatsPerBar !== undefined) prefs.set('beatsPerBar', beatsPerBar);
 }

@@ -45,11 +45,16 @@ export class ClipStretcher {
   }
 
   /** Changes how clips are stretched, as a step. A clip is either remixed or stretched. */
-  apply(label: string, ids: Iterable<string>, patch: StretchPatch): boolean {
+  apply(
+    label: string,
+    ids: Iterable<string>,
+    change: StretchPatch | ((clip: Clip) => StretchPatch),
+  ): boolean {
+    const patch = typeof change === 'function' ? change : () => change;
     const { state } = this.#session;
     const listed = new Set(ids);
     const remixed = state.clips.filter((clip) => listed.has(clip.id) && isRemixed(clip));
-    const staying = remixed.filter(({ locked }) => locked || patch.mode === 'off');
+    const staying = remixed.filter((clip) => clip.locked || (patch(clip).mode ?? 'off') === 'off');
     for (const { id } of staying) listed.delete(id);
     const plain = unremixClips(
       state,
