@@ -2,6 +2,8 @@ import { expect, test } from 'vitest';
 import { SessionDocument } from './document';
 import { removeClips } from './edits/clips';
 import { sessionWith } from './edits/test-session';
+import { rippleDeleteTime } from './edits/time';
+import { updateTrack } from './edits/tracks';
 import { createVideoClip, setVideoClip } from './video';
 
 test('undo selects the clips that it brings back, and leaves the selection alone otherwise', () => {
@@ -16,6 +18,21 @@ test('undo selects the clips that it brings back, and leaves the selection alone
   expect([...session.selectedClips]).toEqual(['voice']);
   session.history.redo();
   expect([...session.selectedClips]).toEqual([]);
+});
+
+test('undo selects the time that it brings back', () => {
+  const state = sessionWith({ intro: { span: [0, 100] }, voice: { span: [100, 200] } });
+  const session = new SessionDocument({ state });
+  const selected = () => [session.selection.start, session.selection.end, ...session.selection.tracks];
+  session.setSelection(20, 60, { tracks: ['one'] });
+  const placement = { selection: { start: 20, end: 20 } };
+  session.apply('Ripple Delete', rippleDeleteTime(state, 20, 60), placement);
+  session.setSelection(70, 90);
+  session.amendView((shown) => updateTrack(shown, 'one', { height: 200 }));
+  session.history.undo();
+  expect(selected()).toEqual([20, 60, 'one']);
+  session.history.redo();
+  expect(selected()).toEqual([20, 20, 'one']);
 });
 
 test('a session is shown and played to the end of its picture', () => {

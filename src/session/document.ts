@@ -80,6 +80,11 @@ export class SessionDocument extends TimelineDocument<SessionState, SessionPlace
   #followed: { readonly clips: readonly Clip[]; readonly index: number };
   /** What the next edit of the gesture has to bring along to join its step, and where that step stands. */
   #coalescing: { key: string; index: number } | null = null;
+  /** By the clips of a step that moved time: those from before, and what was selected then. */
+  readonly #timeSteps = new WeakMap<
+    readonly Clip[],
+    { readonly from: readonly Clip[]; readonly selection: SessionSelection }
+  >();
   /** How long a source would have to be for its clips to be as they were before that state. */
   readonly #shortenings = new WeakMap<SessionState, { readonly sourceId: string; readonly needed: number }>();
   readonly #selection = new Kept<readonly Clip[], readonly Clip[]>();
@@ -320,7 +325,9 @@ export class SessionDocument extends TimelineDocument<SessionState, SessionPlace
     if (this.#coalescing?.index !== this.history.index) this.#coalescing = null;
     const { clips, tracks } = this.state;
     const { index } = this.history;
-    const back = this.#adds || index === this.#followed.index ? [] : clipsBeyond(this.#followed.clips, clips);
+    const left = this.#followed.clips;
+    const moves = !this.#adds && index !== this.#followed.index;
+    const back = moves ? clipsBeyond(left, clips) : [];
     this.#followed = { clips, index };
     if (back.length > 0) {
       this.selectedClips = new Set(back);
@@ -330,13 +337,30 @@ export class SessionDocument extends TimelineDocument<SessionState, SessionPlace
     }
     if (!this.trackSelection) this.selectedTrack = tracks[0]?.id ?? null;
     super.followState();
+    if (moves) this.#followTime(left, clips);
   }
 
-  protected override addStep(label: string, state: SessionState, { coalesce }: SessionPlacement = {}): void {
+  /** Selects the time that undo brings back, and nothing where redo takes it out again. */
+  #followTime(left: readonly Clip[], clips: readonly Clip[]): void {
+    const [undone, redone] = [this.#timeSteps.get(left), this.#timeSteps.get(clips)];
+    if (undone?.from === clips) {
+      const { start, end, tracks } = undone.selection;
+      this.setSelection(start, end, { tracks });
+    } else if (redone?.from === left) {
+      this.setSelection(redone.selection.start, redone.selection.start);
+    }
+  }
+
+  protected override addStep(
+    label: string,
+    state: SessionState,
+    { coalesce, selection }: SessionPlacement = {},
+  ): void {
     const { history } = this;
     const joins = coalesce && coalesce === this.#coalescing?.key && history.index > 0;
     const { state: before } = history.entries[joins ? history.index - 1 : history.index];
     const ducked = regenerateDucking(before, state);
+    if (selection) this.#timeSteps.set(ducked.clips, { from: before.clips, selection: this.selection });
     this.#adds = true;
     if (joins) history.amend(ducked);
     else history.push(label, ducked);
