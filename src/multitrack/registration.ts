@@ -57,8 +57,8 @@ export function registerMultitrack(app: App): void {
 /** What other rooms ask of sessions, and the menus that its parts open. */
 export interface MultitrackService {
   readonly clipMenu?: readonly MenuEntry[];
-  /** Of an empty place on a lane. */
-  readonly laneMenu?: readonly MenuEntry[];
+  /** Of an empty place on a lane, or of the whole track. */
+  laneMenu?(frame?: number): readonly MenuEntry[];
   readonly trackMenu?: readonly MenuEntry[];
   /** Records into the armed tracks, or ends that. */
   toggleRecording(session: SessionDocument): Promise<void>;

@@ -1,4 +1,5 @@
 import type { App } from '../app';
+import type { CommandArguments } from '../command';
 
 /**
  * How menus are described: command ids, "-" for a separator, and a few kinds of records. They become
@@ -7,7 +8,7 @@ import type { App } from '../app';
 export type MenuEntry =
   | string
   | { expand(app: App): MenuEntry[] }
-  | { id: string; label?: string }
+  | { id: string; label?: string; args?: CommandArguments }
   | { label: string; submenu: MenuEntry[] }
   | { label: string; items(app: App): MenuItem[] }
   | {
@@ -31,6 +32,7 @@ export interface CommandItem {
   type: 'cmd';
   /** The command to run, unless `run` is given. */
   id?: string;
+  args?: CommandArguments;
   label: string;
   shortcut?: string;
   enabled?: boolean;
@@ -86,7 +88,7 @@ function buildEntry(app: App, entry: MenuEntry): MenuItem[] {
   if (entry === '-') return [{ type: 'sep' }];
   if (typeof entry === 'string') return buildCommandItem(app, entry);
   if ('expand' in entry) return entry.expand(app).flatMap((inner) => buildEntry(app, inner));
-  if ('id' in entry) return buildCommandItem(app, entry.id, entry.label);
+  if ('id' in entry) return buildCommandItem(app, entry.id, entry);
   if ('submenu' in entry) {
     const items = buildMenuItems(app, entry.submenu);
     return items.length > 0 ? [{ type: 'sub', label: entry.label, items }] : [];
@@ -99,17 +101,22 @@ function buildEntry(app: App, entry: MenuEntry): MenuItem[] {
   return [{ type: 'cmd', enabled: true, ...entry }];
 }
 
-function buildCommandItem({ commands }: App, id: string, label = commands.label(id)): MenuItem[] {
+function buildCommandItem(
+  { commands }: App,
+  id: string,
+  { label = commands.label(id), args }: { label?: string; args?: CommandArguments } = {},
+): MenuItem[] {
   const command = commands.get(id);
   if (!command) return [];
   return [
     {
       type: 'cmd',
       id,
+      ...(args && { args }),
       label,
       shortcut: commands.shortcutLabel(id),
-      enabled: commands.isEnabled(id),
-      checked: command.checked ? commands.isChecked(id) : null,
+      enabled: commands.isEnabled(id, args),
+      checked: command.checked ? commands.isChecked(id, args) : null,
     },
   ];
 }

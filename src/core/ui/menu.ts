@@ -185,7 +185,7 @@ export class PopupMenu {
     if (item.enabled === false) return;
     this.closeAll('activate');
     if (item.run) item.run(this.#app);
-    else if (item.id) this.#app.commands.run(item.id);
+    else if (item.id) this.#app.commands.run(item.id, item.args);
   }
 
   #openSubmenu(row: HTMLElement, item: SubmenuItem, focus: 'first' | 'none'): void {

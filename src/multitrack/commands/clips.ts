@@ -25,6 +25,7 @@ import { hasClips, hasTime, sessionCommand, sessionView, targetClips } from './s
 
 const silenceRampSeconds = 0.003;
 const nudgePixels = 5;
+const nothingToSplit = 'No clip under the playhead to split';
 
 /** What is done to clips in their place. */
 export const clipCommands: Command[] = [
@@ -45,13 +46,15 @@ export const clipCommands: Command[] = [
       const { state, clipSelection, selectedTrack } = session;
       const clips = clipSelection.length > 0 ? clipSelection : trackClips(state, selectedTrack ?? '');
       if (splitClips(session, 'Split', idsOf(clips), app.playhead)) announce('Clip split');
-      else app.setStatus('No clip under the playhead to split');
+      else app.setStatus(nothingToSplit);
     },
   }),
   sessionCommand({
     id: 'clip.splitAll',
     label: 'Split All Clips Under Playhead',
-    run: (session, { playhead }) => splitClips(session, 'Split All', null, playhead),
+    run(session, app) {
+      if (!splitClips(session, 'Split All', null, app.playhead)) app.setStatus(nothingToSplit);
+    },
   }),
   sessionCommand({
     id: 'clip.silenceTime',
@@ -70,11 +73,13 @@ export const clipCommands: Command[] = [
     id: 'edit.trimToSelection',
     label: 'Trim to Time Selection',
     enabled: (session) => hasClips(session) && hasTime(session),
-    run(session) {
+    run(session, app) {
       const { state, selectedClips, selection } = session;
       const lengthOf = (sourceId: string) => session.sourceLength(sourceId);
       const trimmed = trimClipsToRange(state, selectedClips, selection.start, selection.end, lengthOf);
-      session.apply('Trim to Selection', trimmed);
+      if (!session.apply('Trim to Selection', trimmed)) {
+        app.setStatus('No selected clip to trim to the selected time');
+      }
     },
   }),
   sessionCommand({
@@ -194,13 +199,14 @@ function trimCommand(id: string, label: string, edge: ClipEdge, step: string): C
     id,
     label,
     enabled: hasClips,
-    run(session, { playhead }) {
+    run(session, app) {
+      const { playhead } = app;
       let { state } = session;
       for (const clip of session.clipSelection) {
         if (clip.start >= playhead || clipEnd(clip) <= playhead) continue;
         state = trimClip(state, clip.id, edge, playhead, session.sourceLength(clip.sourceId));
       }
-      session.apply(step, state);
+      if (!session.apply(step, state)) app.setStatus('No selected clip under the playhead to trim');
     },
   });
 }

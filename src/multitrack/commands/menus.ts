@@ -55,13 +55,13 @@ export const trackMenuItems: readonly MenuEntry[] = [
   'mt.trackEffects', { id: 'mt.bounceTrack', label: 'Bounce to New Track' },
 ];
 
-/** What can be done where no clip lies. */
+/** What can be done where no clip lies: at a frame, or else at the playhead. */
 // biome-ignore format: a line holds what belongs together in the menu
-export const laneMenuItems: readonly MenuEntry[] = [
+export const laneMenuItems = (frame?: number): readonly MenuEntry[] => [
   'edit.paste', 'mt.insertFiles',
   '-',
   { id: 'edit.selectAllClipsTrack', label: 'Select All Clips in Track' },
-  { id: 'edit.rippleGap', label: 'Ripple Delete Gap' },
+  { id: 'edit.rippleGap', label: 'Ripple Delete Gap', args: { frame } },
   '-',
   'marker.add',
   '-',

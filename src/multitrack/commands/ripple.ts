@@ -1,4 +1,5 @@
-import type { Command } from '../../core/command';
+import type { App } from '../../core/app';
+import type { Command, CommandArguments } from '../../core/command';
 import type { SessionDocument } from '../../session/document';
 import {
   closeGap,
@@ -33,15 +34,17 @@ export const rippleCommands: Command[] = [
   sessionCommand({
     id: 'edit.rippleGap',
     label: 'Gap in Selected Track',
-    enabled: ({ state, selectedTrack }, { playhead }) =>
-      selectedTrack && gapAt(state, selectedTrack, Math.round(playhead)),
-    run: (session, { playhead }) =>
-      session.apply(
-        'Ripple Delete Gap',
-        closeGap(session.state, session.selectedTrack!, Math.round(playhead)),
-      ),
+    enabled: ({ state, selectedTrack }, app, args) =>
+      selectedTrack && gapAt(state, selectedTrack, frameIn(app, args)),
+    run: (session, app, args) =>
+      session.apply('Ripple Delete Gap', closeGap(session.state, session.selectedTrack!, frameIn(app, args))),
   }),
 ];
+
+/** The place that the caller means, else the playhead's. */
+function frameIn({ playhead }: App, args?: CommandArguments): number {
+  return Math.round(typeof args?.frame === 'number' ? args.frame : playhead);
+}
 
 function timeCommand(
   id: string,
@@ -53,11 +56,12 @@ function timeCommand(
     id,
     label,
     enabled: (session) => hasTime(session) && enabled(session),
-    run(session) {
+    run(session, app) {
       const { start, end } = session.selection;
       const sourceLength = (id: string) => session.sourceLength(id);
       const state = rippleDeleteTime(session.state, start, end, { ...scope(session), sourceLength });
-      session.apply('Ripple Delete', state, { selection: { start, end: start } });
+      const deleted = session.apply('Ripple Delete', state, { selection: { start, end: start } });
+      if (!deleted) app.setStatus('Nothing to delete in the selected time');
     },
   });
 }

@@ -175,8 +175,9 @@ function cursorFor({ app: { tool } }: MultitrackView, hit: Hit, event: PointerEv
   return 'text';
 }
 
-function openMenu(view: MultitrackView, hit: Hit, { clientX: x, clientY: y }: MouseEvent): void {
+function openMenu(view: MultitrackView, hit: Hit, event: MouseEvent): void {
   const { app, doc } = view;
+  const { clientX: x, clientY: y } = event;
   if (hit.part === 'none') return;
   if (hit.part === 'key' || hit.part === 'autoKey') {
     const owner = hit.part === 'key' ? hit.rect.clip.id : hit.row.track.id;
@@ -190,7 +191,7 @@ function openMenu(view: MultitrackView, hit: Hit, { clientX: x, clientY: y }: Mo
     openClipMenu(app, x, y);
   } else {
     doc.selectTrack(hit.row.track.id);
-    openLaneMenu(app, x, y);
+    openLaneMenu(app, x, y, view.frameAt(view.pointIn(event).x));
   }
 }
 
@@ -210,6 +211,6 @@ function openClipMenu(app: App, x: number, y: number): void {
   openContextMenu(app, app.multitrack?.clipMenu ?? [], x, y, 'Clip context menu');
 }
 
-function openLaneMenu(app: App, x: number, y: number): void {
-  openContextMenu(app, app.multitrack?.laneMenu ?? [], x, y, 'Track context menu');
+function openLaneMenu(app: App, x: number, y: number, frame?: number): void {
+  openContextMenu(app, app.multitrack?.laneMenu?.(frame) ?? [], x, y, 'Track context menu');
 }
