@@ -24,6 +24,7 @@ import {
   type TrackSend,
   type TrackType,
   type VideoClip,
+  type VideoCut,
 } from './records';
 import type { VideoEntry } from './video';
 
@@ -198,6 +199,10 @@ export function readVideoClip(stored: unknown): VideoClip | null {
     offset: frame,
     length: frame,
     locked: flag,
+    cuts: listOf((cut) => {
+      const { at, frames } = fieldsOf<VideoCut>({ at: frame, frames: frame })(cut) ?? {};
+      return at === undefined || frames === undefined ? undefined : { at, frames };
+    }),
   })(stored);
   if (!fields?.id || !fields.sourceId || !fields.length) return null;
   const { id, sourceId, length } = fields;

@@ -194,6 +194,14 @@ export interface VideoClip {
   readonly offset: number;
   readonly length: number;
   readonly locked: boolean;
+  /** What time that was deleted has taken out of it. Absent: nothing. */
+  readonly cuts?: readonly VideoCut[];
+}
+
+/** Frames that are not shown, from one of the media on. In the order in which they lie there. */
+export interface VideoCut {
+  readonly at: number;
+  readonly frames: number;
 }
 
 /** In dB. This and all below is silence. */

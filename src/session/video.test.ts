@@ -3,6 +3,7 @@ import { SessionDocument } from './document';
 import {
   addVideoSource,
   createVideoClip,
+  deleteFromVideo,
   moveVideoClip,
   sessionVideoEntry,
   setVideoClip,
@@ -49,11 +50,39 @@ test('each frame of the clip has its time in the media', () => {
   expect(times).toEqual([null, 0.5, 2.499, null]);
 });
 
+test('the picture stays in time with all that is heard around deleted time', () => {
+  let shown = state;
+  /** What each frame of the session showed, until it is taken out. */
+  const expected = Array.from({ length: 4000 }, (_, frame) => videoTimeAt(clip, frame, 1000));
+  for (const [from, to] of [
+    [1500, 1600],
+    [1400, 1450],
+    [1300, 1700],
+    [200, 700],
+    [400, 600],
+    [1100, 1300],
+    [0, 50],
+  ]) {
+    // biome-ignore format: a line
+    shown = deleteFromVideo(shown, from, to);
+    expected.splice(from, to - from);
+    const times = expected.map((_, frame) => videoTimeAt(shown.video, frame, 1000));
+    expect(times, `${from}-${to}`).toEqual(expected);
+  }
+  const trimmed = trimVideoClip(shown, 'in', 400);
+  expect(videoTimeAt(trimmed.video, 500, 1000)).toBe(expected[500]);
+  expect(deleteFromVideo(shown, 0, 4000).video).toBeUndefined();
+  expect(deleteFromVideo(updateVideoClip(shown, { locked: true }), 0, 100).video!.start).toBe(
+    shown.video!.start,
+  );
+});
+
 test('a session file names its video, and only a video is ever written', () => {
   const session = new SessionDocument();
   const blob = new Blob(['x'], { type: 'text/html' });
   const sourceId = addVideoSource(session, { name: 'page.html', blob, duration: Number.POSITIVE_INFINITY });
-  session.apply('Insert', setVideoClip(session.state, createVideoClip({ ...clip, sourceId })));
+  const cuts = [{ at: 700, frames: 50 }];
+  session.apply('Insert', setVideoClip(session.state, createVideoClip({ ...clip, sourceId, cuts })));
   const stored = sessionVideoEntry(session, { folder: 'Song_Media', taken: new Set(['page.mp4']) })!;
   expect(stored.media).toEqual({ id: sourceId, file: 'Song_Media/page 2.mp4', blob });
   expect(stored.entry).toMatchObject({ id: sourceId, duration: 0, file: 'Song_Media/page 2.mp4' });

@@ -99,24 +99,30 @@ export function moveVideoClip(state: SessionState, frames: number): SessionState
 }
 
 /**
- * Has the picture go along where the frames from `from` up to `to` are taken out of a session. It is one piece: cut within,
- * it moves as a whole, and is in time with all that follows the cut. A locked one stays.
+ * Takes the frames from `from` up to `to` out of the picture and moves up what comes later, as it happens to all sound: both
+ * stay in time. A locked picture stays as it is.
  */
 export function deleteFromVideo(state: SessionState, from: number, to: number): SessionState {
   const { video } = state;
   if (!video || video.locked || clipEnd(video) <= from) return state;
-  const { start, length } = video;
-  if (start >= from && clipEnd(video) <= to) return setVideoClip(state, null);
-  if (clipEnd(video) <= to) return updateVideoClip(state, { length: from - start });
-  // What would come before the cut, or before the session, was taken out.
-  const earliest = start < from ? 0 : from;
-  const moved = start - (to - from);
-  const lost = Math.max(0, earliest - moved);
-  return updateVideoClip(state, ({ offset }) => ({
-    start: moved + lost,
-    offset: offset + lost,
-    length: length - lost,
-  }));
+  const { start, length, cuts = [] } = video;
+  const end = clipEnd(video);
+  if (start >= to) return updateVideoClip(state, { start: start - (to - from) });
+  if (end <= to)
+    return start < from ? updateVideoClip(state, { length: from - start }) : setVideoClip(state, null);
+  const next = videoFrameAt(video, to);
+  if (start >= from)
+    return updateVideoClip(state, { start: from, length: end - to, ...beginningAt(video, next) });
+  const at = videoFrameAt(video, from);
+  const others = cuts.filter((cut) => cut.at < at || cut.at >= next);
+  return updateVideoClip(state, {
+    length: length - (to - from),
+    cuts: [...others, { at, frames: next - at }].sort((a, b) => a.at - b.at),
+  });
+}
+
+function beginningAt({ cuts }: VideoClip, offset: number): Pick<VideoClip, 'offset' | 'cuts'> {
+  return { offset, cuts: cuts?.filter(({ at }) => at > offset) };
 }
 
 /** Moves an edge of the picture, which stays where it is in time, unless it is locked. */
@@ -127,14 +133,17 @@ export function trimVideoClip(
   mediaLength = Number.POSITIVE_INFINITY,
 ): SessionState {
   if (state.video?.locked) return state;
-  return updateVideoClip(state, ({ start, offset, length }) => {
+  return updateVideoClip(state, (clip) => {
+    const { start, offset, length, cuts = [] } = clip;
     const wanted = Math.round(frame);
     if (edge === 'in') {
       const earliest = Math.max(0, start - offset);
       const by = Math.min(start + length - 1, Math.max(earliest, wanted)) - start;
-      return { start: start + by, offset: offset + by, length: length - by };
+      const first = by > 0 ? videoFrameAt(clip, start + by) : offset + by;
+      return { start: start + by, length: length - by, ...beginningAt(clip, first) };
     }
-    const latest = start + Math.max(1, mediaLength - offset);
+    const left = cuts.reduce((rest, { frames }) => rest - frames, mediaLength - offset);
+    const latest = start + Math.max(1, left);
     return { length: Math.max(start + 1, Math.min(latest, wanted)) - start };
   });
 }
@@ -142,7 +151,15 @@ export function trimVideoClip(
 /** The media's time at a session frame, in seconds. Null where there is no picture. */
 export function videoTimeAt(clip: VideoClip | undefined, frame: number, rate: number): number | null {
   if (!clip || frame < clip.start || frame >= clipEnd(clip)) return null;
-  return (clip.offset + frame - clip.start) / rate;
+  return videoFrameAt(clip, frame) / rate;
+}
+
+/** The frame of the media that a clip shows at one of the session, both at the session's rate. */
+export function videoFrameAt({ start, offset, cuts = [] }: VideoClip, frame: number): number {
+  return cuts.reduce(
+    (shown, { at, frames }) => (shown >= at ? shown + frames : shown),
+    offset + frame - start,
+  );
 }
 
 /** In frames of the session, without an end where the length is not known. */

@@ -60,8 +60,8 @@ export const videoCommands: Command[] = [
     id: 'video.toPlayhead',
     label: 'Move Video Start to Playhead',
     enabled: isFree,
-    run: (session) =>
-      session.apply('Move Video Clip', updateVideoClip(session.state, { start: session.cursor })),
+    run: (session, { playhead }) =>
+      session.apply('Move Video Clip', updateVideoClip(session.state, { start: playhead })),
   }),
   sessionCommand({
     id: 'video.toStart',

@@ -1,4 +1,5 @@
 import type { VideoClip } from '../../session/records';
+import { videoFrameAt } from '../../session/video';
 
 /** A thumbnail's place on the lane, in layout pixels, and the time of its picture in the media, in seconds. */
 export interface VideoTile {
@@ -25,11 +26,12 @@ const lastPicture = 1 / 60;
  * two: the same few pictures so serve while the view scrolls and zooms. `duration` is 0 where it is not known.
  */
 export function videoTiles(
-  { start, offset, length }: VideoClip,
+  clip: VideoClip,
   { start: viewStart, fpp, width, tileWidth, sampleRate }: TileView,
   duration: number,
   most = 400,
 ): { tiles: VideoTile[]; step: number } {
+  const { start, length } = clip;
   const tiles: VideoTile[] = [];
   const frames = tileWidth * fpp;
   if (!(frames > 0)) return { tiles, step: 0 };
@@ -39,7 +41,7 @@ export function videoTiles(
   const first = Math.max(0, Math.floor((viewStart - start) / frames));
   for (let index = first; index * frames < end - start && tiles.length < most; index++) {
     const at = index * frames;
-    const time = Math.round((offset + at) / sampleRate / step) * step;
+    const time = Math.round(videoFrameAt(clip, start + at) / sampleRate / step) * step;
     tiles.push({ x: (start + at - viewStart) / fpp, time: Math.min(latest, time) });
   }
   return { tiles, step };

@@ -36,12 +36,14 @@ export function cropEnvelope(points: Envelope, level: TrackLevel, from: number, 
 
 /** What is left of an envelope over time once the frames from `from` up to `to` are gone. Later points move up. */
 export function deleteFromEnvelope(points: Envelope, level: TrackLevel, from: number, to: number): Envelope {
-  const later = points.filter(({ t }) => t > to);
-  const earlier = points.filter(({ t }) => t < from);
   // Before its first point and behind the last one it is level: there is nothing to hold.
-  const isLevel = later.length === points.length || earlier.length === points.length;
-  const edges = isLevel ? [] : [cutPoints(points, level, from)[0], cutPoints(points, level, to)[1]];
-  return [...earlier, ...edges.slice(0, 1), ...shiftEnvelope([...edges.slice(1), ...later], from - to)];
+  if (points.every(({ t }) => t <= from)) return points;
+  if (points.every(({ t }) => t >= to)) return shiftEnvelope(points, from - to);
+  const earlier = points.filter(({ t }) => t < from);
+  const later = points.filter(({ t }) => t > to);
+  const [left] = cutPoints(points, level, from);
+  const [, right] = cutPoints(points, level, to);
+  return [...earlier, left, ...shiftEnvelope([right, ...later], from - to)];
 }
 
 /** Whole frames within the clip, in their order, one point at each. */

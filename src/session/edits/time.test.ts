@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import type { SessionState } from '../records';
 import { places, sessionWith } from './test-session';
 import {
   closeGap,
@@ -55,6 +56,25 @@ test.each<[string, TimeScope | undefined, string[], number]>([
   const edited = rippleDeleteTime(session, 200, 300, scope);
   expect(places(session, edited)).toEqual(expected);
   expect(edited.markers[0].start).toBe(marker);
+});
+
+test('automation goes along with the time of its track, with the old levels on both sides of the cut', () => {
+  const volume = [100, 250, 400].map((t) => ({ t, v: t === 250 ? -96 : -6 }));
+  const automation = { volume, pan: [] };
+  const tracks = session.tracks.map((track) => ({ ...track, automation }));
+  const automated = { ...session, tracks, master: { ...session.master, automation } };
+  const points = (state: SessionState) =>
+    [...state.tracks, state.master].map((track) => track.automation.volume.map(({ t }) => t).join(' '));
+  const [before, after] = ['100 250 400', '100 200 200 300'];
+  expect(points(rippleDeleteTime(automated, 200, 300))).toEqual([after, after, after]);
+  expect(points(rippleDeleteTime(automated, 200, 300, { trackIds: ['two'] }))).toEqual([
+    before,
+    after,
+    before,
+  ]);
+  expect(points(rippleDeleteTime(automated, 200, 300, { ids: ['long'] }))).toEqual([before, before, before]);
+  expect(points(rippleDeleteTime(automated, 0, 100))).toEqual(Array(3).fill('0 150 300'));
+  expect(points(rippleDeleteTime(automated, 500, 600))).toEqual([before, before, before]);
 });
 
 test.each<[string, Record<string, [number, number]>, string[], string[]]>([

@@ -55,7 +55,9 @@ export function rippleDeleteTime(
   const there = listed && new Set(state.clips.map(({ id }) => id));
   const follows = ({ id, trackId }: Clip) =>
     (!listed || listed.has(id) || !there!.has(id)) && (!tracks || tracks.has(trackId));
-  const closed = moveUp(cut, to - from, (clip) => clip.start >= to && follows(clip));
+  const closed = replaceClips(cut, null, (clip) =>
+    clip.start >= to && follows(clip) ? { ...clip, start: clip.start - (to - from) } : clip,
+  );
   if (listed) return closed;
   const deleteFrom = (track: Track) => deleteFromAutomation(track, from, to);
   const lanes = state.tracks.map((track) => (!tracks || tracks.has(track.id) ? deleteFrom(track) : track));
@@ -114,16 +116,8 @@ export function gapAt(
   return [before.reduce((end, clip) => Math.max(end, clipEnd(clip)), 0), next.start];
 }
 
-/** Moves up all that lies behind a gap, locked clips too. */
+/** Takes a gap out of its track, and so moves up all that lies behind it. */
 export function closeGap(state: SessionState, trackId: string, frame: number): SessionState {
   const gap = gapAt(state, trackId, frame);
-  if (!gap) return state;
-  const [start, end] = gap;
-  return moveUp(state, end - start, (clip) => clip.trackId === trackId && clip.start >= end);
-}
-
-function moveUp(state: SessionState, frames: number, follows: (clip: Clip) => boolean): SessionState {
-  return replaceClips(state, null, (clip) =>
-    follows(clip) ? { ...clip, start: clip.start - frames } : clip,
-  );
+  return gap ? rippleDeleteTime(state, ...gap, { trackIds: [trackId] }) : state;
 }
