@@ -218,13 +218,13 @@ function drawBand(view: MultitrackView, rect: ClipRect): void {
       at += wide + 4;
     }
     if (gain) {
-      context.globalAlpha = changesLevel(clip) ? 1 : 0.55;
+      context.globalAlpha = changesLevel(clip) ? 1 : 0.75;
       words.draw(gain, places.textEnd - words.width(gain), middle);
       context.globalAlpha = 1;
     }
   }
   if (!hasHandles || right < 0 || left > view.width) return;
-  context.fillStyle = '#fff';
+  context.fillStyle = readCssVar('--text-strong');
   // What another clip covers cannot be reached.
   const isFree = (x: number) => x >= rect.nameStart && x <= rect.nameEnd;
   if (isFree(places.fadeIn)) {

@@ -5,7 +5,6 @@ import { knobDbToPosition, knobPositionToDb, panToPosition, positionToPan } from
 import type { ClipRect } from './clip-rects';
 import type { MultitrackView } from './multitrack-view';
 import type { Row } from './rows';
-import { edgeColor } from './text-stamps';
 
 /** The heights between which an envelope is drawn. */
 export interface EnvelopeArea {
@@ -154,9 +153,13 @@ function drawEnvelope(view: MultitrackView, envelope: DrawnEnvelope): void {
   context.beginPath();
   context.rect(span.left - 4, area.top - 4, span.right - span.left + 8, area.height + 8);
   context.clip();
-  context.strokeStyle = edgeColor;
+  // A ground of its own: it is to be made out over loud sound.
+  const { globalAlpha } = context;
+  context.globalAlpha = globalAlpha * 0.6;
+  context.strokeStyle = readCssVar('--bg-track');
   context.lineWidth = 3;
   context.stroke(line);
+  context.globalAlpha = globalAlpha;
   context.strokeStyle = color;
   context.lineWidth = 1;
   context.stroke(line);

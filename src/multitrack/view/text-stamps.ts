@@ -1,9 +1,8 @@
+import { readCssVar } from '../../core/ui/colors';
 import type { CrispCanvas } from '../../core/ui/crisp-canvas';
 
 const mostStamps = 3000;
-/** Around light words and lines, which so can be made out on every colour. */
-export const edgeColor = 'rgba(0, 0, 0, 0.4)';
-/** On each side of a letter. */
+/** On each side of a light letter, which so can be made out on every colour. */
 const edgeWidth = 1.25;
 const margin = 2;
 const height = 16;
@@ -23,6 +22,7 @@ export class TextStamps {
   readonly #widths = new Map<string, number>();
   readonly #shortened = new Map<string, string>();
   #dpr = 0;
+  #color = '';
 
   constructor(canvas: CrispCanvas) {
     this.#canvas = canvas;
@@ -65,8 +65,11 @@ export class TextStamps {
 
   #stampOf(text: string): Stamp {
     const { dpr, context } = this.#canvas;
-    if (dpr !== this.#dpr || this.#stamps.size > mostStamps) this.#stamps.clear();
+    const color = readCssVar('--text-strong');
+    const isStale = dpr !== this.#dpr || color !== this.#color;
+    if (isStale || this.#stamps.size > mostStamps) this.#stamps.clear();
     this.#dpr = dpr;
+    this.#color = color;
     let stamp = this.#stamps.get(text);
     if (!stamp) {
       const pixels = Math.ceil((this.width(text) + 2 * margin) * dpr);
@@ -77,9 +80,9 @@ export class TextStamps {
       ink.textBaseline = 'middle';
       ink.lineJoin = 'round';
       ink.lineWidth = 2 * edgeWidth;
-      ink.strokeStyle = edgeColor;
+      ink.strokeStyle = readCssVar('--text-edge');
       ink.strokeText(text, margin, height / 2);
-      ink.fillStyle = '#fff';
+      ink.fillStyle = color;
       ink.fillText(text, margin, height / 2);
       this.#stamps.set(text, (stamp = { picture, width: pixels / dpr }));
     }
