@@ -18,7 +18,7 @@ export function createAppBar(app: App) {
   const title = buildElement('div.document-title');
   const el = buildElement('header.app-bar', [
     menuButton,
-    buildElement('div.app-name', createAppIcon(20), 'Quavelle'),
+    buildElement('div.app-name', createAppIcon(20), buildElement('span', 'Quavelle')),
     createMenuBar(app, menus),
     title,
     app.createAccountButton?.(),

@@ -35,7 +35,7 @@ export function createMixerPanel(app: App): PanelInstance {
     'div.empty-state',
     buildElement('p', 'The Mixer shows the tracks of a multitrack session.'),
     buildElement(
-      'button',
+      'button.button',
       {
         type: 'button',
         onclick: () => commands.run(app.documents.some(isSession) ? 'view.multitrack' : 'file.newSession'),
