@@ -40,6 +40,7 @@ export class LongTable<Item> {
   #rowHeight = 24;
   #height = 0;
   #scrollTop = 0;
+  #scrollLeft = 0;
   /** Where the table stood sideways before the focus came in. Null: someone has scrolled it since. */
   #restingLeft: number | null = null;
 
@@ -138,7 +139,9 @@ export class LongTable<Item> {
   }
 
   #followScroll(): void {
-    this.#scrollTop = this.el.scrollTop;
+    const { scrollTop, scrollLeft } = this.el;
+    if (scrollLeft !== this.#scrollLeft) this.el.style.setProperty('--scrolled', `${scrollLeft}px`);
+    [this.#scrollTop, this.#scrollLeft] = [scrollTop, scrollLeft];
     const [first, last] = this.#partInSight();
     if (first < this.#first || last > this.#last) this.#fill();
   }
