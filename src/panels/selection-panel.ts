@@ -26,6 +26,7 @@ export function createSelectionPanel(app: App): PanelInstance {
   const names: HTMLElement[] = [];
   let size = { width: 0, height: 0 };
   let fitted = '';
+  let leastText = 0;
   const touch = matchMedia('(pointer: coarse)');
   const { redraw, show, hide } = redrawWhileShown(draw);
 
@@ -70,13 +71,14 @@ export function createSelectionPanel(app: App): PanelInstance {
   /** Arranges the table for the panel's size. Style sheets could, but it would cost half of a frame while playing. */
   function fitToPanel(): void {
     const ems = Math.max(timeTextWidth('0:00.000'), ...fields.map(({ shown }) => timeTextWidth(shown)));
-    const fitting = fitTable(size, ems, touch.matches);
+    const fitting = fitTable(size, ems, { touch: touch.matches, least: leastText });
     const key = JSON.stringify(fitting);
     if (key === fitted) return;
     fitted = key;
     table.className = fitting.looks;
     table.style.setProperty('--text-size', `${fitting.textSize}px`);
     table.style.setProperty('--text-inset', `${fitting.inset}px`);
+    table.style.setProperty('--time-width', `${fitting.timeWidth}px`);
     names[0].textContent = fitting.looks.includes('short-names') ? 'Sel.' : 'Selection';
   }
 
@@ -122,6 +124,7 @@ export function createSelectionPanel(app: App): PanelInstance {
   const el = buildElement('div.selection-panel', { onfocusout: redraw }, table);
   new ResizeObserver(([{ contentRect }]) => {
     size = contentRect;
+    leastText = leastTextSize(el);
     fitToPanel();
   }).observe(el);
   return { el, show, hide };
@@ -131,10 +134,25 @@ const smallestText = 10;
 /** Browsers on phones zoom into fields with smaller text. */
 const touchText = 16;
 
+/** The size below which the browser shows no text. People can set one. */
+function leastTextSize(el: HTMLElement): number {
+  const probe = buildElement('span', { style: { fontSize: '1px' } });
+  el.append(probe);
+  const size = Number.parseFloat(getComputedStyle(probe).fontSize);
+  probe.remove();
+  return size;
+}
+
 /** How the table's times, so many ems wide, fit into a panel: the classes of its looks, and sizes in pixels. */
-function fitTable({ width, height }: { width: number; height: number }, ems: number, touch: boolean) {
-  const largest = touch ? touchText : 12;
-  const fits = (room: number) => room >= ems * (touch ? touchText : smallestText);
+function fitTable(
+  { width, height }: { width: number; height: number },
+  ems: number,
+  { touch, least }: { touch: boolean; least: number },
+) {
+  const smallest = Math.max(touch ? touchText : smallestText, least);
+  const largest = Math.max(touch ? touchText : 12, least);
+  const timeWidth = Math.ceil(ems * smallest) + 6;
+  const fits = (room: number) => room >= ems * smallest;
   const narrow = width < 230;
   // What the names and the frames leave to each text.
   const besideNames = (width - 95) / 3;
@@ -153,8 +171,9 @@ function fitTable({ width, height }: { width: number; height: number }, ems: num
   ];
   return {
     looks: looks.filter(Boolean).join(' '),
-    textSize: Math.min(largest, Math.max(smallestText, Math.floor((room / ems) * 10) / 10)),
-    inset: Math.min(8, Math.max(2, Math.floor(2 + (room - ems * largest) / 2))),
+    timeWidth,
+    textSize: Math.min(largest, Math.max(smallest, Math.floor((room / ems) * 10) / 10)),
+    inset: least > 12 ? 2 : Math.min(8, Math.max(2, Math.floor(2 + (room - ems * largest) / 2))),
   };
 }
 
