@@ -130,7 +130,7 @@ export class LivePreview {
     const from = document.hasSelection ? document.selection.start : document.cursor;
     await app.play({ from, loop: app.prefs.get('fxPreviewLoop'), skips: false });
     // Where it could not start, as while a recording runs, nothing will stop either.
-    if (this.playing && !app.transport.plays(doc)) this.#end();
+    if (this.playing && !app.transport.plays(document)) this.#end();
   }
 
   /** What plays goes on, and turns back at the end or does not. */
@@ -144,11 +144,11 @@ export class LivePreview {
   #followSession(): void {
     const { app, onClose } = this.#effect;
     const follow = () => {
-      this.playing = app.engine.playing;
+      this.playing = app.transport.plays(this.#document);
       this.#started &&= this.playing;
       this.#events.onChange();
     };
-    this.playing = app.engine.playing;
+    this.playing = app.transport.plays(this.#document);
     onClose(app.on('transport', follow));
     onClose(() => {
       if (!this.playing) return;

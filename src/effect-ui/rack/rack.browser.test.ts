@@ -252,10 +252,12 @@ test('in a session, the rack edits the selected track and the first selected cli
 
   // In an effect's dialog, each control that is moved is a step, and Play runs the session.
   await userEvent.click(slot(1));
-  const play = vi.spyOn(app, 'play').mockResolvedValue();
-  session.setSelection(2, 7);
+  session.setSelection(9000, 48_000);
   await userEvent.click(page.getByRole('button', { name: 'Preview', exact: true }));
-  expect(play).toHaveBeenCalledWith(expect.objectContaining({ from: 2, loop: true }));
+  await expect.element(page.getByRole('button', { name: 'Stop preview' })).toBeVisible();
+  expect(app.engine.loop).toMatchObject({ start: 9000, end: 48_000 });
+  await userEvent.click(page.getByRole('button', { name: 'Loop preview' }));
+  expect(app.engine.loop).toBeNull();
   const before = session.history.index;
   for (const slider of page.getByRole('dialog').getByRole('slider').elements().slice(0, 2)) {
     (slider as HTMLElement).focus();
@@ -264,6 +266,7 @@ test('in a session, the rack edits the selected track and the first selected cli
   await userEvent.click(page.getByRole('button', { name: 'Effect power' }));
   expect(session.history.index).toBe(before + 3);
   await userEvent.keyboard('{Escape}');
+  expect(app.engine.playing).toBe(false);
 });
 
 test('the meters of a copied track tell of the copy alone', async () => {
