@@ -48,7 +48,7 @@ test('a favorite whose impulse response is missing asks before it changes the fi
     values: { ...own, impulseName: 'gone.wav' },
   } as const;
   const running = app.favorites!.apply({ id: 'x', name: 'Own room', shortcut: '', action });
-  await expect.element(page.getByText('"gone.wav" is not on this device.')).toBeVisible();
+  await expect.element(page.getByText('not on this device: "gone.wav".')).toBeVisible();
   await page.getByRole('button', { name: 'Cancel' }).click();
   expect(await running).toBe(false);
   expect([file.dirty, impulsesVersion()]).toEqual([false, version]);

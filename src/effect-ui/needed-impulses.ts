@@ -38,11 +38,8 @@ export function followImpulses(app: App): void {
     if (isSession(document)) document.awaitSound(bringing);
     const missing = await bringing;
     if (missing.length === 0) return;
-    const names = missing.map((name) => `"${name}"`).join(', ');
-    app.notify(
-      `Impulse responses not on this device: ${names}. Reverbs play Large Hall until you load them again.`,
-      { error: true },
-    );
+    const message = `${notHere(missing)} Reverbs play Large Hall until you load them again.`;
+    app.notify(message, { error: true });
   }
 
   app.on('documents', () => app.documents.forEach((document) => void follow(document)));
@@ -74,9 +71,13 @@ export async function acceptImpulses(app: App, effects: readonly EffectValues[])
   if (missing.length === 0) return true;
   return confirmDialog({
     title: 'Missing Impulse Response',
-    message: `${missing.map((name) => `"${name}"`).join(', ')} is not on this device. Large Hall would take its place.`,
+    message: `${notHere(missing)} Large Hall would be heard instead.`,
     confirm: 'Apply With Large Hall',
   });
+}
+
+function notHere(names: readonly string[]): string {
+  return `Impulse responses not on this device: ${names.map((name) => `"${name}"`).join(', ')}.`;
 }
 
 /** The files that reverbs play in a session's racks, or in that of an audio file. */
