@@ -1,5 +1,8 @@
+import { countOf } from '../core/count-of';
+import { confirmDialog } from '../core/ui/dialog';
 import type { SessionDocument } from '../session/document';
 import { originalSourceId, type PoolSource } from '../session/pool';
+import type { Clip } from '../session/records';
 
 /** What the selected clips, or all where none is selected, were made from and is not there. Each once. */
 export function missingSources(session: SessionDocument): PoolSource[] {
@@ -10,4 +13,15 @@ export function missingSources(session: SessionDocument): PoolSource[] {
     const source = pool.get(id);
     return source && (source.offline || source.channels.length === 0) ? [source] : [];
   });
+}
+
+const mostNames = 5;
+
+/** Asks whether what is made of a session may lack clips whose media is offline. */
+export async function acceptsSilence(clips: readonly Clip[]): Promise<boolean> {
+  if (clips.length === 0) return true;
+  const names = [...new Set(clips.map(({ name }) => `"${name}"`))];
+  const shown = names.slice(0, mostNames).join(', ') + (names.length > mostNames ? '...' : '');
+  const message = `${countOf(clips.length, 'clip')} will be silent, since the media is offline: ${shown}.`;
+  return confirmDialog({ title: 'Offline Media', message, confirm: 'Continue' });
 }

@@ -2,13 +2,16 @@ import { AudioDocument } from '../audio/audio-document';
 import { SampleChannel } from '../audio/samples';
 import type { App } from '../core/app';
 import { isCancellation, UserError } from '../core/command';
+import type { PlaybackGraph } from '../core/documents/document';
 import type { Marker } from '../core/documents/markers';
 import type { MixGraph, MixTrack, PanLaw } from '../engine/mix/graph';
 import { packGraph } from '../engine/mix/packed-graph';
 import { inaudible, ringingFrames } from '../engine/mix/ringing';
+import { routeTracks } from '../engine/mix/routing';
 import { renderGraph } from '../engine/offline';
 import type { SessionDocument } from './document';
 import { buildSessionGraph } from './graph/build';
+import { clipRenderParts } from './graph/parts';
 import { keepMix } from './keep-mix';
 import { clipEnd } from './queries';
 import type { Clip, SessionState } from './records';
@@ -40,27 +43,12 @@ export interface SessionRender {
 export async function renderSession(
   app: App,
   session: SessionDocument,
-  {
-    start = 0,
-    end,
-    ringsOut = false,
-    clipIds,
-    trackId = null,
-    forTrack = trackId !== null,
-    label = 'Rendering',
-    ...options
-  }: SessionRender = {},
+  { start = 0, end, ringsOut = false, label = 'Rendering', ...options }: SessionRender = {},
 ): Promise<SampleChannel[]> {
   const last = end ?? session.length;
   if (last <= start) throw new UserError('There is nothing to render in that range.');
   await session.whenSettled();
-  const panLaw = { mode: app.prefs.get('panLaw'), centerDb: app.prefs.get('panLawDb') };
-  const { graph: whole, sources } = buildSessionGraph(options.state ?? session.state, session.pool, {
-    clipIds,
-    panLaw,
-  });
-  const graph = trackId === null ? { ...whole } : soloGraph(whole, trackId);
-  if (forTrack) graph.master = { gain: gainForTrack(graph, panLaw) };
+  const { graph, sources } = graphToRender(app, session, options);
   app.setStatus(`${label}...`);
   const tell = tellProgress(app, label, 5);
   const blocks: { at: number; channels: SampleChannel[] }[] = [];
@@ -99,6 +87,31 @@ function soundingLength(channels: readonly SampleChannel[], least: number): numb
     return least + ringing.findLastIndex((sample) => Math.abs(sample) >= inaudible) + 1;
   });
   return Math.max(...ends);
+}
+
+function graphToRender(
+  app: App,
+  { state: current, pool }: SessionDocument,
+  { state = current, clipIds, trackId = null, forTrack = trackId !== null }: SessionRender,
+): PlaybackGraph {
+  const panLaw = { mode: app.prefs.get('panLaw'), centerDb: app.prefs.get('panLawDb') };
+  const { graph: whole, sources } = buildSessionGraph(state, pool, { clipIds, panLaw });
+  const graph = trackId === null ? { ...whole } : soloGraph(whole, trackId);
+  if (forTrack) graph.master = { gain: gainForTrack(graph, panLaw) };
+  return { graph, sources };
+}
+
+/** The clips that would be heard in a render if their media were not offline. */
+export function clipsWithoutMedia(app: App, session: SessionDocument, options: SessionRender = {}): Clip[] {
+  const { state = session.state, start = 0, end = session.length, clipIds } = options;
+  const { audible } = routeTracks(packGraph(graphToRender(app, session, options).graph).tracks);
+  return state.clips.filter((clip) => {
+    const { id, sourceId, trackId } = clip;
+    if (session.sourceLength(sourceId) > 0 || !audible.has(trackId) || clipIds?.has(id) === false)
+      return false;
+    const heard = clipRenderParts(state, trackId).get(id)?.parts ?? [];
+    return heard.some(([from, to]) => from < end && to > start);
+  });
 }
 
 /** The track with all that reaches it through outputs, however they are muted or soloed beside others. */

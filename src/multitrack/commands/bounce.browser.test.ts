@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { page } from 'vitest/browser';
 import type { AudioDocument } from '../../audio/audio-document';
 import { createRackSlot } from '../../effects/rack/rack';
 import { updateTrack } from '../../session/edits/tracks';
@@ -50,6 +51,25 @@ test('what rings behind the last clip is mixed down and merged, as far as there 
   session.apply('Add', { ...session.state, clips: [...session.state.clips, next] }, { clips: ['a', 'b'] });
   await app.commands.run('clip.merge');
   expect(session.clipSelection).toMatchObject([{ start: 0, length: 2.5 * second }]);
+});
+
+test('clips whose media is offline are not merged, and mixed down as silence only on wish', async () => {
+  const { app, session } = await open();
+  const offline = session.addSource({ name: 'Lost', channels: [], offline: true });
+  session.changeClips('Lose', ['b'], { sourceId: offline, name: 'Lost' });
+  const before = session.state;
+  await app.commands.run('clip.merge');
+  expect(session.state).toBe(before);
+  for (const [answer, documents] of [
+    ['Cancel', 1],
+    ['Continue', 2],
+  ] as const) {
+    const mixing = app.commands.run('mt.mixdownAll');
+    await expect.element(page.getByText('1 clip will be silent')).toHaveTextContent('"Lost"');
+    await page.getByRole('button', { name: answer }).click();
+    await mixing;
+    expect(app.documents).toHaveLength(documents);
+  }
 });
 
 test('clips that are edited while they are merged stay as they are then', async () => {

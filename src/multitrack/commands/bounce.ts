@@ -1,7 +1,7 @@
 import type { AudioDocument } from '../../audio/audio-document';
 import type { SampleChannel } from '../../audio/samples';
 import type { App } from '../../core/app';
-import { type Command, unlessCancelled } from '../../core/command';
+import { type Command, UserError, unlessCancelled } from '../../core/command';
 import { createMarker, markersInRange } from '../../core/documents/markers';
 import { changedMeanwhile } from '../../core/documents/timeline-document';
 import { stripExtension } from '../../core/file-names';
@@ -13,7 +13,14 @@ import { sessionBaseName } from '../../session/media-names';
 import { sourceFromDocument } from '../../session/mirrors';
 import { clipEnd, clipStackOrder, clipsInRange, findTrack, trackClips } from '../../session/queries';
 import { type Clip, createClip, type SessionState, type Track } from '../../session/records';
-import { clipsSpan, createMixdownDocument, renderSession, type SessionRender } from '../../session/render';
+import {
+  clipsSpan,
+  clipsWithoutMedia,
+  createMixdownDocument,
+  renderSession,
+  type SessionRender,
+} from '../../session/render';
+import { acceptsSilence } from '../missing-sources';
 import { clipsInTime } from './clips';
 import { hasClips, hasTime, sessionCommand } from './session-command';
 
@@ -84,12 +91,13 @@ function only(clips: readonly Clip[]) {
 }
 
 /** Null when the user cancels. */
-function render(
+async function render(
   app: App,
   session: SessionDocument,
   label: string,
   part: SessionRender,
 ): Promise<SampleChannel[] | null> {
+  if (!(await acceptsSilence(clipsWithoutMedia(app, session, part)))) return null;
   return unlessCancelled(
     runWithProgress(label, (signal, onProgress) =>
       renderSession(app, session, { ...part, label, signal, onProgress }),
@@ -193,6 +201,8 @@ const plainTrack: Partial<Track> = {
 /** Makes one clip of several, with their fades, envelopes and effects, and with silence between them. */
 async function mergeClips(session: SessionDocument, app: App): Promise<void> {
   const merging = session.clipSelection;
+  const offline = merging.find(({ sourceId }) => session.sourceLength(sourceId) === 0);
+  if (offline) throw new UserError(`The media of "${offline.name}" is offline, so it cannot be merged.`);
   const { trackId } = merging[0];
   const { clipIds, ...span } = only(merging);
   // What lies over these clips goes on lying over the merged one, so it takes nothing out of it.

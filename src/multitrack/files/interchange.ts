@@ -7,12 +7,15 @@ import { runFileTask } from '../../files/file-task';
 import { writeZip, type ZipEntry } from '../../files/formats/zip';
 import { interchangeFileNames, interchangeTimebase, writeInterchangeXml } from '../../session/interchange';
 import { sessionBaseName } from '../../session/media-names';
+import { clipsWithoutMedia } from '../../session/render';
+import { acceptsSilence } from '../missing-sources';
 
 /** Hands the session in front to other editors: a list of its clips, and their audio as files of 24 bits. */
 export async function exportInterchange(app: App): Promise<void> {
   const session = activeSession(app);
   if (!session) return;
   await session.whenSettled();
+  if (!(await acceptsSilence(clipsWithoutMedia(app, session)))) return;
   const { state, pool, sampleRate } = session;
   const name = sessionBaseName(session.name);
   const files = interchangeFileNames(state, pool);
