@@ -1,3 +1,4 @@
+import { readQuantity } from '../core/ui/number-text';
 import type { EffectParam } from './params';
 import { roundTo, stepDecimals } from './values';
 
@@ -38,9 +39,9 @@ const typedUnits: Readonly<Record<string, Readonly<Record<string, number>>>> = {
 
 /** What someone typed as a number in the parameter's unit, NaN where there is none. The caller coerces it. */
 export function parseParam(param: EffectParam, text: string): number {
-  const typed = text.trim().toLowerCase().replace(',', '.');
   const { min = Number.NEGATIVE_INFINITY, unit = '' } = param as { min?: number; unit?: string };
-  if (typed === '-inf' || typed === '-infinity') return min;
-  const parts = /^([+-]?(?:\d+\.?\d*|\.\d+)(?:e[+-]?\d+)?)\s*([a-z%:]*)/.exec(typed);
-  return parts ? Number(parts[1]) * (typedUnits[unit]?.[parts[2]] ?? 1) : Number.NaN;
+  const [value, rest] = readQuantity(text.toLowerCase());
+  if (rest === '-inf' || rest === '-infinity') return min;
+  const [typedUnit] = /^[a-z%:]*/.exec(rest)!;
+  return value * (typedUnits[unit]?.[typedUnit] ?? 1);
 }

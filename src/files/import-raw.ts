@@ -4,6 +4,7 @@ import { stripExtension } from '../core/file-names';
 import { showDialog } from '../core/ui/dialog';
 import { buildElement } from '../core/ui/element';
 import { buildFields, buildSelect } from '../core/ui/form';
+import { buildNumberField } from '../core/ui/number-field';
 import { runFileTask } from './file-task';
 import {
   fitRawFormat,
@@ -47,7 +48,7 @@ async function askRawFormat(app: App, file: File): Promise<RawFormat | null> {
     rawSampleRates.map((hz) => [hz, `${hz} Hz`]),
     last.rate,
   );
-  const channels = buildElement('input', { type: 'number', min: 1, max: 8, value: last.channels });
+  const channels = buildNumberField({ min: 1, max: 8, value: last.channels });
   const encoding = buildSelect(
     rawSampleTypes.map(({ id, label }) => [id, label]),
     last.encoding,
@@ -59,16 +60,16 @@ async function askRawFormat(app: App, file: File): Promise<RawFormat | null> {
     ],
     last.order,
   );
-  const offset = buildElement('input', { type: 'number', min: 0, value: last.offset });
+  const offset = buildNumberField({ min: 0, value: last.offset });
   const summary = buildElement('output');
 
   const chosen = () =>
     fitRawFormat({
       rate: rate.value,
-      channels: channels.value,
+      channels: channels.valueAsNumber,
       encoding: encoding.value,
       order: order.value,
-      offset: offset.value,
+      offset: offset.valueAsNumber,
     });
   const update = () => {
     const format = chosen();

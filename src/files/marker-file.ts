@@ -99,7 +99,7 @@ function findColumns(text: string, rate: number, { timeFormat = 'decimal', ...op
     const frames = (samples: string, time: string) =>
       /^\d+$/.test(samples)
         ? Math.round(Number(samples) * scale)
-        : parseMarkerTime(time.replace(',', '.'), rate, format, options);
+        : parseMarkerTime(time, rate, format, options);
     const start = frames(cell('start samples'), cell('start'));
     if (!(start >= 0)) return null;
     const duration = frames(cell('duration samples'), cell('duration') || '0');

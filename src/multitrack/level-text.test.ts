@@ -15,8 +15,8 @@ test.each([
 });
 
 test('an emptied field is no number, so that a control keeps its level', () => {
-  expect(['+3 dB', 'inf', '', 'x'].map(parseDb)).toEqual([3, -96, Number.NaN, Number.NaN]);
-  expect(['l 12.5', 'c', 'r', '-5'].map(parsePan)).toEqual([-12.5, 0, Number.NaN, -5]);
+  expect(['+3 dB', '-2,5', 'inf', '', 'x'].map(parseDb)).toEqual([3, -2.5, -96, Number.NaN, Number.NaN]);
+  expect(['l 12,5', 'c', 'r', '-5'].map(parsePan)).toEqual([-12.5, 0, Number.NaN, -5]);
 });
 
 test.each([

@@ -1,3 +1,4 @@
+import { parseNumber } from '../core/ui/number-text';
 import { roundTo } from '../effects/values';
 import { silentVolume } from '../session/records';
 
@@ -25,18 +26,12 @@ export function formatPan(pan: number): string {
 export function parsePan(text: string): number {
   const typed = text.trim().toUpperCase();
   if (typed === 'C') return 0;
-  const [, side, value] = /^([LR])\s*(\d+(?:\.\d+)?)$/.exec(typed) ?? [];
-  if (side) return side === 'L' ? -Number(value) : Number(value);
-  return readNumber(typed);
+  const [, side, value] = /^([LR])\s*(\d.*)$/.exec(typed) ?? [];
+  return side ? parseNumber(value) * (side === 'L' ? -1 : 1) : parseNumber(typed);
 }
 
 /** NaN for what is no level; a field then keeps its value. */
 export function parseDb(text: string): number {
   const typed = text.trim().toLowerCase().replace(/db$/, '').trim();
-  return ['-inf', '-∞', 'inf'].includes(typed) ? silentVolume : readNumber(typed);
-}
-
-/** Nothing typed is no number, and least of all 0. */
-function readNumber(typed: string): number {
-  return typed === '' || !Number.isFinite(Number(typed)) ? Number.NaN : Number(typed);
+  return ['-inf', '-∞', 'inf'].includes(typed) ? silentVolume : parseNumber(typed);
 }

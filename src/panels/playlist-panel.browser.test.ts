@@ -29,7 +29,7 @@ beforeEach(async () => {
   await userEvent.click(page.getByRole('button', { name: 'Add All Range Markers' }));
 });
 
-const loops = (name: string) => page.getByRole('spinbutton', { name: `Loops for ${name}` });
+const loops = (name: string) => page.getByRole('textbox', { name: `Loops for ${name}` });
 const playButton = page.getByRole('button', { name: 'Play from Selected Entry' });
 
 test('every entry plays as often as it loops, whatever Loop Playback says', async () => {

@@ -7,6 +7,7 @@ import { redrawWhileShown } from '../core/ui/frames';
 import { buildIconButton } from '../core/ui/icon-button';
 import { createIcon } from '../core/ui/icons';
 import type { MenuEntry } from '../core/ui/menu-items';
+import { buildNumberField } from '../core/ui/number-field';
 import { buildColumnHead, LongTable } from '../core/ui/table/long-table';
 import { keepTypingKeys } from '../core/ui/text-keys';
 import { followMarkers } from './follow-markers';
@@ -102,8 +103,7 @@ export function createPlaylistPanel(app: App): PlaylistPanel {
     const icon = playing ? 'transport-play' : marker?.duration === 0 ? 'flag' : 'bookmark';
     const name = marker ? marker.name || 'Untitled' : 'Deleted marker';
     // The number is the field's default, so that a redraw leaves the field alone while another is typed.
-    const loops = buildElement('input', {
-      type: 'number',
+    const loops = buildNumberField({
       min: 1,
       max: 99,
       defaultValue: String(entry.loops),

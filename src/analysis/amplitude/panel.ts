@@ -5,6 +5,7 @@ import { buildButton } from '../../core/ui/button';
 import { createTabs } from '../../core/ui/controls/tabs';
 import { buildElement } from '../../core/ui/element';
 import { buildFields } from '../../core/ui/form';
+import { buildNumberField } from '../../core/ui/number-field';
 import { keepTypingKeys } from '../../core/ui/text-keys';
 import { announce } from '../../core/ui/toast';
 import '../analysis-panel.css';
@@ -43,8 +44,7 @@ export function createAmplitudePanel(app: App): PanelInstance & { scan(selection
   const histogram = createHistogramView();
   const noHistogram = buildElement('div.empty-state', 'Scan to see how often each RMS level occurs.');
   const note = buildElement('p.note', { id: 'rms-settings-note', role: 'status' });
-  const windowField = buildElement('input', {
-    type: 'number',
+  const windowField = buildNumberField({
     min: 1,
     max: widestWindowMs,
     step: 1,

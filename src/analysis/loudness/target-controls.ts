@@ -38,7 +38,6 @@ export function createTargetControls(prefs: Prefs) {
       label,
       parts: (value) => [format(value), unit],
       editText: format,
-      parse: (text) => Number.parseFloat(text.replace(',', '.')),
       onChange: (value) => change({ [name]: value, ...also }),
     });
   };

@@ -1,5 +1,6 @@
 import type { DialogButton } from './dialog';
 import { buildElement } from './element';
+import { buildNumberField } from './number-field';
 import './form.css';
 
 /** The end of every dialog that sets something. */
@@ -87,7 +88,7 @@ export class SliderField {
   constructor(label: string, value: number, max: number, fallback: number) {
     const limits = { min: 0, max, step: 1, value, 'aria-label': label };
     this.range = buildElement('input', { type: 'range', ...limits });
-    this.number = buildElement('input', { type: 'number', ...limits });
+    this.number = buildNumberField({ ...limits });
     this.#fallback = fallback;
     this.range.addEventListener('input', () => {
       this.number.value = this.range.value;

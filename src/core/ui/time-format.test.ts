@@ -35,6 +35,8 @@ test.each([
   ['decimal', 'two', Number.NaN],
   ['samples', '48000', 1],
   ['samples', '12.5', 12.5],
+  ['samples', '48,000', 1],
+  ['decimal', '0:02,5', 2.5],
   ['smpte30', '00:00:01:15', 1.5],
   ['smpte30', '00:00:01.15', 1.5],
   ['smpte30', '1:00', 60],

@@ -92,7 +92,10 @@ export function parseTimeText(
   format = 'decimal',
   options: TimeOptions = {},
 ): number {
-  const trimmed = text.trim();
+  // The number block of half of the world types a comma. Only samples have no decimals.
+  const trimmed = (format === 'samples' ? text.replace(/,(?=\d{3}(?!\d))/g, '') : text)
+    .trim()
+    .replace(',', '.');
   const negative = trimmed.startsWith('-');
   const frames = parsePositive(negative ? trimmed.slice(1) : trimmed, rate, format, options);
   return Math.round(negative ? -frames : frames);

@@ -10,7 +10,7 @@ export function formatDurationText(seconds: number): string {
 
 /** The seconds in "1:30", "1:00:00" or "12.5 s"; NaN for what is no time. */
 export function parseDurationText(text: string): number {
-  const time = text.trim().replace(/\s*s$/i, '');
+  const time = text.trim().replace(/\s*s$/i, '').replace(',', '.');
   if (time === '') return Number.NaN;
   return time.split(':').reduce((total, part) => total * 60 + (part.trim() ? Number(part) : Number.NaN), 0);
 }

@@ -74,7 +74,6 @@ export function createPitchRatioField(context: EffectDialogContext): HotNumber {
     defaultValue: 1,
     label: 'Ratio',
     parts: (ratio) => [ratio.toFixed(4), ''],
-    parse: (text) => Number.parseFloat(text.replace(/[^\d.]/g, '')),
     onInput: set,
     onChange: set,
   });

@@ -21,7 +21,6 @@ export function createTempoSyncField(context: EffectDialogContext, id: string): 
     pixelsPerStep: 0.05,
     parts: (value) => [value.toFixed(3), 'beats'],
     editText: (value) => value.toFixed(3),
-    parse: Number.parseFloat,
     onInput: set,
     onChange: set,
   });

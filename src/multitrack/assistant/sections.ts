@@ -2,6 +2,7 @@ import { buildButton } from '../../core/ui/button';
 import { formatDb } from '../../core/ui/decibels';
 import { buildElement } from '../../core/ui/element';
 import { buildCheckBox } from '../../core/ui/form';
+import { buildNumberField } from '../../core/ui/number-field';
 import { keepTypingKeys } from '../../core/ui/text-keys';
 import { formatTimeText } from '../../core/ui/time-format';
 import { roundTo } from '../../effects/values';
@@ -94,8 +95,7 @@ function loudnessControls(context: SectionContext): HTMLElement[] {
 
 function durationControls(context: SectionContext): HTMLElement[] {
   const { edits, follow, forClips } = context;
-  const field = buildElement('input', {
-    type: 'number',
+  const field = buildNumberField({
     ...{ min: 0.1, max: 36_000, step: 0.1 },
     'aria-label': 'Target duration in seconds',
     onkeydown: keepTypingKeys,

@@ -34,11 +34,11 @@ test('moves reach the tracks that are shown, and the bank buttons stop at the la
   mixer.perform({ kind: 'master', value: 0 });
   mixer.perform({ kind: 'selectedVolume', value: 0.648 });
   expect(moves).toEqual([
-    ['t1', 'volume', 15, 'input'],
-    ['t2', 'pan', 100, 'input'],
+    ['t1', 'volume', 15, 'loose'],
+    ['t2', 'pan', 100, 'loose'],
     ['t10', 'mute'],
-    ['master', 'volume', -96, 'input'],
-    ['master', 'volume', -6, 'input'],
+    ['master', 'volume', -96, 'loose'],
+    ['master', 'volume', -6, 'loose'],
   ]);
   expect(status).toEqual(['Control surface: tracks 9-10', 'Control surface: tracks 10-10']);
   expect(mixer.display().strips).toHaveLength(1);

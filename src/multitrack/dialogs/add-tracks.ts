@@ -1,6 +1,7 @@
 import { showDialog } from '../../core/ui/dialog';
 import { buildElement } from '../../core/ui/element';
 import { buildFields, buildSelect, cancelAndOk } from '../../core/ui/form';
+import { buildNumberField } from '../../core/ui/number-field';
 import { clamp } from '../../effects/values';
 import type { NewTrack } from '../../session/edits/tracks';
 
@@ -20,7 +21,7 @@ export interface WantedTracks {
 
 /** Null when cancelled. */
 export async function askNewTracks(): Promise<WantedTracks | null> {
-  const count = buildElement('input', { type: 'number', min: 1, max: 64, step: 1, value: 1 });
+  const count = buildNumberField({ min: 1, max: 64, step: 1, value: 1 });
   const kind = buildSelect(kinds.map(([label], index) => [index, label] as const));
   const confirmed = await showDialog({
     title: 'Add Tracks',

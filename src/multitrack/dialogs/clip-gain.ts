@@ -1,6 +1,7 @@
 import { showDialog } from '../../core/ui/dialog';
 import { buildElement } from '../../core/ui/element';
 import { buildFields, cancelAndOk, readNumber, watchTouched } from '../../core/ui/form';
+import { buildNumberField } from '../../core/ui/number-field';
 import { clamp, roundTo } from '../../effects/values';
 import { clipRmsLevel, gainLimits } from '../../session/clip-sound';
 import type { SessionDocument } from '../../session/document';
@@ -10,7 +11,7 @@ import './clip-gain.css';
 
 /** Gives clips one gain, once someone has entered it: the one that is preset is that of the first clip. */
 export async function editClipGain(session: SessionDocument, clips: readonly Clip[]): Promise<void> {
-  const field = buildElement('input', { type: 'number', ...gainLimits, step: 0.1, value: clips[0].gain });
+  const field = buildNumberField({ ...gainLimits, step: 0.1, value: clips[0].gain });
   const body = buildElement('div.form', buildFields(['Gain (dB):', field]));
   const touched = watchTouched(field);
   if (!(await showDialog({ title: 'Clip Gain', body, buttons: cancelAndOk }))) return;
@@ -25,7 +26,7 @@ export async function matchClipLoudness(session: SessionDocument, clips: readonl
   for (const clip of clips) levels.set(clip.id, await clipRmsLevel(session, clip));
   const loudest = Math.max(-20, ...[...levels.values()].filter(Number.isFinite));
   const preset = Math.round(loudest);
-  const field = buildElement('input', { type: 'number', step: 0.5, value: preset });
+  const field = buildNumberField({ step: 0.5, value: preset });
   const confirmed = await showDialog({
     title: 'Match Clip Loudness',
     body: buildElement(

@@ -3,6 +3,7 @@ import { createHotNumber } from '../../core/ui/controls/hot-number';
 import { showDialog } from '../../core/ui/dialog';
 import { buildElement } from '../../core/ui/element';
 import { buildFields, cancelAndOk, readNumber } from '../../core/ui/form';
+import { buildNumberField } from '../../core/ui/number-field';
 import { parseTimeText } from '../../core/ui/time-format';
 import { clamp, roundTo } from '../../effects/values';
 import type { SessionDocument } from '../../session/document';
@@ -69,8 +70,7 @@ function buildForm(app: App, session: SessionDocument, clip: Clip, changed: () =
     });
   const edit = slider('Edit length', settings.edit);
   const balance = slider('Features balance', settings.balance);
-  const maxJump = buildElement('input', {
-    type: 'number',
+  const maxJump = buildNumberField({
     min: 0,
     max: 9999,
     step: 1,

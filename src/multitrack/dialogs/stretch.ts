@@ -9,6 +9,7 @@ import {
   readNumber,
   watchTouched,
 } from '../../core/ui/form';
+import { buildNumberField } from '../../core/ui/number-field';
 import { roundTo } from '../../effects/values';
 import type { SessionDocument } from '../../session/document';
 import type { Clip, ClipStretch } from '../../session/records';
@@ -35,22 +36,19 @@ export async function openStretchProperties(
     stretchModes.map(({ id, label }) => [id, label] as const),
     settings.mode,
   );
-  const percent = buildElement('input', {
-    type: 'number',
+  const percent = buildNumberField({
     min: 10,
     max: 1000,
     step: 0.1,
     value: roundTo(100 * settings.ratio, 1),
   });
-  const duration = buildElement('input', {
-    type: 'number',
+  const duration = buildNumberField({
     min: 0.001,
     step: 0.001,
     value: (original * settings.ratio).toFixed(3),
     disabled: clips.length !== 1,
   });
-  const semitones = buildElement('input', {
-    type: 'number',
+  const semitones = buildNumberField({
     min: -24,
     max: 24,
     step: 1,

@@ -1,6 +1,6 @@
 import type { App } from '../../core/app';
-import { buildElement } from '../../core/ui/element';
 import { readNumber, watchTouched } from '../../core/ui/form';
+import { buildNumberField } from '../../core/ui/number-field';
 import type { SessionDocument } from '../../session/document';
 import { withChanges } from '../../session/edits/with-changes';
 import type { SessionState } from '../../session/records';
@@ -10,8 +10,8 @@ type Beat = Partial<Pick<SessionState, 'tempo' | 'beatsPerBar'>>;
 
 /** The fields for a session's tempo and beats. One that is emptied, or that nobody has touched, leaves its value alone. */
 export function buildTempoFields({ tempo, beatsPerBar }: SessionState) {
-  const tempoField = buildElement('input', { type: 'number', min: 20, max: 400, step: 0.1, value: tempo });
-  const beatsField = buildElement('input', { type: 'number', min: 1, max: 16, step: 1, value: beatsPerBar });
+  const tempoField = buildNumberField({ min: 20, max: 400, step: 0.1, value: tempo });
+  const beatsField = buildNumberField({ min: 1, max: 16, step: 1, value: beatsPerBar });
   const touched = watchTouched(tempoField, beatsField);
   return {
     tempoField,

@@ -87,7 +87,6 @@ export function createSurroundPanner(target: () => PannerTarget | null) {
         defaultValue: surroundDefaults[name],
         label,
         format: (value) => `${value}${unit}`,
-        parse: (text) => Number.parseFloat(text),
         onInput: (value) => edit({ [name]: value }, 'input'),
         onChange: (value) => edit({ [name]: value }),
       });

@@ -6,7 +6,10 @@ import { keepTypingKeys } from '../../core/ui/text-keys';
 
 export type PropertyRow = readonly [label: string, value: string | HTMLElement];
 
-/** A text that is taken when the field is left, or with Enter. What `commit` cannot use changes nothing. */
+/**
+ * A text that is taken when the field is left, or with Enter, and taken back with Escape. Where `commit` changes nothing,
+ * the field shows again what stands.
+ */
 export function textRow(app: App, label: string, value: string, commit: (text: string) => void): PropertyRow {
   const field = buildElement('input', {
     type: 'text',
@@ -14,10 +17,16 @@ export function textRow(app: App, label: string, value: string, commit: (text: s
     'aria-label': label,
     onkeydown(event: KeyboardEvent) {
       keepTypingKeys(event);
+      if (event.isComposing || (event.key !== 'Enter' && event.key !== 'Escape')) return;
+      if (event.key === 'Escape') field.value = value;
       // The next key is meant for the clips, such as Space or Delete.
-      if (event.key === 'Enter' && !event.isComposing) app.focusTarget()?.focus({ preventScroll: true });
+      app.focusTarget()?.focus({ preventScroll: true });
     },
-    onchange: () => commit(field.value),
+    onchange() {
+      const before = app.active?.state;
+      commit(field.value);
+      if (app.active?.state === before) field.value = value;
+    },
   });
   return [label, field];
 }

@@ -21,13 +21,14 @@ test('what is typed changes the clip as far as it can be read', async () => {
   const { session, fill } = await open({ id: 'a', fadeIn: { length: 100, curve: -1 } });
   const clip = () => session.state.clips[0];
   for (const [typed, gain] of [
-    ['-3 dB', -3],
+    ['-2,5 dB', -2.5],
     ['40', 24],
     ['loud', 24],
     ['', 24],
   ] as const) {
     await fill('Gain (dB)', typed);
     expect(clip().gain).toBe(gain);
+    await expect.element(page.getByLabelText('Gain (dB)')).toHaveValue(String(gain));
   }
   await fill('Fade Out', '0:00.250');
   expect(clip().fadeOut.length).toBe(12000);

@@ -2,6 +2,8 @@ import type { App } from '../../core/app';
 import type { Prefs } from '../../core/prefs';
 import { blockControlsIn } from '../../core/ui/controls/blocking';
 import { buildElement } from '../../core/ui/element';
+import { readNumber } from '../../core/ui/form';
+import { buildNumberField } from '../../core/ui/number-field';
 import type {
   CheckNumberRow,
   ChoiceRow,
@@ -82,14 +84,14 @@ function buildParts(app: App, row: PreferenceRow, shown: AbortSignal): Parts {
   }
 }
 
-function buildCheckNumber(prefs: Prefs, { key, numKey, label, ...range }: CheckNumberRow): Parts {
+function buildCheckNumber(prefs: Prefs, { key, numKey, label, min, max, step, unit }: CheckNumberRow): Parts {
   const box = buildElement('input', {
     type: 'checkbox',
     onchange: () => prefs.set(key, box.checked),
   });
-  const number = buildNumberField(range, `${label} (${range.unit})`);
+  const number = buildNumberField({ min, max, step, 'aria-label': `${label} (${unit})` });
   number.addEventListener('change', () => {
-    if (Number.isFinite(Number(number.value))) prefs.set(numKey, limit(Number(number.value), range));
+    prefs.set(numKey, readNumber(number, prefs.get(numKey)));
     refresh();
   });
   const refresh = () => {
@@ -101,7 +103,7 @@ function buildCheckNumber(prefs: Prefs, { key, numKey, label, ...range }: CheckN
     'div.field',
     buildElement('label.check', box, label),
     number,
-    buildElement('span.unit', range.unit),
+    buildElement('span.unit', unit),
   );
   return { control, field: box, refresh };
 }
@@ -145,32 +147,31 @@ function buildRadios(prefs: Prefs, row: ChoiceRow): Parts {
   return { control, refresh };
 }
 
-function buildNumber(prefs: Prefs, { key, label, ...range }: NumberRow): Parts {
-  const number = buildNumberField(range);
+function buildNumber(prefs: Prefs, { key, label, min, max, step, unit }: NumberRow): Parts {
+  const number = buildNumberField({ min, max, step });
   const refresh = () => {
     number.value = String(prefs.get(key));
   };
   number.addEventListener('change', () => {
-    if (number.value) prefs.set(key, limit(Number(number.value), range));
+    prefs.set(key, readNumber(number, prefs.get(key)));
     refresh();
   });
-  const control = buildElement('div.field', number, range.unit && buildElement('span.unit', range.unit));
+  const control = buildElement('div.field', number, unit && buildElement('span.unit', unit));
   return { label, control, field: number, refresh };
 }
 
-function buildSlider(prefs: Prefs, { key, label, ...range }: NumberRow): Parts {
-  const { min, max, step, unit } = range;
+function buildSlider(prefs: Prefs, { key, label, min, max, step, unit }: NumberRow): Parts {
   const slider = buildElement('input', { type: 'range', min, max, step });
-  const number = buildNumberField(range, unit ? `${label} (${unit})` : label);
+  const number = buildNumberField({ min, max, step, 'aria-label': unit ? `${label} (${unit})` : label });
   const refresh = () => {
     slider.value = number.value = String(prefs.get(key));
   };
-  const take = (text: string) => {
-    if (text) prefs.set(key, limit(Number(text), range));
+  const take = (field: HTMLInputElement) => {
+    prefs.set(key, readNumber(field, prefs.get(key)));
     refresh();
   };
-  slider.addEventListener('input', () => take(slider.value));
-  number.addEventListener('change', () => take(number.value));
+  slider.addEventListener('input', () => take(slider));
+  number.addEventListener('change', () => take(number));
   const control = buildElement('div.field', slider, number, buildElement('span.unit', unit));
   return { label, control, field: slider, refresh };
 }
@@ -187,17 +188,6 @@ function buildText(prefs: Prefs, { key, label, maxLength = 80 }: TextRow): Parts
     refresh();
   });
   return { label, control: text, refresh };
-}
-
-function buildNumberField(
-  { min, max, step }: { min: number; max: number; step: number },
-  label?: string,
-): HTMLInputElement {
-  return buildElement('input', { type: 'number', min, max, step, 'aria-label': label });
-}
-
-function limit(value: number, { min, max }: { min: number; max: number }): number {
-  return Math.min(max, Math.max(min, value));
 }
 
 function readChoice(prefs: Prefs, { key, member }: ChoiceRow): unknown {

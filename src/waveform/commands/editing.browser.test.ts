@@ -142,9 +142,9 @@ test('Mix Paste fades the clipboard into the existing audio', async () => {
   const document = openAudio(app, [createChannel(48000, () => 0.4)]);
   document.setCursor(5000);
   await runWithDialog(app, 'edit.mixPaste', async () => {
-    await page.getByRole('spinbutton', { name: 'Existing Audio' }).fill('0');
+    await page.getByRole('textbox', { name: 'Existing Audio' }).fill('0');
     await page.getByRole('checkbox', { name: 'Crossfade' }).click();
-    await page.getByRole('spinbutton', { name: 'Crossfade in milliseconds' }).fill('5');
+    await page.getByRole('textbox', { name: 'Crossfade in milliseconds' }).fill('5');
   });
   expect(document.selection).toMatchObject({ start: 5000, end: 6000 });
   const span = document.state.channels[0].toArray(5000, 6000);

@@ -14,6 +14,7 @@ import {
   readNumber,
   SliderField,
 } from '../../core/ui/form';
+import { buildNumberField } from '../../core/ui/number-field';
 import './mix-paste.css';
 
 /** What the dialog remembers. Volumes are in percent. */
@@ -142,7 +143,7 @@ function describe({ channels, sampleRate }: AudioClipboard): string {
 }
 
 function buildNumber(label: string, value: number, min: number, max: number): HTMLInputElement {
-  return buildElement('input', { type: 'number', value, min, max, step: 1, 'aria-label': label });
+  return buildNumberField({ value, min, max, step: 1, 'aria-label': label });
 }
 
 function buildRadio(name: string, label: string, checked: boolean) {

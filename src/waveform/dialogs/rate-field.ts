@@ -1,11 +1,11 @@
 import { commonSampleRates, sampleRateLimits } from '../../audio/sample-rates';
 import { buildElement } from '../../core/ui/element';
+import { buildNumberField } from '../../core/ui/number-field';
 
 /** A field for any rate and the usual ones that it suggests. Both belong on the page. */
 export function buildRateField(rate: number): [field: HTMLInputElement, suggestions: HTMLDataListElement] {
   const id = 'common-sample-rates';
-  const field = buildElement('input', {
-    type: 'number',
+  const field = buildNumberField({
     ...sampleRateLimits,
     step: 1,
     value: rate,

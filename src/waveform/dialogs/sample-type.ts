@@ -15,6 +15,7 @@ import {
   readNumber,
   SliderField,
 } from '../../core/ui/form';
+import { buildNumberField } from '../../core/ui/number-field';
 import { builtInPresets, findPreset, readPresets, type SampleTypePreset } from '../sample-type-presets';
 import { bitDepthChoices, channelChoices } from './choices';
 import { buildPresetRow } from './preset-row';
@@ -82,7 +83,7 @@ export async function askSampleType(app: App, document: AudioDocument): Promise<
       error,
     ),
     buttons: cancelAndOk,
-    initialFocus: 'input[type="number"]',
+    initialFocus: '.number-field',
     onSubmit() {
       error.textContent = checkSampleRate(rate.value.rate);
       return !error.textContent;
@@ -132,9 +133,7 @@ function buildChannelSection(own: ConversionTarget) {
     ? [...channelChoices, [own.channels, `${own.channels} Channels`] as const]
     : channelChoices;
   const select = buildSelect(choices, own.channels);
-  const [left, right] = ['Left', 'Right'].map(() =>
-    buildElement('input', { type: 'number', min: 0, max: 200 }),
-  );
+  const [left, right] = ['Left', 'Right'].map(() => buildNumberField({ min: 0, max: 200 }));
   const note = buildNote('');
   const mix = buildAdvanced(buildFields(['Left Mix:', left, '%'], ['Right Mix:', right, '%']), note);
   let mode = '';

@@ -3,6 +3,7 @@ import type { App } from '../../core/app';
 import { showDialog } from '../../core/ui/dialog';
 import { buildElement } from '../../core/ui/element';
 import { buildFields } from '../../core/ui/form';
+import { buildNumberField } from '../../core/ui/number-field';
 import { parseTimeText } from '../../core/ui/time-format';
 import { getSpectralSelection, setSpectralSelection } from './selection';
 
@@ -23,8 +24,7 @@ export async function openSpectralSelectionDialog(app: App, document: AudioDocum
       defaultValue: app.formatTime(Math.round(frame), rate),
     });
   const frequency = (label: string, value: number) =>
-    buildElement('input', {
-      type: 'number',
+    buildNumberField({
       'aria-label': label,
       min: 0,
       max: nyquist,

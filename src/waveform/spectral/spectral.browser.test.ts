@@ -224,7 +224,7 @@ test('a file is split into bands that are named after their edges', async () => 
   void app.commands.run('edit.bandSplitter');
   const presets = page.getByRole('combobox', { name: 'Presets:' });
   await userEvent.selectOptions(presets, 'Five Bands, Mastering');
-  const field = page.getByRole('spinbutton', { name: 'Band 2 maximum (Hz)' });
+  const field = page.getByRole('textbox', { name: 'Band 2 maximum (Hz)' });
   await userEvent.fill(field, '600');
   await userEvent.keyboard('{Tab}');
   await expect.element(presets).toHaveDisplayValue('Custom');

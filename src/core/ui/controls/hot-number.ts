@@ -1,5 +1,6 @@
 import { onDrag } from '../drag';
 import { buildElement } from '../element';
+import { parseNumber } from '../number-text';
 import { keepTypingKeys } from '../text-keys';
 import { type ControlRange, coerceToRange, moveInRange, stepInRange } from './control-range';
 import { holdValue } from './held-value';
@@ -42,7 +43,7 @@ const unitAtEnd = /(?<=[\d\s])\s*(?:dB|%|Hz|ms|s)$/i;
  * takes less room than a slider.
  */
 export function createHotNumber(options: HotNumberOptions): HotNumber {
-  const { min, max, format = String, parts, parse = Number, defaultValue } = options;
+  const { min, max, format = String, parts, parse = parseNumber, defaultValue } = options;
   /** Whether the press that is going on, or ended last, moved the value. */
   let dragged = false;
 

@@ -1,13 +1,14 @@
 import type { App } from '../../../core/app';
 import { buildElement } from '../../../core/ui/element';
-import { buildSelect } from '../../../core/ui/form';
+import { buildSelect, readNumber } from '../../../core/ui/form';
+import { buildNumberField } from '../../../core/ui/number-field';
 import type { CustomControl } from '../rows';
 
 const mostBeats = 16;
 
 export function renderTimeSignature({ prefs }: App): CustomControl {
   const limits = { min: 1, max: mostBeats, step: 1 };
-  const beats = buildElement('input', { type: 'number', ...limits, 'aria-label': 'Beats per bar' });
+  const beats = buildNumberField({ ...limits, 'aria-label': 'Beats per bar' });
   const note = buildSelect([2, 4, 8, 16].map((value) => [value, String(value)]));
   note.setAttribute('aria-label', 'Beat note');
   const refresh = () => {
@@ -15,7 +16,7 @@ export function renderTimeSignature({ prefs }: App): CustomControl {
     note.value = String(prefs.get('beatNote'));
   };
   beats.addEventListener('change', () => {
-    prefs.set('beatsPerBar', Math.min(mostBeats, Math.max(1, Math.round(Number(beats.value)))));
+    prefs.set('beatsPerBar', Math.round(readNumber(beats, prefs.get('beatsPerBar'))));
     refresh();
   });
   note.addEventListener('change', () => prefs.set('beatNote', Number(note.value)));

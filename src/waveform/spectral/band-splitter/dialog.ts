@@ -5,6 +5,7 @@ import { readCssVar } from '../../../core/ui/colors';
 import { createSelect } from '../../../core/ui/controls/select';
 import { showDialog } from '../../../core/ui/dialog';
 import { buildElement } from '../../../core/ui/element';
+import { buildNumberField } from '../../../core/ui/number-field';
 import { createPlot, drawPlotGrid, drawPlotLabel } from '../../../core/ui/plot/plot';
 import { createPlotHandles } from '../../../core/ui/plot/plot-handles';
 import { announce } from '../../../core/ui/toast';
@@ -221,8 +222,7 @@ function buildTable(rate: number, current: () => Choice, change: Change) {
   const nyquist = rate / 2;
   const el = buildElement('div.band-table');
   const createField = (band: number) => {
-    const field = buildElement('input', {
-      type: 'number',
+    const field = buildNumberField({
       'aria-label': `Band ${band + 1} maximum (Hz)`,
       min: bandMinFrequency,
       max: Math.floor(nyquist) - 1,

@@ -1,0 +1,54 @@
+import { stepInRange } from './controls/control-range';
+import { buildElement } from './element';
+import { parseNumber, parseWholeNumber } from './number-text';
+
+export interface NumberField extends HTMLInputElement {
+  /** What stands in the field, NaN where that is no number. */
+  valueAsNumber: number;
+}
+
+/**
+ * A field for a number, with the limits, the step and the arrow keys of the browsers' own. Those have no use for a comma:
+ * "-2,5" becomes -25 in one of them and nothing in another.
+ */
+export function buildNumberField(properties: Record<string, unknown>): NumberField {
+  const { min, step = 1 } = properties;
+  const isWhole = Number.isInteger(Number(step));
+  const field = buildElement('input.number-field', {
+    type: 'text',
+    autocomplete: 'off',
+    // The small keyboards of phones have no minus sign.
+    inputMode: Number(min) >= 0 ? (isWhole ? 'numeric' : 'decimal') : 'text',
+    ...properties,
+  });
+  let readable = field.value;
+  const read = () => (isWhole ? parseWholeNumber : parseNumber)(field.value);
+  const write = (value: number) => {
+    field.value = Number.isFinite(value) ? String(value) : '';
+  };
+  field.addEventListener('focus', () => {
+    readable = field.value;
+  });
+  // Before anyone else hears of it: what is no number gives way to the one that it was typed over.
+  field.addEventListener(
+    'change',
+    () => {
+      if (field.value.trim() && Number.isNaN(read())) field.value = readable;
+      readable = field.value;
+    },
+    { capture: true },
+  );
+  field.addEventListener('keydown', (event) => {
+    const steps = { ArrowUp: 1, ArrowDown: -1 }[event.key];
+    if (!steps || event.ctrlKey || event.metaKey || event.altKey || field.readOnly) return;
+    event.preventDefault();
+    write(stepInRange(rangeOf(field), read() || 0, steps));
+    for (const type of ['input', 'change']) field.dispatchEvent(new Event(type, { bubbles: true }));
+  });
+  return Object.defineProperty(field, 'valueAsNumber', { get: read, set: write }) as NumberField;
+}
+
+function rangeOf({ min, max, step }: HTMLInputElement) {
+  const limit = (text: string) => (text === '' ? undefined : Number(text));
+  return { min: limit(min), max: limit(max), step: Number(step) || 1 };
+}

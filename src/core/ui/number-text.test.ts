@@ -1,0 +1,23 @@
+import { expect, test } from 'vitest';
+import { parseNumber, parseWholeNumber } from './number-text';
+
+test.each([
+  ['-2,5', -2.5],
+  ['−2.5 dB', -2.5],
+  ['+,5', 0.5],
+  ['87,5', 87.5],
+  ['12 %', 12],
+  ['', Number.NaN],
+  ['dB', Number.NaN],
+  ['1:30', Number.NaN],
+  ['1.234,5', Number.NaN],
+])('"%s" is read as %d', (text, value) => {
+  expect(parseNumber(text)).toBe(value);
+});
+
+test('thousands may be set off in whole numbers, and only there', () => {
+  expect(['44,100', '44.100', '1 234 567', '2,5'].map(parseWholeNumber)).toEqual([
+    44_100, 44_100, 1_234_567, 2.5,
+  ]);
+  expect(parseNumber('44,100')).toBe(44.1);
+});

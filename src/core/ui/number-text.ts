@@ -1,0 +1,20 @@
+/**
+ * A typed number and what follows it, such as a unit. NaN where no number leads. The number block of half of the world
+ * types a comma, and copied texts may have a true minus sign.
+ */
+export function readQuantity(text: string): [value: number, rest: string] {
+  const typed = text.trim().replace(',', '.').replace(/^−/, '-');
+  const parts = /^([+-]?(?:\d+\.?\d*|\.\d+)(?:e[+-]?\d+)?)\s*(.*)$/i.exec(typed);
+  return parts ? [Number(parts[1]), parts[2]] : [Number.NaN, typed];
+}
+
+/** The same where nothing but a unit may follow: "-2,5 dB" is -2.5, and "1:30" is no number. */
+export function parseNumber(text: string): number {
+  const [value, rest] = readQuantity(text);
+  return /\d/.test(rest) ? Number.NaN : value;
+}
+
+/** Whole numbers have no decimals: "44,100", "44.100" and "44 100" are the same. */
+export function parseWholeNumber(text: string): number {
+  return parseNumber(text.replace(/(?<=\d)[.,'’\s](?=\d{3}(?!\d))/g, ''));
+}
