@@ -69,7 +69,7 @@ test('a number of loops is brought into bounds, and a deleted marker plays nothi
   await userEvent.fill(loops('Chorus'), '0');
   await userEvent.tab();
   expect(playlistOf(file).map((entry) => entry.loops)).toEqual([99, 1]);
-  await expect.element(loops('Chorus')).toHaveValue(1);
+  await expect.element(loops('Chorus')).toHaveValue('1');
   file.apply('Delete Marker', { ...file.state, markers: file.state.markers.slice(1) });
   await expect.element(page.getByRole('row', { name: 'Deleted marker' })).toBeVisible();
   await expect.element(page.getByText('Total Duration:')).toHaveTextContent('0:00.100');

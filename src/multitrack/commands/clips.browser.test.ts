@@ -78,7 +78,7 @@ test('clips are matched in level, also when the field is emptied', async () => {
   for (const typed of ['', '-10']) {
     const matching = app.commands.run('clip.matchLoudness');
     const field = page.getByLabelText('Target (dB RMS):');
-    await expect.element(field).toHaveValue(-6);
+    await expect.element(field).toHaveValue('-6');
     await field.fill(typed);
     await page.getByRole('button', { name: 'Match' }).click();
     await matching;
