@@ -7,17 +7,18 @@ import { UserError } from '../core/command';
 import { newId } from '../core/documents/new-id';
 import { stripExtension } from '../core/file-names';
 import { startPacing } from '../core/pacing';
+import { isSession } from '../core/session';
 import type { PlayedAudio } from './assistant/settings';
 import type { SessionDocument } from './document';
 import { addClips, topLevel, updateClips } from './edits/clips';
 import { addTrack } from './edits/tracks';
-import { trimClipsToRange } from './edits/trim';
+import { fitClipsToSource, trimClipsToRange } from './edits/trim';
 import { freeTrackOffset } from './insert';
 import { insertOptions } from './insert-options';
-import { sourceFromDocument } from './mirrors';
+import { resyncSession, sourceFromDocument } from './mirrors';
 import { clipSourceIds, type Pool, type PoolSource } from './pool';
 import { audioTracks, clipsInRange } from './queries';
-import { type Clip, createClip, type Track, type TrackChannels } from './records';
+import { type Clip, createClip, type SessionState, type Track, type TrackChannels } from './records';
 
 /** A clip as it was copied. Its start counts from where the copy begins. */
 export interface CopiedClip extends Clip {
@@ -90,9 +91,24 @@ export async function pasteIntoSession(
   clipboard: SessionClipboard | AudioClipboard,
 ): Promise<void> {
   const clips =
-    clipboard.type === 'clips' ? bringClips(session, clipboard) : [await bringAudio(app, session, clipboard)];
+    clipboard.type === 'clips'
+      ? bringClips(app, session, clipboard)
+      : [await bringAudio(app, session, clipboard)];
   const { state, ids } = placeClips(session, clips);
-  session.apply('Paste', state, { clips: ids });
+  session.apply('Paste', fitToSources(session, state, clips), { clips: ids });
+  resyncSession(app, session);
+}
+
+/** Files may have become shorter since their clips were copied. */
+function fitToSources(
+  session: SessionDocument,
+  state: SessionState,
+  clips: readonly ArrivingClip[],
+): SessionState {
+  return clips.reduce((fitted, { sourceId }) => {
+    const length = session.sourceLength(sourceId);
+    return length > 0 ? fitClipsToSource(fitted, sourceId, length) : fitted;
+  }, state);
 }
 
 interface ArrivingClip extends CopiedClip {
@@ -131,12 +147,12 @@ function placeClips(session: SessionDocument, clips: readonly ArrivingClip[]) {
 }
 
 /** Adds the clips' audio to the session. What it has under the same id may be another take of it: both stay. */
-function bringClips(session: SessionDocument, clipboard: SessionClipboard): readonly CopiedClip[] {
+function bringClips(app: App, session: SessionDocument, clipboard: SessionClipboard): readonly CopiedClip[] {
   if (clipboard.sampleRate !== session.sampleRate) {
     throw new UserError('Clips copied from a session at another sample rate cannot be pasted here.');
   }
   if (clipboard.sessionId === session.id) return clipboard.clips;
-  const sources = [...clipboard.pool.values()];
+  const sources = latestSources(app, clipboard);
   const originals = sources.filter(({ derived }) => !derived);
   const ids = new Map(originals.map((source) => [source.id, idInSession(session, source)]));
   const idOf = (id: string) => ids.get(id) ?? id;
@@ -159,6 +175,15 @@ function bringClips(session: SessionDocument, clipboard: SessionClipboard): read
     });
   }
   return clipboard.clips.map((clip) => withSources(clip, idOf));
+}
+
+/** The copied audio as its session plays it by now: its files may have been edited since, or closed without saving. */
+function latestSources(app: App, { sessionId, pool }: SessionClipboard): PoolSource[] {
+  const session = app.documents.filter(isSession).find(({ id }) => id === sessionId);
+  return [...pool.values()].map((source) => {
+    const latest = session?.pool.get(source.id);
+    return latest ? unsaved(latest) : source;
+  });
 }
 
 /** That of the source which has the same audio, if there is one. */

@@ -1,9 +1,13 @@
+import { newId } from '../core/documents/new-id';
 import { isRecord, within } from '../core/setting-shape';
 import { withChanges } from './edits/with-changes';
 import { readTrack } from './read-records';
 import { createSessionState, type NewSession, type SessionState, type Track } from './records';
 
-/** What new sessions can begin with. Tracks name the buses that they go to, since ids are made anew. */
+/**
+ * What new sessions can begin with. Tracks go to the bus with that id in the template or, as in the built-in ones, with that
+ * name. The session's own ids are made anew.
+ */
 export interface SessionTemplate {
   readonly id: string;
   readonly label: string;
@@ -13,8 +17,6 @@ export interface SessionTemplate {
   readonly tempo?: number;
   readonly beatsPerBar?: number;
 }
-
-const mostTracks = 64;
 
 export const builtInTemplates: readonly SessionTemplate[] = [
   { id: 'none', label: 'None' },
@@ -43,19 +45,31 @@ export const builtInTemplates: readonly SessionTemplate[] = [
 
 const masterFields = ['volume', 'pan', 'fx', 'fxPower', 'fxIn', 'fxOut', 'fxMix', 'invert'] as const;
 
-const trackFields = [
+const templateFields = [
   ...masterFields,
-  ...(['type', 'name', 'color', 'channels', 'mute', 'solo', 'input', 'mode', 'height', 'minimized'] as const),
+  ...([
+    'id',
+    'output',
+    'type',
+    'name',
+    'color',
+    'channels',
+    'mute',
+    'solo',
+    'input',
+    'mode',
+    'height',
+    'minimized',
+  ] as const),
 ];
 
 /** A session's tracks and its mix, without clips, markers, sends and automation. */
 export function templateFromSession(state: SessionState, label: string): SessionTemplate {
   const { tracks, master, tempo, beatsPerBar } = state;
-  const nameOf = (id: string | null) => tracks.find((track) => track.id === id)?.name ?? 'master';
   return {
     id: `user-${Date.now().toString(36)}`,
     label,
-    tracks: tracks.map((track) => ({ ...pick(track, trackFields), output: nameOf(track.output) })),
+    tracks: tracks.map((track) => pick(track, templateFields)),
     master: pick(master, masterFields),
     tempo,
     beatsPerBar,
@@ -66,11 +80,20 @@ export function sessionStateFromTemplate(
   { tracks, master, tempo, beatsPerBar }: SessionTemplate,
   options: NewSession,
 ): SessionState {
-  const state = createSessionState({ ...options, template: tracks });
+  const state = createSessionState({ ...options, template: tracks && withNewIds(tracks) });
   return withChanges(state, {
     master: withChanges(state.master, master ?? {}),
     tempo: tempo || state.tempo,
     beatsPerBar: beatsPerBar || state.beatsPerBar,
+  });
+}
+
+/** Two sessions that begin alike are no less apart. */
+function withNewIds(tracks: readonly Partial<Track>[]): Partial<Track>[] {
+  const ids = tracks.map(() => newId('t'));
+  return tracks.map((track, index) => {
+    const target = tracks.findIndex(({ id }) => id !== undefined && id === track.output);
+    return { ...track, id: ids[index], output: ids[target] ?? track.output };
   });
 }
 
@@ -80,17 +103,13 @@ export function readTemplates(stored: readonly object[]): SessionTemplate[] {
     if (!isRecord(template) || typeof template.id !== 'string' || typeof template.label !== 'string')
       return [];
     const { id, label, tracks, master, tempo, beatsPerBar } = template;
-    const read = Array.isArray(tracks)
-      ? tracks.slice(0, mostTracks).flatMap((track) => readTrack(track) ?? [])
-      : [];
+    const read = Array.isArray(tracks) ? tracks.flatMap((track) => readTrack(track) ?? []) : [];
     const mix = readTrack({ ...(isRecord(master) && master), type: 'master' });
     return [
       {
         id,
         label,
-        tracks: read
-          .filter(({ type }) => type !== 'master')
-          .map((track) => ({ ...pick(track, trackFields), output: track.output })),
+        tracks: read.filter(({ type }) => type !== 'master').map((track) => pick(track, templateFields)),
         master: mix ? pick(mix, masterFields) : {},
         tempo: within(20, 400)(tempo),
         beatsPerBar: Math.round(within(1, 16)(beatsPerBar) ?? 4),

@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest';
-import type { SessionDocument } from '../../session/document';
+import { SessionDocument } from '../../session/document';
 import { clipEnd } from '../../session/queries';
-import { createChannel } from '../../waveform/commands/test-app';
+import { createChannel, openAudio } from '../../waveform/commands/test-app';
 import { addTone, createSession, showSession } from '../test-session';
 
 const second = 48000;
@@ -94,3 +94,20 @@ test('audio comes at the session’s rate, clips only from sessions at the same 
   await app.commands.run('edit.paste');
   expect(notify.mock.lastCall![0]).toMatch('another sample rate cannot be pasted here');
 });
+
+test.each([false, true])(
+  'a pasted clip plays its file as it is by now (its session closed: %s)',
+  async (closes) => {
+    const { app, session } = await showSession();
+    const file = openAudio(app, [createChannel(second, () => 0.25)]);
+    app.activate(session);
+    await app.multitrack!.insertDocs(session, [file]);
+    await app.commands.run('edit.copy');
+    file.apply('Edit', { ...file.state, channels: [createChannel(second / 2, () => 0.75)] });
+    if (closes) await app.closeDocument(session, { force: true });
+    const other = app.addDocument(new SessionDocument());
+    await app.commands.run('edit.paste');
+    const [{ sourceId, length }] = other.state.clips;
+    expect([other.pool.get(sourceId)!.channels[0].toArray(0, 1)[0], length]).toEqual([0.75, second / 2]);
+  },
+);
