@@ -89,31 +89,53 @@ function describeEnd(count: number, length: number, offset: number): Uint8Array<
   return end.u32(Math.min(length, tooLarge32)).u32(Math.min(offset, tooLarge32)).u16(0).finish();
 }
 
-/** The files of an archive by name, as windows onto it: nothing but its directory is read. Compressed ones are left out. */
+/** A file in an archive, as a window onto that. */
+export interface PackedFile {
+  readonly name: string;
+  /** Null where it is compressed, as other programs do it. */
+  readonly data: Blob | null;
+  readonly checksum: number;
+}
+
+/** The files of an archive by name. Nothing but its directory is read. Compressed ones are left out. */
 export async function readZip(archive: Blob): Promise<Map<string, Blob>> {
+  const files = await listZip(archive);
+  return new Map(files.flatMap(({ name, data }) => (data ? [[name, data] as const] : [])));
+}
+
+/** All that an archive says it holds, as far as it is there. */
+export async function listZip(archive: Blob): Promise<PackedFile[]> {
   const read = (start: number, end: number) => readBytes(archive, start, end);
   const { count, length, offset } = await findDirectory(archive, read);
   const bytes = await read(offset, offset + length);
   const view = viewOf(bytes);
-  const files = new Map<string, Blob>();
+  const files: PackedFile[] = [];
   let left = count;
   for (let at = 0; left > 0 && at + 46 <= bytes.length; left--) {
     if (view.getUint32(at, true) !== directoryHeader) break;
-    const method = view.getUint16(at + 10, true);
+    const isCompressed = view.getUint16(at + 10, true) !== 0;
+    const checksum = view.getUint32(at + 16, true);
     const nameEnd = at + 46 + view.getUint16(at + 28, true);
     const extraEnd = nameEnd + view.getUint16(at + 30, true);
+    const name = utf8Text(bytes.subarray(at + 46, nameEnd));
     const numbers = [24, 20, 42].map((field) => view.getUint32(at + field, true));
     const [, size, local] = readLarge(numbers, bytes.subarray(nameEnd, extraEnd));
     // The local header may have another extra field than the directory.
-    const header = viewOf(method === 0 ? await read(local + 26, local + 30) : new Uint8Array());
-    if (header.byteLength === 4) {
-      const data = local + 30 + header.getUint16(0, true) + header.getUint16(2, true);
-      const file = archive.slice(data, data + size);
-      if (file.size === size) files.set(utf8Text(bytes.subarray(at + 46, nameEnd)), file);
+    const header = viewOf(isCompressed ? new Uint8Array() : await read(local + 26, local + 30));
+    if (isCompressed) files.push({ name, data: null, checksum });
+    else if (header.byteLength === 4) {
+      const start = local + 30 + header.getUint16(0, true) + header.getUint16(2, true);
+      const data = archive.slice(start, start + size);
+      if (data.size === size) files.push({ name, data, checksum });
     }
     at = extraEnd + view.getUint16(at + 32, true);
   }
   return files;
+}
+
+/** Whether a file is as it was packed. Reads all of it. */
+export async function isIntact({ data, checksum }: PackedFile): Promise<boolean> {
+  return !data || (await crc32(data, () => {})) === checksum;
 }
 
 /** The numbers of an entry, with those that were too large for their fields read from the extra ones. */

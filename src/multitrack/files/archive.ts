@@ -1,6 +1,6 @@
 import { UserError } from '../../core/command';
 import type { EncodeControls } from '../../files/export/encode-audio';
-import { readZip, writeZip, type ZipEntry } from '../../files/formats/zip';
+import { isIntact, listZip, type PackedFile, writeZip, type ZipEntry } from '../../files/formats/zip';
 import type { FileOpener } from '../../files/open';
 import type { SessionDocument } from '../../session/document';
 import { serializeSession } from '../../session/format';
@@ -30,13 +30,36 @@ export async function buildSessionZip(
 }
 
 export const openSessionArchive: FileOpener = async (app, file, name) => {
-  const files = await readZip(file).catch(() => new Map<string, Blob>());
-  const session = [...files.keys()].find((entry) => /^[^/]+\.qvsx$/i.test(entry));
-  if (!session) throw new UserError(`"${name}" is not a Quavelle session archive.`);
+  const files = new Map((await listZip(file).catch(() => [])).map((packed) => [packed.name, packed]));
+  const sessions = [...files.values()].filter((packed) => /\.qvsx$/i.test(packed.name));
+  const session = sessions.find((packed) => !packed.name.includes('/'));
+  if (!session) throw new UserError(explainMissing(name, sessions.length > 0));
+  const unpack = async (packed: PackedFile) => {
+    const { data, name: path } = packed;
+    if (!data) app.notify(compressedText(path), { error: true });
+    else if (!(await isIntact(packed)))
+      app.notify(`"${path}" is damaged: its checksum is wrong.`, { error: true });
+    return data;
+  };
+  if (!session.data) throw new UserError(compressedText(name));
   return loadSession(app, {
-    text: await files.get(session)!.text(),
-    name: session,
+    text: await (await unpack(session))!.text(),
+    name: session.name,
     source: { type: 'local' },
-    findMedia: async ({ file: path }) => files.get(path ?? '') ?? null,
+    async findMedia({ file: path = '' }) {
+      const packed = files.get(path);
+      return packed ? unpack(packed) : null;
+    },
   });
 };
+
+/** Other programs pack in their own way. */
+function compressedText(name: string): string {
+  return `"${name}" is compressed. Pack the session again without compression.`;
+}
+
+function explainMissing(name: string, isInFolder: boolean): string {
+  return isInFolder
+    ? `The session in "${name}" lies in a folder. Pack what is in that folder, without the folder itself.`
+    : `"${name}" is not a Quavelle session archive.`;
+}

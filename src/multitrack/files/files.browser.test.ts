@@ -388,6 +388,28 @@ test('an archive holds the session and its media, and tells what is missing', as
   expect(opened.state).toEqual(session.state);
 });
 
+test('an archive that another program has packed again says what is wrong with it', async () => {
+  const { app, session, insert } = await open();
+  session.rename('Song');
+  await insert(0.25);
+  const [text, media] = [...(await readZip(await buildSessionZip(session)))];
+  const notify = vi.spyOn(app, 'notify');
+  const openArchive = async (change: (bytes: Uint8Array) => void, folder = '') => {
+    const entries = [text, media].map(([name, data]) => ({ name: folder + name, data }));
+    const bytes = new Uint8Array(await (await writeZip(entries)).arrayBuffer());
+    change(bytes);
+    await app.files!.openItems([new File([bytes], 'Song.zip')]);
+    return notify.mock.lastCall![0];
+  };
+  expect(await openArchive(() => {}, 'Song/')).toContain('lies in a folder');
+  // Each entry of the directory has its method 10 bytes behind its beginning.
+  const directoryOf = (bytes: Uint8Array) => new DataView(bytes.buffer).getUint32(bytes.length - 6, true);
+  expect(await openArchive((bytes) => (bytes[directoryOf(bytes) + 10] = 8))).toContain('is compressed');
+  expect(await openArchive((bytes) => (bytes[directoryOf(bytes) - 1] ^= 1))).toContain(
+    'its checksum is wrong',
+  );
+});
+
 test('media that are chosen on the device with their session are found, and saved beside it', async () => {
   const { app, session, insert, reopen } = await open();
   session.rename('Song');
