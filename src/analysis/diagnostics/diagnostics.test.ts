@@ -1,14 +1,17 @@
 import { describe, expect, it } from 'vitest';
 import { makeDsp } from '../../../tests/built-dsp';
+import type { AudioDocument } from '../../audio/audio-document';
 import { SampleChannel } from '../../audio/samples';
 import { createState } from '../../audio/test-audio';
 import type { EffectValues } from '../../effects/params';
 import { getEffect } from '../../effects/registry';
 import { normalizeValues } from '../../effects/values';
+import { diagnosticsList } from './diagnostic-list';
 import { markProblems } from './mark';
 import { diagnosticsOps } from './ops';
 import { type DiagnosticProblem, mergeProblems, shiftRemainingProblems } from './problems';
 import { declickProblems, declipProblems, fillGaps } from './repair';
+import { actOnProblems, type FoundProblems } from './results';
 import { runOnPage } from './runner';
 import { scanDiagnostic } from './scan';
 import { deleteSilences } from './silences';
@@ -69,17 +72,16 @@ describe('clicks', () => {
   });
 
   it.each([
-    ['declicked', 8, (state, chosen) => declickProblems(state, chosen, declicker, { runner })],
-    ['filled', 0, (state, chosen) => fillGaps(state, chosen, { runner })],
-    ['mended', 0, (state, chosen) => fillGaps(state, chosen, { runner, oversample: 0.5 })],
-  ] satisfies [string, number, (...args: Parameters<typeof fillGaps>) => ReturnType<typeof fillGaps>][])(
+    ['declicked', (state, chosen) => declickProblems(state, chosen, { runner, oversample: 0.5 })],
+    ['filled', (state, chosen) => fillGaps(state, chosen, { runner })],
+    ['mended', (state, chosen) => fillGaps(state, chosen, { runner, oversample: 0.5 })],
+  ] satisfies [string, (...args: Parameters<typeof fillGaps>) => ReturnType<typeof fillGaps>][])(
     'those chosen are %s, and every other sample stays as it is',
-    async (_, pad, repair) => {
+    async (_, repair) => {
       const { problems } = await scan('declicker', [clicked, clean]);
       const chosen = problems.filter((_, i) => i !== 1);
       const { channels } = await repair(createState(clicked, clean), chosen);
-      const isChosen = (frame: number) =>
-        chosen.some(({ start, end }) => frame >= start - pad && frame < end + pad);
+      const isChosen = (frame: number) => chosen.some(({ start, end }) => frame >= start && frame < end);
       const changed = changedFrames(clicked, channels[0]);
       expect(changed.length).toBeGreaterThan(12);
       expect(changed.every(isChosen)).toBe(true);
@@ -88,15 +90,62 @@ describe('clicks', () => {
       expect(changedFrames(clean, channels[1])).toEqual([]);
     },
   );
+});
 
-  const declicker = {
-    sensitivity: 60,
-    discrimination: 30,
-    runSize: 32,
-    oversample: 50,
-    passes: 2,
-    bigPops: false,
+describe('repairing what the DeClicker has found', () => {
+  /** Two tones over hiss that is another one in each channel. */
+  const music = (seed: number) => {
+    let state = seed;
+    const hiss = () => {
+      state = (state * 1_103_515_245 + 12_345) & 0x7fffffff;
+      return 0.02 * (state / 0x3fffffff - 1);
+    };
+    return wave(rate, (i) => 0.2 * Math.sin(i / 15) + 0.1 * Math.sin(i / 41) + hiss());
   };
+  const clicks = [4000, 9000, 14_000, 30_000, 35_000];
+  const knock = 20_000;
+  const channels = [music(5), music(6)];
+  for (const samples of channels) {
+    for (const [n, at] of clicks.entries()) {
+      for (let i = 0; i < 2 + 4 * n; i++) samples[at + i] += (i % 2 ? -0.5 : 0.7) * 0.9 ** i;
+    }
+    for (let i = 0; i < 60; i++) samples[knock + i] += 0.4 * Math.exp(-i / 12) * Math.cos(0.9 * i);
+  }
+
+  async function repair(isChosen: (problem: DiagnosticProblem) => boolean) {
+    const state = createState(...channels);
+    const result = await scan('declicker', channels);
+    const values = normalizeValues(getEffect('declicker')!, {});
+    const found: FoundProblems = {
+      ...{ ...result, state, values, count: result.problems.length },
+      range: [0, rate],
+      document: {} as AudioDocument,
+      diagnostic: diagnosticsList[0],
+    };
+    return { before: found, after: await actOnProblems(found, found.problems.filter(isChosen), { runner }) };
+  }
+
+  it('takes from the list what is gone from all channels, and is not found again', async () => {
+    const { before, after } = await repair(() => true);
+    expect(before.problems).toHaveLength(clicks.length + 1);
+    expect(after.problems).toEqual(after.left);
+    expect(after.problems).toMatchObject([{ channels: [0, 1] }]);
+    const [{ start, end }] = after.problems;
+    expect(start < knock + 30 && end > knock).toBe(true);
+    const repaired = after.state.channels.map((channel) => channel.toArray());
+    for (const at of clicks) {
+      for (const [c, clean] of [music(5), music(6)].entries()) {
+        expect(Math.abs(repaired[c][at] - clean[at])).toBeLessThan(0.06);
+      }
+    }
+    expect(placesOf((await scan('declicker', repaired)).problems)).toEqual(placesOf(after.problems));
+  });
+
+  it('changes nothing where all may be strokes', async () => {
+    const { before, after } = await repair(({ start, end }) => start < knock + 30 && end > knock);
+    expect(after.state).toBe(before.state);
+    expect(after.left).toHaveLength(1);
+  });
 });
 
 describe('clipping', () => {

@@ -1,5 +1,7 @@
 import { clickContextSamples, clickCoreWidth, clickMargin, windowPowerDb } from '../../effects/clicks';
 import type { DspBuffer, DspModule } from '../../engine/dsp';
+import { type DeclickJob, repairClicks } from './declick';
+import { fillGap, mendClick } from './fill-gap';
 
 type Samples = Float32Array<ArrayBuffer>;
 
@@ -101,25 +103,18 @@ export const diagnosticsOps = {
     dsp: DspModule,
     { samples, gaps, oversample }: { samples: Samples; gaps: readonly Gap[]; oversample?: number },
   ): Samples {
-    return change(dsp, samples, ({ ptr, n }) => {
-      for (const [start, length] of gaps) {
-        const from = Math.max(0, start - fillContext);
-        const to = Math.min(n, start + length + fillContext);
-        const part = [ptr + 4 * from, to - from, start - from, length] as const;
+    return change(dsp, samples, (buffer) => {
+      for (const gap of gaps) {
+        const [, length] = gap;
         const margin = oversample === undefined ? 0 : clickMargin(length, clickCoreWidth(length, oversample));
-        if (margin === 0 || !dsp.x.rs_mend_click(...part, margin)) dsp.x.rs_fill_gap(...part);
+        if (margin === 0 || !mendClick(dsp, buffer, gap, margin)) fillGap(dsp, buffer, gap);
       }
     });
   },
 
-  /** The samples with their clicks repaired. */
-  declick(
-    dsp: DspModule,
-    { samples, k, disc, maxRun, oversample, passes }: ClickDetection & { samples: Samples; passes: number },
-  ): Samples {
-    return change(dsp, samples, ({ ptr, n }) =>
-      dsp.x.rs_declick(ptr, n, k, disc, maxRun, oversample, passes),
-    );
+  /** The samples of all channels, one after the other, with clicks repaired. */
+  declick(dsp: DspModule, { samples, ...job }: DeclickJob & { samples: Samples }): Samples {
+    return change(dsp, samples, (buffer) => repairClicks(dsp, buffer, job));
   },
 
   /** The samples with what was cut off at `level` restored. */
@@ -135,9 +130,6 @@ export type DiagnosticsOps = typeof diagnosticsOps;
 export type DiagnosticsOp = keyof DiagnosticsOps;
 export type OpArguments<Op extends DiagnosticsOp> = Parameters<DiagnosticsOps[Op]>[1];
 export type OpResult<Op extends DiagnosticsOp> = ReturnType<DiagnosticsOps[Op]>;
-
-/** Samples on each side of a gap that it is rebuilt from. */
-export const fillContext = 2048;
 
 function change(dsp: DspModule, samples: Samples, work: (buffer: DspBuffer<Samples>) => void): Samples {
   const buffer = dsp.copyIn(samples);

@@ -164,8 +164,10 @@ export function createDiagnosticsPanel(app: App): DiagnosticsPanel {
 
   function emptyText(): string {
     if (!activeAudioDocument(app)) return 'Open an audio file to scan it for clicks, clipping and silence.';
-    if (!current()) return 'Choose a diagnostic, then scan the selection or the whole file.';
-    return `No ${diagnostic.noun}s found.`;
+    const results = current();
+    if (!results) return 'Choose a diagnostic, then scan the selection or the whole file.';
+    const { noun } = diagnostic;
+    return results.count > 0 ? `No ${noun}s left. Scan again to look for more.` : `No ${noun}s found.`;
   }
 
   function showGainNote(): void {
@@ -213,7 +215,7 @@ export function createDiagnosticsPanel(app: App): DiagnosticsPanel {
       return;
     }
     const { length } = result.problems;
-    found = { ...result, document, state, diagnostic, values, range: [start, end] };
+    found = { ...result, document, state, diagnostic, values, range: [start, end], count: length };
     table.restart();
     const { noun } = diagnostic;
     tell(document, length > 0 ? `${countOf(length, noun)} found.` : `No ${noun}s found.`);
@@ -234,11 +236,24 @@ export function createDiagnosticsPanel(app: App): DiagnosticsPanel {
     const results = upToDate();
     if (!results || chosen.length === 0) return;
     const { action, noun } = diagnostic;
-    const what = `${action} ${countOf(chosen.length, noun)}`;
-    const changed = await job.run({ working: `${what}...` }, (signal, onProgress) =>
+    const whatIs = (count: number) => `${action} ${countOf(count, noun)}`;
+    const changed = await job.run({ working: `${whatIs(chosen.length)}...` }, (signal, onProgress) =>
       actOnProblems(results, chosen, { signal, onProgress }),
     );
-    if (!changed || !(await apply(results, changed, what))) return;
+    if (!changed) return;
+    const left = changed.left?.length ?? 0;
+    const done = chosen.length - left;
+    const leftAlone = `left as ${left === 1 ? 'it was' : 'they were'}.`;
+    if (done === 0) {
+      tell(results.document, `${countOf(left, noun)} ${leftAlone}`);
+      return;
+    }
+    const what = whatIs(done);
+    if (!(await apply(results, changed, what))) return;
+    if (left > 0) {
+      tell(results.document, `Repaired ${countOf(done, noun)}, ${left} ${leftAlone}`);
+      return;
+    }
     const gain = Number(results.values.gain ?? 0);
     const levelChange = gain ? ` The scanned range was changed by ${formatDb(gain)}.` : '';
     tell(results.document, `${what}: done.${levelChange}`);

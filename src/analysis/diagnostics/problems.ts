@@ -1,3 +1,4 @@
+import { countBelow } from '../../core/count-below';
 import type { FrameSpan } from '../../effects/silence';
 
 export type ProblemKind = 'click' | 'clip' | 'silence' | 'audio';
@@ -48,6 +49,17 @@ export function mergeProblems(hits: readonly Hit[], kind: ProblemKind): Diagnost
     if (!last.channels.includes(channel)) last.channels = [...last.channels, channel].sort((a, b) => a - b);
   }
   return problems;
+}
+
+/** Finds the problem that a place touches or overlaps. They are in order and apart from each other. */
+export function findTouched(
+  problems: readonly DiagnosticProblem[],
+): (place: Pick<DiagnosticProblem, 'start' | 'end'>) => DiagnosticProblem | undefined {
+  const ends = problems.map(({ end }) => end);
+  return ({ start, end }) => {
+    const next = problems[countBelow(ends, start)];
+    return next && next.start <= end ? next : undefined;
+  };
 }
 
 /** The problems that were not acted on, where they lie once these ranges are gone. Both are in ascending order. */

@@ -3,10 +3,10 @@ import { SampleChannel } from '../../audio/samples';
 import { type AudioState, stateLength } from '../../audio/state';
 import { startCheckpoints } from '../../core/pacing';
 import { dbToGain } from '../../core/ui/decibels';
-import { type ClickSearchValues, clickDetectSettings } from '../../effects/clicks';
 import { pieceFrames } from '../../effects/pieces';
 import type { FrameSpan } from '../../effects/silence';
-import { fillContext, type OpArguments } from './ops';
+import { fillContext } from './fill-gap';
+import type { OpArguments } from './ops';
 import type { DiagnosticProblem } from './problems';
 import { type DiagnosticsJob, withRunner, workThrough } from './runner';
 
@@ -16,28 +16,27 @@ type RepairOp = 'declick' | 'declip' | 'fill';
 
 export interface RepairOptions<Op extends RepairOp> extends DiagnosticsJob {
   readonly op: Op;
-  /** What the op needs beside the samples of a stretch. `places` will be written, counted from its first frame. */
-  args(places: readonly FrameSpan[]): Omit<OpArguments<Op>, 'samples'>;
-  /** Frames that are written on each side of a problem. */
-  readonly pad?: number;
+  /** What the op needs beside the samples of a stretch. The problems in it are counted from its first frame. */
+  args(problems: readonly DiagnosticProblem[]): Omit<OpArguments<Op>, 'samples'>;
+  /** Whether the op takes all channels at once, one after the other. Otherwise it gets those of a problem, one by one. */
+  readonly together?: boolean;
   /** Frames that are read on each side of a problem. */
   readonly context: number;
 }
 
-/** Detects the clicks in and around problems once more, and repairs them. */
+/** Repairs clicks that were found with so much `oversample`. Those that may be strokes stay as they are. */
 export function declickProblems(
   state: AudioState,
   problems: readonly DiagnosticProblem[],
-  values: ClickSearchValues,
-  job: DiagnosticsJob = {},
+  { oversample, ...job }: DiagnosticsJob & { oversample: number },
 ): Promise<AudioState> {
-  const settings = clickDetectSettings(values);
+  const channelCount = state.channels.length;
   return repairProblems(state, problems, {
     ...job,
     op: 'declick',
-    args: () => settings,
-    pad: 8,
-    context: 2048,
+    args: (clicks) => ({ clicks, channelCount, oversample }),
+    together: true,
+    context: fillContext,
   });
 }
 
@@ -50,7 +49,7 @@ export function fillGaps(
   return repairProblems(state, problems, {
     ...job,
     op: 'fill',
-    args: (places) => ({ gaps: places.map(([start, end]) => [start, end - start] as const), oversample }),
+    args: (gaps) => ({ gaps: gaps.map(({ start, end }) => [start, end - start] as const), oversample }),
     context: fillContext,
   });
 }
@@ -89,40 +88,59 @@ export async function declipProblems(
 export function repairProblems<Op extends RepairOp>(
   state: AudioState,
   problems: readonly DiagnosticProblem[],
-  { op, args, ...options }: RepairOptions<Op>,
+  { op, args, together = false, ...options }: RepairOptions<Op>,
 ): Promise<AudioState> {
   const { channels } = state;
-  const requests = channels.flatMap((_, channel) => {
-    const inChannel = problems.filter((problem) => problem.channels.includes(channel));
-    const stretches = findStretches(inChannel, stateLength(state), options);
-    return shareOut(stretches).map((share) => ({ channel, stretches: share }));
+  const all = [...channels.keys()];
+  const groups = together ? [all] : all.map((channel) => [channel]);
+  const requests = groups.flatMap((group) => {
+    const inGroup = problems.filter((problem) => problem.channels.some((channel) => group.includes(channel)));
+    const stretches = findStretches(inGroup, stateLength(state), options);
+    return shareOut(stretches).map((share) => ({ group, stretches: share }));
   });
   return withRunner(options, async (runner) => {
     const written = await workThrough(
       runner,
       requests,
-      async ({ channel, stretches }) => {
-        const calls = stretches.map(({ from, to, places }) => {
-          const inside = places.map(([start, end]) => [start - from, end - from] as const);
-          return { ...args(inside), samples: channels[channel].toArray(from, to) } as OpArguments<Op>;
+      async ({ group, stretches }) => {
+        const calls = stretches.map(({ from, to, problems }) => {
+          const inside = problems.map((problem) => ({
+            ...problem,
+            start: problem.start - from,
+            end: problem.end - from,
+          }));
+          const samples = new Float32Array(group.length * (to - from));
+          for (const [i, channel] of group.entries()) {
+            channels[channel].read(from, samples.subarray(i * (to - from), (i + 1) * (to - from)));
+          }
+          return { ...args(inside), samples } as OpArguments<Op>;
         });
         const made = (await runner.runAll(op, calls)) as Samples[];
-        // Copies, so that the rest of a stretch does not stay in memory.
-        return stretches.flatMap(({ from, places }, i) =>
-          places.map(([start, end]) => ({ start, samples: made[i].slice(start - from, end - from) })),
-        );
+        return group.map((channel, i) => {
+          const patches = stretches.flatMap(({ from, to, places }, s) => {
+            const first = i * (to - from) - from;
+            // Copies, so that the rest of a stretch does not stay in memory.
+            return places.map(([start, end]) => ({
+              start,
+              samples: made[s].slice(first + start, first + end),
+            }));
+          });
+          return { channel, patches };
+        });
       },
       options,
     );
-    const patches = channels.map((_, c) => written.filter((_, i) => requests[i].channel === c).flat());
-    return { ...state, channels: channels.map((channel, c) => patchChannel(channel, patches[c])) };
+    const patchesOf = (channel: number) =>
+      written.flat().flatMap((made) => (made.channel === channel ? made.patches : []));
+    return { ...state, channels: channels.map((channel, c) => patchChannel(channel, patchesOf(c))) };
   });
 }
 
-/** A part of a channel with problems so close that each lies in what is read around the next. */
+/** A part of the audio with problems so close that each lies in what is read around the next. */
 interface Stretch {
   readonly from: number;
   readonly to: number;
+  readonly problems: readonly DiagnosticProblem[];
   /** What is written, in order and apart from each other. */
   readonly places: readonly FrameSpan[];
 }
@@ -131,23 +149,31 @@ interface Stretch {
 function findStretches(
   problems: readonly DiagnosticProblem[],
   length: number,
-  { pad = 0, context }: Pick<RepairOptions<RepairOp>, 'pad' | 'context'>,
+  { context }: Pick<RepairOptions<RepairOp>, 'context'>,
 ): Stretch[] {
-  const stretches: { from: number; to: number; places: [start: number, end: number][] }[] = [];
-  for (const { start, end } of problems.toSorted((a, b) => a.start - b.start)) {
+  const stretches: {
+    from: number;
+    to: number;
+    problems: DiagnosticProblem[];
+    places: [start: number, end: number][];
+  }[] = [];
+  for (const problem of problems.toSorted((a, b) => a.start - b.start)) {
+    const { start, end } = problem;
     const from = Math.max(0, start - context);
     const to = Math.min(length, end + context);
-    const place: [number, number] = [Math.max(0, start - pad), Math.min(length, end + pad)];
+    const place: [number, number] = [start, end];
     const last = stretches.at(-1);
     const before = last?.places.at(-1);
     if (last && before && place[0] <= before[1]) {
+      last.problems.push(problem);
       before[1] = Math.max(before[1], place[1]);
       last.to = Math.max(last.to, to);
     } else if (last && from <= last.to && last.to - last.from < pieceFrames) {
+      last.problems.push(problem);
       last.places.push(place);
       last.to = to;
     } else {
-      stretches.push({ from, to, places: [place] });
+      stretches.push({ from, to, problems: [problem], places: [place] });
     }
   }
   return stretches;

@@ -1,15 +1,15 @@
 import type { AudioDocument } from '../../audio/audio-document';
 import type { AudioState } from '../../audio/state';
 import { dbToGain } from '../../core/ui/decibels';
-import type { ClickSearchValues } from '../../effects/clicks';
+import { type ClickSearchValues, clickDetectSettings } from '../../effects/clicks';
 import type { EffectValues } from '../../effects/params';
 import type { FrameSpan } from '../../effects/silence';
 import type { Diagnostic } from './diagnostic-list';
 import { markProblems } from './mark';
-import { type DiagnosticProblem, shiftRemainingProblems } from './problems';
+import { type DiagnosticProblem, findTouched, shiftRemainingProblems } from './problems';
 import { type DeclipValues, declickProblems, declipProblems } from './repair';
-import type { DiagnosticsJob } from './runner';
-import type { DiagnosticScanResult } from './scan';
+import { type DiagnosticsJob, withRunner } from './runner';
+import { type DiagnosticScanResult, scanDiagnostic } from './scan';
 import { deleteSilences } from './silences';
 
 /** What was found in a file, and what for. It goes along with the changes that are made from it. */
@@ -22,8 +22,12 @@ export interface FoundProblems extends DiagnosticScanResult {
   readonly values: EffectValues;
   /** The frames that were scanned. */
   readonly range: FrameSpan;
+  /** How many problems the scan has found. */
+  readonly count: number;
   /** What the last change took out of the file, as it was before. */
   readonly removed?: readonly FrameSpan[];
+  /** What the last repair has left, out of what was chosen. */
+  readonly left?: readonly DiagnosticProblem[];
 }
 
 /** Repairs, deletes or marks some of the problems. Answers with the new state and what is left to do in it. */
@@ -36,10 +40,8 @@ export async function actOnProblems(
   const ids = new Set(chosen.map(({ id }) => id));
   const others = found.problems.filter(({ id }) => !ids.has(id));
   switch (diagnostic.id) {
-    case 'declicker': {
-      const repaired = await declickProblems(state, chosen, values as unknown as ClickSearchValues, job);
-      return { ...found, state: repaired, problems: others };
-    }
+    case 'declicker':
+      return repairClicks(found, chosen, job);
     case 'declipper': {
       const settings = values as unknown as DeclipValues;
       const { gain } = settings;
@@ -76,4 +78,58 @@ export function markFound(
     state: markProblems(found.state, chosen, prefix),
     problems: found.problems.map((problem) => (ids.has(problem.id) ? { ...problem, marked: true } : problem)),
   };
+}
+
+/**
+ * Repairs clicks, and in further passes what that has laid bare. Those that were left as they were, or are still to be
+ * found, stay in the list.
+ */
+async function repairClicks(
+  found: FoundProblems,
+  chosen: readonly DiagnosticProblem[],
+  job: DiagnosticsJob,
+): Promise<FoundProblems> {
+  const { diagnostic, values, range } = found;
+  const [start, end] = range;
+  const { passes, oversample } = clickDetectSettings(values as unknown as ClickSearchValues);
+  let { state } = found;
+  let open = chosen;
+  await withRunner(job, async (runner) => {
+    for (let pass = 0; pass < passes && open.length > 0; pass++) {
+      const part = (from: number) => ({
+        ...{ runner, signal: job.signal },
+        onProgress: (done: number) => job.onProgress?.((pass + from + done / 2) / passes),
+      });
+      const before = state;
+      state = await declickProblems(before, open, { oversample, ...part(0) });
+      const changed = open.filter((click) => wasChanged(click, before, state));
+      if (changed.length === 0) return;
+      const { channels, sampleRate: rate } = state;
+      const audio = { channels, rate, start, end, near: changed };
+      const rest = await scanDiagnostic({ effect: diagnostic.id, values, ...audio, ...part(0.5) });
+      open = rest.problems.filter(findTouched(chosen));
+    }
+  });
+  const stillThere = findTouched(open);
+  const gone = new Set(chosen.filter((click) => wasChanged(click, found.state, state) && !stillThere(click)));
+  // Where all were left, there is nothing to undo.
+  if (gone.size === 0) return { ...found, left: chosen };
+  return {
+    ...found,
+    state,
+    problems: found.problems.filter((click) => !gone.has(click)),
+    left: chosen.filter((click) => !gone.has(click)),
+  };
+}
+
+/** Whether a repair changed a problem in all of its channels. */
+function wasChanged(
+  { start, end, channels }: DiagnosticProblem,
+  before: AudioState,
+  after: AudioState,
+): boolean {
+  return channels.every((channel) => {
+    const old = before.channels[channel].toArray(start, end);
+    return after.channels[channel].toArray(start, end).some((sample, i) => sample !== old[i]);
+  });
 }

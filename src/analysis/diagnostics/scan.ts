@@ -43,6 +43,8 @@ export interface ScanRequest extends DiagnosticsJob {
   /** The frames to scan. */
   readonly start: number;
   readonly end: number;
+  /** Leaves out what is far from these places. Near them, the same is found as in a scan of the whole range. */
+  readonly near?: readonly Pick<DiagnosticProblem, 'start' | 'end'>[];
 }
 
 interface Scan<Values> extends Omit<ScanRequest, 'runner' | 'values'> {
@@ -75,7 +77,7 @@ async function findClicks(scan: Scan<ClickSearchValues>): Promise<DiagnosticScan
     fields: 3,
     measure: ([, , ratio]) => ({ level: ratio / detection.k }),
   });
-  return { problems: mergeProblems(hits, 'click'), info: {} };
+  return { problems: mergeClicks(hits, scan), info: {} };
 }
 
 /** Finds whatever the Detect curve may accept, so that it can be moved afterwards. */
@@ -92,7 +94,15 @@ async function findClicksAndPops(scan: Scan<ClickSearchValues & ClickCurves>): P
       core: clickCoreWidth(length, oversample),
     }),
   });
-  return { problems: mergeProblems(hits, 'click'), info: {} };
+  return { problems: mergeClicks(hits, scan), info: {} };
+}
+
+/** Where the scan begins and ends, nothing tells a click from sound that is cut off. */
+function mergeClicks(hits: readonly Hit[], { start, end }: Scan<unknown>): DiagnosticProblem[] {
+  return mergeProblems(
+    hits.filter((hit) => hit.start > start && hit.end < end),
+    'click',
+  );
 }
 
 async function measureLevels(scan: Scan<unknown>): Promise<DiagnosticScanResult> {
@@ -198,16 +208,15 @@ interface Block {
  * frames more come along on each side, but none from outside the range.
  */
 function scanBlocks<Result>(
-  { channels, start, end, runner, signal, onProgress }: Scan<unknown>,
+  { channels, start, end, near, runner, signal, onProgress }: Scan<unknown>,
   work: (samples: Float32Array<ArrayBuffer>, block: Block, first: number) => Promise<Result>,
   { size = pieceFrames, context = 0 } = {},
 ): Promise<Result[]> {
-  const blocks = channels.flatMap((_, channel) =>
-    Array.from({ length: Math.ceil((end - start) / size) }, (_, i): Block => {
-      const from = start + i * size;
-      return { channel, from, to: Math.min(end, from + size) };
-    }),
-  );
+  const spans = Array.from({ length: Math.ceil((end - start) / size) }, (_, i) => {
+    const from = start + i * size;
+    return { from, to: Math.min(end, from + size) };
+  }).filter(({ from, to }) => !near || near.some((place) => place.start < to && place.end > from));
+  const blocks = channels.flatMap((_, channel) => spans.map((span): Block => ({ channel, ...span })));
   const read = (block: Block) => {
     const first = Math.max(start, block.from - context);
     const samples = runner.takeArray(Math.min(end, block.to + context) - first);

@@ -1,0 +1,79 @@
+import { clickCoreWidth, clickMargin, windowPowerDb } from '../../effects/clicks';
+import type { DspBuffer, DspModule } from '../../engine/dsp';
+import { likenessOf } from '../../session/remix/joins';
+import { fillGap, mendClick } from './fill-gap';
+import type { DiagnosticProblem } from './problems';
+
+export interface DeclickJob {
+  readonly channelCount: number;
+  readonly clicks: readonly DiagnosticProblem[];
+  /** What they were found with. */
+  readonly oversample: number;
+}
+
+type Samples = Float32Array<ArrayBuffer>;
+type Channel = Pick<DspBuffer<Samples>, 'ptr' | 'n' | 'view'>;
+
+/** What is surely a click: so short, so far above what is asked for, and so many times louder than what is beside it. */
+const sure = { longest: 26, level: 2, louder: 2.5 };
+
+/** How alike the changes are that one click asks for in two channels. */
+const leastLikeness = 0.9;
+
+/** Repairs clicks in the samples of all channels, which lie one after the other. */
+export function repairClicks(
+  dsp: DspModule,
+  { ptr, n, view }: DspBuffer<Samples>,
+  { channelCount, clicks, oversample }: DeclickJob,
+): void {
+  const length = n / channelCount;
+  const channels = Array.from({ length: channelCount }, (_, c): Channel => {
+    const first = c * length;
+    return { ptr: ptr + 4 * first, n: length, view: () => view().subarray(first, first + length) };
+  });
+  for (const click of clicks) repairClick(dsp, channels, click, oversample);
+}
+
+/**
+ * Decides what becomes of a click in each channel. What cannot be mended without changing the sound around it may be a
+ * stroke, and stays, unless it is surely a click. One that goes goes from all channels: left in one ear alone, it would
+ * be more of a nuisance than in the middle.
+ */
+function repairClick(
+  dsp: DspModule,
+  channels: readonly Channel[],
+  { start, end, level, channels: listed }: DiagnosticProblem,
+  oversample: number,
+): void {
+  const count = end - start;
+  const core = clickCoreWidth(count, oversample);
+  const before = channels.map(({ view }) => view().slice(start, end));
+  const changeIn = (c: number) =>
+    channels[c].view().slice(start, end).map((sample, i) => sample - before[c][i]); // biome-ignore format: one step
+  const mend = (c: number) => mendClick(dsp, channels[c], [start, count], clickMargin(count, core));
+  const rebuild = (c: number) => fillGap(dsp, channels[c], [start, count]);
+  const isSurelyClick = (c: number) =>
+    level > sure.level &&
+    core <= sure.longest &&
+    changeIn(c).some(
+      (change) => Math.abs(change) > sure.louder * levelBeside(channels[c].view(), start, end),
+    );
+
+  const gone = listed.filter((c) => mend(c) || (rebuild(c) && isSurelyClick(c)));
+  const changes = gone.map(changeIn);
+  const isSameClick = (c: number) =>
+    listed.includes(c) || changes.some((change) => likenessOf(change, changeIn(c)) > leastLikeness);
+  for (const c of channels.keys()) {
+    if (gone.includes(c) || (gone.length > 0 && rebuild(c) && isSameClick(c))) continue;
+    channels[c].view().set(before[c], start);
+  }
+}
+
+/** The level of the louder side. */
+function levelBeside(samples: Float32Array, start: number, end: number): number {
+  const db = Math.max(
+    windowPowerDb(samples, start - 256, start, 0, 0),
+    windowPowerDb(samples, end, end + 256, 0, 0),
+  );
+  return 10 ** (db / 20);
+}
