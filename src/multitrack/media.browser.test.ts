@@ -57,6 +57,31 @@ test('files go where they were asked for, however long they take to open', async
   expect(session.state.clips[0]).toMatchObject({ trackId: session.state.tracks[0].id, start: 500 });
 });
 
+test('a 5.1 file is heard whole: on a track of six channels in a 5.1 session, folded in a stereo one', async () => {
+  const { app, session } = await showSession();
+  const levels = [0.1, 0.2, 0.3, 0.4, 0.5, 0.6];
+  const file = openAudio(
+    app,
+    levels.map((level) => createChannel(48_000, () => level)),
+  );
+  const mix = async () => {
+    const channels = await renderSession(app, session);
+    return channels.map((channel) => Number(channel.toArray(24_000, 24_001)[0].toFixed(4)));
+  };
+  await app.multitrack!.insertDocs(session, [file]);
+  expect(await mix()).toEqual([0.6657, 0.8364]);
+  const { master, tracks } = session.state;
+  session.apply('5.1', { ...session.state, clips: [], master: { ...master, channels: 6 } });
+  await app.multitrack!.insertDocs(session, [file], { trackId: tracks[0].id });
+  expect(await mix()).toEqual(levels);
+  const six = session.state.tracks.at(-1)!;
+  expect(session.state.clips).toMatchObject([{ trackId: six.id }]);
+  const stereo = openAudio(app, file.state.channels.slice(0, 2));
+  await app.multitrack!.insertDocs(session, [file, stereo], { trackId: tracks.at(-1)!.id, at: 48_000 });
+  const { clips, tracks: after } = session.state;
+  expect(clips.slice(1).map(({ trackId }) => trackId)).toEqual([six.id, after.at(-1)!.id]);
+});
+
 test('a file at another rate is resampled once for all its clips', async () => {
   const { app, session } = await showSession();
   const file = openAudio(app, [wave(44_100)], { sampleRate: 44_100 });

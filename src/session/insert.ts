@@ -118,7 +118,10 @@ interface Placed {
   readonly inserted: readonly InsertedClip[];
 }
 
-/** Adds the tracks that are missing, below the last one that there is. */
+/**
+ * Adds the tracks that are missing, below the last one that there is. In a 5.1 session, files of six channels go on tracks
+ * of six.
+ */
 function placeItems(before: SessionState, items: readonly Item[], trackId: string | null): Placed {
   let state = before;
   let first = audioTracks(state).findIndex(({ id }) => id === trackId);
@@ -131,14 +134,21 @@ function placeItems(before: SessionState, items: readonly Item[], trackId: strin
     first += freeTrackOffset(state, first, blocks);
   }
   const z = topLevel(state);
+  /** The track of each row. */
+  const rows: (Track | undefined)[] = first < 0 ? [] : audioTracks(state).slice(first);
   const inserted = items.map(({ doc, sourceId, offset, length, start, row }): InsertedClip => {
+    const room = { start, end: start + length };
+    const placed = { ...state, clips: state.clips.slice(before.clips.length) };
+    const surround = state.master.channels === 6 && doc.channelCount >= 6;
     const tracks = audioTracks(state);
-    let track = tracks[first + row] as Track | undefined;
-    if (first < 0 || !track) {
-      const channels = Math.min(2, doc.channelCount) as TrackChannels;
-      const added = addTrack(state, { channels, afterId: tracks.at(-1)?.id });
-      ({ state, track } = added);
-      first = tracks.length - row;
+    let track = rows[row];
+    if (track && surround && track.channels !== 6) {
+      track = tracks.find(({ id, channels }) => channels === 6 && isFree(state, id, room));
+    } else if (track && !isFree(placed, track.id, room)) track = undefined;
+    if (!track) {
+      const channels = surround ? 6 : (Math.min(2, doc.channelCount) as TrackChannels);
+      ({ state, track } = addTrack(state, { channels, afterId: tracks.at(-1)?.id }));
+      rows[row] ??= track;
     }
     const name = stripExtension(doc.name);
     const clip = createClip({ trackId: track.id, sourceId, name, start, offset, length, z });
@@ -158,13 +168,17 @@ interface Block {
 /** By how many rows blocks have to go down to lie over no clip. */
 export function freeTrackOffset(state: SessionState, firstRow: number, blocks: readonly Block[]): number {
   const tracks = audioTracks(state);
-  const isFree = (row: number, start: number, end: number) =>
-    !tracks[row] ||
-    trackClips(state, tracks[row].id).every((clip) => clip.start >= end || clipEnd(clip) <= start);
   for (let down = 0; down < tracks.length; down++) {
-    if (blocks.every(({ trackOffset, start, end }) => isFree(firstRow + down + trackOffset, start, end))) {
-      return down;
-    }
+    const fits = (block: Block) => {
+      const track = tracks[firstRow + down + block.trackOffset];
+      return !track || isFree(state, track.id, block);
+    };
+    if (blocks.every(fits)) return down;
   }
   return tracks.length;
+}
+
+/** Whether no clip of a track lies between two frames. */
+function isFree(state: SessionState, trackId: string, { start, end }: Pick<Block, 'start' | 'end'>): boolean {
+  return trackClips(state, trackId).every((clip) => clip.start >= end || clipEnd(clip) <= start);
 }

@@ -62,7 +62,7 @@ export interface MixTrack extends ChainHost {
 export interface MixClip {
   id: string;
   source: string;
-  /** Channels of the source. One feeds both sides; of more, the first two are heard. */
+  /** Channels of the source. One feeds both sides, six are folded to them; of others, the first two are heard. */
   channels: number;
   start: number;
   /** The source frame heard at `start`. */

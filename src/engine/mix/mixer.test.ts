@@ -249,9 +249,11 @@ describe('sources', () => {
   it('folds to mono and inverts before the effects', () => {
     const graph = { tracks: [track('a', { mono: true, invert: true, clips: [clip('0.5 0.1')] })] };
     expect(levels(graph)).toEqual([-0.3, -0.3]);
-    expect(levels({ tracks: [track('a', { clips: [clip('0.5 0.1', { mono: true })] })] })).toEqual([
-      0.3, 0.3,
-    ]);
+    const heard = (source: string, mono: boolean) =>
+      levels({ tracks: [track('a', { clips: [clip(source, { mono })] })] });
+    expect(heard('0.5 0.1', true)).toEqual([0.3, 0.3]);
+    expect(heard('0.1 0 0.2 1 0 0.4', false)).toEqual([0.24142, 0.42426]);
+    expect(heard('0.1 0 0.2 1 0 0.4', true)).toEqual([0.33284, 0.33284]);
   });
 });
 

@@ -40,8 +40,13 @@ export function clipPatch(
     return straightPatch(channels >= 6 ? 6 : 2);
   }
   if (channels === 1) return crossPatch([[1, 1]]);
+  if (channels >= 6) return mono ? foldToStereo.flatMap(toBothSides) : foldToStereo;
   if (mono) return crossPatch([[0.5, 0.5], [0.5, 0.5]]); // biome-ignore format: a matrix
   return straightPatch(2);
+}
+
+function toBothSides({ from, gain }: Wire): Patch {
+  return [0, 1].map((to) => ({ from, to, gain: gain / 2 }));
 }
 
 /** A track into the bus or master it feeds. In a 5.1 one, `surround` places the sound of a stereo track. */
