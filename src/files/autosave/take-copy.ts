@@ -67,8 +67,9 @@ export class TakeCopy {
       const end = Math.min(take.length, this.#written + mostFrames);
       const file = this.#asFile(end);
       if (autosaveBytes(file) > (await this.#budget)) throw new Error('The storage is nearly full.');
-      const isAll = this.#recording.document && this.#document.length <= take.length;
-      const name = isAll ? file.name : `Recording in ${file.name}`;
+      // Into a file that had sound before.
+      const isPart = this.#recording.document && this.#document.length > take.length;
+      const name = isPart ? `Recording in ${file.name}` : file.name;
       const record = { ...buildAutosaveRecord(file, this.key, this.#tab), name };
       const channels = file.state.channels.map((channel) => channel.toArray(this.#written));
       await this.#thread.run(transfer({ type: 'append', record, channels }, channels));

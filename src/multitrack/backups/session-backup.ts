@@ -75,7 +75,11 @@ export class SessionBackup {
   /** Also backs up what has changed since a pass began that is still under way. */
   async #runAnew(): Promise<void> {
     await this.#pass;
-    if (this.#app.prefs.get('sessionBackup')) await this.run();
+    const { autosave, prefs } = this.#app;
+    if (!prefs.get('sessionBackup')) return;
+    // The backup names the copies that it stands in for.
+    if (!autosave?.stopped) await autosave?.run();
+    await this.run();
   }
 
   async backup(session: SessionDocument): Promise<BackupManifest> {

@@ -8,6 +8,7 @@ import { type FrameRange, filledRange } from '../../engine/mix/play-path';
 import { type RecordedTake, type Recording, roundTripSeconds } from '../../recording/recording';
 import type { SessionDocument } from '../../session/document';
 import { addClips, topLevel } from '../../session/edits/clips';
+import { sessionBaseName } from '../../session/media-names';
 import { sourceFromDocument } from '../../session/mirrors';
 import { armedTracks, findTrack } from '../../session/queries';
 import { type Clip, createClip, type Track } from '../../session/records';
@@ -115,11 +116,10 @@ export class SessionRecorder {
     };
     this.#take = take;
     const { sampleRate } = session;
-    const draft = new AudioDocument({ name: `${armed[0].name}_Take.wav`, sampleRate, channels: [] });
     try {
       await recorder.start({
         owner: session,
-        draft,
+        draft: this.#draftOf(take),
         sampleRate,
         compensate: true,
         lastInput: (recording) => this.#lastInput(take, recording),
@@ -134,6 +134,18 @@ export class SessionRecorder {
     }
     if (recorder.phase !== 'recording') this.#take = null;
     else await this.#play(take);
+  }
+
+  /** What is left of a take should the page crash: a file that tells where it belongs. */
+  #draftOf({ session, armed, from }: SessionTake): AudioDocument {
+    const { name, sampleRate } = session;
+    const place = `from ${this.#app.formatTime(from, sampleRate)} in ${sessionBaseName(name)}`;
+    return new AudioDocument({
+      name: `${armed[0].name}_Take ${place}.wav`,
+      sampleRate,
+      channels: [],
+      meta: { bextTimeRef: String(from) },
+    });
   }
 
   async #play(take: SessionTake): Promise<void> {
