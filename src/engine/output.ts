@@ -14,6 +14,12 @@ export function keepEngineAtHand(): void {
   for (const file of loading) file.catch(() => undefined);
 }
 
+/**
+ * Firefox on Linux waits for the sound server when it is asked for its latency, and the server may wait for the audio
+ * thread: now and then the page then stands still for good. This is what it answers where it does, in seconds.
+ */
+const latencyInFirefoxOnLinux = 0.045;
+
 /** From the smallest buffer to the largest. */
 export const latencyHints: readonly string[] = ['interactive', 'balanced', 'playback'];
 
@@ -24,6 +30,7 @@ export class Output {
   /** What was asked for; the device may have refused it and runs at `context.sampleRate`. */
   readonly requestedRate: number;
   readonly latencyHint: string;
+  readonly #isFirefoxOnLinux = /Linux.*Firefox/.test(navigator.userAgent);
   #route: AudioNode[] = [];
 
   private constructor(context: AudioContext, requestedRate: number, latencyHint: string) {
@@ -53,6 +60,7 @@ export class Output {
 
   /** Seconds until the device plays what is mixed now. Browsers count their own buffer, the base latency, in it. */
   get latency(): number {
+    if (this.#isFirefoxOnLinux) return latencyInFirefoxOnLinux;
     return this.context.outputLatency || this.context.baseLatency || 0;
   }
 

@@ -13,28 +13,29 @@ export class SelectionLight {
   shine(left: number, right: number, lanes: readonly Lane[]): void {
     this.el.hidden = !(right > left) || lanes.length === 0;
     if (this.el.hidden) return;
-    const { color, mode } = lightBetween(
-      parseCssColor(readCssVar('--wave')),
-      parseCssColor(readCssVar('--wave-sel')),
-    );
+    const filter = lightBetween(parseCssColor(readCssVar('--wave')), parseCssColor(readCssVar('--wave-sel')));
     const { style } = this.el;
     style.left = `${left}px`;
     style.width = `${right - left}px`;
-    style.mixBlendMode = mode;
-    style.background = lanes
-      .map(({ top, bottom }) => `linear-gradient(${color} 0 0) 0 ${top}px / 100% ${bottom - top}px no-repeat`)
-      .join();
+    while (this.el.childElementCount > lanes.length) this.el.lastChild!.remove();
+    while (this.el.childElementCount < lanes.length) this.el.append(buildElement('div'));
+    for (const [index, { top, bottom }] of lanes.entries()) {
+      const { style } = this.el.children[index] as HTMLElement;
+      style.top = `${top}px`;
+      style.height = `${bottom - top}px`;
+      style.setProperty('-webkit-backdrop-filter', filter);
+      style.setProperty('backdrop-filter', filter);
+    }
   }
 }
 
 /**
- * The grey light that turns one colour into another, near enough: a bright one for the dark theme, a shade for
- * the light one. With a tint of its own it would colour the grid as well.
+ * The filter that turns one colour into another, near enough: it brightens in the dark theme and darkens in the light
+ * one. With a tint of its own it would colour the grid as well. WebKit has no blend modes over canvases.
  */
-function lightBetween(from: Color, to: Color) {
+function lightBetween(from: Color, to: Color): string {
   const brighter = to[0] + to[1] + to[2] >= from[0] + from[1] + from[2];
   const shares = [0, 1, 2].map((i) => (brighter ? from[i] / to[i] : (1 - from[i]) / (1 - to[i])));
-  const share = Math.min(1, ...shares.filter(Number.isFinite));
-  const grey = Math.round((brighter ? 1 - share : share) * 255);
-  return { color: `rgb(${grey} ${grey} ${grey})`, mode: brighter ? 'color-dodge' : 'color-burn' };
+  const brightness = `brightness(${1 / Math.min(1, ...shares.filter(Number.isFinite))})`;
+  return brighter ? brightness : `invert(1) ${brightness} invert(1)`;
 }
