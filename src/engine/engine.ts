@@ -26,6 +26,8 @@ const secondsAtOnce = 0.5;
 const fadeMs = 100;
 /** How often the output is asked whether sound was missing. */
 const checkMs = 1000;
+/** What the slowest device takes to begin. */
+const mostStartMs = 5000;
 /** The device is let go when nothing has played or been recorded for so long; it is back within milliseconds. */
 const restAfterMs = 5000;
 
@@ -194,6 +196,17 @@ export class AudioEngine extends Emitter<EngineEvents> {
     const { frame } = this.lastPos;
     const run = this.#playhead.put({ frame, time: this.#now });
     this.#start(frame, { type: 'play', run, from: frame, ...this.#playhead.path });
+    this.#expectBeginning(start);
+  }
+
+  /** Where there is no sound output, the audio clock stands, and browsers say nothing of it. */
+  #expectBeginning(start: number): void {
+    const begun = this.#now;
+    setTimeout(() => {
+      if (start !== this.#starts || !this.playing || this.#now > begun) return;
+      this.stop();
+      this.emit('notice', 'Nothing can be heard: this device has no sound output, or the browser blocks it.');
+    }, mostStartMs);
   }
 
   /** Returns the frame where playback stopped. */

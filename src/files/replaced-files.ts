@@ -1,6 +1,7 @@
 import type { App } from '../core/app';
 import type { AppDocument } from '../core/documents/document';
 import { TimelineDocument } from '../core/documents/timeline-document';
+import { warnOfPrivateWindow } from './private-window';
 import { isNotThere, ombrixSdk, statCloudPath } from './sdk';
 
 declare module '../core/services' {
@@ -10,10 +11,16 @@ declare module '../core/services' {
   }
 }
 
-const channel = new BroadcastChannel('quavelle-stored-files');
+let channel: BroadcastChannel | null = null;
 
 /** Lets documents follow what other tabs do to their stored files. */
 export function watchReplacedFiles(app: App): void {
+  try {
+    channel = new BroadcastChannel('quavelle-stored-files');
+  } catch {
+    // A browser that lets the page store nothing refuses it, and then no tab has stored files.
+    return;
+  }
   channel.addEventListener('message', ({ data }) => {
     markReplaced(app, String(data));
     app.emit('file-stored', String(data));
@@ -27,7 +34,8 @@ export function watchReplacedFiles(app: App): void {
 export function reportStoredFile(app: App, path: string, owner: AppDocument | null): void {
   markReplaced(app, path, owner);
   app.emit('file-stored', path);
-  channel.postMessage(path);
+  channel?.postMessage(path);
+  void warnOfPrivateWindow(app);
 }
 
 /** Counts documents as changed whose stored file has gone: browsers that run out of room clear what pages have stored. */

@@ -2,7 +2,7 @@ import type { PrefSwitch, Prefs } from '../../core/prefs';
 import { accentColors } from '../../core/prefs/theme-colors';
 import { timeFormats } from '../../core/ui/time-format';
 import { renderAccentColor } from './custom/accent-color';
-import { renderCommandButton, renderMetadataPlaces, renderNoticesReset } from './custom/buttons';
+import { renderCopiesButton, renderMetadataPlaces, renderNoticesReset } from './custom/buttons';
 import { renderChannelMap } from './custom/channel-map';
 import { renderEditorColors } from './custom/editor-colors';
 import { renderMemory } from './custom/memory';
@@ -221,7 +221,7 @@ const sections: Record<PreferencePageId, readonly PreferenceSection[]> = {
           label: 'Recover unsaved files',
           keywords: 'restore crash recovery',
           keys: [],
-          render: (app) => renderCommandButton(app, 'file.recover', 'Recover Unsaved Files...'),
+          render: (app) => renderCopiesButton(app, 'file.recover', 'Recover Unsaved Files...'),
         },
       ],
     },
@@ -251,7 +251,7 @@ const sections: Record<PreferencePageId, readonly PreferenceSection[]> = {
           label: 'Session backups',
           keywords: 'restore backup session open',
           keys: [],
-          render: (app) => renderCommandButton(app, 'file.restoreBackup', 'Restore Session Backup...'),
+          render: (app) => renderCopiesButton(app, 'file.restoreBackup', 'Restore Session Backup...'),
         },
       ],
     },

@@ -3,6 +3,7 @@ import { countOf } from '../../../core/count-of';
 import { buildButton } from '../../../core/ui/button';
 import { buildElement } from '../../../core/ui/element';
 import { announce } from '../../../core/ui/toast';
+import { hasOriginFiles } from '../../../files/autosave/origin-folder';
 import type { CustomControl } from '../rows';
 
 /** Brings back the notices that the user did not want to see again. */
@@ -19,11 +20,16 @@ export function renderNoticesReset({ prefs }: App): CustomControl {
   return { el, refresh };
 }
 
-/** For what a dialog of its own does better. */
-export function renderCommandButton({ commands }: App, id: string, label: string): CustomControl {
-  const el = buildButton(label, () => commands.run(id));
-  el.disabled = !commands.isEnabled(id);
-  return { el };
+/** Opens copies that the program has kept by itself. Where the browser lets it keep none, it says so. */
+export function renderCopiesButton({ commands }: App, id: string, label: string): CustomControl {
+  const button = buildButton(label, () => commands.run(id), { disabled: !commands.isEnabled(id) });
+  const missing = buildElement('p.help', { hidden: true }, [
+    'This browser lets the page keep no copies here, as in a private window or with cookies blocked. Save or download your work to keep it.',
+  ]);
+  void hasOriginFiles().then((has) => {
+    missing.hidden = has;
+  });
+  return { el: buildElement('div', button, missing) };
 }
 
 export function renderMetadataPlaces({ dock }: App): CustomControl {
