@@ -1,6 +1,7 @@
 import { expect, it } from 'vitest';
 import { dopplerShifter } from '../../src/effects/catalogue/doppler-shifter';
-import { type DopplerPath, dopplerPitchRatio } from '../../src/effects/doppler-path';
+import { effectParamVector } from '../../src/effects/chain-entry';
+import { dopplerPitchRatio } from '../../src/effects/doppler-path';
 import { normalizeValues } from '../../src/effects/values';
 import { dsp, sine } from '../effects/test-effect';
 
@@ -10,13 +11,13 @@ const tone = sine(1000, -6, 4 * rate);
 /** What an ear hears of a sound that moves: -1 is the left one, 1 the right one, 0 both. */
 function move(sound: Float32Array, ear: number, changes: Record<string, number | boolean>) {
   const values = normalizeValues(dopplerShifter, changes);
-  const params = dsp.copyIn(Float32Array.from(dopplerShifter.params, ({ id }) => Number(values[id])));
+  const params = dsp.copyIn(Float32Array.from(effectParamVector(dopplerShifter, values)));
   const input = dsp.copyIn(sound);
   const output = dsp.floats(sound.length);
   dsp.x.special_doppler(input.ptr, sound.length, rate, ear, params.ptr, params.n, output.ptr);
   const heard = output.view().slice();
   for (const buffer of [params, input, output]) buffer.free();
-  return { heard, path: values as unknown as DopplerPath };
+  return { heard, path: values };
 }
 
 /** The frequency around a time, from one rise through 0 to the last one in 50 ms. */

@@ -6,6 +6,8 @@ import { delay } from '../../src/effects/catalogue/delay';
 import { echo } from '../../src/effects/catalogue/echo';
 import { flanger } from '../../src/effects/catalogue/flanger';
 import { phaser } from '../../src/effects/catalogue/phaser';
+import type { EffectDefinition } from '../../src/effects/definition';
+import type { EffectValues } from '../../src/effects/params';
 import { effectTail } from '../../src/effects/registry';
 import { normalizeValues } from '../../src/effects/values';
 import { applyEffect, clickAt, levelAt, peakOf, sine } from './test-effect';
@@ -99,7 +101,7 @@ it.each([
   expect(peakOf(left)).toBeLessThan(5);
 });
 
-it.each([
+it.each<{ definition: EffectDefinition; values: EffectValues }>([
   { definition: echo, values: { leftDelay: 100, eq3: 6 } },
   { definition: analogDelay, values: { delay: 100 } },
   { definition: chorus, values: { feedback: 35 } },

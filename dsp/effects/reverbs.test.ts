@@ -1,6 +1,7 @@
 import { describe, expect, it } from 'vitest';
 import { surroundReverb } from '../../src/effects/catalogue/convolution-reverb';
 import { fullReverb } from '../../src/effects/catalogue/full-reverb';
+import { effectParamVector } from '../../src/effects/chain-entry';
 import { normalizeValues } from '../../src/effects/values';
 import {
   applyEffect,
@@ -144,7 +145,7 @@ describe('Reverb', () => {
 describe('Full Reverb', () => {
   const room = (changes: Record<string, number | boolean>): Room => {
     const values = normalizeValues(fullReverb, { dry: 0, reverb: 0, early: 0, ...changes });
-    return { kind: 82, params: fullReverb.params.map(({ id }) => Number(values[id])) };
+    return { kind: 82, params: effectParamVector(fullReverb, values) };
   };
 
   it('colours what the room answers as its curve says', () => {

@@ -2,6 +2,8 @@ import { describe, expect, it } from 'vitest';
 import { distortion, distortionCurveTable } from '../../src/effects/catalogue/distortion';
 import { guitarSuite } from '../../src/effects/catalogue/guitar-suite';
 import { mastering } from '../../src/effects/catalogue/mastering';
+import { effectParamVector } from '../../src/effects/chain-entry';
+import type { EffectDefinition } from '../../src/effects/definition';
 import { normalizeValues } from '../../src/effects/values';
 import {
   applyEffect,
@@ -133,10 +135,8 @@ describe('Guitar Suite', () => {
 });
 
 describe('Mastering', () => {
-  const params = (changes: Record<string, number | boolean>) => {
-    const values = normalizeValues(mastering, changes);
-    return mastering.params.map(({ id }) => Number(values[id]));
-  };
+  const params = (changes: Record<string, number | boolean>) =>
+    effectParamVector(mastering, normalizeValues(mastering, changes));
 
   it('equalizes as its graph draws', () => {
     const changes = { lowShelfGain: 4, peakGain: -9, peakQ: 2, highShelfGain: 6, highShelfQ: 1.2 };
@@ -172,15 +172,18 @@ describe('Mastering', () => {
   });
 });
 
-it.each([distortion, guitarSuite, mastering])('$name stays silent after the sound', (definition) => {
-  const sound = new Float32Array(rate);
-  sound.set(pinkNoise(rate / 4));
-  for (const { name, values } of definition.presets) {
-    if (values.reverb) continue;
-    const [left] = applyEffect(definition, values, [sound, sound]);
-    expect(peakOf(left.subarray(0.35 * rate)), name).toBeLessThan(1e-4);
-  }
-});
+it.each<EffectDefinition>([distortion, guitarSuite, mastering])(
+  '$name stays silent after the sound',
+  (definition) => {
+    const sound = new Float32Array(rate);
+    sound.set(pinkNoise(rate / 4));
+    for (const { name, values } of definition.presets) {
+      if (values.reverb) continue;
+      const [left] = applyEffect(definition, values, [sound, sound]);
+      expect(peakOf(left.subarray(0.35 * rate)), name).toBeLessThan(1e-4);
+    }
+  },
+);
 
 it('the Vocal Enhancer clears a voice and makes room for it in music', () => {
   const change = (mode: number, frequency: number) =>

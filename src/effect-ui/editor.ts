@@ -1,19 +1,19 @@
 import type { AudioDocument } from '../audio/audio-document';
 import type { App } from '../core/app';
 import type { EffectDefinition } from '../effects/definition';
-import type { EffectValues } from '../effects/params';
+import type { EffectValues, ParamId } from '../effects/params';
 
 /**
  * What an effect's editor and its controls know of the dialog that they stand in. Whoever edits an effect makes one:
- * the effect dialog, a generator's dialog, the editor of favorites.
+ * the effect dialog, a generator's dialog, the editor of favorites. Editors of a certain effect know its values.
  */
-export interface EffectDialogContext {
+export interface EffectDialogContext<Values = EffectValues> {
   /** Complete and valid. Every change makes a new record. */
-  readonly values: EffectValues;
+  readonly values: Values;
   /** The only way to change a value. The dialog makes it valid and moves what is linked to it. */
-  set(id: string, value: unknown): void;
+  set(id: ParamId<Values>, value: unknown): void;
   /** Calls the listener with the new values after every change, for as long as the dialog is open. */
-  subscribe(listener: (values: EffectValues) => void): void;
+  subscribe(listener: (values: Values) => void): void;
   readonly def: EffectDefinition;
   readonly app: App;
   /** The audio file that the dialog works on. None in a session's rack. */
@@ -53,10 +53,19 @@ export function registerEffectEditor(effectId: string, factory: EffectEditorFact
 /** The editors that effects ask for by name, in the `display` of their definitions. They come before those by id. */
 export const displayEditors = new Map<EffectDefinition['display'], EffectEditorFactory>();
 
-/** Makes an editor that says what it needs of its dialog. */
-export function defineEffectEditor(
-  needs: Pick<EffectEditorFactory, 'hides' | 'dialogClass'>,
-  build: (context: EffectDialogContext) => HTMLElement | null,
+export interface EditorNeeds<Values = EffectValues> {
+  readonly hides?: true | readonly ParamId<Values>[];
+  readonly dialogClass?: string;
+}
+
+/** Makes an editor for an effect, or for several that are alike. It knows the parameters, and what it needs of its dialog. */
+export function defineEffectEditor<Values>(
+  _effect: Pick<EffectDefinition<Values>, 'defaults'>,
+  needs: EditorNeeds<Values>,
+  build: (context: EffectDialogContext<Values>) => HTMLElement | null,
 ): EffectEditorFactory {
-  return Object.assign((context: EffectDialogContext) => build(context), needs);
+  return Object.assign(
+    (context: EffectDialogContext) => build(context as EffectDialogContext<Values>),
+    needs,
+  );
 }

@@ -122,6 +122,12 @@ export interface EffectLayout {
   }[];
 }
 
+/** Other work on audio in a thread. */
+export interface EffectTasks<Values = EffectValues> {
+  /** Finds out from an example what is to be removed. */
+  learn?(job: EffectJob<Values>): Promise<unknown>;
+}
+
 /**
  * All that the program knows of an effect: menus, dialogs, racks, presets, favorites and batches read it, and
  * threads import it too. Plain data and pure functions.
@@ -136,6 +142,8 @@ export interface EffectDefinition<Values = EffectValues, Extra = unknown> {
   readonly kind: number | null;
   /** In the order in which the kernel counts them. */
   readonly params: readonly EffectParam[];
+  /** What the parameters are by themselves. From here the compiler knows which ones there are. */
+  readonly defaults: Values;
   readonly presets: readonly EffectPreset<Values>[];
   readonly layout?: EffectLayout;
   /** An editor that the dialog has for several effects. */
@@ -162,21 +170,21 @@ export interface EffectDefinition<Values = EffectValues, Extra = unknown> {
   context?(doc: EffectDocument | null): Extra;
   /** Computes the range in a thread of its own, in place of the kernel where there is one. */
   run?(job: EffectJob<Values, Extra>): Promise<void>;
-  /** Other work on audio in a thread, by name, such as learning what to remove. */
-  readonly tasks?: Readonly<Record<string, (job: EffectJob<Values>) => Promise<unknown>>>;
+  readonly tasks?: EffectTasks<Values>;
 }
 
 type Definition<Params extends readonly EffectParam[], Extra> = Omit<
   EffectDefinition<ValuesOf<Params>, Extra>,
-  'params' | 'presets'
+  'params' | 'presets' | 'defaults'
 > & {
   readonly params: Params;
   readonly presets?: readonly EffectPreset<ValuesOf<Params>>[];
 };
 
-/** Presets and functions know the parameters: a misspelt one does not compile. */
+/** All that uses the effect knows its parameters: a misspelt one does not compile. */
 export function defineEffect<const Params extends readonly EffectParam[], Extra = unknown>(
   definition: Definition<Params, Extra>,
-): EffectDefinition {
-  return { presets: [], ...definition } as EffectDefinition;
+): EffectDefinition<ValuesOf<Params>, Extra> {
+  const defaults = Object.fromEntries(definition.params.map((param) => [param.id, param.default]));
+  return { presets: [], defaults: defaults as ValuesOf<Params>, ...definition };
 }

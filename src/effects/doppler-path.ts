@@ -1,5 +1,5 @@
 /** Where a moving sound starts and how it goes on, in metres, degrees and seconds. */
-export interface DopplerPath {
+export type DopplerPath = {
   /** 0 for a straight line, 1 for a circle. */
   readonly path: number;
   readonly velocity: number;
@@ -11,7 +11,7 @@ export interface DopplerPath {
   readonly startAngle: number;
   readonly centerFront: number;
   readonly centerRight: number;
-}
+};
 
 const speedOfSound = 343;
 const radians = Math.PI / 180;

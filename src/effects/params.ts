@@ -25,6 +25,9 @@ export interface TransferPoint {
 /** An effect's values by parameter id. Effects that know their parameters read them through `ValuesOf`. */
 export type EffectValues = Readonly<Record<string, unknown>>;
 
+/** The ids of the parameters that values belong to. */
+export type ParamId<Values> = keyof Values & string;
+
 interface ParamFields {
   readonly label: string;
   /** The group that the control stands in; also the column of a layout's table. */

@@ -1,6 +1,5 @@
 import { describe, expect, it } from 'vitest';
 import { amplify } from './catalogue/amplify';
-import { defineEffect } from './definition';
 import { setLinkedValue } from './linked-params';
 import { paramFromPosition, paramTicks, paramToPosition } from './param-scale';
 import { formatParam, parseParam, splitValueUnit } from './param-text';
@@ -125,7 +124,7 @@ it('moves linked parameters by the same change, each within its range', () => {
   expect(setLinkedValue(amplify, values, 'left', 3)).toEqual({ left: 3, right: 48, linked: true });
   const apart = { ...values, linked: false };
   expect(setLinkedValue(amplify, apart, 'left', 3)).toEqual({ ...apart, left: 3 });
-  const { params } = defineEffect({ ...amplify, params: [level, boolParam('linked', 'Link')], presets: [] });
+  const params = [level, boolParam('linked', 'Link')];
   expect(setLinkedValue({ ...amplify, params }, { l: -20, linked: true }, 'l', -10)).toMatchObject({
     l: -10,
   });

@@ -11,21 +11,26 @@ import type {
   TransferPoint,
 } from './params';
 
-export function effectDefaults({ params }: EffectDefinition): EffectValues {
-  return Object.fromEntries(params.map((param) => [param.id, param.default]));
+export function effectDefaults<Values>({ defaults }: EffectDefinition<Values>): Values {
+  return defaults;
+}
+
+/** What has parameters. Effects also know the type of their values, by their defaults. */
+interface WithParams<Values> {
+  readonly params: readonly EffectParam[];
+  readonly defaults?: Values;
 }
 
 /** Complete, valid values for an effect, out of whatever a preset, a file or a setting holds. */
-export function normalizeValues(
-  { params }: Pick<EffectDefinition, 'params'>,
+export function normalizeValues<Values = EffectValues>(
+  { params }: WithParams<Values>,
   values: EffectValues = {},
-): EffectValues {
-  return Object.fromEntries(
-    params.map((param) => {
-      const given = Object.hasOwn(values, param.id) ? values[param.id] : undefined;
-      return [param.id, coerceParam(param, given === undefined ? param.default : given)];
-    }),
-  );
+): Values {
+  const complete = params.map((param) => {
+    const given = Object.hasOwn(values, param.id) ? values[param.id] : undefined;
+    return [param.id, coerceParam(param, given === undefined ? param.default : given)];
+  });
+  return Object.fromEntries(complete) as Values;
 }
 
 /** The valid value nearest to what was given. */

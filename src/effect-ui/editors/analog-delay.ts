@@ -1,9 +1,10 @@
 import { buildElement } from '../../core/ui/element';
+import { analogDelay } from '../../effects/catalogue/analog-delay';
 import { defineEffectEditor } from '../editor';
 import { paramControls } from '../form/bound-controls';
 import { createDelayTimeUnits } from './delay-time-units';
 
-export const analogDelayEditor = defineEffectEditor({ hides: true }, (context) => {
+export const analogDelayEditor = defineEffectEditor(analogDelay, { hides: true }, (context) => {
   const units = createDelayTimeUnits(context);
   return buildElement(
     'div.fx-column',

@@ -1,7 +1,7 @@
 import { createDisclosure } from '../../core/ui/controls/disclosure';
 import { createTabs } from '../../core/ui/controls/tabs';
 import { buildElement } from '../../core/ui/element';
-import { extractorBand } from '../../effects/catalogue/center-channel-extractor';
+import { centerChannelExtractor, extractorBand } from '../../effects/catalogue/center-channel-extractor';
 import { defineEffectEditor, type EffectDialogContext } from '../editor';
 import {
   enableWhen,
@@ -19,6 +19,7 @@ const custom = 4;
 
 /** What counts as the center, beside how loud it and the rest are. */
 export const createCenterExtractorEditor = defineEffectEditor(
+  centerChannelExtractor,
   { hides: true, dialogClass: 'fx-wide' },
   (context) =>
     buildElement(

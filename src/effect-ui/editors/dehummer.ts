@@ -1,10 +1,9 @@
 import { dehummer } from '../../effects/catalogue/dehummer';
-import type { EffectValues } from '../../effects/params';
 import { aimAt } from '../graphs/frequency-axis';
 import { createResponseGraphEditor } from '../graphs/response-editor';
 
 /** The notches of the hum and its harmonics. */
-export const dehummerEditor = createResponseGraphEditor({
+export const dehummerEditor = createResponseGraphEditor(dehummer, {
   label: 'Hum filter response',
   span: [-80, 6],
   step: 10,
@@ -13,14 +12,14 @@ export const dehummerEditor = createResponseGraphEditor({
   handles: ({ frequency, gain, q }) => [
     {
       label: 'Base notch',
-      freq: Number(frequency),
-      gain: Number(gain),
-      q: Number(q),
+      freq: frequency,
+      gain,
+      q,
       ids: { freq: 'frequency', gain: 'gain', q: 'q' },
     },
   ],
 });
 
-function notches({ frequency, harmonics }: EffectValues): number[] {
-  return Array.from({ length: Number(harmonics) }, (_, i) => Number(frequency) * (i + 1));
+function notches({ frequency, harmonics }: typeof dehummer.defaults): number[] {
+  return Array.from({ length: harmonics }, (_, i) => frequency * (i + 1));
 }

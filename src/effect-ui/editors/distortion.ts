@@ -1,6 +1,7 @@
 import { buildElement } from '../../core/ui/element';
 import { buildIconButton } from '../../core/ui/icon-button';
 import { createPathIcon } from '../../core/ui/path-icon';
+import { distortion } from '../../effects/catalogue/distortion';
 import { defineEffectEditor, type EffectDialogContext } from '../editor';
 import { enableWhen, follow, fxColumns, fxGroup, paramCheckbox, paramControls } from '../form/bound-controls';
 import './distortion.css';
@@ -8,30 +9,33 @@ import { createDistortionCurveEditor } from './distortion-curve';
 import { type DistortionSide, distortionCurveFor, drawnCurveId, drawnCurveShape } from './distortion-shapes';
 
 /** A curve for each half-wave, and what comes before and after them. */
-export const createDistortionEditor = defineEffectEditor({ hides: true, dialogClass: 'fx-wide' }, (context) =>
-  buildElement(
-    'div.fx-column',
+export const createDistortionEditor = defineEffectEditor(
+  distortion,
+  { hides: true, dialogClass: 'fx-wide' },
+  (context) =>
     buildElement(
-      'div.distortion-curves',
-      createDistortionCurveEditor(context, 'positive'),
-      createCurveTools(context),
-      createDistortionCurveEditor(context, 'negative'),
-    ),
-    fxColumns(
-      fxGroup(
-        'Settings',
-        paramControls(context, ['drive', 'curveSmoothing', 'timeSmoothing', 'mix', 'output']),
-        enableWhen(context, paramControls(context, ['dbRange']), ({ linearScale }) => !linearScale),
-        paramCheckbox(context, 'linearScale'),
+      'div.fx-column',
+      buildElement(
+        'div.distortion-curves',
+        createDistortionCurveEditor(context, 'positive'),
+        createCurveTools(context),
+        createDistortionCurveEditor(context, 'negative'),
       ),
-      fxGroup(
-        'Post Filter',
-        paramControls(context, ['filter', 'filterType', 'filterFreq', 'filterQ'], {
-          labels: { filter: 'Filter the Output' },
-        }),
+      fxColumns(
+        fxGroup(
+          'Settings',
+          paramControls(context, ['drive', 'curveSmoothing', 'timeSmoothing', 'mix', 'output']),
+          enableWhen(context, paramControls(context, ['dbRange']), ({ linearScale }) => !linearScale),
+          paramCheckbox(context, 'linearScale'),
+        ),
+        fxGroup(
+          'Post Filter',
+          paramControls(context, ['filter', 'filterType', 'filterFreq', 'filterQ'], {
+            labels: { filter: 'Filter the Output' },
+          }),
+        ),
       ),
     ),
-  ),
 );
 
 function createCurveTools(context: EffectDialogContext): HTMLElement {

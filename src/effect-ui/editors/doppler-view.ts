@@ -11,10 +11,10 @@ const steps = 96;
 const margin = 18;
 
 /** The way of the sound around the listener, seen from above, and how far its pitch moves. */
-export function createDopplerPathView(context: EffectDialogContext): HTMLElement {
+export function createDopplerPathView(context: EffectDialogContext<DopplerPath>): HTMLElement {
   const { doc, range } = context;
   const seconds = doc && range ? Math.max(0.1, (range[1] - range[0]) / doc.sampleRate) : 5;
-  const path = () => context.values as unknown as DopplerPath;
+  const path = () => context.values;
 
   const plot = createPlot('doppler-path', 'Path of the sound', (drawing, width, height) => {
     const reach = Math.max(2, farthest(path())) * 1.15;

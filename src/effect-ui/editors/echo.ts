@@ -1,4 +1,5 @@
 import { buildElement } from '../../core/ui/element';
+import { echo } from '../../effects/catalogue/echo';
 import { defineEffectEditor } from '../editor';
 import {
   fxBar,
@@ -11,21 +12,25 @@ import {
 import { createDelayTimeUnits } from './delay-time-units';
 
 /** The echoes of both sides, and what each repeat does to their sound. */
-export const createEchoEditor = defineEffectEditor({ hides: true, dialogClass: 'fx-wide' }, (context) => {
-  const units = createDelayTimeUnits(context);
-  const side = (title: string, id: string) =>
-    fxGroup(title, units.rows([`${id}Delay`]), paramControls(context, [`${id}Feedback`, `${id}Level`]));
-  return buildElement(
-    'div.fx-column',
-    fxColumns(
-      [side('Left Channel', 'left'), side('Right Channel', 'right')],
-      paramSections(context, ['Successive Echo Equalizer']),
-    ),
-    fxBar(
-      units.select,
-      paramCheckbox(context, 'lock', { label: 'Lock Left & Right' }),
-      paramCheckbox(context, 'bounce'),
-    ),
-    paramControls(context, ['dry']),
-  );
-});
+export const createEchoEditor = defineEffectEditor(
+  echo,
+  { hides: true, dialogClass: 'fx-wide' },
+  (context) => {
+    const units = createDelayTimeUnits(context);
+    const side = (title: string, id: 'left' | 'right') =>
+      fxGroup(title, units.rows([`${id}Delay`]), paramControls(context, [`${id}Feedback`, `${id}Level`]));
+    return buildElement(
+      'div.fx-column',
+      fxColumns(
+        [side('Left Channel', 'left'), side('Right Channel', 'right')],
+        paramSections(context, ['Successive Echo Equalizer']),
+      ),
+      fxBar(
+        units.select,
+        paramCheckbox(context, 'lock', { label: 'Lock Left & Right' }),
+        paramCheckbox(context, 'bounce'),
+      ),
+      paramControls(context, ['dry']),
+    );
+  },
+);

@@ -1,9 +1,10 @@
 import { buildElement } from '../../core/ui/element';
+import { flanger } from '../../effects/catalogue/flanger';
 import { defineEffectEditor } from '../editor';
 import { fxGroup, paramControls } from '../form/bound-controls';
 import { createTempoSyncField } from './tempo-sync';
 
-export const flangerEditor = defineEffectEditor({ hides: true }, (context) =>
+export const flangerEditor = defineEffectEditor(flanger, { hides: true }, (context) =>
   buildElement(
     'div.fx-column',
     fxGroup(

@@ -1,5 +1,9 @@
 import { buildElement } from '../../core/ui/element';
 import { createPathIcon } from '../../core/ui/path-icon';
+import type { denoise } from '../../effects/catalogue/denoise';
+import type { dereverb } from '../../effects/catalogue/dereverb';
+import type { EffectDefinition } from '../../effects/definition';
+import type { ParamId } from '../../effects/params';
 import { defineEffectEditor, type EffectEditorFactory } from '../editor';
 import { enableWhen, paramCheckbox, paramControls, paramFader, paramRadios } from '../form/bound-controls';
 import { createSpectrumView } from '../graphs/playhead-spectrum';
@@ -15,8 +19,12 @@ const focusIcons = [
 ];
 
 /** The spectrum over the controls of an effect that can work on some frequencies more than on others. */
-export function createFocusEditor(extraIds: readonly string[], toggleId: string): EffectEditorFactory {
-  return defineEffectEditor({ hides: true }, (context) =>
+export function createFocusEditor<Values extends typeof denoise.defaults | typeof dereverb.defaults>(
+  effect: EffectDefinition<Values>,
+  extraIds: readonly ParamId<Values>[],
+  toggleId: ParamId<Values>,
+): EffectEditorFactory {
+  return defineEffectEditor(effect, { hides: true }, (context) =>
     buildElement(
       'div.focus-editor',
       createSpectrumView(context),
@@ -28,7 +36,11 @@ export function createFocusEditor(extraIds: readonly string[], toggleId: string)
       buildElement(
         'div.output',
         paramCheckbox(context, toggleId),
-        enableWhen(context, paramFader(context, 'gain', { label: 'Gain' }), ({ autoGain }) => !autoGain),
+        enableWhen(
+          context,
+          paramFader(context, 'gain', { label: 'Gain' }),
+          (values) => !('autoGain' in values && values.autoGain),
+        ),
       ),
     ),
   );

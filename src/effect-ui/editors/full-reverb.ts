@@ -2,6 +2,7 @@ import { buildButton } from '../../core/ui/button';
 import { createTabs } from '../../core/ui/controls/tabs';
 import { buildElement } from '../../core/ui/element';
 import { announce } from '../../core/ui/toast';
+import { fullReverb } from '../../effects/catalogue/full-reverb';
 import { estimateDecay, roomDimensions } from '../../effects/room';
 import { defineEffectEditor, type EffectDialogContext } from '../editor';
 import {
@@ -16,50 +17,55 @@ import {
 } from '../form/bound-controls';
 import { createResponseGraphEditor } from '../graphs/response-editor';
 
-const colorationGraph = createResponseGraphEditor({
+type Values = typeof fullReverb.defaults;
+
+const bands = [
+  { label: 'Low shelf', key: 'lowShelf' },
+  { label: 'Mid band', key: 'mid' },
+  { label: 'High shelf', key: 'highShelf' },
+] as const;
+
+const colorationGraph = createResponseGraphEditor(fullReverb, {
   label: 'Reverb coloration curve',
   span: [-15, 15],
   step: 5,
   handles: (values) =>
-    [
-      { label: 'Low shelf', key: 'lowShelf' },
-      { label: 'Mid band', key: 'mid', q: 'midQ' },
-      { label: 'High shelf', key: 'highShelf' },
-    ].map(({ label, key, q }) => ({
+    bands.map(({ label, key }) => ({
       label,
-      freq: Number(values[`${key}Freq`]),
-      gain: Number(values[`${key}Gain`]),
-      q: q ? Number(values[q]) : undefined,
-      ids: { freq: `${key}Freq`, gain: `${key}Gain`, q },
+      freq: values[`${key}Freq`],
+      gain: values[`${key}Gain`],
+      q: key === 'mid' ? values.midQ : undefined,
+      ids: { freq: `${key}Freq`, gain: `${key}Gain`, q: key === 'mid' ? 'midQ' : undefined },
     })),
 });
 
 /** The room and the colour of its sound, beside the levels of what is heard of it. */
-export const createFullReverbEditor = defineEffectEditor({ hides: true, dialogClass: 'fx-wide' }, (context) =>
-  fxBeside(
-    createTabs(
-      [
-        { label: 'Reverb Settings', content: createRoomSettings(context) },
-        { label: 'Coloration', content: createColoration(context) },
-      ],
-      { label: 'Full Reverb settings' },
-    ),
-    fxGroup(
-      'Output Level',
-      fxFaders(
-        paramFader(context, 'dry', { label: 'Dry' }),
-        paramFader(context, 'reverb', { label: 'Reverb' }),
-        paramFader(context, 'early', { label: 'Early' }),
+export const createFullReverbEditor = defineEffectEditor(
+  fullReverb,
+  { hides: true, dialogClass: 'fx-wide' },
+  (context) =>
+    fxBeside(
+      createTabs(
+        [
+          { label: 'Reverb Settings', content: createRoomSettings(context) },
+          { label: 'Coloration', content: createColoration(context) },
+        ],
+        { label: 'Full Reverb settings' },
       ),
-      paramCheckbox(context, 'includeDirect'),
-      paramCheckbox(context, 'sumInputs'),
+      fxGroup(
+        'Output Level',
+        fxFaders(
+          paramFader(context, 'dry', { label: 'Dry' }),
+          paramFader(context, 'reverb', { label: 'Reverb' }),
+          paramFader(context, 'early', { label: 'Early' }),
+        ),
+        paramCheckbox(context, 'includeDirect'),
+        paramCheckbox(context, 'sumInputs'),
+      ),
     ),
-  ),
 );
 
-function createRoomSettings(context: EffectDialogContext): HTMLElement {
-  const room = ({ roomSize, dimension, perception }: typeof context.values) =>
-    [roomSize, dimension, perception].map(Number) as [number, number, number];
+function createRoomSettings(context: EffectDialogContext<Values>): HTMLElement {
   return buildElement(
     'div.fx-column',
     fxGroup('Reverberation', paramControls(context, ['decay', 'preDelay', 'diffusion', 'perception'])),
@@ -69,9 +75,8 @@ function createRoomSettings(context: EffectDialogContext): HTMLElement {
       fxBar(
         valueReadout(
           context,
-          (values) => {
-            const [size, ratio] = room(values);
-            const sides = roomDimensions(size, ratio).map((side) => side.toFixed(1));
+          ({ roomSize, dimension }) => {
+            const sides = roomDimensions(roomSize, dimension).map((side) => side.toFixed(1));
             return `Room: ${sides.join(' x ')} m (width x depth x height)`;
           },
           'note',
@@ -80,7 +85,8 @@ function createRoomSettings(context: EffectDialogContext): HTMLElement {
         buildButton(
           'Set Decay From Room Size',
           () => {
-            context.set('decay', estimateDecay(...room(context.values)));
+            const { roomSize, dimension, perception } = context.values;
+            context.set('decay', estimateDecay(roomSize, dimension, perception));
             announce(`Decay ${context.values.decay} ms`);
           },
           { title: 'Set the decay time from the room size and perception' },
@@ -90,7 +96,7 @@ function createRoomSettings(context: EffectDialogContext): HTMLElement {
   );
 }
 
-function createColoration(context: EffectDialogContext): HTMLElement {
+function createColoration(context: EffectDialogContext<Values>): HTMLElement {
   return buildElement(
     'div.fx-column',
     colorationGraph(context),

@@ -1,4 +1,5 @@
 import { buildElement } from '../../core/ui/element';
+import { graphicEq10 } from '../../effects/catalogue/graphic-eq';
 import type { EffectDefinition } from '../../effects/definition';
 import type { EffectValues, NumberParam } from '../../effects/params';
 import { clamp } from '../../effects/values';
@@ -22,7 +23,7 @@ export function graphicEqBandParams({ params }: EffectDefinition, range: unknown
 
 /** The curve over a slider for each band. */
 export function createGraphicEqEditor(dialogClass = ''): EffectEditorFactory {
-  return defineEffectEditor({ hides: true, dialogClass }, (context) => {
+  return defineEffectEditor(graphicEq10, { hides: true, dialogClass }, (context) => {
     const { def } = context;
     const sliders = buildElement('div.param-form');
     let shownRange: unknown;

@@ -1,8 +1,10 @@
+import { guitarSuite } from '../../effects/catalogue/guitar-suite';
 import { defineEffectEditor, type EffectDialogContext } from '../editor';
 import { enableWhen, fxColumns, fxGroup, paramCheckbox, paramControls } from '../form/bound-controls';
 
 /** A guitar's way through the pedals to the loudspeaker. Each stage can be left out. */
 export const createGuitarSuiteEditor = defineEffectEditor(
+  guitarSuite,
   { hides: true, dialogClass: 'fx-wide' },
   (context) =>
     fxColumns(

@@ -4,6 +4,7 @@ import { createSelect } from '../../core/ui/controls/select';
 import { buildElement } from '../../core/ui/element';
 import { buildIconButton } from '../../core/ui/icon-button';
 import { announce } from '../../core/ui/toast';
+import { hissReduction } from '../../effects/catalogue/hiss-reduction';
 import { noiseFloorCurve } from '../../effects/noise-floor';
 import { measureNoisePrint } from '../../effects/noise-print';
 import { loadDsp } from '../../engine/dsp';
@@ -17,7 +18,7 @@ import { runWithButton } from './task-button';
 const longestCapture = 30;
 
 /** The noise floor as it was captured, and what is taken away below it. */
-export const createHissReductionEditor = defineEffectEditor({ hides: true }, (context) => {
+export const createHissReductionEditor = defineEffectEditor(hissReduction, { hides: true }, (context) => {
   const { app, doc } = context;
   let channel = 0;
   const graph = createNoiseFloorGraph(context, () => channel);

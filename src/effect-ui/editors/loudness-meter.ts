@@ -4,7 +4,7 @@ import { buildElement } from '../../core/ui/element';
 import { buildIconButton } from '../../core/ui/icon-button';
 import { createPlot } from '../../core/ui/plot/plot';
 import { announce } from '../../core/ui/toast';
-import { loudnessStandards } from '../../effects/catalogue/loudness-meter';
+import { loudnessMeter, loudnessStandards } from '../../effects/catalogue/loudness-meter';
 import { measureLoudness } from '../../engine/analysis/measure-loudness';
 import { defineEffectEditor, type EffectDialogContext } from '../editor';
 import { paramControls } from '../form/bound-controls';
@@ -34,7 +34,7 @@ const bars = [
 ] as const;
 
 /** A live meter beside the target of a standard. */
-export const createLoudnessMeterView = defineEffectEditor({ hides: true }, (context) => {
+export const createLoudnessMeterView = defineEffectEditor(loudnessMeter, { hides: true }, (context) => {
   keepStandardAndTargetInStep(context);
   return createTabs(
     [

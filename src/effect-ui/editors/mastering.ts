@@ -1,4 +1,6 @@
 import { buildElement } from '../../core/ui/element';
+import { mastering } from '../../effects/catalogue/mastering';
+import type { ParamId } from '../../effects/params';
 import { defineEffectEditor, type EffectDialogContext } from '../editor';
 import {
   fxColumns,
@@ -11,32 +13,35 @@ import {
 import { createResponseGraphEditor } from '../graphs/response-editor';
 import './mastering.css';
 
+type Values = typeof mastering.defaults;
+
 /** The bands of the equalizer, each with the parameters that begin with its key. */
 export const masteringBands = [
   { key: 'lowShelf', name: 'Low Shelf' },
   { key: 'peak', name: 'Peak' },
   { key: 'highShelf', name: 'High Shelf' },
-];
+] as const;
 
-const createEqualizerCurve = createResponseGraphEditor({
+const createEqualizerCurve = createResponseGraphEditor(mastering, {
   label: 'Mastering equalizer curve',
   span: [-18, 18],
   handles: (values) =>
     masteringBands.map(({ key, name }) => ({
       label: name,
-      freq: Number(values[`${key}Freq`]),
-      gain: Number(values[`${key}Gain`]),
-      q: Number(values[`${key}Q`]),
-      enabled: Boolean(values[`${key}On`]),
+      freq: values[`${key}Freq`],
+      gain: values[`${key}Gain`],
+      q: values[`${key}Q`],
+      enabled: values[`${key}On`],
       ids: { freq: `${key}Freq`, gain: `${key}Gain`, q: `${key}Q` },
     })),
 });
 
 /** An equalizer beside everything else that finishes a mix. */
 export const createMasteringEditor = defineEffectEditor(
+  mastering,
   { hides: true, dialogClass: 'fx-wide' },
   (context) => {
-    const amount = (title: string, id: string, ...before: HTMLElement[]) =>
+    const amount = (title: string, id: ParamId<Values>, ...before: HTMLElement[]) =>
       fxGroup(title, ...before, paramControls(context, [id], { labels: { [id]: 'Amount' } }));
     return fxColumns(fxGroup('Equalizer', createEqualizerCurve(context), createBandTable(context)), [
       amount('Reverb', 'reverb'),
@@ -48,12 +53,12 @@ export const createMasteringEditor = defineEffectEditor(
   },
 );
 
-function createBandTable(context: EffectDialogContext): HTMLElement {
+function createBandTable(context: EffectDialogContext<Values>): HTMLElement {
   const columns = [
     { suffix: 'Freq', label: 'Frequency' },
     { suffix: 'Gain', label: 'Gain' },
     { suffix: 'Q', label: 'Q' },
-  ];
+  ] as const;
   return buildElement(
     'div.mastering-bands',
     buildElement('span'),

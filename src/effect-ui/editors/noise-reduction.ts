@@ -5,9 +5,10 @@ import { createDisclosure } from '../../core/ui/controls/disclosure';
 import { createSelect } from '../../core/ui/controls/select';
 import { buildElement } from '../../core/ui/element';
 import { buildIconButton } from '../../core/ui/icon-button';
+import { noiseReduction } from '../../effects/catalogue/noise-reduction';
 import { parseNoisePrint, serializeNoisePrint } from '../../effects/noise-print';
 import { defineEffectEditor, type EffectDialogContext } from '../editor';
-import { fxBar, paramControls, paramOf } from '../form/bound-controls';
+import { fxBar, paramControls } from '../form/bound-controls';
 import './noise-reduction.css';
 import { formatSeconds } from '../seconds-text';
 import { createReferenceBar } from './reference-bar';
@@ -15,6 +16,7 @@ import { createThresholdCurveGraph, type ThresholdView } from './threshold-curve
 
 /** The noise print under the threshold that is drawn over it. */
 export const createNoiseReductionEditor = defineEffectEditor(
+  noiseReduction,
   { hides: true, dialogClass: 'fx-wide' },
   (context) => {
     const { app, doc } = context;
@@ -61,7 +63,7 @@ export const createNoiseReductionEditor = defineEffectEditor(
         }),
         buildElement('span.spacer'),
         buildIconButton('rotate-ccw', 'Reset the threshold curve', {
-          onclick: () => context.set('curve', structuredClone(paramOf(context, 'curve').default)),
+          onclick: () => context.set('curve', structuredClone(noiseReduction.defaults.curve)),
         }),
       ),
       paramControls(context, ['reduction', 'reduceBy', 'noiseOnly']),

@@ -1,4 +1,5 @@
 import { buildElement } from '../../core/ui/element';
+import { normalize } from '../../effects/catalogue/normalize';
 import { defineEffectEditor } from '../editor';
 import {
   enableWhen,
@@ -10,8 +11,8 @@ import {
 } from '../form/bound-controls';
 
 /** Each switch beside what it switches on. */
-export const createNormalizeEditor = defineEffectEditor({ hides: true }, (context) => {
-  const target = (id: string, unit: number) =>
+export const createNormalizeEditor = defineEffectEditor(normalize, { hides: true }, (context) => {
+  const target = (id: 'targetPercent' | 'targetDb', unit: number) =>
     showWhen(context, paramHotNumber(context, id), (values) => values.unit === unit);
   const whileNormalizing = (...controls: HTMLElement[]) =>
     enableWhen(context, fxBar(...controls), ({ normalizeTo }) => normalizeTo);

@@ -1,4 +1,5 @@
 import { buildElement } from '../../core/ui/element';
+import { parametricEq } from '../../effects/catalogue/parametric-eq';
 import type { EffectValues } from '../../effects/params';
 import { defineEffectEditor } from '../editor';
 import {
@@ -18,13 +19,21 @@ export function parametricEqRange({ range }: EffectValues): number {
 }
 
 /** The curve beside the gain of all, over a table of the bands. */
-export const parametricEqEditor = defineEffectEditor({ hides: true, dialogClass: 'fx-wide' }, (context) => {
-  const bands = groupParamSections(context.def.params).flatMap(({ name }) => name ?? []);
-  const curve = eqCurveEditor({ range: parametricEqRange })(context)!;
-  return buildElement(
-    'div.fx-column',
-    fxBeside(paramFader(context, 'gain', { label: 'Gain' }), curve, { wide: curve }),
-    paramSections(context, bands),
-    fxBar(paramRadios(context, 'qMode'), paramCheckbox(context, 'ultraQuiet'), paramRadios(context, 'range')),
-  );
-});
+export const parametricEqEditor = defineEffectEditor(
+  parametricEq,
+  { hides: true, dialogClass: 'fx-wide' },
+  (context) => {
+    const bands = groupParamSections(context.def.params).flatMap(({ name }) => name ?? []);
+    const curve = eqCurveEditor({ range: parametricEqRange })(context)!;
+    return buildElement(
+      'div.fx-column',
+      fxBeside(paramFader(context, 'gain', { label: 'Gain' }), curve, { wide: curve }),
+      paramSections(context, bands),
+      fxBar(
+        paramRadios(context, 'qMode'),
+        paramCheckbox(context, 'ultraQuiet'),
+        paramRadios(context, 'range'),
+      ),
+    );
+  },
+);

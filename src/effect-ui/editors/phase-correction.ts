@@ -1,9 +1,10 @@
 import { buildElement } from '../../core/ui/element';
+import { autoPhaseCorrection } from '../../effects/catalogue/auto-phase-correction';
 import { defineEffectEditor } from '../editor';
 import { enableWhen, paramControls } from '../form/bound-controls';
 
 /** The channels are shifted by the effect itself, or by hand. */
-export const phaseCorrectionEditor = defineEffectEditor({ hides: true }, (context) =>
+export const phaseCorrectionEditor = defineEffectEditor(autoPhaseCorrection, { hides: true }, (context) =>
   buildElement(
     'div.fx-column',
     paramControls(context, ['globalShift']),

@@ -1,16 +1,21 @@
 import { buildElement } from '../../core/ui/element';
 import { buildIconButton } from '../../core/ui/icon-button';
-import { phaseCurveFrequency, phaseCurveX } from '../../effects/catalogue/graphic-phase-shifter';
-import type { CurvePoint, EffectValues } from '../../effects/params';
+import {
+  graphicPhaseShifter,
+  phaseCurveFrequency,
+  phaseCurveX,
+} from '../../effects/catalogue/graphic-phase-shifter';
 import { roundTo } from '../../effects/values';
 import { defineEffectEditor, type EffectDialogContext } from '../editor';
-import { fxBar, paramCheckbox, paramControls, paramOf, paramRadios } from '../form/bound-controls';
+import { fxBar, paramCheckbox, paramControls, paramRadios } from '../form/bound-controls';
 import { createBoundCurve } from '../graphs/bound-curve';
 import { formatFrequencyText, formatFrequencyTick } from '../graphs/frequency-axis';
 import './phase-shifter.css';
 
+type Values = typeof graphicPhaseShifter.defaults;
+
 /** The phase over frequency, drawn by points. */
-export const createPhaseShifterEditor = defineEffectEditor({ hides: true }, (context) =>
+export const createPhaseShifterEditor = defineEffectEditor(graphicPhaseShifter, { hides: true }, (context) =>
   buildElement(
     'div.fx-column',
     createPhaseCurveGraph(context),
@@ -18,7 +23,7 @@ export const createPhaseShifterEditor = defineEffectEditor({ hides: true }, (con
       paramCheckbox(context, 'spline'),
       buildElement('span.spacer'),
       buildIconButton('rotate-ccw', 'Reset the phase curve', {
-        onclick: () => context.set('curve', structuredClone(paramOf(context, 'curve').default)),
+        onclick: () => context.set('curve', structuredClone(graphicPhaseShifter.defaults.curve)),
       }),
     ),
     paramRadios(context, 'scale', { label: 'Frequency Scale' }),
@@ -27,9 +32,9 @@ export const createPhaseShifterEditor = defineEffectEditor({ hides: true }, (con
   ),
 );
 
-export function createPhaseCurveGraph(context: EffectDialogContext): HTMLElement {
-  const isLogarithmic = ({ scale }: EffectValues) => scale !== 1;
-  const reachOf = ({ range }: EffectValues) => (range === 360 ? 360 : 180);
+export function createPhaseCurveGraph(context: EffectDialogContext<Values>): HTMLElement {
+  const isLogarithmic = ({ scale }: Values) => scale !== 1;
+  const reachOf = ({ range }: Values) => (range === 360 ? 360 : 180);
   const frequencyAt = (t: number) => phaseCurveFrequency(t, isLogarithmic(context.values));
   return createBoundCurve(context, {
     axesKey: (values) => `${isLogarithmic(values)} ${reachOf(values)}`,
@@ -40,7 +45,7 @@ export function createPhaseCurveGraph(context: EffectDialogContext): HTMLElement
       return {
         param: { label: 'Phase shift', min: -reach, max: reach, step: 1, unit: 'deg' },
         className: 'phase-curve',
-        smooth: () => Boolean(context.values.spline),
+        smooth: () => context.values.spline,
         xLabel: (t) => formatFrequencyText(frequencyAt(t)),
         pointText: ({ t, v }) => `${formatFrequencyText(frequencyAt(t))}: ${Math.round(v)} deg`,
         xTicks: ticks.map((tick) => phaseCurveX(tick, logarithmic)),
@@ -48,7 +53,7 @@ export function createPhaseCurveGraph(context: EffectDialogContext): HTMLElement
         yTicks: [-3, -2, -1, 0, 1, 2, 3].map((quarter) => (quarter * reach) / 4),
       };
     },
-    points: ({ curve }) => curve as readonly CurvePoint[],
+    points: ({ curve }) => curve,
     toGraph: ({ f, g }, values) => ({ t: phaseCurveX(f, isLogarithmic(values)), v: g }),
     fromGraph: ({ t, v }) => ({ f: roundTo(frequencyAt(t), 1), g: Math.round(v) }),
     write: (points) => context.set('curve', points),

@@ -1,6 +1,6 @@
 import { buildElement } from '../../core/ui/element';
 import { buildIconButton } from '../../core/ui/icon-button';
-import type { EffectValues, EnvelopePoint } from '../../effects/params';
+import { pitchBender } from '../../effects/catalogue/pitch-bender';
 import { pitchBendRange } from '../../effects/pitch';
 import { defineEffectEditor, type EffectDialogContext } from '../editor';
 import {
@@ -17,8 +17,11 @@ import {
 import { createBoundCurve } from '../graphs/bound-curve';
 import './pitch-bender.css';
 
+type Values = typeof pitchBender.defaults;
+
 /** The pitch over the selection, drawn by points on top of its waveform. */
 export const createPitchBenderEditor = defineEffectEditor(
+  pitchBender,
   { hides: true, dialogClass: 'fx-wide' },
   (context) =>
     buildElement(
@@ -28,7 +31,7 @@ export const createPitchBenderEditor = defineEffectEditor(
         paramCheckbox(context, 'spline'),
         buildElement('span.spacer'),
         buildIconButton('rotate-ccw', 'Reset the pitch envelope', {
-          onclick: () => context.set('envelope', structuredClone(paramOf(context, 'envelope').default)),
+          onclick: () => context.set('envelope', structuredClone(pitchBender.defaults.envelope)),
         }),
       ),
       paramControls(context, ['quality']),
@@ -47,7 +50,7 @@ export const createPitchBenderEditor = defineEffectEditor(
             paramHotNumber(context, 'bpmRange'),
             'faster or slower, at a tempo of',
             paramHotNumber(context, 'tempo'),
-            valueReadout(context, (values) => `(${bendRange(values).toFixed(2)} semitones)`, 'note'),
+            valueReadout(context, (values) => `(${pitchBendRange(values).toFixed(2)} semitones)`, 'note'),
           ),
           ({ rangeMode }) => rangeMode === 1,
         ),
@@ -55,14 +58,10 @@ export const createPitchBenderEditor = defineEffectEditor(
     ),
 );
 
-function bendRange(values: EffectValues): number {
-  return pitchBendRange(values as Parameters<typeof pitchBendRange>[0]);
-}
-
-function createBendGraph(context: EffectDialogContext): HTMLElement {
+function createBendGraph(context: EffectDialogContext<Values>): HTMLElement {
   const { doc, range } = context;
   const param = paramOf(context, 'envelope', 'envelope');
-  const reachOf = (values: EffectValues) => Math.max(0.1, bendRange(values));
+  const reachOf = (values: Values) => Math.max(0.1, pitchBendRange(values));
   return createBoundCurve(context, {
     axesKey: (values) => reachOf(values).toFixed(4),
     axes(values) {
@@ -71,12 +70,12 @@ function createBendGraph(context: EffectDialogContext): HTMLElement {
         param: { label: param.label, unit: param.unit, min: -reach, max: reach, step: 0.01 },
         className: 'pitch-envelope',
         yTicks: [-reach / 2, 0, reach / 2],
-        smooth: () => Boolean(context.values.spline),
+        smooth: () => context.values.spline,
         doc,
         range,
       };
     },
-    points: ({ envelope }) => envelope as readonly EnvelopePoint[],
+    points: ({ envelope }) => envelope,
     toGraph: (point) => point,
     fromGraph: (point) => point,
     write: (points) => context.set('envelope', points),

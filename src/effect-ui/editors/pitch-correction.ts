@@ -1,4 +1,5 @@
 import { buildElement } from '../../core/ui/element';
+import { automaticPitchCorrection } from '../../effects/catalogue/automatic-pitch-correction';
 import { clamp } from '../../effects/values';
 import { defineEffectEditor, type EffectDialogContext } from '../editor';
 import { fxBeside, paramControls } from '../form/bound-controls';
@@ -10,19 +11,23 @@ const notes = ['C', 'C#', 'D', 'D#', 'E', 'F', 'F#', 'G', 'G#', 'A', 'A#', 'B'];
 const staysMs = 800;
 
 /** The scale, beside how far the sound is being moved right now. */
-export const createPitchCorrectionEditor = defineEffectEditor({ hides: true }, (context) => {
-  const controls = paramControls(context, [
-    'scale',
-    'key',
-    'attack',
-    'sensitivity',
-    'reference',
-    'fftSize',
-    'calibration',
-  ]);
-  const { text, meter } = createCorrectionMeter(context);
-  return buildElement('div.pitch-correction', fxBeside(controls, meter), text);
-});
+export const createPitchCorrectionEditor = defineEffectEditor(
+  automaticPitchCorrection,
+  { hides: true },
+  (context) => {
+    const controls = paramControls(context, [
+      'scale',
+      'key',
+      'attack',
+      'sensitivity',
+      'reference',
+      'fftSize',
+      'calibration',
+    ]);
+    const { text, meter } = createCorrectionMeter(context);
+    return buildElement('div.pitch-correction', fxBeside(controls, meter), text);
+  },
+);
 
 function createCorrectionMeter(context: EffectDialogContext) {
   const fill = buildElement('div.fill');

@@ -1,5 +1,6 @@
 import { createHotNumber, type HotNumber } from '../../core/ui/controls/hot-number';
 import { buildElement } from '../../core/ui/element';
+import { pitchShifter } from '../../effects/catalogue/pitch-shifter';
 import { pitchFftSize, pitchRatio } from '../../effects/pitch';
 import { clamp } from '../../effects/values';
 import { defineEffectEditor, type EffectDialogContext } from '../editor';
@@ -16,7 +17,7 @@ import {
 } from '../form/bound-controls';
 
 /** The interval as steps or as a ratio, and how the sound is cut up for it. */
-export const createPitchShifterEditor = defineEffectEditor({ hides: true }, (context) => {
+export const createPitchShifterEditor = defineEffectEditor(pitchShifter, { hides: true }, (context) => {
   const rate = context.doc?.sampleRate ?? 48_000;
   const isAutomatic = ({ autoSplice }: typeof context.values) => autoSplice;
   const precision = fxGroup(

@@ -1,3 +1,5 @@
+import { denoise } from '../../effects/catalogue/denoise';
+import { dereverb } from '../../effects/catalogue/dereverb';
 import { displayEditors, type EffectEditorFactory, registerEffectEditor } from '../editor';
 import { createSpectrumView } from '../graphs/playhead-spectrum';
 import { analogDelayEditor } from './analog-delay';
@@ -37,8 +39,8 @@ import { vocalEnhancerEditor } from './vocal-enhancer';
 const editors: Readonly<Record<string, EffectEditorFactory>> = {
   dehummer: dehummerEditor,
   autoPhaseCorrection: phaseCorrectionEditor,
-  denoise: createFocusEditor([], 'noiseOnly'),
-  dereverb: createFocusEditor(['decay'], 'autoGain'),
+  denoise: createFocusEditor(denoise, [], 'noiseOnly'),
+  dereverb: createFocusEditor(dereverb, ['decay'], 'autoGain'),
   hissReduction: createHissReductionEditor,
   soundRemover: createSoundRemoverEditor,
   noiseReduction: createNoiseReductionEditor,

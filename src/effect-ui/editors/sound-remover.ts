@@ -1,6 +1,7 @@
 import { SampleChannel } from '../../audio/samples';
 import { stripExtension } from '../../core/file-names';
 import { buildElement } from '../../core/ui/element';
+import { soundRemover } from '../../effects/catalogue/sound-remover';
 import { longestExample, trainSoundModel } from '../../effects/sound-model';
 import { defineEffectEditor, type EffectDialogContext } from '../editor';
 import { fxGroup, paramControls } from '../form/bound-controls';
@@ -8,7 +9,7 @@ import { formatSeconds } from '../seconds-text';
 import { createReferenceBar } from './reference-bar';
 
 /** The sound that was learned, and how it is told from everything else. */
-export const createSoundRemoverEditor = defineEffectEditor({ hides: true }, (context) =>
+export const createSoundRemoverEditor = defineEffectEditor(soundRemover, { hides: true }, (context) =>
   buildElement(
     'div.fx-column',
     createModelBar(context),

@@ -2,6 +2,7 @@ import { createDisclosure } from '../../core/ui/controls/disclosure';
 import { createHotNumber, type HotNumber } from '../../core/ui/controls/hot-number';
 import { buildElement } from '../../core/ui/element';
 import { buildCheckBox } from '../../core/ui/form';
+import { stretchPitch } from '../../effects/catalogue/stretch-pitch';
 import { defineEffectEditor, type EffectDialogContext } from '../editor';
 import {
   buildParamRow,
@@ -20,7 +21,7 @@ import './stretch-pitch.css';
 const varispeed = 2;
 
 /** The new length as a time or as a share, and the new pitch. */
-export const createStretchPitchEditor = defineEffectEditor({ hides: true }, (context) => {
+export const createStretchPitchEditor = defineEffectEditor(stretchPitch, { hides: true }, (context) => {
   const { doc, range } = context;
   const seconds = doc && range ? (range[1] - range[0]) / doc.sampleRate : 0;
   const current = seconds > 0 ? formatDurationText(seconds) : 'No audio selected';

@@ -1,4 +1,5 @@
 import { buildElement } from '../../core/ui/element';
+import { surroundReverb } from '../../effects/catalogue/convolution-reverb';
 import { defineEffectEditor, type EffectDialogContext } from '../editor';
 import { fxFaders, fxGroup, paramControls, paramFader } from '../form/bound-controls';
 import { createImpulseChooser } from './impulse-chooser';
@@ -6,6 +7,7 @@ import './surround-reverb.css';
 
 /** What goes into the room, the room, and what comes out of each speaker. */
 export const createSurroundReverbEditor = defineEffectEditor(
+  surroundReverb,
   { hides: true, dialogClass: 'fx-wide' },
   (context) =>
     buildElement(

@@ -1,8 +1,9 @@
 import { buildElement } from '../../core/ui/element';
+import { vocalEnhancer } from '../../effects/catalogue/vocal-enhancer';
 import { defineEffectEditor } from '../editor';
 import { paramControls, paramRadios } from '../form/bound-controls';
 
-export const vocalEnhancerEditor = defineEffectEditor({ hides: true }, (context) =>
+export const vocalEnhancerEditor = defineEffectEditor(vocalEnhancer, { hides: true }, (context) =>
   buildElement(
     'div.fx-column',
     paramRadios(context, 'mode', { label: null }),

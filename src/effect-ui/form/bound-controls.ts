@@ -1,7 +1,7 @@
 import type { HotNumber } from '../../core/ui/controls/hot-number';
 import { buildElement } from '../../core/ui/element';
 import { buildCheckBox } from '../../core/ui/form';
-import type { EffectParam, EffectValues } from '../../effects/params';
+import type { EffectParam, EffectValues, ParamId } from '../../effects/params';
 import type { EffectDialogContext, ReadoutListener } from '../editor';
 import { follow } from './conditions';
 import { buildParamForm, type ParamFormOptions } from './param-form';
@@ -12,17 +12,17 @@ import { createVerticalParamSlider } from './param-slider';
 export { enableWhen, follow, showWhen } from './conditions';
 export { fxBar, fxBeside, fxColumns, fxFaders, fxGroup } from './layout';
 
-export interface ParamControlsOptions {
+export interface ParamControlsOptions<Values = EffectValues> {
   className?: string;
   /** Labels in place of the parameters' own, by id. */
-  labels?: Readonly<Record<string, string>>;
+  labels?: { readonly [Id in ParamId<Values>]?: string };
 }
 
 /** A form of just these parameters, in this order, hidden ones too. It follows the dialog's values. */
-export function paramControls(
-  context: EffectDialogContext,
-  ids: readonly string[],
-  { className = '', labels = {} }: ParamControlsOptions = {},
+export function paramControls<Values extends EffectValues>(
+  context: EffectDialogContext<Values>,
+  ids: readonly ParamId<Values>[],
+  { className = '', labels = {} }: ParamControlsOptions<Values> = {},
 ): HTMLElement {
   const params = ids.map((id) => {
     const param = paramOf(context, id);
@@ -62,9 +62,9 @@ export function boundForm(context: EffectDialogContext, options: BoundFormOption
 }
 
 /** A number alone. Every step is the same way to drag, also where the parameter's scale is logarithmic. */
-export function paramHotNumber(
-  context: EffectDialogContext,
-  id: string,
+export function paramHotNumber<Values extends EffectValues>(
+  context: EffectDialogContext<Values>,
+  id: ParamId<Values>,
   { label, set = setIn(context) }: { label?: string; set?: SetParam } = {},
 ): HotNumber {
   const param = paramOf(context, id, 'number');
@@ -74,9 +74,9 @@ export function paramHotNumber(
 }
 
 /** An upright fader with its number below. An empty label draws none. */
-export function paramFader(
-  context: EffectDialogContext,
-  id: string,
+export function paramFader<Values extends EffectValues>(
+  context: EffectDialogContext<Values>,
+  id: ParamId<Values>,
   { label }: { label?: string } = {},
 ): HTMLElement {
   const param = paramOf(context, id, 'number');
@@ -86,9 +86,9 @@ export function paramFader(
 }
 
 /** All options of a choice, in a row with its label. With `label` null the options stand alone. */
-export function paramRadios(
-  context: EffectDialogContext,
-  id: string,
+export function paramRadios<Values extends EffectValues>(
+  context: EffectDialogContext<Values>,
+  id: ParamId<Values>,
   { label, ...options }: Omit<ParamRadiosOptions, 'label'> & { label?: string | null } = {},
 ): HTMLElement {
   const param = paramOf(context, id, 'choice');
@@ -106,9 +106,9 @@ export function buildParamRow(label: string, control: HTMLElement, ...more: HTML
   return buildElement('div.param-rows', buildElement('div.param-row.row', name, controls));
 }
 
-export function paramCheckbox(
-  context: EffectDialogContext,
-  id: string,
+export function paramCheckbox<Values extends EffectValues>(
+  context: EffectDialogContext<Values>,
+  id: ParamId<Values>,
   { label }: { label?: string } = {},
 ): HTMLElement {
   const { el, box } = buildCheckBox(label ?? paramOf(context, id).label, false);
@@ -120,9 +120,9 @@ export function paramCheckbox(
 }
 
 /** A text that says what the values come to. */
-export function valueReadout(
-  context: EffectDialogContext,
-  format: (values: EffectValues) => string,
+export function valueReadout<Values extends EffectValues>(
+  context: EffectDialogContext<Values>,
+  format: (values: Values) => string,
   className = '',
 ): HTMLElement {
   const el = buildElement('span', { class: `value-readout ${className}` });
@@ -137,10 +137,13 @@ function setIn(context: EffectDialogContext): SetParam {
 }
 
 /** One of the effect's parameters. A misspelt id fails at once. */
-export function paramOf(context: EffectDialogContext, id: string): EffectParam;
-export function paramOf<Type extends EffectParam['type']>(
-  context: EffectDialogContext,
-  id: string,
+export function paramOf<Values extends EffectValues>(
+  context: EffectDialogContext<Values>,
+  id: ParamId<Values>,
+): EffectParam;
+export function paramOf<Values extends EffectValues, Type extends EffectParam['type']>(
+  context: EffectDialogContext<Values>,
+  id: ParamId<Values>,
   type: Type,
 ): Extract<EffectParam, { type: Type }>;
 export function paramOf({ def }: EffectDialogContext, id: string, type?: string): EffectParam {

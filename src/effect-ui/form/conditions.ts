@@ -1,12 +1,11 @@
 import { blockControlsIn } from '../../core/ui/controls/blocking';
-import type { EffectValues } from '../../effects/params';
 import type { EffectDialogContext } from '../editor';
 
 /** Enables what is in the element only while the values fulfil a condition. Conditions may lie in one another. */
-export function enableWhen<Of extends HTMLElement>(
-  context: EffectDialogContext,
+export function enableWhen<Values, Of extends HTMLElement>(
+  context: EffectDialogContext<Values>,
   element: Of,
-  predicate: (values: EffectValues) => unknown,
+  predicate: (values: Values) => unknown,
 ): Of {
   const reason = {};
   follow(context, (values) => {
@@ -18,10 +17,10 @@ export function enableWhen<Of extends HTMLElement>(
 }
 
 /** Shows the element only while the values fulfil a condition. */
-export function showWhen<Of extends HTMLElement>(
-  context: EffectDialogContext,
+export function showWhen<Values, Of extends HTMLElement>(
+  context: EffectDialogContext<Values>,
   element: Of,
-  predicate: (values: EffectValues) => unknown,
+  predicate: (values: Values) => unknown,
 ): Of {
   follow(context, (values) => {
     element.hidden = !predicate(values);
@@ -30,7 +29,10 @@ export function showWhen<Of extends HTMLElement>(
 }
 
 /** Calls the listener with the values as they are, and again after every change. */
-export function follow(context: EffectDialogContext, listener: (values: EffectValues) => void): void {
+export function follow<Values>(
+  context: EffectDialogContext<Values>,
+  listener: (values: Values) => void,
+): void {
   context.subscribe(listener);
   listener(context.values);
 }

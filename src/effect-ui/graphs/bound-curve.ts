@@ -1,18 +1,18 @@
 import { buildElement } from '../../core/ui/element';
 import { normalizeEnvelopeParam } from '../../effects/envelope-points';
-import type { EffectValues, EnvelopePoint } from '../../effects/params';
+import type { EnvelopePoint } from '../../effects/params';
 import type { EffectDialogContext } from '../editor';
 import { createEnvelopeEditor, type EnvelopeEditorOptions, type PointsEditor } from './envelope-editor';
 
-export interface BoundCurveOptions<Point> {
+export interface BoundCurveOptions<Values, Point> {
   /** The curve's axes. Whenever they change, the graph is built anew. */
-  axes(values: EffectValues): Omit<EnvelopeEditorOptions, 'value' | 'onChange'>;
+  axes(values: Values): Omit<EnvelopeEditorOptions, 'value' | 'onChange'>;
   /** Names the axes that the values ask for. */
-  axesKey(values: EffectValues): string;
+  axesKey(values: Values): string;
   /** What the values hold, as far as the graph shows it. */
-  points(values: EffectValues): readonly Point[];
-  toGraph(point: Point, values: EffectValues): EnvelopePoint;
-  fromGraph(point: EnvelopePoint, values: EffectValues): Point;
+  points(values: Values): readonly Point[];
+  toGraph(point: Point, values: Values): EnvelopePoint;
+  fromGraph(point: EnvelopePoint, values: Values): Point;
   /** Sets the values for points that someone has drawn. */
   write(points: readonly Point[]): void;
 }
@@ -24,9 +24,9 @@ export interface BoundCurve {
 }
 
 /** A drawn curve that sets and follows the dialog's values, on axes that depend on them too. */
-export function createBoundCurve<Point>(
-  context: EffectDialogContext,
-  { axes, axesKey, points, toGraph, fromGraph, write }: BoundCurveOptions<Point>,
+export function createBoundCurve<Values, Point>(
+  context: EffectDialogContext<Values>,
+  { axes, axesKey, points, toGraph, fromGraph, write }: BoundCurveOptions<Values, Point>,
 ): BoundCurve {
   const el = buildElement('div.bound-curve');
   let editor: PointsEditor<EnvelopePoint>;
@@ -35,8 +35,8 @@ export function createBoundCurve<Point>(
   /** The graph has its own points already. Those that come back are rounded. */
   let writing = false;
 
-  const placesIn = (values: EffectValues) => points(values).map((point) => toGraph(point, values));
-  const build = (values: EffectValues) => {
+  const placesIn = (values: Values) => points(values).map((point) => toGraph(point, values));
+  const build = (values: Values) => {
     const options = axes(values);
     return createEnvelopeEditor({
       ...options,

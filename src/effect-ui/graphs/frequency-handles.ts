@@ -1,29 +1,29 @@
 import type { Plot } from '../../core/ui/plot/plot';
 import { createPlotHandles } from '../../core/ui/plot/plot-handles';
-import type { EffectValues } from '../../effects/params';
+import type { EffectValues, ParamId } from '../../effects/params';
 import type { EffectDialogContext } from '../editor';
 import { frequencyScale, lowestFrequency, transpose } from './frequency-scale';
 
 /** A handle that sets one frequency. */
-export interface FrequencyHandle {
+export interface FrequencyHandle<Values> {
   /** The parameter that it sets. */
-  readonly id: string;
+  readonly id: ParamId<Values>;
   readonly label: string;
   /** How far down it stands, from 0 to 1. Default: in the middle. */
-  down?(values: EffectValues): number;
-  hidden?(values: EffectValues): boolean;
+  down?(values: Values): number;
+  hidden?(values: Values): boolean;
   /** How the frequency reads. Default: in whole Hz. */
-  text?(values: EffectValues): string;
+  text?(values: Values): string;
 }
 
 /**
  * Puts handles on a graph over frequency that move sideways: by the pointer, or in semitones by the arrow keys. They
  * follow the values; the function that it gives places them anew for other reasons.
  */
-export function createFrequencyHandles(
-  context: EffectDialogContext,
+export function createFrequencyHandles<Values extends EffectValues>(
+  context: EffectDialogContext<Values>,
   plot: Plot,
-  handles: readonly FrequencyHandle[],
+  handles: readonly FrequencyHandle<Values>[],
   top = 20_000,
 ): () => void {
   const scale = frequencyScale(top);

@@ -2,14 +2,14 @@ import { readCssVar } from '../../core/ui/colors';
 import { createPlot, drawPlotGrid, drawPlotLabel, drawPlotLine, type Plot } from '../../core/ui/plot/plot';
 import { createPlotHandles } from '../../core/ui/plot/plot-handles';
 import { logFrequencyGrid } from '../../effects/filter-design';
-import type { EffectValues } from '../../effects/params';
+import type { EffectValues, ParamId } from '../../effects/params';
 import type { EffectDialogContext } from '../editor';
 import { drawFrequencyGrid, type GraphLine } from './frequency-axis';
 import { frequencyScale, lowestFrequency, topFrequency, transpose } from './frequency-scale';
 import './graphs.css';
 
 /** A point of the curve that can be taken hold of, and the parameters that it moves. */
-export interface ResponseHandle {
+export interface ResponseHandle<Values = EffectValues> {
   readonly label: string;
   /** A letter or two in the handle. */
   readonly text?: string;
@@ -17,16 +17,16 @@ export interface ResponseHandle {
   readonly gain: number;
   readonly enabled?: boolean;
   /** Whatever has no parameter stays as it is. */
-  readonly ids: { readonly freq?: string; readonly gain?: string; readonly q?: string };
+  readonly ids: { readonly [Setting in 'freq' | 'gain' | 'q']?: ParamId<Values> };
   readonly valueText: string;
   readonly title?: string;
 }
 
-export interface ResponseGraphOptions {
+export interface ResponseGraphOptions<Values = EffectValues> {
   readonly label: string;
   readonly className?: string;
   /** The levels at the bottom and the top, in dB. */
-  span(values: EffectValues): readonly [bottom: number, top: number];
+  span(values: Values): readonly [bottom: number, top: number];
   /** Room above and below, in pixels, so that handles at the ends can be seen whole. */
   readonly margin: number;
   /** In Hz. Those beyond the top are left out. */
@@ -34,8 +34,8 @@ export interface ResponseGraphOptions {
   /** In dB. */
   levels(span: readonly [bottom: number, top: number]): readonly GraphLine[];
   /** The level at each frequency, in dB. */
-  response(values: EffectValues, frequencies: Float64Array, rate: number): ArrayLike<number>;
-  handles?(values: EffectValues): readonly ResponseHandle[];
+  response(values: Values, frequencies: Float64Array, rate: number): ArrayLike<number>;
+  handles?(values: Values): readonly ResponseHandle<Values>[];
 }
 
 /** How many frequencies the curve is computed at. */
@@ -45,7 +45,10 @@ const curvePoints = 320;
  * What an effect does to the level at each frequency, with handles for its bands. They move with the pointer and the
  * arrow keys; the wheel, and Alt with the arrow keys, change their Q.
  */
-export function createResponseGraph(context: EffectDialogContext, options: ResponseGraphOptions): Plot {
+export function createResponseGraph<Values extends EffectValues>(
+  context: EffectDialogContext<Values>,
+  options: ResponseGraphOptions<Values>,
+): Plot {
   const { margin, handles: handlesOf = () => [] } = options;
   const rate = context.doc?.sampleRate ?? 48_000;
   const top = topFrequency(rate);

@@ -1,5 +1,5 @@
 import type { ChainHost } from '../../engine/mix/graph';
-import type { EffectMarker } from '../definition';
+import type { EffectMarker, EffectTasks } from '../definition';
 import type { EffectValues } from '../params';
 
 /** What a thread does with a range of audio. */
@@ -8,7 +8,7 @@ export type RangeWork =
       readonly type: 'effect';
       readonly id: string;
       /** One of the effect's tasks, in place of the effect itself. */
-      readonly task?: string;
+      readonly task?: keyof EffectTasks;
       readonly values: EffectValues;
       readonly extra: unknown;
     }

@@ -4,7 +4,6 @@ import type { AudioState } from '../../audio/state';
 import { amplify } from '../catalogue/amplify';
 import { normalize } from '../catalogue/normalize';
 import { stretchPitch } from '../catalogue/stretch-pitch';
-import { defineEffect } from '../definition';
 import { renderEffect } from './render-effect';
 import { runProcess } from './run-process';
 
@@ -71,14 +70,7 @@ it('stops at once when it is cancelled', async () => {
 
 it('says what cannot be applied', async () => {
   const state = makeState([0], 10);
-  const nothing = defineEffect({
-    ...amplify,
-    id: 'nothing',
-    name: 'Nothing',
-    kind: null,
-    params: [],
-    presets: [],
-  });
+  const nothing = { ...amplify, id: 'nothing', name: 'Nothing', kind: null };
   await expect(renderEffect({ def: amplify, state, start: 5, end: 5 })).rejects.toThrow('There is no audio');
   await expect(renderEffect({ def: nothing, state, start: 0, end: 5 })).rejects.toThrow(
     'Nothing cannot be applied yet.',

@@ -1,5 +1,5 @@
 import type { SampleChannel } from '../../audio/samples';
-import type { EffectDefinition, EffectDocument } from '../definition';
+import type { EffectDefinition, EffectDocument, EffectTasks } from '../definition';
 import type { EffectValues } from '../params';
 import { effectDefaults, normalizeValues } from '../values';
 import { type RangeOptions, type RangeResult, runOnRange } from './run-on-range';
@@ -28,7 +28,7 @@ export async function runProcess(
 /** Runs one of an effect's tasks, such as learning a sound, and gives what it answers. */
 export async function runEffectTask(
   def: EffectDefinition,
-  task: string,
+  task: keyof EffectTasks,
   channels: readonly SampleChannel[],
   rate: number,
   { values, ...options }: Omit<ProcessOptions, 'doc'> = {},

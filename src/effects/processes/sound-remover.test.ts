@@ -11,7 +11,7 @@ const rate = 48000;
 async function learn(samples: Float32Array): Promise<SoundModel> {
   const values = normalizeValues(soundRemover, { complexity: 2 });
   const params = effectParamVector(soundRemover, values);
-  const learned = await soundRemover.tasks!.learn({ ...makeRange([samples]), values, params, extra: null });
+  const learned = await soundRemover.tasks!.learn!({ ...makeRange([samples]), values, params, extra: null });
   return { ...(learned as SoundModel), id: 1 };
 }
 
