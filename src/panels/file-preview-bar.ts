@@ -7,9 +7,10 @@ import { createIcon } from '../core/ui/icons';
 
 /** The small transport below the open files, to listen into them. */
 export function createPreviewBar(app: App) {
-  const { engine, prefs } = app;
+  const { prefs } = app;
+  const plays = () => app.transport.plays(app.active);
   const play = buildIconButton('play', 'Play from Start', {
-    onclick: () => (engine.playing ? app.stop() : app.play({ from: 0 })),
+    onclick: () => (plays() ? app.stop() : app.play({ from: 0 })),
   });
   const loop = commandButton(app, 'transport.loop', 'repeat', 'Loop Playback');
   const autoPlay = buildCheckBox('Auto-play', false);
@@ -22,7 +23,7 @@ export function createPreviewBar(app: App) {
       el.hidden = !prefs.get('filesPreviewBar');
       autoPlay.box.checked = prefs.get('filesAutoPlay');
       play.disabled = !app.active;
-      play.replaceChildren(createIcon(engine.playing ? 'square' : 'play'));
+      play.replaceChildren(createIcon(plays() ? 'square' : 'play'));
       refreshCommandButtons(app, [loop]);
     },
   };

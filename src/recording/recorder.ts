@@ -197,7 +197,9 @@ export class Recorder {
     const { place } = this.#options;
     if (place) {
       const document = await place(take);
-      return { ...take, document, frames: document ? take.frames : 0 };
+      // What came in before the place of the take, and after it, is no part of it.
+      const { length: frames = 0, sampleRate = take.sampleRate } = document ?? {};
+      return { ...take, document, frames, sampleRate };
     }
     if (!recording.document || take.document || take.frames === 0) return take;
     return { ...take, document: this.#openAsFile(take) };

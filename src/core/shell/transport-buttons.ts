@@ -36,7 +36,7 @@ export function transportButtonBar(app: App, { size = 16, className = '' } = {})
     list,
     byCommand,
     update() {
-      setPressed(byCommand.get('transport.play')!, app.engine.playing);
+      setPressed(byCommand.get('transport.play')!, app.transport.plays(app.active));
       setPressed(byCommand.get('transport.record')!, Boolean(app.recording));
       setPressed(byCommand.get('transport.loop')!, app.loop);
       setPressed(byCommand.get('transport.skipSelection')!, app.prefs.get('skipSelection'));

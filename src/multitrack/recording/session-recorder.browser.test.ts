@@ -38,7 +38,7 @@ test('a selection is punched in after its pre-roll, whole and at its place', asy
   expect(take).toMatchObject({ trackId: id, start: second / 2, length: second / 2, mute: false });
   expect([names(), steps()]).toEqual([['Track 1_Take.wav'], ['Record']]);
   expect(session.sourceLength(take.sourceId)).toBe(second / 2);
-  expect([app.recording, app.engine.input]).toEqual([false, null]);
+  expect([app.recording, app.engine.input, app.statusMessage]).toEqual([false, null, 'Recorded 0.5 seconds']);
 });
 
 test('each pass of a loop is a take, of which the last one is heard, whatever is selected meanwhile', async () => {
