@@ -98,6 +98,39 @@ test('a clip gets the very duration that was typed', async () => {
   await session.whenSettled();
 });
 
+test('dialogs for several clips change only what someone has entered', async () => {
+  const stretch = { mode: 'realtime', ratio: 1.5, semitones: 0, formants: false, sourceId: 'tone' } as const;
+  const { app, session } = await showSession({ id: 'a', gain: -3 }, { id: 'b', gain: -9, stretch });
+  session.selectClips(['a', 'b']);
+  const confirm = async (command: string, label: string, typed?: string) => {
+    const asked = app.commands.run(command);
+    const field = page.getByLabelText(label);
+    await expect.element(field).toBeVisible();
+    if (typed !== undefined) await field.fill(typed);
+    await page.getByRole('button', { name: 'OK' }).click();
+    await asked;
+    return session.state;
+  };
+  const before = session.state;
+  expect(await confirm('clip.gain', 'Gain (dB):')).toBe(before);
+  expect(await confirm('clip.gain', 'Gain (dB):', '')).toBe(before);
+  expect(await confirm('clip.stretch', 'Stretch (%):')).toBe(before);
+  expect(await confirm('clip.stretch', 'Stretch (%):', '')).toBe(before);
+  expect(await confirm('mt.sessionProperties', 'Tempo:', '')).toBe(before);
+  const { clips } = await confirm('clip.gain', 'Gain (dB):', '-5');
+  expect(clips.map(({ gain }) => gain)).toEqual([-5, -5]);
+  const tone = addTone(session);
+  session.changeClips('Source', ['b'], { stretch: { ...stretch, sourceId: tone } });
+  const shifted = await confirm('clip.stretch', 'Pitch Shift:', '2');
+  expect(
+    shifted.clips.map((clip) => [clip.stretch!.mode, clip.stretch!.ratio, clip.stretch!.semitones]),
+  ).toEqual([
+    ['realtime', 1, 2],
+    ['realtime', 1.5, 2],
+  ]);
+  await session.whenSettled();
+});
+
 test('the source of a stretched clip opens with what the clip plays of it', async () => {
   const { app, session } = await showSession({ id: 'a' });
   const original = addTone(session, 0.3, 4);

@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest';
-import { userEvent } from 'vitest/browser';
+import { page, userEvent } from 'vitest/browser';
 import { drag, press, touch } from '../../core/ui/test-pointer';
 import { createClip } from '../../session/records';
 import { showSession } from '../test-session';
@@ -157,6 +157,16 @@ test('a finger that rests deletes points, and finds the menu of a track beside i
   const track = session.state.tracks[0].id;
   session.changeTrack('Lane', track, { showAutomation: true });
   expect(await rest(500, view.rows[0].autoTop + 8)).toContain('Insert Files...');
+});
+
+test('the menu of a lane closes the gap that was clicked, wherever the playhead is', async () => {
+  const { session, lanes, clip } = await open();
+  session.setCursor(20_000);
+  const { left: clientX, top: clientY } = lanes.getBoundingClientRect();
+  const place = { clientX: clientX + 50, clientY: clientY + 60, button: 2, bubbles: true };
+  lanes.dispatchEvent(new MouseEvent('contextmenu', place));
+  await page.getByRole('menuitem', { name: 'Ripple Delete Gap' }).click();
+  expect(clip().start).toBe(0);
 });
 
 test('Delete is for what was pressed last, and for a point only while there is one', async () => {

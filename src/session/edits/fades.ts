@@ -157,8 +157,10 @@ export function refuseNewCrossfades(before: SessionState, after: SessionState): 
   const known = new Set(crossfades(before).map((overlap) => `${overlap.out} ${overlap.in}`));
   const cut = new Set(pieces.map(({ id }) => id));
   const isKnown = (overlap: Overlap) => known.has(`${origins.get(overlap.out)} ${origins.get(overlap.in)}`);
-  const [old, fresh] = [crossfades(after).filter(isKnown), crossfades(after).filter((one) => !isKnown(one))];
-  return fresh.reduce((state, overlap) => {
+  const all = crossfades(after);
+  const old = all.filter(isKnown);
+  return all.reduce((state, overlap) => {
+    if (isKnown(overlap)) return state;
     // An edge that goes on crossfading with another clip cannot refuse to.
     const isTaken = (edge: ClipEdge) => old.some((other) => other[edge] === overlap[edge]);
     const edge = cut.has(overlap.out) && !isTaken('out') ? 'out' : 'in';

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import { levelAt } from '../graph/levels';
 import { activeCrossfades } from './fades';
 import { places, sessionWith } from './test-session';
-import { slipClip, splitClip, splitClipsAt, trimClip } from './trim';
+import { loopClips, slipClip, splitClip, splitClipsAt, trimClip } from './trim';
 
 const ramp = [
   { t: 0, v: -20 },
@@ -65,6 +65,15 @@ test.each([
 ] as const)('an edge that is pulled %s', (_, edge, frame, clip, expected) => {
   const session = sessionWith({ clip: { span: [1000, 1100], ...clip } });
   expect(trimClip(session, 'clip', edge, frame, 400).clips[0]).toMatchObject(expected);
+});
+
+test('a piece of a loop begins within its source, also one from an older session whose loop ends', () => {
+  const session = sessionWith({ beat: { span: [0, 1000], offset: 50, loop: true } });
+  const split = splitClipsAt(session, null, 700, () => 400);
+  expect(split.clips.map(({ offset }) => offset)).toEqual([50, 350]);
+  const older = splitClipsAt(session, null, 700);
+  const ended = loopClips(older, [older.clips[1].id], false, () => 400);
+  expect(ended.clips.map(({ loop, offset }) => [loop, offset])).toEqual([[true, 50], [false, 350]]); // biome-ignore format: a line
 });
 
 test('a clip whose source is missing can still be trimmed and slipped', () => {

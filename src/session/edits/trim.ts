@@ -199,5 +199,5 @@ export function fitClipsToSource(state: SessionState, sourceId: string, length: 
 
 /** A fade that reaches no further than the clip. */
 export function shortenFade(fade: ClipFade, longest: number): ClipFade {
-  return withChanges(fade, { length: Math.min(fade.length, longest) });
+  return fade.length > longest ? withChanges(fade, { length: longest, cut: undefined }) : fade;
 }

@@ -1,5 +1,6 @@
 import { newId } from '../../core/documents/new-id';
 import { cropEnvelope, normalizeEnvelope } from '../edits/envelopes';
+import { shortenFade } from '../edits/trim';
 import { shiftEnvelope } from '../graph/levels';
 import type { Clip, ClipFade, Envelope, SessionState, TrackLevel } from '../records';
 import { type RemixPlan, segmentsLength } from './plan';
@@ -35,15 +36,11 @@ function withLength(clip: Clip, length: number): Clip {
   return {
     ...clip,
     length,
-    fadeIn: fitFade(clip.fadeIn, length),
-    fadeOut: fitFade(clip.fadeOut, length),
+    fadeIn: shortenFade(clip.fadeIn, length),
+    fadeOut: shortenFade(clip.fadeOut, length),
     volumeEnv: normalizeEnvelope(clip.volumeEnv, length),
     panEnv: normalizeEnvelope(clip.panEnv, length),
   };
-}
-
-function fitFade(fade: ClipFade, length: number): ClipFade {
-  return fade.length > length ? { ...fade, length } : fade;
 }
 
 /** Puts a clip for each passage in the place of remixed clips, and says which those are. */
@@ -93,8 +90,8 @@ export function splitRemixedClip(clip: Clip, sourceLength = Number.POSITIVE_INFI
       start: clip.start + start - lead,
       offset: offset - lead,
       length: whole,
-      fadeIn: isFirst ? fitFade(clip.fadeIn, whole) : crossfade,
-      fadeOut: isLast ? fitFade(clip.fadeOut, whole) : crossfade,
+      fadeIn: isFirst ? shortenFade(clip.fadeIn, whole) : crossfade,
+      fadeOut: isLast ? shortenFade(clip.fadeOut, whole) : crossfade,
       volumeEnv: cut(clip.volumeEnv, 'volume'),
       panEnv: cut(clip.panEnv, 'pan'),
       stretch: null,

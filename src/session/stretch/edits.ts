@@ -49,9 +49,11 @@ export function stretchClip(clip: Clip, { start, ...patch }: StretchPatch, deriv
   const ratio = activeRatio(next);
   const factor = ratio / oldRatio;
   const length = Math.max(1, Math.round((clip.length / oldRatio) * ratio));
-  const scaleFade = (fade: ClipFade) => ({
+  const scale = (frames: number) => Math.round(frames * factor);
+  const scaleFade = ({ cut, ...fade }: ClipFade): ClipFade => ({
     ...fade,
-    length: Math.min(length, Math.round(fade.length * factor)),
+    length: Math.min(length, scale(fade.length)),
+    ...(cut && { cut: [scale(cut[0]), scale(cut[1])] }),
   });
   return {
     ...clip,
