@@ -10,12 +10,12 @@ test.for([
   ['band1Ratio', 4, { band3Ratio: 20 }, [4, 4, 30, 4]],
   ['band4Attack', 2, {}, [20, 10, 6, 2]],
 ] as const)('%s takes the other bands along', ([id, value, others, expected]) => {
-  const moved = linkedBandValues(multibandCompressor, { ...linked, ...others }, id, value);
+  const moved = linkedBandValues({ ...linked, ...others }, id, value);
   expect([...moved.values()]).toEqual(expected);
 });
 
 test('only linked bands move together, and crossovers never', () => {
   const values = { ...linked, linkBands: false };
-  expect([...linkedBandValues(multibandCompressor, values, 'band1Gain', 3)]).toEqual([['band1Gain', 3]]);
-  expect([...linkedBandValues(multibandCompressor, linked, 'xover1', 300)]).toEqual([['xover1', 300]]);
+  expect([...linkedBandValues(values, 'band1Gain', 3)]).toEqual([['band1Gain', 3]]);
+  expect([...linkedBandValues(linked, 'xover1', 300)]).toEqual([['xover1', 300]]);
 });

@@ -50,7 +50,7 @@ export const createCenterExtractorEditor = defineEffectEditor(
     ),
 );
 
-function createExtraction(context: EffectDialogContext): HTMLElement {
+function createExtraction(context: EffectDialogContext<typeof centerChannelExtractor.defaults>): HTMLElement {
   const rate = context.doc?.sampleRate ?? 48_000;
   return buildElement(
     'div.fx-column',

@@ -1,9 +1,10 @@
 import { readCssVar } from '../../core/ui/colors';
 import { createLevelMeter } from '../../core/ui/controls/level-meter';
 import { createPlot, drawPlotLine } from '../../core/ui/plot/plot';
+import { deesser } from '../../effects/catalogue/deesser';
 import { formatParam } from '../../effects/param-text';
 import { clamp } from '../../effects/values';
-import type { EffectEditorFactory } from '../editor';
+import { defineEffectEditor } from '../editor';
 import { fxBeside, paramOf } from '../form/bound-controls';
 import { drawDbFrequencyGrid } from '../graphs/frequency-axis';
 import { createFrequencyHandles } from '../graphs/frequency-handles';
@@ -13,13 +14,13 @@ import { frequencyScale } from '../graphs/frequency-scale';
 const floor = -120;
 
 /** The band in which the effect listens for hissing sounds, beside what it takes away. */
-export const createDeesserView: EffectEditorFactory = (context) => {
+export const createDeesserView = defineEffectEditor(deesser, {}, (context) => {
   const meter = createLevelMeter({ label: 'Reduction', kind: 'gr', vertical: true });
   context.onReadout((readout) => meter.set(readout[0]));
 
   const scale = frequencyScale();
   const plot = createPlot('sibilance-band', 'Sibilance band', (drawing, width, height) => {
-    const { mode, frequency, bandwidth, threshold } = context.values as Record<string, number>;
+    const { mode, frequency, bandwidth, threshold } = context.values;
     const yOf = drawDbFrequencyGrid(drawing, width, height, { bottom: floor });
     const [left, right] = [-1, 1].map((side) => scale.placeOf(frequency + (side * bandwidth) / 2) * width);
     drawing.fillStyle = readCssVar('--accent-soft');
@@ -38,10 +39,10 @@ export const createDeesserView: EffectEditorFactory = (context) => {
     {
       id: 'frequency',
       label: 'Center frequency',
-      down: ({ threshold }) => clamp(Number(threshold) / floor, 0, 1),
+      down: ({ threshold }) => clamp(threshold / floor, 0, 1),
       text: ({ frequency }) => formatParam(paramOf(context, 'frequency'), frequency),
     },
   ]);
   context.subscribe(plot.redraw);
   return fxBeside(meter.el, plot.el, { wide: plot.el });
-};
+});

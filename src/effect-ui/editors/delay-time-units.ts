@@ -1,20 +1,23 @@
 import { createSelect } from '../../core/ui/controls/select';
 import { buildElement } from '../../core/ui/element';
+import type { EffectValues, ParamId } from '../../effects/params';
 import type { EffectDialogContext } from '../editor';
 import { buildParamRow, paramOf } from '../form/bound-controls';
 import { buildParamForm, type ParamForm } from '../form/param-form';
 import './delay-editors.css';
 import { delayTimeUnitOptions, formatTempo, msToUnit, paramInUnit, tempoContext, unitToMs } from './tempo';
 
-export interface DelayTimeUnits {
+export interface DelayTimeUnits<Values> {
   /** The row in which the unit is chosen. */
   readonly select: HTMLElement;
   /** A form of delay times in the chosen unit. */
-  rows(ids: readonly string[]): HTMLElement;
+  rows(ids: readonly ParamId<Values>[]): HTMLElement;
 }
 
 /** Shows an effect's delay times in milliseconds, beats or samples. One choice holds for all effects. */
-export function createDelayTimeUnits(context: EffectDialogContext): DelayTimeUnits {
+export function createDelayTimeUnits<Values extends EffectValues>(
+  context: EffectDialogContext<Values>,
+): DelayTimeUnits<Values> {
   const { prefs } = context.app;
   const unitFor = (text: string) => delayTimeUnitOptions.find(({ value }) => value === text)?.value ?? 'ms';
   const rebuild: (() => void)[] = [];

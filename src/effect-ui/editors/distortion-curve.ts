@@ -2,7 +2,7 @@ import { readCssVar } from '../../core/ui/colors';
 import { buildElement } from '../../core/ui/element';
 import { buildIconButton } from '../../core/ui/icon-button';
 import { drawPlotLine } from '../../core/ui/plot/plot';
-import type { EffectValues, TransferPoint } from '../../effects/params';
+import type { TransferPoint } from '../../effects/params';
 import { roundTo } from '../../effects/values';
 import type { EffectDialogContext } from '../editor';
 import { enableWhen, follow, fxGroup, paramControls, valueReadout } from '../form/bound-controls';
@@ -12,6 +12,7 @@ import {
   anchorCurve,
   type DistortionCurve,
   type DistortionSide,
+  type DistortionValues,
   distortionAxis,
   distortionCurveFor,
   distortionFloorDb,
@@ -30,7 +31,10 @@ import {
 const effectivePoints = 161;
 
 /** The curve that bends one half-wave. A built-in one becomes a drawn one as soon as a point is moved. */
-export function createDistortionCurveEditor(context: EffectDialogContext, side: DistortionSide): HTMLElement {
+export function createDistortionCurveEditor(
+  context: EffectDialogContext<DistortionValues>,
+  side: DistortionSide,
+): HTMLElement {
   const title = side === 'positive' ? 'Positive' : 'Negative';
   const other = side === 'positive' ? 'negative' : 'positive';
   const current = () => distortionCurveFor(context.values, side);
@@ -69,7 +73,7 @@ export function createDistortionCurveEditor(context: EffectDialogContext, side: 
       if (mirrored) return 'Mirrors the positive curve';
       if (!drawn) return 'Drag a point to draw your own curve';
       if (drive === 0) return 'Drawn curve';
-      return `Drawn curve; the drive adds ${Number(drive).toFixed(1)} dB before it (thin line)`;
+      return `Drawn curve; the drive adds ${drive.toFixed(1)} dB before it (thin line)`;
     },
     'note',
   );
@@ -97,9 +101,9 @@ export function createDistortionCurveEditor(context: EffectDialogContext, side: 
 }
 
 function createAxes(
-  context: EffectDialogContext,
+  context: EffectDialogContext<DistortionValues>,
   side: DistortionSide,
-  values: EffectValues,
+  values: DistortionValues,
 ): Omit<EnvelopeEditorOptions, 'value' | 'onChange'> {
   const axis = distortionAxis(values);
   const { min, max } = axis.param;
@@ -149,12 +153,12 @@ function createAxes(
 /** What really comes out for a level. Drive, smoothing and folds make it differ from the line through the points. */
 function outputLevel(
   { kind, drawn, points }: DistortionCurve,
-  { drive, curveSmoothing }: EffectValues,
+  { drive, curveSmoothing }: DistortionValues,
   input: number,
 ): number {
-  const level = input + Number(drive);
+  const level = input + drive;
   const driven = 10 ** (level / 20);
   const bent = drawn ? 10 ** (drawnCurveAt(points, level) / 20) : distortionShape(kind, driven);
-  const smoothed = bent + (softSaturate(driven) - bent) * (Number(curveSmoothing) / 100);
+  const smoothed = bent + (softSaturate(driven) - bent) * (curveSmoothing / 100);
   return distortionShapeDb(Math.abs(smoothed));
 }

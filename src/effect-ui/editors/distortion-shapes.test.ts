@@ -1,7 +1,6 @@
 import { expect, it } from 'vitest';
 import { applyEffect } from '../../../dsp/effects/test-effect';
 import { distortion } from '../../effects/catalogue/distortion';
-import type { TransferPoint } from '../../effects/params';
 import { normalizeValues } from '../../effects/values';
 import {
   anchorCurve,
@@ -23,19 +22,19 @@ it.each([0, 1, 2, 3, 4, 5, 6])('draws curve %i as the kernel bends the sound', (
 });
 
 it('keeps what a narrow graph does not show', () => {
-  const gated = distortion.presets.find(({ name }) => name === 'Gated Fuzz')!.values
-    .posCurve as TransferPoint[];
+  const gated = distortion.presets.find(({ name }) => name === 'Gated Fuzz')!.values.posCurve!;
   for (const dbRange of [-36, -48, -120]) {
-    const axis = distortionAxis({ dbRange });
+    const axis = distortionAxis({ linearScale: false, dbRange });
     expect(withHiddenPoints(anchorCurve(gated, axis), gated, axis)).toEqual(gated);
   }
-  const axis = distortionAxis({ dbRange: -48 });
+  const axis = distortionAxis({ linearScale: false, dbRange: -48 });
   const raised = withHiddenPoints(anchorCurve(gated, axis).with(0, { x: -48, y: -20 }), gated, axis);
   expect([-60, -54, -48].map((x) => drawnCurveAt(raised, x))).toEqual([-60, -40, -20]);
 });
 
 it('labels every second level from the top', () => {
-  const labels = (values: object) => distortionAxis({ ...values }).ticks.map(({ label }) => label);
+  const labels = (values: object) =>
+    distortionAxis({ ...distortion.defaults, ...values }).ticks.map(({ label }) => label);
   expect(labels({ dbRange: -100 })).toEqual(['-20', '', '-60', '']);
   expect(labels({ dbRange: -30 })).toEqual(['-10', '']);
   expect(labels({ linearScale: true })).toEqual(['0.75', '0.5', '0.25']);

@@ -1,9 +1,11 @@
 import type { ControlScale } from '../../core/ui/controls/control-range';
-import { distortionCurveShapes } from '../../effects/catalogue/distortion';
+import { type distortion, distortionCurveShapes } from '../../effects/catalogue/distortion';
 import { linearTransferAt } from '../../effects/filter-design';
-import type { EffectValues, TransferPoint } from '../../effects/params';
+import type { TransferPoint } from '../../effects/params';
 import { clamp, roundTo } from '../../effects/values';
 import type { ValueAxis } from '../graphs/envelope-editor';
+
+export type DistortionValues = typeof distortion.defaults;
 
 /** Levels end here, in dB. */
 export const distortionFloorDb = -120;
@@ -65,14 +67,12 @@ export interface DistortionCurve {
 }
 
 /** The curve that is in use for a half-wave. */
-export function distortionCurveFor(values: EffectValues, side: DistortionSide): DistortionCurve {
-  const mirrored = side === 'negative' && Boolean(values.symmetric);
+export function distortionCurveFor(values: DistortionValues, side: DistortionSide): DistortionCurve {
+  const mirrored = side === 'negative' && values.symmetric;
   const source = mirrored ? 'positive' : side;
-  const kind = Number(values[source]);
+  const kind = values[source];
   const drawn = kind === drawnCurveShape;
-  const points = drawn
-    ? (values[drawnCurveId(source)] as readonly TransferPoint[])
-    : distortionShapePoints(kind, Number(values.drive));
+  const points = drawn ? values[drawnCurveId(source)] : distortionShapePoints(kind, values.drive);
   return { kind, drawn, points, mirrored };
 }
 
@@ -106,7 +106,10 @@ export function valueToLevel({ param: { min, max }, valueAt }: DistortionAxis, v
   return valueAt((value - min) / (max - min));
 }
 
-export function distortionAxis({ linearScale, dbRange = -60 }: EffectValues): DistortionAxis {
+export function distortionAxis({
+  linearScale,
+  dbRange,
+}: Pick<DistortionValues, 'linearScale' | 'dbRange'>): DistortionAxis {
   if (linearScale) {
     const placeOf = (level: number) => (level <= distortionFloorDb ? 0 : 10 ** (level / 20));
     return {
@@ -119,7 +122,7 @@ export function distortionAxis({ linearScale, dbRange = -60 }: EffectValues): Di
       text: (level) => (level <= distortionFloorDb ? '0' : placeOf(level).toFixed(3)),
     };
   }
-  const bottom = clamp(Math.round(Number(dbRange)), distortionFloorDb, -12);
+  const bottom = clamp(Math.round(dbRange), distortionFloorDb, -12);
   const step = bottom < -80 ? 20 : 10;
   return {
     key: `${bottom}`,

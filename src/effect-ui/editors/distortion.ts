@@ -6,7 +6,13 @@ import { defineEffectEditor, type EffectDialogContext } from '../editor';
 import { enableWhen, follow, fxColumns, fxGroup, paramCheckbox, paramControls } from '../form/bound-controls';
 import './distortion.css';
 import { createDistortionCurveEditor } from './distortion-curve';
-import { type DistortionSide, distortionCurveFor, drawnCurveId, drawnCurveShape } from './distortion-shapes';
+import {
+  type DistortionSide,
+  type DistortionValues,
+  distortionCurveFor,
+  drawnCurveId,
+  drawnCurveShape,
+} from './distortion-shapes';
 
 /** A curve for each half-wave, and what comes before and after them. */
 export const createDistortionEditor = defineEffectEditor(
@@ -38,13 +44,13 @@ export const createDistortionEditor = defineEffectEditor(
     ),
 );
 
-function createCurveTools(context: EffectDialogContext): HTMLElement {
+function createCurveTools(context: EffectDialogContext<DistortionValues>): HTMLElement {
   const link = buildIconButton('link', 'Link the negative curve to the positive one', {
     title: 'Link: the negative half mirrors the positive curve',
     onclick: () => context.set('symmetric', !context.values.symmetric),
   });
   follow(context, ({ symmetric }) => {
-    link.ariaPressed = String(Boolean(symmetric));
+    link.ariaPressed = String(symmetric);
   });
   return buildElement(
     'div.distortion-tools',
@@ -55,7 +61,7 @@ function createCurveTools(context: EffectDialogContext): HTMLElement {
 }
 
 function createCopyTool(
-  context: EffectDialogContext,
+  context: EffectDialogContext<DistortionValues>,
   from: DistortionSide,
   to: DistortionSide,
   arrow: string,

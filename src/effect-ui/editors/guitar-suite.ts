@@ -53,9 +53,9 @@ export const createGuitarSuiteEditor = defineEffectEditor(
 );
 
 function createStage(
-  context: EffectDialogContext,
+  context: EffectDialogContext<typeof guitarSuite.defaults>,
   title: string,
-  bypassId: string,
+  bypassId: 'compBypass' | 'filterBypass' | 'distBypass' | 'ampBypass',
   ...content: HTMLElement[]
 ): HTMLElement {
   return fxGroup(

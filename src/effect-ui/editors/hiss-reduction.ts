@@ -50,7 +50,7 @@ export const createHissReductionEditor = defineEffectEditor(hissReduction, { hid
     },
   });
   follow(context, ({ floorLeft, floorRight, floorScale }) => {
-    const captured = [floorLeft, floorRight].some((floor) => (floor as unknown[]).length > 0);
+    const captured = [floorLeft, floorRight].some((floor) => floor.length > 0);
     status.textContent = captured
       ? 'Using the captured noise floor'
       : 'Tracking the noise floor automatically';
@@ -77,7 +77,9 @@ export const createHissReductionEditor = defineEffectEditor(hissReduction, { hid
 });
 
 /** Measures the noise floor where the document is selected, and sets it. */
-export async function captureNoiseFloor(context: EffectDialogContext): Promise<void> {
+export async function captureNoiseFloor(
+  context: EffectDialogContext<typeof hissReduction.defaults>,
+): Promise<void> {
   const { app, doc } = context;
   if (!doc) return;
   const { sampleRate, state } = doc;

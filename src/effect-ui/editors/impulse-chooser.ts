@@ -8,8 +8,8 @@ import {
   storeLoadedImpulse,
 } from '../../effects/impulses/loaded-impulses';
 import { impulseFileOf, loadedImpulseIndex } from '../../effects/impulses/reverb-impulse';
+import type { ImpulseValues } from '../../effects/impulses/rooms';
 import { keepImpulses, listSavedImpulses } from '../../effects/impulses/saved-impulses';
-import type { EffectValues } from '../../effects/params';
 import type { EffectDialogContext } from '../editor';
 import { follow, fxBar, paramControls } from '../form/bound-controls';
 import { bringImpulses } from '../needed-impulses';
@@ -17,7 +17,7 @@ import './impulse-chooser.css';
 import { runWithButton } from './task-button';
 
 /** Chooses the room that a reverb has: one of its own, or one out of a file. */
-export function createImpulseChooser(context: EffectDialogContext): HTMLElement {
+export function createImpulseChooser(context: EffectDialogContext<ImpulseValues>): HTMLElement {
   const load = buildButton(
     'Load...',
     () =>
@@ -37,8 +37,7 @@ export function createImpulseChooser(context: EffectDialogContext): HTMLElement 
   const status = buildElement('span.note', { role: 'status' });
   /** What this device has. Until that is known, nothing counts as missing. */
   let saved: readonly string[] | null = null;
-  const show = ({ impulse, impulseName }: EffectValues) => {
-    const current = String(impulseName);
+  const show = ({ impulse, impulseName: current }: ImpulseValues) => {
     const names = new Set([...listLoadedImpulses(), ...(saved ?? [])]);
     const isMissing = saved !== null && !names.has(current);
     const listed = current && !names.has(current) ? [current, ...names] : [...names];
@@ -71,7 +70,7 @@ function describe(name: string, isMissing: boolean): string {
 }
 
 /** Lets the user choose an audio file, and has the reverb sound like it. */
-export async function loadImpulseFile(context: EffectDialogContext): Promise<void> {
+export async function loadImpulseFile(context: EffectDialogContext<ImpulseValues>): Promise<void> {
   const files = context.app.files!;
   const [file] = await files.pickLocalFiles({ accept: files.audioFileAccept, multiple: false });
   if (!file) return;

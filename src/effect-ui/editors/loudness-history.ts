@@ -1,8 +1,12 @@
 import { readCssVar } from '../../core/ui/colors';
 import { drawPlotGrid, drawPlotLabel, drawPlotLine } from '../../core/ui/plot/plot';
-import type { EffectValues } from '../../effects/params';
 import { clamp } from '../../effects/values';
-import { formatLoudnessTick, type LoudnessReadout, loudnessScaleRange } from './loudness-readout';
+import {
+  formatLoudnessTick,
+  type LoudnessReadout,
+  type LoudnessValues,
+  loudnessScaleRange,
+} from './loudness-readout';
 
 /** How far back the graph reaches. */
 export const loudnessHistorySeconds = 60;
@@ -37,7 +41,7 @@ export function drawLoudnessHistory(
   width: number,
   height: number,
   points: readonly LoudnessReadout[],
-  values: EffectValues,
+  values: LoudnessValues,
 ): void {
   const [low, high] = loudnessScaleRange(values);
   const yOf = (level: number) => height - ((clamp(level, low, high) - low) / (high - low)) * height;
@@ -48,7 +52,7 @@ export function drawLoudnessHistory(
     const text = formatLoudnessTick(level, values);
     drawPlotLabel(drawing, values.units === 1 && Number(text) > 0 ? `+${text}` : text, 3, yOf(level) + 2);
   }
-  const target = Math.round(yOf(Number(values.target))) + 0.5;
+  const target = Math.round(yOf(values.target)) + 0.5;
   const line = [
     [0, target],
     [width, target],

@@ -18,6 +18,7 @@ import {
   formatMeasuredTime,
   formatMeterValue,
   type LoudnessReadout,
+  type LoudnessValues,
   loudnessScaleRange,
   loudnessUnitLabel,
   parseLoudnessReadout,
@@ -45,7 +46,7 @@ export const createLoudnessMeterView = defineEffectEditor(loudnessMeter, { hides
   );
 });
 
-function createLevels(context: EffectDialogContext): HTMLElement {
+function createLevels(context: EffectDialogContext<LoudnessValues>): HTMLElement {
   const { app } = context;
   const history = new LoudnessHistory();
   let last: LoudnessReadout | null = null;
@@ -81,14 +82,14 @@ function createLevels(context: EffectDialogContext): HTMLElement {
     const level = last?.inputDb ?? Number.NEGATIVE_INFINITY;
     input.show({
       fill: 1 - level / inputMeterFloorDb,
-      over: level > Number(context.values.peakCeiling),
+      over: level > context.values.peakCeiling,
       value: formatMeterValue(level),
       unit: 'dBTP',
     });
   };
   const show = () => {
     const { values } = context;
-    const target = Number(values.target);
+    const target = values.target;
     const [low, high] = loudnessScaleRange(values);
     const placeOf = (level: number) => (level - low) / (high - low);
     const unit = loudnessUnitLabel(values);
@@ -111,7 +112,7 @@ function createLevels(context: EffectDialogContext): HTMLElement {
     integrated.show(orNone(last?.integrated), unit);
     range.show(last && last.seconds > 0 ? formatMeterValue(last.range) : '--', 'LU');
     const peak = last?.truePeakDb ?? Number.NEGATIVE_INFINITY;
-    truePeak.show(formatMeterValue(peak), 'dBTP', peak > Number(values.peakCeiling));
+    truePeak.show(formatMeterValue(peak), 'dBTP', peak > values.peakCeiling);
     maxMomentary.show(last && `${loudness(last.maxMomentary)} ${unit}`);
     maxShortTerm.show(last && `${loudness(last.maxShortTerm)} ${unit}`);
     measured.show(last && formatMeasuredTime(last.seconds));
@@ -222,7 +223,7 @@ function createSelectionMeasurement({ doc }: EffectDialogContext): HTMLElement {
   return buildElement('div.fx-bar.measure-selection', button, status);
 }
 
-function createSettings(context: EffectDialogContext): HTMLElement {
+function createSettings(context: EffectDialogContext<LoudnessValues>): HTMLElement {
   return buildElement(
     'div.fx-column',
     paramControls(context, ['standard', 'target', 'peakCeiling', 'units', 'scale'], {
@@ -236,13 +237,13 @@ function createSettings(context: EffectDialogContext): HTMLElement {
 }
 
 /** A standard brings its target and ceiling, and these name their standard. */
-function keepStandardAndTargetInStep(context: EffectDialogContext): void {
+function keepStandardAndTargetInStep(context: EffectDialogContext<LoudnessValues>): void {
   let previous = context.values;
   let setting = false;
   context.subscribe((values) => {
     if (setting) return;
     setting = true;
-    const { target, peakCeiling } = loudnessStandards[Number(values.standard)];
+    const { target, peakCeiling } = loudnessStandards[values.standard];
     if (values.standard === previous.standard) {
       const moved = values.target !== previous.target || values.peakCeiling !== previous.peakCeiling;
       if (moved) context.set('standard', findLoudnessStandard(values));

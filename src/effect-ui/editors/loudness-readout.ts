@@ -1,6 +1,7 @@
 import { gainToDb } from '../../core/ui/decibels';
-import { loudnessStandards } from '../../effects/catalogue/loudness-meter';
-import type { EffectValues } from '../../effects/params';
+import { type loudnessMeter, loudnessStandards } from '../../effects/catalogue/loudness-meter';
+
+export type LoudnessValues = typeof loudnessMeter.defaults;
 
 /** What the Loudness Meter tells while it measures. Levels are minus infinity where there is nothing to tell. */
 export interface LoudnessReadout {
@@ -39,7 +40,10 @@ export function parseLoudnessReadout(readout: ArrayLike<number>): LoudnessReadou
 export const customStandardIndex = loudnessStandards.length - 1;
 
 /** The standard whose target and ceiling these are. */
-export function findLoudnessStandard({ target, peakCeiling }: EffectValues): number {
+export function findLoudnessStandard({
+  target,
+  peakCeiling,
+}: Pick<LoudnessValues, 'target' | 'peakCeiling'>): number {
   const index = loudnessStandards.findIndex(
     (standard) => standard.target === target && standard.peakCeiling === peakCeiling,
   );
@@ -47,12 +51,12 @@ export function findLoudnessStandard({ target, peakCeiling }: EffectValues): num
 }
 
 /** The loudness at both ends of the meters. */
-export function loudnessScaleRange({ scale, target }: EffectValues): readonly [low: number, high: number] {
+export function loudnessScaleRange({ scale, target }: LoudnessValues): readonly [low: number, high: number] {
   const [below, above] = scale === 1 ? [36, 18] : [18, 9];
-  return [Number(target) - below, Number(target) + above];
+  return [target - below, target + above];
 }
 
-function isRelative({ units }: EffectValues): boolean {
+function isRelative({ units }: LoudnessValues): boolean {
   return units === 1;
 }
 
@@ -61,20 +65,20 @@ export function formatMeterValue(value: number, decimals = 1): string {
 }
 
 /** A loudness, or how far it is from the target. */
-export function formatLoudnessValue(value: number, values: EffectValues): string {
+export function formatLoudnessValue(value: number, values: LoudnessValues): string {
   if (!isRelative(values)) return formatMeterValue(value);
   if (!Number.isFinite(value)) return '--';
-  const distance = value - Number(values.target);
+  const distance = value - values.target;
   return `${distance > 0 ? '+' : ''}${distance.toFixed(1)}`;
 }
 
-export function loudnessUnitLabel(values: EffectValues): string {
+export function loudnessUnitLabel(values: LoudnessValues): string {
   return isRelative(values) ? 'LU' : 'LUFS';
 }
 
 /** How lines of rulers and graphs read. */
-export function formatLoudnessTick(level: number, values: EffectValues): string {
-  return `${Math.round(isRelative(values) ? level - Number(values.target) : level)}`;
+export function formatLoudnessTick(level: number, values: LoudnessValues): string {
+  return `${Math.round(isRelative(values) ? level - values.target : level)}`;
 }
 
 /** "1:05" */

@@ -2,15 +2,17 @@ import { readCssVar } from '../../core/ui/colors';
 import { createLevelMeter } from '../../core/ui/controls/level-meter';
 import { buildElement } from '../../core/ui/element';
 import { createPlot } from '../../core/ui/plot/plot';
+import { multibandCompressor } from '../../effects/catalogue/multiband-compressor';
+import type { ParamId } from '../../effects/params';
 import { clamp } from '../../effects/values';
-import type { EffectDialogContext, EffectEditorFactory } from '../editor';
+import { defineEffectEditor, type EffectDialogContext } from '../editor';
 import { follow, fxBar, paramHotNumber } from '../form/bound-controls';
 import { drawDbFrequencyGrid } from '../graphs/frequency-axis';
 import { createFrequencyHandles } from '../graphs/frequency-handles';
 import { frequencyScale } from '../graphs/frequency-scale';
 import { createPlayheadSpectrum, drawSpectrum } from '../graphs/playhead-spectrum';
 import { MovingControl } from '../moving-control';
-import { linkedBandValues, multibandBandNames } from './band-links';
+import { linkedBandValues, type MultibandValues, multibandBandNames } from './band-links';
 import './multiband.css';
 
 const crossovers = [
@@ -31,7 +33,7 @@ const controls = [
 const floor = -80;
 
 /** The bands over frequency with what they hear and take away, and the controls of each below. */
-export const createMultibandView: EffectEditorFactory = (context) => {
+export const createMultibandView = defineEffectEditor(multibandCompressor, {}, (context) => {
   const bands = multibandBandNames.map((band) => ({
     ...createBand(context, band),
     level: -120,
@@ -48,7 +50,7 @@ export const createMultibandView: EffectEditorFactory = (context) => {
     if (values.spectrum && spectrum.live()) {
       drawSpectrum(drawing, spectrum, xOf, yOf, { height, fill: readCssVar('--wave-dim') });
     }
-    const edges = [20, ...crossovers.map(({ id }) => Number(values[id])), 20_000].map(xOf);
+    const edges = [20, ...crossovers.map(({ id }) => values[id]), 20_000].map(xOf);
     const anySolo = multibandBandNames.some(({ key }) => values[`${key}Solo`]);
     multibandBandNames.forEach(({ key, color }, t) => {
       const left = edges[t] + 1;
@@ -60,7 +62,7 @@ export const createMultibandView: EffectEditorFactory = (context) => {
       drawing.globalAlpha = unheard ? 0.15 : 0.35;
       drawing.fillRect(left, top, span, height - top);
       drawing.globalAlpha = 1;
-      drawing.fillRect(left, yOf(Number(values[`${key}Threshold`])) - 1, span, 2);
+      drawing.fillRect(left, yOf(values[`${key}Threshold`]) - 1, span, 2);
       if (reduction >= -0.1) return;
       drawing.fillStyle = readCssVar('--meter-red');
       drawing.fillRect(left, 0, span, Math.min(1, reduction / floor) * height);
@@ -97,17 +99,20 @@ export const createMultibandView: EffectEditorFactory = (context) => {
       bands.map(({ el }) => el),
     ),
   );
-};
+});
 
-function createBand(context: EffectDialogContext, { key, name, color }: (typeof multibandBandNames)[number]) {
-  const moving = new MovingControl();
-  const set = (id: string, value: unknown) => {
+function createBand(
+  context: EffectDialogContext<MultibandValues>,
+  { key, name, color }: (typeof multibandBandNames)[number],
+) {
+  const moving = new MovingControl<MultibandValues>();
+  const set = (id: ParamId<MultibandValues>, value: unknown) => {
     const start = moving.startOf(id, context.values);
-    for (const change of linkedBandValues(context.def, start, id, Number(value))) context.set(...change);
+    for (const change of linkedBandValues(start, id, Number(value))) context.set(...change);
     moving.reach(context.values);
   };
   const toggle = (action: 'Solo' | 'Bypass') => {
-    const id = `${key}${action}`;
+    const id = `${key}${action}` as const;
     const button = buildElement(
       'button.lit-button',
       {
@@ -119,7 +124,7 @@ function createBand(context: EffectDialogContext, { key, name, color }: (typeof 
       action[0],
     );
     follow(context, (values) => {
-      button.ariaPressed = String(Boolean(values[id]));
+      button.ariaPressed = String(values[id]);
     });
     return button;
   };
@@ -131,10 +136,15 @@ function createBand(context: EffectDialogContext, { key, name, color }: (typeof 
     buildElement('div.band-title', buildElement('span.name', name), toggle('Solo'), toggle('Bypass')),
     buildElement(
       'div.band-controls',
-      controls.map(({ control, label }) => [
-        buildElement('span', { 'aria-hidden': 'true' }, `${label}:`),
-        paramHotNumber(context, `${key}${control}`, { label: `${name} ${control.toLowerCase()}`, set }),
-      ]),
+      controls.map(({ control, label }) => {
+        const id = `${key}${control}` as const;
+        const setLinked = (_: string, value: unknown) => set(id, value);
+        const options = { label: `${name} ${control.toLowerCase()}`, set: setLinked };
+        return [
+          buildElement('span', { 'aria-hidden': 'true' }, `${label}:`),
+          paramHotNumber(context, id, options),
+        ];
+      }),
     ),
     buildElement('div.band-meters', input.el, taken.el),
   );

@@ -2,26 +2,32 @@ import { readCssVar } from '../../core/ui/colors';
 import type { ControlScale } from '../../core/ui/controls/control-range';
 import { buildElement } from '../../core/ui/element';
 import { createPlot, drawPlotGrid, drawPlotLine, drawPlotNotice } from '../../core/ui/plot/plot';
+import type { hissReduction } from '../../effects/catalogue/hiss-reduction';
 import { noiseFloorAt, noiseFloorRange } from '../../effects/noise-floor';
-import type { CurvePoint, EffectValues, EnvelopePoint } from '../../effects/params';
+import type { CurvePoint, EnvelopePoint } from '../../effects/params';
 import { roundTo } from '../../effects/values';
 import type { EffectDialogContext } from '../editor';
 import { type BoundCurve, createBoundCurve } from '../graphs/bound-curve';
 import { formatFrequencyText, formatFrequencyTick } from '../graphs/frequency-axis';
 import { frequencyScale, linearFrequencyScale } from '../graphs/frequency-scale';
 
+type Values = typeof hissReduction.defaults;
+
 const quarters = [0.25, 0.5, 0.75];
 /** How far above the floor the reduction begins, in dB. */
 const thresholdAboveFloor = 4;
 
 /** The captured noise floor of a channel, to be drawn anew, and the level under which sound counts as hiss. */
-export function createNoiseFloorGraph(context: EffectDialogContext, channelShown: () => number): BoundCurve {
+export function createNoiseFloorGraph(
+  context: EffectDialogContext<Values>,
+  channelShown: () => number,
+): BoundCurve {
   const nyquist = (context.doc?.sampleRate ?? 48_000) / 2;
   const logarithmic = frequencyScale(nyquist);
   const linear = linearFrequencyScale(nyquist, 1);
-  const scaleOf = ({ floorScale }: EffectValues): ControlScale => (floorScale === 1 ? logarithmic : linear);
+  const scaleOf = ({ floorScale }: Values): ControlScale => (floorScale === 1 ? logarithmic : linear);
   const idShown = () => (channelShown() === 1 ? 'floorRight' : 'floorLeft');
-  const floorOf = (values: EffectValues) => values[idShown()] as readonly CurvePoint[];
+  const floorOf = (values: Values) => values[idShown()];
 
   /** A floor begins at 1 Hz, also where the graph begins above that. */
   const fromGraph = ({ t, v }: EnvelopePoint): CurvePoint => ({
@@ -63,7 +69,7 @@ export function createNoiseFloorGraph(context: EffectDialogContext, channelShown
         yTicks: [-120, -100, -80, -60, -40, -20],
         render: (points, count) => levelsAt(points.map(fromGraph), count),
         overlay(drawing, width, _, yOf) {
-          const raise = thresholdAboveFloor + Number(context.values.noiseFloor);
+          const raise = thresholdAboveFloor + context.values.noiseFloor;
           const levels = levelsAt(floorOf(context.values), Math.max(2, Math.floor(width / 2) + 1));
           drawPlotLine(
             drawing,

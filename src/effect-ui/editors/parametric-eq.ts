@@ -1,6 +1,5 @@
 import { buildElement } from '../../core/ui/element';
 import { parametricEq } from '../../effects/catalogue/parametric-eq';
-import type { EffectValues } from '../../effects/params';
 import { defineEffectEditor } from '../editor';
 import {
   fxBar,
@@ -14,7 +13,7 @@ import { groupParamSections } from '../form/param-sections';
 import { eqCurveEditor } from '../graphs/eq-curve';
 
 /** How far the curve's graph reaches up and down, in dB. */
-export function parametricEqRange({ range }: EffectValues): number {
+function reachOf({ range }: typeof parametricEq.defaults): number {
   return range === 1 ? 48 : 15;
 }
 
@@ -24,7 +23,7 @@ export const parametricEqEditor = defineEffectEditor(
   { hides: true, dialogClass: 'fx-wide' },
   (context) => {
     const bands = groupParamSections(context.def.params).flatMap(({ name }) => name ?? []);
-    const curve = eqCurveEditor({ range: parametricEqRange })(context)!;
+    const curve = eqCurveEditor({ range: () => reachOf(context.values) })(context)!;
     return buildElement(
       'div.fx-column',
       fxBeside(paramFader(context, 'gain', { label: 'Gain' }), curve, { wide: curve }),

@@ -37,7 +37,7 @@ export const createPitchShifterEditor = defineEffectEditor(pitchShifter, { hides
       valueReadout(
         context,
         (values) => {
-          const size = pitchFftSize(Number(values.precision), rate);
+          const size = pitchFftSize(values.precision, rate);
           return `Spectral frames of ${size} samples (${(rate / size).toFixed(1)} per second), 75 % overlap`;
         },
         'note',
@@ -58,8 +58,8 @@ export const createPitchShifterEditor = defineEffectEditor(pitchShifter, { hides
 });
 
 /** Sets semitones and cents by the factor on the frequency. */
-export function createPitchRatioField(context: EffectDialogContext): HotNumber {
-  const current = () => pitchRatio(Number(context.values.semitones), Number(context.values.cents));
+export function createPitchRatioField(context: EffectDialogContext<typeof pitchShifter.defaults>): HotNumber {
+  const current = () => pitchRatio(context.values.semitones, context.values.cents);
   const set = (ratio: number) => {
     const total = Math.round(1200 * Math.log2(clamp(ratio, 0.25, 4))) || 0;
     const semitones = clamp(Math.round(total / 100), -24, 24);

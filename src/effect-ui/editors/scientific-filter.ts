@@ -1,17 +1,16 @@
 import { readCssVar } from '../../core/ui/colors';
 import { buildElement } from '../../core/ui/element';
 import { createPlot, drawPlotLabel, drawPlotLine } from '../../core/ui/plot/plot';
+import { scientificFilter } from '../../effects/catalogue/scientific-filter';
 import {
   designScientificFilter,
   filterMode,
   logFrequencyGrid,
   minimumFilterOrder,
   narrowestTransition,
-  type ScientificFilterGoal,
 } from '../../effects/filter-design';
-import type { EffectValues } from '../../effects/params';
 import { clamp } from '../../effects/values';
-import type { EffectEditorFactory } from '../editor';
+import { defineEffectEditor } from '../editor';
 import { follow } from '../form/bound-controls';
 import { drawFrequencyGrid, frequencyGridTicks } from '../graphs/frequency-axis';
 import { createFrequencyHandles } from '../graphs/frequency-handles';
@@ -24,26 +23,27 @@ import {
 } from './scientific-response';
 import './scientific-filter.css';
 
+type Values = typeof scientificFilter.defaults;
+
 const curvePoints = 360;
 let groupCount = 0;
 
 /** The filter's level, phase or delay over frequency, and what its design comes to. */
-export const createScientificFilterView: EffectEditorFactory = (context) => {
+export const createScientificFilterView = defineEffectEditor(scientificFilter, {}, (context) => {
   const rate = context.doc?.sampleRate ?? 48_000;
   const top = topFrequency(rate);
   const scale = frequencyScale(top);
   const grid = logFrequencyGrid(curvePoints, lowestFrequency, top);
-  const filter = (values: EffectValues) => values as unknown as ScientificFilterGoal;
   const lines = frequencyGridTicks(top, 50);
   let view: ScientificView = 'db';
 
-  let computed: { values: EffectValues; view: ScientificView; response: ScientificResponse } | undefined;
+  let computed: { values: Values; view: ScientificView; response: ScientificResponse } | undefined;
   /** What is seen now. Drawing and handles both ask for it. */
   const currentResponse = () => {
     const { values } = context;
     if (computed?.values !== values || computed.view !== view) {
-      const sections = designScientificFilter(filter(values), rate);
-      const response = scientificResponse(view, sections, grid, rate, Number(values.gain));
+      const sections = designScientificFilter(values, rate);
+      const response = scientificResponse(view, sections, grid, rate, values.gain);
       computed = { values, view, response };
     }
     return computed.response;
@@ -87,7 +87,7 @@ export const createScientificFilterView: EffectEditorFactory = (context) => {
         id: 'highCutoff',
         label: 'High cutoff',
         down: ({ highCutoff }) => heightOnCurve(highCutoff),
-        hidden: ({ mode }) => Number(mode) < filterMode.bandPass,
+        hidden: ({ mode }) => mode < filterMode.bandPass,
       },
     ],
     top,
@@ -119,9 +119,8 @@ export const createScientificFilterView: EffectEditorFactory = (context) => {
 
   const design = buildElement('p.graph-status', { role: 'status' });
   follow(context, (values) => {
-    const goal = filter(values);
     if (values.designBy === 1) {
-      const { order } = minimumFilterOrder(goal, rate);
+      const { order } = minimumFilterOrder(values, rate);
       // The change comes back here, and then the order is right.
       if (order !== values.order) {
         context.set('order', order);
@@ -132,21 +131,20 @@ export const createScientificFilterView: EffectEditorFactory = (context) => {
     if (design.textContent !== text) design.textContent = text;
   });
   return buildElement('div.scientific-filter', views, plot.el, design);
-};
+});
 
 /** How steep the filter is, and how steep it would have to be. */
-function describeDesign(values: EffectValues, rate: number): string {
-  const goal = values as unknown as ScientificFilterGoal;
-  const attenuation = `${goal.stopAtten} dB`;
+function describeDesign(values: Values, rate: number): string {
+  const attenuation = `${values.stopAtten} dB`;
   if (values.designBy === 1) {
-    const { order, met } = minimumFilterOrder(goal, rate);
-    const width = `${Math.round(goal.transition)} Hz`;
+    const { order, met } = minimumFilterOrder(values, rate);
+    const width = `${Math.round(values.transition)} Hz`;
     return met
       ? `Order ${order} is down ${attenuation} within ${width}`
       : `Even order ${order}, the steepest, is not down ${attenuation} within ${width}`;
   }
-  const order = Math.round(Number(values.order));
-  const width = narrowestTransition(goal, rate);
+  const order = values.order;
+  const width = narrowestTransition(values, rate);
   if (width === null) return `Order ${order} does not reach ${attenuation} of attenuation in the audio band`;
   return `Order ${order} is down ${attenuation} within ${width < 100 ? width.toFixed(1) : Math.round(width)} Hz`;
 }

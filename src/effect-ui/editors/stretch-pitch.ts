@@ -17,6 +17,8 @@ import {
 import { formatDurationText, parseDurationText } from './durations';
 import './stretch-pitch.css';
 
+type Values = typeof stretchPitch.defaults;
+
 /** The algorithm that moves pitch and speed together, as a tape does. */
 const varispeed = 2;
 
@@ -47,7 +49,7 @@ export const createStretchPitchEditor = defineEffectEditor(stretchPitch, { hides
         valueReadout(
           context,
           ({ stretch }) =>
-            `The pitch follows the speed: ${(12 * Math.log2(100 / Number(stretch))).toFixed(2)} semitones`,
+            `The pitch follows the speed: ${(12 * Math.log2(100 / stretch)).toFixed(2)} semitones`,
           'note',
         ),
         ({ algorithm }) => algorithm === varispeed,
@@ -61,9 +63,9 @@ export const createStretchPitchEditor = defineEffectEditor(stretchPitch, { hides
 });
 
 /** Sets the stretch by the length that comes of it. */
-function createDurationField(context: EffectDialogContext, seconds: number): HotNumber {
+function createDurationField(context: EffectDialogContext<Values>, seconds: number): HotNumber {
   const { min, max } = paramOf(context, 'stretch', 'number');
-  const stretched = (percent: unknown) => (seconds * Number(percent)) / 100;
+  const stretched = (percent: number) => (seconds * percent) / 100;
   const set = (duration: number) => context.set('stretch', (duration / seconds) * 100);
   const field = createHotNumber({
     value: stretched(context.values.stretch),
@@ -84,13 +86,13 @@ function createDurationField(context: EffectDialogContext, seconds: number): Hot
 }
 
 /** Switches to varispeed, and back to the algorithm from before. */
-function createSpeedLock(context: EffectDialogContext): HTMLElement {
+function createSpeedLock(context: EffectDialogContext<Values>): HTMLElement {
   let free = 0;
   const { el, box } = buildCheckBox('Lock Stretch and Pitch (Resample)', false);
   box.addEventListener('change', () => context.set('algorithm', box.checked ? varispeed : free));
   follow(context, ({ algorithm }) => {
     box.checked = algorithm === varispeed;
-    if (!box.checked) free = Number(algorithm);
+    if (!box.checked) free = algorithm;
   });
   return el;
 }

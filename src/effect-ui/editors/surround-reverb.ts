@@ -1,9 +1,12 @@
 import { buildElement } from '../../core/ui/element';
 import { surroundReverb } from '../../effects/catalogue/convolution-reverb';
+import type { ParamId } from '../../effects/params';
 import { defineEffectEditor, type EffectDialogContext } from '../editor';
 import { fxFaders, fxGroup, paramControls, paramFader } from '../form/bound-controls';
 import { createImpulseChooser } from './impulse-chooser';
 import './surround-reverb.css';
+
+type Values = typeof surroundReverb.defaults;
 
 /** What goes into the room, the room, and what comes out of each speaker. */
 export const createSurroundReverbEditor = defineEffectEditor(
@@ -14,19 +17,21 @@ export const createSurroundReverbEditor = defineEffectEditor(
       'div.fx-column',
       buildElement(
         'div.surround-reverb',
-        createFaders(context, 'Input', { centerSend: 'Center', lfeSend: 'LFE' }),
+        createFaders(context, 'Input', ['centerSend', 'Center'], ['lfeSend', 'LFE']),
         fxGroup(
           'Reverb Settings',
           createImpulseChooser(context),
           paramControls(context, ['roomSize', 'dampLF', 'dampHF', 'preDelay', 'width', 'surroundWidth']),
         ),
-        createFaders(context, 'Output', {
-          centerWet: 'C Wet',
-          balance: 'L/R Bal',
-          fbBalance: 'F/B Bal',
-          mix: 'Mix',
-          gain: 'Gain',
-        }),
+        createFaders(
+          context,
+          'Output',
+          ['centerWet', 'C Wet'],
+          ['balance', 'L/R Bal'],
+          ['fbBalance', 'F/B Bal'],
+          ['mix', 'Mix'],
+          ['gain', 'Gain'],
+        ),
       ),
       buildElement(
         'p.note',
@@ -36,10 +41,9 @@ export const createSurroundReverbEditor = defineEffectEditor(
 );
 
 function createFaders(
-  context: EffectDialogContext,
+  context: EffectDialogContext<Values>,
   title: string,
-  labels: Readonly<Record<string, string>>,
+  ...faders: readonly (readonly [id: ParamId<Values>, label: string])[]
 ): HTMLElement {
-  const faders = Object.entries(labels).map(([id, label]) => paramFader(context, id, { label }));
-  return fxGroup(title, fxFaders(...faders));
+  return fxGroup(title, fxFaders(...faders.map(([id, label]) => paramFader(context, id, { label }))));
 }

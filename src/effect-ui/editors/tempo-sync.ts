@@ -1,12 +1,16 @@
 import { createHotNumber } from '../../core/ui/controls/hot-number';
 import { buildElement } from '../../core/ui/element';
+import type { EffectValues, ParamId } from '../../effects/params';
 import { roundTo } from '../../effects/values';
 import type { EffectDialogContext } from '../editor';
 import { buildParamRow, paramOf } from '../form/bound-controls';
 import { formatTempo, rateToBeats, tempoContext } from './tempo';
 
 /** Sets how fast something swings by the beats that it takes. */
-export function createTempoSyncField(context: EffectDialogContext, id: string): HTMLElement {
+export function createTempoSyncField<Values extends EffectValues>(
+  context: EffectDialogContext<Values>,
+  id: ParamId<Values>,
+): HTMLElement {
   const param = paramOf(context, id, 'number');
   const tempo = tempoContext(context);
   const beats = () => roundTo(rateToBeats(Number(context.values[id]), tempoContext(context)), 3);

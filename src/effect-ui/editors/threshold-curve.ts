@@ -2,6 +2,7 @@ import { readCssVar } from '../../core/ui/colors';
 import { createPlot, drawPlotLabel, drawPlotLine, drawPlotNotice } from '../../core/ui/plot/plot';
 import { createPlotHandles } from '../../core/ui/plot/plot-handles';
 import { placeInside } from '../../core/ui/plot/track-pointer';
+import type { noiseReduction } from '../../effects/catalogue/noise-reduction';
 import { curveGainAt } from '../../effects/filter-design';
 import type { NoisePrint } from '../../effects/noise-print';
 import type { CurvePoint } from '../../effects/params';
@@ -38,7 +39,10 @@ const margin = 6;
  * The noise that was measured, and over it the level from which sound counts as such. Its points are drawn up to reduce
  * a region harder, and down to spare it.
  */
-export function createThresholdCurveGraph(context: EffectDialogContext, view: ThresholdView) {
+export function createThresholdCurveGraph(
+  context: EffectDialogContext<typeof noiseReduction.defaults>,
+  view: ThresholdView,
+) {
   const { doc } = context;
   const nyquist = (doc?.sampleRate ?? 48_000) / 2;
   const scales = { logarithmic: frequencyScale(nyquist), linear: linearFrequencyScale(nyquist) };
@@ -64,7 +68,7 @@ export function createThresholdCurveGraph(context: EffectDialogContext, view: Th
     const bin = Math.round((frequency / print.rate) * print.fftSize);
     return levels.smooth[clamp(bin, 0, levels.smooth.length - 1)];
   };
-  const points = () => (context.values.curve as readonly CurvePoint[]).toSorted((a, b) => a.f - b.f);
+  const points = () => context.values.curve.toSorted((a, b) => a.f - b.f);
   const write = (changed: readonly CurvePoint[]) =>
     context.set(
       'curve',

@@ -2,7 +2,6 @@ import { defineEffect } from '../definition';
 import {
   choiceParam,
   decibelParam,
-  type EffectValues,
   frequencyParam,
   inSection,
   numberParam,
@@ -60,8 +59,11 @@ export const centerChannelExtractor = defineEffect({
 });
 
 /** From where to where the extractor works, in Hz. */
-export function extractorBand(values: EffectValues, rate: number): [low: number, high: number] {
-  const own = [Number(values.lowFreq), Number(values.highFreq)];
-  const { low, high } = bands[Number(values.range)] ?? { low: Math.min(...own), high: Math.max(...own) };
+export function extractorBand(
+  { lowFreq, highFreq, range }: typeof centerChannelExtractor.defaults,
+  rate: number,
+): [low: number, high: number] {
+  const own = [lowFreq, highFreq];
+  const { low, high } = bands[range] ?? { low: Math.min(...own), high: Math.max(...own) };
   return [Math.min(low, rate / 2), Math.min(high, rate / 2)];
 }

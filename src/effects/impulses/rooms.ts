@@ -1,5 +1,5 @@
 /** The settings of a reverb that shape its impulse response. Percentages run from 0 to 100, the room size to 400. */
-export interface ImpulseValues {
+export type ImpulseValues = {
   /** A room by its place in `roomPresets`, or `loadedImpulseIndex`. */
   readonly impulse: number;
   readonly impulseName: string;
@@ -7,7 +7,7 @@ export interface ImpulseValues {
   /** How much sooner lows and highs die away than the middle. */
   readonly dampLF: number;
   readonly dampHF: number;
-}
+};
 
 interface Room {
   readonly label: string;
