@@ -4,7 +4,7 @@ import { makeChainEntry } from './chain-entry';
 import { routeChannelMask, routeInputs, routeOutputs, routeText } from './channel-route';
 import { defineEffect } from './definition';
 import { contentHash, packCurvePoints } from './kernel-data';
-import { boolParam, decibelParam } from './params';
+import { boolParam, decibelParam, type EffectValues } from './params';
 
 const effect = defineEffect({
   id: 'test',
@@ -24,7 +24,11 @@ const effect = defineEffect({
 });
 
 it('keeps a place in the parameters for what is no number, and sends it as data', () => {
-  const entry = makeChainEntry(effect, { gain: null }, { rate: 44100, route: { in: [0, 1], out: [0, 1] } });
+  const entry = makeChainEntry<EffectValues>(
+    effect,
+    { gain: null },
+    { rate: 44100, route: { in: [0, 1], out: [0, 1] } },
+  );
   expect(entry).toEqual({
     key: 'test',
     kind: 7,

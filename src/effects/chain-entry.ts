@@ -18,9 +18,9 @@ export interface ChainEntryOptions {
 }
 
 /** An effect with its values as a chain of the engine plays it. */
-export function makeChainEntry(
-  definition: EffectDefinition,
-  values: EffectValues,
+export function makeChainEntry<Values extends EffectValues>(
+  definition: EffectDefinition<Values>,
+  values: Partial<NoInfer<Values>>,
   options: ChainEntryOptions = {},
 ): ChainEntry {
   const { key = definition.id, enabled = true, mix = 1, doc = null, route, channels } = options;

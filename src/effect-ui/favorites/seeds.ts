@@ -1,30 +1,54 @@
+import { autoClickRemover } from '../../effects/catalogue/auto-click-remover';
+import { centerChannelExtractor } from '../../effects/catalogue/center-channel-extractor';
+import { dcOffset } from '../../effects/catalogue/dc-offset';
+import { deesser } from '../../effects/catalogue/deesser';
+import { dehummer } from '../../effects/catalogue/dehummer';
+import { denoise } from '../../effects/catalogue/denoise';
+import { dereverb } from '../../effects/catalogue/dereverb';
+import { hardLimiter } from '../../effects/catalogue/hard-limiter';
+import { parametricEq } from '../../effects/catalogue/parametric-eq';
+import { pitchShifter } from '../../effects/catalogue/pitch-shifter';
+import { singleBandCompressor } from '../../effects/catalogue/single-band-compressor';
+import type { EffectDefinition } from '../../effects/definition';
 import type { EffectValues } from '../../effects/params';
 import type { Favorite, FavoriteAction } from './favorite';
 
-const lowerPitch = { semitones: -2, cents: 0, precision: 1, formants: false };
-const hum = { frequency: 50, q: 30, gain: -40, harmonics: 6, slope: 75, humOnly: false };
+const lowerPitch: Partial<typeof pitchShifter.defaults> = {
+  semitones: -2,
+  cents: 0,
+  precision: 1,
+  formants: false,
+};
+const hum: Partial<typeof dehummer.defaults> = {
+  frequency: 50,
+  q: 30,
+  gain: -40,
+  harmonics: 6,
+  slope: 75,
+  humOnly: false,
+};
 
 /** What everybody begins with. */
 export const seedFavorites: readonly Favorite[] = [
   command('Auto Heal', 'fx.autoHeal'),
   command('Convert to Mono', 'fx.toMono'),
   command('Convert to Stereo', 'fx.toStereo'),
-  effect('De-Esser', 'deesser'),
-  effect('De-Noise', 'denoise'),
-  effect('De-Reverb', 'dereverb'),
+  effect('De-Esser', deesser),
+  effect('De-Noise', denoise),
+  effect('De-Reverb', dereverb),
   command('Fade In', 'fx.fadeIn'),
   command('Fade Out', 'fx.fadeOut'),
-  effect('Hard Limit to -0.1 dB', 'hardLimiter', { ceiling: -0.1, inputBoost: 0 }),
-  effect('Lower Pitch', 'pitchShifter', lowerPitch),
+  effect('Hard Limit to -0.1 dB', hardLimiter, { ceiling: -0.1, inputBoost: 0 }),
+  effect('Lower Pitch', pitchShifter, lowerPitch),
   command('Normalize to -0.1 dB', 'fx.normalizePeak', { peak: -0.1 }),
   command('Normalize to -3 dB', 'fx.normalizePeak', { peak: -3 }),
-  effect('Raise Pitch', 'pitchShifter', { ...lowerPitch, semitones: 2 }),
-  effect('Remove 50 Hz Hum', 'dehummer', hum),
-  effect('Remove 60 Hz Hum', 'dehummer', { ...hum, frequency: 60 }),
-  effect('Remove Vocals', 'centerChannelExtractor', { target: 0, centerLevel: -48, sideLevel: 0 }),
-  effect('Repair Clicks and Crackle', 'autoClickRemover'),
-  effect('Repair DC Offset', 'dcOffset'),
-  effect('Telephone Voice', 'parametricEq', {
+  effect('Raise Pitch', pitchShifter, { ...lowerPitch, semitones: 2 }),
+  effect('Remove 50 Hz Hum', dehummer, hum),
+  effect('Remove 60 Hz Hum', dehummer, { ...hum, frequency: 60 }),
+  effect('Remove Vocals', centerChannelExtractor, { target: 0, centerLevel: -48, sideLevel: 0 }),
+  effect('Repair Clicks and Crackle', autoClickRemover),
+  effect('Repair DC Offset', dcOffset),
+  effect('Telephone Voice', parametricEq, {
     hpOn: true,
     hpFreq: 400,
     hpSlope: 4,
@@ -36,7 +60,7 @@ export const seedFavorites: readonly Favorite[] = [
     band3Gain: 4,
     band3Q: 1.2,
   }),
-  effect('Voice-Over Compressor', 'singleBandCompressor', {
+  effect('Voice-Over Compressor', singleBandCompressor, {
     threshold: -24,
     ratio: 3,
     attack: 5,
@@ -65,7 +89,11 @@ export const firstSeedIds: readonly string[] = [
   'seed-centerChannelExtractor-remove-center-vocals',
 ];
 
-function effect(name: string, id: string, values: EffectValues = {}): Favorite {
+function effect<Values extends EffectValues>(
+  name: string,
+  { id }: EffectDefinition<Values>,
+  values: Partial<NoInfer<Values>> = {},
+): Favorite {
   return seed(`${id}-${slug(name)}`, name, { type: 'effect', effect: id, values });
 }
 

@@ -2,7 +2,7 @@ import { SampleChannel } from '../../audio/samples';
 import type { App } from '../../core/app';
 import { UserError } from '../../core/command';
 import { runProcess } from '../../effects/apply/run-process';
-import { getEffect } from '../../effects/registry';
+import { stretchPitch } from '../../effects/catalogue/stretch-pitch';
 import { loadDsp } from '../../engine/dsp';
 import type { OmbrixSdk } from '../../host/sdk';
 import type { Generated } from './generate';
@@ -83,9 +83,11 @@ async function adjustSpeech(
 ): Promise<Float32Array<ArrayBuffer>[]> {
   let channels = raw;
   if (Math.abs(speed - 100) > 0.5) {
-    const values = { algorithm: 1, stretch: 10000 / speed };
     const whole = raw.map((channel) => SampleChannel.fromSamples(channel));
-    const stretched = await runProcess(getEffect('stretchPitch')!, whole, rate, { values, signal });
+    const stretched = await runProcess(stretchPitch, whole, rate, {
+      values: { algorithm: 1, stretch: 10000 / speed },
+      signal,
+    });
     channels = stretched.channels.map((channel) => channel.toArray(0, channel.length));
   }
   const gain = Math.max(0, volume) / 100;

@@ -13,10 +13,10 @@ import type { RangeOptions } from './run-on-range';
 import { runProcess } from './run-process';
 import { addEffectMarkers, spliceRendered } from './splice';
 
-export interface RenderEffectOptions extends Omit<RangeOptions, 'selected'> {
-  readonly def: EffectDefinition;
+export interface RenderEffectOptions<Values = EffectValues> extends Omit<RangeOptions, 'selected'> {
+  readonly def: EffectDefinition<Values>;
   /** What is missing takes the defaults. */
-  readonly values?: EffectValues;
+  readonly values?: Partial<NoInfer<Values>>;
   readonly state: AudioState;
   readonly start: number;
   readonly end: number;
@@ -30,8 +30,8 @@ export interface RenderEffectOptions extends Omit<RangeOptions, 'selected'> {
  * Applies an effect to a range: the one way in which effects change audio for good. Gives the new state and the new
  * length of the range.
  */
-export async function renderEffect(
-  options: RenderEffectOptions,
+export async function renderEffect<Values extends EffectValues>(
+  options: RenderEffectOptions<Values>,
 ): Promise<{ state: AudioState; length: number }> {
   const { def, state, start, end, route = null } = options;
   const values = normalizeValues(def, options.values);

@@ -4,9 +4,9 @@ import type { EffectValues } from '../params';
 import { effectDefaults, normalizeValues } from '../values';
 import { type RangeOptions, type RangeResult, runOnRange } from './run-on-range';
 
-export interface ProcessOptions extends RangeOptions {
+export interface ProcessOptions<Values = EffectValues> extends RangeOptions {
   /** What is missing takes the defaults. */
-  readonly values?: EffectValues;
+  readonly values?: Partial<NoInfer<Values>>;
   readonly doc?: EffectDocument | null;
 }
 
@@ -14,8 +14,8 @@ export interface ProcessOptions extends RangeOptions {
  * Runs an effect that works on whole ranges over audio of any origin. It takes numbers as they are: in steps, as users
  * set them, a stretched clip would drift away from the beat.
  */
-export async function runProcess(
-  def: EffectDefinition,
+export async function runProcess<Values extends EffectValues>(
+  def: EffectDefinition<Values>,
   channels: readonly SampleChannel[],
   rate: number,
   { values, doc = null, ...options }: ProcessOptions = {},

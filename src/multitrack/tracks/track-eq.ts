@@ -4,7 +4,7 @@ import { readCssVar } from '../../core/ui/colors';
 import { buildElement } from '../../core/ui/element';
 import { buildIconButton } from '../../core/ui/icon-button';
 import { createIcon } from '../../core/ui/icons';
-import { getEffect } from '../../effects/registry';
+import { parametricEq } from '../../effects/catalogue/parametric-eq';
 import { normalizeValues } from '../../effects/values';
 import type { SessionDocument } from '../../session/document';
 import { findTrack } from '../../session/queries';
@@ -85,7 +85,7 @@ export class TrackEqControl {
     const { openEffectDialog } = await import('../../effect-ui/dialog/effect-dialog');
     const { name, eq } = this.#track;
     this.#doc.endGesture();
-    await openEffectDialog(this.#app, getEffect('parametricEq')!, {
+    await openEffectDialog(this.#app, parametricEq, {
       mode: 'edit',
       title: `Track EQ: ${name}`,
       doc: null,
@@ -113,10 +113,9 @@ export class TrackEqControl {
     context.fillRect(0, 0, width, height);
     context.fillStyle = readCssVar('--border-soft');
     context.fillRect(0, Math.round(height / 2), width, 1);
-    const definition = getEffect('parametricEq')!;
     const frequencies = Float64Array.from({ length: width }, (_, x) => 20 * 1000 ** (x / (width - 1)));
-    const values = normalizeValues(definition, eq.values);
-    const response = definition.response!(values, frequencies, this.#doc.sampleRate);
+    const values = normalizeValues(parametricEq, eq.values);
+    const response = parametricEq.response!(values, frequencies, this.#doc.sampleRate);
     context.beginPath();
     response.forEach((db, x) => {
       const level = Math.min(rangeDb, Math.max(-rangeDb, db)) / rangeDb;

@@ -1,3 +1,5 @@
+import type { parametricEq } from '../../effects/catalogue/parametric-eq';
+import type { studioReverb } from '../../effects/catalogue/studio-reverb';
 import type { EffectValues } from '../../effects/params';
 import type { AudioType } from './settings';
 
@@ -46,54 +48,50 @@ export interface AssistantItemInfo {
   readonly unit?: string;
 }
 
-export interface NamedValues {
+/** What a choice sets of an effect. */
+export interface NamedValues<Values = EffectValues> {
   readonly id: string;
   readonly label: string;
-  readonly values: EffectValues;
+  readonly values: Partial<Values>;
 }
 
-/** A high-pass, and what else makes the shape, as values of the parametric equalizer. */
-export const assistantEqShapes: readonly NamedValues[] = [
-  {
-    id: 'podcast',
-    label: 'Podcast Voice',
-    values: {
-      ...pass('hp', 80, 3),
-      ...band(2, 250, -3, 1.2),
-      ...band(4, 3200, 3, 0.9),
-      ...shelf('hs', 10_000, 2),
-    },
-  },
-  {
-    id: 'warm',
-    label: 'Warm Narrator',
-    values: {
-      ...pass('hp', 60, 3),
-      ...shelf('ls', 160, 3),
-      ...band(4, 4000, 1.5, 1),
-      ...shelf('hs', 9000, -2),
-    },
-  },
-  {
-    id: 'present',
-    label: 'Bright and Present',
-    values: { ...pass('hp', 100, 3), ...band(3, 2500, 3, 0.8), ...shelf('hs', 8000, 4) },
-  },
-  { id: 'demud', label: 'Clear the Mud', values: { ...pass('hp', 90, 3), ...band(2, 300, -6, 1.4) } },
-  {
-    id: 'telephone',
-    label: 'Telephone',
-    values: { ...pass('hp', 400, 4), ...pass('lp', 3200, 4), ...band(3, 1500, 4, 1.2) },
-  },
-  {
-    id: 'radio',
-    label: 'Old Radio',
-    values: { ...pass('hp', 250, 3), ...pass('lp', 5000, 3), ...band(3, 1800, 5, 0.7) },
-  },
+/** A high-pass, and what else makes the shape. */
+// biome-ignore format: a band a line
+export const assistantEqShapes: readonly NamedValues<typeof parametricEq.defaults>[] = [
+  { id: 'podcast', label: 'Podcast Voice', values: {
+    hpOn: true, hpFreq: 80, hpSlope: 3,
+    band2On: true, band2Freq: 250, band2Gain: -3, band2Q: 1.2,
+    band4On: true, band4Freq: 3200, band4Gain: 3, band4Q: 0.9,
+    hsOn: true, hsFreq: 10_000, hsGain: 2,
+  } },
+  { id: 'warm', label: 'Warm Narrator', values: {
+    hpOn: true, hpFreq: 60, hpSlope: 3,
+    lsOn: true, lsFreq: 160, lsGain: 3,
+    band4On: true, band4Freq: 4000, band4Gain: 1.5, band4Q: 1,
+    hsOn: true, hsFreq: 9000, hsGain: -2,
+  } },
+  { id: 'present', label: 'Bright and Present', values: {
+    hpOn: true, hpFreq: 100, hpSlope: 3,
+    band3On: true, band3Freq: 2500, band3Gain: 3, band3Q: 0.8,
+    hsOn: true, hsFreq: 8000, hsGain: 4,
+  } },
+  { id: 'demud', label: 'Clear the Mud', values: {
+    hpOn: true, hpFreq: 90, hpSlope: 3,
+    band2On: true, band2Freq: 300, band2Gain: -6, band2Q: 1.4,
+  } },
+  { id: 'telephone', label: 'Telephone', values: {
+    hpOn: true, hpFreq: 400, hpSlope: 4,
+    lpOn: true, lpFreq: 3200, lpSlope: 4,
+    band3On: true, band3Freq: 1500, band3Gain: 4, band3Q: 1.2,
+  } },
+  { id: 'radio', label: 'Old Radio', values: {
+    hpOn: true, hpFreq: 250, hpSlope: 3,
+    lpOn: true, lpFreq: 5000, lpSlope: 3,
+    band3On: true, band3Freq: 1800, band3Gain: 5, band3Q: 0.7,
+  } },
 ];
 
-/** As values of the studio reverb. */
-export const assistantReverbSpaces: readonly NamedValues[] = [
+export const assistantReverbSpaces: readonly NamedValues<typeof studioReverb.defaults>[] = [
   { id: 'room', label: 'Small Room', values: space(20, 500, 65, 80, 9000, 120, 55, 70) },
   { id: 'studio', label: 'Bright Studio', values: space(30, 800, 55, 100, 14_000, 100, 25, 80) },
   { id: 'hall', label: 'Concert Hall', values: space(80, 2600, 40, 100, 7000, 60, 60, 90) },
@@ -193,19 +191,7 @@ function presetChoice(label: string, presets: readonly NamedValues[]): Assistant
   };
 }
 
-function pass(side: 'hp' | 'lp', frequency: number, slope: number): EffectValues {
-  return { [`${side}On`]: true, [`${side}Freq`]: frequency, [`${side}Slope`]: slope };
-}
-
-function shelf(side: 'ls' | 'hs', frequency: number, gain: number): EffectValues {
-  return { [`${side}On`]: true, [`${side}Freq`]: frequency, [`${side}Gain`]: gain };
-}
-
-function band(n: number, frequency: number, gain: number, q: number): EffectValues {
-  return { [`band${n}On`]: true, [`band${n}Freq`]: frequency, [`band${n}Gain`]: gain, [`band${n}Q`]: q };
-}
-
-function space(...values: readonly number[]): EffectValues {
-  const names = ['roomSize', 'decay', 'early', 'width', 'hfCut', 'lfCut', 'damping', 'diffusion'];
-  return Object.fromEntries(names.map((name, index) => [name, values[index]]));
+function space(...values: readonly number[]): Partial<typeof studioReverb.defaults> {
+  const [roomSize, decay, early, width, hfCut, lfCut, damping, diffusion] = values;
+  return { roomSize, decay, early, width, hfCut, lfCut, damping, diffusion };
 }

@@ -2,9 +2,10 @@ import type { ChannelMask } from '../../audio/edits';
 import type { AudioState } from '../../audio/state';
 import { renderEffect } from '../../effects/apply/render-effect';
 import type { RangeOptions } from '../../effects/apply/run-on-range';
+import { amplify } from '../../effects/catalogue/amplify';
+import { stretchPitch } from '../../effects/catalogue/stretch-pitch';
 import { createRack } from '../../effects/rack/rack';
 import { renderRack } from '../../effects/rack/render-rack';
-import { getEffect } from '../../effects/registry';
 import { clamp } from '../../effects/values';
 import { measureParts } from '../../engine/analysis/measure-parts';
 import { durationStretchPercent } from './defaults';
@@ -38,13 +39,13 @@ export async function applyAssistantToRange(
   const gain = volume.level + (measured === null ? 0 : clamp(loudness.target - measured, -40, 30));
   onProgress?.(0.7);
   if (Math.abs(gain) > 0.001) {
-    const values = { left: gain, right: gain, linked: true };
-    ({ state } = await renderEffect({ def: getEffect('amplify')!, values, state, start, end, mask, signal }));
+    const values = { left: gain, right: gain, linked: true } satisfies typeof amplify.defaults;
+    ({ state } = await renderEffect({ def: amplify, values, state, start, end, mask, signal }));
   }
   const stretch = durationStretchPercent(settings, end - start, state.sampleRate);
   if (stretch === null) return { state, length: end - start };
   return renderEffect({
-    def: getEffect('stretchPitch')!,
+    def: stretchPitch,
     values: { algorithm: 0, stretch },
     ...{ state, start, end, mask, signal },
     onProgress: (fraction) => onProgress?.(0.7 + 0.3 * fraction),

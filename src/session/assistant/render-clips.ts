@@ -1,7 +1,7 @@
 import { SampleChannel } from '../../audio/samples';
 import { cancellation } from '../../core/command';
 import { runProcess } from '../../effects/apply/run-process';
-import { getEffect } from '../../effects/registry';
+import { stretchPitch } from '../../effects/catalogue/stretch-pitch';
 import { roundTo } from '../../effects/values';
 import type { SessionDocument } from '../document';
 import { replaceClips } from '../edits/clips';
@@ -78,8 +78,10 @@ export async function applyClipDurations(
       return;
     }
     if (!heard) return;
-    const values = { algorithm: 0, stretch };
-    const { channels } = await runProcess(getEffect('stretchPitch')!, heard, sampleRate, { values, ...work });
+    const { channels } = await runProcess(stretchPitch, heard, sampleRate, {
+      values: { algorithm: 0, stretch },
+      ...work,
+    });
     const { length } = channels[0];
     const name = `${session.pool.get(original.sourceId)!.name} (${roundTo(duration.seconds, 1)} s)`;
     const sourceId = session.addSource({ name, channels });

@@ -1,3 +1,14 @@
+import { amplify } from '../../effects/catalogue/amplify';
+import { deesser } from '../../effects/catalogue/deesser';
+import { dehummer } from '../../effects/catalogue/dehummer';
+import { denoise } from '../../effects/catalogue/denoise';
+import { dereverb } from '../../effects/catalogue/dereverb';
+import { dynamics } from '../../effects/catalogue/dynamics';
+import { parametricEq } from '../../effects/catalogue/parametric-eq';
+import { stereoExpander } from '../../effects/catalogue/stereo-expander';
+import { studioReverb } from '../../effects/catalogue/studio-reverb';
+import { vocalEnhancer } from '../../effects/catalogue/vocal-enhancer';
+import type { EffectDefinition } from '../../effects/definition';
 import type { EffectValues } from '../../effects/params';
 import type { RackSlot } from '../../effects/rack/rack';
 import { clamp, roundTo } from '../../effects/values';
@@ -19,7 +30,15 @@ export interface AssistantStepOptions {
   volume?: boolean;
 }
 
-const noBands: EffectValues = Object.fromEntries([1, 2, 3, 4, 5].map((n) => [`band${n}On`, false]));
+type Equalizer = Partial<typeof parametricEq.defaults>;
+
+const noBands: Equalizer = {
+  band1On: false,
+  band2On: false,
+  band3On: false,
+  band4On: false,
+  band5On: false,
+};
 
 /** The effects that settings come to, in the order in which the sound passes them. */
 export function assistantEffectSteps(
@@ -35,9 +54,9 @@ export function assistantEffectSteps(
     ...creativeSteps(creative),
     pan?.on === true &&
       pan.value !== 0 &&
-      step('pan', 'stereoExpander', { ...centred, centerPan: Math.round(pan.value) }),
-    gain !== 0 && step('loudness', 'amplify', { left: gain, right: gain, linked: true }),
-    level !== 0 && step('volume', 'amplify', { left: level, right: level, linked: true }),
+      step('pan', stereoExpander, { ...centred, centerPan: Math.round(pan.value) }),
+    gain !== 0 && step('loudness', amplify, { left: gain, right: gain, linked: true }),
+    level !== 0 && step('volume', amplify, { left: level, right: level, linked: true }),
   ];
   return steps.filter((made) => made !== false);
 }
@@ -55,10 +74,14 @@ export function assistantRackSlots(
   }));
 }
 
-const centred: EffectValues = { centerPan: 0, width: 100, gain: 0 };
+const centred: Partial<typeof stereoExpander.defaults> = { centerPan: 0, width: 100, gain: 0 };
 
-function step(id: string, effect: string, values: EffectValues): AssistantStep {
-  return { id, effect, values };
+function step<Values extends EffectValues>(
+  id: string,
+  effect: EffectDefinition<Values>,
+  values: Partial<NoInfer<Values>>,
+): AssistantStep {
+  return { id, effect: effect.id, values };
 }
 
 /** How far an item is turned up, from 0 to 1. Without it, or its section, it does nothing. */
@@ -73,14 +96,14 @@ function repairSteps(section: AssistantItems | undefined): (AssistantStep | fals
   );
   return [
     rumble > 0 &&
-      step('rumble', 'parametricEq', {
+      step('rumble', parametricEq, {
         ...noBands,
         hpOn: true,
         hpFreq: Math.round(40 + 110 * rumble),
         hpSlope: rumble > 0.6 ? 6 : 4,
       }),
     hum > 0 &&
-      step('hum', 'dehummer', {
+      step('hum', dehummer, {
         frequency: section!.items.hum.freq === 50 ? 50 : 60,
         q: 30,
         gain: Math.round(-(12 + 48 * hum)),
@@ -88,16 +111,16 @@ function repairSteps(section: AssistantItems | undefined): (AssistantStep | fals
         slope: 75,
         humOnly: false,
       }),
-    noise > 0 && step('noise', 'denoise', { amount: Math.round(10 + 80 * noise), focus: 0, gain: 0 }),
+    noise > 0 && step('noise', denoise, { amount: Math.round(10 + 80 * noise), focus: 0, gain: 0 }),
     reverb > 0 &&
-      step('dereverb', 'dereverb', {
+      step('dereverb', dereverb, {
         amount: Math.round(10 + 80 * reverb),
         focus: 0,
         gain: roundTo(2 * reverb, 1),
         decay: 800,
       }),
     ess > 0 &&
-      step('ess', 'deesser', {
+      step('ess', deesser, {
         mode: 1,
         frequency: 6500,
         bandwidth: 3000,
@@ -109,17 +132,17 @@ function repairSteps(section: AssistantItems | undefined): (AssistantStep | fals
 }
 
 function claritySteps(section: AssistantItems | undefined): (AssistantStep | false)[] {
-  const [dynamics, eq] = ['dynamics', 'eq'].map((id) => amountOf(section, id));
+  const [evenness, eq] = ['dynamics', 'eq'].map((id) => amountOf(section, id));
   const enhance = section?.on ? section.items.enhance : null;
   return [
-    dynamics > 0 &&
-      step('dynamics', 'dynamics', {
+    evenness > 0 &&
+      step('dynamics', dynamics, {
         gateOn: false,
         compOn: true,
-        threshold: Math.round(-(10 + 22 * dynamics)),
-        ratio: roundTo(1.5 + 4.5 * dynamics, 1),
+        threshold: Math.round(-(10 + 22 * evenness)),
+        ratio: roundTo(1.5 + 4.5 * evenness, 1),
         knee: 8,
-        expOn: dynamics > 0.5,
+        expOn: evenness > 0.5,
         expThreshold: -55,
         expRatio: 1.5,
         limOn: true,
@@ -128,16 +151,16 @@ function claritySteps(section: AssistantItems | undefined): (AssistantStep | fal
         release: 150,
         detection: 1,
         link: true,
-        makeup: roundTo(7 * dynamics, 1),
+        makeup: roundTo(7 * evenness, 1),
       }),
-    eq > 0 && step('eq', 'parametricEq', { ...noBands, ...eqShape(section!.items.eq.preset, eq) }),
+    eq > 0 && step('eq', parametricEq, { ...noBands, ...eqShape(section!.items.eq.preset, eq) }),
     enhance?.on === true &&
-      step('enhance', 'vocalEnhancer', { mode: enhance.voice === 'female' ? 1 : 0, amount: 100 }),
+      step('enhance', vocalEnhancer, { mode: enhance.voice === 'female' ? 1 : 0, amount: 100 }),
   ];
 }
 
 /** At two thirds the shape is as it was drawn. */
-function eqShape(id: string | undefined, amount: number): EffectValues {
+function eqShape(id: string | undefined, amount: number): Equalizer {
   const values = Object.entries(valuesOf(assistantEqShapes, id));
   return Object.fromEntries(
     values.map(([name, value]) => [
@@ -152,16 +175,16 @@ function creativeSteps(section: AssistantItems | undefined): (AssistantStep | fa
   const width = section?.on ? section.items.width : null;
   return [
     reverb > 0 &&
-      step('reverb', 'studioReverb', {
+      step('reverb', studioReverb, {
         ...valuesOf(assistantReverbSpaces, section!.items.reverb.preset),
         dry: 100,
         wet: Math.round(70 * reverb),
       }),
     width?.on === true &&
-      step('width', 'stereoExpander', { ...centred, width: clamp(Math.round(width.amount), 0, 300) }),
+      step('width', stereoExpander, { ...centred, width: clamp(Math.round(width.amount), 0, 300) }),
   ];
 }
 
-function valuesOf(choices: readonly NamedValues[], id: string | undefined): EffectValues {
+function valuesOf<Values>(choices: readonly NamedValues<Values>[], id: string | undefined): Partial<Values> {
   return (choices.find((choice) => choice.id === id) ?? choices[0]).values;
 }

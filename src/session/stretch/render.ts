@@ -1,6 +1,6 @@
 import { SampleChannel } from '../../audio/samples';
 import { runProcess } from '../../effects/apply/run-process';
-import { getEffect } from '../../effects/registry';
+import { stretchPitch } from '../../effects/catalogue/stretch-pitch';
 import type { MusicJobOptions } from '../music-thread';
 import type { StretchSettings } from './settings';
 
@@ -12,8 +12,10 @@ export async function renderStretch(
   options: MusicJobOptions = {},
 ): Promise<SampleChannel[]> {
   const precision = mode === 'rendered' ? 2 : 0;
-  const values = { stretch: 100 * ratio, semitones, formants, precision, algorithm: 0, lockChannels: true };
-  const stretched = await runProcess(getEffect('stretchPitch')!, channels, rate, { ...options, values });
+  const stretched = await runProcess(stretchPitch, channels, rate, {
+    ...options,
+    values: { stretch: 100 * ratio, semitones, formants, precision, algorithm: 0, lockChannels: true },
+  });
   const length = stretchedLength(channels, ratio);
   return stretched.channels.map((channel) => fitLength(channel, length));
 }

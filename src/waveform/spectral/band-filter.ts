@@ -1,8 +1,8 @@
 import type { AudioDocument } from '../../audio/audio-document';
 import type { App } from '../../core/app';
+import { scientificFilter } from '../../effects/catalogue/scientific-filter';
 import { makeChainEntry } from '../../effects/chain-entry';
 import { filterMode } from '../../effects/filter-design';
-import { getEffect } from '../../effects/registry';
 import type { ChainEntry } from '../../engine/mix/chain';
 import type { MixGraph } from '../../engine/mix/graph';
 import { getSpectralSelection } from './selection';
@@ -14,14 +14,13 @@ const highestShare = 0.98;
 
 /** An effect that lets only these frequencies pass; null where that is all of them. */
 export function spectralBandFilter(low: number, high: number, rate: number): ChainEntry | null {
-  const filter = getEffect('scientificFilter');
   const top = Math.min(20_000, rate / 2);
   const clamp = (frequency: number) => Math.min(top, Math.max(10, frequency));
   const fromBelow = low > lowestEdge;
   const fromAbove = high < highestShare * top;
-  if (!filter || !(fromBelow || fromAbove)) return null;
+  if (!fromBelow && !fromAbove) return null;
   const { lowPass, highPass, bandPass } = filterMode;
-  const values = {
+  const values: Partial<typeof scientificFilter.defaults> = {
     type: 0,
     mode: fromBelow && fromAbove ? bandPass : fromBelow ? highPass : lowPass,
     order: 8,
@@ -30,7 +29,7 @@ export function spectralBandFilter(low: number, high: number, rate: number): Cha
     ripple: 1,
     gain: 0,
   };
-  return makeChainEntry(filter, values, { key: 'spectral-band', rate });
+  return makeChainEntry(scientificFilter, values, { key: 'spectral-band', rate });
 }
 
 /** Has a file play only the frequencies that are selected, if the settings say so. */
