@@ -9,3 +9,8 @@ export function isSession(document: AppDocument | null): document is SessionDocu
 export function activeSession({ active }: App): SessionDocument | null {
   return isSession(active) ? active : null;
 }
+
+/** Also those of older versions. */
+export function isSessionFileName(name: string): boolean {
+  return /\.(qvsx|session\.json)$/i.test(name);
+}

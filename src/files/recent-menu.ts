@@ -1,5 +1,6 @@
 import type { App } from '../core/app';
 import type { Command } from '../core/command';
+import { isSessionFileName } from '../core/session';
 import type { MenuItem } from '../core/ui/menu-items';
 import { openItems } from './open';
 import { type RecentFile, recentFiles } from './recent';
@@ -17,17 +18,13 @@ export function recentMenuItems(app: App): MenuItem[] {
 }
 
 export const recentCommands: Command[] = [
-  latestCommand('file.openRecentFile', 'Open Most Recent File', (name) => !isSessionName(name)),
-  latestCommand('file.openRecentSession', 'Open Most Recent Session', isSessionName),
+  latestCommand('file.openRecentFile', 'Open Most Recent File', (name) => !isSessionFileName(name)),
+  latestCommand('file.openRecentSession', 'Open Most Recent Session', isSessionFileName),
 ];
 
 function latestCommand(id: string, label: string, isMeant: (name: string) => boolean): Command {
   const latest = (app: App) => recentFiles(app).find(({ name }) => isMeant(name));
   return { id, label, enabled: latest, run: (app) => openRecent(app, latest(app)!) };
-}
-
-function isSessionName(name: string): boolean {
-  return /\.(qvsx|session\.json)$/i.test(name);
 }
 
 /** A file that is gone leaves the list. One that the user did not wait for stays. */

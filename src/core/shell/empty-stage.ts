@@ -14,16 +14,21 @@ const ways: readonly ButtonEntry[] = [
 
 /** What the editor shows before anything is open: the ways to begin. */
 export function createEmptyStage(app: App): HTMLElement {
+  const inBrowser = keepsFilesInBrowser();
   const known = ways.filter(([command]) => app.commands.get(command));
   return buildElement('div.empty-stage', [
     createAppIcon(72),
     buildElement('h2', 'No file open'),
     buildElement(
       'p',
-      `Open audio from ${keepsFilesInBrowser() ? '' : 'your Ombrix files or '}this device, record something new, or ` +
-        'start a multitrack session. You can also drop audio files anywhere in the window.',
+      `Open audio from ${inBrowser ? '' : 'your Ombrix files or '}this device, record something new, or start a ` +
+        `multitrack session.${canDropFiles() ? ' You can also drop audio files anywhere in the window.' : ''}`,
     ),
-    keepsFilesInBrowser() && buildElement('p', 'What you save is kept in this browser. Nothing is uploaded.'),
+    buildElement(
+      'p',
+      inBrowser && 'What you save is kept in this browser. Nothing is uploaded. ',
+      `Find ${inBrowser ? 'it' : 'what you save'} again in File\u00a0>\u00a0Open\u00a0Recent or in the Media Browser.`,
+    ),
     buildElement(
       'div.empty-stage-ways',
       known.map(([command, icon, label], index) =>
@@ -36,4 +41,9 @@ export function createEmptyStage(app: App): HTMLElement {
       ),
     ),
   ]);
+}
+
+/** Fingers alone have nowhere to drag a file from. */
+function canDropFiles(): boolean {
+  return matchMedia('(any-pointer: fine)').matches;
 }

@@ -1,4 +1,5 @@
 import { fileExtension } from '../../core/file-names';
+import { isSessionFileName } from '../../core/session';
 import { formatTimeText } from '../../core/ui/time-format';
 import type { CloudItem } from '../../host/sdk';
 import { openableExtensions } from '../formats/file-types';
@@ -33,16 +34,15 @@ export function sortMediaItems(items: readonly MediaItem[]): MediaItem[] {
   );
 }
 
+/** Saved sessions are audio, too: hidden, they would seem to be gone. */
 export function filterMediaItems(
   items: readonly MediaItem[],
   { query = '', audioOnly = true }: { query?: string; audioOnly?: boolean } = {},
 ): MediaItem[] {
   const wanted = query.trim().toLowerCase();
-  return items.filter(
-    (item) =>
-      (!audioOnly || isFolderItem(item) || isAudioFileName(item.name)) &&
-      item.name.toLowerCase().includes(wanted),
-  );
+  const isAudio = (item: MediaItem) =>
+    isFolderItem(item) || isAudioFileName(item.name) || isSessionFileName(item.name);
+  return items.filter((item) => (!audioOnly || isAudio(item)) && item.name.toLowerCase().includes(wanted));
 }
 
 export interface Crumb {

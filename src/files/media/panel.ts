@@ -1,6 +1,7 @@
 import type { App } from '../../core/app';
 import type { PanelInstance } from '../../core/dock/panel';
 import { fileExtension } from '../../core/file-names';
+import { isSessionFileName } from '../../core/session';
 import { formatFileSize } from '../../core/ui/byte-size';
 import { buildElement } from '../../core/ui/element';
 import { buildIconButton } from '../../core/ui/icon-button';
@@ -129,7 +130,8 @@ export function createMediaBrowserPane(app: App): MediaBrowserPane {
     const { name, size = 0 } = item;
     const isFolder = isFolderItem(item);
     const facts = isFolder ? undefined : probeOf(item);
-    const icon = isFolder ? 'folder' : isAudioFileName(name) ? 'file-audio' : 'file-plus';
+    const fileIcon = isSessionFileName(name) ? 'mode-multitrack' : 'file-plus';
+    const icon = isFolder ? 'folder' : isAudioFileName(name) ? 'file-audio' : fileIcon;
     const format = facts ? probeSummary(facts) : fileExtension(name).toUpperCase();
     return buildElement(
       'tr',
