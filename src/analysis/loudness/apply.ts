@@ -1,6 +1,7 @@
 import { SampleChannel } from '../../audio/samples';
 import { type AudioState, stateLength } from '../../audio/state';
 import { dbToGain } from '../../core/ui/decibels';
+import { findLimitedGain } from '../../effects/limited-gain';
 import type { LoudnessResult } from '../../engine/analysis/lufs-meter';
 import { getAnalysisPool } from '../../engine/analysis/pool';
 import { type LoudnessMatchPlan, limitedNote } from './plan';
@@ -11,27 +12,13 @@ const pieceFrames = 2 ** 18;
 /** What the limiter lags behind by, beside its look-ahead, at most. */
 const extraLatency = 9;
 
-/** How far from the target a limited file may end, in LU. */
-const closeEnough = 0.1;
-
-/** More than this many dB would only squash it. */
-const mostMakeUp = 6;
-
-/** What a dB more of gain brings a limited file, as a rule. */
-const usualYield = 0.75;
-
-const mostPasses = 5;
-
 interface MatchedAudio {
   readonly state: AudioState;
   /** With the gain that it took, and what there is to say now. */
   readonly plan: LoudnessMatchPlan;
 }
 
-/**
- * Brings audio to the target. Limiting takes loudness along with the peaks, so what is missing afterwards is made up
- * for by more gain.
- */
+/** Brings audio to the target, as far as its peaks allow. */
 export async function matchLoudness(
   state: AudioState,
   plan: LoudnessMatchPlan,
@@ -41,24 +28,16 @@ export async function matchLoudness(
   if (plan.action !== 'limit') {
     return { state: (await applyLoudnessMatch(state, plan, settings, onProgress)).state, plan };
   }
-  const mostGain = plan.gainDb + mostMakeUp;
-  let { gainDb } = plan;
-  let before: { gainDb: number; integrated: number } | null = null;
-  for (let pass = 1; ; pass++) {
-    const { state: made, loudness } = await applyLoudnessMatch(state, { ...plan, gainDb }, settings, (done) =>
+  let made = state;
+  const { gainDb, integrated } = await findLimitedGain(plan.gainDb, settings.target, async (gainDb, pass) => {
+    const limited = await applyLoudnessMatch(state, { ...plan, gainDb }, settings, (done) =>
       onProgress(1 - (2 - done) / 2 ** pass),
     );
-    const { integrated } = loudness;
-    const missing = settings.target - integrated;
-    const isDone = !(Math.abs(missing) > closeEnough) || (missing > 0 && gainDb === mostGain);
-    if (isDone || pass === mostPasses) {
-      const note = missing > settings.tolerance ? limitedNote(integrated) : plan.note;
-      return { state: made, plan: { ...plan, gainDb, note } };
-    }
-    const yielded: number = before ? (integrated - before.integrated) / (gainDb - before.gainDb) : usualYield;
-    before = { gainDb, integrated };
-    gainDb = Math.min(mostGain, gainDb + missing / Math.max(0.1, yielded));
-  }
+    made = limited.state;
+    return limited.loudness.integrated;
+  });
+  const isShort = settings.target - integrated > settings.tolerance;
+  return { state: made, plan: { ...plan, gainDb, note: isShort ? limitedNote(integrated) : plan.note } };
 }
 
 /** Gives audio its gain in a thread, with its peaks held down where the plan says so. Nothing moves in time. */

@@ -95,14 +95,13 @@ function buildSection(app: App, task: AssistantTask, context: SectionContext): H
 }
 
 function buildFileFooter({ follow, tasks }: SectionContext, preview: FilePreview): HTMLElement {
-  let shown: EditedTarget;
   const toggle = buildElement(
     'button.button.preview-toggle',
     {
       type: 'button',
-      onclick() {
+      async onclick() {
         if (preview.on) preview.stop();
-        else if (shown.mode === 'file') preview.start(shown.doc, shown.settings);
+        else await tasks.preview();
         toggle.ariaPressed = String(preview.on);
       },
     },
@@ -116,7 +115,7 @@ function buildFileFooter({ follow, tasks }: SectionContext, preview: FilePreview
     'Apply',
   );
   follow((target) => {
-    shown = target;
+    toggle.disabled = tasks.busy;
     toggle.ariaPressed = String(preview.on);
     range.textContent = target.doc.hasSelection ? 'Selection' : 'Entire file';
     apply.disabled = target.mode !== 'file' || !tasks.canApply(target);

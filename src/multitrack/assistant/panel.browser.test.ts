@@ -111,3 +111,38 @@ test('a file is heard as it will be, and then only as it is', async () => {
   expect(ratios[0]).toBeCloseTo(ratios[1], 5);
   await expect.element(page.getByRole('checkbox', { name: 'Loudness' })).not.toBeChecked();
 });
+
+test('speech comes to its target without its peaks, and a mono file has no sides', async () => {
+  const app = await createEditorOnPage();
+  // Short words far louder than the rest.
+  const words = createChannel(8 * rate, (i) => (i % rate < 2400 ? 0.9 : 0.05) * Math.sin(i / 7));
+  const doc = openAudio(app, [words]);
+  showPanel(createAssistantPanel(app));
+  await press('SFX');
+  await expect.element(page.getByText('Pan places sound between left and right, so it needs')).toBeVisible();
+  await userEvent.selectOptions(page.getByRole('combobox', { name: 'Preset' }), 'Effect From the Left');
+  await expect.element(page.getByRole('button', { name: 'Apply' })).toBeDisabled();
+  await tick('Loudness');
+  await userEvent.selectOptions(
+    page.getByRole('combobox', { name: 'Loudness target' }),
+    'Podcast (-16 LUFS)',
+  );
+  await press('Preview');
+  await expect.poll(() => app.previewFx?.length).toBe(1);
+  await press('Apply');
+  await expect.poll(() => doc.history.undoLabel).toBe('Sound Assistant: SFX');
+  const { integrated, truePeakDb } = await measureLoudness(doc.state);
+  expect(integrated).toBeCloseTo(-16, 0);
+  expect(truePeakDb).toBeLessThan(-0.9);
+});
+
+test('ducking says what is missing, and keeps the clip as it is', async () => {
+  const { session } = await showClips({ id: 'a' }, { id: 'b', start: rate });
+  session.selectClips(['a']);
+  await press('Music');
+  await tick('Ducking');
+  const { state } = session;
+  await press('Generate Keyframes');
+  await expect.element(page.getByText(/No other clip is Dialogue yet/)).toBeVisible();
+  expect(session.state).toBe(state);
+});

@@ -21,8 +21,9 @@ export class FilePreview {
   }
 
   start(doc: AudioDocument, settings: SoundAssistantSettings): void {
-    const slots = assistantRackSlots(settings, { volume: true });
-    const options = { prefix: 'assistant', doc, channels: doc.channelCount };
+    const { channelCount: channels } = doc;
+    const slots = assistantRackSlots(settings, { volume: true, channels });
+    const options = { prefix: 'assistant', doc, channels };
     this.#play(slotsToGraphFx(slots, options));
   }
 

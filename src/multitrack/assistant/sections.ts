@@ -10,6 +10,7 @@ import {
   type AssistantItemInfo,
   type AssistantTask,
   assistantItemsOf,
+  assistantWidthItem,
   audioTypes,
   loudnessTargets,
 } from '../../session/assistant/choices';
@@ -43,14 +44,31 @@ export function buildTaskControls(task: AssistantTask, context: SectionContext):
     case 'ducking':
       return duckingControls(context);
     case 'pan':
-      return [
+      return needsStereo(context, 'Pan', [
         buildSliderRow(context, ['pan', 'value'], { label: 'Pan', min: -100, max: 100, format: panText }),
-      ];
+      ]);
     case 'volume':
       return volumeControls(context);
     default:
-      return assistantItemsOf(context.type, task).flatMap((item) => itemControls(context, task, item));
+      return assistantItemsOf(context.type, task).flatMap((item) => {
+        const rows = itemControls(context, task, item);
+        return item === assistantWidthItem ? needsStereo(context, item.label, rows) : rows;
+      });
   }
+}
+
+/** Has a note in the place of controls that do nothing to a mono file. */
+function needsStereo({ follow }: EditorContext, name: string, rows: HTMLElement[]): HTMLElement[] {
+  const note = buildElement(
+    'p.readout',
+    `${name} places sound between left and right, so it needs a stereo file.`,
+  );
+  follow(({ mode, doc }) => {
+    const isMono = mode === 'file' && doc.channelCount === 1;
+    note.hidden = !isMono;
+    for (const row of rows) row.hidden = isMono;
+  });
+  return [...rows, note];
 }
 
 const tenths = (value: number) => value.toFixed(1);
@@ -100,7 +118,7 @@ function durationControls(context: SectionContext): HTMLElement[] {
     'aria-label': 'Target duration in seconds',
     onkeydown: keepTypingKeys,
     onchange() {
-      if (field.valueAsNumber > 0) edits.set(['duration', 'seconds'], roundTo(field.valueAsNumber, 1));
+      if (field.valueAsNumber > 0) edits.set(['duration', 'seconds'], roundTo(field.valueAsNumber, 3));
     },
   });
   const readout = buildElement('p.readout');

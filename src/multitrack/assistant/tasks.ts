@@ -10,12 +10,29 @@ import { defaultAssistantSettings } from '../../session/assistant/defaults';
 import { updateDuckingKeyframes } from '../../session/assistant/ducking';
 import { applyAssistantToRange, measureAssistantLoudness } from '../../session/assistant/processing';
 import { applyClipDurations, matchClipLoudness } from '../../session/assistant/render-clips';
+import type { DuckingSettings } from '../../session/assistant/settings';
 import { assistantEffectSteps } from '../../session/assistant/steps';
+import type { Clip, SessionState } from '../../session/records';
 import { type AssistantEdits, typeLabel } from './edits';
 import type { FilePreview } from './preview';
 import { assistantTarget, type ClipsTarget, type FileTarget, fileAssistantSettings } from './target';
 
 const noAudio = 'There is no audio to process.';
+
+/** Why there is nothing that these clips could make room for. Null where there is. */
+function missingForDucking(
+  { on, against }: DuckingSettings,
+  { clips }: SessionState,
+  ids: readonly string[],
+): string | null {
+  if (!on) return 'Turn on Ducking first.';
+  if (against.length === 0) return 'Choose the audio types to duck against first.';
+  const isTrigger = ({ id, soundAssistant }: Clip) =>
+    soundAssistant && against.includes(soundAssistant.type) && !(ids.length === 1 && ids[0] === id);
+  if (clips.some(isTrigger)) return null;
+  const types = against.map(typeLabel).join(' or ');
+  return `No other clip is ${types} yet. Select the clips to make room for, and give them that type.`;
+}
 
 /** The work behind the panel's buttons: one at a time, and none of it overwrites what was edited meanwhile. */
 export class AssistantTasks {
@@ -49,20 +66,36 @@ export class AssistantTasks {
     });
   }
 
+  /** Has the file in front played as Apply would make it: its loudness is measured first. */
+  async preview(): Promise<void> {
+    const target = assistantTarget(this.#app);
+    if (target.mode !== 'file' || !target.settings) return;
+    const { doc, settings } = target;
+    if (settings.loudness.on && !(await this.#measureFile(target))) return;
+    const current = fileAssistantSettings(doc);
+    if (current && doc === this.#app.active) this.#preview.start(doc, current);
+    this.#onBusy();
+  }
+
   generateKeyframes(): void {
     const target = assistantTarget(this.#app);
     if (target.mode !== 'session') return;
-    const { doc } = target;
+    const { doc, settings } = target;
+    const missing = settings?.ducking && missingForDucking(settings.ducking, doc.state, target.ids);
+    if (missing) {
+      this.#app.notify(missing);
+      return;
+    }
     const state = updateDuckingKeyframes(doc.state);
     if (state === doc.state) this.#app.notify('The ducking keyframes are already up to date.');
     else doc.apply('Generate Ducking Keyframes', state);
   }
 
   /** Whether applying the file's settings would change anything. */
-  canApply({ settings }: FileTarget): boolean {
+  canApply({ doc, settings }: FileTarget): boolean {
     if (!settings || this.busy) return false;
     const { loudness, volume, duration } = settings;
-    const steps = assistantEffectSteps(settings, { loudness: false });
+    const steps = assistantEffectSteps(settings, { loudness: false, channels: doc.channelCount });
     return steps.length > 0 || loudness.on || volume.level !== 0 || duration?.on === true;
   }
 
@@ -105,7 +138,7 @@ export class AssistantTasks {
       if (results.length === 0) throw new UserError(noAudio);
       return async () => {
         await doc.applyTo(before, 'Auto-Match Loudness', state);
-        const unclear = results.filter(({ lufs }) => lufs === null).length;
+        const unclear = results.filter(({ loudness }) => loudness.measured === null).length;
         const matched = `Loudness matched for ${countOf(results.length, 'clip')}.`;
         const tooQuiet = `${countOf(unclear, 'clip')} ${unclear === 1 ? 'was' : 'were'} too quiet or short to measure.`;
         this.#app.notify(unclear > 0 ? tooQuiet : matched);
@@ -115,20 +148,20 @@ export class AssistantTasks {
     });
   }
 
-  async #measureFile({ doc, settings }: FileTarget): Promise<void> {
-    if (!settings) return;
+  async #measureFile({ doc, settings }: FileTarget): Promise<boolean> {
+    if (!settings) return false;
     const { state } = doc;
     const [start, end] = doc.editRange();
-    await this.#run('Measuring Loudness', async (signal, onProgress) => {
+    return this.#run('Measuring Loudness', async (signal, onProgress) => {
       if (end <= start) throw new UserError(noAudio);
-      const measured = await measureAssistantLoudness({ settings, state, start, end, signal, onProgress });
+      const matched = await measureAssistantLoudness({ settings, state, start, end, signal, onProgress });
       return () => {
         const current = fileAssistantSettings(doc);
         if (!current) return false;
-        if (measured === null) {
+        if (matched.measured === null) {
           this.#app.notify('The audio is too quiet or too short to measure.', { error: true });
         }
-        this.#edits.setFile({ doc }, { ...current, loudness: { ...current.loudness, on: true, measured } });
+        this.#edits.setFile({ doc }, { ...current, loudness: { ...current.loudness, ...matched, on: true } });
         announce('Loudness measured');
         return true;
       };

@@ -51,7 +51,9 @@ export function changeSetting(
   path: SettingPath,
   value: unknown,
 ): SoundAssistantSettings {
-  const changed = setSettingPath(settings, path, value);
+  let changed = setSettingPath(settings, path, value);
+  // What holding the peaks down takes was found for the old target.
+  if (path.join('.') === 'loudness.target') changed = setSettingPath(changed, ['loudness', 'makeUp'], 0);
   return path[0] === 'volume' ? changed : { ...changed, preset: '' };
 }
 

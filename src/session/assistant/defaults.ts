@@ -30,7 +30,7 @@ export function defaultAssistantSettings(type: AudioType): SoundAssistantSetting
   };
   const width: Record<string, AssistantItem> = ambience ? { width: off(140) } : {};
   const sections: Omit<SoundAssistantSettings, 'type' | 'preset'> = {
-    loudness: { on: false, target: loudness[type], measured: null },
+    loudness: { on: false, target: loudness[type], measured: null, makeUp: 0 },
     repair: {
       on: false,
       items: {
@@ -82,11 +82,9 @@ export function assistantAmountFraction(amount: unknown): number {
 
 /** What brings the measured audio to its target, in dB. */
 export function assistantLoudnessGain({
-  loudness: { on: isOn, target, measured },
+  loudness: { on: isOn, target, measured, makeUp },
 }: Pick<SoundAssistantSettings, 'loudness'>): number {
-  return isOn && measured !== null && Number.isFinite(measured)
-    ? clamp(roundTo(target - measured, 1), -40, 30)
-    : 0;
+  return isOn && measured !== null ? clamp(roundTo(target - measured + makeUp, 1), -40, 30) : 0;
 }
 
 /** The new length in percent of the present one, or null where nothing is to be stretched. */
@@ -96,6 +94,6 @@ export function durationStretchPercent(
   rate: number,
 ): number | null {
   if (!duration?.on || duration.seconds <= 0 || frames <= 0) return null;
-  const percent = ((duration.seconds * rate) / frames) * 100;
-  return Math.abs(percent - 100) < 0.05 ? null : clamp(roundTo(percent, 1), 10, 1000);
+  const wanted = Math.round(duration.seconds * rate);
+  return wanted === frames ? null : clamp((wanted / frames) * 100, 10, 1000);
 }

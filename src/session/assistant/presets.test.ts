@@ -26,7 +26,10 @@ test('a preset keeps what was measured on a clip of the same type, and stores no
     duration: { ...feature.duration!, orig },
   };
   const bed = applyAssistantPreset(used, preset('Music Bed Under Voice'));
-  expect([bed.loudness, bed.duration!.orig]).toEqual([{ on: true, target: -26, measured: -20.4 }, orig]);
+  expect([bed.loudness, bed.duration!.orig]).toEqual([
+    { on: true, target: -26, measured: -20.4, makeUp: 0 },
+    orig,
+  ]);
   expect(applyAssistantPreset(used, preset('Room Tone')).loudness.measured).toBe(null);
 
   const saved = saveAssistantPreset(saveAssistantPreset({}, 'Mine', feature), ' Mine ', used);

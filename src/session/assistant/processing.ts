@@ -1,16 +1,18 @@
 import type { ChannelMask } from '../../audio/edits';
 import type { AudioState } from '../../audio/state';
-import { renderEffect } from '../../effects/apply/render-effect';
+import { gainToDb } from '../../core/ui/decibels';
 import type { RangeOptions } from '../../effects/apply/run-on-range';
-import { amplify } from '../../effects/catalogue/amplify';
+import { runProcess } from '../../effects/apply/run-process';
+import { spliceRendered } from '../../effects/apply/splice';
 import { stretchPitch } from '../../effects/catalogue/stretch-pitch';
-import { createRack } from '../../effects/rack/rack';
+import { findLimitedGain } from '../../effects/limited-gain';
+import { createRack, type RackSlot } from '../../effects/rack/rack';
 import { renderRack } from '../../effects/rack/render-rack';
-import { clamp } from '../../effects/values';
+import type { LoudnessResult } from '../../engine/analysis/lufs-meter';
 import { measureParts } from '../../engine/analysis/measure-parts';
 import { durationStretchPercent } from './defaults';
 import type { SoundAssistantSettings } from './settings';
-import { assistantRackSlots } from './steps';
+import { assistantRackSlots, loudnessCeiling, loudnessStep, toRackSlot } from './steps';
 
 export interface AssistantRange extends Omit<RangeOptions, 'selected'> {
   readonly settings: SoundAssistantSettings;
@@ -20,12 +22,17 @@ export interface AssistantRange extends Omit<RangeOptions, 'selected'> {
   readonly mask?: ChannelMask;
 }
 
+/** What bringing audio to its target goes by. */
+export type MatchedLoudness = Pick<SoundAssistantSettings['loudness'], 'measured' | 'makeUp'>;
+
 /**
- * How loud a range would be with all that the settings do to it but its loudness and its level, in LUFS. Null where it is
- * too quiet or too short to say.
+ * How loud a range would be with all that the settings do to it but its loudness and its level, and what holding its
+ * peaks down takes from its target. Without a measured loudness where it is too quiet or too short to say.
  */
-export async function measureAssistantLoudness(range: AssistantRange): Promise<number | null> {
-  return measureRange(await renderSteps(range), range);
+export async function measureAssistantLoudness(range: AssistantRange): Promise<MatchedLoudness> {
+  const { onProgress } = range;
+  const state = await renderSound({ ...range, onProgress: (fraction) => onProgress?.(0.6 * fraction) });
+  return matchRange(state, range);
 }
 
 /** Applies settings to a range of a file for good. Gives the new state and the new length of the range. */
@@ -33,34 +40,59 @@ export async function applyAssistantToRange(
   range: AssistantRange,
 ): Promise<{ state: AudioState; length: number }> {
   const { settings, start, end, mask, signal, onProgress } = range;
-  const { loudness, volume } = settings;
-  let state = await renderSteps({ ...range, onProgress: (fraction) => onProgress?.(0.6 * fraction) });
-  const measured = loudness.on ? await measureRange(state, range) : null;
-  const gain = volume.level + (measured === null ? 0 : clamp(loudness.target - measured, -40, 30));
+  const { loudness } = settings;
+  let state = await renderSound({ ...range, onProgress: (fraction) => onProgress?.(0.5 * fraction) });
+  const matched = loudness.on ? await matchRange(state, range) : null;
+  onProgress?.(0.6);
+  const levels = { ...settings, loudness: { ...loudness, ...matched } };
+  state = await renderSlots(assistantRackSlots(levels, { sound: false, volume: true }), { ...range, state });
   onProgress?.(0.7);
-  if (Math.abs(gain) > 0.001) {
-    const values = { left: gain, right: gain, linked: true } satisfies typeof amplify.defaults;
-    ({ state } = await renderEffect({ def: amplify, values, state, start, end, mask, signal }));
-  }
   const stretch = durationStretchPercent(settings, end - start, state.sampleRate);
   if (stretch === null) return { state, length: end - start };
-  return renderEffect({
-    def: stretchPitch,
-    values: { algorithm: 0, stretch },
-    ...{ state, start, end, mask, signal },
-    onProgress: (fraction) => onProgress?.(0.7 + 0.3 * fraction),
-  });
+  const { channels, ...made } = await runProcess(
+    stretchPitch,
+    state.channels.map((channel) => channel.slice(start, end)),
+    state.sampleRate,
+    {
+      values: { algorithm: 0, stretch },
+      ...{ selected: mask, signal },
+      onProgress: (fraction) => onProgress?.(0.7 + 0.3 * fraction),
+    },
+  );
+  const { length } = channels.at(mask?.indexOf(true) ?? 0)!;
+  return { state: spliceRendered(state, start, end, channels, mask, made), length };
 }
 
-async function renderSteps({ settings, state, ...range }: AssistantRange): Promise<AudioState> {
-  const slots = assistantRackSlots(settings, { loudness: false });
-  return slots.length > 0 ? renderRack({ rack: { ...createRack(), slots }, state, ...range }) : state;
+function renderSound({ settings, ...range }: AssistantRange): Promise<AudioState> {
+  const channels = range.state.channels.length;
+  return renderSlots(assistantRackSlots(settings, { loudness: false, channels }), range);
+}
+
+async function renderSlots(
+  slots: readonly RackSlot[],
+  range: Omit<AssistantRange, 'settings'>,
+): Promise<AudioState> {
+  return slots.length > 0 ? renderRack({ rack: { ...createRack(), slots }, ...range }) : range.state;
+}
+
+/** Measures a range, and tries how much more gain it takes where peaks have to be held down. */
+async function matchRange(state: AudioState, range: AssistantRange): Promise<MatchedLoudness> {
+  const { target } = range.settings.loudness;
+  const { integrated: measured, truePeak } = await measureRange(state, range);
+  if (!Number.isFinite(measured)) return { measured: null, makeUp: 0 };
+  const plainGain = target - measured;
+  if (gainToDb(Math.max(...truePeak)) + plainGain <= loudnessCeiling) return { measured, makeUp: 0 };
+  const { start, end, mask, signal } = range;
+  const { gainDb } = await findLimitedGain(plainGain, target, async (gain) => {
+    const limited = await renderSlots([toRackSlot(loudnessStep(gain))], { state, start, end, mask, signal });
+    return (await measureRange(limited, range)).integrated;
+  });
+  return { measured, makeUp: gainDb - plainGain };
 }
 
 async function measureRange(
   state: AudioState,
-  { start, end, signal }: AssistantRange,
-): Promise<number | null> {
-  const { integrated } = (await measureParts('loudness', state, { start, end, signal })).loudness;
-  return Number.isFinite(integrated) ? integrated : null;
+  { start, end, signal }: Pick<AssistantRange, 'start' | 'end' | 'signal'>,
+): Promise<LoudnessResult> {
+  return (await measureParts('loudness', state, { start, end, signal })).loudness;
 }

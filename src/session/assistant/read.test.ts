@@ -12,7 +12,7 @@ test('stored settings are fitted to the sections, kinds and ranges of their type
   });
   expect(read).toEqual({
     ...defaultAssistantSettings('ambience'),
-    loudness: { on: true, target: -30, measured: -30.66 },
+    loudness: { on: true, target: -30, measured: -30.66, makeUp: 0 },
     creative: {
       on: false,
       items: { reverb: { on: true, amount: 10, preset: 'hall' }, width: { on: true, amount: 180 } },
@@ -36,14 +36,14 @@ test.each([
   [-23, 20, -40],
   [-23, null, 0],
 ])('a target of %d for audio at %d takes %d dB', (target, measured, gain) => {
-  expect(assistantLoudnessGain({ loudness: { on: true, target, measured } })).toBe(gain);
+  expect(assistantLoudnessGain({ loudness: { on: true, target, measured, makeUp: 0 } })).toBe(gain);
 });
 
 test.each([
   [30, 30, null],
   [30, 25, 120],
   [400, 10, 1000],
-  [30, 30.01, null],
+  [30, 30.01, (30 / 30.01) * 100],
 ])('%d seconds from %d are a stretch of %d %%', (seconds, now, percent) => {
   const duration = { on: true, seconds, orig: null };
   expect(durationStretchPercent({ duration }, now * 1000, 1000)).toBe(percent);

@@ -1,4 +1,5 @@
 import { isRecord, within } from '../../core/setting-shape';
+import { mostMakeUp } from '../../effects/limited-gain';
 import { readRemix, readStretch } from '../read-derived';
 import { fieldsOf, flag, frame, text } from '../read-fields';
 import { assistantEqShapes, assistantReverbSpaces, audioTypes } from './choices';
@@ -11,6 +12,7 @@ const widest = 300;
 const ranges = new Map<string, readonly [least: number, most: number]>([
   ['target', [-70, 0]],
   ['measured', [-100, 20]],
+  ['makeUp', [0, mostMakeUp]],
   ['amount', [0, 10]],
   ['seconds', [0.1, 36_000]],
   ['sensitivity', [1, 10]],

@@ -2,7 +2,6 @@ import { SampleChannel } from '../../audio/samples';
 import { cancellation } from '../../core/command';
 import { runProcess } from '../../effects/apply/run-process';
 import { stretchPitch } from '../../effects/catalogue/stretch-pitch';
-import { roundTo } from '../../effects/values';
 import type { SessionDocument } from '../document';
 import { replaceClips } from '../edits/clips';
 import { findClip } from '../queries';
@@ -10,7 +9,7 @@ import type { Clip, SessionState } from '../records';
 import { clipAssistantSettings, updateAssistantSettings } from './clips';
 import { durationStretchPercent } from './defaults';
 import { originalAudio, playInstead, restoreOriginal } from './original';
-import { measureAssistantLoudness } from './processing';
+import { type MatchedLoudness, measureAssistantLoudness } from './processing';
 import type { SoundAssistantSettings } from './settings';
 
 export interface ClipWorkOptions {
@@ -20,8 +19,8 @@ export interface ClipWorkOptions {
 
 export interface ClipLoudness {
   readonly id: string;
-  /** Null: too quiet or too short to measure. */
-  readonly lufs: number | null;
+  /** Measured without a loudness where the clip is too quiet or too short. */
+  readonly loudness: MatchedLoudness;
 }
 
 /** Measures clips with their effects, so that their settings know the gain to their targets. */
@@ -38,19 +37,19 @@ export async function matchClipLoudness(
     // A mixdown plays a mono clip on both sides.
     const isDoubled = heard.length === 1 && state.master.channels > 1;
     const channels = isDoubled ? [heard[0], heard[0]] : heard;
-    const lufs = await measureAssistantLoudness({
+    const loudness = await measureAssistantLoudness({
       settings,
       state: { sampleRate, channels, markers: [], meta: {} },
       start: 0,
       end: heard[0].length,
       ...work,
     });
-    results.push({ id: clip.id, lufs });
+    results.push({ id: clip.id, loudness });
   });
-  const measured = new Map(results.map(({ id, lufs }) => [id, lufs]));
+  const measured = new Map(results.map(({ id, loudness }) => [id, loudness]));
   const matched = updateAssistantSettings(state, measured.keys(), (settings, { id }) => ({
     ...settings,
-    loudness: { ...settings.loudness, on: true, measured: measured.get(id)! },
+    loudness: { ...settings.loudness, ...measured.get(id)!, on: true },
   }));
   return { state: matched, results };
 }
@@ -83,7 +82,7 @@ export async function applyClipDurations(
       ...work,
     });
     const { length } = channels[0];
-    const name = `${session.pool.get(original.sourceId)!.name} (${roundTo(duration.seconds, 1)} s)`;
+    const name = `${session.pool.get(original.sourceId)!.name} (${duration.seconds} s)`;
     const sourceId = session.addSource({ name, channels });
     const played = { sourceId, offset: 0, length, loop: false, stretch: null, remix: null };
     const orig = { ...original, ratio: length / before };

@@ -46,6 +46,8 @@ export interface SoundAssistantSettings {
     /** In LUFS, like what was measured. */
     readonly target: number;
     readonly measured: number | null;
+    /** What holding the peaks down takes from the loudness at this target, in dB. */
+    readonly makeUp: number;
   };
   readonly repair?: AssistantItems;
   readonly clarity?: AssistantItems;

@@ -50,7 +50,7 @@ test.each<[string, AudioType, object, string, object]>([
     'music',
     { loudness: { on: true, target: -16, measured: -30.66 } },
     'loudness',
-    { left: 14.7 },
+    { inputBoost: 14.7, ceiling: -1, truePeak: 1 },
   ],
 ])('%s is a step of its own', (_, type, patch, id, values) => {
   const steps = assistantEffectSteps(settingsOf(type, patch));

@@ -4,6 +4,7 @@ import { dehummer } from '../../effects/catalogue/dehummer';
 import { denoise } from '../../effects/catalogue/denoise';
 import { dereverb } from '../../effects/catalogue/dereverb';
 import { dynamics } from '../../effects/catalogue/dynamics';
+import { hardLimiter } from '../../effects/catalogue/hard-limiter';
 import { parametricEq } from '../../effects/catalogue/parametric-eq';
 import { stereoExpander } from '../../effects/catalogue/stereo-expander';
 import { studioReverb } from '../../effects/catalogue/studio-reverb';
@@ -24,10 +25,14 @@ export interface AssistantStep {
 }
 
 export interface AssistantStepOptions {
+  /** What makes another sound of the audio, at whatever level. Default: true. */
+  sound?: boolean;
   /** The gain that brings what was measured to its target. Default: true. */
   loudness?: boolean;
   /** The level of "Clip Volume", which clips have as their own gain. Default: false. */
   volume?: boolean;
+  /** Of the audio. One alone has no sides to move or to widen. Default: 2. */
+  channels?: number;
 }
 
 type Equalizer = Partial<typeof parametricEq.defaults>;
@@ -43,22 +48,33 @@ const noBands: Equalizer = {
 /** The effects that settings come to, in the order in which the sound passes them. */
 export function assistantEffectSteps(
   settings: SoundAssistantSettings,
-  { loudness = true, volume = false }: AssistantStepOptions = {},
+  { sound = true, loudness = true, volume = false, channels = 2 }: AssistantStepOptions = {},
 ): AssistantStep[] {
-  const { repair, clarity, creative, pan } = settings;
-  const gain = loudness ? assistantLoudnessGain(settings) : 0;
-  const level = volume ? clamp(settings.volume.level, -60, 30) : 0;
+  const level = clamp(settings.volume.level, -60, 30);
   const steps: (AssistantStep | false)[] = [
-    ...repairSteps(repair),
-    ...claritySteps(clarity),
-    ...creativeSteps(creative),
-    pan?.on === true &&
-      pan.value !== 0 &&
-      step('pan', stereoExpander, { ...centred, centerPan: Math.round(pan.value) }),
-    gain !== 0 && step('loudness', amplify, { left: gain, right: gain, linked: true }),
-    level !== 0 && step('volume', amplify, { left: level, right: level, linked: true }),
+    ...(sound ? soundSteps(settings, channels > 1) : []),
+    loudness &&
+      settings.loudness.on &&
+      settings.loudness.measured !== null &&
+      loudnessStep(assistantLoudnessGain(settings)),
+    volume && level !== 0 && step('volume', amplify, { left: level, right: level, linked: true }),
   ];
   return steps.filter((made) => made !== false);
+}
+
+function soundSteps(
+  { repair, clarity, creative, pan }: SoundAssistantSettings,
+  hasSides: boolean,
+): (AssistantStep | false)[] {
+  return [
+    ...repairSteps(repair),
+    ...claritySteps(clarity),
+    ...creativeSteps(creative, hasSides),
+    hasSides &&
+      pan?.on === true &&
+      pan.value !== 0 &&
+      step('pan', stereoExpander, { ...centred, centerPan: Math.round(pan.value) }),
+  ];
 }
 
 /** The steps as the effects of a clip or a rack. */
@@ -66,12 +82,26 @@ export function assistantRackSlots(
   settings: SoundAssistantSettings,
   options?: AssistantStepOptions,
 ): RackSlot[] {
-  return assistantEffectSteps(settings, options).map(({ id, effect, values }) => ({
-    id: `sa-${id}`,
-    effect,
-    values,
-    enabled: true,
-  }));
+  return assistantEffectSteps(settings, options).map(toRackSlot);
+}
+
+export function toRackSlot({ id, effect, values }: AssistantStep): RackSlot {
+  return { id: `sa-${id}`, effect, values, enabled: true };
+}
+
+/** The highest true peak that bringing audio to its target leaves, in dB. */
+export const loudnessCeiling = -1;
+
+/** Gives audio a gain in dB, and holds down the peaks that this would drive too high, as Match Loudness does. */
+export function loudnessStep(gain: number): AssistantStep {
+  return step('loudness', hardLimiter, {
+    ceiling: loudnessCeiling,
+    inputBoost: gain,
+    lookahead: 12,
+    release: 200,
+    link: true,
+    truePeak: 1,
+  });
 }
 
 const centred: Partial<typeof stereoExpander.defaults> = { centerPan: 0, width: 100, gain: 0 };
@@ -170,7 +200,7 @@ function eqShape(id: string | undefined, amount: number): Equalizer {
   );
 }
 
-function creativeSteps(section: AssistantItems | undefined): (AssistantStep | false)[] {
+function creativeSteps(section: AssistantItems | undefined, hasSides: boolean): (AssistantStep | false)[] {
   const reverb = amountOf(section, 'reverb');
   const width = section?.on ? section.items.width : null;
   return [
@@ -180,7 +210,8 @@ function creativeSteps(section: AssistantItems | undefined): (AssistantStep | fa
         dry: 100,
         wet: Math.round(70 * reverb),
       }),
-    width?.on === true &&
+    hasSides &&
+      width?.on === true &&
       step('width', stereoExpander, { ...centred, width: clamp(Math.round(width.amount), 0, 300) }),
   ];
 }
