@@ -1,6 +1,7 @@
 import { audioCommand, hasSelection } from '../audio/audio-command';
 import { openAudioDocuments } from '../audio/audio-document';
 import type { Command } from '../core/command';
+import { isSession } from '../core/session';
 import { addToBatch } from '../panels/batch-items';
 
 /** Ways to write what is open. */
@@ -14,7 +15,9 @@ export const saveCommands: Command[] = [
     enabled: ({ documents }) => documents.some(({ dirty }) => dirty),
     async run(app) {
       const { active } = app;
-      for (const document of app.documents.filter(({ dirty }) => dirty)) {
+      // Sessions take their own media along: both are stored at once then, and nobody is asked where a take is to go.
+      for (const document of app.documents.toSorted((a, b) => Number(isSession(b)) - Number(isSession(a)))) {
+        if (!document.dirty) continue;
         app.activate(document);
         // Who cancels one does not want to be asked about all the others.
         if ((await app.commands.run('file.save')) === false) break;

@@ -225,6 +225,15 @@ test.each([false, true])(
   },
 );
 
+test('Save All stores takes with their session, and asks for no place for them', async () => {
+  const { app, session, insert } = await open();
+  session.rename('Song.qvsx');
+  const take = await insert(0.25);
+  take.markSaved(null);
+  await app.commands.run('file.saveAll');
+  expect([take.dirty, take.source.path]).toEqual([false, `${folder}/Song_Media/Voice.wav`]);
+});
+
 test('a take that is stored with its session is saved, and one that it does not play is not', async () => {
   const { app, session, insert } = await open();
   const [take, other] = [await insert(0.25), await insert(0.5)];

@@ -25,7 +25,7 @@ export interface StoredSession {
   findMedia(entry: MediaEntry): Promise<Blob | null>;
   /** Whether a file comes from somewhere else than beside the session, so that saving has yet to put it there. */
   isElsewhere?(entry: MediaEntry): boolean;
-  /** What is known of a source besides its file, where the session comes back after a crash. */
+  /** What is known of a source besides its file, where the session comes from a backup. */
   recover?(entry: SourceEntry): RecoveredMedia;
 }
 
@@ -46,7 +46,7 @@ type MediaEntry = { readonly id: string; readonly file?: string; readonly name: 
  */
 export async function loadSession(
   app: App,
-  { text, name, source, findMedia, isElsewhere = () => false, recover = () => ({}) }: StoredSession,
+  { text, name, source, findMedia, isElsewhere = () => false, recover }: StoredSession,
 ): Promise<SessionDocument> {
   const { state, sources, video, view } = parseSession(text);
   const session = new SessionDocument({ name, state, source });
@@ -62,8 +62,9 @@ export async function loadSession(
     for (const entry of waiting) {
       try {
         const path = folder && !isElsewhere(entry) ? joinPath(folder, entry.file) : null;
-        const { file, version, isNewer } = recover(entry);
-        const opening = file ?? openMedia(app, entry, { path, findMedia, earlier, read, isNewer });
+        const { file, version, isNewer } = recover?.(entry) ?? {};
+        const source: DocumentSource = { type: recover ? 'recovered' : 'local' };
+        const opening = file ?? openMedia(app, entry, { path, source, findMedia, earlier, read, isNewer });
         earlier = Promise.allSettled([earlier, opening]);
         const document = await opening;
         loaded.set(entry.id, await describeSource(session, entry, { path, version }, document));
@@ -76,7 +77,7 @@ export async function loadSession(
   await Promise.all(Array.from({ length: atOnce }, work));
   const { modified: saved = Number.POSITIVE_INFINITY } = source;
   const isNewer = (entry: SourceEntry) =>
-    recover(entry).file !== undefined || (loaded.get(entry.id)?.savedVersion ?? 0) > saved;
+    recover?.(entry).file !== undefined || (loaded.get(entry.id)?.savedVersion ?? 0) > saved;
   const newer = new Set(sources.filter(isNewer).map(({ id }) => id));
   for (const id of outdatedRenders(state.clips, newer)) loaded.delete(id);
   // In the order of the file, which is that of the next one.
@@ -143,6 +144,8 @@ function findOpen(app: App, path: string | null): AudioDocument | undefined {
 interface MediaContext extends Pick<StoredSession, 'findMedia'> {
   /** Where the file is in the storage. */
   readonly path: string | null;
+  /** What a file from elsewhere is. */
+  readonly source: DocumentSource;
   /** What has to be in the App first. */
   readonly earlier: Promise<unknown>;
   readonly isNewer?: boolean;
@@ -153,13 +156,12 @@ interface MediaContext extends Pick<StoredSession, 'findMedia'> {
 async function openMedia(
   app: App,
   entry: SourceEntry,
-  { path, findMedia, earlier, read, isNewer }: MediaContext,
+  { path, source: elsewhere, findMedia, earlier, read, isNewer }: MediaContext,
 ): Promise<AudioDocument> {
   const open = findOpen(app, path);
   if (open) return open;
   // Before the data: what is written in between then counts as newer than what is open.
   const modified = path ? await storedVersion(path) : undefined;
-  const elsewhere: DocumentSource = { type: isNewer ? 'new' : 'local' };
   const source: DocumentSource = path ? { type: 'ombrix', path, modified } : elsewhere;
   const known = path ? undefined : read.get(entry.file);
   const reading =
