@@ -138,7 +138,9 @@ export class LivePreview {
     const { app } = this.#effect;
     app.prefs.toggle('fxPreviewLoop');
     const loops = app.prefs.get('fxPreviewLoop');
-    if (this.playing) app.engine.setLoop(loops ? app.transport.loopRange(this.#document) : null);
+    // A take is cut by the loop that it began with.
+    if (this.playing && !app.transport.recorded)
+      app.engine.setLoop(loops ? app.transport.loopRange(this.#document) : null);
   }
 
   #followSession(): void {

@@ -146,8 +146,8 @@ function createLevels(context: EffectDialogContext<LoudnessValues>): HTMLElement
       last = null;
       history.clear();
       clearTimeout(stopped);
-      // Every effect starts anew after a seek, and the meter with them.
-      if (app.engine.playing) app.engine.seek(app.engine.position);
+      // Every effect starts anew after a seek, and the meter with them. A take would no longer lie beside what plays.
+      if (app.engine.playing && !app.transport.recorded) app.engine.seek(app.engine.position);
       show();
       announce('Loudness measurement reset');
     },
