@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import { analyzeMusic } from './analysis';
+import { findBeats } from './beats';
 import { playBand } from './test-music';
 
 /** Beats over 30 seconds, at a tempo that may change with the time. */
@@ -24,6 +25,17 @@ test.each([
   expect(found.length / beats.length).toBeCloseTo(1, 1);
   expect(Math.abs(analysis.bpm / bpm - 1)).toBeLessThan(0.05);
   expect(analysis.period).toBeCloseTo((60 * rate) / analysis.bpm);
+});
+
+test.each([40, 50, 62.5])('syncopated beats of 50 frames are found where %d seem likely', (period) => {
+  const strokes = 'x..xx..xx..xx..x';
+  const bar = [...strokes].flatMap((stroke, i) => (stroke === 'x' ? [{ at: 12.5 * i, i }] : []));
+  const envelope = new Float32Array(8000);
+  for (let start = 0; start < envelope.length; start += 200) {
+    for (const { at, i } of bar) envelope[start + Math.round(at)] = i % 4 === 0 ? 4 : 3;
+  }
+  const beats = findBeats(envelope, period);
+  expect(beats.filter((frame) => Math.min(frame % 50, 50 - (frame % 50)) < 4).length).toBeGreaterThan(150);
 });
 
 test.each([0, 100, 48000])('%i silent frames are analysed without a failure', async (length) => {

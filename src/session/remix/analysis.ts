@@ -1,5 +1,5 @@
 import { monoMix } from '../spectra/mono-mix';
-import { trackBeats } from './beats';
+import { findBeats, usualLength } from './beats';
 import { Decimator } from './decimate';
 import {
   cepstrumSize,
@@ -58,13 +58,15 @@ export async function analyzeMusic(
   const hop = features.hop * factor;
   const thumps = onsetEnvelope(features.thump);
   const accents = onsetEnvelope(features.flux).map((onset, frame) => onset + thumpWeight * thumps[frame]);
-  const { bpm, period } = estimateTempo(accents, rate, hop);
-  const frames = trackBeats(accents, period);
+  const tempo = estimateTempo(accents, rate, hop);
+  const frames = findBeats(accents, tempo.period);
+  // The tempo that people see is that of the beats.
+  const period = hop * (usualLength(frames) || tempo.period);
   // What a frame gained over the one before it began before its middle.
   const beats = Int32Array.from(frames, (frame) => Math.max(0, (frame - 1) * hop));
-  const described = describeBeats(features, frames, Math.round(period));
+  const described = describeBeats(features, frames, Math.round(period / hop));
   onProgress(1);
-  return { rate, length, bpm, period: period * hop, beats, ...described };
+  return { rate, length, bpm: (60 * rate) / period, period, beats, ...described };
 }
 
 async function readThinned(

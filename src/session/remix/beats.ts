@@ -1,15 +1,38 @@
 /** How far the tempo may wander from its usual one, as ratios of the beat's length. */
-const range = { shortest: 0.75, longest: 1.35 };
+const range = { shortest: 0.85, longest: 1.18 };
+/** In syncopated music, beats that are so much longer seem likely, too. */
+const otherLengths = [3 / 4, 4 / 3, 4 / 5, 5 / 4];
+/** Others win only if onsets prefer them by so much. */
+const clearly = 1.2;
 /** What a change of the tempo from one beat to the next costs, against the strength of onsets. */
 const steadiness = 2000;
 /** By how many frames a beat's length may differ from the one before it. */
 const largestChange = 6;
 
+/** Finds the beats of music whose tempo is about known: of those that it may be taken for, the one that onsets prefer. */
+export function findBeats(envelope: Float32Array, period: number): number[] {
+  const onsets = smoothOnsets(envelope, period / 32);
+  const mean = onsets.reduce((sum, onset) => sum + onset, 0) / Math.max(1, onsets.length);
+  // More beats stand out from chance by less each.
+  const standOut = (beats: readonly number[]) =>
+    beats.reduce((sum, frame) => sum + onsets[frame] - mean, 0) / Math.sqrt(beats.length);
+  let best = trackBeats(envelope, period);
+  let most = clearly * standOut(best);
+  for (const ratio of otherLengths) {
+    const beats = trackBeats(envelope, ratio * period);
+    const score = standOut(beats);
+    if (score <= most) continue;
+    best = beats;
+    most = score;
+  }
+  return best;
+}
+
 /**
- * Finds the beats: frames with strong onsets, while each beat lasts nearly as long as the one before it, so that the
+ * Finds the beats of one tempo: frames with strong onsets, while each beat lasts nearly as long as the one before it, so that the
  * tempo may drift. A dynamic programme like that of Ellis (2007), but over the frame of a beat and its length.
  */
-export function trackBeats(envelope: Float32Array, period: number): number[] {
+function trackBeats(envelope: Float32Array, period: number): number[] {
   const shortest = Math.max(1, Math.round(period * range.shortest));
   const count = Math.max(1, Math.round(period * range.longest) - shortest + 1);
   const onsets = smoothOnsets(envelope, period / 32);
@@ -40,6 +63,14 @@ export function trackBeats(envelope: Float32Array, period: number): number[] {
     frame = before;
   }
   return beats.reverse();
+}
+
+/** How long the beats are, not counting the shortest and the longest quarter. */
+export function usualLength(beats: readonly number[]): number {
+  const lengths = beats.slice(1).map((beat, i) => beat - beats[i]);
+  const quarter = Math.floor(lengths.length / 4);
+  const usual = lengths.sort((a, b) => a - b).slice(quarter, lengths.length - quarter);
+  return usual.reduce((sum, length) => sum + length, 0) / Math.max(1, usual.length);
 }
 
 function bestLengthBefore(

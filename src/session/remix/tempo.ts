@@ -45,11 +45,14 @@ export function estimateTempo(envelope: Float32Array, rate: number, hop: number)
   return { bpm, period: (60 * framesPerSecond) / bpm };
 }
 
-/** How well a beat that long explains the music: both the beat and a bar of 3 or 4 of them come again. */
+/**
+ * How well a beat that long explains the music: the beat comes again, and so do bars of 4 or of 3, which syncopated music
+ * keeps to more than to its beats.
+ */
 function explain(likeness: Float64Array, lag: number): number {
-  const beat = Math.max(0, valueAt(likeness, lag));
-  const bar = Math.max(0, valueAt(likeness, 3 * lag), valueAt(likeness, 4 * lag));
-  return Math.sqrt(beat * bar);
+  const after = (beats: number) => Math.max(0, valueAt(likeness, beats * lag));
+  const bars = Math.max(after(2) * after(4) ** 2, after(3) ** 3);
+  return (after(1) * bars) ** 0.25;
 }
 
 /** How the envelope's ups and downs match those so many frames later, for each lag. */
