@@ -29,6 +29,8 @@ export interface SurfaceActions {
   hover(event: PointerEvent): void;
   leave(): void;
   openMenu(event: MouseEvent): void;
+  /** A second finger has come down: they zoom, and what the first one did by its press was not meant. */
+  pinch?(): void;
   /** Two fingers have gone so many pixels up. */
   scrollRows?(pixels: number): void;
 }
@@ -90,6 +92,8 @@ export class SurfacePointer {
       if (this.#touched) this.#longPress = setTimeout(() => this.#holdForMenu(event), longPressMs);
     } else if (this.#down.size === 2) {
       this.#drop(event);
+      this.#clicks.count = 0;
+      this.#actions.pinch?.();
       this.#pinch = { fingers: this.#fingers(), view: this.#view.doc.view, y: this.#fingersY() };
     }
   }

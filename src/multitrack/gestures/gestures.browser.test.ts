@@ -169,6 +169,23 @@ test('the menu of a lane closes the gap that was clicked, wherever the playhead 
   expect(clip().start).toBe(0);
 });
 
+test('two fingers change the view, and what is selected stays so', async () => {
+  const { session, view, lanes } = await open();
+  const other = createClip({ ...session.state.clips[0], id: 'b', start: 40_000 });
+  session.apply('Insert', { ...session.state, clips: [...session.state.clips, other] });
+  session.selectClips(['b']);
+  const before = session.view;
+  for (let time = 0; time < 2; time++) {
+    await touch(lanes, 'touchStart', [200, 90]);
+    await touch(lanes, 'touchStart', [200, 90], [300, 90]);
+    await touch(lanes, 'touchMove', [150, 90], [350, 90]);
+    await touch(lanes, 'touchEnd');
+  }
+  expect([...session.selectedClips]).toEqual(['b']);
+  expect(session.view.end - session.view.start).toBeLessThan(before.end - before.start);
+  expect(view.app.active).toBe(session);
+});
+
 test('Delete is for what was pressed last, and for a point only while there is one', async () => {
   const { app, session, lanes, steps } = await open();
   const middle = 1 + 16 + 2 + (124 - 2 - 16 - 4) / 2;

@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest';
-import { drag } from '../../core/ui/test-pointer';
+import { drag, touch } from '../../core/ui/test-pointer';
 import { addTrack, updateTrack } from '../../session/edits/tracks';
 import { showSession } from '../test-session';
 import { createMixerPanel } from './mixer-panel';
@@ -29,6 +29,17 @@ test('a fader moves on its scale by pointer and keys, and is silent below -60 dB
   await drag(fader, [13, 88], [13, 150], [13, 199.5]);
   expect(onInput).toHaveBeenCalled();
   expect(onChange.mock.calls).toEqual([[-96]]);
+
+  press('0');
+  const swipe = async (...path: [x: number, y: number][]) => {
+    await touch(fader, 'touchStart', path[0]);
+    for (const point of path.slice(1)) await touch(fader, 'touchMove', point);
+    await touch(fader, 'touchEnd');
+    return fader.getValue();
+  };
+  expect(await swipe([2, 180], [12, 181], [24, 180])).toBe(0);
+  // As far as it went, and not to where it landed.
+  expect(await swipe([13, 150], [13, 160], [13, 169])).toBeCloseTo(-2, 0);
   fader.remove();
 });
 

@@ -8,6 +8,8 @@ import { formatVolumeDb } from '../level-text';
 /** What lies below can't be told from silence, and is. */
 const lowestDb = -60;
 const fineDrag = 0.2;
+/** How far a finger goes before it is clear where to. In pixels. */
+const touchSlop = 6;
 
 interface FaderOptions {
   readonly value: number;
@@ -68,17 +70,22 @@ export function createVerticalFader(options: FaderOptions): VerticalFader {
       return undefined;
     }
     const { top, height } = fader.getBoundingClientRect();
-    if (press.target !== cap) set(faderPositionToDb(1 - (press.clientY - top) / height), false);
+    // A finger may be on its way across the mixer, and hides where it landed: the fader waits until it moves up or down.
+    let follows = press.pointerType !== 'touch';
+    if (follows && press.target !== cap) set(faderPositionToDb(1 - (press.clientY - top) / height), false);
     let place = faderDbToPosition(value);
     let y = press.clientY;
+    const finish = () => follows && set(value);
     return {
       move({ clientY, shiftKey }) {
-        place += ((y - clientY) / height) * (shiftKey ? fineDrag : 1);
+        if (!follows && Math.abs(clientY - y) < touchSlop) return;
+        if (follows) place += ((y - clientY) / height) * (shiftKey ? fineDrag : 1);
+        follows = true;
         y = clientY;
         set(faderPositionToDb(place), false);
       },
-      end: () => set(value),
-      cancel: () => set(value),
+      end: finish,
+      cancel: finish,
     };
   });
   fader.addEventListener('dblclick', () => set(0));

@@ -20,8 +20,15 @@ import { leastRowHeight } from './rows';
 export function followPointer(view: MultitrackView): void {
   /** What a click has selected alone. The next one opens it. */
   let lastClip: string | null = null;
+  const { doc } = view;
+  const selected = () => {
+    const { selectedClips, selectedTrack, selectedKeys, focusClipId } = doc;
+    return { selectedClips, selectedTrack, selectedKeys, focusClipId };
+  };
+  let beforePress = selected();
   const pointer = new SurfacePointer(view, {
     press(event) {
+      beforePress = selected();
       view.focus();
       const { x, y } = view.pointIn(event);
       const hit = hitTest(view, x, y, event.pointerType === 'touch');
@@ -43,6 +50,10 @@ export function followPointer(view: MultitrackView): void {
       view.showCut(frame === null ? null : { frame, row: hit.row!, all: event.shiftKey });
     },
     leave: () => view.showCut(null),
+    pinch() {
+      Object.assign(doc, beforePress);
+      doc.emit('change', { kind: 'clip-selection' });
+    },
     scrollRows: (pixels) => view.scrollBy(pixels),
     openMenu(event) {
       const { x, y } = view.pointIn(event);
