@@ -50,7 +50,7 @@ export function boot(): void {
   for (const register of bootRegistrations) register(app);
   mountShell(app, document.getElementById('app')!);
   app.setStatus(`Launched in ${(performance.now() / 1000).toFixed(2)} seconds`);
-  app.on('status', (text) => text && announce(text));
+  app.on('status', (text, passing) => text && !passing && announce(text));
   void offerUnsaved(app);
   ombrixSdk()?.ui?.onLaunchedWithItems?.((items) => app.files!.openItems(items));
   removeServiceWorkers();

@@ -158,9 +158,10 @@ export class App extends Emitter<AppEvents> {
     return showToast(message, options);
   }
 
-  setStatus(text: string): void {
+  /** What is `passing`, such as progress, is shown alone: nobody wants each step read out, or kept among the events. */
+  setStatus(text: string, { passing = false } = {}): void {
     this.statusMessage = text;
-    this.emit('status', text);
+    this.emit('status', text, passing);
   }
 
   openMenu(items: readonly MenuItem[], options?: PopupMenuOptions) {

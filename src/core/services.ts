@@ -37,7 +37,7 @@ export interface AppEvents {
   prefs: [key: string];
   /** "playing", "stopped", "paused" or "recording". */
   transport: [state: string];
-  status: [text: string];
+  status: [text: string, passing: boolean];
   notice: [message: string, options: NoticeOptions];
   clipboard: [];
   workspace: [name: string];

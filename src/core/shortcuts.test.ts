@@ -36,6 +36,11 @@ test.each([
   ['Mod+, on a French keyboard', press('KeyM', ',', 'ctrl')],
   ['Mod+Z on a Dvorak keyboard', press('Slash', 'z', 'ctrl')],
   ['Mod+Z on a Russian keyboard', press('KeyZ', 'я', 'ctrl')],
+  ['+ on a German keyboard', press('BracketRight', '+')],
+  ['+ on a Swedish keyboard', press('Minus', '+')],
+  ['- on a Spanish keyboard', press('Slash', '-')],
+  ['- on a French keyboard', press('Digit6', '-')],
+  ['Mod+4 on a French keyboard', press('Digit4', "'", 'ctrl')],
   ['Alt+P on an Apple keyboard', press('KeyP', 'π', 'alt')],
 ])('%s is found', (text, event) => {
   expect(shortcutFromEvent(event, false)).toBe(normalizeShortcut(text.split(' on ')[0], false));

@@ -82,15 +82,18 @@ export function shortcutFromEvent(event: KeyPress, apple = isApplePlatform()): s
 }
 
 /**
- * The key by the letter that it types, as menus name it. One that types no letter from a to z goes by its place on the
- * keyboard, so that Cyrillic, Shift with digits and Option on Apple devices reach the same commands.
+ * The key by what is printed on it, as menus name it: a letter or a sign. Where it types neither, it goes by its place
+ * on the keyboard, so that Cyrillic, Shift with digits and signs, and Option on Apple devices reach the same commands.
  */
-export function getEventKeyName({ code, key = '', altKey }: KeyPress): string {
+export function getEventKeyName({ code, key = '', altKey, shiftKey }: KeyPress): string {
   if (/^[a-z]$/i.test(key)) return key.toLowerCase();
-  const letterOrDigit = /^(?:Key([A-Z])|Digit([0-9]))$/.exec(code);
+  const [, letter, digit] = /^(?:Key([A-Z])|Digit([0-9]))$/.exec(code) ?? [];
+  const isSign = /^[!-/:-@[-`{-~]$/.test(key);
   // Some layouts have a sign where others have a letter, which they type elsewhere.
-  if (letterOrDigit?.[1] && !altKey && /^[!-~]$/.test(key)) return key;
-  if (letterOrDigit) return (letterOrDigit[1] ?? letterOrDigit[2]).toLowerCase();
+  if (letter) return isSign && !altKey ? key : letter.toLowerCase();
+  // French keyboards have the digits above the signs. Nobody looks for a number under the minus.
+  if (digit) return key === '-' && !shiftKey && !altKey ? key : digit;
+  if (isSign && !shiftKey) return key;
   return punctuationCodes[code] ?? key.toLowerCase();
 }
 

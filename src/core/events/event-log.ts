@@ -92,7 +92,8 @@ export function installEventLog(app: App): EventLog {
     log.add({ type: error ? 'error' : warning ? 'warning' : 'info', name: subject(), message });
   });
   let lastStatus = app.statusMessage;
-  app.on('status', (message) => {
+  app.on('status', (message, passing) => {
+    if (passing) return;
     if (message !== lastStatus) log.add({ name: subject(), message });
     lastStatus = message;
   });

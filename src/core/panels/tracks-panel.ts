@@ -91,6 +91,8 @@ export function createTracksPanel(app: App): PanelInstance {
       hidden ? 'div.hidden-track' : 'div',
       {
         role: 'option',
+        // Else its button's name would be read, too.
+        ariaLabel: hidden ? `${name} (hidden)` : name,
         dataset: { id },
         onclick: () => session.selectTrack(id),
         ondblclick: () => app.commands.run('mt.renameTrack', { id }),
@@ -100,7 +102,6 @@ export function createTracksPanel(app: App): PanelInstance {
       buildElement('span.track-colour', { style: { backgroundColor: color } }),
       createIcon(type === 'bus' ? 'track-bus' : 'audio-lines', 14),
       buildElement('span.track-name', name),
-      hidden && buildElement('span.visually-hidden', ' (hidden)'),
     );
   }
 

@@ -9,6 +9,7 @@ import { announce } from '../ui/toast';
 import { createAppBar } from './app-bar';
 import { acceptDroppedFiles } from './drop-files';
 import { handleGlobalKeyDown, keepFocusFromButtons } from './keyboard';
+import { recoverLostFocus } from './lost-focus';
 import './mount.css';
 import { createStatusBar } from './status-bar';
 import { createToolbar } from './toolbar';
@@ -24,7 +25,11 @@ export function mountShell(app: App, container: HTMLElement): void {
     buildElement('div#live-region.visually-hidden', { 'aria-live': 'polite', 'aria-atomic': 'true' }),
   );
 
-  const refresh = () => rows.forEach((row) => row.update());
+  const recoverFocus = recoverLostFocus(app, container);
+  const refresh = () => {
+    for (const row of rows) row.update();
+    recoverFocus();
+  };
   const refreshSoon = oncePerFrame(refresh);
   app.on('active', refreshSoon);
   app.on('documents', refreshSoon);

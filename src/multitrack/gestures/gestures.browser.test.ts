@@ -176,7 +176,6 @@ test('two fingers change the view, and what is selected stays so', async () => {
   session.selectClips(['b']);
   const before = session.view;
   for (let time = 0; time < 2; time++) {
-    await touch(lanes, 'touchStart', [200, 90]);
     await touch(lanes, 'touchStart', [200, 90], [300, 90]);
     await touch(lanes, 'touchMove', [150, 90], [350, 90]);
     await touch(lanes, 'touchEnd');

@@ -42,7 +42,7 @@ export class MoveClips extends EditGesture {
     view.snapLine = at;
     this.#copies = event.altKey;
     this.#offset = Math.round(by + delta);
-    view.app.setStatus(`Move ${this.#offset < 0 ? '-' : '+'}${this.#distance()}`);
+    view.app.setStatus(`Move ${this.#offset < 0 ? '-' : '+'}${this.#distance()}`, { passing: true });
     const options = { copy: this.#copies };
     // Copies are made anew at each move: nobody sees their ids before they are recorded.
     return moveClips(before, this.#ids, this.#offset, this.#lastRow - this.#row, options);

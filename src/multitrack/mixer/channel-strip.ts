@@ -10,7 +10,7 @@ import { createPanKnob, createVolumeField } from '../tracks/level-controls';
 import { LevelMeter } from '../tracks/level-meter';
 import { TrackSendsControl } from '../tracks/sends';
 import { TrackEqControl } from '../tracks/track-eq';
-import { effectParts, replaceEffects, TrackParts } from '../tracks/track-parts';
+import { effectParts, replaceEffects, selectOnUse, TrackParts } from '../tracks/track-parts';
 import { createVerticalFader } from './vertical-fader';
 
 export const fewestEffectRows = 4;
@@ -32,7 +32,7 @@ export class ChannelStrip {
   readonly #sends: TrackSendsControl | null;
   readonly #eq: TrackEqControl;
   readonly #name = buildElement('span');
-  readonly #panText = buildElement('output');
+  readonly #panText = buildElement('span.pan-text');
   readonly #pan = createPanKnob({
     label: 'Pan',
     size: 26,
@@ -68,7 +68,7 @@ export class ChannelStrip {
     });
     this.el = buildElement(
       'section.channel-strip',
-      { dataset: { type }, onpointerdown: () => doc.selectTrack(track.id) },
+      { dataset: { type } },
       buildElement(
         'div.section.io',
         parts.input ? line(createIcon('log-in', 14), parts.input) : line(),
@@ -114,6 +114,7 @@ export class ChannelStrip {
       buildElement('div.volume', this.#volume),
       buildElement('div.name', typeIcon && createIcon(typeIcon, 14), this.#name),
     );
+    selectOnUse(this.el, () => doc.selectTrack(track.id));
     // A container query would be asked anew at every layout, and lay out the strip twice.
     new ResizeObserver(([{ contentRect }]) => {
       this.el.classList.toggle('low', contentRect.height < lowFader);

@@ -76,7 +76,7 @@ export class TrackSendsControl {
         size: 22,
         set: (value, phase) => this.#edit({ pan: value }, phase),
       });
-      const [levelText, panText] = [buildElement('output'), buildElement('output')];
+      const [levelText, panText] = [buildElement('span.value'), buildElement('span.value')];
       this.#showLevels = (value, side) => {
         level.setValue(value);
         pan.setValue(side);

@@ -15,7 +15,7 @@ import { TrackSendsControl } from './sends';
 import { TrackEqControl } from './track-eq';
 import './track-header.css';
 import { createTrackMenu, setMenuOptions } from './track-menu';
-import { effectParts, replaceEffects, TrackParts } from './track-parts';
+import { effectParts, replaceEffects, selectOnUse, TrackParts } from './track-parts';
 
 /** Which of a track's controls the headers show. */
 export type HeaderMode = 'io' | 'fx' | 'sends' | 'eq';
@@ -214,7 +214,7 @@ export class TrackHeader {
     const { el } = this;
     const name = this.#name;
     const isField = (event: Event) => (event.target as Element).closest('input, select');
-    el.addEventListener('pointerdown', () => this.#view.doc.selectTrack(this.track.id));
+    selectOnUse(el, () => this.#view.doc.selectTrack(this.track.id));
     el.addEventListener('contextmenu', (event) => {
       if (isField(event)) return;
       event.preventDefault();

@@ -77,6 +77,22 @@ export class TrackParts {
   }
 }
 
+/** Keys that turn a knob, move a fader or change a number. */
+const turningKeys = /^(Arrow|Page|Home|End|Delete|Backspace|[\d.,+-]$)/;
+
+/** Selects a track when any of its controls is used, by whatever means. Passing over them with Tab selects nothing. */
+export function selectOnUse(controls: HTMLElement, select: () => void): void {
+  for (const use of ['pointerdown', 'click', 'change']) controls.addEventListener(use, select);
+  controls.addEventListener(
+    'keydown',
+    ({ target, key, ctrlKey, metaKey, altKey }) => {
+      const turns = (target as Element).matches('[role=slider], [role=spinbutton]') && turningKeys.test(key);
+      if (turns && !ctrlKey && !metaKey && !altKey) select();
+    },
+    { capture: true },
+  );
+}
+
 /** The name of an effect on a track, and its power. */
 export function effectParts(doc: SessionDocument, trackId: string, slot: RackSlot, index: number) {
   const on = isSlotOn(slot);
