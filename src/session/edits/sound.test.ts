@@ -2,6 +2,7 @@ import { expect, test } from 'vitest';
 import { automationFrames } from '../../engine/mix/fader';
 import { hearSession, makeSource } from '../graph/test-hear';
 import type { Pool } from '../pool';
+import { clipEnd } from '../queries';
 import type { SessionState } from '../records';
 import { createVideoClip } from '../video';
 import { sessionWith } from './test-session';
@@ -119,3 +120,43 @@ test.each([
     expect(difference(whole, cut, to + cell)).toBeLessThan(inaudible);
   },
 );
+
+test('two clips sound as before around a cut, however they overlap, fade and cover each other', () => {
+  let seed = 7;
+  const below = (limit: number) => {
+    seed = (seed * 48271) % 2147483647;
+    return seed % limit;
+  };
+  const frames = 8192;
+  const hearPair = (state: SessionState) => hearSession(state, pool, frames);
+  for (let round = 0; round < 100; round++) {
+    const place = (sourceId: string) => {
+      const start = below(5000);
+      const reach = 200 + below(3000);
+      const fade = () => ({
+        length: below(2) * below(reach),
+        curve: below(4) - 1,
+        xf: below(8) > 0 && undefined,
+      });
+      return {
+        span: [start, start + reach] as [number, number],
+        sourceId,
+        z: below(3),
+        fadeIn: fade(),
+        fadeOut: fade(),
+      };
+    };
+    const pair = sessionWith({ a: place('take'), b: place('other') });
+    const before = hearPair(pair);
+    const [from, to] = [below(4000), 4000 + below(4000)];
+    const shown = `${from}-${to} of ${JSON.stringify(pair.clips.map((clip) => [clip.start, clipEnd(clip), clip.z]))}`;
+    for (const cut of [null, ['a'], ['b']]) {
+      expect(difference(before, hearPair(splitClipsAt(pair, cut, to)), 0, frames), shown).toBeLessThan(
+        inaudible,
+      );
+    }
+    const closed = hearPair(rippleDeleteTime(pair, from, to));
+    expect(difference(before, closed, 0, from), shown).toBeLessThan(inaudible);
+    expect(difference(before, closed, to, frames, from - to), shown).toBeLessThan(inaudible);
+  }
+});

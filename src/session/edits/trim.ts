@@ -27,15 +27,13 @@ export function splitClip(
   const at = Math.round(frame) - clip.start;
   const rest = clip.length - at;
   if (at <= 0 || rest <= 0) return null;
-  const fadeIn = at <= heard.fadeIn.length ? heard.fadeIn : clip.fadeIn;
-  const fadeOut = rest <= heard.fadeOut.length ? heard.fadeOut : clip.fadeOut;
   const volume = splitEnvelope(clip.volumeEnv, 'volume', at);
   const pan = splitEnvelope(clip.panEnv, 'pan', at);
   const left: Clip = {
     ...clip,
     length: at,
-    fadeIn: cutFade(fadeIn, 0, at),
-    fadeOut: cutFade(fadeOut, rest, at),
+    fadeIn: keepFade(clip.fadeIn, heard.fadeIn, at),
+    fadeOut: cutFade(heard.fadeOut, rest, at),
     volumeEnv: volume[0],
     panEnv: pan[0],
   };
@@ -45,12 +43,17 @@ export function splitClip(
     start: clip.start + at,
     offset: wrapLoop(clip, clip.offset + at, sourceLength),
     length: rest,
-    fadeIn: cutFade(fadeIn, at, rest),
-    fadeOut: cutFade(fadeOut, 0, rest),
+    fadeIn: cutFade(heard.fadeIn, at, rest),
+    fadeOut: keepFade(clip.fadeOut, heard.fadeOut, rest),
     volumeEnv: volume[1],
     panEnv: pan[1],
   };
   return [left, right];
+}
+
+/** The fade at an edge that a piece keeps. Behind a crossfade that stays whole, the clip's own one waits as before. */
+function keepFade(own: ClipFade, heard: ClipFade, length: number): ClipFade {
+  return heard === own || length <= heard.length ? cutFade(heard, 0, length) : shortenFade(own, length);
 }
 
 /** Cuts clips in two at a frame. Null: all that lie there. */
