@@ -55,6 +55,8 @@ export class AudioDocument extends TimelineDocument<AudioState> {
   /** What the restoration effects have learned about this file. */
   noisePrint: NoisePrint | null = null;
   soundModel: SoundModel | null = null;
+  /** What is missing in the file that whoever exports it may expect. */
+  exportNote = '';
   /** The bit depth from before the first conversion. */
   baseBitDepth?: number;
   /** Selection, cursor and view as each state was left with them. */

@@ -28,9 +28,9 @@ export function amplitudeStatsRows(
     ),
     each('True Peak Amplitude', (_, channel) => level(loudness.truePeak[channel], 'dBTP')),
     each('Possibly Clipped Samples', ({ clipped }) => String(clipped)),
-    each('DC Offset', ({ sum, frames }) => `${unsignedZero((sum / Math.max(1, frames)) * 100, 3)} %`),
-    each('Minimum Sample Value', ({ min, frames }) => (frames > 0 ? unsignedZero(min, 5) : '0')),
-    each('Maximum Sample Value', ({ max, frames }) => (frames > 0 ? unsignedZero(max, 5) : '0')),
+    each('DC Offset', ({ sum, frames }) => `${formatReading((sum / Math.max(1, frames)) * 100, 3)} %`),
+    each('Minimum Sample Value', ({ min, frames }) => (frames > 0 ? formatReading(min, 5) : '0')),
+    each('Maximum Sample Value', ({ max, frames }) => (frames > 0 ? formatReading(max, 5) : '0')),
     each('Minimum RMS Amplitude', ({ rmsMin, rmsCount }) => rms(rmsCount > 0 ? rmsMin : 0)),
     each('Maximum RMS Amplitude', ({ rmsMax }) => rms(rmsMax)),
     each('Average RMS Amplitude', ({ rmsSum, rmsCount }) => rms(rmsCount > 0 ? rmsSum / rmsCount : 0)),
@@ -47,12 +47,6 @@ export function amplitudeStatsRows(
 }
 
 const depthNames: Readonly<Record<number, string>> = { 0: 'Silent', 32: '32 (float)' };
-
-/** "0.000" also for what rounds to it from below. */
-function unsignedZero(value: number, decimals: number): string {
-  const text = value.toFixed(decimals);
-  return Number(text) === 0 ? text.replace('-', '') : text;
-}
 
 const surroundNames = ['Left', 'Right', 'Center', 'LFE', 'Left Surround', 'Right Surround'];
 

@@ -195,7 +195,7 @@ export function createDiagnosticsPanel(app: App): DiagnosticsPanel {
       failed: 'Scan failed',
     };
     // In a low panel, what comes of it would stay out of sight.
-    table.el.scrollIntoView({ block: 'nearest' });
+    el.scrollTop = el.scrollHeight;
     const result = await job.run(texts, (signal, onProgress) => {
       const { channels, sampleRate: rate } = state;
       return scanDiagnostic({

@@ -8,11 +8,18 @@ export function selectProblem(document: AudioDocument, { start, end }: Diagnosti
   document.setCursor(start);
 }
 
-/** Zooms in on a problem, with as much around it as it takes to judge it. */
-export function zoomToProblem(document: AudioDocument, { kind, start, end }: DiagnosticProblem): void {
+/**
+ * Zooms in on a problem, with as much around it as it takes to judge it. `place` is where in the view its middle comes
+ * to lie, from 0 to 1.
+ */
+export function zoomToProblem(
+  document: AudioDocument,
+  { kind, start, end }: DiagnosticProblem,
+  place = 0.5,
+): void {
   const [times, seconds] = kind === 'click' || kind === 'clip' ? [40, 0.05] : [1.5, 0.5];
   const span = Math.max((end - start) * times, seconds * document.sampleRate);
-  centreView(document, (start + end) / 2, span);
+  centreView(document, (start + end) / 2 + (0.5 - place) * span, span);
 }
 
 /** Whether a problem is wholly in sight, and not too small to be seen. */

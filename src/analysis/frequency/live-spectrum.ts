@@ -1,6 +1,6 @@
 import { type DspModule, loadDsp, type SpectrumAnalyzer } from '../../engine/dsp';
 import type { OutputTap } from '../../engine/engine';
-import { easeLevels, type Spectrum } from './spectrum';
+import { easeLevels, fullFrameSize, type Spectrum } from './spectrum';
 
 /** The spectrum of what is being played. */
 export class LiveSpectrum {
@@ -17,8 +17,9 @@ export class LiveSpectrum {
     );
   }
 
-  /** Takes in the end of what was played. Long frames are filled up with silence. */
-  take({ L, R, rate }: OutputTap, fft: number, window: number): void {
+  /** Takes in the end of what was played. Where that is less than a frame, a shorter one is taken. */
+  take({ L, R, rate }: OutputTap, longest: number, window: number): void {
+    const fft = fullFrameSize(longest, L.length - countSilent(L, R));
     const analyzer = this.#analyzer(fft, window);
     if (!analyzer) return;
     const before = this.current;
@@ -42,4 +43,10 @@ export class LiveSpectrum {
     }
     return analyzer;
   }
+}
+
+/** The frames of silence that sound begins after, such as those before playback did. */
+function countSilent(left: Float32Array, right: Float32Array): number {
+  const first = left.findIndex((sample, i) => sample !== 0 || right[i] !== 0);
+  return first < 0 ? left.length : first;
 }

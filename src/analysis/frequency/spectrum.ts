@@ -34,6 +34,16 @@ function meanPower(one: number, other: number): number {
   return one === other ? one : 10 * Math.log10((10 ** (one / 10) + 10 ** (other / 10)) / 2);
 }
 
+/**
+ * The size of the frames that so much sound fills. Silence in the rest of a longer one would lower all levels: half of it
+ * by 6 dB.
+ */
+export function fullFrameSize(fft: number, frames: number): number {
+  while (fft > frames && fft > smallestFrame) fft /= 2;
+  return fft;
+}
+const smallestFrame = 256;
+
 /** Levels for the eye: they rise at once and fall slowly. */
 export function easeLevels(levels: Float32Array, before: Float32Array | undefined): Float32Array {
   if (before?.length !== levels.length) return levels;

@@ -1,8 +1,9 @@
 import type { AudioDocument } from '../../audio/audio-document';
 import type { SampleChannel } from '../../audio/samples';
+import { clamp } from '../../effects/values';
 import { getAnalysisPool } from '../../engine/analysis/pool';
 import type { FrequencyAnalysisSettings } from './settings';
-import { averageFrames, type Spectrum } from './spectrum';
+import { averageFrames, fullFrameSize, type Spectrum } from './spectrum';
 
 export interface ScanRange {
   readonly document: AudioDocument;
@@ -18,14 +19,15 @@ const mostScannedFrames = 256;
 export async function measureSpectrum(
   document: AudioDocument,
   scanned: ScanRange | null,
-  { fft, window }: FrequencyAnalysisSettings,
+  { fft: longest, window }: FrequencyAnalysisSettings,
 ): Promise<Spectrum> {
   const { state, cursor, length } = document;
+  const fft = fullFrameSize(longest, length);
   const { start, end } = scanned ?? document.selection;
   const isRange = end - start >= fft;
   const starts = isRange
     ? averageFrames(start, end, fft, scanned ? mostScannedFrames : mostFrames)
-    : [Math.round(cursor - fft / 2)];
+    : [Math.round(clamp(cursor - fft / 2, 0, Math.max(0, length - fft)))];
   const measure = (channel: SampleChannel) => {
     const samples = new Float32Array(starts.length * fft);
     starts.forEach((from, i) => channel.read(from, samples, i * fft, fft));

@@ -1,6 +1,7 @@
-const tapFrames = 8192;
+/** As many as the longest spectrum takes. */
+const tapFrames = 16384;
 
-/** Remembers the last 8192 frames that were played, for those who draw or measure them. */
+/** Remembers the last frames that were played, for those who draw or measure them. */
 export class OutputTap {
   readonly #left = new Float32Array(tapFrames);
   readonly #right = new Float32Array(tapFrames);

@@ -87,7 +87,7 @@ describe('Player', () => {
       }),
     ]);
     const [tap] = reported('tap');
-    expect([tap.frame, tap.L.length, tap.L[0], tap.R.at(-1)]).toEqual([2432, 8192, 0, 2431]);
+    expect([tap.frame, tap.L.length, tap.L[0], tap.R.at(-1)]).toEqual([2432, 16384, 0, 2431]);
     player.receive({ type: 'stop' });
     expect(block()).toEqual(silence(128));
     expect(reported('meters')).toHaveLength(1);

@@ -85,6 +85,7 @@ export async function showExportDialog(
       'div.form.export',
       buildFields(['File Name:', name], ['Location:', ...location.controls], ...encoding.rows),
       encoding.meta,
+      document.exportNote !== '' && buildElement('p.note', document.exportNote),
       encoding.size,
       buildElement('div.export-messages', encoding.notes, error),
     ),

@@ -37,6 +37,7 @@ export async function writeZip(
   };
   const parts: BlobPart[] = [];
   const directory = new ByteWriter('little-endian');
+  const [time, day] = packedTime(new Date());
   let offset = 0;
   for (const { name, data } of entries) {
     const nameBytes = utf8Bytes(name);
@@ -46,7 +47,9 @@ export async function writeZip(
       new ByteWriter('little-endian')
         .u16(extra.length > 0 ? 45 : 20)
         .u16(utf8Names)
-        .zeros(6)
+        .u16(0)
+        .u16(time)
+        .u16(day)
         .u32(sum)
         .u32(Math.min(data.size, tooLarge32))
         .u32(Math.min(data.size, tooLarge32))
@@ -64,6 +67,13 @@ export async function writeZip(
   }
   const end = describeEnd(entries.length, directory.length, offset);
   return new Blob([...parts, directory.finish(), end], { type: 'application/zip' });
+}
+
+/** Local time in steps of two seconds, and the day: as archives have them, which know no time zones. */
+function packedTime(date: Date): [time: number, day: number] {
+  const time = (date.getHours() << 11) | (date.getMinutes() << 5) | (date.getSeconds() >> 1);
+  const day = ((date.getFullYear() - 1980) << 9) | ((date.getMonth() + 1) << 5) | date.getDate();
+  return [time, day];
 }
 
 /** An extra field with those of the numbers that 32 bits cannot hold. Empty when there are none. */

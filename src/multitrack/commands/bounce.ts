@@ -110,14 +110,20 @@ async function mixdown(app: App, session: SessionDocument, part: Part): Promise<
   const channels = await render(app, session, 'Mixing down', part);
   if (!channels) return null;
   const { start = 0, end = 0 } = part;
-  const markers = app.prefs.get('markersInMixdowns') ? markersInRange(state.markers, start, end) : [];
-  return createMixdownDocument(
+  const inRange = markersInRange(state.markers, start, end);
+  const takesMarkers = app.prefs.get('markersInMixdowns');
+  const document = createMixdownDocument(
     app,
     session,
     state.master.channels === 1 ? channels.slice(0, 1) : channels,
     `${sessionBaseName(name)}_mixdown`,
-    markers.map(createMarker),
+    takesMarkers ? inRange.map(createMarker) : [],
   );
+  if (inRange.length > 0 && !takesMarkers) {
+    document.exportNote =
+      "The session's markers are left out. A setting in Preferences > Markers & Metadata copies them into mixdowns.";
+  }
+  return document;
 }
 
 function mixdownCommand(id: string, label: string, enabled: Test, part: PartOf): Command {

@@ -33,6 +33,9 @@ export interface ClickScan {
 /** The longest selection that is filled as a single click, in frames. */
 export const longestFill = 4096;
 
+/** In pixels. Less of the editor beside the dialog shows nothing of a click. */
+const leastFree = 60;
+
 /** What decides over clicks that were found, and what decides how they are found. */
 const curveKeys = /^(level|detect|reject)(Min|Avg|Max)$|^(verify|crackle)$/;
 const searchKeys = ['runSize', 'oversample', 'bigPops'];
@@ -89,9 +92,22 @@ export class ClickPopSession {
 
   /** Shows a click in the editor. */
   goTo(click: DiagnosticProblem): void {
-    zoomToProblem(this.document, click);
+    zoomToProblem(this.document, click, this.#freePlace());
     selectProblem(this.document, click);
     this.#shown = click;
+  }
+
+  /** Where the middle of what the dialog leaves free of the editor lies in its width. */
+  #freePlace(): number {
+    const lanes = this.app.currentView?.surface?.getBoundingClientRect();
+    const dialog = this.job.el.closest('.dialog')?.getBoundingClientRect();
+    if (!lanes || !dialog) return 0.5;
+    const before = dialog.left - lanes.left;
+    const behind = lanes.right - dialog.right;
+    if (dialog.left > lanes.right || dialog.right < lanes.left || Math.max(before, behind) < leastFree)
+      return 0.5;
+    const middle = behind > before ? lanes.width - behind / 2 : before / 2;
+    return middle / lanes.width;
   }
 
   /** Looks for clicks in the selection, or in the whole file. */
