@@ -149,7 +149,7 @@ export interface ClipFade {
 export interface EnvelopePoint {
   readonly t: number;
   readonly v: number;
-  /** Where a cut has set the point on a line: that line. What is left of it sounds as it did. */
+  /** Where a cut has set the point on a line, or next to one: that line. What is left of it sounds as it did. */
   readonly on?: EnvelopeLine;
 }
 

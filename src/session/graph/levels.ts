@@ -1,4 +1,5 @@
 import { roundTo } from '../../effects/values';
+import { automationFrames } from '../../engine/mix/fader';
 import type { MixEnvelopePoint } from '../../engine/mix/graph';
 import {
   type Envelope,
@@ -77,15 +78,26 @@ export function cutPoints(
   const lineTo = (index: number) =>
     index > 0 && index < points.length ? lineThrough(points[index - 1], points[index], level) : null;
   const [leading, following] = [lineTo(next), lineTo(last + 1)];
+  /** The mixer looks beyond a cut, but not far. */
+  const isNear = ([from, to]: EnvelopeLine) =>
+    from.v !== to.v && from.t - t < automationFrames && t - to.t < automationFrames;
   const point = (v: number, ...lines: (EnvelopeLine | null)[]): EnvelopePoint => {
-    const on = lines.find((line) => line && line[0].v !== line[1].v);
+    const on = lines.find((line) => line && isNear(line));
     return on ? { t, v, on } : { t, v };
   };
-  const goesOn = leading && leading[1].t > t ? leading : following;
-  const cameFrom = following && following[0].t < t ? following : leading;
+  const goesOn = leading && leading[1].t > t ? next : last + 1;
+  const cameFrom = following && following[0].t < t ? last + 1 : next;
   return [
-    point(leading ? levelOn(leading, level, t) : (points.at(next)?.v ?? 0), goesOn),
-    point(following ? levelOn(following, level, t) : (points[Math.max(0, last)]?.v ?? 0), cameFrom),
+    point(
+      leading ? levelOn(leading, level, t) : (points.at(next)?.v ?? 0),
+      lineTo(goesOn),
+      lineTo(goesOn + 1),
+    ),
+    point(
+      following ? levelOn(following, level, t) : (points[Math.max(0, last)]?.v ?? 0),
+      lineTo(cameFrom),
+      lineTo(cameFrom - 1),
+    ),
   ];
 }
 
@@ -95,8 +107,8 @@ export function cutPoints(
  */
 export function envelopeOfPiece(points: Envelope, length: number, before: number): Envelope {
   const [first, last] = [points[0], points[points.length - 1]];
-  const begins = first.t <= 0 && first.on && first.on[0].t < 0 ? first.on.slice(0, 1) : [];
-  const ends = last.t >= length && last.on && last.on[1].t > length ? last.on.slice(1) : [];
+  const begins = (first.t <= 0 && first.on?.filter(({ t }) => t < 0)) || [];
+  const ends = (last.t >= length && last.on?.filter(({ t }) => t > length)) || [];
   return begins.length + ends.length + before === 0
     ? points
     : shiftEnvelope([...begins, ...points, ...ends], before);
