@@ -50,19 +50,23 @@ test('a seek leaves the automation alone that it passes over', async () => {
   expect(untouched).toEqual(volume.slice(3, 50));
 });
 
-test.each(['latch', 'read'] as const)(
-  'a fader that outlasts playback in "%s" leaves the beginning as it was',
-  async (mode) => {
+test.each([
+  ['latch', 'input'],
+  ['read', 'input'],
+  ['latch', 'loose'],
+] as const)(
+  'a fader that outlasts playback in "%s" leaves the beginning as it was (%s)',
+  async (mode, phase) => {
     const volume = [{ t: 0, v: 0 }];
     const { app, session, id, track, playTo } = await open({ mode, automation: { volume, pan: [] } });
     const controls = session.controls!;
     await app.play();
     await playTo(second / 4);
-    controls.set(id, 'volume', -20, 'input');
+    controls.set(id, 'volume', -20, phase);
     app.stop();
     session.setCursor(0);
     const written = track().automation.volume;
-    controls.set(id, 'volume', -30, 'input');
+    controls.set(id, 'volume', -30, phase);
     controls.set(id, 'volume', -30, 'change');
     expect(track().automation.volume).toBe(written);
     expect(written[0]).toEqual({ t: 0, v: 0 });
