@@ -23,11 +23,11 @@ test('dither is the same on every machine, and runs on over blocks and channels'
   const shaped = quantizeConstant('shaped', 1);
   const first = (bytes: Buffer) => Array.from({ length: 8 }, (_, i) => bytes.readInt16LE(i * 2));
   expect(first(triangular)).toEqual([3276, 3277, 3277, 3277, 3277, 3276, 3277, 3277]);
-  expect(first(shaped)).toEqual([3276, 3278, 3276, 3277, 3277, 3276, 3278, 3276]);
+  expect(first(shaped)).toEqual([3276, 3280, 3271, 3283, 3273, 3277, 3279, 3274]);
   expect(crc32(triangular)).toBe(0x19745236);
-  expect(crc32(shaped)).toBe(0x23c41011);
+  expect(crc32(shaped)).toBe(0x6afaa15b);
   expect(crc32(quantizeConstant('triangular', 2))).toBe(0x19976aa7);
-  expect(crc32(quantizeConstant('shaped', 2))).toBe(0x1b9fcc63);
+  expect(crc32(quantizeConstant('shaped', 2))).toBe(0x3c7f81aa);
   expect(new Set(new Int16Array(quantizeConstant('none', 1).buffer))).toEqual(new Set([3277]));
 });
 
@@ -44,4 +44,25 @@ test('samples that need no rounding stay, and no sample spoils the next', () => 
   const [infinite, ...after] = quantize([Number.POSITIVE_INFINITY, 0.1, 0.1], 16, 'shaped');
   expect(infinite).toBe(32767);
   for (const step of after) expect(Math.abs(step - 3277)).toBeLessThan(4);
+});
+
+test.each([44100, 48000, 96000])('at %i Hz, shaped noise is 15 dB quieter where ears are best', (rate) => {
+  const random = new Float32Array(16384).map((_, i) => 0.3 * Math.sin(i * i * 0.37));
+  const steps = new Int32Array(random.length);
+  /** The power of the rounding error between 2.5 and 4.5 kHz. */
+  const audibleNoise = (dither: Dither) => {
+    new Quantizer(16, 1, dither, { rate }).convert(0, random, random.length, steps);
+    let power = 0;
+    for (let frequency = 2500; frequency < 4500; frequency += 20) {
+      let [re, im] = [0, 0];
+      random.forEach((sample, i) => {
+        const angle = (2 * Math.PI * frequency * i) / rate;
+        re += (steps[i] - 32768 * sample) * Math.cos(angle);
+        im += (steps[i] - 32768 * sample) * Math.sin(angle);
+      });
+      power += re * re + im * im;
+    }
+    return 10 * Math.log10(power);
+  };
+  expect(audibleNoise('shaped')).toBeLessThan(audibleNoise('triangular') - 15);
 });

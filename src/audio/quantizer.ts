@@ -1,3 +1,5 @@
+import { designShaping, shapingOrder } from './noise-shaping';
+
 /** What happens to the rounding error when samples become whole numbers. */
 export type Dither = 'none' | 'triangular' | 'shaped';
 
@@ -24,17 +26,26 @@ export class Quantizer {
   readonly max: number;
   readonly min: number;
   readonly dither: Dither;
+  /** How much of each of the last errors is taken back, the latest first. */
+  readonly #shares: readonly number[];
+  /** The last errors of each channel. */
   readonly #errors: Float64Array;
   #seed: number;
 
-  constructor(bits: number, channels: number, dither: Dither = 'triangular', seed = 0x9e3779b9) {
+  constructor(
+    bits: number,
+    channels: number,
+    dither: Dither = 'triangular',
+    { rate = 48000, seed = 0x9e3779b9 } = {},
+  ) {
     this.bits = bits;
     this.scale = 2 ** (bits - 1);
     this.max = this.scale - 1;
     this.min = -this.scale;
     // From 24 bits up the noise is far below what any converter resolves; shaping it gains nothing.
     this.dither = dither === 'shaped' && bits >= 24 ? 'triangular' : dither;
-    this.#errors = new Float64Array(channels);
+    this.#shares = this.dither === 'shaped' ? designShaping(rate) : new Array(shapingOrder).fill(0);
+    this.#errors = new Float64Array(shapingOrder * channels);
     this.#seed = seed >>> 0 || 1;
   }
 
@@ -50,31 +61,41 @@ export class Quantizer {
     const { scale, min, max } = this;
     const dithered = this.dither !== 'none';
     const shaped = this.dither === 'shaped';
-    let error = this.#errors[channel];
+    const errors = this.#errors.subarray(shapingOrder * channel, shapingOrder * (channel + 1));
+    let [first, second, third, fourth, fifth] = errors;
+    const [a, b, c, d, e] = this.#shares;
     let seed = this.#seed;
     for (let i = 0, at = offset; i < count; i++, at += stride) {
       const value = input[i] * scale || 0;
       // As `Math.round` does, in a quarter of its time.
       let step = Math.floor(value + 0.5);
       if (Math.abs(value - step) < exactWithin) {
-        error = 0;
+        first = second = third = fourth = fifth = 0;
       } else if (dithered) {
         seed ^= seed << 13;
         seed ^= seed >>> 17;
         seed ^= seed << 5;
-        const first = seed >>> 0;
+        const draw = seed >>> 0;
         seed ^= seed << 13;
         seed ^= seed >>> 17;
         seed ^= seed << 5;
-        const noise = (first - (seed >>> 0)) / 2 ** 32;
-        const wanted = value - error;
-        step = Math.floor(wanted + noise + 0.5);
-        // Negated, so that the NaN which an infinite sample leaves is forgotten too.
-        if (shaped) error = !(Math.abs(step - wanted) <= largestError) ? 0 : step - wanted;
+        const noise = (draw - (seed >>> 0)) / 2 ** 32;
+        if (!shaped) {
+          step = Math.floor(value + noise + 0.5);
+        } else {
+          const wanted = value + a * first + b * second + c * third + d * fourth + e * fifth;
+          step = Math.floor(wanted + noise + 0.5);
+          fifth = fourth;
+          fourth = third;
+          third = second;
+          second = first;
+          // Negated, so that the NaN which an infinite sample leaves is forgotten too.
+          first = !(Math.abs(step - wanted) <= largestError) ? 0 : step - wanted;
+        }
       }
       output[at] = Math.min(max, Math.max(min, step));
     }
-    this.#errors[channel] = error;
+    errors.set([first, second, third, fourth, fifth]);
     this.#seed = seed;
   }
 }

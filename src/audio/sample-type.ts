@@ -46,7 +46,7 @@ export async function convertSampleType(
   const rounds = bits < 32 && (ratio !== 1 || recounts || bits < (state.bitDepth ?? 32));
   let channels = ratio === 1 ? state.channels : await resample(state.channels);
   if (recounts || rounds) {
-    const round = rounds ? createRounder(bits, count, dither) : null;
+    const round = rounds ? createRounder(bits, count, rate, dither) : null;
     const old = channels;
     const remake = (from: number, to: number) => {
       const samples = old.map((channel) => channel.toArray(from, to));
@@ -82,8 +82,8 @@ export function mixChannels(
 }
 
 /** Makes samples what they would be when they came back from a file of that bit depth. */
-function createRounder(bits: number, channels: number, dither?: Dither) {
-  const quantizer = new Quantizer(bits, channels, dither);
+function createRounder(bits: number, channels: number, rate: number, dither?: Dither) {
+  const quantizer = new Quantizer(bits, channels, dither, { rate });
   const steps = new Int32Array(blockFrames);
   return (samples: Float32Array, channel: number) => {
     quantizer.convert(channel, samples, samples.length, steps);

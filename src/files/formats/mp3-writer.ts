@@ -42,7 +42,9 @@ export class Mp3Writer implements AudioWriter {
   constructor(options: WriterOptions) {
     this.#options = options;
     this.#channels = options.channels === 1 ? 1 : 2;
-    this.#quantizer = new Quantizer(16, this.#channels, options.dither ?? 'none');
+    this.#quantizer = new Quantizer(16, this.#channels, options.dither ?? 'none', {
+      rate: options.sampleRate,
+    });
     const [, gain] = encoderGains.find(([highest]) => this.#bitrate <= highest) ?? [0, 1];
     this.#scale = encoderScale * gain;
     this.#samples = Array.from({ length: this.#channels }, () => new Float32Array(pieceFrames));

@@ -29,9 +29,10 @@ function takeBytes(count: number): Uint8Array<ArrayBuffer> {
 function openQuantizer(
   bits: number,
   { room, index }: SoundPiece,
-  { dither }: SoundPiece['packing'],
+  { dither, sampleRate }: SoundPiece['packing'],
 ): Quantizer {
-  return new Quantizer(bits, room.channels.length, dither, Math.imul(0x9e3779b9, index + 1));
+  const seed = Math.imul(0x9e3779b9, index + 1);
+  return new Quantizer(bits, room.channels.length, dither, { rate: sampleRate, seed });
 }
 
 /** So many frames at a time stay in the processor's own memory. */

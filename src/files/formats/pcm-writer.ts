@@ -25,10 +25,11 @@ export class PcmWriter implements AudioWriter {
   readonly #sound: Blob[] = [];
 
   constructor(options: WriterOptions, container: PcmContainer, packer = packHere()) {
-    const { bitDepth = 16, dither = 'triangular' } = options;
+    const { sampleRate, bitDepth = 16, dither = 'triangular' } = options;
     const { littleEndian, unsigned8 } = container;
     const packing = {
       kind: 'pcm',
+      sampleRate,
       bitDepth,
       float: bitDepth === 32,
       littleEndian,

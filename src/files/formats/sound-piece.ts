@@ -3,6 +3,7 @@ import type { PcmFormat } from './pcm-packer';
 
 export interface PcmPacking extends PcmFormat {
   readonly kind: 'pcm';
+  readonly sampleRate: number;
   readonly dither: Dither;
 }
 
