@@ -6,6 +6,7 @@ import { readBytes } from './formats/bytes';
 import { type ChunkFile, describeChunkFile, isChunkFile, readChunkFile } from './formats/chunk-file';
 import type { DecodeControls, DecodedAudio, FileFacts, OpenedAudio } from './formats/decoded-audio';
 import { undecodableFormat, videoExtensions } from './formats/file-types';
+import { findOggLinks } from './formats/ogg-links';
 import { decodePcm } from './formats/pcm-reader';
 import { findMp3InWav } from './formats/wav-reader';
 import { restoreWholeSteps } from './formats/whole-steps';
@@ -59,6 +60,18 @@ async function decodeChunkFile(
 }
 
 async function decodeCompressed(
+  file: Blob,
+  name: string,
+  title: string,
+  controls: DecodeControls,
+): Promise<OpenedAudio> {
+  const links = await findOggLinks(file);
+  if (links.length === 1) return decodeStream(file, name, title, controls);
+  const { joinLinks } = await import('./decode/join-links');
+  return joinLinks(links, (link, share) => decodeStream(link, name, title, share), controls);
+}
+
+async function decodeStream(
   file: Blob,
   name: string,
   title: string,

@@ -99,7 +99,7 @@ async function readTrackPieces(
   config: AudioDecoderConfig,
   reading: Reading,
   give: GivePiece,
-): Promise<Pick<SoundFacts, 'start' | 'length' | 'damaged'>> {
+): Promise<Pick<SoundFacts, 'start' | 'length' | 'isCutOff'>> {
   let last: Packet | null = null;
   const step = config.codec === 'mp3' ? mp3Step : 1;
   const runs = readRuns(readPackets(file, track, reading), await chooseRunSeconds(file), step);
@@ -115,7 +115,7 @@ async function readTrackPieces(
     });
   }
   const length = last && (await readStatedLength(file, track, last).catch((): StatedLength => ({})));
-  return { start: await findStart(track, config), length: length ?? {}, damaged: reading.isBroken };
+  return { start: await findStart(track, config), length: length ?? {}, isCutOff: reading.isBroken };
 }
 
 /**

@@ -20,8 +20,8 @@ export interface SoundFacts extends Pick<FileFacts, 'bitDepth' | 'float' | 'meta
   /** Where the first piece belongs; below 0 for what an encoder puts before the sound. */
   readonly start: number;
   readonly length: StatedLength;
-  /** Whether there is more that could not be read. */
-  readonly damaged: boolean;
+  /** Whether more follows that could not be read. */
+  readonly isCutOff: boolean;
 }
 
 /** What the browser's own decoder must know of a file that no thread can decode. */

@@ -45,7 +45,7 @@ const pieceSeconds = 60;
 export async function readFlacPieces(
   stream: FlacStream,
   give: (piece: TimedPiece) => Promise<unknown>,
-): Promise<Pick<SoundFacts, 'start' | 'length' | 'damaged'>> {
+): Promise<Pick<SoundFacts, 'start' | 'length' | 'isCutOff'>> {
   const { file, soundStart, sampleRate, channels, bitDepth, blockFrames, frames } = stream;
   const soundBytes = file.size - soundStart;
   const seconds = frames / sampleRate;
@@ -63,5 +63,5 @@ export async function readFlacPieces(
   }
   const firstFrame = await readBytes(file, soundStart, soundStart + longestHeader);
   const position = readFlacPosition(firstFrame, blockFrames) ?? 0;
-  return { start: -position / sampleRate, length: { whole: seconds }, damaged: false };
+  return { start: -position / sampleRate, length: { whole: seconds }, isCutOff: false };
 }

@@ -21,7 +21,7 @@ function piece({ value, frames = 100, position, ...place }: Sound): PlacedPiece 
 /** The stretches of equal samples, each with its length. */
 function describe(pieces: Sound[], facts: Partial<Parameters<typeof joinPieces>[1]> = {}) {
   const all = pieces.map(piece);
-  const { channels, flaw } = joinPieces(all, { start: 0, length: {}, damaged: false, ...facts });
+  const { channels, flaw } = joinPieces(all, { start: 0, length: {}, isCutOff: false, ...facts });
   const runs: [value: number, frames: number][] = [];
   for (const value of channels[0]?.toArray() ?? []) {
     if (runs.at(-1)?.[0] === value) runs.at(-1)![1]++;

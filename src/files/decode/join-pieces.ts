@@ -21,13 +21,13 @@ const shortestLoss = 0.2;
 /** The sound of a file out of its decoded pieces, with silence for what is missing and without what only fills packets. */
 export function joinPieces(
   pieces: readonly PlacedPiece[],
-  { start, length, damaged }: Pick<SoundFacts, 'start' | 'length' | 'damaged'>,
+  { start, length, isCutOff }: Pick<SoundFacts, 'start' | 'length' | 'isCutOff'>,
 ): JoinedSound {
   const { sampleRate = 0 } = pieces.find(({ decoded }) => decoded.sampleRate > 0)?.decoded ?? {};
   const first = pieces.flatMap(({ decoded }) => decoded.stretches).find(({ blocks }) => blocks.length > 0);
   if (!first) return { sampleRate, channels: [], flaw: pieces.length > 0 ? 'damaged' : undefined };
   const sound = new SoundLine(first.blocks.length);
-  let isDamaged = damaged;
+  let isDamaged = false;
   /** Where the next piece begins, in frames, and the seconds without sound before it. */
   let at = 0;
   let silence = start;
@@ -51,13 +51,13 @@ export function joinPieces(
   // Also what could not be decoded at the end has its place.
   sound.fillUpTo(at + Math.round(silence * sampleRate));
   const { whole = 0, end, padding = 0 } = length;
-  const isCutOff = sound.frames < (whole - shortestLoss) * sampleRate;
+  const isIncomplete = isCutOff || sound.frames < (whole - shortestLoss) * sampleRate;
   const stated =
     end === undefined ? sound.frames - Math.round(padding * sampleRate) : Math.round(end * sampleRate);
   return {
     sampleRate,
     channels: sound.finish(stated),
-    flaw: isCutOff ? 'incomplete' : isDamaged ? 'damaged' : undefined,
+    flaw: isIncomplete ? 'incomplete' : isDamaged ? 'damaged' : undefined,
   };
 }
 

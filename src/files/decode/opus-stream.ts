@@ -9,7 +9,7 @@ import type { PacketBatch, ReadingWatcher } from './packet-run';
 const headerMark = /^Opus(Head|Tags)/;
 
 /**
- * The packets of the first Opus stream in an Ogg file, and of those that were joined to it, of which `preSkip` frames at the start are no sound. Its pages
+ * The packets of the first Opus stream in an Ogg file, of which `preSkip` frames at the start are no sound. Its pages
  * tell where they belong, so what is damaged between them is a gap.
  */
 export async function* readOpusPackets(
@@ -31,8 +31,7 @@ export async function* readOpusPackets(
     }
     end = page.end;
     watcher.onRead(end);
-    // Another one that begins where the first has sound was joined to it.
-    if (isOpusHeader(page.body) && (serial === null || at !== null)) serial = page.serial;
+    if (serial === null && isOpusHeader(page.body)) serial = page.serial;
     if (page.serial !== serial) continue;
     const data = joiner.take(page).filter((packet) => !isOpusHeader(packet));
     if (data.length === 0) continue;

@@ -47,7 +47,7 @@ const opusHeaders = (serial: number) =>
     buildOggPage({ flags: 0, granule: 0, serial, sequence: 0, lacing: [8], body: [latin1Bytes(text)] }),
   );
 
-test('Opus packets go on from page to page, behind damage, and in a stream that was joined', async () => {
+test('Opus packets go on from page to page, and behind damage', async () => {
   const file = new Blob([
     ...opusHeaders(1),
     opusPage(1, 960, [100, 255, 255]),
@@ -55,14 +55,11 @@ test('Opus packets go on from page to page, behind damage, and in a stream that 
     new Uint8Array(1000),
     // Of the first packet only this end is left.
     opusPage(1, 9600, [40, 50], true),
-    ...opusHeaders(2),
-    opusPage(2, 960, [60]),
   ]);
   expect(await gather(readOpusPackets(file, 0, watcher))).toEqual([
     '100 at 0',
     '530 at 20',
     '30 at 40',
     '50 at 180 resumed',
-    '60 at 200',
   ]);
 });

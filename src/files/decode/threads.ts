@@ -26,7 +26,7 @@ export async function decodePcmFile(
 ): Promise<SampleChannel[]> {
   const pieces = new PieceQueue(controls);
   for (const piece of cutPcm(file, layout)) await pieces.add(piece);
-  const { channels } = await pieces.finish({ start: 0, length: {}, damaged: false });
+  const { channels } = await pieces.finish({ start: 0, length: {}, isCutOff: false });
   return Array.from({ length: layout.channels }, (_, i) => channels[i] ?? SampleChannel.empty());
 }
 
@@ -42,8 +42,8 @@ export async function decodeCompressedFile(
     { signal: controls.signal, onPart: (piece) => pieces.add(piece) },
   );
   if ('undecoded' in opened) return opened;
-  const { start, length, damaged, ...facts } = opened;
-  return { ...facts, markers: [], ...(await pieces.finish({ start, length, damaged })) };
+  const { start, length, isCutOff, ...facts } = opened;
+  return { ...facts, markers: [], ...(await pieces.finish({ start, length, isCutOff })) };
 }
 
 /** The pieces of one file, which threads decode side by side. */
@@ -70,7 +70,7 @@ class PieceQueue {
     if (this.#running.size >= mostPieces) await Promise.race(this.#running);
   }
 
-  async finish(facts: Pick<SoundFacts, 'start' | 'length' | 'damaged'>): Promise<JoinedSound> {
+  async finish(facts: Pick<SoundFacts, 'start' | 'length' | 'isCutOff'>): Promise<JoinedSound> {
     return joinPieces(await Promise.all(this.#pieces), facts);
   }
 

@@ -4,6 +4,7 @@ import { loadDsp } from '../../engine/dsp';
 import { decodeAudioFile } from '../decode-file';
 import { encodeAudio } from '../export/encode-audio';
 import { normalizeExportOptions } from '../export/export-options';
+import { joinBytes } from './bytes';
 import { FlacWriter } from './flac-writer';
 import { Mp4AudioFile } from './mp4-writer';
 import { writeWav } from './wav-file';
@@ -68,6 +69,17 @@ test.each(['mp3', 'flac', 'opus'] as const)(
     expect(cutOff.flaw).toBe(format === 'opus' ? undefined : 'incomplete');
   },
 );
+
+test('Ogg files that were joined open as one, with each sound from its first sample to its last', async () => {
+  const whole = await encodeSweep('opus');
+  const alone = (await decodeAudioFile(whole.slice().buffer, 'a.opus')).channels[0];
+  const joined = await decodeAudioFile(joinBytes([whole, whole]).buffer, 'radio.ogg');
+  expect([joined.flaw, joined.channels[0].length]).toEqual([undefined, 2 * alone.length]);
+  for (const part of [0, 1]) {
+    const at = part * alone.length;
+    expect(alone.findIndex((sample, i) => joined.channels[0][at + i] !== sample)).toBe(-1);
+  }
+});
 
 test('a WAV file opens whatever it is called', async () => {
   const samples = Float32Array.from({ length: 1000 }, (_, i) => i / 1000);

@@ -152,7 +152,7 @@ test('a file longer than what is read at a time comes out whole, with what follo
   const pieces = [...cutPcm(file, pcm)].map(async ({ piece, ...place }) => {
     return { ...place, decoded: await decodePcmPiece(piece) };
   });
-  const joined = joinPieces(await Promise.all(pieces), { start: 0, length: {}, damaged: false });
+  const joined = joinPieces(await Promise.all(pieces), { start: 0, length: {}, isCutOff: false });
   const { channels, ...expected } = readWav(bytes);
   expect(pieces.length).toBeGreaterThan(4);
   expect(facts).toEqual({ ...expected, format: 'wav' });
