@@ -21,8 +21,14 @@ export function findOverlaps({ clips }: Pick<SessionState, 'clips'>): Overlap[] 
 
 /** Whether one clip passes into the other, by what their edges say and then by the session's setting. */
 export function crossfadeAllowed({ autoCrossfade }: SessionState, out: Clip, into: Clip): boolean {
-  const edges = [out.fadeOut.xf, into.fadeIn.xf];
-  return !edges.includes(false) && (edges.includes(true) || autoCrossfade);
+  const [left, right] = [out.fadeOut.xf, into.fadeIn.xf];
+  return left !== false && right !== false && (left || right || autoCrossfade);
+}
+
+/** Where two clips of a track pass into each other, the first of which starts no later. Null: one hides the other. */
+export function crossfadeSpan(state: SessionState, first: Clip, second: Clip): FrameSpan | null {
+  const pair = pairUp(first, second);
+  return pair && crossfadeAllowed(state, pair[0], pair[1]) ? pair[2] : null;
 }
 
 /** The overlaps in which both clips are heard. */
@@ -45,17 +51,28 @@ function overlappingPairs(clips: readonly Clip[]): Pair[] {
   const pairs: Pair[] = [];
   for (const list of byTrack.values()) {
     list.sort((a, b) => a.start - b.start || a.length - b.length);
+    // Of whole clips, those that start together make no pair. Thousands may lie at one place.
+    const whole = list.every(({ fadeIn, fadeOut }) => !fadeIn.cut && !fadeOut.cut);
+    let later = 0;
     for (const [index, out] of list.entries()) {
       const end = clipEnd(out);
-      for (let i = index + 1; i < list.length && list[i].start < end; i++) {
-        const into = list[i];
-        const pair = crossfadePieces(out, into) ?? crossfadePieces(into, out);
+      while (later < list.length && list[later].start <= out.start) later++;
+      for (let i = whole ? later : index + 1; i < list.length && list[i].start < end; i++) {
+        const pair = pairUp(out, list[i]);
         if (pair) pairs.push(pair);
-        else if (clipEnd(into) > end && into.start !== out.start) pairs.push([out, into, [into.start, end]]);
       }
     }
   }
   return pairs;
+}
+
+/** Two clips in the order of their starts as those that could crossfade. */
+function pairUp(first: Clip, second: Clip): Pair | null {
+  const pieces = crossfadePieces(first, second) ?? crossfadePieces(second, first);
+  if (pieces) return pieces;
+  const end = clipEnd(first);
+  const passes = first.start < second.start && second.start < end && end < clipEnd(second);
+  return passes ? [first, second, [second.start, end]] : null;
 }
 
 function describeOverlap([out, into, [start, end]]: Pair): Overlap {

@@ -159,6 +159,11 @@ test('what an edit leaves alone stays the same object', () => {
   expect(faded.tracks[0].clips).toBe(graph.tracks[0].clips);
 });
 
+test('of ten thousand takes at one place, the top one is heard without a wait', () => {
+  const takes = session(Array.from({ length: 10_000 }, (_, take) => ({ id: `${take}` })));
+  expect(buildSessionGraph(takes, pool).graph.tracks[0].clips.map(({ id }) => id)).toEqual(['9999']);
+});
+
 test('a loop of one sample that lasts for days does not fill the memory', () => {
   const days = session([{ sourceId: 'sample', loop: true, length: 2 ** 40 }]);
   const { graph } = buildSessionGraph(days, new Map([makeSource('sample', 1, () => 0.5)]));

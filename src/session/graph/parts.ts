@@ -1,7 +1,8 @@
 import type { FrameSpan } from '../../effects/silence';
-import { activeCrossfades, cutFade } from '../edits/fades';
+import { activeCrossfades, crossfadeSpan, cutFade, type Overlap } from '../edits/fades';
 import { clipEnd, clipStackOrder, clipsOnTrack } from '../queries';
 import type { Clip, ClipFade, SessionState } from '../records';
+import { coveredClips } from './covered-clips';
 
 /** What of a clip is heard, and how it fades there. */
 export interface ClipParts {
@@ -33,50 +34,61 @@ export function clipRenderParts(state: SessionState, trackId: string): ReadonlyM
 function makeParts(state: SessionState): Map<string, ClipParts> {
   const clips = state.clips.filter(({ mute }) => !mute);
   const byId = new Map(clips.map((clip) => [clip.id, clip]));
-  const fadesIn = new Map<string, ClipFade>();
-  const fadesOut = new Map<string, ClipFade>();
-  /** The span that a pair shares without either hiding the other. */
-  const shared = new Map<string, FrameSpan>();
-  for (const { out, in: into, start, end } of activeCrossfades(state)) {
-    const [leaving, coming] = [byId.get(out)!, byId.get(into)!];
-    const whole = { length: end - start, cut: [0, 0] } as const;
-    const { curve } = coming.crossfade === 'symmetric' ? coming.fadeIn : leaving.fadeOut;
-    fadesIn.set(into, cutFade({ ...coming.fadeIn, ...whole }, coming.start - start, coming.length));
-    fadesOut.set(
-      out,
-      cutFade({ ...leaving.fadeOut, ...whole, curve }, end - clipEnd(leaving), leaving.length),
-    );
-    shared.set(pairOf(out, into), [start, end]);
+  /** The last crossfade at each edge. */
+  const before = new Map<string, Overlap>();
+  const behind = new Map<string, Overlap>();
+  for (const overlap of activeCrossfades(state)) {
+    before.set(overlap.in, overlap);
+    behind.set(overlap.out, overlap);
   }
+  const fadeIn = (clip: Clip): ClipFade => {
+    const overlap = before.get(clip.id);
+    if (!overlap) return clip.fadeIn;
+    const whole = { ...clip.fadeIn, length: overlap.end - overlap.start, cut: [0, 0] } as const;
+    return cutFade(whole, clip.start - overlap.start, clip.length);
+  };
+  const fadeOut = (clip: Clip): ClipFade => {
+    const overlap = behind.get(clip.id);
+    if (!overlap) return clip.fadeOut;
+    const coming = byId.get(overlap.in)!;
+    const { curve } = coming.crossfade === 'symmetric' ? coming.fadeIn : clip.fadeOut;
+    const whole = { ...clip.fadeOut, length: overlap.end - overlap.start, cut: [0, 0], curve } as const;
+    return cutFade(whole, overlap.end - clipEnd(clip), clip.length);
+  };
   const order = clipStackOrder(state);
-  const byStart = clips.toSorted((a, b) => a.start - b.start);
-  /** Where higher clips hide each one. */
-  const cuts = new Map(clips.map(({ id }): [string, FrameSpan[]] => [id, []]));
-  let sounding: Clip[] = [];
-  for (const clip of byStart) {
-    sounding = sounding.filter((other) => clipEnd(other) > clip.start);
-    for (const other of sounding) {
-      const [lower, upper] = order.get(other.id)! < order.get(clip.id)! ? [other, clip] : [clip, other];
-      const common = shared.get(pairOf(other.id, clip.id)) ?? shared.get(pairOf(clip.id, other.id));
-      const hidden = subtractIntervals(upper.start, clipEnd(upper), common ? [common] : []);
-      cuts.get(lower.id)!.push(...hidden);
+  const covered = coveredClips(clips, order);
+  const byStart = clips.toSorted((a, b) => a.start - b.start || a.length - b.length);
+  const ranks = byStart.map(({ id }) => order.get(id)!);
+  let last = 0;
+  /** Up to where the clips reach that start no later than each one. */
+  const reach = byStart.map((clip) => (last = Math.max(last, clipEnd(clip))));
+  /** What higher clips leave of one. Where two crossfade, neither hides the other. */
+  const partsOf = (clip: Clip, index: number) => {
+    const cuts: FrameSpan[] = [];
+    const end = clipEnd(clip);
+    let at = index;
+    while (at > 0 && reach[at - 1] > clip.start) at--;
+    for (; at < byStart.length && byStart[at].start < end; at++) {
+      const other = byStart[at];
+      const otherEnd = clipEnd(other);
+      if (ranks[at] <= ranks[index] || otherEnd <= clip.start) continue;
+      const common = at < index ? crossfadeSpan(state, other, clip) : crossfadeSpan(state, clip, other);
+      const [first, last] = common ?? [otherEnd, otherEnd];
+      if (first > Math.max(clip.start, other.start)) cuts.push([other.start, first]);
+      if (last < Math.min(end, otherEnd)) cuts.push([last, otherEnd]);
     }
-    sounding.push(clip);
-  }
+    return subtractIntervals(clip.start, end, cuts);
+  };
   return new Map(
-    byStart.map((clip) => [
+    byStart.map((clip, index) => [
       clip.id,
       {
-        parts: subtractIntervals(clip.start, clipEnd(clip), cuts.get(clip.id)!),
-        fadeIn: fadesIn.get(clip.id) ?? clip.fadeIn,
-        fadeOut: fadesOut.get(clip.id) ?? clip.fadeOut,
+        parts: covered.has(clip) ? [] : partsOf(clip, index),
+        fadeIn: fadeIn(clip),
+        fadeOut: fadeOut(clip),
       },
     ]),
   );
-}
-
-function pairOf(out: string, into: string): string {
-  return `${out} ${into}`;
 }
 
 /** What the cuts leave of a span. */
