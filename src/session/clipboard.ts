@@ -10,14 +10,14 @@ import { startPacing } from '../core/pacing';
 import { isSession } from '../core/session';
 import type { PlayedAudio } from './assistant/settings';
 import type { SessionDocument } from './document';
-import { addClips, topLevel, updateClips } from './edits/clips';
+import { addClips, topLevel } from './edits/clips';
 import { addTrack } from './edits/tracks';
-import { fitClipsToSource, trimClipsToRange } from './edits/trim';
+import { fitClipsToSource, piecesWithin } from './edits/trim';
 import { freeTrackOffset } from './insert';
 import { insertOptions } from './insert-options';
 import { resyncSession, sourceFromDocument } from './mirrors';
 import { clipSourceIds, type Pool, type PoolSource } from './pool';
-import { audioTracks, clipsInRange } from './queries';
+import { audioTracks } from './queries';
 import { type Clip, createClip, type SessionState, type Track, type TrackChannels } from './records';
 
 /** A clip as it was copied. Its start counts from where the copy begins. */
@@ -47,7 +47,8 @@ export function copySessionClips(
   range?: readonly [start: number, end: number],
 ): SessionClipboard {
   const { id: sessionId, state, sampleRate, pool } = session;
-  const copied = range ? clipsWithin(session, clips, range) : clips;
+  const lengthOf = (sourceId: string) => session.sourceLength(sourceId);
+  const copied = range ? piecesWithin(state, clips, range, lengthOf) : clips;
   const origin = range?.[0] ?? Math.min(...clips.map(({ start }) => start));
   const rows = new Map(audioTracks(state).map(({ id }, row) => [id, row]));
   const rowOf = ({ trackId }: Clip) => rows.get(trackId) ?? 0;
@@ -62,20 +63,10 @@ export function copySessionClips(
       start: clip.start - origin,
       trackOffset: rowOf(clip) - top,
       groupId: null,
+      locked: range ? false : clip.locked,
     })),
     pool: new Map([...pool].filter(([id]) => sources.has(id)).map(([id, source]) => [id, unsaved(source)])),
   };
-}
-
-function clipsWithin(
-  session: SessionDocument,
-  clips: readonly Clip[],
-  [start, end]: readonly [start: number, end: number],
-): Clip[] {
-  const ids = clips.map(({ id }) => id);
-  const state = updateClips({ ...session.state, clips }, ids, { locked: false });
-  const lengthOf = (sourceId: string) => session.sourceLength(sourceId);
-  return clipsInRange(trimClipsToRange(state, ids, start, end, lengthOf), start, end);
 }
 
 /** Where a session has stored its media is of no use to another one, unless they are still to be found there. */

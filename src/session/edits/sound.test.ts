@@ -5,9 +5,10 @@ import type { Pool } from '../pool';
 import { clipEnd } from '../queries';
 import type { SessionState } from '../records';
 import { createVideoClip } from '../video';
+import { addClips } from './clips';
 import { sessionWith } from './test-session';
 import { cutTimeFromClips, rippleDeleteTime } from './time';
-import { splitClipsAt } from './trim';
+import { piecesWithin, splitClipsAt } from './trim';
 
 const length = 24_000;
 const inaudible = 1e-5;
@@ -109,17 +110,21 @@ test.each([
   [11_500, 12_524],
   [10_000, 14_096],
   [17_200, 20_912],
-])(
-  'what lies before and behind the frames from %i to %i stays as it was when they are taken out',
-  (from, to) => {
-    const heard = hear(rippleDeleteTime(mix, from, to));
-    expect(difference(whole, heard, 0, from - cell), 'before').toBeLessThan(inaudible);
-    expect(difference(whole, heard, to + cell, length, from - to), 'behind').toBeLessThan(inaudible);
-    const cut = hear(cutTimeFromClips(mix, from, to));
-    expect(difference(whole, cut, 0, from - cell)).toBeLessThan(inaudible);
-    expect(difference(whole, cut, to + cell)).toBeLessThan(inaudible);
-  },
-);
+])('the frames from %i to %i are taken out, copied and pasted, and all sounds as it was', (from, to) => {
+  const heard = hear(rippleDeleteTime(mix, from, to));
+  expect(difference(whole, heard, 0, from - cell), 'before').toBeLessThan(inaudible);
+  expect(difference(whole, heard, to + cell, length, from - to), 'behind').toBeLessThan(inaudible);
+  const cut = cutTimeFromClips(mix, from, to);
+  const rest = hear(cut);
+  expect(difference(whole, rest, 0, from - cell)).toBeLessThan(inaudible);
+  expect(difference(whole, rest, to + cell)).toBeLessThan(inaudible);
+  const pieces = piecesWithin(mix, mix.clips, [from, to]);
+  const pasted = addClips(
+    cut,
+    pieces.map((clip) => ({ ...clip, id: `copy of ${clip.id}` })),
+  );
+  expect(difference(whole, hear(pasted), from + cell, to - cell)).toBeLessThan(inaudible);
+});
 
 test('a cut next to a place that was silenced does not click', () => {
   const volumeEnv = lane([4856, 0], [5000, -96], [7000, -96], [7144, 0]);

@@ -1,8 +1,9 @@
 import { newId } from '../../core/documents/new-id';
+import type { FrameSpan } from '../../effects/silence';
 import { clamp } from '../../effects/values';
 import { shiftEnvelope } from '../graph/levels';
 import { type ClipParts, clipRenderParts } from '../graph/parts';
-import { clipEnd } from '../queries';
+import { clipEnd, clipsInRange } from '../queries';
 import type { Clip, ClipEdge, ClipFade, Envelope, SessionState, TrackLevel } from '../records';
 import { replaceClips, updateClips } from './clips';
 import { cropEnvelope, splitEnvelope } from './envelopes';
@@ -69,6 +70,21 @@ export function splitClipsAt(
     (clip) => splitClip(clip, frame, heardFades(state, clip), sourceLength) ?? clip,
   );
   return refuseNewCrossfades(state, split);
+}
+
+/** What clips play between two frames, as pieces that sound as the clips do there. */
+export function piecesWithin(
+  state: SessionState,
+  clips: readonly Clip[],
+  [start, end]: FrameSpan,
+  sourceLength?: SourceLengths,
+): Clip[] {
+  return clipsInRange({ clips }, start, end).map((clip) => {
+    const { fadeIn, fadeOut } = heardFades(state, clip);
+    const [begun] = splitClip(clip, end, { fadeIn, fadeOut }) ?? [clip];
+    const ended = begun === clip ? fadeOut : begun.fadeOut;
+    return splitClip(begun, start, { fadeIn, fadeOut: ended }, sourceLength)?.[1] ?? begun;
+  });
 }
 
 /** The fades of a clip as one hears them: those of its crossfades where it has any. */
