@@ -173,18 +173,33 @@ export interface EffectDefinition<Values = EffectValues, Extra = unknown> {
   readonly tasks?: EffectTasks<Values>;
 }
 
+/** The parameters whose controls count only under a condition. */
+type Conditions<Values> = { readonly [Id in keyof Values]?: (values: Values) => boolean };
+
 type Definition<Params extends readonly EffectParam[], Extra> = Omit<
   EffectDefinition<ValuesOf<Params>, Extra>,
   'params' | 'presets' | 'defaults'
 > & {
   readonly params: Params;
   readonly presets?: readonly EffectPreset<ValuesOf<Params>>[];
+  readonly enabledIf?: Conditions<ValuesOf<Params>>;
 };
 
 /** All that uses the effect knows its parameters: a misspelt one does not compile. */
-export function defineEffect<const Params extends readonly EffectParam[], Extra = unknown>(
-  definition: Definition<Params, Extra>,
-): EffectDefinition<ValuesOf<Params>, Extra> {
-  const defaults = Object.fromEntries(definition.params.map((param) => [param.id, param.default]));
-  return { presets: [], defaults: defaults as ValuesOf<Params>, ...definition };
+export function defineEffect<const Params extends readonly EffectParam[], Extra = unknown>({
+  params,
+  enabledIf = {},
+  ...definition
+}: Definition<Params, Extra>): EffectDefinition<ValuesOf<Params>, Extra> {
+  const defaults = Object.fromEntries(params.map((param) => [param.id, param.default]));
+  const conditions = new Map<string, EffectParam['enabledIf']>(Object.entries(enabledIf));
+  return {
+    presets: [],
+    defaults: defaults as ValuesOf<Params>,
+    params: params.map((param): EffectParam => {
+      const condition = conditions.get(param.id);
+      return condition ? { ...param, enabledIf: condition } : param;
+    }),
+    ...definition,
+  };
 }

@@ -10,7 +10,7 @@ export interface LinkGroup {
 }
 
 /** A switch called "link" or "linked" links the parameters before it that are alike in unit and range. */
-export function linkGroups({ params }: EffectDefinition): LinkGroup[] {
+export function linkGroups({ params }: Pick<EffectDefinition, 'params'>): LinkGroup[] {
   return params.flatMap(({ id, type }, index) => {
     if (type !== 'bool' || !/^link(ed)?$/i.test(id)) return [];
     const before = params.slice(0, index).filter((param): param is NumberParam => param.type === 'number');
@@ -23,22 +23,20 @@ export function linkGroups({ params }: EffectDefinition): LinkGroup[] {
 }
 
 /** The values once a parameter was moved, with those that are linked to it moved as far. */
-export function setLinkedValue(
-  definition: EffectDefinition,
-  values: EffectValues,
+export function setLinkedValue<Values extends EffectValues>(
+  definition: Pick<EffectDefinition, 'params'>,
+  values: Values,
   id: string,
   raw: unknown,
   groups = linkGroups(definition),
-): EffectValues {
+): Values {
   const param = definition.params.find((each) => each.id === id);
   if (!param) return values;
-  const moved: Record<string, unknown> = { ...values, [id]: coerceParam(param, raw) };
+  const value = coerceParam(param, raw);
   const group = groups.find(({ link, ids }) => ids.includes(id) && values[link]);
-  const change = Number(moved[id]) - Number(values[id]);
-  if (!group || !Number.isFinite(change)) return moved;
-  for (const other of definition.params) {
-    if (other === param || !group.ids.includes(other.id)) continue;
-    moved[other.id] = coerceParam(other, Number(values[other.id]) + change);
-  }
-  return moved;
+  const change = Number(value) - Number(values[id]);
+  if (!group || !Number.isFinite(change)) return { ...values, [id]: value };
+  const linked = definition.params.filter((other) => group.ids.includes(other.id));
+  const moved = linked.map((other) => [other.id, coerceParam(other, Number(values[other.id]) + change)]);
+  return { ...values, ...Object.fromEntries(moved), [id]: value };
 }

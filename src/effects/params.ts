@@ -38,6 +38,7 @@ interface ParamFields {
   readonly order?: number;
   /** Not in the form, yet among the values and in the kernel's list. */
   readonly hidden?: boolean;
+  /** Definitions list these conditions apart, where the values are known. */
   enabledIf?(values: EffectValues): boolean;
   readonly description?: string;
   /** Labels for the two ends of a slider. */
@@ -110,7 +111,7 @@ export type ValuesOf<Params extends readonly EffectParam[]> = {
   readonly [Each in Params[number] as Each['id']]: Each['default'];
 };
 
-type Extra<Of extends EffectParam> = Partial<Omit<Of, 'id' | 'type'>>;
+type Extra<Of extends EffectParam> = Partial<Omit<Of, 'id' | 'type' | 'enabledIf'>>;
 
 export function numberParam<const Id extends string>(
   id: Id,

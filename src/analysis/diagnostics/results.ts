@@ -1,13 +1,17 @@
 import type { AudioDocument } from '../../audio/audio-document';
 import type { AudioState } from '../../audio/state';
 import { dbToGain } from '../../core/ui/decibels';
-import { type ClickSearchValues, clickDetectSettings } from '../../effects/clicks';
+import { declicker } from '../../effects/catalogue/click-repair';
+import { declipper } from '../../effects/catalogue/declipper';
+import { deleteSilence } from '../../effects/catalogue/silence';
+import { clickDetectSettings } from '../../effects/clicks';
 import type { EffectValues } from '../../effects/params';
 import type { FrameSpan } from '../../effects/silence';
+import { normalizeValues } from '../../effects/values';
 import type { Diagnostic } from './diagnostic-list';
 import { markProblems } from './mark';
 import { type DiagnosticProblem, findTouched, shiftRemainingProblems } from './problems';
-import { type DeclipValues, declickProblems, declipProblems } from './repair';
+import { declickProblems, declipProblems } from './repair';
 import { type DiagnosticsJob, withRunner } from './runner';
 import { type DiagnosticScanResult, scanDiagnostic } from './scan';
 import { deleteSilences } from './silences';
@@ -43,7 +47,7 @@ export async function actOnProblems(
     case 'declicker':
       return repairClicks(found, chosen, job);
     case 'declipper': {
-      const settings = values as unknown as DeclipValues;
+      const settings = normalizeValues(declipper, values);
       const { gain } = settings;
       const repaired = await declipProblems(state, chosen, settings, info.level!, range, job);
       // The range is lowered once. What is left lies lower by now, and is looked for there.
@@ -56,7 +60,11 @@ export async function actOnProblems(
       };
     }
     case 'deleteSilence': {
-      const { state: shorter, removed } = deleteSilences(state, chosen, Number(values.keep));
+      const { state: shorter, removed } = deleteSilences(
+        state,
+        chosen,
+        normalizeValues(deleteSilence, values).keep,
+      );
       const left = shiftRemainingProblems(found.problems, removed, ids);
       return { ...found, state: shorter, problems: left, removed };
     }
@@ -91,7 +99,7 @@ async function repairClicks(
 ): Promise<FoundProblems> {
   const { diagnostic, values, range } = found;
   const [start, end] = range;
-  const { passes, oversample } = clickDetectSettings(values as unknown as ClickSearchValues);
+  const { passes, oversample } = clickDetectSettings(normalizeValues(declicker, values));
   let { state } = found;
   let open = chosen;
   await withRunner(job, async (runner) => {

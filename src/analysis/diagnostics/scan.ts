@@ -1,5 +1,8 @@
 import type { SampleChannel } from '../../audio/samples';
 import { gainToDb } from '../../core/ui/decibels';
+import { clickPopEliminator, declicker } from '../../effects/catalogue/click-repair';
+import { declipper } from '../../effects/catalogue/declipper';
+import { deleteSilence, markAudio } from '../../effects/catalogue/silence';
 import {
   type ClickCurves,
   type ClickSearchValues,
@@ -9,6 +12,7 @@ import {
   clickMaxRun,
   clickStrength,
 } from '../../effects/clicks';
+import type { EffectDefinition } from '../../effects/definition';
 import type { EffectValues } from '../../effects/params';
 import { pieceFrames } from '../../effects/pieces';
 import {
@@ -19,6 +23,7 @@ import {
   type SilenceValues,
   silenceBlockSize,
 } from '../../effects/silence';
+import { normalizeValues } from '../../effects/values';
 import { type DiagnosticProblem, type Hit, mergeProblems } from './problems';
 import { type DiagnosticsJob, type DiagnosticsRunner, withRunner, workThrough } from './runner';
 
@@ -54,18 +59,26 @@ interface Scan<Values> extends Omit<ScanRequest, 'runner' | 'values'> {
 
 type Scanner<Values> = (scan: Scan<Values>) => Promise<DiagnosticScanResult>;
 
-const scanners = new Map<string, Scanner<never>>([
-  ['declicker', findClicks],
-  ['clickPop', findClicksAndPops],
+const scanners = new Map<string, Scanner<EffectValues>>([
+  ['declicker', scanFor(declicker, findClicks)],
+  ['clickPop', scanFor(clickPopEliminator, findClicksAndPops)],
   ['levels', measureLevels],
-  ['declipper', findClipping],
-  ['deleteSilence', findSilentRanges],
-  ['markAudio', findSounds],
+  ['declipper', scanFor(declipper, findClipping)],
+  ['deleteSilence', scanFor(deleteSilence, findSilentRanges)],
+  ['markAudio', scanFor(markAudio, findSounds)],
 ]);
+
+/** A scan that goes by the values of an effect. */
+function scanFor<Values>(
+  effect: EffectDefinition<Values>,
+  find: Scanner<NoInfer<Values>>,
+): Scanner<EffectValues> {
+  return (scan) => find({ ...scan, values: normalizeValues(effect, scan.values) });
+}
 
 /** Looks for one kind of problem in a range. Only a few blocks of it are copied at a time. */
 export async function scanDiagnostic({ values, ...request }: ScanRequest): Promise<DiagnosticScanResult> {
-  const scan = scanners.get(request.effect) as Scanner<unknown> | undefined;
+  const scan = scanners.get(request.effect);
   if (!scan) throw new Error(`Unknown diagnostic "${request.effect}".`);
   return withRunner(request, (runner) => scan({ ...request, runner, values }));
 }

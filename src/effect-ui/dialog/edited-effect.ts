@@ -7,9 +7,9 @@ import { coerceParam, normalizeValues, valuesEqual } from '../../effects/values'
 import type { EffectDialogContext, ReadoutListener } from '../editor';
 import { MovingControl } from '../moving-control';
 
-export interface EditedEffectOptions {
+export interface EditedEffectOptions<Values> {
   readonly app: App;
-  readonly def: EffectDefinition;
+  readonly def: EffectDefinition<Values>;
   readonly values?: EffectValues;
   readonly doc?: AudioDocument | null;
   readonly slotId?: string | null;
@@ -19,19 +19,19 @@ export interface EditedEffectOptions {
  * An effect while it is being set up: its values, and whoever follows them until that ends. What editors use may be
  * taken out of it and passed on.
  */
-export class EditedEffect implements EffectDialogContext {
+export class EditedEffect<Values extends EffectValues = EffectValues> implements EffectDialogContext<Values> {
   readonly app: App;
-  readonly def: EffectDefinition;
+  readonly def: EffectDefinition<Values>;
   readonly doc: AudioDocument | null;
   readonly range: readonly [start: number, end: number] | null;
   readonly slotId: string | null;
-  #values: EffectValues;
+  #values: Values;
   readonly #links: LinkGroup[];
-  readonly #moving = new MovingControl();
-  readonly #listeners: ((values: EffectValues) => void)[] = [];
+  readonly #moving = new MovingControl<Values>();
+  readonly #listeners: ((values: Values) => void)[] = [];
   #closing: (() => void)[] = [];
 
-  constructor({ app, def, values, doc = null, slotId = null }: EditedEffectOptions) {
+  constructor({ app, def, values, doc = null, slotId = null }: EditedEffectOptions<Values>) {
     this.app = app;
     this.def = def;
     this.doc = doc;
@@ -41,11 +41,11 @@ export class EditedEffect implements EffectDialogContext {
     this.#links = linkGroups(def);
   }
 
-  get values(): EffectValues {
+  get values(): Values {
     return this.#values;
   }
 
-  readonly set = (id: string, value: unknown): void => {
+  readonly set: EffectDialogContext<Values>['set'] = (id, value) => {
     const param = this.def.params.find((each) => each.id === id);
     if (param?.type === 'number') {
       const start = this.#moving.startOf(id, this.#values);
@@ -60,7 +60,7 @@ export class EditedEffect implements EffectDialogContext {
     this.#change(normalizeValues(this.def, values));
   }
 
-  readonly subscribe = (listener: (values: EffectValues) => void): void => {
+  readonly subscribe: EffectDialogContext<Values>['subscribe'] = (listener) => {
     this.#listeners.push(listener);
   };
 
@@ -87,7 +87,7 @@ export class EditedEffect implements EffectDialogContext {
   }
 
   /** Answers with the record that holds these values now. */
-  #change(values: EffectValues): EffectValues {
+  #change(values: Values): Values {
     if (valuesEqual(values, this.#values)) return this.#values;
     this.#values = values;
     // A listener may change them again. Those after it hear of the last values only.

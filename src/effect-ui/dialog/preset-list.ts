@@ -27,7 +27,7 @@ export interface PresetList {
  * place in the presets of `owner`, such as where a generated sound goes, stays as it is when one is chosen.
  */
 export function createPresetList(
-  effect: EditedEffect,
+  effect: Pick<EditedEffect, 'app' | 'def' | 'values' | 'load' | 'subscribe'>,
   entry: HTMLElement,
   owner: Adjustable = effect.def,
 ): PresetList {

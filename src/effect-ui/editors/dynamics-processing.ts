@@ -1,8 +1,9 @@
 import { buildElement } from '../../core/ui/element';
 import { buildIconButton } from '../../core/ui/icon-button';
+import { dynamicsProcessing } from '../../effects/catalogue/dynamics-processing';
 import { monotoneCurveAt } from '../../effects/filter-design';
 import type { TransferPoint } from '../../effects/params';
-import type { EffectEditorFactory } from '../editor';
+import { defineEffectEditor } from '../editor';
 import { follow, fxBar, paramCheckbox, paramOf } from '../form/bound-controls';
 import { transferCurveEditor } from '../graphs/transfer-curve';
 import './dynamics-processing.css';
@@ -15,65 +16,62 @@ import {
 } from './transfer-points';
 
 /** The transfer curve with tools for its points, and what each of its segments does in words. */
-export function createDynamicsCurveEditor({ id = 'curve' } = {}): EffectEditorFactory {
-  return (context) => {
-    const param = paramOf(context, id, 'transfer');
-    const points = () => context.values[id] as readonly TransferPoint[];
-    const hasSpline = context.def.params.some((each) => each.id === 'spline');
-    const curve = transferCurveEditor({
-      id,
-      spline: hasSpline ? { id: 'spline', at: monotoneCurveAt } : undefined,
-    })(context)!;
-    const focusedPoint = () =>
-      [...curve.querySelectorAll('.plot-handle')].indexOf(document.activeElement as Element);
+export const createDynamicsCurveEditor = defineEffectEditor(dynamicsProcessing, {}, (context) => {
+  const param = paramOf(context, 'curve', 'transfer');
+  const points = () => context.values.curve;
+  const curve = transferCurveEditor<typeof context.values>({
+    id: 'curve',
+    spline: { id: 'spline', at: monotoneCurveAt },
+  })(context)!;
+  const focusedPoint = () =>
+    [...curve.querySelectorAll('.plot-handle')].indexOf(document.activeElement as Element);
 
-    const tool = (icon: string, label: string, title: string, change: () => readonly TransferPoint[]) =>
-      buildIconButton(icon, label, {
-        title,
-        // The point in use keeps the focus, since it is the one that is meant.
-        onmousedown: (event: MouseEvent) => event.preventDefault(),
-        onclick: () => context.set(id, change()),
-      });
-    const remove = tool('minus', 'Remove a point', 'Remove the focused point (or the last inner point)', () =>
-      removeTransferPoint(points(), focusedPoint()),
-    );
-    const spline = hasSpline && paramCheckbox(context, 'spline');
-    if (spline) spline.title = 'Bend the curve smoothly through its points';
-    const tools = fxBar(
-      tool('plus', 'Add a point', 'Add a point in the middle of the longest segment', () =>
-        addTransferPoint(points()),
-      ),
-      remove,
-      tool(
-        'flip-vertical-2',
-        'Invert the curve',
-        'Invert the curve: compression becomes expansion and back',
-        () => invertTransferCurve(points(), param.min, param.max),
-      ),
-      tool('rotate-ccw', 'Reset the curve', 'Reset the curve', () => structuredClone(param.default)),
-      spline,
-    );
-
-    const rows = buildElement('tbody');
-    follow(context, () => {
-      remove.disabled = points().length <= 2;
-      rows.replaceChildren(
-        ...transferSegments(points()).map(({ ratio, type, threshold }, i) =>
-          buildElement(
-            'tr',
-            [i + 1, formatRatio(ratio), type, threshold].map((text) => buildElement('td', text)),
-          ),
-        ),
-      );
+  const tool = (icon: string, label: string, title: string, change: () => readonly TransferPoint[]) =>
+    buildIconButton(icon, label, {
+      title,
+      // The point in use keeps the focus, since it is the one that is meant.
+      onmousedown: (event: MouseEvent) => event.preventDefault(),
+      onclick: () => context.set('curve', change()),
     });
-    const head = ['Segment', 'Ratio', 'Type', 'Threshold'].map((name) =>
-      buildElement('th', { scope: 'col' }, name),
+  const remove = tool('minus', 'Remove a point', 'Remove the focused point (or the last inner point)', () =>
+    removeTransferPoint(points(), focusedPoint()),
+  );
+  const spline = paramCheckbox(context, 'spline');
+  spline.title = 'Bend the curve smoothly through its points';
+  const tools = fxBar(
+    tool('plus', 'Add a point', 'Add a point in the middle of the longest segment', () =>
+      addTransferPoint(points()),
+    ),
+    remove,
+    tool(
+      'flip-vertical-2',
+      'Invert the curve',
+      'Invert the curve: compression becomes expansion and back',
+      () => invertTransferCurve(points(), param.min, param.max),
+    ),
+    tool('rotate-ccw', 'Reset the curve', 'Reset the curve', () => structuredClone(param.default)),
+    spline,
+  );
+
+  const rows = buildElement('tbody');
+  follow(context, () => {
+    remove.disabled = points().length <= 2;
+    rows.replaceChildren(
+      ...transferSegments(points()).map(({ ratio, type, threshold }, i) =>
+        buildElement(
+          'tr',
+          [i + 1, formatRatio(ratio), type, threshold].map((text) => buildElement('td', text)),
+        ),
+      ),
     );
-    return buildElement(
-      'div.dynamics-curve',
-      curve,
-      tools,
-      buildElement('table.transfer-segments', buildElement('thead', buildElement('tr', head)), rows),
-    );
-  };
-}
+  });
+  const head = ['Segment', 'Ratio', 'Type', 'Threshold'].map((name) =>
+    buildElement('th', { scope: 'col' }, name),
+  );
+  return buildElement(
+    'div.dynamics-curve',
+    curve,
+    tools,
+    buildElement('table.transfer-segments', buildElement('thead', buildElement('tr', head)), rows),
+  );
+});

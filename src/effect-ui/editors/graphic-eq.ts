@@ -1,20 +1,20 @@
 import { buildElement } from '../../core/ui/element';
 import { graphicEq10 } from '../../effects/catalogue/graphic-eq';
 import type { EffectDefinition } from '../../effects/definition';
-import type { EffectValues, NumberParam } from '../../effects/params';
+import type { NumberParam } from '../../effects/params';
 import { clamp } from '../../effects/values';
-import { defineEffectEditor, type EffectEditorFactory } from '../editor';
+import { defineEffectEditor, type EffectDialogContext, type EffectEditorFactory } from '../editor';
 import { buildParamRow, fxGroup, paramControls, paramHotNumber } from '../form/bound-controls';
 import { buildParamForm, type ParamForm } from '../form/param-form';
 import { eqCurveEditor } from '../graphs/eq-curve';
 
 /** How far the sliders go up and down when they have a range of so many dB. */
-function reachOf(range: unknown): number {
-  return Number(range) / 2;
+function reachOf(range: number): number {
+  return range / 2;
 }
 
 /** The bands as they are set within a range. */
-export function graphicEqBandParams({ params }: EffectDefinition, range: unknown): NumberParam[] {
+export function graphicEqBandParams({ params }: EffectDefinition, range: number): NumberParam[] {
   const reach = clamp(reachOf(range), 3, 24);
   return params.flatMap((param) =>
     param.type === 'number' && param.section === 'Bands' ? [{ ...param, min: -reach, max: reach }] : [],
@@ -25,17 +25,19 @@ export function graphicEqBandParams({ params }: EffectDefinition, range: unknown
 export function createGraphicEqEditor(dialogClass = ''): EffectEditorFactory {
   return defineEffectEditor(graphicEq10, { hides: true, dialogClass }, (context) => {
     const { def } = context;
+    /** Knows each band only by its id. */
+    const bands: EffectDialogContext = context;
     const sliders = buildElement('div.param-form');
-    let shownRange: unknown;
+    let shownRange: number;
     let form: ParamForm;
 
-    const build = ({ range }: EffectValues) => {
+    const build = ({ range }: typeof context.values) => {
       shownRange = range;
       const params = graphicEqBandParams(def, range);
       form = buildParamForm(
         { params, layout: { vertical: ['Bands'] } },
         () => context.values,
-        (id, value) => context.set(id, value),
+        (id, value) => bands.set(id, value),
       );
       sliders.replaceChildren(form.el);
     };
@@ -43,10 +45,10 @@ export function createGraphicEqEditor(dialogClass = ''): EffectEditorFactory {
     context.subscribe((values) => {
       const reach = reachOf(values.range);
       const beyond = graphicEqBandParams(def, values.range).find(
-        ({ id }) => Math.abs(Number(values[id])) > reach + 1e-9,
+        ({ id }) => Math.abs(Number(bands.values[id])) > reach + 1e-9,
       );
       // Each change comes back here, for the next band and in the end for the form.
-      if (beyond) context.set(beyond.id, Math.sign(Number(values[beyond.id])) * reach);
+      if (beyond) bands.set(beyond.id, Math.sign(Number(bands.values[beyond.id])) * reach);
       else if (values.range !== shownRange) build(values);
       else form.refresh(values);
     });

@@ -72,7 +72,7 @@ const editors: Readonly<Record<string, EffectEditorFactory>> = {
 
 /** The same for effects that ask for an editor by name. */
 const displays: readonly (readonly [Parameters<typeof displayEditors.set>[0], EffectEditorFactory])[] = [
-  ['dynamicsProcessing', createDynamicsCurveEditor()],
+  ['dynamicsProcessing', createDynamicsCurveEditor],
   ['deesser', createDeesserView],
   ['multiband', createMultibandView],
   ['scientific', createScientificFilterView],

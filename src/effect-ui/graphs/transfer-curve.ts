@@ -2,27 +2,27 @@ import { readCssVar } from '../../core/ui/colors';
 import { buildElement } from '../../core/ui/element';
 import { drawPlotLine } from '../../core/ui/plot/plot';
 import { resamplePoints } from '../../effects/envelope-points';
-import type { EnvelopePoint, TransferPoint } from '../../effects/params';
+import type { EffectValues, EnvelopePoint, ParamId, TransferPoint } from '../../effects/params';
 import { roundTo } from '../../effects/values';
 import type { EffectEditorFactory } from '../editor';
 import { createEnvelopeEditor } from './envelope-editor';
 import './graphs.css';
 
-export interface TransferCurveOptions {
-  /** The parameter that holds the points. Default "curve". */
-  id?: string;
+export interface TransferCurveOptions<Values = EffectValues> {
+  /** The parameter that holds the points. */
+  id: ParamId<Values>;
   /** The switch that bends the curve, and the shape that it then has. */
-  spline?: { readonly id: string; at(points: readonly TransferPoint[], x: number): number };
+  spline?: { readonly id: ParamId<Values>; at(points: readonly TransferPoint[], x: number): number };
 }
 
 /** How long the level stays on the curve once nothing is heard any more. */
 const levelMs = 600;
 
 /** What comes out for each level that goes in, drawn by points. While the effect plays, a dot shows its level. */
-export function transferCurveEditor({
-  id = 'curve',
+export function transferCurveEditor<Values = EffectValues>({
+  id,
   spline,
-}: TransferCurveOptions = {}): EffectEditorFactory {
+}: TransferCurveOptions<Values>): EffectEditorFactory {
   return (context) => {
     const param = context.def.params.find((each) => each.id === id);
     const { min: low = -100, max: high = 0 } = param?.type === 'transfer' ? param : {};

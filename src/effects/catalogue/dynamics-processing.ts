@@ -6,7 +6,6 @@ import {
   boolParam,
   choiceParam,
   decibelParam,
-  type EffectValues,
   frequencyParam,
   inSection,
   type TransferPoint,
@@ -14,8 +13,6 @@ import {
   transfer,
   transferParam,
 } from '../params';
-
-const bandIsLimited = ({ bandLimit }: EffectValues) => bandLimit === true;
 
 export const dynamicsProcessing = defineEffect({
   id: 'dynamicsProcessing',
@@ -35,12 +32,13 @@ export const dynamicsProcessing = defineEffect({
     ]),
     ...inSection('Detector Band', [
       boolParam('bandLimit', 'Band Limit Detector'),
-      frequencyParam('lowCut', 'Low Cut', 20, 20000, 100, { enabledIf: bandIsLimited }),
-      frequencyParam('highCut', 'High Cut', 20, 20000, 10000, { enabledIf: bandIsLimited }),
+      frequencyParam('lowCut', 'Low Cut', 20, 20000, 100),
+      frequencyParam('highCut', 'High Cut', 20, 20000, 10000),
     ]),
     decibelParam('makeup', 'Make-up Gain', -30, 30, 0, { section: 'Output' }),
     boolParam('spline', 'Spline Curves', false, { hidden: true }),
   ],
+  enabledIf: { lowCut: ({ bandLimit }) => bandLimit, highCut: ({ bandLimit }) => bandLimit },
   // biome-ignore format: a preset stays on as few lines as it fills
   presets: [
     { name: 'Compressor 3:1', values: { curve: transfer([-100, -100], [-20, -20], [0, -13.3]) } },

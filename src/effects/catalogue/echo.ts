@@ -1,11 +1,9 @@
 import { frequencyLabel, shortFrequencyLabel } from '../band-labels';
 import { defineEffect } from '../definition';
-import { boolParam, decibelParam, type EffectValues, inSection, percentParam, timeParam } from '../params';
+import { boolParam, decibelParam, inSection, percentParam, timeParam } from '../params';
 import { feedbackTailFrames } from '../ringing';
 
 const bands = ['eq0', 'eq1', 'eq2', 'eq3', 'eq4', 'eq5', 'eq6', 'eq7'] as const;
-
-const isUnlocked = ({ lock }: EffectValues) => !lock;
 
 /** The equalizer's gains from 100 Hz to 12.8 kHz. */
 function equalizer(...gains: readonly number[]) {
@@ -26,9 +24,9 @@ export const echo = defineEffect({
       percentParam('leftLevel', 'Echo Level', 60),
     ]),
     ...inSection('Right Channel', [
-      timeParam('rightDelay', 'Delay Time', 1, 5000, 300, { enabledIf: isUnlocked }),
-      percentParam('rightFeedback', 'Feedback', 40, { enabledIf: isUnlocked }),
-      percentParam('rightLevel', 'Echo Level', 60, { enabledIf: isUnlocked }),
+      timeParam('rightDelay', 'Delay Time', 1, 5000, 300),
+      percentParam('rightFeedback', 'Feedback', 40),
+      percentParam('rightLevel', 'Echo Level', 60),
     ]),
     boolParam('lock', 'Lock Left and Right', true),
     boolParam('bounce', 'Echo Bounce'),
@@ -40,6 +38,11 @@ export const echo = defineEffect({
     ),
     percentParam('dry', 'Dry Level', 100),
   ],
+  enabledIf: {
+    rightDelay: ({ lock }) => !lock,
+    rightFeedback: ({ lock }) => !lock,
+    rightLevel: ({ lock }) => !lock,
+  },
   // biome-ignore format: a preset stays on as few lines as it fills
   presets: [
     { name: 'Default', values: {} },

@@ -1,5 +1,5 @@
 import { frequencyLabel, shortFrequencyLabel } from '../band-labels';
-import { defineEffect, type EffectDefinition } from '../definition';
+import { defineEffect } from '../definition';
 import {
   cascadeResponseDb,
   correctGraphicEqGains,
@@ -28,7 +28,7 @@ const presets: Readonly<Record<string, (frequency: number) => number>> = {
   'Treble Cut': (f) => (f >= 6000 ? -10 * Math.min(1, octaves(4000, f) / 2) : 0),
 };
 
-function graphicEq(kind: number, bands: readonly number[], spacing: number): EffectDefinition {
+function graphicEq(kind: number, bands: readonly number[], spacing: number) {
   const count = bands.length;
   const q = octaveSpacingQ(spacing);
   const ends: Readonly<Record<number, string>> = { 0: '<', [count - 1]: '>' };

@@ -40,7 +40,7 @@ export const multibandCompressor = defineEffect({
       timeParam('limRelease', 'Release', 10, 1000, 100, { order: 2 }),
     ]),
     ...inSection('Options', [
-      boolParam('brickwall', 'Brickwall Limiter', true, { enabledIf: ({ limiter }) => limiter === true }),
+      boolParam('brickwall', 'Brickwall Limiter', true),
       boolParam('link', 'Link Channels', true),
     ]),
     timeParam('limAttack', 'Attack', 0.1, 50, 5, { section: 'Limiter', order: 1 }),
@@ -49,6 +49,7 @@ export const multibandCompressor = defineEffect({
       boolParam('spectrum', 'Spectrum on Input'),
     ]),
   ],
+  enabledIf: { brickwall: ({ limiter }) => limiter },
   // biome-ignore format: a preset stays on as few lines as it fills
   presets: [
     { name: 'Default', values: {} },

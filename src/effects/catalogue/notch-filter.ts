@@ -1,26 +1,16 @@
 import { defineEffect } from '../definition';
 import { cascadeResponseDb, notchCutBiquad } from '../filter-design';
-import {
-  boolParam,
-  choiceParam,
-  decibelParam,
-  type EffectValues,
-  frequencyParam,
-  sectionParams,
-} from '../params';
+import { boolParam, choiceParam, decibelParam, frequencyParam, sectionParams } from '../params';
 
 /** The Q of each width. */
 const widths = [60, 20, 8, 3];
 
 const notches = ['band1', 'band2', 'band3', 'band4', 'band5', 'band6'] as const;
 
-/** Gains of the others follow the first notch when they are fixed to it. */
-const hasOwnGain = ({ fixGains }: EffectValues) => !fixGains;
-
 const notch = (frequency: number, first = false) => [
   boolParam('on', 'On', first),
   frequencyParam('freq', 'Frequency', 10, 20000, frequency),
-  decibelParam('gain', 'Gain', -90, 0, -30, first ? {} : { enabledIf: hasOwnGain }),
+  decibelParam('gain', 'Gain', -90, 0, -30),
 ];
 
 function notchPreset(name: string, frequencies: readonly number[], gain: number, width: number) {
@@ -51,6 +41,14 @@ export const notchFilter = defineEffect({
     ...sectionParams('Notch 6', 'band6', notch(360)),
     boolParam('ultraQuiet', 'Ultra-Quiet'),
   ],
+  // Gains of the others follow the first notch when they are fixed to it.
+  enabledIf: {
+    band2Gain: ({ fixGains }) => !fixGains,
+    band3Gain: ({ fixGains }) => !fixGains,
+    band4Gain: ({ fixGains }) => !fixGains,
+    band5Gain: ({ fixGains }) => !fixGains,
+    band6Gain: ({ fixGains }) => !fixGains,
+  },
   presets: [
     notchPreset('Mains Hum 60 Hz', [60, 120, 180, 240, 300, 360], -30, 1),
     notchPreset('Mains Hum 50 Hz', [50, 100, 150, 200, 250, 300], -30, 1),

@@ -1,16 +1,6 @@
 import { defineEffect } from '../definition';
-import {
-  boolParam,
-  choiceParam,
-  type EffectValues,
-  frequencyParam,
-  numberParam,
-  percentParam,
-} from '../params';
+import { boolParam, choiceParam, frequencyParam, numberParam, percentParam } from '../params';
 import { pitchFftSize } from '../pitch';
-
-const isAutomatic = ({ autoSplice }: EffectValues) => autoSplice === true;
-const isManual = ({ autoSplice }: EffectValues) => !autoSplice;
 
 export const pitchShifter = defineEffect({
   id: 'pitchShifter',
@@ -20,12 +10,18 @@ export const pitchShifter = defineEffect({
   params: [
     numberParam('semitones', 'Semitones', -24, 24, 0, 'st', { step: 1 }),
     numberParam('cents', 'Cents', -100, 100, 0, 'ct', { step: 1 }),
-    choiceParam('precision', 'Precision', ['Low', 'Medium', 'High'], 1, { enabledIf: isAutomatic }),
-    boolParam('formants', 'Preserve Formants', false, { enabledIf: isAutomatic }),
+    choiceParam('precision', 'Precision', ['Low', 'Medium', 'High'], 1),
+    boolParam('formants', 'Preserve Formants', false),
     boolParam('autoSplice', 'Use Automatic Settings', true),
-    frequencyParam('splice', 'Splicing Frequency', 10, 200, 48, { enabledIf: isManual }),
-    percentParam('overlap', 'Overlapping', 30, { min: 1, max: 50, step: 0.1, enabledIf: isManual }),
+    frequencyParam('splice', 'Splicing Frequency', 10, 200, 48),
+    percentParam('overlap', 'Overlapping', 30, { min: 1, max: 50, step: 0.1 }),
   ],
+  enabledIf: {
+    precision: ({ autoSplice }) => autoSplice,
+    formants: ({ autoSplice }) => autoSplice,
+    splice: ({ autoSplice }) => !autoSplice,
+    overlap: ({ autoSplice }) => !autoSplice,
+  },
   presets: [
     { name: 'Unchanged', values: {} },
     { name: 'Up an Octave', values: { semitones: 12 } },

@@ -15,27 +15,29 @@ export const scientificFilter = defineEffect({
   params: [
     choiceParam('type', 'Type', ['Butterworth', 'Chebyshev', 'Bessel'], 0, { order: -2 }),
     choiceParam('mode', 'Mode', ['Low Pass', 'High Pass', 'Band Pass', 'Band Stop'], 0, { order: -2 }),
-    numberParam('order', 'Order', 1, 8, 4, '', { step: 1, enabledIf: ({ designBy }) => designBy !== 1 }),
+    numberParam('order', 'Order', 1, 8, 4, '', { step: 1 }),
     frequencyParam('cutoff', 'Cutoff', 10, 20000, 1000, { order: 1 }),
     frequencyParam('highCutoff', 'High Cutoff', 10, 20000, 4000, {
       order: 1,
-      enabledIf: ({ mode }) => mode === bandPass || mode === bandStop,
     }),
     decibelParam('ripple', 'Passband Ripple', 0.01, 6, 1, {
       step: 0.01,
       order: 1,
-      enabledIf: ({ type }) => type === chebyshev,
     }),
     decibelParam('gain', 'Master Gain', -50, 50, 0, { order: 1 }),
     choiceParam('designBy', 'Design By', ['Order', 'Transition Bandwidth'], 0, {
       order: -1,
       control: 'radio',
     }),
-    frequencyParam('transition', 'Transition Bandwidth', 1, 10000, 1000, {
-      enabledIf: ({ designBy }) => designBy === 1,
-    }),
+    frequencyParam('transition', 'Transition Bandwidth', 1, 10000, 1000),
     decibelParam('stopAtten', 'Stop Attenuation', 3, 120, 40, { step: 1 }),
   ],
+  enabledIf: {
+    order: ({ designBy }) => designBy !== 1,
+    highCutoff: ({ mode }) => mode === bandPass || mode === bandStop,
+    ripple: ({ type }) => type === chebyshev,
+    transition: ({ designBy }) => designBy === 1,
+  },
   // biome-ignore format: a preset stays on as few lines as it fills
   presets: [
     { name: 'Smooth Low Pass 8 kHz', values: { type: bessel, mode: lowPass, cutoff: 8000 } },

@@ -22,10 +22,9 @@ export const soundRemover = defineEffect({
     boolParam('speech', 'Enhance for Speech'),
     numberParam('contentPasses', 'Content Refinement Passes', 1, 150, 40, '', { step: 1 }),
     boolParam('enhanced', 'Enhanced Suppression'),
-    percentParam('suppression', 'Suppression Strength', 50, {
-      enabledIf: ({ enhanced }) => enhanced === true,
-    }),
+    percentParam('suppression', 'Suppression Strength', 50),
   ],
+  enabledIf: { suppression: ({ enhanced }) => enhanced },
   // biome-ignore format: a preset stays on as few lines as it fills
   presets: [
     { name: 'Default', values: {} },

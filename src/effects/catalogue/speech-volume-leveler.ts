@@ -13,20 +13,16 @@ export const speechVolumeLeveler = defineEffect({
     percentParam('amount', 'Leveling Amount', 60),
     ...inSection('Advanced', [
       boolParam('gate', 'Noise Gate', true),
-      decibelParam('gateThreshold', 'Noise Gate Threshold', -80, -20, -50, {
-        enabledIf: ({ gate }) => gate === true,
-      }),
+      decibelParam('gateThreshold', 'Noise Gate Threshold', -80, -20, -50),
       timeParam('attack', 'Attack Time', 10, 2000, 300),
       timeParam('release', 'Release Time', 100, 10000, 1500),
       decibelParam('maxBoost', 'Maximum Boost', 0, 36, 15),
       decibelParam('maxCut', 'Maximum Cut', 0, 36, 15),
     ]),
-    decibelParam('dynamicRange', 'Target Dynamic Range', 10, 80, 45, {
-      step: 1,
-      enabledIf: ({ boostLow }) => !boostLow,
-    }),
+    decibelParam('dynamicRange', 'Target Dynamic Range', 10, 80, 45, { step: 1 }),
     boolParam('boostLow', 'Boost Low Signals'),
   ],
+  enabledIf: { gateThreshold: ({ gate }) => gate, dynamicRange: ({ boostLow }) => !boostLow },
   // biome-ignore format: a preset stays on as few lines as it fills
   presets: [
     { name: 'Default', values: {} },

@@ -1,5 +1,4 @@
 import { contentHash } from '../kernel-data';
-import type { EffectValues } from '../params';
 import { getLoadedImpulse, longestImpulseSeconds, prepareLoadedImpulse } from './loaded-impulses';
 import { type ImpulseValues, impulseLength, roomPresets, synthesizeImpulse } from './rooms';
 
@@ -47,7 +46,10 @@ export function reverbImpulseLength(values: ImpulseValues, rate: number): number
 }
 
 /** The file that has a reverb's impulse response; null for the rooms. */
-export function impulseFileOf({ impulse, impulseName }: EffectValues): string | null {
+export function impulseFileOf({
+  impulse,
+  impulseName,
+}: { readonly [Id in keyof ImpulseValues]?: unknown }): string | null {
   return impulse === loadedImpulseIndex && typeof impulseName === 'string' && impulseName
     ? impulseName
     : null;

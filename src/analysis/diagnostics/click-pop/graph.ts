@@ -41,7 +41,6 @@ const handles = curves.flatMap((curve) =>
 
 /** Each click by the level around it and by its strength, under two curves whose corners can be dragged. */
 export function createClickGraph(session: ClickPopSession): { el: HTMLElement; refresh(): void } {
-  const curveValues = () => session.effect.values as unknown as ClickCurves;
   const plot = createPlot(
     'click-graph',
     'Detection thresholds over level, with the clicks found',
@@ -50,9 +49,9 @@ export function createClickGraph(session: ClickPopSession): { el: HTMLElement; r
       const y = (strength: number) => height - margin.bottom - strengthPlace(strength) * (height - ends);
       drawScales(context, width, height, x, y);
       drawClicks(context, session, (click) => [x(click.db!), Math.max(margin.top, y(click.level))]);
-      const { verify } = curveValues();
+      const { verify } = session.effect.values;
       for (const curve of curves) {
-        const points = clickLevelPoints(curveValues(), curve);
+        const points = clickLevelPoints(session.effect.values, curve);
         const line = [{ db: quietest, t: points[0].t }, ...points, { db: 0, t: points[2].t }];
         drawPlotLine(
           context,
@@ -85,13 +84,13 @@ export function createClickGraph(session: ClickPopSession): { el: HTMLElement; r
           ArrowLeft: [levelId, -step],
         }[key] as [keyof ClickCurves, number] | undefined) ?? [];
       if (!changed) return false;
-      session.set({ [changed]: Number(curveValues()[changed]) + by! });
+      session.set({ [changed]: Number(session.effect.values[changed]) + by! });
       return true;
     },
   });
 
   const refresh = () => {
-    const values = curveValues();
+    const values = session.effect.values;
     corners.show(
       handles.map(({ curve, id, levelId, label }) => ({
         label,

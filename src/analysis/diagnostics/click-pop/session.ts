@@ -5,15 +5,14 @@ import type { App } from '../../../core/app';
 import { countOf } from '../../../core/count-of';
 import { EditedEffect } from '../../../effect-ui/dialog/edited-effect';
 import { lastValues, rememberValues } from '../../../effect-ui/presets';
+import { clickPopEliminator } from '../../../effects/catalogue/click-repair';
 import {
-  type ClickCurves,
   clickClassifier,
   clickDetectLevel,
   clickThresholds,
   suggestClickLevels,
 } from '../../../effects/clicks';
-import type { EffectValues } from '../../../effects/params';
-import { getEffect } from '../../../effects/registry';
+import type { ParamId } from '../../../effects/params';
 import { InlineJob } from '../inline-job';
 import type { DiagnosticProblem } from '../problems';
 import { fillGaps } from '../repair';
@@ -21,13 +20,15 @@ import { selectProblem, zoomToProblem } from '../reveal';
 import type { DiagnosticsRunner } from '../runner';
 import { type DiagnosticScanResult, scanDiagnostic } from '../scan';
 
+export type ClickValues = typeof clickPopEliminator.defaults;
+
 export interface ClickScan {
   /** What the clicks are places in. Null once something else than their repair has changed it. */
   readonly state: AudioState | null;
   /** All that were found, whatever the curves say of them. */
   readonly clicks: readonly DiagnosticProblem[];
   /** As they were when the scan began. */
-  readonly values: EffectValues;
+  readonly values: ClickValues;
 }
 
 /** The longest selection that is filled as a single click, in frames. */
@@ -38,13 +39,13 @@ const leastFree = 60;
 
 /** What decides over clicks that were found, and what decides how they are found. */
 const curveKeys = /^(level|detect|reject)(Min|Avg|Max)$|^(verify|crackle)$/;
-const searchKeys = ['runSize', 'oversample', 'bigPops'];
+const searchKeys = ['runSize', 'oversample', 'bigPops'] as const;
 
 /** The clicks of one file while they are looked for, chosen and repaired. */
 export class ClickPopSession {
   readonly app: App;
   readonly document: AudioDocument;
-  readonly effect: EditedEffect;
+  readonly effect: EditedEffect<ClickValues>;
   readonly job: InlineJob;
   readonly title: string;
   readonly #runner: DiagnosticsRunner | undefined;
@@ -58,7 +59,7 @@ export class ClickPopSession {
   chosen: ReadonlySet<string> = new Set();
 
   constructor(app: App, document: AudioDocument, onChange: () => void, runner?: DiagnosticsRunner) {
-    const def = getEffect('clickPopEliminator')!;
+    const def = clickPopEliminator;
     this.app = app;
     this.document = document;
     this.title = def.name.replace(' (process)', '');
@@ -68,7 +69,9 @@ export class ClickPopSession {
     this.#onChange = onChange;
     let before = this.effect.values;
     this.effect.subscribe((values) => {
-      const changed = Object.keys(values).filter((key) => values[key] !== before[key]);
+      const changed = (Object.keys(values) as ParamId<ClickValues>[]).filter(
+        (key) => values[key] !== before[key],
+      );
       before = values;
       this.#followValues(changed);
       onChange();
@@ -81,7 +84,7 @@ export class ClickPopSession {
   }
 
   /** Changes several values at once. */
-  set(changes: EffectValues): void {
+  set(changes: Partial<ClickValues>): void {
     this.effect.load({ ...this.effect.values, ...changes });
   }
 
@@ -131,8 +134,7 @@ export class ClickPopSession {
       this.job.say('The audio is silent: no levels to measure.');
       return;
     }
-    const values = this.effect.values as unknown as Parameters<typeof clickThresholds>[0];
-    this.set({ ...levels, ...(all ? clickThresholds(values) : {}) });
+    this.set({ ...levels, ...(all ? clickThresholds(this.effect.values) : {}) });
     const { levelMax, levelAvg, levelMin } = levels;
     this.job.say(`Levels: maximum ${levelMax} dB, average ${levelAvg} dB, minimum ${levelMin} dB.`);
     if (all) await this.findClicks();
@@ -149,7 +151,7 @@ export class ClickPopSession {
     const clicks = list.filter(({ id }) => this.chosen.has(id));
     if (clicks.length === 0) return;
     const count = countOf(clicks.length, 'click');
-    const oversample = Number(this.effect.values.oversample) / 100;
+    const oversample = this.effect.values.oversample / 100;
     if (!(await this.#fill(clicks, 'Repairing...', `Repair ${count}`, oversample))) return;
     rememberValues(this.app.prefs, this.effect.def, this.effect.values);
     const repaired = new Set(clicks);
@@ -244,16 +246,16 @@ export class ClickPopSession {
     return [...state.channels.keys()].filter((channel) => channelMask?.[channel] ?? true);
   }
 
-  #followValues(changed: readonly string[]): void {
+  #followValues(changed: readonly ParamId<ClickValues>[]): void {
     const isCurve = changed.some((key) => curveKeys.test(key));
-    if (!this.scan || !(isCurve || changed.some((key) => searchKeys.includes(key)))) return;
+    if (!this.scan || !(isCurve || searchKeys.some((key) => changed.includes(key)))) return;
     if (isCurve) this.#classify();
     if (!this.job.running) this.job.say(this.#summary());
   }
 
   /** Lists the clicks that the curves let through, and ticks those to repair. */
   #classify(): void {
-    const classify = clickClassifier(this.effect.values as unknown as ClickCurves);
+    const classify = clickClassifier(this.effect.values);
     const chosen = new Set<string>();
     this.list = this.scan!.clicks.filter(({ id, level, db, core }) => {
       const sort = classify({ strength: level, db: db!, core: core! });
@@ -270,8 +272,8 @@ export class ClickPopSession {
     if (searchKeys.some((key) => values[key] !== scanned[key])) {
       return 'Settings changed: scan again to update the list.';
     }
-    const floor = clickDetectLevel(scanned as unknown as ClickCurves);
-    if (clickDetectLevel(values as unknown as ClickCurves) < floor - 1e-9) {
+    const floor = clickDetectLevel(scanned);
+    if (clickDetectLevel(values) < floor - 1e-9) {
       return 'The Detect curve is below the last scan: scan again to find weaker clicks.';
     }
     const { length } = this.list;
