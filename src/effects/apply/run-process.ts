@@ -18,7 +18,7 @@ export async function runProcess<Values extends EffectValues>(
   def: EffectDefinition<Values>,
   channels: readonly SampleChannel[],
   rate: number,
-  { values, doc = null, ...options }: ProcessOptions = {},
+  { values, doc = null, ...options }: ProcessOptions<Values> = {},
 ): Promise<RangeResult> {
   const extra = def.context?.(doc);
   const work = { type: 'effect', id: def.id, values: { ...effectDefaults(def), ...values }, extra } as const;
