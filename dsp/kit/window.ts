@@ -5,7 +5,6 @@ export const hannWindow = 0;
 export const hammingWindow = 1;
 export const blackmanWindow = 2;
 export const blackmanHarrisWindow = 3;
-export const rectangularWindow = 4;
 
 /** Writes a periodic window of `size` floats: its copies at size / 4 apart add up to a constant. */
 export function writeWindow(target: usize, size: i32, shape: i32): void {

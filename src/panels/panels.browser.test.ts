@@ -82,9 +82,9 @@ describe('Properties', () => {
     app.propertySections = [
       () => buildElement('div', buildPropertySection('Video', [['Frame Rate', '25 fps']])),
     ];
-    app.emit('properties');
+    app.emit('active', app.active);
     await userEvent.click(page.getByRole('button', { name: 'Video' }));
-    app.emit('properties');
+    app.emit('active', app.active);
     await nextFrame();
     await expect.element(page.getByText('25 fps')).not.toBeVisible();
     expect(app.prefs.get('propertiesCollapsed')).toEqual(['Video']);

@@ -37,7 +37,6 @@ export function createPropertiesPanel(app: App): PanelInstance {
   }
 
   app.on('active', redraw);
-  app.on('properties', redraw);
   app.on('prefs', (key) => {
     if (timeFormatPrefKeys.has(key)) redraw();
   });
@@ -103,11 +102,4 @@ function createFileSection(app: App) {
       return el;
     },
   };
-}
-
-declare module '../core/services' {
-  interface AppEvents {
-    /** What a document's own property sections show has changed, such as the selected clips. */
-    properties: [];
-  }
 }

@@ -2,7 +2,7 @@ import { describe, expect, it } from 'vitest';
 import { sine } from '../../../dsp/effects/test-effect';
 import { clickPopEliminator, declicker } from '../catalogue/click-repair';
 import { declipper } from '../catalogue/declipper';
-import { dsp, runOver } from '../test-range';
+import { runOver } from '../test-range';
 
 /** Longer than what is repaired at once. */
 const length = 600_000;
@@ -14,10 +14,6 @@ for (const at of places) clicked.fill(0.9, at, at + 3);
 const largestError = (a: Float32Array, b: Float32Array) =>
   a.reduce((most, sample, i) => Math.max(most, Math.abs(sample - b[i])), 0);
 
-const copy = dsp.copyIn(clicked);
-const hasDetector = dsp.x.rs_declick(copy.ptr, copy.n, 8, 8, 32, 0.5, 1) > 0;
-copy.free();
-
 describe.each([declicker, clickPopEliminator])('$name', (effect) => {
   it('leaves clean audio as it is', async () => {
     const { channels, progress } = await runOver(effect, [tone, tone]);
@@ -25,7 +21,7 @@ describe.each([declicker, clickPopEliminator])('$name', (effect) => {
     expect(progress.at(-1)).toBe(1);
   });
 
-  it.runIf(hasDetector)('repairs clicks, also where two pieces meet', async () => {
+  it('repairs clicks, also where two pieces meet', async () => {
     const { channels } = await runOver(effect, [clicked]);
     expect(largestError(channels[0], tone)).toBeLessThan(0.01);
   });

@@ -17,14 +17,13 @@ async function learn(samples: Float32Array): Promise<SoundModel> {
 
 const whistle = sine(3000, -20, rate);
 const model = await learn(whistle);
-const isLearned = model.bases.w.some((value) => value > 0);
 
 it('learns an example in mono', () => {
   expect(model).toMatchObject({ rate, seconds: 1, bases: { fft: 2048, k: 2, learnIters: 100 } });
   expect(model.bases.w).toHaveLength(2 * 1025);
 });
 
-it.runIf(isLearned)('takes the sound out of others, also where two pieces meet', async () => {
+it('takes the sound out of others, also where two pieces meet', async () => {
   const length = 560_000;
   const noise = pinkNoise(length);
   const whistling = sine(3000, -20, length);

@@ -6,17 +6,14 @@ import { stretchPitch } from '../catalogue/stretch-pitch';
 import type { EffectDefinition } from '../definition';
 import { envelope } from '../params';
 import { pitchBendRange } from '../pitch';
-import { dsp, runOver } from '../test-range';
+import { runOver } from '../test-range';
 import { envelopeCurve } from './time-pitch';
 
 const rate = 44100;
 const length = 10 * rate;
 const tone = sine(440, -12, length, rate);
 
-const engine = dsp.x.tp_new(2, 1, rate, 1, 1, 1, 0);
-if (engine) dsp.x.tp_free(engine);
-
-describe.runIf(engine)('time and pitch', () => {
+describe('time and pitch', () => {
   it.each<[string, EffectDefinition, Record<string, unknown>, number, number]>([
     ['stretches music', stretchPitch, { stretch: 150 }, 661_500, 440],
     ['stretches speech', stretchPitch, { algorithm: 1, stretch: 80 }, 352_800, 440],
