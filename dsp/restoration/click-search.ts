@@ -24,6 +24,7 @@ const jumpShare: f32 = 0.25;
 const newSound: f32 = 3;
 const before = 1024;
 const behind = 128;
+const fewestBefore = 16;
 const closest = 24;
 /**
  * A long run begins a stroke where the sound gets this many times as loud, judged by so many samples on each side. Less
@@ -257,7 +258,12 @@ export class ClickSearch {
     const count = min(before, start - 1);
     const first = end + 1 + clickTaps;
     const following = min(behind, this.length - first);
-    if (count < 4 * clickTaps || following < clickTaps) return false;
+    if (following < clickTaps) return false;
+    // Right after the beginning there is too little to learn from, and recordings of single strokes begin there.
+    if (count < fewestBefore) return true;
+    if (count < 4 * clickTaps) {
+      return this.motion(end + 1, following / 2) > newSound * this.motion(start - 1 - count, count);
+    }
     const heard = min(behind, count - clickTaps);
     const last = start - 1 - heard;
     if (this.motion(end + 1, following / 2) > newSound * this.motion(last, heard)) return true;
