@@ -15,7 +15,7 @@ type Samples = Float32Array<ArrayBuffer>;
 type Channel = Pick<DspBuffer<Samples>, 'ptr' | 'n' | 'view'>;
 
 /** What is surely a click: so short, so far above what is asked for, and so many times louder than what is beside it. */
-const sure = { longest: 26, level: 2, louder: 2.5 };
+const sure = { longest: 26, level: 4, louder: 2.5 };
 
 /** How alike the changes are that one click asks for in two channels. */
 const leastLikeness = 0.9;
@@ -52,12 +52,11 @@ function repairClick(
     channels[c].view().slice(start, end).map((sample, i) => sample - before[c][i]); // biome-ignore format: one step
   const mend = (c: number) => mendClick(dsp, channels[c], [start, count], clickMargin(count, core));
   const rebuild = (c: number) => fillGap(dsp, channels[c], [start, count]);
-  const isSurelyClick = (c: number) =>
-    level > sure.level &&
-    core <= sure.longest &&
-    changeIn(c).some(
-      (change) => Math.abs(change) > sure.louder * levelBeside(channels[c].view(), start, end),
-    );
+  const isSurelyClick = (c: number) => {
+    if (level <= sure.level || core > sure.longest) return false;
+    const limit = sure.louder * levelBeside(channels[c].view(), start, end);
+    return changeIn(c).some((change) => Math.abs(change) > limit);
+  };
 
   const gone = listed.filter((c) => mend(c) || (rebuild(c) && isSurelyClick(c)));
   const changes = gone.map(changeIn);
