@@ -84,13 +84,12 @@ export class SessionBackup {
 
   async backup(session: SessionDocument): Promise<BackupManifest> {
     const begun = Date.now();
-    const { path: place = '' } = session.source;
-    const stored = [...session.pool.values()].flatMap(({ savedPath }) => savedPath ?? []);
-    const { text, media: needed } = serializeSession(session, {
-      shareFiles: true,
-      folder: cloudParentPath(place),
-      own: new Set(stored),
-    });
+    // Its own media keep their names, under which they are found again.
+    const { path: place } = session.source;
+    const folder = place && cloudParentPath(place);
+    const stored = [...session.pool.values()].map(({ savedPath = '' }) => savedPath);
+    const own = new Set(folder ? stored.filter((path) => path.startsWith(`${folder}/`)) : []);
+    const { text, media: needed } = serializeSession(session, { shareFiles: true, folder, own });
     const used = [...session.usedSources].flatMap((id) => session.pool.get(id) ?? []);
     const media: BackupMedia[] = [];
     this.#using.clear();
