@@ -1,13 +1,15 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import { page } from 'vitest/browser';
-import type { AudioDocument } from '../../audio/audio-document';
+import { type AudioDocument, openAudioDocuments } from '../../audio/audio-document';
 import { Autosave } from '../../files/autosave/autosave';
 import { offerUnsaved, registerAutosave } from '../../files/autosave/registration';
 import { AutosaveStore } from '../../files/autosave/store';
 import { registerFiles } from '../../files/registration';
 import { reportStoredFile } from '../../files/replaced-files';
 import { installLocalSdk } from '../../host/local-sdk';
+import { registerRecording } from '../../recording/registration';
 import type { SessionDocument } from '../../session/document';
+import { updateTrack } from '../../session/edits/tracks';
 import { createChannel, openAudio } from '../../waveform/commands/test-app';
 import { saveSession } from '../files/save';
 import { showSession } from '../test-session';
@@ -186,6 +188,34 @@ test('after a crash, a session has the newest sound of each file, in its old pla
   const written = write.mock.lastCall![0].map((file) => file.path);
   expect(written.sort()).toEqual([path, `${folder}/Bass.wav`, `${folder}/Take.wav`]);
   expect(next.app.documents.filter(({ dirty }) => dirty)).toEqual([]);
+});
+
+test('a take is backed up at once, and comes back on its track instead of as a file', async () => {
+  const left = await openStored('recorded');
+  registerRecording(left.app);
+  const [{ id }] = left.session.state.tracks;
+  left.session.history.amend(updateTrack(left.session.state, id, { arm: true }));
+  left.session.markSaved();
+  left.session.setCursor(48_000);
+  await left.app.commands.run('transport.record');
+  await expect.poll(() => left.app.recorder!.take?.length ?? 0).toBeGreaterThan(48_000);
+  await left.app.commands.run('transport.stop');
+  const isBackedUp = async () => (await left.backups.list()).some(({ tab }) => tab === 'recorded');
+  await expect.poll(isBackedUp).toBe(true);
+
+  const next = await openStored('after');
+  const { app, backups } = next;
+  app.sessionBackup = backups;
+  const copies = (await app.autosave!.check()).filter((copy) => copy.session === 'recorded');
+  const inSessions = await app.multitrack!.takesInBackups();
+  expect(copies.map(({ key }) => inSessions.has(key))).toEqual([true]);
+  const [manifest] = await backups.check();
+  const restored = await backups.restore(manifest, { afterCrash: true });
+  const [, clip] = restored.state.clips;
+  expect([clip.trackId, clip.start]).toEqual([id, 48_000]);
+  expect(restored.sourceLength(clip.sourceId)).toBe(left.session.sourceLength(clip.sourceId));
+  const names = openAudioDocuments(app).map(({ name, dirty }) => [name, dirty]);
+  expect(names).toContainEqual(['Track 1_Take.wav', true]);
 });
 
 test('a restored session asks before it replaces what was saved after its backup', async () => {
