@@ -10,7 +10,10 @@ import {
 } from './mix/sources';
 import type { MixerCommand } from './threads/mixer-messages';
 
-/** What `supply` sends at a time. Many tracks need their next chunks in the same moment, but not at once. */
+/**
+ * What goes to and fro at a time. Many tracks are done with a chunk in the same moment and need the next one, but each
+ * message costs the audio thread time that sound needs.
+ */
 const chunksAtOnce = 8;
 /** Arrays of so many chunks are kept to be filled again. */
 const mostSpare = 128;
@@ -49,17 +52,20 @@ export class SourceFeed {
     for (const { key, index } of inOrder.slice(0, chunksAtOnce)) this.#sendChunk(key, index, sources);
   }
 
-  /** Takes back all that tracks do not play within the windows. */
+  /** Takes back some of what tracks do not play within the windows. */
   takeBack(tracks: readonly PackedTrack[], windows: readonly FrameRange[]): void {
     const wanted = new Map([...this.#held.keys()].map((key) => [key, new Set<number>()]));
     for (const { start, end } of windows) {
       visitChunks(tracks, start, end, (key, index) => wanted.get(key)?.add(index));
     }
+    let left = chunksAtOnce;
     for (const [key, held] of this.#held) {
       for (const index of held) {
+        if (left === 0) return;
         if (wanted.get(key)!.has(index)) continue;
         held.delete(index);
         this.#post({ type: 'drop', key, index });
+        left--;
       }
       if (held.size === 0) this.#held.delete(key);
     }

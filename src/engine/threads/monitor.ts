@@ -55,10 +55,11 @@ export class Monitor {
 
   watch(outputs: readonly Float32Array[], mixer: Mixer, effects: EffectHost | null, moment: Moment): void {
     const [left, right = left] = outputs;
-    const peaks = [peakOf(left), peakOf(right)];
-    this.silence = Math.max(...peaks) < inaudible ? this.silence + left.length : 0;
-    this.#left = Math.max(this.#left, peaks[0]);
-    this.#right = Math.max(this.#right, peaks[1]);
+    const leftPeak = peakOf(left);
+    const rightPeak = peakOf(right);
+    this.silence = leftPeak < inaudible && rightPeak < inaudible ? this.silence + left.length : 0;
+    this.#left = Math.max(this.#left, leftPeak);
+    this.#right = Math.max(this.#right, rightPeak);
     if (this.tapping) this.#tap(left, right, moment.frame);
     if (this.#meters.passes(left.length)) this.#post(this.#readMeters(mixer, moment));
     if (effects && this.#readouts.passes(left.length)) {
