@@ -13,12 +13,10 @@ const linearPrediction: i32 = 1;
 
 /** Rebuilt tops rise to at most this many times the level at which they were cut. */
 const highest: f32 = 3;
-/** Where a curve alone would lead further above that level than this many times it, tops are seldom any higher. */
-const highestCurve: f32 = 1;
 
 /**
- * Rebuilds what was cut off at `level`, in place: runs of at least `shortest` samples. `method` is 0 for a curve that
- * goes on as the sound around it does, and 1 for what a predictor makes of that curve.
+ * Rebuilds what was cut off at `level`, in place: runs of at least `shortest` samples. `method` is 0 for cubic
+ * curves, led to where a quick prediction expects the sound, and 1 for a thorough prediction as it is.
  */
 export function rs_declip(samples: usize, length: i32, level: f32, shortest: i32, method: i32): i32 {
   if (length <= 0 || !(level > 0)) return 0;
@@ -26,8 +24,13 @@ export function rs_declip(samples: usize, length: i32, level: f32, shortest: i32
   const declipper = new Declipper(samples, length, level);
   const found = declipper.find(max(1, shortest));
   if (found > 0) {
-    declipper.bend(method != linearPrediction);
-    if (method == linearPrediction) declipper.predict();
+    declipper.bend();
+    if (method == linearPrediction) {
+      declipper.predict(thorough);
+    } else {
+      declipper.predict(quick);
+      declipper.smooth();
+    }
   }
   freeInstance(closeInstance(declipper));
   return found;
@@ -38,7 +41,8 @@ const cut: u8 = 1;
 /** Samples that are found together. */
 const block = 4096;
 /** Taps of the predictors, round by round. */
-const taps: StaticArray<i32> = [192, 384];
+const thorough: StaticArray<i32> = [192, 384];
+const quick: StaticArray<i32> = [128];
 /** How much further out than the curve a prediction may lie. */
 const mostPredicted: f32 = 1.5;
 
@@ -88,36 +92,50 @@ class Declipper {
   }
 
   /**
-   * Leads a cubic curve across each run that leaves its ends as the sound arrives there. Unless it is `isFinal`, it may
-   * rise too high: predictors learn more from that than from tops that are missing.
+   * Leads a cubic curve across each run that leaves its ends as the sound arrives there. It may rise too high:
+   * predictors learn more from that than from tops that are missing.
    */
-  bend(isFinal: bool): void {
+  bend(): void {
     for (let start = 0; start < this.length; start++) {
       if (!this.isCut(start)) continue;
-      const side: f32 = floatAt(this.original, start) > 0 ? 1 : -1;
-      let end = start + 1;
-      while (end < this.length && this.isCut(end) && floatAt(this.original, end) * side > 0) end++;
-      const span = <f32>(end - start + 1);
-      let rise = this.slopeTowards(start, -1, end - start, side);
-      let fall = this.slopeTowards(end - 1, 1, end - start, side);
-      if (isFinal) {
-        rise = min(rise, this.flattestWay(start, -1, end - start, side));
-        fall = min(fall, this.flattestWay(end - 1, 1, end - start, side));
-        const height: f32 = (span / 8) * (rise + fall);
-        const share = min<f32>(1, (highestCurve * this.level) / max<f32>(height, 1e-20));
-        rise *= share;
-        fall *= share;
-      }
-      const left = start > 0 ? floatAt(this.original, start - 1) * side : this.level;
-      const right = end < this.length ? floatAt(this.original, end) * side : this.level;
-      for (let i = start; i < end; i++) {
-        const t = <f32>(i - start + 1) / span;
-        const u: f32 = 1 - t;
-        const top: f32 =
-          left * u * u * (1 + 2 * t) + right * t * t * (1 + 2 * u) + u * t * span * (rise * u + fall * t);
-        this.raise(i, top * side, highest * this.level);
-      }
+      const end = this.endOfTop(start);
+      const side = this.sideOf(start);
+      const rise = this.slopeTowards(start, -1, end - start, side);
+      const fall = this.slopeTowards(end - 1, 1, end - start, side);
+      this.draw(start, end, rise, fall);
       start = end - 1;
+    }
+  }
+
+  private sideOf(place: i32): f32 {
+    return floatAt(this.original, place) > 0 ? 1 : -1;
+  }
+
+  /** Where the samples end that were cut off together, on one side. */
+  private endOfTop(start: i32): i32 {
+    const side = this.sideOf(start);
+    let end = start + 1;
+    while (end < this.length && this.isCut(end) && floatAt(this.original, end) * side > 0) end++;
+    return end;
+  }
+
+  /** How far out the sound is at a place beside a run. */
+  private heightAt(place: i32, side: f32): f32 {
+    return place >= 0 && place < this.length ? floatAt(this.original, place) * side : this.level;
+  }
+
+  /** Draws the cubic curve with these slopes at its ends, which both look into the run. */
+  private draw(start: i32, end: i32, rise: f32, fall: f32): void {
+    const side = this.sideOf(start);
+    const left = this.heightAt(start - 1, side);
+    const right = this.heightAt(end, side);
+    const span = <f32>(end - start + 1);
+    for (let i = start; i < end; i++) {
+      const t = <f32>(i - start + 1) / span;
+      const u: f32 = 1 - t;
+      const top: f32 =
+        left * u * u * (1 + 2 * t) + right * t * t * (1 + 2 * u) + u * t * span * (rise * u + fall * t);
+      this.raise(i, top * side, highest * this.level);
     }
   }
 
@@ -139,22 +157,6 @@ class Declipper {
     return 0;
   }
 
-  /**
-   * The least steep way into a run over a quarter to half of its length, but not downwards. A wave only gets flatter
-   * towards its top: where it came in less steeply before, a ripple makes it steep, which ends soon.
-   */
-  private flattestWay(edge: i32, step: i32, length: i32, side: f32): f32 {
-    const near = edge + step;
-    let flattest: f32 = Infinity;
-    for (let distance = max(1, length / 4); distance <= max(1, length / 2); distance++) {
-      const far = near + step * distance;
-      if (far < 0 || far >= this.length || this.isCut(near) || this.isCut(far)) break;
-      const rise = (floatAt(this.original, near) - floatAt(this.original, far)) * side;
-      flattest = min(flattest, rise / <f32>distance);
-    }
-    return max(0, flattest);
-  }
-
   /** Sets a sample that was cut off, which can only have been further out, but not beyond `limit`. */
   private raise(place: i32, value: f32, limit: f32): void {
     const sample = floatAt(this.original, place);
@@ -163,8 +165,44 @@ class Declipper {
     setFloat(this.samples, place, sample > 0 ? limited : -limited);
   }
 
+  /** Puts cubic curves in the place of what was predicted: those that come nearest to it. */
+  smooth(): void {
+    for (let start = 0; start < this.length; start++) {
+      if (!this.isCut(start)) continue;
+      const end = this.endOfTop(start);
+      const side = this.sideOf(start);
+      const left = this.heightAt(start - 1, side);
+      const right = this.heightAt(end, side);
+      const span = <f32>(end - start + 1);
+      // Least squares for both slopes. A single sample gives them equal shares.
+      let riseSquares: f32 = 1e-6;
+      let fallSquares: f32 = 1e-6;
+      let products: f32 = 0;
+      let riseSum: f32 = 0;
+      let fallSum: f32 = 0;
+      for (let i = start; i < end; i++) {
+        const t = <f32>(i - start + 1) / span;
+        const u: f32 = 1 - t;
+        const byRise = u * u * t * span;
+        const byFall = u * t * t * span;
+        const flat = left * u * u * (1 + 2 * t) + right * t * t * (1 + 2 * u);
+        const height = floatAt(this.samples, i) * side - flat;
+        riseSquares += byRise * byRise;
+        fallSquares += byFall * byFall;
+        products += byRise * byFall;
+        riseSum += byRise * height;
+        fallSum += byFall * height;
+      }
+      const whole = riseSquares * fallSquares - products * products;
+      const rise = (riseSum * fallSquares - fallSum * products) / whole;
+      const fall = (fallSum * riseSquares - riseSum * products) / whole;
+      this.draw(start, end, rise, fall);
+      start = end - 1;
+    }
+  }
+
   /** Has predictors that are learned from the sound so far find the cut samples anew, each round with more taps. */
-  predict(): void {
+  predict(taps: StaticArray<i32>): void {
     const finder = new TopFinder(this.samples, this.length, block);
     const curve = allocateFloats(this.length);
     copyFloats(curve, this.samples, this.length);
@@ -175,7 +213,8 @@ class Declipper {
         if (this.isCut(place)) finder.lose(place);
       }
       if (finder.lost == 0) continue;
-      const skipsClicks = finder.shouldSkipClicks();
+      // A curve smooths over what clicks spoil.
+      const skipsClicks = taps.length > 1 && finder.shouldSkipClicks();
       for (let round = 0; round < taps.length; round++) {
         if (!finder.solve(taps[round], skipsClicks)) break;
         for (let i = 0; i < finder.lost; i++) {

@@ -202,7 +202,7 @@ describe('a gap', () => {
 });
 
 it.each([
-  { name: 'a curve', method: 0, gained: { tone: 35, music: 1, chord: 3, kick: 20 } },
+  { name: 'a curve', method: 0, gained: { tone: 35, music: 2, chord: 10, kick: 20 } },
   { name: 'a predictor', method: 1, gained: { tone: 40, music: 3, chord: 35, kick: 17 } },
 ])('clipped tops are rebuilt by $name', ({ method, gained }) => {
   const loud = (sound: Float32Array) => {
