@@ -52,7 +52,8 @@ export async function applyEffect(
 
   if (!(await acceptImpulses(app, [values]))) return false;
 
-  const range = { state, start, end, mask: channelMask, route, doc };
+  const smooth = editSmoothFrames(app, state.sampleRate);
+  const range = { state, start, end, mask: channelMask, route, smooth, doc };
   const task = (signal: AbortSignal, onProgress: (fraction: number) => void) =>
     renderEffect({ def, values, ...range, signal, onProgress });
   let rendered: Awaited<ReturnType<typeof renderEffect>>;
@@ -70,8 +71,8 @@ export async function applyEffect(
   const written = route ? routeChannelMask(route, doc.channelCount, channelMask) : channelMask;
   // Audio of another length is cut to the range where some channels are off.
   const length = end - start + stateLength(rendered.state) - doc.length;
-  const smooth = length === end - start ? editSmoothFrames(app, state.sampleRate) : 0;
-  const after = crossfadeEditBoundaries(state, rendered.state, start, end, smooth, written);
+  const fade = length === end - start ? smooth : 0;
+  const after = crossfadeEditBoundaries(state, rendered.state, start, end, fade, written);
   const placement = hasSelection ? { selection: { start, end: start + length } } : {};
   // An effect that found nothing to change is applied as well; a refused edit is not.
   if (after !== state && !(await doc.apply(name, after, placement))) return false;

@@ -32,16 +32,16 @@ export async function applyEffectsRack(app: App): Promise<boolean> {
   if (!(await acceptImpulses(app, effects))) return false;
   const { state, channelMask: mask } = doc;
   const [start, end] = rack.process === 'file' ? [0, doc.length] : doc.editRange();
+  const smooth = editSmoothFrames(app, state.sampleRate);
   const rendered = await unlessCancelled(
     runWithProgress('Applying Effects Rack', (signal, onProgress) =>
-      renderRack({ rack, state, start, end, mask, doc, signal, onProgress }),
+      renderRack({ rack, state, start, end, mask, smooth, doc, signal, onProgress }),
     ),
   );
   if (!rendered) return false;
   if (doc.state !== state) {
     return refuse(app, 'The rack was not applied because the file changed while it was processing.');
   }
-  const smooth = editSmoothFrames(app, state.sampleRate);
   const after = crossfadeEditBoundaries(state, rendered, start, end, smooth, mask);
   // With the edit itself, or the new sound would be heard through the rack that is in it already.
   const emptyRack = doc.on('change', ({ kind, label, before }) => {

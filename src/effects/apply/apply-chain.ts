@@ -1,4 +1,4 @@
-import type { SampleChannel } from '../../audio/samples';
+import { SampleChannel } from '../../audio/samples';
 import type { ChainHost } from '../../engine/mix/graph';
 import { type RangeOptions, runOnRange } from './run-on-range';
 
@@ -7,6 +7,11 @@ export interface ChainOptions extends RangeOptions {
   end?: number;
   /** Frames that the chain rings on after the range. The result is longer by them. */
   tail?: number;
+  /**
+   * Frames behind the range that the chain still hears, fading out. Where the sound broke off, a delay would repeat the
+   * break.
+   */
+  smooth?: number;
 }
 
 /**
@@ -17,9 +22,13 @@ export async function applyChain(
   channels: readonly SampleChannel[],
   rate: number,
   chain: ChainHost,
-  { start = 0, end = channels[0]?.length ?? 0, tail = 0, ...options }: ChainOptions = {},
+  { start = 0, end = channels[0]?.length ?? 0, tail = 0, smooth = 0, ...options }: ChainOptions = {},
 ): Promise<SampleChannel[]> {
-  const range = channels.map((channel) => channel.slice(start, end));
-  const work = { type: 'chain', chain, tail } as const;
+  const fade = Math.max(0, Math.min(smooth, tail, (channels[0]?.length ?? 0) - end));
+  const range = channels.map((channel) => {
+    const fading = channel.toArray(end, end + fade).map((sample, i) => sample * (1 - (i + 0.5) / fade));
+    return channel.slice(start, end).concat(SampleChannel.fromSamples(fading));
+  });
+  const work = { type: 'chain', chain, tail: tail - fade } as const;
   return (await runOnRange(work, range, rate, options)).channels;
 }

@@ -2,6 +2,7 @@ import { expect, it } from 'vitest';
 import { SampleChannel } from '../../audio/samples';
 import type { AudioState } from '../../audio/state';
 import { amplify } from '../catalogue/amplify';
+import { echo } from '../catalogue/echo';
 import { normalize } from '../catalogue/normalize';
 import { stretchPitch } from '../catalogue/stretch-pitch';
 import { renderEffect } from './render-effect';
@@ -33,6 +34,24 @@ it('changes the range in the channels that are on, and shares all other audio', 
   expect(result.state.channels[4]).toBe(state.channels[4]);
   expect(result.state.channels[0].pieces[0].block).toBe(state.channels[0].pieces[0].block);
   expect(progress.at(-1)).toBe(1);
+});
+
+it('has no echo of where the sound of the range broke off', async () => {
+  const [start, end, delayed] = [0, 10_000, 4800];
+  const options = {
+    def: echo,
+    values: { leftDelay: 100, leftLevel: 100 },
+    state: makeState([0.4]),
+    start,
+    end,
+  };
+  const steepest = async (smooth: number) => {
+    const [channel] = (await renderEffect({ ...options, smooth })).state.channels;
+    const samples = channel.toArray(end + delayed - 100, end + delayed + 400);
+    return Math.max(...samples.slice(1).map((sample, i) => Math.abs(sample - samples[i])));
+  };
+  expect(await steepest(0)).toBeGreaterThan(0.1);
+  expect(await steepest(240)).toBeLessThan(0.002);
 });
 
 it('leads a stereo file through the effect as the route says', async () => {

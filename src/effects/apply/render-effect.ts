@@ -22,6 +22,8 @@ export interface RenderEffectOptions<Values = EffectValues> extends Omit<RangeOp
   readonly end: number;
   readonly mask?: ChannelMask;
   readonly route?: ChannelRoute | null;
+  /** How many frames the edges will be faded over. */
+  readonly smooth?: number;
   /** For effects that need something which was learned about the document. */
   readonly doc?: EffectDocument | null;
 }

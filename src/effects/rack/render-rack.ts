@@ -17,6 +17,8 @@ export interface RenderRackOptions extends Omit<RangeOptions, 'selected'> {
   readonly start: number;
   readonly end: number;
   readonly mask?: ChannelMask;
+  /** How many frames the edges will be faded over. */
+  readonly smooth?: number;
   /** For effects that need something which was learned about the document. */
   readonly doc?: EffectDocument | null;
 }
