@@ -1,5 +1,12 @@
 import { expect, test } from 'vitest';
-import { averageFrames, describeFrequency, describePeak, easeLevels, spectrumSeries } from './spectrum';
+import {
+  averageFrames,
+  describeFrequency,
+  describePeak,
+  easeLevels,
+  fullFrameSize,
+  spectrumSeries,
+} from './spectrum';
 
 const silence = Number.NEGATIVE_INFINITY;
 
@@ -34,4 +41,13 @@ test('levels that play rise at once and fall slowly, but not over spectra of ano
   const before = Float32Array.of(-50, -10);
   expect([...easeLevels(Float32Array.of(-20, -20), before)]).toEqual([-20, -14]);
   expect([...easeLevels(Float32Array.of(-20, -20, -20), before)]).toEqual([-20, -20, -20]);
+});
+
+test.each([
+  [16_384, 8192, 8192],
+  [4096, 5000, 4096],
+  [16_384, 700, 512],
+  [1024, 0, 256],
+])('a frame of %d samples is as long as %d can fill', (fft, frames, size) => {
+  expect(fullFrameSize(fft, frames)).toBe(size);
 });
