@@ -41,6 +41,30 @@ describe('time and pitch', () => {
     expect(levelAt(middle, frequency, rate)).toBeGreaterThan(-13.5);
   });
 
+  it('leaves what nobody corrected as it is, and goes over into it without a dent', async () => {
+    const chord = tone.map(
+      (sample, i) => 0.5 * sample + 0.1 * Math.sin(0.09 * i) + 0.1 * Math.sin(0.031 * i),
+    );
+    const points = envelope([0, 0], [0.4, 0], [0.41, 300], [0.59, 300], [0.6, 0], [1, 0]);
+    const run = (values: Record<string, unknown>) =>
+      runOver(manualPitchCorrection, [chord, chord], values, { rate }).then(({ channels }) => channels[1]);
+    const isAsItWas = (samples: Float32Array, from: number, to: number) =>
+      chord.subarray(from, to).every((sample, i) => sample === samples[from + i]);
+    expect(isAsItWas(await run({}), 0, length)).toBe(true);
+    const corrected = await run({ envelope: points });
+    expect(corrected).toHaveLength(length);
+    expect(isAsItWas(corrected, 0, 0.39 * length)).toBe(true);
+    expect(isAsItWas(corrected, 0.62 * length, length)).toBe(true);
+    expect(levelAt(corrected.subarray(0.45 * length, 0.55 * length), 440 * 2 ** 0.25, rate)).toBeGreaterThan(
+      -19,
+    );
+    const power = (samples: Float32Array) => samples.reduce((sum, sample) => sum + sample * sample, 0);
+    for (let at = 0.39 * length; at < 0.62 * length; at += 2205) {
+      const change = power(corrected.subarray(at, at + 2205)) / power(chord.subarray(at, at + 2205));
+      expect(Math.abs(10 * Math.log10(change))).toBeLessThan(2.5);
+    }
+  });
+
   it('stretches every channel of 5.1', async () => {
     const six = Array.from({ length: 6 }, (_, c) => sine(300 + 100 * c, -12, rate, rate));
     const { channels } = await runOver(stretchPitch, six, { stretch: 200 }, { rate });

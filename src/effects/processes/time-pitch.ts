@@ -5,6 +5,7 @@ import { readPieces } from '../pieces';
 import { pitchBendRange, pitchRatio } from '../pitch';
 import { signalsOf } from '../signals';
 import { clamp } from '../values';
+import { type ChangedPart, changeParts } from './changed-parts';
 
 /** How the time and pitch engine of the DSP module works. */
 export interface TimePitchSettings {
@@ -109,7 +110,27 @@ export function correctPitch(
 ): Promise<void> {
   const { envelope, spline, precision } = job.values;
   const curve = envelopeCurve(envelope, job.length, (cents) => pitchRatio(0, cents), spline);
-  return runTimePitch(job, { mode: 0, precision, flags: flagsOf(job.values), curve });
+  return changeParts(job, correctedParts(curve, job.length), (part, start) =>
+    runTimePitch(part, {
+      mode: 0,
+      precision,
+      flags: flagsOf(job.values),
+      curve: curve.map((value, i) => (i % 2 === 0 ? value - start : value)),
+    }),
+  );
+}
+
+/** Where a curve of frames and ratios moves the pitch. */
+function correctedParts(curve: Float32Array, length: number): ChangedPart[] {
+  const points = Array.from({ length: curve.length / 2 }, (_, i) => ({
+    at: Math.round(curve[2 * i]),
+    ratio: curve[2 * i + 1],
+  }));
+  const ends = [{ at: 0, ratio: points[0].ratio }, ...points, { at: length, ratio: points.at(-1)!.ratio }];
+  return ends.slice(1).flatMap((end, i) => {
+    const isPlain = ends[i].ratio === 1 && end.ratio === 1;
+    return isPlain || end.at <= ends[i].at ? [] : [{ from: ends[i].at, to: end.at }];
+  });
 }
 
 /** Points that a smooth envelope is sent with. */

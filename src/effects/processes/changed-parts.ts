@@ -1,0 +1,158 @@
+import type { RangeChannel, RangeJob } from '../definition';
+
+/** Frames from the first up to the last, which is no longer among them. */
+export interface ChangedPart {
+  readonly from: number;
+  readonly to: number;
+}
+
+/** What a process hears before and after a part, beyond what is heard of it. */
+const contextSeconds = 0.15;
+/** How long old and new audio fade over into each other beside a part. */
+const fadeSeconds = 0.03;
+/** How far beyond a part the new audio may go on until it fits the old one. */
+const searchSeconds = 0.1;
+const searchSteps = 40;
+
+/**
+ * Has parts of a range made anew, and leaves the rest as it is, to the last bit. What is made must be as long as it was.
+ * `run` is given a range of its own for each part, which begins `start` frames into the whole one.
+ */
+export async function changeParts(
+  job: RangeJob,
+  parts: readonly ChangedPart[],
+  run: (part: RangeJob, start: number) => Promise<void>,
+): Promise<void> {
+  const { channels, length, rate } = job;
+  const fade = Math.round(fadeSeconds * rate);
+  const search = Math.round(searchSeconds * rate);
+  const context = Math.round(contextSeconds * rate);
+  let kept = 0;
+  for (const { from, to } of joinNear(parts, 2 * (fade + search))) {
+    const head = Math.min(fade, from);
+    const tail = Math.min(fade + search, length - to);
+    const start = Math.max(0, from - head - context);
+    const end = Math.min(length, to + tail + context);
+    for (const channel of channels) channel.keep(kept, from - head);
+    const pieces = await Promise.all(
+      channels.map(async (channel) => {
+        const [oldHead, oldTail] = [await channel.read(from - head, from), await channel.read(to, to + tail)];
+        return new JoinedChannel(channel, start, { from, to }, oldHead, oldTail);
+      }),
+    );
+    const onProgress = (fraction: number) => job.onProgress((start + fraction * (end - start)) / length);
+    await run({ ...job, channels: pieces, length: end - start, onProgress }, start);
+    fadeBack(pieces, fade);
+    kept = to + tail;
+  }
+  for (const channel of channels) channel.keep(kept, length);
+  job.onProgress(1);
+}
+
+function joinNear(parts: readonly ChangedPart[], nearest: number): ChangedPart[] {
+  const joined: ChangedPart[] = [];
+  for (const part of parts) {
+    const last = joined.at(-1);
+    if (last && part.from - last.to < nearest) joined[joined.length - 1] = { from: last.from, to: part.to };
+    else joined.push(part);
+  }
+  return joined;
+}
+
+/** Takes the new audio of a part and what lies beside it, and fades over from the old one ahead of the part. */
+class JoinedChannel implements RangeChannel {
+  readonly selected: boolean;
+  readonly newTail: Float32Array<ArrayBuffer>;
+  readonly #newHead: Float32Array<ArrayBuffer>;
+  #at: number;
+
+  constructor(
+    readonly target: RangeChannel,
+    readonly start: number,
+    readonly part: ChangedPart,
+    readonly oldHead: Float32Array,
+    readonly oldTail: Float32Array,
+  ) {
+    this.selected = target.selected;
+    this.#at = start;
+    this.#newHead = new Float32Array(oldHead.length);
+    this.newTail = new Float32Array(oldTail.length);
+  }
+
+  read(from: number, to: number, used?: Float32Array<ArrayBuffer>): Promise<Float32Array<ArrayBuffer>> {
+    return this.target.read(this.start + from, this.start + to, used);
+  }
+
+  write(samples: Float32Array): void {
+    const { from, to } = this.part;
+    const first = this.#at;
+    this.#at += samples.length;
+    const between = (low: number, high: number) =>
+      samples.subarray(Math.max(0, low - first), Math.max(0, high - first));
+    const headStart = from - this.oldHead.length;
+    this.#newHead.set(
+      between(headStart, from),
+      Math.min(this.oldHead.length, Math.max(0, first - headStart)),
+    );
+    if (first < from && this.#at >= from) this.target.write(blend([this.oldHead], [this.#newHead])[0]);
+    this.target.write(between(from, to));
+    const tail = between(to, to + this.oldTail.length);
+    this.newTail.set(tail, Math.min(this.oldTail.length, Math.max(0, first - to)));
+  }
+
+  give(samples: Float32Array<ArrayBuffer>): void {
+    this.write(samples);
+  }
+
+  keep(): void {
+    throw new Error('A part that is made anew keeps nothing.');
+  }
+}
+
+/** Goes back to the old audio behind a part, where both are most alike: tones have other phases by then. */
+function fadeBack(channels: readonly JoinedChannel[], fade: number): void {
+  const room = Math.max(0, channels[0].oldTail.length - fade);
+  const at = (samples: Float32Array, place: number) => samples.subarray(place, place + fade);
+  const places = Array.from({ length: searchSteps + 1 }, (_, i) => Math.round((i / searchSteps) * room));
+  const likenesses = places.map((place) =>
+    likenessOf(
+      channels.map(({ newTail }) => at(newTail, place)),
+      channels.map(({ oldTail }) => at(oldTail, place)),
+    ),
+  );
+  const place = places[likenesses.indexOf(Math.max(...likenesses))];
+  const faded = blend(
+    channels.map(({ newTail }) => at(newTail, place)),
+    channels.map(({ oldTail }) => at(oldTail, place)),
+  );
+  channels.forEach(({ target, newTail, oldTail }, c) => {
+    target.write(newTail.subarray(0, place));
+    target.write(faded[c]);
+    target.write(oldTail.subarray(place + fade));
+  });
+}
+
+/** The correlation of all channels together, from -1 to 1. */
+function likenessOf(first: readonly Float32Array[], second: readonly Float32Array[]): number {
+  let [common, firstPower, secondPower] = [0, 0, 0];
+  first.forEach((samples, c) => {
+    samples.forEach((sample, i) => {
+      common += sample * second[c][i];
+      firstPower += sample * sample;
+      secondPower += second[c][i] ** 2;
+    });
+  });
+  return common / (Math.sqrt(firstPower * secondPower) || 1);
+}
+
+/** Fades over from one sound to another that is like it. The less it is, the more the middle of the fade is raised. */
+function blend(first: readonly Float32Array[], second: readonly Float32Array[]): Float32Array[] {
+  const likeness = Math.max(-0.5, likenessOf(first, second));
+  return first.map((samples, c) =>
+    samples.map((sample, i) => {
+      const share = (i + 0.5) / samples.length;
+      const level = Math.sqrt(share ** 2 + (1 - share) ** 2 + 2 * share * (1 - share) * likeness);
+      return ((1 - share) * sample + share * second[c][i]) / level;
+    }),
+  );
+}
