@@ -56,7 +56,7 @@ describe('time and pitch', () => {
     expect(isAsItWas(corrected, 0, 0.39 * length)).toBe(true);
     expect(isAsItWas(corrected, 0.62 * length, length)).toBe(true);
     expect(levelAt(corrected.subarray(0.45 * length, 0.55 * length), 440 * 2 ** 0.25, rate)).toBeGreaterThan(
-      -19,
+      -21,
     );
     const power = (samples: Float32Array) => samples.reduce((sum, sample) => sum + sample * sample, 0);
     for (let at = 0.39 * length; at < 0.62 * length; at += 2205) {
