@@ -13,16 +13,17 @@ import type { SessionDocument } from './document';
 import { addClips, topLevel } from './edits/clips';
 import { addTrack } from './edits/tracks';
 import { fitClipsToSource, piecesWithin } from './edits/trim';
+import { trackInSight } from './edits/visibility';
 import { freeTrackOffset } from './insert';
 import { insertOptions } from './insert-options';
 import { resyncSession, sourceFromDocument } from './mirrors';
 import { clipSourceIds, type Pool, type PoolSource } from './pool';
-import { audioTracks } from './queries';
+import { audioTracks, audioTracksInSight } from './queries';
 import { type Clip, createClip, type SessionState, type Track, type TrackChannels } from './records';
 
 /** A clip as it was copied. Its start counts from where the copy begins. */
 export interface CopiedClip extends Clip {
-  /** Audio tracks below the topmost one that was copied from. */
+  /** Audio tracks below the topmost one that was copied from, but for those that were hidden. */
   readonly trackOffset: number;
 }
 
@@ -50,7 +51,9 @@ export function copySessionClips(
   const lengthOf = (sourceId: string) => session.sourceLength(sourceId);
   const copied = range ? piecesWithin(state, clips, range, lengthOf) : clips;
   const origin = range?.[0] ?? Math.min(...clips.map(({ start }) => start));
-  const rows = new Map(audioTracks(state).map(({ id }, row) => [id, row]));
+  const copiedFrom = new Set(clips.map(({ trackId }) => trackId));
+  const tracks = audioTracks(state).filter(({ id, hidden }) => !hidden || copiedFrom.has(id));
+  const rows = new Map(tracks.map(({ id }, row) => [id, row]));
   const rowOf = ({ trackId }: Clip) => rows.get(trackId) ?? 0;
   const top = Math.min(...clips.map(rowOf));
   const sources = new Set(copied.flatMap(clipSourceIds));
@@ -108,12 +111,10 @@ interface ArrivingClip extends CopiedClip {
 }
 
 function placeClips(session: SessionDocument, clips: readonly ArrivingClip[]) {
-  const { cursor, selectedTrack } = session;
+  const { cursor } = session;
   let { state } = session;
-  let row = Math.max(
-    0,
-    audioTracks(state).findIndex(({ id }) => id === selectedTrack),
-  );
+  const first = trackInSight(state, session.selectedTrack);
+  let row = Math.max(0, audioTracksInSight(state).indexOf(first));
   if (insertOptions.avoidOverlap) {
     const blocks = clips.map(({ start, length, trackOffset }) => ({
       trackOffset,
@@ -125,7 +126,8 @@ function placeClips(session: SessionDocument, clips: readonly ArrivingClip[]) {
   const raisedBy = topLevel(state) - Math.min(...clips.map(({ z }) => z));
   const pasted = clips.map(({ trackOffset, channels, ...clip }) => {
     let track: Track | undefined;
-    while (!(track = audioTracks(state)[row + trackOffset])) ({ state } = addTrack(state, { channels }));
+    while (!(track = audioTracksInSight(state)[row + trackOffset]))
+      ({ state } = addTrack(state, { channels }));
     return createClip({
       ...clip,
       id: undefined,

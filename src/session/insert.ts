@@ -8,9 +8,10 @@ import { announce } from '../core/ui/toast';
 import type { SessionDocument } from './document';
 import { topLevel } from './edits/clips';
 import { addTrack } from './edits/tracks';
+import { trackInSight } from './edits/visibility';
 import { insertOptions } from './insert-options';
 import { sourceFromDocument } from './mirrors';
-import { audioTracks, clipEnd, trackClips } from './queries';
+import { audioTracks, audioTracksInSight, clipEnd, trackClips } from './queries';
 import { type Clip, createClip, type SessionState, type Track, type TrackChannels } from './records';
 
 export interface InsertPlace {
@@ -124,7 +125,7 @@ interface Placed {
  */
 function placeItems(before: SessionState, items: readonly Item[], trackId: string | null): Placed {
   let state = before;
-  let first = audioTracks(state).findIndex(({ id }) => id === trackId);
+  let first = audioTracksInSight(state).indexOf(trackInSight(state, trackId));
   if (insertOptions.avoidOverlap && first >= 0) {
     const blocks = items.map(({ row, start, length }) => ({
       trackOffset: row,
@@ -135,7 +136,7 @@ function placeItems(before: SessionState, items: readonly Item[], trackId: strin
   }
   const z = topLevel(state);
   /** The track of each row. */
-  const rows: (Track | undefined)[] = first < 0 ? [] : audioTracks(state).slice(first);
+  const rows: (Track | undefined)[] = first < 0 ? [] : audioTracksInSight(state).slice(first);
   const inserted = items.map(({ doc, sourceId, offset, length, start, row }): InsertedClip => {
     const room = { start, end: start + length };
     const placed = { ...state, clips: state.clips.slice(before.clips.length) };
@@ -167,7 +168,7 @@ interface Block {
 
 /** By how many rows blocks have to go down to lie over no clip. */
 export function freeTrackOffset(state: SessionState, firstRow: number, blocks: readonly Block[]): number {
-  const tracks = audioTracks(state);
+  const tracks = audioTracksInSight(state);
   for (let down = 0; down < tracks.length; down++) {
     const fits = (block: Block) => {
       const track = tracks[firstRow + down + block.trackOffset];

@@ -37,6 +37,17 @@ export function audioTracks({ tracks }: Pick<SessionState, 'tracks'>): Track[] {
   return tracks.filter(({ type }) => type === 'audio');
 }
 
+/** The rows that clips can be put on so that one sees them. */
+export function audioTracksInSight(state: Pick<SessionState, 'tracks'>): Track[] {
+  return audioTracks(state).filter(({ hidden }) => !hidden);
+}
+
+/** The clips on tracks that are shown. What selects many leaves the others alone: nobody would see them go. */
+export function clipsInSight({ clips, tracks }: Pick<SessionState, 'clips' | 'tracks'>): readonly Clip[] {
+  const hidden = new Set(tracks.filter((track) => track.hidden).map(({ id }) => id));
+  return hidden.size > 0 ? clips.filter(({ trackId }) => !hidden.has(trackId)) : clips;
+}
+
 /** The tracks that the next recording goes to. */
 export function armedTracks(state: Pick<SessionState, 'tracks'>): Track[] {
   return audioTracks(state).filter(({ arm }) => arm);

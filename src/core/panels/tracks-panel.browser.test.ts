@@ -61,6 +61,10 @@ test('the keyboard goes from row to row', async () => {
   await expect.poll(() => document.activeElement).toBe(row('Guitar'));
   await userEvent.keyboard('{F2}');
   expect(run).toHaveBeenLastCalledWith('mt.renameTrack', 't1');
+  // It is hidden: what is deleted or pasted there would not be seen.
+  expect(session.selectedTrack).toBe('t0');
+  await userEvent.keyboard('{ArrowDown}');
+  expect(session.selectedTrack).toBe('t2');
 });
 
 test('the search narrows the list', async () => {

@@ -35,6 +35,9 @@ export function createTracksPanel(app: App): PanelInstance {
 
   /** What the rows were made from. A new selection keeps them, or a double click would miss its row. */
   let drawn: unknown[] = [];
+  /** The row that keys act on: the selected track's, until they go to a hidden one. */
+  let current: string | null = null;
+  let selected: string | null = null;
 
   function draw(): void {
     const session = activeSession(app);
@@ -52,7 +55,8 @@ export function createTracksPanel(app: App): PanelInstance {
     const hadFocus = list.contains(document.activeElement);
     if (wanted.some((part, i) => part !== drawn[i])) fillList(session, query);
     drawn = wanted;
-    showSelected(session.selectedTrack, hadFocus);
+    if (session.selectedTrack !== selected) current = selected = session.selectedTrack;
+    showCurrent(hadFocus);
   }
 
   function fillList(session: SessionDocument, query: string): void {
@@ -65,14 +69,21 @@ export function createTracksPanel(app: App): PanelInstance {
     );
   }
 
-  function showSelected(id: string | null, focus: boolean): void {
+  function showCurrent(focus: boolean): void {
     const rows = [...list.querySelectorAll<HTMLElement>('[role=option]')];
-    const current = rows.find((row) => row.dataset.id === id) ?? rows[0];
+    const reached = rows.find((row) => row.dataset.id === current) ?? rows[0];
     for (const row of rows) {
-      row.ariaSelected = String(row.dataset.id === id);
-      row.tabIndex = row === current ? 0 : -1;
+      row.ariaSelected = String(row.dataset.id === selected);
+      row.tabIndex = row === reached ? 0 : -1;
     }
-    if (focus) current?.focus();
+    if (focus) reached?.focus();
+  }
+
+  /** A hidden track is not selected: what is pasted there or deleted would come and go unseen. */
+  function choose(session: SessionDocument, { id, hidden }: Track): void {
+    current = id;
+    if (!hidden) session.selectTrack(id);
+    showCurrent(true);
   }
 
   function createRow(session: SessionDocument, track: Track): HTMLElement {
@@ -94,7 +105,7 @@ export function createTracksPanel(app: App): PanelInstance {
         // Else its button's name would be read, too.
         ariaLabel: hidden ? `${name} (hidden)` : name,
         dataset: { id },
-        onclick: () => session.selectTrack(id),
+        onclick: () => choose(session, track),
         ondblclick: () => app.commands.run('mt.renameTrack', { id }),
         onkeydown: (event: KeyboardEvent) => handleKey(event, id, toggle),
       },

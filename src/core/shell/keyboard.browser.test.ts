@@ -95,7 +95,7 @@ test('pressed buttons leave the focus where it is, but what was typed counts fir
   expect(document.activeElement).toBe(canvas);
 });
 
-test('the focus comes back from a list that a press has opened', async () => {
+test('the focus comes back from a list that a press has opened, with a choice or without', async () => {
   document.body.innerHTML =
     '<main><div id="canvas" tabindex="0"></div><select id="target"><option>Off<option>Read</select></main>';
   keepFocusFromButtons(document.querySelector('main')!);
@@ -110,6 +110,11 @@ test('the focus comes back from a list that a press has opened', async () => {
   list.focus();
   choose();
   expect(document.activeElement).toBe(list);
+
+  canvas.focus();
+  await userEvent.click(list);
+  await userEvent.keyboard('{Escape}');
+  expect(document.activeElement).toBe(canvas);
 });
 
 test('the browser scrolls where a command is off, and never sees the keys of one that is on', async () => {

@@ -84,23 +84,43 @@ export function keepFocusFromButtons(container: HTMLElement): void {
   });
 }
 
-/** A list needs the focus while it is open. After a choice by pointer it goes back to where it was. */
+/**
+ * A list needs the focus while it is open. When it was opened by pointer, the focus then goes back to where it was,
+ * whether something else was chosen or not.
+ */
 function returnFocusFromLists(container: HTMLElement): void {
-  let opened: { readonly list: HTMLSelectElement; readonly before: HTMLElement | null } | undefined;
+  let opened: { list: HTMLSelectElement; before: HTMLElement | null; seenOpen: boolean } | undefined;
   container.addEventListener('pointerdown', ({ target }) => {
     const list = (target as Element).closest('select');
     const { activeElement } = document;
     if (!list || list === activeElement) return;
-    opened = { list, before: isTextField(activeElement) ? null : (activeElement as HTMLElement | null) };
+    const before = isTextField(activeElement) ? null : (activeElement as HTMLElement | null);
+    opened = { list, before, seenOpen: false };
   });
   container.addEventListener('keydown', () => {
     opened = undefined;
   });
   container.addEventListener('change', ({ target }) => {
-    if (!opened || opened.list !== target) return;
-    const { list, before } = opened;
+    if (opened?.list === target) giveBack();
+  });
+  // Nothing tells that a list closed without a choice, but for what people do next.
+  if (CSS.supports('selector(:open)')) {
+    for (const type of ['pointerup', 'pointermove', 'keyup'])
+      container.addEventListener(type, lookWhetherClosed);
+  }
+
+  function lookWhetherClosed(): void {
+    if (!opened) return;
+    if (opened.list.matches(':open')) opened.seenOpen = true;
+    else if (opened.seenOpen) giveBack();
+  }
+
+  function giveBack(): void {
+    const { list, before } = opened!;
     opened = undefined;
+    const { activeElement } = document;
+    if (activeElement !== list && activeElement !== document.body) return;
     list.blur();
     before?.focus({ preventScroll: true });
-  });
+  }
 }

@@ -2,7 +2,7 @@ import type { App } from '../../core/app';
 import type { Command } from '../../core/command';
 import { activeSession } from '../../core/session';
 import type { SessionDocument } from '../../session/document';
-import { allTracks, clipsBeforeOrAfter, trackClips } from '../../session/queries';
+import { allTracks, clipsBeforeOrAfter, clipsInSight, trackClips } from '../../session/queries';
 import type { Clip } from '../../session/records';
 import { clipsSpan } from '../../session/render';
 import { hasClips, onSession, selectedAudioTrack, sessionCommand, sessionView } from './session-command';
@@ -91,7 +91,7 @@ export const sessionSelectionCommands: Command[] = [
 
 /** What every editor selects, as a session does it. */
 export const sessionSelection: Record<string, Partial<Command>> = {
-  'edit.selectAll': onSession({ run: (session) => session.selectClips(idsOf(session.state.clips)) }),
+  'edit.selectAll': onSession({ run: (session) => session.selectClips(idsOf(clipsInSight(session.state))) }),
   'edit.deselect': onSession({
     run(session) {
       session.selectClips([]);
@@ -113,7 +113,10 @@ function selectCommand(
     id,
     label,
     enabled,
-    run: (session, app) => session.selectClips(idsOf(clips(session, app))),
+    run(session, app) {
+      const shown = new Set(clipsInSight(session.state));
+      session.selectClips(idsOf(clips(session, app).filter((clip) => shown.has(clip))));
+    },
   });
 }
 

@@ -79,6 +79,22 @@ test('a track that is hidden is selected no longer, nor are its clips', async ()
   expect(session.trackSelection!.name).toBe('Track 2');
 });
 
+test('clips on hidden tracks are neither selected with all others nor joined by what is pasted', async () => {
+  const { app, session } = await showSession({ id: 'a' }, { id: 'b' }, { id: 'c' });
+  const { tracks } = session.state;
+  session.changeClips('Move', ['b'], { trackId: tracks[1].id });
+  session.changeClips('Move', ['c'], { trackId: tracks[2].id });
+  await app.commands.run('mt.toggleTrackVisibility', { id: tracks[1].id });
+  await app.commands.run('edit.selectAll');
+  expect([...session.selectedClips]).toEqual(['a', 'c']);
+  await app.commands.run('edit.copy');
+  // The mixer may still show its strip.
+  session.selectTrack(tracks[1].id);
+  await app.commands.run('edit.paste');
+  const pasted = session.clipSelection.map(({ trackId }) => trackId);
+  expect(pasted).toEqual([tracks[2].id, tracks[3].id]);
+});
+
 test('undo leaves alone which tracks are shown, and presets bring them back', async () => {
   const { app, session } = await showSession({ id: 'a' });
   selectTrack(session, 'Track 3');
