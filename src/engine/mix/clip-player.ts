@@ -142,17 +142,19 @@ export class ClipPlayer {
     signal: readonly Float64Array[],
     frames: number,
   ): number {
-    const first = this.effects ? start : heardFrom;
-    const last = Math.min(groupEnd, this.#setting.trail.end);
+    const { trail } = this.#setting;
+    const last = trail.end < groupEnd ? trail.end : groupEnd;
     let end = 0;
     for (let at = 0; at < frames; ) {
-      const heard = this.#setting.trail.look(late + frames - at);
-      const run = Math.min(frames - at, this.#setting.trail.run);
-      const { frame } = this.#setting.trail;
-      if (heard && frame < last && frame + run > first) {
-        const skipped = Math.max(0, first - frame);
-        mixer.add(signal, at + skipped, frame + skipped, Math.min(run, last - frame) - skipped);
-        end = at + Math.min(run, last - frame);
+      const heard = trail.look(late + frames - at);
+      const run = Math.min(frames - at, trail.run);
+      const { frame } = trail;
+      if (heard && frame < last && frame + run > start) {
+        const sounding = frame + run > last ? last - frame : run;
+        const early = start - frame;
+        if (early > 0) mixer.add(signal, at + early, start, sounding - early);
+        else mixer.add(signal, at, frame, sounding);
+        end = at + sounding;
         if (frame < heardFrom) this.#runIn = at + Math.min(run, heardFrom - frame);
       }
       at += run;
@@ -161,7 +163,8 @@ export class ClipPlayer {
   }
 
   #makePlaying(group: ClipGroup, late: number): Playing {
-    const { start, end, heard, clips } = group;
+    const { end, heard, clips } = group;
+    const start = this.effects ? group.start : heard;
     return { group, start, end, heard, late, mixer: new ClipMixer(clips, this.#channels, this.#setting) };
   }
 }
