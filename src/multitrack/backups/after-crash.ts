@@ -21,16 +21,17 @@ export async function findReturning(
 ): Promise<ReadonlyMap<string, ReturningSource>> {
   if (!afterCrash) return new Map();
   const files = new Map(parseSession(text).sources.map(({ id, file }) => [id, file]));
+  // Saving asks before it replaces a session that is newer, and then replaces its media, too.
+  const replaces = returns && (await storedVersion(source.path!)) !== source.modified;
   const found = sources.map(async ({ id, version, isStored, isChanged, copy, copiedSince }) => {
     const file = copy ? app.autosave?.findRecovered(copy, copiedSince) : undefined;
     const path = joinPath(cloudParentPath(source.path ?? ''), files.get(id) ?? '');
+    const there = returns && version !== undefined ? await storedVersion(path) : undefined;
+    const isNewer = !isStored || there !== version;
     // Two files with one place would save over each other.
-    const isTaken = !file && !isStored && app.documents.some((document) => document.source.path === path);
-    const isThere = returns && version !== undefined && !isTaken && (await storedVersion(path)) === version;
-    return [
-      id,
-      isThere ? { file, path, version, isNewer: !isStored } : { file, isNewer: isChanged },
-    ] as const;
+    const isTaken = !file && isNewer && app.documents.some((document) => document.source.path === path);
+    const isOwn = there !== undefined && !isTaken && (there === version || replaces);
+    return [id, isOwn ? { file, path, version: there, isNewer } : { file, isNewer: isChanged }] as const;
   });
   return new Map(await Promise.all(found));
 }
