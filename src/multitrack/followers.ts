@@ -5,7 +5,7 @@ import type { SessionDocument } from '../session/document';
 import { insertOptions } from '../session/insert-options';
 import { resyncDocumentSources, resyncSession } from '../session/mirrors';
 import { dropUnsavedEdits, followSavedFile, relinkMedia } from '../session/own-media';
-import { meterZones } from './tracks/level-meter';
+import { meterZones } from './tracks/meter-zones';
 import { LiveTrackControls } from './tracks/track-controls';
 
 /** Keeps sessions in step with what happens elsewhere: the audio files that they play, and the settings. */

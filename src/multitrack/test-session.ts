@@ -6,6 +6,7 @@ import { type ClipSeed, createClip } from '../session/records';
 import { createChannel } from '../waveform/commands/test-app';
 import { createEditorOnPage, frames } from '../waveform/view/test-view';
 import { registerMultitrack } from './registration';
+import { sessionEditor } from './session-editor';
 import type { MultitrackView } from './view/multitrack-view';
 
 /** A second of a level tone at 48 kHz, 0.5 by default, as a source of the session. */
@@ -30,6 +31,7 @@ export async function showSession(
 ): Promise<{ app: App; session: SessionDocument; view: MultitrackView }> {
   const app = await createEditorOnPage();
   registerMultitrack(app);
+  await sessionEditor.fetch();
   const session = app.addDocument(createSession(...clips));
   onTestFinished(() => app.stop());
   await frames(2);

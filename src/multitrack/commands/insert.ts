@@ -6,6 +6,7 @@ import { activeSession, isSession } from '../../core/session';
 import type { MenuItem } from '../../core/ui/menu-items';
 import { SessionDocument } from '../../session/document';
 import { insertDocs, insertFiles } from '../../session/insert';
+import { sessionEditor } from '../session-editor';
 import { dropPlace } from '../view/lane-drop';
 import { onSession, sessionView } from './session-command';
 
@@ -23,7 +24,7 @@ export const insertCommands: Command[] = [
       const audio = activeAudioDocument(app);
       const documents = given.length > 0 || !audio ? given : [audio];
       if (documents.length > 0) {
-        const session = activeSession(app) ?? findOrCreateSession(app, documents[0].sampleRate);
+        const session = activeSession(app) ?? (await findOrCreateSession(app, documents[0].sampleRate));
         const place = session === app.active ? pointedPlace(app, args) : undefined;
         app.activate(session);
         await insertDocs(app, session, documents, place);
@@ -44,7 +45,7 @@ export const insertCommands: Command[] = [
     id: 'edit.insertIntoSession',
     label: 'Into Multitrack Session',
     enabled: hasAudio,
-    run: (app) => insertActive(app, findOrCreateSession(app, app.active!.sampleRate)),
+    run: async (app) => insertActive(app, await findOrCreateSession(app, app.active!.sampleRate)),
   },
 ];
 
@@ -59,7 +60,7 @@ export function insertSessionMenuItems(app: App): MenuItem[] {
       run: () => insertActive(app, session),
     }),
   );
-  const create = () => insertActive(app, createSession(app, app.active!.sampleRate));
+  const create = async () => insertActive(app, await createSession(app, app.active!.sampleRate));
   return [
     ...sessions,
     { type: 'sep' },
@@ -68,11 +69,12 @@ export function insertSessionMenuItems(app: App): MenuItem[] {
 }
 
 /** The session that was opened last, or a new one at that rate. */
-export function findOrCreateSession(app: App, sampleRate: number): SessionDocument {
+async function findOrCreateSession(app: App, sampleRate: number): Promise<SessionDocument> {
   return app.documents.findLast(isSession) ?? createSession(app, sampleRate);
 }
 
-function createSession(app: App, sampleRate: number): SessionDocument {
+async function createSession(app: App, sampleRate: number): Promise<SessionDocument> {
+  await sessionEditor.fetch();
   const name = app.uniqueName('Untitled Session', '.qvsx');
   const autoCrossfade = app.prefs.get('autoCrossfade');
   return app.addDocument(new SessionDocument({ name, sampleRate, autoCrossfade }), { activate: false });

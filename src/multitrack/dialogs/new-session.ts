@@ -12,6 +12,7 @@ import {
   type SessionTemplate,
   sessionStateFromTemplate,
 } from '../../session/templates';
+import { sessionEditor } from '../session-editor';
 
 const rates = [22050, 32000, 44100, 48000, 88200, 96000, 192000];
 const bitDepths = [
@@ -63,6 +64,7 @@ export async function createNewSession(app: App): Promise<SessionDocument | null
     autoCrossfade: prefs.get('autoCrossfade'),
     masterChannels,
   });
+  await sessionEditor.fetch();
   const base = sessionBaseName(name.value.trim() || 'Untitled Session');
   return app.addDocument(new SessionDocument({ name: app.uniqueName(base, '.qvsx'), state }));
 }

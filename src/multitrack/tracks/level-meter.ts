@@ -1,5 +1,6 @@
 import { readCssVar } from '../../core/ui/colors';
 import { buildElement } from '../../core/ui/element';
+import { meterZones } from './meter-zones';
 
 const rangeDb = 60;
 const holdMs = 1500;
@@ -7,9 +8,6 @@ const holdFallsAfterMs = 2000;
 const fallDbPerSecond = 24;
 /** -80 dB: from there on a bar is empty. */
 const quietest = 0.0001;
-
-/** Where the meters of tracks change their colour, in dBFS. The settings keep this record in step. */
-export const meterZones = { caution: -12, warning: -3 };
 
 interface Bar {
   level: number;
