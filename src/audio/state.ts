@@ -16,3 +16,17 @@ export interface AudioState extends TimelineState {
 export function stateLength(state: AudioState): number {
   return state.channels[0]?.length ?? 0;
 }
+
+/**
+ * Whether an edit gives the audio other samples and nothing else: no other length, and no conversion, which leaves
+ * every frequency in another format.
+ */
+export function changesSamplesInPlace(before: AudioState, after: AudioState): boolean {
+  return (
+    stateLength(before) === stateLength(after) &&
+    before.channels.length === after.channels.length &&
+    before.sampleRate === after.sampleRate &&
+    before.bitDepth === after.bitDepth &&
+    before.channels.some((channel, c) => channel !== after.channels[c])
+  );
+}

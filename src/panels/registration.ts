@@ -4,7 +4,6 @@ import { filesMenu } from './files-menu';
 import { createFilesPanel } from './files-panel';
 import { createHistoryPanel, historyMenu } from './history-panel';
 import { createLevelsPanel } from './levels-panel';
-import { createMarkersPanel } from './markers-panel';
 import { meterCommands, meterMenu } from './meter-commands';
 import type { PlaylistPanel } from './playlist-panel';
 import { createPropertiesPanel } from './properties-panel';
@@ -32,7 +31,7 @@ export function registerEditorPanels(app: App): void {
   app.registerPanel({
     id: 'markers',
     title: 'Markers',
-    create: createMarkersPanel,
+    create: async (app) => (await import('./markers-panel')).createMarkersPanel(app),
     near: ['effects', 'media'],
   });
   app.registerPanel({

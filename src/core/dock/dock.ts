@@ -14,7 +14,7 @@ import {
   layoutGroups,
   normalizeLayout,
 } from './layout';
-import type { PanelInstance } from './panel';
+import type { PanelDefinition, PanelInstance } from './panel';
 import { type NodeView, SplitView } from './split-view';
 
 /** The one that the arrow keys go on from. */
@@ -87,7 +87,7 @@ export class Dock extends Emitter<DockEvents> {
     let panel = this.instances.get(id);
     if (!panel && definition) {
       const made = definition.create(this.app);
-      panel = made instanceof Promise ? { el: buildElement('div') } : made;
+      panel = made instanceof Promise ? { el: waitingPanel(definition) } : made;
       this.#keep(id, panel);
       if (made instanceof Promise) this.#coming.set(id, this.#receive(id, panel, made));
     }
@@ -274,6 +274,11 @@ export class Dock extends Emitter<DockEvents> {
     this.focusedGroup = group;
     this.#markGroups();
   };
+}
+
+/** Stands in for a panel whose script is on its way. */
+function waitingPanel({ hint }: PanelDefinition): HTMLElement {
+  return buildElement('div', hint !== undefined && buildElement('p.empty-state', hint));
 }
 
 function removeTabs(group: LayoutGroup, ids: readonly string[]): void {

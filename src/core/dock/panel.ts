@@ -19,6 +19,8 @@ export interface PanelDefinition {
   label?: string;
   /** One that new windows don't show comes with a script of its own: `async (app) => (await import(...)).create...`. */
   create(app: App): PanelInstance | Promise<PanelInstance>;
+  /** What a panel says in new windows, where it has nothing to show. Its script comes after it. */
+  hint?: string;
   /** Panels next to which this one opens when the layout does not hold it. */
   near?: string[];
   menu?(app: App): MenuEntry[];

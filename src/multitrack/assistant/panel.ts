@@ -41,10 +41,7 @@ export function createAssistantPanel(app: App): PanelInstance {
   }
 
   function buildUntyped(target: AssistantTarget): HTMLElement {
-    if (target.mode === 'none') {
-      const hint = 'Open an audio file or a multitrack session, then assign an audio type here.';
-      return buildElement('p.empty-state', hint);
-    }
+    if (target.mode === 'none') return buildElement('p.empty-state', app.panels.get('assistant')?.hint);
     if (target.mode === 'session-empty') {
       const hint = 'Select one or more clips to assign an audio type and adjust their sound.';
       return buildElement('p.empty-state', hint);

@@ -1,7 +1,6 @@
 import type { App } from '../../core/app';
 import { findSetGlyph } from '../../core/ui/icon-set';
 import { registerIcons } from '../../core/ui/icons';
-import { createAssistantPanel } from './panel';
 
 const glyphs = [
   ['sa-dialogue', 'mic'],
@@ -15,7 +14,8 @@ export function registerSoundAssistant(app: App): void {
   app.registerPanel({
     id: 'assistant',
     title: 'Sound Assistant',
-    create: createAssistantPanel,
+    hint: 'Open an audio file or a multitrack session, then assign an audio type here.',
+    create: async (app) => (await import('./panel')).createAssistantPanel(app),
     near: ['properties', 'effects'],
   });
 }

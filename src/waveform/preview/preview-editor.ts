@@ -13,7 +13,6 @@ import type { EffectDefinition } from '../../effects/definition';
 import type { EffectValues } from '../../effects/params';
 import { GpuCanvas } from '../../timeline/gpu-canvas';
 import { createWaveRenderer } from '../../timeline/wave-renderer';
-import { restrictEditToSpectralSelection } from '../spectral/confine';
 import { getSpectralSelection } from '../spectral/selection';
 import { layOutLanes } from '../view/lanes';
 import './preview-editor.css';
@@ -144,9 +143,11 @@ export class PreviewEditor {
       const { state, channelMask: mask, sampleRate } = doc;
       const rendered = await renderEffect({ def, values, state, start, end, mask, signal, doc });
       const selection = getSpectralSelection(this.#app, doc);
-      const after = selection
-        ? await restrictEditToSpectralSelection(state, rendered.state, selection, { signal, range })
-        : rendered.state;
+      let after = rendered.state;
+      if (selection) {
+        const { restrictEditToSpectralSelection } = await import('../spectral/confine');
+        after = await restrictEditToSpectralSelection(state, after, selection, { signal, range });
+      }
       if (signal.aborted) return;
       const longer = rendered.length - (end - start);
       const span = view[1] - view[0] + longer;

@@ -5,9 +5,7 @@ import type { Command } from '../../core/command';
 import { isSession } from '../../core/session';
 import { spokenSwitch } from '../../core/setting-switch';
 import { announce } from '../../core/ui/toast';
-import { autoHeal } from './healing';
 import { getSpectralSelection } from './selection';
-import { openSpectralSelectionDialog } from './selection-dialog';
 import {
   clampBrushOpacity,
   clampBrushSize,
@@ -73,7 +71,15 @@ export const spectralCommands: Command[] = [
     id: 'spectral.selectRange',
     label: 'Spectral Selection...',
     enabled: (_, app) => showsSpectrum(app),
-    run: (document, app) => openSpectralSelectionDialog(app, document),
+    run: async (document, app) =>
+      (await import('./selection-dialog')).openSpectralSelectionDialog(app, document),
+  }),
+  audioCommand({
+    id: 'edit.bandSplitter',
+    label: 'Frequency Band Splitter...',
+    once: true,
+    run: async (document, app) =>
+      (await import('./band-splitter/split-file')).splitIntoBandFiles(document, app),
   }),
   brushCommand('spectral.brushSmaller', 'Decrease Brush Size', { size: 1 / sizeStep }),
   brushCommand('spectral.brushLarger', 'Increase Brush Size', { size: sizeStep }),
@@ -85,7 +91,7 @@ export const spectralCommands: Command[] = [
     repeatable: true,
     enabled: (document, app) =>
       holdsStill(document, app) && (document.hasSelection || getSpectralSelection(app, document)),
-    run: autoHeal,
+    run: async (document, app) => (await import('./healing')).autoHeal(document, app),
   }),
   spokenSwitch('prefs.toggleSpectralPlaySelected', 'Play Only Selected Frequencies', 'spectralPlaySelected'),
 ];

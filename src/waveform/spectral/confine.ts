@@ -1,5 +1,5 @@
 import type { SampleChannel } from '../../audio/samples';
-import { type AudioState, stateLength } from '../../audio/state';
+import { type AudioState, changesSamplesInPlace, stateLength } from '../../audio/state';
 import { cancellation } from '../../core/command';
 import { startPacing } from '../../core/pacing';
 import { compileDspModule } from '../../engine/dsp';
@@ -65,20 +65,6 @@ export async function restrictEditToSpectralSelection(
   const confined = await editSpectrum(before, selection, pieceFrames, processed, options);
   const onlySamples = after.markers === before.markers && after.meta === before.meta;
   return confined === before && onlySamples ? before : { ...after, channels: confined.channels };
-}
-
-/**
- * Whether an edit gives the audio other samples and nothing else: no other length, and no conversion, which leaves
- * every frequency in another format.
- */
-export function changesSamplesInPlace(before: AudioState, after: AudioState): boolean {
-  return (
-    stateLength(before) === stateLength(after) &&
-    before.channels.length === after.channels.length &&
-    before.sampleRate === after.sampleRate &&
-    before.bitDepth === after.bitDepth &&
-    before.channels.some((channel, c) => channel !== after.channels[c])
-  );
 }
 
 /**

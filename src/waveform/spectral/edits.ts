@@ -1,10 +1,10 @@
 import type { AudioDocument } from '../../audio/audio-document';
-import type { AudioState } from '../../audio/state';
+import { type AudioState, changesSamplesInPlace } from '../../audio/state';
 import type { App } from '../../core/app';
 import { unlessCancelled } from '../../core/command';
 import { changedMeanwhile } from '../../core/documents/timeline-document';
 import { runWithProgress } from '../../core/ui/progress';
-import { changesSamplesInPlace, restrictEditToSpectralSelection, type SpectralEditOptions } from './confine';
+import type { SpectralEditOptions } from './confine';
 import { getSpectralSelection } from './selection';
 import type { SpectralSelection } from './shapes';
 
@@ -39,9 +39,10 @@ async function confineEdit(
   selection: SpectralSelection,
 ): Promise<AudioState | null> {
   try {
-    return await runEdit(label, (options) =>
-      restrictEditToSpectralSelection(before, after, selection, options),
-    );
+    return await runEdit(label, async (options) => {
+      const { restrictEditToSpectralSelection } = await import('./confine');
+      return restrictEditToSpectralSelection(before, after, selection, options);
+    });
   } catch (error) {
     console.error('[spectral] could not restrict the edit to the selection', error);
     app.notify(`${label} could not be kept to the selected frequencies. Nothing was changed.`, {

@@ -20,7 +20,8 @@ import { getSpectralSettings } from './settings';
 import { openSpectralSettingsMenu } from './settings-menu';
 import './spectral.css';
 import { type SpectrogramView, TileLoader } from './tile-loader';
-import { isSpectralTool, SpectralDrag } from './tool-drag';
+import { SpectralDrag } from './tool-drag';
+import { isSpectralTool } from './tools';
 import { shownFrequencies } from './view-range';
 
 /** The spectral frequency display: a band below the waveform with a spectrogram of each channel. */
@@ -87,7 +88,6 @@ export class SpectralLayer implements ViewLayer, SpectralBand {
         else if (key === 'spectralSettings' && this.#rect?.height !== this.#wantedHeight) view.layout();
       }),
     ];
-    this.sync();
   }
 
   get share(): number {

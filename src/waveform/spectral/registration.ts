@@ -5,15 +5,14 @@ import type { AppDocument } from '../../core/documents/document';
 import { clamp } from '../../effects/values';
 import { WaveformView } from '../view/waveform-view';
 import { filterFileGraph } from './band-filter';
-import { bandSplitterCommand } from './band-splitter/command';
 import { showsSpectrum, spectralCommands } from './commands';
-import { applyWithinSpectralSelection, type SpectralProcessor } from './confine';
+import type { SpectralProcessor } from './confine';
+import { attachSpectralDisplay } from './display';
 import { confineEdits, recordSpectralEdit } from './edits';
 import { formatHz } from './frequency-scale';
-import { SpectralLayer } from './layer';
 import { dropStaleSpectralSelection, getSpectralSelection, setSpectralSelection } from './selection';
 import { type SpectralSelection, spectralSelectionBounds } from './shapes';
-import { isSpectralTool } from './tool-drag';
+import { isSpectralTool } from './tools';
 
 /** What other features need of spectral selections. Without a document, of the active one. */
 export interface SpectralEditing {
@@ -36,15 +35,11 @@ declare module '../../core/services' {
 
 /** Attaches the spectral display, its tools, and what edits do with a spectral selection. */
 export function registerSpectral(app: App): void {
-  const layers = new Map<AppDocument, SpectralLayer>();
+  const displayOf = attachSpectralDisplay(app);
   WaveformView.extensions.push({
     attach(view) {
       if (view.app !== app) return;
       const { doc } = view;
-      const layer = new SpectralLayer(view);
-      view.layers.push(layer);
-      layers.set(doc, layer);
-      doc.once('close', () => layers.delete(doc));
       doc.on('change', ({ kind }) => {
         if (kind === 'selection' || kind === 'edit' || kind === 'history')
           dropStaleSpectralSelection(app, doc);
@@ -68,12 +63,11 @@ export function registerSpectral(app: App): void {
 
   app.commands.register([
     ...spectralCommands,
-    bandSplitterCommand,
     {
       id: 'spectral.settings',
       label: 'Spectral Display Settings...',
       enabled: showsSpectrum,
-      run: ({ active }) => active && layers.get(active)?.openSettings(),
+      run: ({ active }) => active && displayOf(active)?.openSettings(),
     },
     deleteFrequencies(app.commands.get('edit.delete')!),
   ]);
@@ -92,9 +86,10 @@ function createSpectralEditing(app: App): SpectralEditing {
     async apply(document, label, processor) {
       const selection = getSpectralSelection(app, document);
       if (!selection) return false;
-      return recordSpectralEdit(document, label, (state, options) =>
-        applyWithinSpectralSelection(state, selection, processor, options),
-      );
+      return recordSpectralEdit(document, label, async (state, options) => {
+        const { applyWithinSpectralSelection } = await import('./confine');
+        return applyWithinSpectralSelection(state, selection, processor, options);
+      });
     },
     clear(document = activeAudioDocument(app)) {
       if (document) setSpectralSelection(app, document, null);

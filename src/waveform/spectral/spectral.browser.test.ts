@@ -7,6 +7,7 @@ import { buildElement } from '../../core/ui/element';
 import { getAnalysisPool } from '../../engine/analysis/pool';
 import { createChannel } from '../commands/test-app';
 import { createEditorOnPage, drag, frames, showAudio } from '../view/test-view';
+import { spectralDisplay } from './display';
 import { registerSpectral } from './registration';
 import { getSpectralSelection, setSpectralSelection } from './selection';
 import type { RectShape } from './shapes';
@@ -16,6 +17,7 @@ const rate = 48000;
 async function createApp(): Promise<App> {
   const app = await createEditorOnPage();
   registerSpectral(app);
+  await spectralDisplay.fetch();
   app.prefs.set('spectralDisplay', true);
   return app;
 }

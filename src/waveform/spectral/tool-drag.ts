@@ -4,17 +4,11 @@ import { healSpot } from './healing';
 import { getSpectralSelection, setSpectralSelection } from './selection';
 import { getSpectralSettings } from './settings';
 import { addBrushDot, type BrushShape, type SpectralSelection, type SpectralShape } from './shapes';
-
-export const spectralTools = ['marquee', 'lasso', 'brush', 'heal'] as const;
-export type SpectralTool = (typeof spectralTools)[number];
+import type { SpectralTool } from './tools';
 
 /** A press that moves no further is a click. */
 const clickPixels = 3;
 const lassoPixels = 2;
-
-export function isSpectralTool(tool: string): tool is SpectralTool {
-  return (spectralTools as readonly string[]).includes(tool);
-}
 
 /** A gesture of one of the spectral tools, from its press on. */
 export class SpectralDrag {

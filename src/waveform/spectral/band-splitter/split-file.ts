@@ -1,24 +1,14 @@
-import { audioCommand } from '../../../audio/audio-command';
 import { AudioDocument } from '../../../audio/audio-document';
 import { makeChannels } from '../../../audio/make-channels';
 import type { App } from '../../../core/app';
 import { stripExtension } from '../../../core/file-names';
 import { runInSlices } from '../../../core/ui/progress';
 import { bandRanges, formatBandEdge } from './crossovers';
+import { openBandSplitterDialog } from './dialog';
 import { BandSplitter } from './split';
 
-const label = 'Frequency Band Splitter';
-
-export const bandSplitterCommand = audioCommand({
-  id: 'edit.bandSplitter',
-  label: `${label}...`,
-  once: true,
-  run: splitIntoBandFiles,
-});
-
 /** Opens a new file for each frequency band of the selection, or of the whole file. */
-async function splitIntoBandFiles(document: AudioDocument, app: App): Promise<void> {
-  const { openBandSplitterDialog } = await import('./dialog');
+export async function splitIntoBandFiles(document: AudioDocument, app: App): Promise<void> {
   const choice = await openBandSplitterDialog(app, document);
   if (!choice) return;
   const { crossovers, slope } = choice;
@@ -26,7 +16,7 @@ async function splitIntoBandFiles(document: AudioDocument, app: App): Promise<vo
   const [start, end] = document.editRange();
   const splitters = state.channels.map(() => new BandSplitter(crossovers, sampleRate, slope));
   const bands = bandRanges(crossovers, Math.round(sampleRate / 2));
-  const channels = await runInSlices(label, (checkpoint) =>
+  const channels = await runInSlices('Frequency Band Splitter', (checkpoint) =>
     makeChannels(
       bands.length * splitters.length,
       end - start,
