@@ -14,6 +14,7 @@ import { sessionPropertiesSection } from './properties/section';
 import { type GrowingTake, SessionRecorder } from './recording/session-recorder';
 import { sessionKind } from './session-kind';
 import { trackIcons } from './track-icons';
+import { createTracksPanel, trackVisibilityMenu } from './tracks/tracks-panel';
 
 /** Makes sessions a kind of document, with everything that acts on them. */
 export function registerMultitrack(app: App): void {
@@ -43,6 +44,13 @@ export function registerMultitrack(app: App): void {
     title: 'Track Panner',
     create: async (app) => (await import('./panner/track-panner-panel')).createTrackPannerPanel(app),
     near: ['properties', 'assistant', 'effects'],
+  });
+  app.registerPanel({
+    id: 'tracks',
+    title: 'Tracks',
+    create: createTracksPanel,
+    near: ['files', 'media'],
+    menu: () => trackVisibilityMenu,
   });
   registerSoundAssistant(app);
   registerSessionCommands(app);

@@ -5,7 +5,6 @@ import { registerIcons } from '../ui/icons';
 import type { MenuEntry } from '../ui/menu-items';
 import { createToolsPanel, createTransportPanel, createZoomPanel } from './button-panels';
 import { createTimePanel } from './time-panel';
-import { createTracksPanel, trackVisibilityMenu } from './tracks-panel';
 
 const frequencyAxis =
   '<path d="M4 3v18M4 6h3M4 12h3M4 18h3"/><circle cx="14.5" cy="11" r="5.5"/><path d="m18.5 15 3 3"/>';
@@ -47,15 +46,6 @@ export function registerWorkspacePanels(app: App): void {
     create: createToolsPanel,
     near: ['properties', 'history'],
   });
-  if (app.documentKinds.has('session')) {
-    app.registerPanel({
-      id: 'tracks',
-      title: 'Tracks',
-      create: createTracksPanel,
-      near: ['files', 'media'],
-      menu: () => trackVisibilityMenu,
-    });
-  }
   registerEventsPanel(app);
 }
 

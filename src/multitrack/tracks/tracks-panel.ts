@@ -1,15 +1,15 @@
+import type { App } from '../../core/app';
+import type { PanelInstance } from '../../core/dock/panel';
+import { activeSession, isSession } from '../../core/session';
+import { buildElement } from '../../core/ui/element';
+import { redrawWhileShown } from '../../core/ui/frames';
+import { buildIconButton } from '../../core/ui/icon-button';
+import { createIcon } from '../../core/ui/icons';
+import { buildMenuButton } from '../../core/ui/menu-button';
+import type { MenuEntry } from '../../core/ui/menu-items';
+import { buildSearchField } from '../../core/ui/search-field';
 import type { SessionDocument } from '../../session/document';
 import type { Track } from '../../session/records';
-import type { App } from '../app';
-import type { PanelInstance } from '../dock/panel';
-import { activeSession, isSession } from '../session';
-import { buildElement } from '../ui/element';
-import { redrawWhileShown } from '../ui/frames';
-import { buildIconButton } from '../ui/icon-button';
-import { createIcon } from '../ui/icons';
-import { buildMenuButton } from '../ui/menu-button';
-import type { MenuEntry } from '../ui/menu-items';
-import { buildSearchField } from '../ui/search-field';
 import './tracks-panel.css';
 
 const presets = [1, 2, 3, 4, 5, 6, 7, 8, 9];

@@ -1,10 +1,10 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import { userEvent } from 'vitest/browser';
 import '../../styles/base.css';
+import { App } from '../../core/app';
+import { Prefs } from '../../core/prefs';
 import { AudioEngine } from '../../engine/engine';
 import type { SessionDocument } from '../../session/document';
-import { App } from '../app';
-import { Prefs } from '../prefs';
 import { createTracksPanel } from './tracks-panel';
 
 const run = vi.fn();
