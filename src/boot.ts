@@ -15,6 +15,7 @@ import { ombrixSdk } from './files/sdk';
 import { registerControlSurface } from './multitrack/control-surface/registration';
 import { registerMultitrack } from './multitrack/registration';
 import { registerVideo } from './multitrack/video/registration';
+import { registerEditorPanels } from './panels/registration';
 import { registerRecording } from './recording/registration';
 import { registerSettings } from './settings/registration';
 import { registerTimeline } from './timeline/registration';
@@ -25,6 +26,7 @@ import { registerSpectral } from './waveform/spectral/registration';
 export const bootRegistrations: readonly ((app: App) => void)[] = [
   registerCore,
   registerTimeline,
+  registerEditorPanels,
   registerEditor,
   registerSpectral,
   registerEffects,

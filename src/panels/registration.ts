@@ -1,5 +1,4 @@
 import type { App } from '../core/app';
-import { followMarkerSelection } from '../timeline/marker-selection';
 import { filesMenu } from './files-menu';
 import { createFilesPanel } from './files-panel';
 import { createHistoryPanel, historyMenu } from './history-panel';
@@ -12,7 +11,6 @@ import { createSelectionPanel } from './selection-panel';
 /** Registers the panels around the editor, and the commands of the level meter. */
 export function registerEditorPanels(app: App): void {
   app.commands.register(meterCommands);
-  followMarkerSelection(app);
   app.propertySections ??= [];
   app.registerPanel({
     id: 'files',

@@ -6,11 +6,13 @@ import { Dock } from '../core/dock/dock';
 import { createLayoutGroup, createLayoutRow } from '../core/dock/layout';
 import { buildElement } from '../core/ui/element';
 import { createEditorApp } from '../waveform/commands/test-app';
+import { registerEditorPanels } from './registration';
 
 /** A real App on the page with these panels side by side. Unless the editor is among them, its place is empty. */
 export async function createAppWithPanels(...ids: string[]): Promise<App> {
   await page.viewport(1000, 500);
   const app = createEditorApp();
+  registerEditorPanels(app);
   if (!ids.includes('editor')) {
     app.registerPanel({ id: 'editor', title: 'Editor', create: () => ({ el: buildElement('div') }) });
     ids.push('editor');

@@ -3,7 +3,6 @@ import type { App } from '../core/app';
 import { switchCommand } from '../core/setting-switch';
 import { createEditorPanel } from '../core/shell/editor-stage';
 import type { MenuEntry } from '../core/ui/menu-items';
-import { registerEditorPanels } from '../panels/registration';
 import { channelCommands, channelMenuItems } from './commands/channels';
 import { clipboardCommands } from './commands/clipboard';
 import { editCommands } from './commands/edit';
@@ -29,7 +28,6 @@ export function registerEditor(app: App): void {
     ...viewCommands,
     switchCommand('view.previewEditor', 'Show Preview Editor', 'previewEditor'),
   ]);
-  registerEditorPanels(app);
   app.channelMenuItems = () => channelMenuItems(app);
   app.registerDocumentKind('audio', {
     view: (_, document) => new WaveformView(app, document as AudioDocument),
