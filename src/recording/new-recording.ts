@@ -1,7 +1,7 @@
+import { askNewAudioFile, sampleRates } from '../audio/new-file-dialog';
+import { bitDepthChoices } from '../audio/sample-type-choices';
 import type { App } from '../core/app';
 import { localClock, localDay } from '../core/local-time';
-import { bitDepthChoices } from '../waveform/dialogs/choices';
-import { askNewAudioFile, sampleRates } from '../waveform/dialogs/new-audio-file';
 
 /** Asks what the file is to be that a recording begins. */
 export function askNewRecordingFile(app: App) {

@@ -1,6 +1,6 @@
 import { AudioDocument } from '../../audio/audio-document';
+import { askNewAudioFile } from '../../audio/new-file-dialog';
 import type { Command } from '../../core/command';
-import { askNewAudioFile } from '../dialogs/new-audio-file';
 
 export const newFileCommand: Command = {
   id: 'file.newAudio',

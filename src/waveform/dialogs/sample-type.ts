@@ -2,6 +2,7 @@ import type { AudioDocument } from '../../audio/audio-document';
 import { type Dither, ditherChoices } from '../../audio/quantizer';
 import { checkSampleRate } from '../../audio/sample-rates';
 import { type ConversionOptions, type ConversionTarget, sampleTypeText } from '../../audio/sample-type';
+import { bitDepthChoices, channelChoices } from '../../audio/sample-type-choices';
 import type { App } from '../../core/app';
 import { showDialog } from '../../core/ui/dialog';
 import { buildElement } from '../../core/ui/element';
@@ -17,7 +18,6 @@ import {
 } from '../../core/ui/form';
 import { buildNumberField } from '../../core/ui/number-field';
 import { builtInPresets, findPreset, readPresets, type SampleTypePreset } from '../sample-type-presets';
-import { bitDepthChoices, channelChoices } from './choices';
 import { buildPresetRow } from './preset-row';
 import { buildRateField } from './rate-field';
 

@@ -1,8 +1,8 @@
-import type { App } from '../../core/app';
-import { showDialog } from '../../core/ui/dialog';
-import { buildElement } from '../../core/ui/element';
-import { buildFields, buildSelect, cancelAndOk } from '../../core/ui/form';
-import { bitDepthChoices, channelChoices } from './choices';
+import type { App } from '../core/app';
+import { showDialog } from '../core/ui/dialog';
+import { buildElement } from '../core/ui/element';
+import { buildFields, buildSelect, cancelAndOk } from '../core/ui/form';
+import { bitDepthChoices, channelChoices } from './sample-type-choices';
 
 export const sampleRates = [8000, 11025, 16000, 22050, 32000, 44100, 48000, 88200, 96000, 176400, 192000];
 
