@@ -1,6 +1,6 @@
 import { readCssVar } from '../../core/ui/colors';
+import { type FrequencyScale, frequencyTicks } from '../../core/ui/plot/frequency-scale';
 import { drawPlotLine } from '../../core/ui/plot/plot';
-import { type FrequencyScale, frequencyTicks } from '../../waveform/spectral/frequency-scale';
 import { drawPlotFrame, insideArea, type PlotArea } from '../plot-frame';
 
 export const analysisTopDb = 0;

@@ -1,5 +1,5 @@
 import { formatReading } from '../../core/ui/decibels';
-import { formatHz, noteOfFrequency } from '../../waveform/spectral/frequency-scale';
+import { formatHz, noteOfFrequency } from '../../core/ui/plot/frequency-scale';
 
 /** The level of each frequency in dB on either side: bin k lies at k * rate / fft Hz. */
 export interface Spectrum {

@@ -8,7 +8,7 @@ import { defineEffectEditor } from '../editor';
 import { fxBeside, paramOf } from '../form/bound-controls';
 import { drawDbFrequencyGrid } from '../graphs/frequency-axis';
 import { createFrequencyHandles } from '../graphs/frequency-handles';
-import { frequencyScale } from '../graphs/frequency-scale';
+import { logFrequencyScale } from '../graphs/graph-scales';
 
 /** The lowest level of the graph, in dB. */
 const floor = -120;
@@ -18,7 +18,7 @@ export const createDeesserView = defineEffectEditor(deesser, {}, (context) => {
   const meter = createLevelMeter({ label: 'Reduction', kind: 'gr', vertical: true });
   context.onReadout((readout) => meter.set(readout[0]));
 
-  const scale = frequencyScale();
+  const scale = logFrequencyScale();
   const plot = createPlot('sibilance-band', 'Sibilance band', (drawing, width, height) => {
     const { mode, frequency, bandwidth, threshold } = context.values;
     const yOf = drawDbFrequencyGrid(drawing, width, height, { bottom: floor });

@@ -9,7 +9,7 @@ import { defineEffectEditor, type EffectDialogContext } from '../editor';
 import { follow, fxBar, paramHotNumber } from '../form/bound-controls';
 import { drawDbFrequencyGrid } from '../graphs/frequency-axis';
 import { createFrequencyHandles } from '../graphs/frequency-handles';
-import { frequencyScale } from '../graphs/frequency-scale';
+import { logFrequencyScale } from '../graphs/graph-scales';
 import { createPlayheadSpectrum, drawSpectrum } from '../graphs/playhead-spectrum';
 import { MovingControl } from '../moving-control';
 import { linkedBandValues, type MultibandValues, multibandBandNames } from './band-links';
@@ -42,7 +42,7 @@ export const createMultibandView = defineEffectEditor(multibandCompressor, {}, (
   const spectrum = createPlayheadSpectrum(context, {
     onFrame: () => context.values.spectrum && plot.redraw(),
   });
-  const scale = frequencyScale();
+  const scale = logFrequencyScale();
   const plot = createPlot('multiband-levels', 'Crossovers and band levels', (drawing, width, height) => {
     const { values } = context;
     const xOf = (frequency: number) => scale.placeOf(frequency) * width;

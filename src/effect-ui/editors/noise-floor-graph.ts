@@ -1,6 +1,7 @@
 import { readCssVar } from '../../core/ui/colors';
 import type { ControlScale } from '../../core/ui/controls/control-range';
 import { buildElement } from '../../core/ui/element';
+import { formatTickHz } from '../../core/ui/plot/frequency-scale';
 import { createPlot, drawPlotGrid, drawPlotLine, drawPlotNotice } from '../../core/ui/plot/plot';
 import type { hissReduction } from '../../effects/catalogue/hiss-reduction';
 import { noiseFloorAt, noiseFloorRange } from '../../effects/noise-floor';
@@ -8,8 +9,8 @@ import type { CurvePoint, EnvelopePoint } from '../../effects/params';
 import { roundTo } from '../../effects/values';
 import type { EffectDialogContext } from '../editor';
 import { type BoundCurve, createBoundCurve } from '../graphs/bound-curve';
-import { formatFrequencyText, formatFrequencyTick } from '../graphs/frequency-axis';
-import { frequencyScale, linearFrequencyScale } from '../graphs/frequency-scale';
+import { formatFrequencyText } from '../graphs/frequency-axis';
+import { linearFrequencyScale, logFrequencyScale } from '../graphs/graph-scales';
 
 type Values = typeof hissReduction.defaults;
 
@@ -23,7 +24,7 @@ export function createNoiseFloorGraph(
   channelShown: () => number,
 ): BoundCurve {
   const nyquist = (context.doc?.sampleRate ?? 48_000) / 2;
-  const logarithmic = frequencyScale(nyquist);
+  const logarithmic = logFrequencyScale(nyquist);
   const linear = linearFrequencyScale(nyquist, 1);
   const scaleOf = ({ floorScale }: Values): ControlScale => (floorScale === 1 ? logarithmic : linear);
   const idShown = () => (channelShown() === 1 ? 'floorRight' : 'floorLeft');
@@ -65,7 +66,7 @@ export function createNoiseFloorGraph(
         className: 'noise-floor',
         xLabel: (t) => formatFrequencyText(scale.valueAt(t)),
         xTicks: ticks.map(scale.placeOf),
-        xTickLabels: ticks.map(formatFrequencyTick),
+        xTickLabels: ticks.map(formatTickHz),
         yTicks: [-120, -100, -80, -60, -40, -20],
         render: (points, count) => levelsAt(points.map(fromGraph), count),
         overlay(drawing, width, _, yOf) {

@@ -1,5 +1,6 @@
 import { buildElement } from '../../core/ui/element';
 import { buildIconButton } from '../../core/ui/icon-button';
+import { formatTickHz } from '../../core/ui/plot/frequency-scale';
 import {
   graphicPhaseShifter,
   phaseCurveFrequency,
@@ -9,7 +10,7 @@ import { roundTo } from '../../effects/values';
 import { defineEffectEditor, type EffectDialogContext } from '../editor';
 import { fxBar, paramCheckbox, paramControls, paramRadios } from '../form/bound-controls';
 import { createBoundCurve } from '../graphs/bound-curve';
-import { formatFrequencyText, formatFrequencyTick } from '../graphs/frequency-axis';
+import { formatFrequencyText } from '../graphs/frequency-axis';
 import './phase-shifter.css';
 
 type Values = typeof graphicPhaseShifter.defaults;
@@ -49,7 +50,7 @@ export function createPhaseCurveGraph(context: EffectDialogContext<Values>): HTM
         xLabel: (t) => formatFrequencyText(frequencyAt(t)),
         pointText: ({ t, v }) => `${formatFrequencyText(frequencyAt(t))}: ${Math.round(v)} deg`,
         xTicks: ticks.map((tick) => phaseCurveX(tick, logarithmic)),
-        xTickLabels: ticks.map(formatFrequencyTick),
+        xTickLabels: ticks.map(formatTickHz),
         yTicks: [-3, -2, -1, 0, 1, 2, 3].map((quarter) => (quarter * reach) / 4),
       };
     },

@@ -1,5 +1,6 @@
 import { readCssVar } from '../../core/ui/colors';
 import { buildElement } from '../../core/ui/element';
+import { lowestFrequency } from '../../core/ui/plot/frequency-scale';
 import { createPlot, drawPlotLabel, drawPlotLine } from '../../core/ui/plot/plot';
 import { scientificFilter } from '../../effects/catalogue/scientific-filter';
 import {
@@ -14,7 +15,7 @@ import { defineEffectEditor } from '../editor';
 import { follow } from '../form/bound-controls';
 import { drawFrequencyGrid, frequencyGridTicks } from '../graphs/frequency-axis';
 import { createFrequencyHandles } from '../graphs/frequency-handles';
-import { frequencyScale, lowestFrequency, topFrequency } from '../graphs/frequency-scale';
+import { logFrequencyScale, topFrequency } from '../graphs/graph-scales';
 import {
   type ScientificResponse,
   type ScientificView,
@@ -32,7 +33,7 @@ let groupCount = 0;
 export const createScientificFilterView = defineEffectEditor(scientificFilter, {}, (context) => {
   const rate = context.doc?.sampleRate ?? 48_000;
   const top = topFrequency(rate);
-  const scale = frequencyScale(top);
+  const scale = logFrequencyScale(top);
   const grid = logFrequencyGrid(curvePoints, lowestFrequency, top);
   const lines = frequencyGridTicks(top, 50);
   let view: ScientificView = 'db';

@@ -1,4 +1,5 @@
 import { readCssVar } from '../../core/ui/colors';
+import { formatTickHz } from '../../core/ui/plot/frequency-scale';
 import { createPlot, drawPlotLabel, drawPlotLine, drawPlotNotice } from '../../core/ui/plot/plot';
 import { createPlotHandles } from '../../core/ui/plot/plot-handles';
 import { placeInside } from '../../core/ui/plot/track-pointer';
@@ -8,13 +9,8 @@ import type { NoisePrint } from '../../effects/noise-print';
 import type { CurvePoint } from '../../effects/params';
 import { clamp, roundTo } from '../../effects/values';
 import type { EffectDialogContext } from '../editor';
-import {
-  drawFrequencyGrid,
-  formatFrequencyText,
-  formatFrequencyTick,
-  frequencyGridTicks,
-} from '../graphs/frequency-axis';
-import { frequencyScale, linearFrequencyScale, transpose } from '../graphs/frequency-scale';
+import { drawFrequencyGrid, formatFrequencyText, frequencyGridTicks } from '../graphs/frequency-axis';
+import { linearFrequencyScale, logFrequencyScale, transpose } from '../graphs/graph-scales';
 import { noisePrintLevels, type PrintLevels } from './print-levels';
 
 /** What the graph shows beside the dialog's values. */
@@ -45,7 +41,7 @@ export function createThresholdCurveGraph(
 ) {
   const { doc } = context;
   const nyquist = (doc?.sampleRate ?? 48_000) / 2;
-  const scales = { logarithmic: frequencyScale(nyquist), linear: linearFrequencyScale(nyquist) };
+  const scales = { logarithmic: logFrequencyScale(nyquist), linear: linearFrequencyScale(nyquist) };
   const scale = () => (view.logarithmic ? scales.logarithmic : scales.linear);
 
   let known: { print: NoisePrint; channel: number; levels: PrintLevels; bottom: number } | undefined;
@@ -185,7 +181,7 @@ function frequencyLines(nyquist: number, logarithmic: boolean) {
   if (logarithmic) return frequencyGridTicks(nyquist).filter(({ at }) => at > 30);
   return Array.from({ length: Math.ceil(nyquist / 2000) - 1 }, (_, i) => {
     const at = 2000 * (i + 1);
-    return { at, label: i % 2 === 1 ? formatFrequencyTick(at) : undefined };
+    return { at, label: i % 2 === 1 ? formatTickHz(at) : undefined };
   });
 }
 

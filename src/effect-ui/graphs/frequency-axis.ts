@@ -1,6 +1,7 @@
+import { formatTickHz } from '../../core/ui/plot/frequency-scale';
 import { drawPlotGrid, drawPlotLabel } from '../../core/ui/plot/plot';
 import { roundTo } from '../../effects/values';
-import { frequencyScale } from './frequency-scale';
+import { logFrequencyScale } from './graph-scales';
 
 /** A line across a graph. Those with a label say so. */
 export interface GraphLine {
@@ -9,11 +10,6 @@ export interface GraphLine {
 }
 
 const labelled = [100, 1000, 10_000];
-
-/** "100", "1k", "10k" */
-export function formatFrequencyTick(frequency: number): string {
-  return frequency < 1000 ? `${frequency}` : `${frequency / 1000}k`;
-}
 
 /**
  * Frequencies of a curve, evenly spaced as they are heard, with those next to the given places moved onto them. Bands
@@ -33,7 +29,7 @@ export function aimAt(frequencies: ArrayLike<number>, places: Iterable<number>):
 export function frequencyGridTicks(top = 20_000, from = 30): GraphLine[] {
   return [30, 50, 100, 200, 500, 1000, 2000, 5000, 10_000, 20_000]
     .filter((at) => at >= from && at < top)
-    .map((at) => ({ at, label: labelled.includes(at) ? formatFrequencyTick(at) : undefined }));
+    .map((at) => ({ at, label: labelled.includes(at) ? formatTickHz(at) : undefined }));
 }
 
 /** "440 Hz", "1.5 kHz" */
@@ -65,7 +61,7 @@ export function drawDbFrequencyGrid(
   height: number,
   { top = 0, bottom = -80, step = 10 } = {},
 ): (level: number) => number {
-  const xOf = (frequency: number) => frequencyScale().placeOf(frequency) * width;
+  const xOf = (frequency: number) => logFrequencyScale().placeOf(frequency) * width;
   const yOf = (level: number) => ((top - level) / (top - bottom)) * height;
   const levels = Array.from({ length: Math.ceil((top - bottom) / step) - 1 }, (_, i) => top - step * (i + 1));
   const frequencies = frequencyGridTicks(20_000, 50);

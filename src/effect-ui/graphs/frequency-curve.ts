@@ -1,7 +1,7 @@
 import type { CurvePoint, EnvelopePoint } from '../../effects/params';
 import { roundTo } from '../../effects/values';
 import { createEnvelopeEditor, type PointsEditor, type ValueAxis } from './envelope-editor';
-import { frequencyScale } from './frequency-scale';
+import { logFrequencyScale } from './graph-scales';
 
 export interface FrequencyCurveOptions {
   /** Default: from -60 to 24. */
@@ -11,7 +11,7 @@ export interface FrequencyCurveOptions {
   smooth?(): boolean;
 }
 
-const scale = frequencyScale();
+const scale = logFrequencyScale();
 const ticks = [100, 1000, 10_000];
 
 /** A level drawn by points over frequency, from 20 Hz to 20 kHz. */

@@ -1,8 +1,9 @@
+import { lowestFrequency } from '../../core/ui/plot/frequency-scale';
 import type { Plot } from '../../core/ui/plot/plot';
 import { createPlotHandles } from '../../core/ui/plot/plot-handles';
 import type { EffectValues, ParamId } from '../../effects/params';
 import type { EffectDialogContext } from '../editor';
-import { frequencyScale, lowestFrequency, transpose } from './frequency-scale';
+import { logFrequencyScale, transpose } from './graph-scales';
 
 /** A handle that sets one frequency. */
 export interface FrequencyHandle<Values> {
@@ -26,7 +27,7 @@ export function createFrequencyHandles<Values extends EffectValues>(
   handles: readonly FrequencyHandle<Values>[],
   top = 20_000,
 ): () => void {
-  const scale = frequencyScale(top);
+  const scale = logFrequencyScale(top);
   const buttons = createPlotHandles(plot, {
     drag: (index, x) => context.set(handles[index].id, scale.valueAt(x)),
     key(index, { key, shiftKey }) {

@@ -1,8 +1,9 @@
+import { lowestFrequency } from '../../core/ui/plot/frequency-scale';
 import { createPlot, drawPlotLabel, drawPlotLine, drawPlotNotice } from '../../core/ui/plot/plot';
 import { loadDsp, type SpectrumAnalyzer } from '../../engine/dsp';
 import type { EffectDialogContext } from '../editor';
 import { drawFrequencyGrid, frequencyGridTicks } from './frequency-axis';
-import { frequencyScale, lowestFrequency } from './frequency-scale';
+import { logFrequencyScale } from './graph-scales';
 import './graphs.css';
 
 /** The level of each frequency in the dialog's own audio, where it is heard right now. */
@@ -108,7 +109,7 @@ export function createSpectrumView(
 ): HTMLElement {
   const spectrum = createPlayheadSpectrum(context, { size, onFrame: () => plot.redraw() });
   const top = spectrum.rate / 2;
-  const scale = frequencyScale(top);
+  const scale = logFrequencyScale(top);
   const lines = frequencyGridTicks(top);
   const plot = createPlot('spectrum-view', label, (drawing, width, height) => {
     const xOf = (frequency: number) => scale.placeOf(frequency) * width;

@@ -1,11 +1,12 @@
 import { readCssVar } from '../../core/ui/colors';
+import { lowestFrequency } from '../../core/ui/plot/frequency-scale';
 import { createPlot, drawPlotGrid, drawPlotLabel, drawPlotLine, type Plot } from '../../core/ui/plot/plot';
 import { createPlotHandles } from '../../core/ui/plot/plot-handles';
 import { logFrequencyGrid } from '../../effects/filter-design';
 import type { EffectValues, ParamId } from '../../effects/params';
 import type { EffectDialogContext } from '../editor';
 import { drawFrequencyGrid, type GraphLine } from './frequency-axis';
-import { frequencyScale, lowestFrequency, topFrequency, transpose } from './frequency-scale';
+import { logFrequencyScale, topFrequency, transpose } from './graph-scales';
 import './graphs.css';
 
 /** A point of the curve that can be taken hold of, and the parameters that it moves. */
@@ -52,7 +53,7 @@ export function createResponseGraph<Values extends EffectValues>(
   const { margin, handles: handlesOf = () => [] } = options;
   const rate = context.doc?.sampleRate ?? 48_000;
   const top = topFrequency(rate);
-  const scale = frequencyScale(top);
+  const scale = logFrequencyScale(top);
   const grid = logFrequencyGrid(curvePoints, lowestFrequency, top);
 
   const plot = createPlot(

@@ -1,6 +1,6 @@
+import type { FrequencyScale } from '../../core/ui/plot/frequency-scale';
 import type { Lane } from '../view/lanes';
 import type { WaveformView } from '../view/waveform-view';
-import type { FrequencyScale } from './frequency-scale';
 
 /** Where the pointer is on the spectral display. */
 export interface SpectralPlace {

@@ -2,9 +2,9 @@ import { readCssVar } from '../../core/ui/colors';
 import { CrispCanvas, canvasLabelFont } from '../../core/ui/crisp-canvas';
 import { onDrag } from '../../core/ui/drag';
 import { buildElement } from '../../core/ui/element';
+import { frequencyTicks, lowestFrequency } from '../../core/ui/plot/frequency-scale';
 import { pixelsPerUnit } from '../../timeline/lane-wheel';
 import type { SpectralBand } from './band';
-import { frequencyTicks, lowestShown } from './frequency-scale';
 import { resetFrequency, setSpectralViewRange, zoomFrequency } from './view-range';
 
 const zoomPerPixel = 1.0025;
@@ -71,7 +71,7 @@ export class FrequencyRuler {
     const [{ top, bottom }] = this.#band.lanes();
     const nyquist = doc.sampleRate / 2;
     const atTop = scale.toFrac(nyquist) - 1;
-    const atBottom = scale.toFrac(scale.log ? lowestShown : 0);
+    const atBottom = scale.toFrac(scale.log ? lowestFrequency : 0);
     return {
       move: ({ clientY }: PointerEvent) => {
         const moved = (clientY - startY) / (bottom - top);

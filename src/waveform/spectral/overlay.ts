@@ -1,9 +1,9 @@
 import { readCssVar } from '../../core/ui/colors';
 import type { CrispCanvas } from '../../core/ui/crisp-canvas';
 import { canvasLabelFont } from '../../core/ui/crisp-canvas';
+import { type FrequencyScale, frequencyTicks } from '../../core/ui/plot/frequency-scale';
 import type { Lane } from '../view/lanes';
 import { heightOf, type SpectralBand, type SpectralPlace } from './band';
-import { type FrequencyScale, frequencyTicks } from './frequency-scale';
 import { getSpectralState } from './selection';
 import { getSpectralSettings } from './settings';
 import {

@@ -2,6 +2,7 @@ import { type AudioDocument, activeAudioDocument } from '../../audio/audio-docum
 import type { App } from '../../core/app';
 import type { Command } from '../../core/command';
 import type { AppDocument } from '../../core/documents/document';
+import { formatHz } from '../../core/ui/plot/frequency-scale';
 import { clamp } from '../../effects/values';
 import { WaveformView } from '../view/waveform-view';
 import { filterFileGraph } from './band-filter';
@@ -9,7 +10,6 @@ import { showsSpectrum, spectralCommands } from './commands';
 import type { SpectralProcessor } from './confine';
 import { attachSpectralDisplay } from './display';
 import { confineEdits, recordSpectralEdit } from './edits';
-import { formatHz } from './frequency-scale';
 import { dropStaleSpectralSelection, getSpectralSelection, setSpectralSelection } from './selection';
 import { type SpectralSelection, spectralSelectionBounds } from './shapes';
 import { isSpectralTool } from './tools';

@@ -1,8 +1,8 @@
 import { fitCanvas } from '../../core/ui/crisp-canvas';
+import type { FrequencyScale } from '../../core/ui/plot/frequency-scale';
 import { createGlProgram, type GlProgram } from '../../timeline/gl-program';
 import { GpuContent } from '../../timeline/gpu-content';
 import type { Lane } from '../view/lanes';
-import type { FrequencyScale } from './frequency-scale';
 import { type PlacedTile, spectrogramFloorDb } from './tile-loader';
 
 /** What the renderer draws. Places are in layout pixels from the top of its canvas. */

@@ -1,7 +1,7 @@
 import type { AudioDocument } from '../../audio/audio-document';
 import type { App } from '../../core/app';
 import type { AppDocument } from '../../core/documents/document';
-import { type FrequencyScale, frequencyScale, zoomFrequencyRange } from './frequency-scale';
+import { type FrequencyScale, frequencyScale, zoomFrequencyRange } from '../../core/ui/plot/frequency-scale';
 import { getSpectralState } from './selection';
 
 declare module '../../core/services' {

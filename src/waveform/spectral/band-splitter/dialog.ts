@@ -6,11 +6,11 @@ import { createSelect } from '../../../core/ui/controls/select';
 import { showDialog } from '../../../core/ui/dialog';
 import { buildElement } from '../../../core/ui/element';
 import { buildNumberField } from '../../../core/ui/number-field';
+import { formatTickHz } from '../../../core/ui/plot/frequency-scale';
 import { createPlot, drawPlotGrid, drawPlotLabel } from '../../../core/ui/plot/plot';
 import { createPlotHandles } from '../../../core/ui/plot/plot-handles';
 import { announce } from '../../../core/ui/toast';
 import { buildPresetRow } from '../../dialogs/preset-row';
-import { formatTickHz } from '../frequency-scale';
 import {
   type BandPreset,
   bandMinFrequency,

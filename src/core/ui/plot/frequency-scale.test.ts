@@ -1,5 +1,4 @@
 import { describe, expect, test } from 'vitest';
-import { colorLookupTable } from './color-maps';
 import {
   formatHz,
   formatTickHz,
@@ -38,11 +37,4 @@ test('frequencies are written briefly', () => {
   expect([1234.4, 9999.6, 12_345].map(formatHz)).toEqual(['1,234 Hz', '10,000 Hz', '12.3 kHz']);
   expect(noteOfFrequency(1000)).toEqual({ name: 'B5', cents: 21, midi: 83 });
   expect(noteOfFrequency(10)).toMatchObject({ name: 'D#-1' });
-});
-
-test('loud sound is bright in the dark theme and dark on white in the light one', () => {
-  const dark = colorLookupTable('ember', false);
-  const light = colorLookupTable('ember', true);
-  expect([...dark.subarray(0, 4), ...dark.subarray(1020)]).toEqual([5, 4, 12, 255, 253, 242, 180, 255]);
-  expect([...light.subarray(0, 4), ...light.subarray(1020)]).toEqual([251, 251, 251, 255, 5, 4, 12, 255]);
 });

@@ -1,22 +1,17 @@
 import type { ControlScale } from '../../core/ui/controls/control-range';
-
-/** Where graphs of frequencies begin, in Hz. */
-export const lowestFrequency = 20;
+import { frequencyScale, lowestFrequency } from '../../core/ui/plot/frequency-scale';
+import { clamp } from '../../effects/values';
 
 /** Frequencies as the ear spaces them, from 20 Hz to the top. What lies outside stands at the ends. */
-export function frequencyScale(top = 20_000): ControlScale {
-  const span = Math.log(top / lowestFrequency);
-  return {
-    placeOf: (frequency) =>
-      Math.log(Math.min(top, Math.max(lowestFrequency, frequency)) / lowestFrequency) / span,
-    valueAt: (place) => lowestFrequency * Math.exp(place * span),
-  };
+export function logFrequencyScale(top = 20_000): ControlScale {
+  const { toFrac, toHz } = frequencyScale({ log: true, lo: lowestFrequency, hi: top });
+  return { placeOf: (frequency) => clamp(toFrac(frequency), 0, 1), valueAt: toHz };
 }
 
 /** Frequencies as transforms space them, from 0 Hz to the top. Places give no frequency below the lowest. */
 export function linearFrequencyScale(top: number, lowest = lowestFrequency): ControlScale {
   return {
-    placeOf: (frequency) => Math.min(1, Math.max(0, frequency / top)),
+    placeOf: (frequency) => clamp(frequency / top, 0, 1),
     valueAt: (place) => Math.max(lowest, place * top),
   };
 }
