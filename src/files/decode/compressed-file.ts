@@ -22,6 +22,7 @@ import { readRuns } from './packet-runs';
 import { describePcmCodec } from './pcm-packets';
 import { evenPiece } from './piece-size';
 import { openTrack, readPackets } from './track-packets';
+import { isWebKitOnLinux } from './webkit-on-linux';
 
 /** Takes a piece over, and answers once there is room for another. */
 type GivePiece = (piece: TimedPiece) => Promise<unknown>;
@@ -64,6 +65,8 @@ const ownCodecs = ['mp3', 'opus'];
 async function canDecode(config: AudioDecoderConfig): Promise<boolean> {
   if (ownCodecs.includes(config.codec) || describePcmCodec(config.codec)) return true;
   if (typeof AudioDecoder === 'undefined') return false;
+  // It would never end there. The browser's decoder for whole files serves.
+  if (isWebKitOnLinux && config.codec === 'vorbis') return false;
   // It throws where a damaged header says what cannot be.
   const answer = await AudioDecoder.isConfigSupported(config).catch(() => null);
   return answer?.supported === true;

@@ -1,3 +1,5 @@
+import { isWebKitOnLinux } from './webkit-on-linux';
+
 /** Seconds by which a decoder may give more than its packets last. */
 const spareSeconds = 1;
 
@@ -49,11 +51,14 @@ function enlarge(samples: Float32Array<ArrayBuffer>, length: number): Float32Arr
   return larger;
 }
 
-/** Browsers take longer to sort samples into channels than this does. */
+/**
+ * Browsers take longer to sort samples into channels than this does. WebKit on Linux even crashes when it is asked for a
+ * single channel.
+ */
 function copyPiece(piece: AudioData, channels: readonly Float32Array[]): void {
   const { format, numberOfChannels, numberOfFrames } = piece;
   const isWhole = format === 's32';
-  if (!isWhole && format !== 'f32') {
+  if (!isWhole && format !== 'f32' && !isWebKitOnLinux) {
     for (const [channel, samples] of channels.entries()) {
       const planeIndex = Math.min(channel, numberOfChannels - 1);
       piece.copyTo(samples, { planeIndex, format: 'f32-planar' });
@@ -61,7 +66,7 @@ function copyPiece(piece: AudioData, channels: readonly Float32Array[]): void {
     return;
   }
   const interleaved = new (isWhole ? Int32Array : Float32Array)(numberOfFrames * numberOfChannels);
-  piece.copyTo(interleaved, { planeIndex: 0 });
+  piece.copyTo(interleaved, { planeIndex: 0, ...(isWebKitOnLinux && !isWhole && { format: 'f32' }) });
   const scale = isWhole ? 2 ** -31 : 1;
   for (const [channel, samples] of channels.entries()) {
     let at = Math.min(channel, numberOfChannels - 1);
