@@ -5,6 +5,17 @@ import { delimiter, join } from 'node:path';
 /** Programs the tests use, and the system package that brings each. */
 const packages = { flac: 'flac', ffmpeg: 'ffmpeg', sox: 'sox', opusinfo: 'opus-tools' };
 
+/** What journeys through the other browsers need, and the system packages that bring it. */
+const otherBrowsers = {
+  Firefox: { 'firefox-esr': ['firefox-esr'], pulseaudio: ['pulseaudio'] },
+  WebKit: {
+    WebKitWebDriver: ['webkit2gtk-driver'],
+    gjs: ['gjs', 'gir1.2-webkit2-4.1'],
+    Xvfb: ['xvfb'],
+    pulseaudio: ['pulseaudio'],
+  },
+};
+
 const browserNames = ['chromium', 'chromium-browser', 'google-chrome', 'google-chrome-stable'];
 
 /** Flags under which sound and a microphone work without a person, and nothing is looked up outside. */
@@ -32,23 +43,43 @@ export function findChromium() {
   return process.env.CHROMIUM ?? browserNames.map(findTool).find(Boolean);
 }
 
+/**
+ * The packages that journeys through another browser still need.
+ * @param {keyof typeof otherBrowsers} browser
+ */
+export function missingFor(browser) {
+  return Object.entries(otherBrowsers[browser]).flatMap(([tool, names]) => (findTool(tool) ? [] : names));
+}
+
 /** Installs what is missing from the system's packages, where this user may. Says what it cannot have. */
 export function installTools() {
   const missing = Object.entries(packages).filter(([tool]) => !findTool(tool));
   const wanted = missing.map(([, name]) => name);
   if (!findChromium()) wanted.push('chromium');
-  if (wanted.length === 0) return;
-  if (process.getuid?.() === 0 && findTool('apt-get')) {
-    console.log(`Installing ${wanted.join(', ')} for the tests...`);
-    const env = { ...process.env, DEBIAN_FRONTEND: 'noninteractive' };
-    spawnSync('apt-get', ['update'], { stdio: 'ignore', env });
-    spawnSync('apt-get', ['install', '-y', '--no-install-recommends', ...wanted], { stdio: 'ignore', env });
-  }
+  const browsers = /** @type {(keyof typeof otherBrowsers)[]} */ (Object.keys(otherBrowsers));
+  // One at a time: a system that lacks the package of one browser may have the other.
+  install([wanted, ...browsers.map(missingFor)].filter((names) => names.length > 0));
   if (!findChromium()) {
     throw new Error('The tests need Chromium: install it, or set CHROMIUM to the path of its program.');
   }
   for (const [tool, name] of missing) {
     if (!findTool(tool)) console.log(`Tests that check files with ${tool} are left out: install ${name}.`);
+  }
+  for (const browser of browsers) {
+    const names = missingFor(browser);
+    if (names.length > 0)
+      console.log(`Journeys through ${browser} are left out: install ${names.join(', ')}.`);
+  }
+}
+
+/** @param {string[][]} groups */
+function install(groups) {
+  if (groups.length === 0 || process.getuid?.() !== 0 || !findTool('apt-get')) return;
+  const env = { ...process.env, DEBIAN_FRONTEND: 'noninteractive' };
+  spawnSync('apt-get', ['update'], { stdio: 'ignore', env });
+  for (const names of groups) {
+    console.log(`Installing ${names.join(', ')} for the tests...`);
+    spawnSync('apt-get', ['install', '-y', '--no-install-recommends', ...names], { stdio: 'ignore', env });
   }
 }
 

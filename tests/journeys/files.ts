@@ -24,7 +24,7 @@ export async function openFile(page: Page, name: string, content: Uint8Array): P
 }
 
 /** Two seconds of mono whose sample i is i / 131072. */
-export function rampFile(): { samples: Float32Array; content: Uint8Array } {
+export function rampFile(): { samples: Float32Array; content: Uint8Array<ArrayBuffer> } {
   const samples = Float32Array.from({ length: 96_000 }, (_, i) => i / 131_072);
   const header = buildWavHeader({ sampleRate: 48_000, channels: 1, frames: samples.length, bitDepth: 32 });
   return { samples, content: new Uint8Array([...header, ...new Uint8Array(samples.buffer)]) };

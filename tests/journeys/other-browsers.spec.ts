@@ -1,0 +1,150 @@
+import { mkdtemp, rm } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { expect, test } from '@playwright/test';
+import { missingFor } from '../../scripts/tools.js';
+import { hasTools, runTool } from '../../src/files/formats/test-tools';
+import { rampFile } from './files';
+import { type Engine, OtherBrowser } from './other-browser';
+
+let folder: string;
+let browser: OtherBrowser | undefined;
+
+test.beforeEach(async () => {
+  folder = await mkdtemp(join(tmpdir(), 'quavelle-'));
+});
+// A browser that hangs ends here, too.
+test.afterEach(async () => {
+  await browser?.end();
+  browser = undefined;
+  await rm(folder, { recursive: true, force: true, maxRetries: 5 });
+});
+
+async function openWindow(engine: Engine, address: string): Promise<OtherBrowser> {
+  browser = await OtherBrowser.start(engine, folder);
+  await browser.open(address);
+  return browser;
+}
+
+const seeTitle = (browser: OtherBrowser, title: string) =>
+  browser.until((title) => document.title === `${title} - Quavelle`, title);
+
+const seeStatus = (browser: OtherBrowser, text: string) =>
+  browser.until((text) => document.querySelector('.status-bar')!.textContent!.includes(text), text);
+
+async function openFile(browser: OtherBrowser, name: string, content: Uint8Array): Promise<void> {
+  await browser.drop(name, content);
+  await seeTitle(browser, name);
+}
+
+async function runCommand(browser: OtherBrowser, name: string): Promise<void> {
+  await browser.click('Search commands');
+  for (const letter of name) await browser.press(letter);
+  await browser.press('Enter');
+}
+
+/** Exports the open file and answers with what the page hands over as a download. */
+async function exportFile(browser: OtherBrowser, format: string): Promise<Uint8Array<ArrayBuffer>> {
+  await browser.run(() => {
+    Object.assign(window, { offered: undefined });
+    const createObjectURL = URL.createObjectURL;
+    URL.createObjectURL = (file: Blob) => {
+      if (file.size > 0 && !/script/.test(file.type)) Object.assign(window, { offered: file });
+      return createObjectURL(file);
+    };
+    addEventListener('click', (event) => 'download' in event.target! && event.preventDefault(), true);
+  });
+  await browser.press('Control+Shift+E');
+  await browser.select('Location:', 'This device (download)');
+  await browser.select('Format:', format);
+  await browser.click('Export');
+  const packed = await browser.until(async () => {
+    const { offered } = window as { offered?: Blob };
+    if (!offered) return null;
+    const reader = new FileReader();
+    reader.readAsDataURL(offered);
+    await new Promise((resolve) => reader.addEventListener('load', resolve));
+    return String(reader.result).replace(/.*,/, '');
+  });
+  return new Uint8Array(Buffer.from(packed, 'base64'));
+}
+
+/** The samples at the end of a file. */
+function lastSamples(file: Uint8Array<ArrayBuffer>, count: number): Float32Array {
+  return new Float32Array(file.slice(-4 * count).buffer);
+}
+
+for (const engine of ['Firefox', 'WebKit'] as const) {
+  test.describe(engine, () => {
+    test.skip(missingFor(engine).length > 0, `needs ${engine}`);
+    test.setTimeout(120_000);
+
+    test(`${engine} plays a file, changes and saves it, and finds it again`, async ({ baseURL }) => {
+      const browser = await openWindow(engine, baseURL!);
+      await openFile(browser, 'ramp.wav', rampFile().content);
+      // Round and round, so that a slow machine sees it play.
+      await browser.press('Control+l');
+      await browser.press(' ');
+      await browser.until(
+        () => document.querySelector('[aria-label="Playhead time"]')!.textContent !== '0:00.000',
+      );
+      await browser.press(' ');
+
+      await runCommand(browser, 'Reverse');
+      await seeTitle(browser, 'ramp.wav *');
+      await browser.press('Control+Shift+S');
+      await browser.click('Save');
+      await seeStatus(browser, 'Saved ramp.wav to');
+      await browser.open(baseURL!);
+      for (const name of ['File', 'Open Recent', 'ramp.wav']) await browser.click(name);
+      await seeTitle(browser, 'ramp.wav');
+    });
+
+    test(`${engine} recovers a file after a crash to the last sample`, async ({ baseURL }) => {
+      test.skip(engine === 'WebKit', 'WebKit on Linux stands still now and then when it starts anew');
+      const { samples, content } = rampFile();
+      let browser = await openWindow(engine, baseURL!);
+      await browser.run(() => localStorage.setItem('quavelle:prefs', '{"autosaveInterval":5}'));
+      await browser.open(baseURL!);
+      await openFile(browser, 'ramp.wav', content);
+      await runCommand(browser, 'Reverse');
+      await seeTitle(browser, 'ramp.wav *');
+      await browser.until(async () => {
+        const root = await navigator.storage.getDirectory();
+        const folder = await root.getDirectoryHandle('quavelle-autosave', { create: true });
+        for await (const [name, file] of folder as unknown as Iterable<[string, FileSystemFileHandle]>) {
+          if (name.endsWith('.json') && (await file.getFile()).size > 0) return true;
+        }
+      });
+      await browser.end();
+      browser = await openWindow(engine, baseURL!);
+      await browser.click('Recover');
+      await seeTitle(browser, 'ramp.wav *');
+      const file = await exportFile(browser, 'Wave PCM (*.wav)');
+      expect(lastSamples(file, samples.length)).toEqual(samples.toReversed());
+    });
+
+    test(`${engine} exports files as long as their sound, and mixes a session down`, async ({ baseURL }) => {
+      test.skip(!hasTools('ffmpeg'), 'needs ffmpeg');
+      const { samples, content } = rampFile();
+      const vorbis = runTool('ffmpeg', ['-i', 'IN', '-c:a', 'libvorbis', '-f', 'ogg', 'OUT'], content);
+      const browser = await openWindow(engine, baseURL!);
+      await openFile(browser, 'ramp.ogg', vorbis);
+      await seeStatus(browser, '0:02.000');
+      await openFile(browser, 'ramp.wav', content);
+      for (const format of ['FLAC (*.flac)', 'MP3 Audio (*.mp3)', 'Ogg Opus (*.opus)']) {
+        const file = await exportFile(browser, format);
+        expect(runTool('ffmpeg', ['-i', 'IN', '-f', 'f32le', 'OUT'], file).length).toBe(4 * samples.length);
+      }
+      await runCommand(browser, 'Insert Files');
+      await browser.until(() =>
+        document.querySelector('[aria-label="History"]')!.textContent!.includes('Insert'),
+      );
+      for (const name of ['Multitrack', 'Mixdown Session to New File', 'Entire Session'])
+        await browser.click(name);
+      await browser.until(() => document.title.includes('mixdown'));
+      const mix = lastSamples(await exportFile(browser, 'Wave PCM (*.wav)'), 2 * samples.length);
+      expect(mix.filter((_, i) => i % 2 === 0)).toEqual(samples);
+    });
+  });
+}
