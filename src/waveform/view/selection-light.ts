@@ -13,7 +13,7 @@ export class SelectionLight {
   shine(left: number, right: number, lanes: readonly Lane[]): void {
     this.el.hidden = !(right > left) || lanes.length === 0;
     if (this.el.hidden) return;
-    const filter = lightBetween(parseCssColor(readCssVar('--wave')), parseCssColor(readCssVar('--wave-sel')));
+    const light = lightBetween(parseCssColor(readCssVar('--wave')), parseCssColor(readCssVar('--wave-sel')));
     const { style } = this.el;
     style.left = `${left}px`;
     style.width = `${right - left}px`;
@@ -23,19 +23,28 @@ export class SelectionLight {
       const { style } = this.el.children[index] as HTMLElement;
       style.top = `${top}px`;
       style.height = `${bottom - top}px`;
-      style.setProperty('-webkit-backdrop-filter', filter);
-      style.setProperty('backdrop-filter', filter);
+      for (const [name, value] of Object.entries(light)) style.setProperty(name, value);
     }
   }
 }
 
 /**
- * The filter that turns one colour into another, near enough: it brightens in the dark theme and darkens in the light
- * one. With a tint of its own it would colour the grid as well. WebKit has no blend modes over canvases.
+ * The styles that turn one colour into another, near enough: they brighten in the dark theme and darken in the light one.
+ * With a tint of its own the light would colour the grid as well.
  */
-function lightBetween(from: Color, to: Color): string {
+function lightBetween(from: Color, to: Color): Record<string, string> {
   const brighter = to[0] + to[1] + to[2] >= from[0] + from[1] + from[2];
   const shares = [0, 1, 2].map((i) => (brighter ? from[i] / to[i] : (1 - from[i]) / (1 - to[i])));
-  const brightness = `brightness(${1 / Math.min(1, ...shares.filter(Number.isFinite))})`;
-  return brighter ? brightness : `invert(1) ${brightness} invert(1)`;
+  const share = Math.min(1, ...shares.filter(Number.isFinite));
+  if (navigator.vendor.startsWith('Apple')) {
+    // WebKit has no blend modes over canvases, and Firefox no such filters.
+    const brightness = `brightness(${1 / share})`;
+    const filter = brighter ? brightness : `invert(1) ${brightness} invert(1)`;
+    return { '-webkit-backdrop-filter': filter, 'backdrop-filter': filter };
+  }
+  const grey = Math.round((brighter ? 1 - share : share) * 255);
+  return {
+    background: `rgb(${grey} ${grey} ${grey})`,
+    'mix-blend-mode': brighter ? 'color-dodge' : 'color-burn',
+  };
 }
