@@ -1,0 +1,218 @@
+import { holdsStill } from '../../audio/audio-command';
+import { type AudioDocument, activeAudioDocument } from '../../audio/audio-document';
+import type { App } from '../../core/app';
+import { countOf } from '../../core/count-of';
+import type { EditPlacement } from '../../core/documents/timeline-document';
+import { formatDb } from '../../core/ui/decibels';
+import { EditedEffect } from '../../effect-ui/dialog/edited-effect';
+import {
+  chosenDiagnostic,
+  type Diagnostic,
+  diagnosticEffect,
+  diagnosticsList,
+  storeDiagnostic,
+  storedValues,
+} from './diagnostic-list';
+import type { InlineJob } from './inline-job';
+import { type DiagnosticProblem, frameAfterRemoval } from './problems';
+import { actOnProblems, type FoundProblems, markFound } from './results';
+import { scanDiagnostic } from './scan';
+
+const fileChanged = 'The file changed. Scan again to update the list.';
+
+/**
+ * One kind of problem that is looked for, what a scan has found of it, and what is done about that. The job says how
+ * each piece of work has gone.
+ */
+export class Diagnosis {
+  readonly #app: App;
+  readonly #job: InlineJob;
+  readonly #onChange: () => void;
+  #diagnostic: Diagnostic;
+  #effect: EditedEffect;
+  #found: FoundProblems | null = null;
+  /** While results are acted on, which go along with that change of the file. */
+  #applying = false;
+
+  /** `onChange` is called when there are other results. */
+  constructor(app: App, job: InlineJob, onChange: () => void) {
+    this.#app = app;
+    this.#job = job;
+    this.#onChange = onChange;
+    this.#diagnostic = chosenDiagnostic(app.prefs);
+    this.#effect = this.#setUp();
+    app.on('active', () => {
+      if (!job.running) job.say('');
+    });
+    app.on('documents', () => {
+      if (this.#found && !app.documents.includes(this.#found.document)) this.#found = null;
+    });
+    app.on('doc-change', (document) => this.#follow(document));
+  }
+
+  get diagnostic(): Diagnostic {
+    return this.#diagnostic;
+  }
+
+  /** The settings of the scan. */
+  get effect(): EditedEffect {
+    return this.#effect;
+  }
+
+  /** What was found in the active file. */
+  get results(): FoundProblems | null {
+    return this.#found && this.#found.document === this.#app.active ? this.#found : null;
+  }
+
+  /** By how many decibels a repair also changes the level of the scanned range. */
+  get gain(): number {
+    return Number((this.#found ?? this.#effect).values.gain ?? 0);
+  }
+
+  /** Looks for another kind of problem from now on. */
+  choose(id: string): void {
+    this.#diagnostic = diagnosticsList.find((each) => each.id === id)!;
+    this.#effect = this.#setUp();
+    storeDiagnostic(this.#app.prefs, this.#diagnostic, this.#effect.values);
+    this.#found = null;
+    this.#job.say('');
+    this.#onChange();
+  }
+
+  /** Scans the selection or the whole of the active file. Answers whether there is a new list. */
+  async scan(ofSelection: boolean): Promise<boolean> {
+    const document = activeAudioDocument(this.#app);
+    if (!document || this.#job.running) return false;
+    const isPart = ofSelection && document.hasSelection;
+    const { start, end } = isPart ? document.selection : { start: 0, end: document.length };
+    if (end <= start) return false;
+    const { state } = document;
+    const diagnostic = this.#diagnostic;
+    const { values } = this.#effect;
+    const texts = {
+      working: `Scanning ${isPart ? 'the selection' : document.name}...`,
+      cancelled: 'Scan cancelled.',
+      failed: 'Scan failed',
+    };
+    const result = await this.#job.run(texts, (signal, onProgress) => {
+      const { channels, sampleRate: rate } = state;
+      const range = { channels, rate, start, end };
+      return scanDiagnostic({ effect: diagnostic.id, values, ...range, signal, onProgress });
+    });
+    if (!result) return false;
+    if (document.state !== state) {
+      this.#tell(document, fileChanged);
+      return false;
+    }
+    const { length } = result.problems;
+    this.#found = { ...result, document, state, diagnostic, values, range: [start, end], count: length };
+    const { noun } = diagnostic;
+    this.#tell(document, length > 0 ? `${countOf(length, noun)} found.` : `No ${noun}s found.`);
+    this.#onChange();
+    return true;
+  }
+
+  /** Repairs, deletes or marks some of the results. Answers whether that has changed the file. */
+  async act(chosen: readonly DiagnosticProblem[]): Promise<boolean> {
+    const results = this.#upToDate();
+    if (!results || chosen.length === 0) return false;
+    const { document, diagnostic, values } = results;
+    const { action, noun } = diagnostic;
+    const whatIs = (count: number) => `${action} ${countOf(count, noun)}`;
+    const changed = await this.#job.run({ working: `${whatIs(chosen.length)}...` }, (signal, onProgress) =>
+      actOnProblems(results, chosen, { signal, onProgress }),
+    );
+    if (!changed) return false;
+    const left = changed.left?.length ?? 0;
+    const done = chosen.length - left;
+    const leftAlone = `left as ${left === 1 ? 'it was' : 'they were'}.`;
+    if (done === 0) {
+      this.#tell(document, `${countOf(left, noun)} ${leftAlone}`);
+      return false;
+    }
+    if (!(await this.#apply(results, changed, whatIs(done)))) return false;
+    const gain = Number(values.gain ?? 0);
+    const levelChange = gain ? ` The scanned range was changed by ${formatDb(gain)}.` : '';
+    const outcome =
+      left > 0
+        ? `Repaired ${countOf(done, noun)}, ${left} ${leftAlone}`
+        : `${whatIs(done)}: done.${levelChange}`;
+    this.#tell(document, outcome);
+    return true;
+  }
+
+  /** Adds a range marker for each of some results. Answers whether that has changed the file. */
+  async mark(chosen: readonly DiagnosticProblem[]): Promise<boolean> {
+    const results = this.#upToDate();
+    if (!results) return false;
+    const { noun } = results.diagnostic;
+    const marked = markFound(results, chosen, noun[0].toUpperCase() + noun.slice(1));
+    if (!(await this.#apply(results, marked, `Mark ${countOf(chosen.length, noun)}`))) return false;
+    this.#job.say(`${countOf(chosen.length, 'marker')} added.`);
+    return true;
+  }
+
+  #setUp(): EditedEffect {
+    const { prefs } = this.#app;
+    const diagnostic = this.#diagnostic;
+    const values = storedValues(prefs, diagnostic);
+    const effect = new EditedEffect({ app: this.#app, def: diagnosticEffect(diagnostic), values });
+    effect.subscribe((changed) => storeDiagnostic(prefs, diagnostic, changed));
+    return effect;
+  }
+
+  /** Says how work on a file has gone, unless another one is in front by now. */
+  #tell(document: AudioDocument, outcome: string): void {
+    this.#job.say(document === this.#app.active ? outcome : '');
+  }
+
+  /** Lets go of results that someone else's change has made untrue. */
+  #follow(document: unknown): void {
+    const { results } = this;
+    if (!results || results.document !== document || results.state === results.document.state) return;
+    if (this.#applying) return;
+    this.#found = null;
+    this.#job.say(fileChanged);
+    this.#onChange();
+  }
+
+  /** The results, if they can be acted on. Says why not. */
+  #upToDate(): FoundProblems | null {
+    const { results } = this;
+    const job = this.#job;
+    if (!results || job.running) return null;
+    if (!holdsStill(results.document, this.#app))
+      job.say('Results can be acted on when the recording has ended.');
+    else if (results.document.state === results.state) return results;
+    else job.say('The file changed since the scan. Scan again before acting on the results.');
+    return null;
+  }
+
+  /** Records what was made of the results, and keeps them in step with it. */
+  async #apply(before: FoundProblems, after: FoundProblems, what: string): Promise<boolean> {
+    const { document } = before;
+    if (document.state !== before.state) {
+      this.#job.say('The file changed while working. Nothing was changed.');
+      return false;
+    }
+    this.#applying = true;
+    try {
+      const label = `${diagnosticEffect(before.diagnostic).name}: ${what}`;
+      if (!(await document.apply(label, after.state, placementAfter(document, after)))) return false;
+    } finally {
+      this.#applying = false;
+    }
+    this.#found = { ...after, state: document.state };
+    this.#onChange();
+    return true;
+  }
+}
+
+/** Selection and cursor stay with the sound that they are on. */
+function placementAfter(
+  { selection, cursor }: AudioDocument,
+  { removed = [] }: FoundProblems,
+): EditPlacement {
+  const moved = (frame: number) => frameAfterRemoval(frame, removed);
+  return { selection: { start: moved(selection.start), end: moved(selection.end) }, cursor: moved(cursor) };
+}
