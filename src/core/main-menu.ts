@@ -1,5 +1,9 @@
 import { panelCommandIds } from './dock/panel-commands';
+import { workspaceMenuItems } from './dock/workspace-commands';
+import { documentMenuItems } from './documents/commands';
 import { effectMenu } from './effect-menu';
+import { submenus } from './submenus';
+import { timeFormatMenuItems } from './time-format-commands';
 import type { MenuEntry } from './ui/menu-items';
 
 export interface TopMenu {
@@ -7,18 +11,9 @@ export interface TopMenu {
   submenu: MenuEntry[];
 }
 
-type MenuProvider =
-  | 'channelMenuItems'
-  | 'documentMenuItems'
-  | 'favoriteMenuItems'
-  | 'insertSessionMenuItems'
-  | 'recentMenuItems'
-  | 'timeFormatMenuItems'
-  | 'workspaceMenuItems';
-
 /** A submenu whose items a feature provides. */
-function provided(label: string, provider: MenuProvider): MenuEntry {
-  return { expand: (app) => (app[provider] ? [{ label, items: () => app[provider]!() }] : []) };
+function provided(label: string, by: keyof typeof submenus): MenuEntry {
+  return { label, items: (app) => submenus[by](app) };
 }
 
 /**
@@ -282,7 +277,7 @@ export const mainMenu: readonly TopMenu[] = [
       'view.zoomPreset1', 'view.zoomPreset2', 'view.zoomPreset3', 'view.zoomPreset4', 'view.zoomPreset5',
       'view.saveZoom1', 'view.saveZoom2', 'view.saveZoom3', 'view.saveZoom4', 'view.saveZoom5',
     ] },
-    provided('Time Display', 'timeFormatMenuItems'),
+    { label: 'Time Display', items: timeFormatMenuItems },
     { label: 'Video Display', submenu: [
       'view.video200', 'view.video100', 'view.video50', 'view.video25', 'view.videoFit',
       '-',
@@ -312,12 +307,12 @@ export const mainMenu: readonly TopMenu[] = [
     { label: 'Theme', submenu: ['theme.system', 'theme.light', 'theme.dark'] },
   ] },
   { label: 'Window', submenu: [
-    provided('Workspace', 'workspaceMenuItems'),
+    { label: 'Workspace', items: (app) => workspaceMenuItems(app) },
     'window.maximize',
     '-',
     { expand: panelCommandIds },
     '-',
-    provided('Open Documents', 'documentMenuItems'),
+    { label: 'Open Documents', items: documentMenuItems },
   ] },
   { label: 'Help', submenu: [
     'help.gettingStarted', 'help.shortcuts',

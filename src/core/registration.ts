@@ -1,10 +1,10 @@
 import type { App } from './app';
 import { maximizePanel } from './dock/panel-commands';
-import { clearStepNews, documentCommands, documentMenuItems } from './documents/commands';
+import { clearStepNews, documentCommands } from './documents/commands';
 import { repeatCommands } from './repeat-commands';
 import { followEditorControls, shellCommands } from './shell/commands';
 import { registerShuttle } from './shuttle';
-import { timeFormatCommands, timeFormatMenuItems } from './time-format-commands';
+import { timeFormatCommands } from './time-format-commands';
 import { transportCommands } from './transport-commands';
 
 /** Attaches the commands on open documents, playback, panels and the window, which every editor shares. */
@@ -20,6 +20,4 @@ export function registerCore(app: App): void {
   clearStepNews(app);
   registerShuttle(app);
   followEditorControls(app);
-  app.timeFormatMenuItems = () => timeFormatMenuItems(app);
-  app.documentMenuItems = () => documentMenuItems(app);
 }

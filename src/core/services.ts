@@ -1,6 +1,5 @@
 import type { NoticeOptions } from './app';
 import type { AppDocument, DocumentChange, EditorView } from './documents/document';
-import type { MenuItem } from './ui/menu-items';
 
 /**
  * What features hang on the App for each other. Every member is optional: a feature may be absent, so
@@ -15,16 +14,8 @@ export interface AppServices {
   requestRender?(): void;
   /** The active document's view on the editor stage. */
   currentView?: EditorView | null;
-  /** Ids of the active document's selected markers, in its order. */
-  selectedMarkerIds?(): Iterable<string>;
   /** Who is signed in, for the end of the app bar. */
   createAccountButton?(): HTMLElement;
-  recentMenuItems?(): MenuItem[];
-  documentMenuItems?(): MenuItem[];
-  channelMenuItems?(): MenuItem[];
-  timeFormatMenuItems?(): MenuItem[];
-  insertSessionMenuItems?(): MenuItem[];
-  favoriteMenuItems?(): MenuItem[];
 }
 
 /** What the App announces. Features that announce something of their own declare it likewise. */

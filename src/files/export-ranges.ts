@@ -3,6 +3,7 @@ import { stateLength } from '../audio/state';
 import type { App } from '../core/app';
 import { countOf } from '../core/count-of';
 import { type Marker, markerEnd } from '../core/documents/markers';
+import { selectedMarkerIds } from '../timeline/marker-selection';
 import { downloadBlob } from './download';
 import {
   type BatchExportSettings,
@@ -29,7 +30,7 @@ interface RangeFile {
 export async function exportRangeMarkers(
   app: App,
   document: AudioDocument,
-  ids: Iterable<string> = app.selectedMarkerIds?.() ?? [],
+  ids: Iterable<string> = selectedMarkerIds(app),
 ): Promise<void> {
   const last = normalizeBatchExportSettings(app.prefs.get('batchExport'));
   const markers = document.state.markers.filter(({ duration }) => duration > 0);

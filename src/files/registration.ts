@@ -1,6 +1,7 @@
 import type { AudioDocument } from '../audio/audio-document';
 import type { App } from '../core/app';
 import type { OpenItem } from '../core/file-service';
+import { submenus } from '../core/submenus';
 import { createAccountButton } from './account-button';
 import { registerAutosave } from './autosave/registration';
 import { decodeAudioFile } from './decode-file';
@@ -36,7 +37,7 @@ export function registerFiles(app: App): void {
     downloadBlob,
   };
   app.createAccountButton = () => createAccountButton(app);
-  app.recentMenuItems = () => recentMenuItems(app);
+  submenus.recentMenuItems = recentMenuItems;
   app.commands.register([
     ...openCommands,
     ...recentCommands,

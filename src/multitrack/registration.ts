@@ -1,6 +1,7 @@
 import type { App } from '../core/app';
 import { registerIcons } from '../core/ui/icons';
 import type { MenuEntry } from '../core/ui/menu-items';
+import { propertySections } from '../panels/property-sections';
 import type { SessionDocument } from '../session/document';
 import { type InsertPlace, insertDocs, insertFiles } from '../session/insert';
 import { registerSoundAssistant } from './assistant/registration';
@@ -55,7 +56,7 @@ export function registerMultitrack(app: App): void {
   registerSoundAssistant(app);
   registerSessionCommands(app);
   app.commands.register(sessionExportCommands);
-  (app.propertySections ??= []).push(sessionPropertiesSection);
+  propertySections.add(sessionPropertiesSection);
   registerSessionOpeners();
   registerSessionBackups(app);
   followApp(app);

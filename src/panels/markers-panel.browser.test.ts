@@ -3,6 +3,7 @@ import { page, userEvent } from 'vitest/browser';
 import type { AudioDocument } from '../audio/audio-document';
 import type { App } from '../core/app';
 import { createMarker } from '../core/documents/markers';
+import { selectedMarkerIds } from '../timeline/marker-selection';
 import { createChannel, openAudio } from '../waveform/commands/test-app';
 import type { WaveformView } from '../waveform/view/waveform-view';
 import { createAppWithPanels, nextFrame } from './test-panels';
@@ -75,7 +76,7 @@ test('a name being typed outlives the changes of a recording, and lands on its m
   await userEvent.click(cell('Intro', 'name'));
   expect(markerNamed('Chorus').start).toBe(48_000);
   await expect.poll(rowNames).toEqual(['Intro', 'Chorus', 'Untitled']);
-  expect([...app.selectedMarkerIds!()]).toEqual([point.id]);
+  expect(selectedMarkerIds(app)).toEqual([point.id]);
 });
 
 test('the selection is one with that of the waveform view', async () => {

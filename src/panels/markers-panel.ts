@@ -11,7 +11,7 @@ import { buildMenuItems, type MenuEntry } from '../core/ui/menu-items';
 import { buildSearchField } from '../core/ui/search-field';
 import { editCell } from '../core/ui/table/cell-editor';
 import { LongTable } from '../core/ui/table/long-table';
-import { selectMarkers } from '../timeline/marker-selection';
+import { selectedMarkerIds, selectMarkers } from '../timeline/marker-selection';
 import { followMarkers } from './follow-markers';
 import { goToMarker } from './go-to-marker';
 import { batchAction, commandAction, type MarkerAction, playlistAction } from './marker-actions';
@@ -74,7 +74,7 @@ export function createMarkersPanel(app: App): PanelInstance {
 
   function draw(): void {
     const { length = 0, state } = app.active ?? {};
-    selected = new Set(app.selectedMarkerIds?.());
+    selected = new Set(selectedMarkerIds(app));
     listed = filterMarkerList(state?.markers ?? [], search.input.value, types, sort);
     headers.show(sort);
     table.fitTimes([app.formatTime(length)]);

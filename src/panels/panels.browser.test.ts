@@ -1,4 +1,4 @@
-import { beforeEach, describe, expect, test } from 'vitest';
+import { beforeEach, describe, expect, onTestFinished, test } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
 import type { AudioDocument } from '../audio/audio-document';
 import type { App } from '../core/app';
@@ -6,7 +6,7 @@ import { mainMenu } from '../core/main-menu';
 import { buildElement } from '../core/ui/element';
 import { buildMenuItems } from '../core/ui/menu-items';
 import { createChannel, openAudio } from '../waveform/commands/test-app';
-import { buildPropertySection } from './property-sections';
+import { buildPropertySection, propertySections } from './property-sections';
 import { createAppWithPanels, nextFrame } from './test-panels';
 
 let app: App;
@@ -79,9 +79,10 @@ describe('Properties', () => {
   });
 
   test('sections of other features fold with all of the same title, for good', async () => {
-    app.propertySections = [
-      () => buildElement('div', buildPropertySection('Video', [['Frame Rate', '25 fps']])),
-    ];
+    propertySections.add(() =>
+      buildElement('div', buildPropertySection('Video', [['Frame Rate', '25 fps']])),
+    );
+    onTestFinished(() => propertySections.clear());
     app.emit('active', app.active);
     await userEvent.click(page.getByRole('button', { name: 'Video' }));
     app.emit('active', app.active);

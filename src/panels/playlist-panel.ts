@@ -10,6 +10,7 @@ import type { MenuEntry } from '../core/ui/menu-items';
 import { buildNumberField } from '../core/ui/number-field';
 import { buildColumnHead, LongTable } from '../core/ui/table/long-table';
 import { keepTypingKeys } from '../core/ui/text-keys';
+import { selectedMarkerIds } from '../timeline/marker-selection';
 import { followMarkers } from './follow-markers';
 import {
   appendToPlaylist,
@@ -150,7 +151,7 @@ export function createPlaylistPanel(app: App): PlaylistPanel {
   }
 
   function addSelectedMarkers(): void {
-    const chosen = [...(app.selectedMarkerIds?.() ?? [])];
+    const chosen = selectedMarkerIds(app);
     if (chosen.length > 0) add(chosen);
     else app.notify('Select markers in the Markers panel first.');
   }

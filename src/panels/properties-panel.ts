@@ -11,7 +11,7 @@ import { timeFormatPrefKeys } from '../core/ui/time-format';
 import { bitDepthText, channelsText } from './audio-facts';
 import './properties-panel.css';
 import { redrawBetweenTyping } from '../core/ui/table/typing';
-import { buildPropertySection, makeSectionsCollapsible } from './property-sections';
+import { buildPropertySection, makeSectionsCollapsible, propertySections } from './property-sections';
 
 /** What there is to know of the active document, in sections that fold. */
 export function createPropertiesPanel(app: App): PanelInstance {
@@ -24,12 +24,14 @@ export function createPropertiesPanel(app: App): PanelInstance {
   const storeFolds = () => prefs.set('propertiesCollapsed', [...collapsed]);
 
   function draw(): void {
-    const { active, propertySections = [] } = app;
+    const { active } = app;
     if (!active) {
       el.replaceChildren(buildElement('p.empty-state', 'No Selection'));
       return;
     }
-    const sections = propertySections.map((provide) => provide(app, active)).filter((section) => !!section);
+    const sections = [...propertySections]
+      .map((provide) => provide(app, active))
+      .filter((section) => !!section);
     if (active.facts.size !== undefined) sections.push(file.update(active));
     // The file's own section stays on the page, so that a press on it lasts while a recording changes it.
     arrangeChildren(el, [createHeader(active), ...sections]);

@@ -10,6 +10,9 @@ import './property-sections.css';
  */
 export type PropertySectionProvider = (app: App, document: AppDocument) => HTMLElement | null | undefined;
 
+/** What features have added at start-up. The Properties panel shows it before its own section. */
+export const propertySections = new Set<PropertySectionProvider>();
+
 /** A heading and, below it, what there is to know in rows of a label and a value. */
 export function buildPropertySection(
   title: string,
@@ -62,12 +65,5 @@ export function makeSectionsCollapsible(
     heading.replaceChildren(toggle);
     section.append(body);
     update();
-  }
-}
-
-declare module '../core/services' {
-  interface AppServices {
-    /** Features push theirs at start-up. The Properties panel shows them before its own. */
-    propertySections?: PropertySectionProvider[];
   }
 }

@@ -11,7 +11,6 @@ import { createSelectionPanel } from './selection-panel';
 /** Registers the panels around the editor, and the commands of the level meter. */
 export function registerEditorPanels(app: App): void {
   app.commands.register(meterCommands);
-  app.propertySections ??= [];
   app.registerPanel({
     id: 'files',
     title: 'Files',

@@ -1,5 +1,5 @@
 import type { App } from '../core/app';
-import '../core/prefs/preference-section';
+import { type PreferenceSection, preferenceSections } from '../core/prefs/preference-section';
 import { recordingCommands } from './commands';
 import { buildDevicesSection } from './devices-section';
 import { Recorder } from './recorder';
@@ -14,15 +14,16 @@ export function registerRecording(app: App): void {
     if (recorder.owner === document) await recorder.end(`"${document.name}" is being closed`);
   };
   app.commands.register(recordingCommands(recorder));
-  app.preferenceSections ??= [];
-  app.preferenceSections.push({
-    category: 'audioHardware',
-    title: 'Devices',
-    keywords: 'input microphone device latency output',
-    keys: ['inputDevice', 'outputDevice'],
-    build: buildDevicesSection,
-  });
+  preferenceSections.add(devicesSection);
 }
+
+const devicesSection: PreferenceSection = {
+  category: 'audioHardware',
+  title: 'Devices',
+  keywords: 'input microphone device latency output',
+  keys: ['inputDevice', 'outputDevice'],
+  build: buildDevicesSection,
+};
 
 declare module '../core/services' {
   interface AppServices {

@@ -1,16 +1,18 @@
 import type { App } from '../core/app';
 import type { AppDocument } from '../core/documents/document';
 
+const selections = new WeakMap<AppDocument, ReadonlySet<string>>();
+
 /** Keeps which markers each document has selected, for the commands that work on them and for panels. */
 export function followMarkerSelection(app: App): void {
-  const selections = new WeakMap<AppDocument, ReadonlySet<string>>();
   app.on('marker-selection', (document, ids) => selections.set(document, ids));
-  app.selectedMarkerIds = () => {
-    const { active } = app;
-    const ids = active && selections.get(active);
-    if (!ids || ids.size === 0) return [];
-    return (active.state?.markers ?? []).map(({ id }) => id).filter((id) => ids.has(id));
-  };
+}
+
+/** Ids of the active document's selected markers, in its order. */
+export function selectedMarkerIds({ active }: App): string[] {
+  const ids = active && selections.get(active);
+  if (!ids || ids.size === 0) return [];
+  return (active.state?.markers ?? []).map(({ id }) => id).filter((id) => ids.has(id));
 }
 
 /** Selects markers of the active document and no others, in every view and panel. */

@@ -4,6 +4,10 @@ import type { App } from '../core/app';
 import type { AppDocument, PlaybackGraph } from '../core/documents/document';
 import type { MixClip, MixGraph } from '../engine/mix/graph';
 import { sourceKey } from '../engine/mix/sources';
+import { filterFileGraph } from './spectral/band-filter';
+
+/** What features add to the graph of a file before it plays, such as its Effects Rack. */
+export const fileGraphHooks = new Set<(graph: MixGraph, document: AudioDocument) => void>();
 
 /** What each file was last heard as, and that as text. */
 const lastGraphs = new WeakMap<AppDocument, { text: string; playback: PlaybackGraph }>();
@@ -45,8 +49,9 @@ export function buildFileGraph(app: App, document: AudioDocument): PlaybackGraph
     // Effects work in stereo, and are folded when they are applied to a mono file. That is how they are to be heard.
     master: { gain: 1, mono: channels.length === 1 },
   };
-  app.extendFileGraph?.(graph, document);
-  for (const hook of app.fileGraphHooks ?? []) hook(graph, document);
+  for (const hook of fileGraphHooks) hook(graph, document);
+  // Of the frequencies that the effects let out, not of those that go in.
+  filterFileGraph(app, graph, document);
 
   const text = JSON.stringify(graph, withoutValues);
   const last = lastGraphs.get(document);
@@ -75,13 +80,4 @@ function isSameSample(one: SampleChannel, frame: number, other: SampleChannel, o
 /** An effect's data may hold millions of values. Its id changes with them. */
 function withoutValues(key: string, value: unknown): unknown {
   return key === 'values' ? undefined : value;
-}
-
-declare module '../core/services' {
-  interface AppServices {
-    /** Adds the file's Effects Rack to its graph. */
-    extendFileGraph?(graph: MixGraph, document: AudioDocument): void;
-    /** Run on every single-file graph before it plays. */
-    fileGraphHooks?: ((graph: MixGraph, document: AppDocument) => void)[];
-  }
 }

@@ -2,6 +2,7 @@ import type { AudioDocument } from '../audio/audio-document';
 import type { App } from '../core/app';
 import { switchCommand } from '../core/setting-switch';
 import { createEditorPanel } from '../core/shell/editor-stage';
+import { submenus } from '../core/submenus';
 import type { MenuEntry } from '../core/ui/menu-items';
 import { channelCommands, channelMenuItems } from './commands/channels';
 import { clipboardCommands } from './commands/clipboard';
@@ -28,7 +29,7 @@ export function registerEditor(app: App): void {
     ...viewCommands,
     switchCommand('view.previewEditor', 'Show Preview Editor', 'previewEditor'),
   ]);
-  app.channelMenuItems = () => channelMenuItems(app);
+  submenus.channelMenuItems = channelMenuItems;
   app.registerDocumentKind('audio', {
     view: (_, document) => new WaveformView(app, document as AudioDocument),
     graph: buildFileGraph,

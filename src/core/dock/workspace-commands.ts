@@ -5,20 +5,12 @@ import { buildMenuItems, type MenuEntry, type MenuItem } from '../ui/menu-items'
 import { checkWorkspaceName } from './workspace-edits';
 import { hiddenWorkspaceNames, orderedWorkspaceNames } from './workspace-places';
 
-declare module '../services' {
-  interface AppServices {
-    /** Every workspace and what can be done with the current one. `overflow`: without the hidden ones. */
-    workspaceMenuItems?(options?: { overflow?: boolean }): MenuItem[];
-  }
-}
-
 /** Lets the user choose, keep, name and arrange workspaces. Narrow windows have none. */
 export function registerWorkspaceCommands(app: App): void {
   app.commands.register([
     ...workspaceCommands.map((command) => ({ ...command, enabled: hasWorkspaces })),
     ...[1, 2, 3, 4, 5, 6, 7, 8, 9].map(selectCommand),
   ]);
-  app.workspaceMenuItems = (options) => workspaceMenuItems(app, options);
 }
 
 const workspaceCommands: readonly Command[] = [
@@ -77,7 +69,8 @@ function storeLayout({ dock, prefs }: App, key: 'savedLayouts' | 'customWorkspac
   if (dock) prefs.set(key, { ...prefs.get(key), [name]: dock.layout });
 }
 
-function workspaceMenuItems(app: App, { overflow = false } = {}): MenuItem[] {
+/** Every workspace and what can be done with the current one. `overflow`: without the hidden ones. */
+export function workspaceMenuItems(app: App, { overflow = false } = {}): MenuItem[] {
   const current = app.prefs.get('workspace');
   const hidden = overflow ? hiddenWorkspaceNames(app) : [];
   const workspaces = orderedWorkspaceNames(app)

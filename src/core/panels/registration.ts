@@ -1,6 +1,7 @@
 import type { App } from '../app';
 import { installEventLog } from '../events/event-log';
 import type { EventsPanel } from '../events/events-panel';
+import { timeFormatMenuItems } from '../time-format-commands';
 import { registerIcons } from '../ui/icons';
 import type { MenuEntry } from '../ui/menu-items';
 import { createToolsPanel, createTransportPanel, createZoomPanel } from './button-panels';
@@ -21,7 +22,7 @@ export function registerWorkspacePanels(app: App): void {
     title: 'Time',
     create: createTimePanel,
     near: ['selection', 'levels'],
-    menu: ({ timeFormatMenuItems }) => (timeFormatMenuItems?.() ?? []) as MenuEntry[],
+    menu: (app) => timeFormatMenuItems(app) as MenuEntry[],
   });
   app.registerPanel({
     id: 'zoom',

@@ -14,8 +14,5 @@ export interface PreferenceSection {
   build(app: App, shown: AbortSignal): HTMLElement;
 }
 
-declare module '../services' {
-  interface AppServices {
-    preferenceSections?: PreferenceSection[];
-  }
-}
+/** The sections that features have added at start-up. They come before the page's own. */
+export const preferenceSections = new Set<PreferenceSection>();

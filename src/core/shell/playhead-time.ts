@@ -1,4 +1,5 @@
 import type { App } from '../app';
+import { timeFormatMenuItems } from '../time-format-commands';
 import { timeTextWidth } from '../ui/time-format';
 
 /** The playhead's time in the current format, or the format's zero without a document. */
@@ -19,7 +20,7 @@ export function playheadTimeWidth(app: App): number {
 /** Lets the user choose the time format, below the element or, with `above`, over it. */
 export function openTimeFormatMenu(app: App, anchor: HTMLElement, { above = false } = {}): void {
   const { left, top, bottom } = anchor.getBoundingClientRect();
-  app.openMenu(app.timeFormatMenuItems?.() ?? [], {
+  app.openMenu(timeFormatMenuItems(app), {
     x: left,
     y: above ? top - 4 : bottom + 2,
     above,

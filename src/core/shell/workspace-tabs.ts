@@ -1,4 +1,5 @@
 import type { App } from '../app';
+import { workspaceMenuItems } from '../dock/workspace-commands';
 import { toolbarWorkspaceNames } from '../dock/workspace-places';
 import { buildElement } from '../ui/element';
 import { buildMenuButton } from '../ui/menu-button';
@@ -14,7 +15,7 @@ export function createWorkspaceTabs(app: App) {
     app,
     'chevrons-right',
     'All workspaces',
-    () => app.workspaceMenuItems?.({ overflow: true }) ?? [],
+    () => workspaceMenuItems(app, { overflow: true }),
     { title: 'Workspaces', menuLabel: 'Workspaces', shift: 160 },
   );
 

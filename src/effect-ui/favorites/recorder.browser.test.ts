@@ -1,6 +1,7 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
 import type { App } from '../../core/app';
+import { submenus } from '../../core/submenus';
 import { createRackSlot, padRackSlots } from '../../effects/rack/rack';
 import { createChannel, createEditorApp, openAudio } from '../../waveform/commands/test-app';
 import { getRack, setRack } from '../rack/rack-store';
@@ -98,5 +99,5 @@ test('a favorite keeps the keys that it was given, whoever has its first ones', 
     'fx.invert',
   ]);
   const index = listFavorites(app.prefs).findIndex((favorite) => favorite.id === id);
-  expect(app.favoriteMenuItems!()[index]).toMatchObject({ label: 'Louder', shortcut: 'Alt+U' });
+  expect(submenus.favoriteMenuItems(app)[index]).toMatchObject({ label: 'Louder', shortcut: 'Alt+U' });
 });

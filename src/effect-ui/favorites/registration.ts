@@ -1,6 +1,7 @@
 import type { App } from '../../core/app';
 import { showNotice } from '../../core/one-time-notice';
 import { normalizeShortcut } from '../../core/shortcuts';
+import { submenus } from '../../core/submenus';
 import { registerIcons } from '../../core/ui/icons';
 import type { MenuItem } from '../../core/ui/menu-items';
 import { announce } from '../../core/ui/toast';
@@ -41,7 +42,7 @@ export function registerFavorites(app: App): void {
     },
     recordedSteps: () => recorder.steps,
   };
-  app.favoriteMenuItems = () => favoriteMenuItems(app);
+  submenus.favoriteMenuItems = favoriteMenuItems;
   app.registerPanel({
     id: 'favorites',
     title: 'Favorites',

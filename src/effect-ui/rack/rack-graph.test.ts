@@ -3,6 +3,7 @@ import { builtModule } from '../../../tests/built-dsp';
 import { AudioDocument } from '../../audio/audio-document';
 import { SampleChannel } from '../../audio/samples';
 import type { App } from '../../core/app';
+import { Prefs } from '../../core/prefs';
 import { renderChain } from '../../effects/apply/render-chain';
 import { createRack, createRackSlot, type EffectsRack, toggleRackSlot } from '../../effects/rack/rack';
 import { rackChain } from '../../effects/rack/rack-chain';
@@ -10,7 +11,7 @@ import { makeRange } from '../../effects/test-range';
 import type { MixGraph } from '../../engine/mix/graph';
 import { makeChannel, makeClip, makeTrack } from '../../engine/mix/test-graph';
 import { TestPlayer } from '../../engine/threads/test-player';
-import { buildFileGraph } from '../../waveform/file-graph';
+import { buildFileGraph, fileGraphHooks } from '../../waveform/file-graph';
 import { addRackToGraph } from './rack-graph';
 
 const length = 90_000;
@@ -49,13 +50,13 @@ test('5.1 is heard through its rack as it sounds once the rack is applied', asyn
     slots: [createRackSlot('singleBandCompressor', { threshold: -30 }), createRackSlot('surroundReverb')],
     input: 3,
   };
-  const play = (samples: readonly Float32Array[], extendFileGraph?: App['extendFileGraph']) => {
+  const play = (samples: readonly Float32Array[]) => {
     const file = new AudioDocument({
       name: '5.1',
       sampleRate: 48000,
       channels: samples.map(SampleChannel.fromSamples),
     });
-    const { graph, sources } = buildFileGraph({ previewFx: null, extendFileGraph } as App, file);
+    const { graph, sources } = buildFileGraph({ previewFx: null, prefs: new Prefs(null) } as App, file);
     const player = new TestPlayer();
     player.player.receive({ type: 'init', module: builtModule });
     player.set(graph, sources);
@@ -63,7 +64,10 @@ test('5.1 is heard through its rack as it sounds once the rack is applied', asyn
     const late = player.reports.findLast((report) => report.type === 'latency')?.frames ?? 0;
     return player.play(10_240).map((side) => side.subarray(late, 9000 + late));
   };
-  const heard = play(channels, (graph, file) => addRackToGraph(graph, rack, file));
+  const throughRack = (graph: MixGraph, file: AudioDocument) => addRackToGraph(graph, rack, file);
+  fileGraphHooks.add(throughRack);
+  const heard = play(channels);
+  fileGraphHooks.delete(throughRack);
 
   const range = makeRange(channels);
   await renderChain(range, { type: 'chain', chain: { fx: rackChain(rack, { channels: 6 }) }, tail: 0 });

@@ -1,4 +1,5 @@
 import type { App } from '../../core/app';
+import { fileGraphHooks } from '../../waveform/file-graph';
 import { rackCommands } from './commands';
 import { followHistoryWithRacks } from './rack-history';
 import { addDocumentRackToGraph } from './rack-store';
@@ -12,7 +13,7 @@ export function registerEffectsRack(app: App): void {
     create: async (app) => (await import('./panel')).createEffectsRackPanel(app),
   });
   app.commands.register([...rackCommands, ...rackTargetCommands]);
-  app.extendFileGraph = addDocumentRackToGraph;
+  fileGraphHooks.add(addDocumentRackToGraph);
   followHistoryWithRacks(app);
   app.on('doc-change', (document, { kind }) => {
     // Effects in the rack work with what has just been learned.

@@ -1,5 +1,6 @@
 import type { App } from '../../core/app';
 import type { Command } from '../../core/command';
+import { submenus } from '../../core/submenus';
 import { bounceCommands } from './bounce';
 import { clipMediaCommands } from './clip-media';
 import { sessionClipboardCommands } from './clipboard';
@@ -20,7 +21,7 @@ import { sessionViewCommands, sessionZoom } from './view';
 import { visibilityCommands } from './visibility';
 
 export function registerSessionCommands(app: App): void {
-  app.insertSessionMenuItems = () => insertSessionMenuItems(app);
+  submenus.insertSessionMenuItems = insertSessionMenuItems;
   app.commands.register([
     ...newSessionCommands,
     ...trackCommands,

@@ -1,4 +1,5 @@
 import { afterEach, expect, test, vi } from 'vitest';
+import { preferenceSections } from '../../core/prefs/preference-section';
 import { createEditorApp } from '../../waveform/commands/test-app';
 import { registerControlSurface } from './registration';
 
@@ -83,7 +84,7 @@ test('the user gives a control to an action by moving it', async () => {
   const { app, send, surface, turnOn } = plugIn();
   await turnOn({ protocol: 'learn' });
   const shown = new AbortController();
-  const el = app.preferenceSections!.at(-1)!.build(app, shown.signal);
+  const el = [...preferenceSections].at(-1)!.build(app, shown.signal);
   const button = (name: string) => el.querySelector<HTMLButtonElement>(`[aria-label="${name}"]`)!;
 
   button('Learn Loop Playback').click();

@@ -1,5 +1,5 @@
 import type { App } from '../../core/app';
-import '../../core/prefs/preference-section';
+import { type PreferenceSection, preferenceSections } from '../../core/prefs/preference-section';
 import { ControlSurface } from './control-surface';
 import { buildControlSurfaceSection } from './preferences-section';
 
@@ -7,14 +7,7 @@ import { buildControlSurfaceSection } from './preferences-section';
 export function registerControlSurface(app: App): void {
   const surface = new ControlSurface(app);
   app.controlSurface = surface;
-  app.preferenceSections ??= [];
-  app.preferenceSections.push({
-    category: 'controlSurface',
-    title: '',
-    keywords: 'control surface midi controller hardware mixer faders mappings learn',
-    keys: ['controlSurface'],
-    build: (_, shown) => buildControlSurfaceSection(app, surface, shown),
-  });
+  preferenceSections.add(controlSurfaceSection);
   const showState = () => surface.requestFeedback();
   for (const event of ['transport', 'active', 'doc-change'] as const) app.on(event, showState);
   app.on('prefs', (key) => {
@@ -23,3 +16,11 @@ export function registerControlSurface(app: App): void {
   });
   void surface.connect();
 }
+
+const controlSurfaceSection: PreferenceSection = {
+  category: 'controlSurface',
+  title: '',
+  keywords: 'control surface midi controller hardware mixer faders mappings learn',
+  keys: ['controlSurface'],
+  build: (app, shown) => buildControlSurfaceSection(app, app.controlSurface!, shown),
+};

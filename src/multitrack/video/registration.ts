@@ -1,6 +1,7 @@
 import type { App } from '../../core/app';
 import { isSession } from '../../core/session';
 import { postOpenHooks } from '../../files/open';
+import { propertySections } from '../../panels/property-sections';
 import { insertHooks } from '../../session/insert';
 import { activeVideoSource } from '../../session/video';
 import { attachedVideo, attachVideoOnOpen, insertVideoIntoSession } from './attach';
@@ -19,7 +20,7 @@ export function registerVideo(app: App): void {
     menu: () => [...videoZoomLevels.map(({ command }) => command), '-', 'view.videoTimecode'],
   });
   app.commands.register(videoCommands);
-  (app.propertySections ??= []).push(videoPropertySection);
+  propertySections.add(videoPropertySection);
   app.videoFrameRate = (document) =>
     (isSession(document) ? activeVideoSource(document) : attachedVideo(document))?.fps;
 }

@@ -1,6 +1,7 @@
 import type { App } from '../../core/app';
 import { countOf } from '../../core/count-of';
 import type { Prefs } from '../../core/prefs';
+import { preferenceSections } from '../../core/prefs/preference-section';
 import { buildButton } from '../../core/ui/button';
 import { confirmDialog, showDialog } from '../../core/ui/dialog';
 import { buildElement } from '../../core/ui/element';
@@ -35,12 +36,11 @@ export function openPreferences(app: App, { category }: { category?: string } = 
 }
 
 /** The table's pages, with the sections that features add in front of their own. */
-export function preferencePages(app: App): PreferencePage[] {
-  const added = app.preferenceSections ?? [];
+export function preferencePages(): PreferencePage[] {
   const pageOf = (category: string): PreferencePageId | string =>
     preferenceTable.find(({ id, label }) => id === category || label === category)?.id ?? 'general';
   return preferenceTable.map((page) => {
-    const extensions = added
+    const extensions = [...preferenceSections]
       .filter(({ category }) => pageOf(category) === page.id)
       .map(({ title, keywords, keys = [], build }) => {
         const render = (owner: App, shown: AbortSignal) => ({ el: build(owner, shown) });
@@ -72,7 +72,7 @@ const otherKeys = ['waveColorPresets', 'inputDevice', 'outputDevice'];
 
 function showPreferences(app: App, wanted: string): OpenDialog {
   const { prefs } = app;
-  const pages = preferencePages(app);
+  const pages = preferencePages();
   const find = (id: string) => pages.find((page) => page.id === id);
   const snapshot = structuredClone(prefs.values);
   let current = find(wanted) ?? find(prefs.get('prefsCategory')) ?? pages[0];

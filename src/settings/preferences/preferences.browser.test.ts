@@ -35,7 +35,7 @@ function type(field: HTMLInputElement | HTMLSelectElement, value: string, event 
 
 test('a search goes to the page that has the words', async () => {
   const found = (query: string) =>
-    searchPreferences(preferencePages(app), query).map(({ page, item }) => `${page.label}: ${item.label}`);
+    searchPreferences(preferencePages(), query).map(({ page, item }) => `${page.label}: ${item.label}`);
   expect(found('buffer')).toEqual(['Audio Hardware: Latency']);
   expect(found('latency')).toHaveLength(2);
   expect(found('crossfade')).toHaveLength(3);

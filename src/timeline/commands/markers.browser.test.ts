@@ -4,6 +4,7 @@ import type { App } from '../../core/app';
 import { createMarker, type Marker } from '../../core/documents/markers';
 import type { FileService } from '../../core/file-service';
 import { createChannel, createEditorApp, openAudio, runWithDialog } from '../../waveform/commands/test-app';
+import { selectMarkers } from '../marker-selection';
 
 let app: App;
 let downloads: { name: string; text: Promise<string> }[];
@@ -65,7 +66,7 @@ test('selected markers merge into one range that is named like the first', async
     { start: 100, duration: 300, name: 'Verse', type: 'cart', description: '' },
     { start: 200 },
   ]);
-  app.selectedMarkerIds = () => [other.id];
+  selectMarkers(app, [other.id]);
   await app.commands.run('marker.deleteSelected');
   expect([document.history.undoLabel, document.state.markers.length]).toEqual(['Delete Marker', 1]);
 });

@@ -10,6 +10,7 @@ import {
 } from '../../core/documents/markers';
 import { stripExtension } from '../../core/file-names';
 import { markerListText } from '../marker-list';
+import { selectedMarkerIds } from '../marker-selection';
 import { jumpPlayheadTo } from '../playhead';
 import type { DocumentOverTime } from '../timeline-view';
 import { timelineCommand } from './timeline-command';
@@ -162,7 +163,7 @@ function applyMarkers(document: DocumentOverTime, label: string, markers: readon
 
 /** The markers that the caller names, or those selected in the Markers panel, in the file's order. */
 function selectedMarkers(app: App, { state }: DocumentOverTime, args?: CommandArguments): Marker[] {
-  const named = Array.isArray(args?.ids) && args.ids.length > 0 ? args.ids : app.selectedMarkerIds?.();
+  const named = Array.isArray(args?.ids) && args.ids.length > 0 ? args.ids : selectedMarkerIds(app);
   const ids = new Set(named);
   return state.markers.filter(({ id }) => ids.has(id));
 }

@@ -5,7 +5,6 @@ import type { AppDocument } from '../../core/documents/document';
 import { formatHz } from '../../core/ui/plot/frequency-scale';
 import { clamp } from '../../effects/values';
 import { WaveformView } from '../view/waveform-view';
-import { filterFileGraph } from './band-filter';
 import { showsSpectrum, spectralCommands } from './commands';
 import type { SpectralProcessor } from './confine';
 import { attachSpectralDisplay } from './display';
@@ -53,10 +52,6 @@ export function registerSpectral(app: App): void {
     if (key === 'spectralDisplay' && !app.prefs.get(key) && isSpectralTool(app.tool)) app.setTool('time');
     if (key === 'spectralPlaySelected') app.syncGraph();
   });
-  app.fileGraphHooks = [
-    ...(app.fileGraphHooks ?? []),
-    (graph, document) => filterFileGraph(app, graph, document as AudioDocument),
-  ];
   app.on('spectral-selection', (document) => {
     if (document === app.active && app.prefs.get('spectralPlaySelected')) app.syncGraph();
   });
