@@ -43,7 +43,7 @@ export class UserError extends Error {
   readonly expected = true;
 }
 
-export function isUserError(error: unknown): boolean {
+export function isUserError(error: unknown): error is UserError {
   return error instanceof Error && (error as Partial<UserError>).expected === true;
 }
 

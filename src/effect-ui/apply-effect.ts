@@ -1,10 +1,9 @@
 import { holdsStill } from '../audio/audio-command';
 import type { AudioDocument } from '../audio/audio-document';
 import { editSmoothFrames } from '../audio/edit-prefs';
-import { crossfadeEditBoundaries } from '../audio/processing';
-import { stateLength } from '../audio/state';
+import { applyRendered } from '../audio/long-edit';
 import type { App } from '../core/app';
-import { isCancellation } from '../core/command';
+import { isCancellation, isUserError } from '../core/command';
 import { runWithProgress } from '../core/ui/progress';
 import { renderEffect } from '../effects/apply/render-effect';
 import { routeChannelMask } from '../effects/channel-route';
@@ -53,29 +52,21 @@ export async function applyEffect(
   if (!(await acceptImpulses(app, [values]))) return false;
 
   const smooth = editSmoothFrames(app, state.sampleRate);
-  const range = { state, start, end, mask: channelMask, route, smooth, doc };
+  const range = { start, end, smooth };
   const task = (signal: AbortSignal, onProgress: (fraction: number) => void) =>
-    renderEffect({ def, values, ...range, signal, onProgress });
-  let rendered: Awaited<ReturnType<typeof renderEffect>>;
+    renderEffect({ def, values, state, mask: channelMask, route, ...range, doc, signal, onProgress });
   try {
-    rendered = await runWithProgress(`Applying ${name}`, task);
+    const { state: after } = await runWithProgress(`Applying ${name}`, task);
+    const mask = route ? routeChannelMask(route, doc.channelCount, channelMask) : channelMask;
+    const rendered = { before: state, after, ...range, mask, selected: hasSelection };
+    if (!(await applyRendered(doc, name, rendered))) return false;
   } catch (error) {
+    if (isUserError(error)) return refuse(app, error.message);
     if (!isCancellation(error)) throw error;
     app.setStatus(`${name} cancelled`);
     return false;
   }
 
-  if (doc.state !== state) {
-    return refuse(app, `${name} was not applied because the file changed while it was processing.`);
-  }
-  const written = route ? routeChannelMask(route, doc.channelCount, channelMask) : channelMask;
-  // Audio of another length is cut to the range where some channels are off.
-  const length = end - start + stateLength(rendered.state) - doc.length;
-  const fade = length === end - start ? smooth : 0;
-  const after = crossfadeEditBoundaries(state, rendered.state, start, end, fade, written);
-  const placement = hasSelection ? { selection: { start, end: start + length } } : {};
-  // An effect that found nothing to change is applied as well; a refused edit is not.
-  if (after !== state && !(await doc.apply(name, after, placement))) return false;
   const before = [selection.start, selection.end] as const;
   app.emit('fx-applied', { effect: def.id, values, name, doc, before, route });
   app.setStatus(`${name} applied`);

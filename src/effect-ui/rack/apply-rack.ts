@@ -1,6 +1,6 @@
 import { type AudioDocument, activeAudioDocument } from '../../audio/audio-document';
 import { editSmoothFrames } from '../../audio/edit-prefs';
-import { crossfadeEditBoundaries } from '../../audio/processing';
+import { applyRendered } from '../../audio/long-edit';
 import type { App } from '../../core/app';
 import { unlessCancelled } from '../../core/command';
 import { runWithProgress } from '../../core/ui/progress';
@@ -32,17 +32,13 @@ export async function applyEffectsRack(app: App): Promise<boolean> {
   if (!(await acceptImpulses(app, effects))) return false;
   const { state, channelMask: mask } = doc;
   const [start, end] = rack.process === 'file' ? [0, doc.length] : doc.editRange();
-  const smooth = editSmoothFrames(app, state.sampleRate);
-  const rendered = await unlessCancelled(
+  const range = { start, end, mask, smooth: editSmoothFrames(app, state.sampleRate) };
+  const after = await unlessCancelled(
     runWithProgress('Applying Effects Rack', (signal, onProgress) =>
-      renderRack({ rack, state, start, end, mask, smooth, doc, signal, onProgress }),
+      renderRack({ rack, state, ...range, doc, signal, onProgress }),
     ),
   );
-  if (!rendered) return false;
-  if (doc.state !== state) {
-    return refuse(app, 'The rack was not applied because the file changed while it was processing.');
-  }
-  const after = crossfadeEditBoundaries(state, rendered, start, end, smooth, mask);
+  if (!after) return false;
   // With the edit itself, or the new sound would be heard through the rack that is in it already.
   const emptyRack = doc.on('change', ({ kind, label, before }) => {
     if (kind !== 'edit' || label !== 'Effects Rack' || before !== state) return;
@@ -51,7 +47,7 @@ export async function applyEffectsRack(app: App): Promise<boolean> {
     keepRackWithState(doc);
   });
   try {
-    if (!(await doc.apply('Effects Rack', after))) return false;
+    if (!(await applyRendered(doc, 'Effects Rack', { before: state, after, ...range }))) return false;
   } finally {
     emptyRack();
   }

@@ -1,6 +1,6 @@
 import { holdsStill } from '../../audio/audio-command';
 import { editSmoothFrames } from '../../audio/edit-prefs';
-import { crossfadeEditBoundaries } from '../../audio/processing';
+import { applyRendered } from '../../audio/long-edit';
 import type { App } from '../../core/app';
 import { isCancellation, isUserError, UserError } from '../../core/command';
 import { countOf } from '../../core/count-of';
@@ -112,18 +112,13 @@ export class AssistantTasks {
         throw new UserError('Sound Assistant can be applied when the recording has ended.');
       }
       const range = { settings, state, start, end, mask, signal, onProgress };
-      const { state: processed, length } = await applyAssistantToRange(range);
+      const { state: after } = await applyAssistantToRange(range);
+      const smooth = editSmoothFrames(this.#app, state.sampleRate);
+      const rendered = { before: state, after, start, end, mask, smooth, selected: hasSelection };
       return () => {
-        if (doc.state !== state) {
-          throw new UserError(
-            'Sound Assistant was not applied because the file changed while it was processing.',
-          );
-        }
-        const smooth = length === end - start ? editSmoothFrames(this.#app, state.sampleRate) : 0;
-        const after = crossfadeEditBoundaries(state, processed, start, end, smooth, mask);
         // Or the new sound would be heard with all of it once more.
         this.#preview.stop();
-        return doc.apply(label, after, hasSelection ? { selection: { start, end: start + length } } : {});
+        return applyRendered(doc, label, { ...rendered, name: 'Sound Assistant' });
       };
     });
     if (!applied) return;
