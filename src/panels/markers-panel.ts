@@ -19,23 +19,20 @@ import { changeMarkerField } from './marker-editing';
 import { createMarkerRow, markerFieldText } from './marker-rows';
 import { filterMarkerList, type MarkerColumn, markerListColumns } from './marker-table';
 import './markers-panel.css';
-import { idsBetween, toggleId } from '../core/ui/table/row-selection';
+import { RowSelection } from '../core/ui/table/row-selection';
 import { type Sort, SortHeaders } from '../core/ui/table/sorting';
 import { redrawBetweenTyping } from '../core/ui/table/typing';
 
 /** The active document's markers as a table in which they can be found, selected and edited. */
 export function createMarkersPanel(app: App): PanelInstance {
   let listed: readonly Marker[] = [];
-  let selected: ReadonlySet<string> = new Set();
-  /** The marker last chosen without Shift. */
-  let anchor: string | null = null;
   let sort: Sort<MarkerColumn> = { col: 'start', dir: 1 };
   /** Null shows every type. */
   let types: ReadonlySet<MarkerType> | null = null;
 
-  const command = (id: string, label?: string) => () => commandAction(app, id, [...selected], label);
-  const addToPlaylist = () => playlistAction(app, app.active, [...selected]);
-  const sendToBatch = () => batchAction(app, app.active, [...selected]);
+  const command = (id: string, label?: string) => () => commandAction(app, id, [...selection.ids], label);
+  const addToPlaylist = () => playlistAction(app, app.active, [...selection.ids]);
+  const sendToBatch = () => batchAction(app, app.active, [...selection.ids]);
   const buttons = [
     createButton('marker-add', 'Add Cue Marker (M)', command('marker.add')),
     createButton('trash-2', 'Delete Selected Markers', command('marker.deleteSelected')),
@@ -67,15 +64,26 @@ export function createMarkersPanel(app: App): PanelInstance {
     multiselectable: true,
     keyOf: ({ id }) => id,
     createRow,
-    partsOf: (marker) => [marker, app.active?.sampleRate, selected.has(marker.id), isInTabOrder(marker)],
+    partsOf: (marker) => [
+      marker,
+      app.active?.sampleRate,
+      selection.ids.has(marker.id),
+      marker === selection.current,
+    ],
   });
   table.setColumns([...headers.cells.values()]);
+  const selection: RowSelection<Marker> = new RowSelection(table, (reached, { extend, toggle } = {}) => {
+    if (reached && !extend && !toggle) goToMarker(app.active!, reached);
+    selectMarkers(app, selection.ids);
+    draw();
+  });
   const { redraw, show, hide } = redrawBetweenTyping(table.body, draw);
 
   function draw(): void {
     const { length = 0, state } = app.active ?? {};
-    selected = new Set(selectedMarkerIds(app));
     listed = filterMarkerList(state?.markers ?? [], search.input.value, types, sort);
+    selection.items = listed;
+    selection.ids = new Set(selectedMarkerIds(app));
     headers.show(sort);
     table.fitTimes([app.formatTime(length)]);
     table.show(listed, emptyText());
@@ -91,32 +99,9 @@ export function createMarkersPanel(app: App): PanelInstance {
 
   function createRow(marker: Marker): HTMLTableRowElement {
     const row = createMarkerRow(app, marker);
-    row.ariaSelected = String(selected.has(marker.id));
-    row.tabIndex = isInTabOrder(marker) ? 0 : -1;
+    row.ariaSelected = String(selection.ids.has(marker.id));
+    row.tabIndex = marker === selection.current ? 0 : -1;
     return row;
-  }
-
-  /** The selected rows or, when none is listed, the first. */
-  function isInTabOrder(marker: Marker): boolean {
-    return selected.has(marker.id) || (marker === listed[0] && !listed.some(({ id }) => selected.has(id)));
-  }
-
-  function select(ids: Iterable<string>): void {
-    selectMarkers(app, ids);
-    draw();
-  }
-
-  /** Shift selects from the marker chosen before, Control or Command adds or takes out, else it goes there. */
-  function choose(marker: Marker, { ctrlKey, metaKey, shiftKey }: Partial<Modifiers> = {}): void {
-    const adds = ctrlKey || metaKey;
-    if (shiftKey && listed.some(({ id }) => id === anchor)) {
-      select(idsBetween(listed, anchor!, marker.id));
-    } else {
-      anchor = marker.id;
-      if (!adds) goToMarker(app.active!, marker);
-      select(adds ? toggleId(selected, marker.id) : [marker.id]);
-    }
-    table.focus(marker);
   }
 
   function edit(marker: Marker, cell: HTMLElement | null | undefined): void {
@@ -140,19 +125,14 @@ export function createMarkersPanel(app: App): PanelInstance {
 
   function handleKey(event: KeyboardEvent): void {
     const { key, target } = event;
-    if ((target as Element).matches('select')) return;
+    // Space plays.
+    if (key === ' ' || (target as Element).matches('select')) return;
     const marker = table.itemAt(target);
-    const at = listed.indexOf(marker!);
-    const step = { ArrowDown: 1, ArrowUp: -1 }[key];
-    if (step) {
-      if (listed[at + step]) choose(listed[at + step], event);
-    } else if (marker && (key === 'Enter' || key === 'F2')) {
+    if (marker && (key === 'Enter' || key === 'F2')) {
       edit(marker, (target as HTMLElement).querySelector<HTMLElement>('[data-column=name]'));
     } else if (key === 'Delete' || key === 'Backspace') {
       command('marker.deleteSelected')().run();
-    } else if (key.toLowerCase() === 'a' && (event.ctrlKey || event.metaKey)) {
-      select(listed.map(({ id }) => id));
-    } else {
+    } else if (!selection.handleKey(event)) {
       return;
     }
     event.preventDefault();
@@ -164,7 +144,7 @@ export function createMarkersPanel(app: App): PanelInstance {
     if (!marker) return;
     event.preventDefault();
     // On a Mac, Control with a press asks for the menu and adds nothing.
-    if (!selected.has(marker.id)) choose(marker);
+    if (!selection.ids.has(marker.id)) selection.choose(marker);
     const items = [
       command('marker.rename', 'Edit Marker...')(),
       command('marker.merge')(),
@@ -197,10 +177,6 @@ export function createMarkersPanel(app: App): PanelInstance {
     return [...items, '-', { label: 'Show All Types', enabled: types !== null, run: () => show(null) }];
   }
 
-  table.body.addEventListener('click', (event) => {
-    const marker = table.itemAt(event.target);
-    if (marker && !isField(event.target)) choose(marker, event);
-  });
   table.body.addEventListener('dblclick', ({ target }) => {
     const marker = table.itemAt(target);
     if (marker) edit(marker, (target as Element).closest('td'));
@@ -214,7 +190,7 @@ export function createMarkersPanel(app: App): PanelInstance {
   table.body.addEventListener('keydown', handleKey);
   table.body.addEventListener('contextmenu', openMenu);
   app.on('active', () => {
-    anchor = null;
+    selection.restart();
     redraw();
   });
   app.on('marker-selection', redraw);
@@ -228,13 +204,7 @@ export function createMarkersPanel(app: App): PanelInstance {
   return { el, show, hide };
 }
 
-type Modifiers = Pick<MouseEvent, 'ctrlKey' | 'metaKey' | 'shiftKey'>;
-
 /** A button for an action that is looked up anew each time, since it depends on what is selected. */
 function createButton(icon: IconName, title: string, action: () => MarkerAction, label = title) {
   return { el: buildIconButton(icon, label, { title, onclick: () => action().run() }), action };
-}
-
-function isField(target: EventTarget | null): boolean {
-  return (target as Element).matches('input, select');
 }

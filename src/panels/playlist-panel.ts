@@ -24,7 +24,7 @@ import {
   setPlaylist,
 } from './playlist';
 import './playlist-panel.css';
-import { idsBetween, toggleId } from '../core/ui/table/row-selection';
+import { RowSelection } from '../core/ui/table/row-selection';
 import { PlaylistPlayer } from './playlist-player';
 
 export interface PlaylistPanel extends PanelInstance {
@@ -37,7 +37,6 @@ export function createPlaylistPanel(app: App): PlaylistPanel {
   let entries: readonly PlaylistEntry[] = [];
   let markers = new Map<string, Marker>();
   let ranges = markerRanges([], 0);
-  let selected: ReadonlySet<string> = new Set();
 
   const playButton = buildIconButton('transport-play', '', { onclick: playOrStop });
   const addButton = buildIconButton('plus', 'Add Selected Markers', { onclick: addSelectedMarkers });
@@ -53,7 +52,7 @@ export function createPlaylistPanel(app: App): PlaylistPanel {
     createRow,
     partsOf: (entry) => [
       ...[entry, markers.get(entry.markerId), entryDuration(entry, ranges), app.active?.sampleRate],
-      ...[isPlaying(entry), selected.has(entry.id), isInTabOrder(entry)],
+      ...[isPlaying(entry), selection.ids.has(entry.id), entry === selection.current],
     ],
   });
   table.setColumns([
@@ -62,6 +61,7 @@ export function createPlaylistPanel(app: App): PlaylistPanel {
     buildColumnHead('Duration', { width: 'var(--time-width)', isNumber: true }),
   ]);
   const { redraw, show, hide } = redrawWhileShown(draw);
+  const selection: RowSelection<PlaylistEntry> = new RowSelection(table, draw);
 
   function draw(): void {
     const { active } = app;
@@ -69,7 +69,7 @@ export function createPlaylistPanel(app: App): PlaylistPanel {
     entries = active ? playlistOf(active) : [];
     markers = new Map(list.map((marker) => [marker.id, marker]));
     ranges = markerRanges(list, active?.length ?? 0);
-    selected = new Set(entries.map(({ id }) => id).filter((id) => selected.has(id)));
+    selection.items = entries;
     const frames = entries.reduce((sum, entry) => sum + entryDuration(entry, ranges), 0);
     total.textContent = active && app.formatTime(frames);
     table.fitTimes([total.textContent ?? '']);
@@ -86,9 +86,9 @@ export function createPlaylistPanel(app: App): PlaylistPanel {
     setPressed(playButton, running);
     addButton.disabled = markers.size === 0;
     addRangesButton.disabled = rangeMarkers().length === 0;
-    removeButton.disabled = selected.size === 0;
-    upButton.disabled = selected.size === 0 || selected.has(entries[0].id);
-    downButton.disabled = selected.size === 0 || selected.has(entries.at(-1)!.id);
+    removeButton.disabled = selection.ids.size === 0;
+    upButton.disabled = selection.ids.size === 0 || selection.ids.has(entries[0].id);
+    downButton.disabled = selection.ids.size === 0 || selection.ids.has(entries.at(-1)!.id);
   }
 
   function emptyText(): string {
@@ -114,8 +114,8 @@ export function createPlaylistPanel(app: App): PlaylistPanel {
       'tr',
       {
         class: `${marker ? '' : 'missing'} ${playing ? 'playing' : ''}`.trim(),
-        tabindex: isInTabOrder(entry) ? 0 : -1,
-        'aria-selected': String(selected.has(entry.id)),
+        tabindex: entry === selection.current ? 0 : -1,
+        'aria-selected': String(selection.ids.has(entry.id)),
       },
       buildElement('td', { title: name }, createIcon(icon, 14), name),
       buildElement('td', loops),
@@ -127,10 +127,6 @@ export function createPlaylistPanel(app: App): PlaylistPanel {
     return id === player.current?.entryId;
   }
 
-  function isInTabOrder(entry: PlaylistEntry): boolean {
-    return selected.has(entry.id) || (selected.size === 0 && entry === entries[0]);
-  }
-
   function rangeMarkers(): Marker[] {
     return [...markers.values()].filter(({ duration }) => duration > 0);
   }
@@ -138,11 +134,6 @@ export function createPlaylistPanel(app: App): PlaylistPanel {
   function change(changed: readonly PlaylistEntry[]): void {
     if (!app.active) return;
     setPlaylist(app.active, changed);
-    draw();
-  }
-
-  function select(ids: Iterable<string>): void {
-    selected = new Set(ids);
     draw();
   }
 
@@ -161,17 +152,15 @@ export function createPlaylistPanel(app: App): PlaylistPanel {
   }
 
   function removeSelected(): void {
-    const at = entries.findIndex(({ id }) => selected.has(id));
+    const at = entries.findIndex(({ id }) => selection.ids.has(id));
     if (at < 0) return;
-    const left = entries.filter(({ id }) => !selected.has(id));
-    const next = left[at] ?? left.at(-1);
-    selected = new Set(next && [next.id]);
-    change(left);
-    if (next) table.focus(next);
+    change(entries.filter(({ id }) => !selection.ids.has(id)));
+    const next = entries[at] ?? entries.at(-1);
+    if (next) selection.choose(next);
   }
 
   function move(direction: -1 | 1): void {
-    change(moveEntries(entries, selected, direction));
+    change(moveEntries(entries, selection.ids, direction));
   }
 
   function playOrStop(): void {
@@ -182,18 +171,10 @@ export function createPlaylistPanel(app: App): PlaylistPanel {
   function play(): void {
     const first = Math.max(
       0,
-      entries.findIndex(({ id }) => selected.has(id)),
+      entries.findIndex(({ id }) => selection.ids.has(id)),
     );
     const starts = app.active && player.start(app.active, playlistPasses(entries.slice(first), ranges));
     if (!starts) app.notify('The playlist has nothing to play.');
-  }
-
-  function selectAt(entry: PlaylistEntry, { ctrlKey, metaKey, shiftKey }: MouseEvent | KeyboardEvent): void {
-    const first = entries.find(({ id }) => selected.has(id));
-    if (shiftKey && first) select([...selected, ...idsBetween(entries, first.id, entry.id)]);
-    else if (ctrlKey || metaKey) select(toggleId(selected, entry.id));
-    else select([entry.id]);
-    table.focus(entry);
   }
 
   function handleKey(event: KeyboardEvent): void {
@@ -201,13 +182,11 @@ export function createPlaylistPanel(app: App): PlaylistPanel {
       keepTypingKeys(event);
       return;
     }
-    const at = entries.indexOf(table.itemAt(event.target)!);
-    const step = { ArrowDown: 1, ArrowUp: -1 }[event.key];
-    const neighbour = step && entries[at + step];
-    if (neighbour) selectAt(neighbour, event);
-    else if (event.key === 'Enter') playOrStop();
+    // It plays, and doesn't select.
+    if (event.key === ' ') return;
+    if (event.key === 'Enter') playOrStop();
     else if (event.key === 'Delete' || event.key === 'Backspace') removeSelected();
-    else if (!step) return;
+    else if (!selection.handleKey(event)) return;
     event.preventDefault();
     event.stopPropagation();
   }
@@ -237,21 +216,17 @@ export function createPlaylistPanel(app: App): PlaylistPanel {
     ];
   }
 
-  table.body.addEventListener('click', (event) => {
-    const entry = table.itemAt(event.target);
-    if (entry && !isField(event.target)) selectAt(entry, event);
-  });
   table.body.addEventListener('dblclick', ({ target }) => {
     const entry = table.itemAt(target);
     if (!entry || isField(target)) return;
-    select([entry.id]);
+    selection.choose(entry);
     play();
   });
   table.body.addEventListener('keydown', handleKey);
   table.body.addEventListener('change', changeLoops);
   player.on('change', redraw);
   app.on('active', () => {
-    selected = new Set();
+    selection.restart();
     redraw();
   });
   app.on('playlist', redraw);

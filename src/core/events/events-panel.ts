@@ -5,6 +5,7 @@ import { buildButton } from '../ui/button';
 import { buildElement } from '../ui/element';
 import { redrawWhileShown } from '../ui/frames';
 import { createIcon } from '../ui/icons';
+import { RowSelection } from '../ui/table/row-selection';
 import { type EventColumn, type EventEntry, eventTypes, type SortDirection, sortEvents } from './event-log';
 import './events-panel.css';
 
@@ -25,15 +26,13 @@ export function createEventsPanel(app: App): EventsPanel {
   const log = app.eventLog!;
   let sort: { column: EventColumn; direction: SortDirection } = { column: 'time', direction: 'asc' };
   let order: readonly EventEntry[] = [];
-  let selection = new Set<number>();
-  let anchor: number | null = null;
 
   const headers = columns.map(([column, label]) =>
     buildElement('th', { scope: 'col' }, [
       buildElement('button', { type: 'button', onclick: () => sortBy(column) }, label),
     ]),
   );
-  const rows = buildElement('tbody', { onclick: clickRow, onkeydown: handleKey });
+  const rows = buildElement('tbody', { onkeydown: handleKey });
   const deleteButton = buildButton('Delete', deleteSelected, { icon: 'trash-2' });
   const clearButton = buildButton('Clear All', () => log.clear());
   const table = buildElement(
@@ -42,12 +41,17 @@ export function createEventsPanel(app: App): EventsPanel {
     buildElement('thead', buildElement('tr', headers)),
     rows,
   );
+  const itemAt = (target: EventTarget | null) => {
+    const row = (target as Element).closest<HTMLElement>('tr');
+    return order.find(({ id }) => id === Number(row?.dataset.id));
+  };
+  const selection = new RowSelection<EventEntry>({ body: rows, itemAt, focus: focusRow }, showSelection);
   const { redraw, show, hide } = redrawWhileShown(draw);
   log.on('change', redraw);
 
   function draw(): void {
     order = sortEvents(log.entries, sort.column, sort.direction);
-    selection = new Set(order.map(({ id }) => id).filter((id) => selection.has(id)));
+    selection.items = order;
     headers.forEach((header, i) => {
       const sorted = columns[i][0] === sort.column;
       const ascending = sort.direction === 'asc';
@@ -57,7 +61,7 @@ export function createEventsPanel(app: App): EventsPanel {
     const hadFocus = rows.contains(document.activeElement);
     rows.replaceChildren(...(order.length > 0 ? order.map(createRow) : [emptyRow()]));
     showSelection();
-    if (hadFocus) focusRow();
+    if (hadFocus && selection.current) focusRow(selection.current);
   }
 
   function createRow({ id, type, time, name, message }: EventEntry): HTMLElement {
@@ -71,18 +75,17 @@ export function createEventsPanel(app: App): EventsPanel {
   }
 
   function showSelection(): void {
-    const current = order.find(({ id }) => selection.has(id)) ?? order[0];
     for (const row of rows.rows) {
       const id = Number(row.dataset.id);
-      row.ariaSelected = String(selection.has(id));
-      row.tabIndex = id === current?.id ? 0 : -1;
+      row.ariaSelected = String(selection.ids.has(id));
+      row.tabIndex = id === selection.current?.id ? 0 : -1;
     }
-    deleteButton.disabled = selection.size === 0;
+    deleteButton.disabled = selection.ids.size === 0;
     clearButton.disabled = order.length === 0;
   }
 
-  function focusRow(id = order.find((entry) => selection.has(entry.id))?.id): void {
-    const row = rows.querySelector<HTMLElement>(id === undefined ? '[tabindex="0"]' : `[data-id="${id}"]`);
+  function focusRow({ id }: EventEntry): void {
+    const row = rows.querySelector<HTMLElement>(`[data-id="${id}"]`);
     row?.focus();
     row?.scrollIntoView({ block: 'nearest' });
   }
@@ -93,63 +96,27 @@ export function createEventsPanel(app: App): EventsPanel {
     draw();
   }
 
-  function clickRow(event: MouseEvent): void {
-    const id = Number((event.target as Element).closest<HTMLElement>('tr')?.dataset.id);
-    if (!id) return;
-    const add = event.ctrlKey || event.metaKey;
-    if (event.shiftKey && anchor !== null) selectRange(anchor, id, add);
-    else if (add) selection.delete(id) || selection.add(id);
-    else selection = new Set([id]);
-    if (!event.shiftKey || anchor === null) anchor = id;
-    showSelection();
-    focusRow(id);
-  }
-
-  function selectRange(from: number, to: number, add: boolean): void {
-    const ends = [from, to].map((id) => order.findIndex((entry) => entry.id === id));
-    const range = order.slice(Math.min(...ends), Math.max(...ends) + 1).map(({ id }) => id);
-    selection = new Set([...(add ? selection : []), ...range]);
-  }
-
   function handleKey(event: KeyboardEvent): void {
-    const row = (event.target as Element).closest<HTMLElement>('tr');
-    const at = order.findIndex(({ id }) => id === Number(row?.dataset.id));
-    const targets: Record<string, number> = {
-      ArrowDown: Math.min(order.length - 1, at + 1),
-      ArrowUp: Math.max(0, at - 1),
-      Home: 0,
-      End: order.length - 1,
-    };
-    if (at < 0) return;
-    if (Object.hasOwn(targets, event.key)) {
-      const { id } = order[targets[event.key]];
-      if (event.shiftKey && anchor !== null) selectRange(anchor, id, false);
-      else selection = new Set([(anchor = id)]);
-      showSelection();
-      focusRow(id);
-    } else if (event.key === 'Delete' || event.key === 'Backspace') {
-      deleteSelected();
-    } else if (event.key.toLowerCase() === 'a' && (event.ctrlKey || event.metaKey)) {
-      selection = new Set(order.map(({ id }) => id));
-      showSelection();
-    } else {
-      return;
-    }
+    const { key, shiftKey: extend } = event;
+    if (!itemAt(event.target)) return;
+    if (key === 'Home') selection.choose(order[0], { extend });
+    else if (key === 'End') selection.choose(order.at(-1)!, { extend });
+    else if (key === 'Delete' || key === 'Backspace') deleteSelected();
+    else if (key === ' ' || !selection.handleKey(event)) return;
     event.preventDefault();
     event.stopPropagation();
   }
 
   /** Selects what stands next to the deleted rows, so that the keyboard can go on from there. */
   function deleteSelected(): void {
-    if (selection.size === 0) return;
-    const last = order.findLastIndex(({ id }) => selection.has(id));
-    const unselected = ({ id }: EventEntry) => !selection.has(id);
-    const next = order.slice(last + 1).find(unselected) ?? order.slice(0, last).findLast(unselected);
-    log.remove(selection);
-    selection = new Set(next ? [next.id] : []);
-    anchor = next?.id ?? null;
+    const { ids } = selection;
+    if (ids.size === 0) return;
+    const last = order.findLastIndex(({ id }) => ids.has(id));
+    const stays = ({ id }: EventEntry) => !ids.has(id);
+    const next = order.slice(last + 1).find(stays) ?? order.slice(0, last).findLast(stays);
+    log.remove(ids);
     draw();
-    focusRow();
+    if (next) selection.choose(next);
   }
 
   return {
@@ -164,7 +131,7 @@ export function createEventsPanel(app: App): EventsPanel {
     hide,
     deleteSelected,
     get hasSelection() {
-      return selection.size > 0;
+      return selection.ids.size > 0;
     },
   };
 }

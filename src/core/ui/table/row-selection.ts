@@ -7,21 +7,28 @@ interface Choosing {
   readonly toggle?: boolean;
 }
 
-/** Which rows of a table are selected, and which of them the keyboard is on. */
-export class RowSelection<Item extends { readonly id: string }> {
-  readonly #table: LongTable<Item>;
-  readonly #onChange: (reached?: Item) => void;
+interface Listed {
+  readonly id: string | number;
+}
+
+/** Draws the table anew. It hears which row someone has gone to, and whether others are selected with it. */
+type OnSelect<Item> = (reached?: Item, choosing?: Choosing) => void;
+
+/** Which rows of a table are selected, and which of them the keyboard is on. Fields in a row keep their clicks. */
+export class RowSelection<Item extends Listed> {
+  readonly #table: Pick<LongTable<Item>, 'body' | 'itemAt' | 'focus'>;
+  readonly #onChange: OnSelect<Item>;
   #items: readonly Item[] = [];
-  #ids: ReadonlySet<string> = new Set();
+  #ids: ReadonlySet<Item['id']> = new Set();
   /** The row last chosen without Shift. */
-  #anchor = '';
+  #anchor?: Item['id'];
   #focusIndex = 0;
 
-  /** `onChange` is to draw the table anew. It hears which row someone has gone to. */
-  constructor(table: LongTable<Item>, onChange: (reached?: Item) => void) {
+  constructor(table: Pick<LongTable<Item>, 'body' | 'itemAt' | 'focus'>, onChange: OnSelect<Item>) {
     this.#table = table;
     this.#onChange = onChange;
     table.body.addEventListener('click', ({ target, shiftKey, ctrlKey, metaKey }) => {
+      if ((target as Element).matches('input, select')) return;
       const item = table.itemAt(target);
       if (item) this.choose(item, { extend: shiftKey, toggle: ctrlKey || metaKey });
     });
@@ -29,14 +36,25 @@ export class RowSelection<Item extends { readonly id: string }> {
 
   /** What the table lists from now on. Rows that are gone are no longer selected. */
   set items(items: readonly Item[]) {
+    const at = items.findIndex(({ id }) => id === this.current?.id);
     this.#items = items;
-    this.#focusIndex = Math.min(this.#focusIndex, Math.max(0, items.length - 1));
+    this.#focusIndex = at >= 0 ? at : Math.min(this.#focusIndex, Math.max(0, items.length - 1));
     if (this.#ids.size > 0) this.#ids = new Set(items.map(({ id }) => id).filter((id) => this.#ids.has(id)));
   }
 
   /** The ids of the selected rows, from the top. */
-  get ids(): ReadonlySet<string> {
+  get ids(): ReadonlySet<Item['id']> {
     return this.#ids;
+  }
+
+  /** For what is selected elsewhere, too. The keyboard is led to it. */
+  set ids(ids: ReadonlySet<Item['id']>) {
+    this.#ids = ids;
+    if (ids.size > 0 && !(this.current && ids.has(this.current.id)))
+      this.#focusIndex = Math.max(
+        0,
+        this.#items.findIndex(({ id }) => ids.has(id)),
+      );
   }
 
   /** The row that the Tab key leads to. */
@@ -56,14 +74,15 @@ export class RowSelection<Item extends { readonly id: string }> {
 
   /** Goes to a row and selects it alone, with those up to it, or adds or takes it out. */
   choose(item: Item, { extend = false, toggle = false }: Choosing = {}): void {
-    if (extend && this.#items.some(({ id }) => id === this.#anchor) && this.#ids.size > 0) {
-      this.#ids = new Set(idsBetween(this.#items, this.#anchor, item.id));
+    const anchor = extend && this.#ids.size > 0 && this.#items.find(({ id }) => id === this.#anchor);
+    if (anchor) {
+      this.#ids = new Set(idsBetween(this.#items, anchor.id, item.id));
     } else {
       this.#ids = toggle ? toggleId(this.#ids, item.id) : new Set([item.id]);
       this.#anchor = item.id;
     }
     this.#focusIndex = this.#items.findIndex(({ id }) => id === item.id);
-    this.#onChange(item);
+    this.#onChange(item, { extend: Boolean(anchor), toggle });
     this.#table.focus(item);
   }
 
@@ -88,14 +107,18 @@ export class RowSelection<Item extends { readonly id: string }> {
 }
 
 /** The selected ids with one more or, when it was among them, one less. */
-export function toggleId(selected: ReadonlySet<string>, id: string): Set<string> {
+export function toggleId<Id>(selected: ReadonlySet<Id>, id: Id): Set<Id> {
   const changed = new Set(selected);
   if (!changed.delete(id)) changed.add(id);
   return changed;
 }
 
 /** The ids from one listed item to another, both included. */
-export function idsBetween(listed: readonly { readonly id: string }[], from: string, to: string): string[] {
+function idsBetween<Item extends Listed>(
+  listed: readonly Item[],
+  from: Item['id'],
+  to: Item['id'],
+): Item['id'][] {
   const ends = [from, to].map((end) => listed.findIndex(({ id }) => id === end));
   return listed.slice(Math.min(...ends), Math.max(...ends) + 1).map(({ id }) => id);
 }
