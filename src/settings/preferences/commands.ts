@@ -1,5 +1,5 @@
 import type { Command } from '../../core/command';
-import { preferencePageNames } from './pages';
+import { preferencePageNames } from './page-names';
 
 /** One command for the page that was open last, and one a page. Run again, they turn the open dialog to their page. */
 export const preferenceCommands: readonly Command[] = [

@@ -6,7 +6,7 @@ import { buildButton } from '../../core/ui/button';
 import { confirmDialog, showDialog } from '../../core/ui/dialog';
 import { buildElement } from '../../core/ui/element';
 import './dialog.css';
-import type { PreferencePageId } from './pages';
+import type { PreferencePageId } from './page-names';
 import { buildPreferenceRow, type RowControl } from './row-control';
 import { type PreferencePage, type PreferenceRow, pageKeys, rowKeys } from './rows';
 import { searchPreferences } from './search';

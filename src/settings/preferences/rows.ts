@@ -86,12 +86,16 @@ export interface PreferenceSection {
   readonly items: readonly PreferenceRow[];
 }
 
-export interface PreferencePage {
-  readonly id: string;
-  readonly label: string;
+/** What a file in `pages/` says of its page. */
+export interface PageContent {
   readonly sections: readonly PreferenceSection[];
   /** Stands at the foot of the page. */
   readonly note?: string;
+}
+
+export interface PreferencePage extends PageContent {
+  readonly id: string;
+  readonly label: string;
 }
 
 type Extra = Partial<Pick<RowFields, 'help' | 'keywords' | 'enabledIf'>>;
@@ -116,6 +120,16 @@ export function numberRow(key: NumberKey, label: string, extra: Range & Extra): 
 
 export function sliderRow(key: NumberKey, label: string, extra: Range & Extra): NumberRow {
   return { type: 'slider', key, label, ...extra };
+}
+
+/** Options that are named as they are. */
+export function numbers(unit: string, ...values: number[]): PreferenceOption[] {
+  return values.map((value) => [value, unit ? `${value} ${unit}` : String(value)]);
+}
+
+/** For a row's `enabledIf`: it can be used while this setting is on. */
+export function whenOn(key: PrefSwitch): (prefs: Prefs) => boolean {
+  return (prefs) => Boolean(prefs.get(key));
 }
 
 /** Every setting that a row owns. */
