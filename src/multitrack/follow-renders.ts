@@ -1,8 +1,8 @@
 import type { App } from '../core/app';
 import { isSession } from '../core/session';
 import type { SessionDocument } from '../session/document';
-import { clipRemixer } from '../session/remix/remixer';
-import { clipStretcher } from '../session/stretch/stretcher';
+import { clipRemixer } from '../session-work/music/remixer';
+import { clipStretcher } from '../session-work/renders/stretcher';
 
 /** Keeps what stretched and remixed clips play in step with their music, wherever such clips come from. */
 export function followRenders(app: App): void {

@@ -3,8 +3,8 @@ import type { App } from '../core/app';
 import { isSession } from '../core/session';
 import type { SessionDocument } from '../session/document';
 import { insertOptions } from '../session/insert-options';
-import { resyncDocumentSources, resyncSession } from '../session/mirrors';
-import { dropUnsavedEdits, followSavedFile, relinkMedia } from '../session/own-media';
+import { resyncDocumentSources, resyncSession } from '../session-work/media/mirrors';
+import { dropUnsavedEdits, followSavedFile, relinkMedia } from '../session-work/media/own-media';
 import { meterZones } from './tracks/meter-zones';
 import { LiveTrackControls } from './tracks/track-controls';
 

@@ -4,8 +4,8 @@ import { deleteRange } from '../audio/edits';
 import type { App } from '../core/app';
 import { createMarker } from '../core/documents/markers';
 import { SessionDocument } from '../session/document';
-import { sourceFromDocument } from '../session/mirrors';
-import { createMixdownDocument, renderSession } from '../session/render';
+import { sourceFromDocument } from '../session-work/media/mirrors';
+import { createMixdownDocument, renderSession } from '../session-work/renders/mixdown';
 import { createChannel, openAudio } from '../waveform/commands/test-app';
 import { showSession } from './test-session';
 

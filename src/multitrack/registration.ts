@@ -3,7 +3,7 @@ import { registerIcons } from '../core/ui/icons';
 import type { MenuEntry } from '../core/ui/menu-items';
 import { propertySections } from '../panels/property-sections';
 import type { SessionDocument } from '../session/document';
-import { type InsertPlace, insertDocs, insertFiles } from '../session/insert';
+import { type InsertPlace, insertDocs, insertFiles } from '../session-work/media/insert';
 import { registerSoundAssistant } from './assistant/registration';
 import { offerSessionBackups, registerSessionBackups, takesInBackups } from './backups/registration';
 import { clipMenuItems, laneMenuItems, trackMenuItems } from './commands/menus';

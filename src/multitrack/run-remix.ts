@@ -7,9 +7,9 @@ import type { SessionDocument } from '../session/document';
 import { findClip } from '../session/queries';
 import type { Clip } from '../session/records';
 import type { RemixPlan } from '../session/remix/plan';
-import { clipRemixer } from '../session/remix/remixer';
 import { type RemixSettings, remixSpan } from '../session/remix/settings';
 import { isStretchActive, stretchSettings } from '../session/stretch/settings';
+import { clipRemixer } from '../session-work/music/remixer';
 
 /** In seconds: how much music must follow the clip's beginning. */
 const leastMusic = 2;

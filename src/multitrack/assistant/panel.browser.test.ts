@@ -4,7 +4,7 @@ import { measureLoudness } from '../../engine/analysis/measure-loudness';
 import { clearAssistantTypes } from '../../session/assistant/clips';
 import { splitClipsAt } from '../../session/edits/trim';
 import type { ClipSeed } from '../../session/records';
-import { renderSession } from '../../session/render';
+import { renderSession } from '../../session-work/renders/mixdown';
 import { createChannel, openAudio } from '../../waveform/commands/test-app';
 import { createEditorOnPage } from '../../waveform/view/test-view';
 import { showPanel, showSession } from '../test-session';

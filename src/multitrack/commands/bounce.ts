@@ -10,16 +10,16 @@ import type { SessionDocument } from '../../session/document';
 import { addClips, replaceClips } from '../../session/edits/clips';
 import { addTrack, updateTrack } from '../../session/edits/tracks';
 import { sessionBaseName } from '../../session/media-names';
-import { sourceFromDocument } from '../../session/mirrors';
 import { clipEnd, clipStackOrder, clipsInRange, findTrack, trackClips } from '../../session/queries';
 import { type Clip, createClip, type SessionState, type Track } from '../../session/records';
+import { sourceFromDocument } from '../../session-work/media/mirrors';
 import {
   clipsSpan,
   clipsWithoutMedia,
   createMixdownDocument,
   renderSession,
   type SessionRender,
-} from '../../session/render';
+} from '../../session-work/renders/mixdown';
 import { acceptsSilence } from '../missing-sources';
 import { clipsInTime } from './clips';
 import { hasClips, hasTime, sessionCommand } from './session-command';

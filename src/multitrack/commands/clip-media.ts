@@ -5,10 +5,10 @@ import { stripExtension } from '../../core/file-names';
 import { announce } from '../../core/ui/toast';
 import type { SessionDocument } from '../../session/document';
 import { updateClips } from '../../session/edits/clips';
-import { sourceFromDocument } from '../../session/mirrors';
-import { openSource } from '../../session/own-media';
 import type { Clip } from '../../session/records';
 import { unstretchedSpan } from '../../session/stretch/settings';
+import { sourceFromDocument } from '../../session-work/media/mirrors';
+import { openSource } from '../../session-work/media/own-media';
 import { missingSources } from '../missing-sources';
 import { sessionCommand, targetClips } from './session-command';
 

@@ -1,11 +1,11 @@
 import { isAudioClipboard } from '../../audio/clipboard';
 import type { Command } from '../../core/command';
 import { countOf } from '../../core/count-of';
-import { copySessionClips, isSessionClipboard, pasteIntoSession } from '../../session/clipboard';
 import type { SessionDocument } from '../../session/document';
 import { removeClips } from '../../session/edits/clips';
 import { cutTimeFromClips } from '../../session/edits/time';
 import type { SessionState } from '../../session/records';
+import { copySessionClips, isSessionClipboard, pasteIntoSession } from '../../session-work/media/clipboard';
 import { clipsInTime } from './clips';
 import { hasClips, onSession, sessionView } from './session-command';
 

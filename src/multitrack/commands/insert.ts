@@ -5,7 +5,7 @@ import type { OpenItem } from '../../core/file-service';
 import { activeSession, isSession } from '../../core/session';
 import type { MenuItem } from '../../core/ui/menu-items';
 import { SessionDocument } from '../../session/document';
-import { insertDocs, insertFiles } from '../../session/insert';
+import { insertDocs, insertFiles } from '../../session-work/media/insert';
 import { sessionEditor } from '../session-editor';
 import { dropPlace } from '../view/lane-drop';
 import { onSession, sessionView } from './session-command';

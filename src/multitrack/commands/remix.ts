@@ -2,8 +2,8 @@ import { type Command, UserError } from '../../core/command';
 import { announce } from '../../core/ui/toast';
 import type { SessionDocument } from '../../session/document';
 import type { Clip } from '../../session/records';
-import { clipRemixer } from '../../session/remix/remixer';
 import { isRemixed } from '../../session/remix/settings';
+import { clipRemixer } from '../../session-work/music/remixer';
 import { remixBlocker, runRemix } from '../run-remix';
 import { sessionCommand } from './session-command';
 

@@ -4,7 +4,7 @@ import { activeSession } from '../../core/session';
 import type { SessionDocument } from '../../session/document';
 import { allTracks, clipsBeforeOrAfter, clipsInSight, trackClips } from '../../session/queries';
 import type { Clip } from '../../session/records';
-import { clipsSpan } from '../../session/render';
+import { clipsSpan } from '../../session-work/renders/mixdown';
 import { hasClips, onSession, selectedAudioTrack, sessionCommand, sessionView } from './session-command';
 
 const hasAnyClips = ({ state }: SessionDocument) => state.clips.length > 0;

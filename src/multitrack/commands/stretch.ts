@@ -1,7 +1,7 @@
 import type { Command } from '../../core/command';
 import { announce } from '../../core/ui/toast';
 import { stretchedClips, stretchModes, stretchSettings } from '../../session/stretch/settings';
-import { clipStretcher } from '../../session/stretch/stretcher';
+import { clipStretcher } from '../../session-work/renders/stretcher';
 import { hasClips, sessionCommand } from './session-command';
 
 export const stretchCommands: Command[] = [

@@ -5,7 +5,7 @@ import { scrollSwitch, switchCommand } from '../../core/setting-switch';
 import type { SessionDocument } from '../../session/document';
 import { allTracks } from '../../session/queries';
 import type { SessionState, Track } from '../../session/records';
-import { clipsSpan } from '../../session/render';
+import { clipsSpan } from '../../session-work/renders/mixdown';
 import { zoomToRange } from '../../timeline/zoom';
 import type { MultitrackView } from '../view/multitrack-view';
 import { hasClips, onSession, sessionCommand, sessionView } from './session-command';

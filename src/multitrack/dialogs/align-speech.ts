@@ -12,11 +12,11 @@ import { clipSourceSamples } from '../../session/clip-sound';
 import type { SessionDocument } from '../../session/document';
 import { addClips, updateClips } from '../../session/edits/clips';
 import { addTrack } from '../../session/edits/tracks';
-import { sourceFromDocument } from '../../session/mirrors';
-import { alignInThread } from '../../session/music-thread';
 import { findTrack } from '../../session/queries';
 import { type Clip, createClip, type TrackChannels } from '../../session/records';
 import { ALIGN_PRECISIONS, type AlignPrecision } from '../../session/speech-align';
+import { sourceFromDocument } from '../../session-work/media/mirrors';
+import { alignInThread } from '../../session-work/music/music-thread';
 import { showTrack } from '../commands/tracks';
 
 /** Gives one of two clips the timing of the other, as a new clip on a track of its own. */

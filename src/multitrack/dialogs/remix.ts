@@ -9,8 +9,8 @@ import { clamp, roundTo } from '../../effects/values';
 import type { SessionDocument } from '../../session/document';
 import type { Clip } from '../../session/records';
 import type { MusicAnalysis } from '../../session/remix/analysis';
-import { clipRemixer } from '../../session/remix/remixer';
 import { type RemixSettings, remixSpan } from '../../session/remix/settings';
+import { clipRemixer } from '../../session-work/music/remixer';
 import { remixSummary, runRemix } from '../run-remix';
 import './remix.css';
 

@@ -20,7 +20,7 @@ import {
   stretchSettingsOfSelection,
   unstretchedSpan,
 } from '../../session/stretch/settings';
-import { clipStretcher } from '../../session/stretch/stretcher';
+import { clipStretcher } from '../../session-work/renders/stretcher';
 
 /** Sets how long clips are and how high they sound. */
 export async function openStretchProperties(

@@ -7,7 +7,7 @@ import { runFileTask } from '../../files/file-task';
 import { writeZip, type ZipEntry } from '../../files/formats/zip';
 import { interchangeFileNames, interchangeTimebase, writeInterchangeXml } from '../../session/interchange';
 import { sessionBaseName } from '../../session/media-names';
-import { clipsWithoutMedia } from '../../session/render';
+import { clipsWithoutMedia } from '../../session-work/renders/mixdown';
 import { acceptsSilence } from '../missing-sources';
 
 /** Hands the session in front to other editors: a list of its clips, and their audio as files of 24 bits. */

@@ -9,7 +9,7 @@ import {
   ratioText,
   stretchSettings,
 } from '../../session/stretch/settings';
-import { clipStretcher } from '../../session/stretch/stretcher';
+import { clipStretcher } from '../../session-work/renders/stretcher';
 import { runRemix } from '../run-remix';
 import type { PreviewedClip } from '../view/clip-waves';
 import type { MultitrackView } from '../view/multitrack-view';

@@ -9,9 +9,9 @@ import { type RecordedTake, type Recording, roundTripSeconds } from '../../recor
 import type { SessionDocument } from '../../session/document';
 import { addClips, topLevel } from '../../session/edits/clips';
 import { sessionBaseName } from '../../session/media-names';
-import { sourceFromDocument } from '../../session/mirrors';
 import { armedTracks, findTrack } from '../../session/queries';
 import { type Clip, createClip, type Track } from '../../session/records';
+import { sourceFromDocument } from '../../session-work/media/mirrors';
 import { splitTakes, type TakeSlice } from './takes';
 
 /** Less than this is a slip of the finger. */

@@ -8,7 +8,6 @@ import { announce } from '../../core/ui/toast';
 import { runInThread } from '../../engine/threads/thread';
 import { videoExtensions } from '../../files/formats/file-types';
 import type { SessionDocument } from '../../session/document';
-import type { InsertedClip } from '../../session/insert';
 import type { SessionState } from '../../session/records';
 import {
   activeVideoSource,
@@ -18,6 +17,7 @@ import {
   type VideoInfo,
   videoMediaFrames,
 } from '../../session/video';
+import type { InsertedClip } from '../../session-work/media/insert';
 import type { ProbeProtocol } from './video-messages';
 
 const attached = new WeakMap<object, VideoInfo>();

@@ -1,10 +1,10 @@
-import { reportNowAndThen, serveJobs, type ThreadJob } from '../engine/threads/serve-jobs';
-import { transfer } from '../engine/threads/thread-protocol';
+import { reportNowAndThen, serveJobs, type ThreadJob } from '../../engine/threads/serve-jobs';
+import { transfer } from '../../engine/threads/thread-protocol';
+import { analyzeMusic, type MusicPiece } from '../../session/remix/analysis';
+import { jumpCandidates } from '../../session/remix/jumps';
+import { planRemix } from '../../session/remix/plan';
+import { alignSpeech } from '../../session/speech-align';
 import type { AlignProtocol, AnalyzeProtocol, PlanProtocol } from './music-messages';
-import { analyzeMusic, type MusicPiece } from './remix/analysis';
-import { jumpCandidates } from './remix/jumps';
-import { planRemix } from './remix/plan';
-import { alignSpeech } from './speech-align';
 
 serveJobs<AnalyzeProtocol | PlanProtocol | AlignProtocol>((request, job) => {
   const onProgress = reportNowAndThen((progress) => job.tell({ progress }), 50);

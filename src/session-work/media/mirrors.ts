@@ -1,11 +1,11 @@
-import { type AudioDocument, openAudioDocuments } from '../audio/audio-document';
-import { resampleChannels } from '../audio/resample';
-import type { AudioState } from '../audio/state';
-import type { App } from '../core/app';
-import { startPacing } from '../core/pacing';
-import { isSession } from '../core/session';
-import type { SessionDocument } from './document';
-import type { PoolSource } from './pool';
+import { type AudioDocument, openAudioDocuments } from '../../audio/audio-document';
+import { resampleChannels } from '../../audio/resample';
+import type { AudioState } from '../../audio/state';
+import type { App } from '../../core/app';
+import { startPacing } from '../../core/pacing';
+import { isSession } from '../../core/session';
+import type { SessionDocument } from '../../session/document';
+import type { PoolSource } from '../../session/pool';
 
 /** Edits of a file at another rate are gathered, since each has all of it resampled. */
 const settleMs = 300;

@@ -1,4 +1,4 @@
-import { SampleChannel } from '../audio/samples';
+import { SampleChannel } from '../../audio/samples';
 
 type Samples = Float32Array<ArrayBuffer>;
 

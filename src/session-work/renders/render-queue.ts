@@ -1,9 +1,9 @@
-import type { SampleChannel } from '../audio/samples';
-import type { App } from '../core/app';
-import { isCancellation } from '../core/command';
-import type { SessionDocument } from './document';
-import type { DerivedRenders, PoolSource } from './pool';
-import { tellProgress } from './tell-progress';
+import type { SampleChannel } from '../../audio/samples';
+import type { App } from '../../core/app';
+import { isCancellation } from '../../core/command';
+import type { SessionDocument } from '../../session/document';
+import type { DerivedRenders, PoolSource } from '../../session/pool';
+import { tellProgress } from '../tell-progress';
 
 export interface DerivedRender {
   /** What it is made from, with audio. */

@@ -1,25 +1,31 @@
-import { AudioDocument } from '../audio/audio-document';
-import type { AudioClipboard } from '../audio/clipboard';
-import { resampleChannels } from '../audio/resample';
-import type { SampleChannel } from '../audio/samples';
-import type { App } from '../core/app';
-import { UserError } from '../core/command';
-import { newId } from '../core/documents/new-id';
-import { stripExtension } from '../core/file-names';
-import { startPacing } from '../core/pacing';
-import { isSession } from '../core/session';
-import type { PlayedAudio } from './assistant/settings';
-import type { SessionDocument } from './document';
-import { addClips, topLevel } from './edits/clips';
-import { addTrack } from './edits/tracks';
-import { fitClipsToSource, piecesWithin } from './edits/trim';
-import { trackInSight } from './edits/visibility';
+import { AudioDocument } from '../../audio/audio-document';
+import type { AudioClipboard } from '../../audio/clipboard';
+import { resampleChannels } from '../../audio/resample';
+import type { SampleChannel } from '../../audio/samples';
+import type { App } from '../../core/app';
+import { UserError } from '../../core/command';
+import { newId } from '../../core/documents/new-id';
+import { stripExtension } from '../../core/file-names';
+import { startPacing } from '../../core/pacing';
+import { isSession } from '../../core/session';
+import type { PlayedAudio } from '../../session/assistant/settings';
+import type { SessionDocument } from '../../session/document';
+import { addClips, topLevel } from '../../session/edits/clips';
+import { addTrack } from '../../session/edits/tracks';
+import { fitClipsToSource, piecesWithin } from '../../session/edits/trim';
+import { trackInSight } from '../../session/edits/visibility';
+import { insertOptions } from '../../session/insert-options';
+import { clipSourceIds, type Pool, type PoolSource } from '../../session/pool';
+import { audioTracks, audioTracksInSight } from '../../session/queries';
+import {
+  type Clip,
+  createClip,
+  type SessionState,
+  type Track,
+  type TrackChannels,
+} from '../../session/records';
 import { freeTrackOffset } from './insert';
-import { insertOptions } from './insert-options';
 import { resyncSession, sourceFromDocument } from './mirrors';
-import { clipSourceIds, type Pool, type PoolSource } from './pool';
-import { audioTracks, audioTracksInSight } from './queries';
-import { type Clip, createClip, type SessionState, type Track, type TrackChannels } from './records';
 
 /** A clip as it was copied. Its start counts from where the copy begins. */
 export interface CopiedClip extends Clip {

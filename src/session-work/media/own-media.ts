@@ -1,13 +1,13 @@
-import { AudioDocument, openAudioDocuments } from '../audio/audio-document';
-import type { AudioState } from '../audio/state';
-import type { App } from '../core/app';
-import { stripExtension } from '../core/file-names';
-import { isSession } from '../core/session';
-import { openAudioFile } from '../files/open';
-import { readCloudFile, storedVersion } from '../files/sdk';
-import type { SessionDocument } from './document';
+import { AudioDocument, openAudioDocuments } from '../../audio/audio-document';
+import type { AudioState } from '../../audio/state';
+import type { App } from '../../core/app';
+import { stripExtension } from '../../core/file-names';
+import { isSession } from '../../core/session';
+import { openAudioFile } from '../../files/open';
+import { readCloudFile, storedVersion } from '../../files/sdk';
+import type { SessionDocument } from '../../session/document';
+import { isOwnCopy, type PoolSource } from '../../session/pool';
 import { mirrorsOf, playState } from './mirrors';
-import { isOwnCopy, type PoolSource } from './pool';
 
 /** A session's own media that are open can be saved as files, too: what it plays is stored then. */
 export function followSavedFile(app: App, document: AudioDocument): void {

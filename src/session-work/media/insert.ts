@@ -1,18 +1,24 @@
-import { AudioDocument } from '../audio/audio-document';
-import type { App } from '../core/app';
-import { countOf } from '../core/count-of';
-import type { AppDocument } from '../core/documents/document';
-import { stripExtension } from '../core/file-names';
-import type { OpenItem } from '../core/file-service';
-import { announce } from '../core/ui/toast';
-import type { SessionDocument } from './document';
-import { topLevel } from './edits/clips';
-import { addTrack } from './edits/tracks';
-import { trackInSight } from './edits/visibility';
-import { insertOptions } from './insert-options';
+import { AudioDocument } from '../../audio/audio-document';
+import type { App } from '../../core/app';
+import { countOf } from '../../core/count-of';
+import type { AppDocument } from '../../core/documents/document';
+import { stripExtension } from '../../core/file-names';
+import type { OpenItem } from '../../core/file-service';
+import { announce } from '../../core/ui/toast';
+import type { SessionDocument } from '../../session/document';
+import { topLevel } from '../../session/edits/clips';
+import { addTrack } from '../../session/edits/tracks';
+import { trackInSight } from '../../session/edits/visibility';
+import { insertOptions } from '../../session/insert-options';
+import { audioTracks, audioTracksInSight, clipEnd, trackClips } from '../../session/queries';
+import {
+  type Clip,
+  createClip,
+  type SessionState,
+  type Track,
+  type TrackChannels,
+} from '../../session/records';
 import { sourceFromDocument } from './mirrors';
-import { audioTracks, audioTracksInSight, clipEnd, trackClips } from './queries';
-import { type Clip, createClip, type SessionState, type Track, type TrackChannels } from './records';
 
 export interface InsertPlace {
   /** Null: on new tracks. Default: from the selected track on. */

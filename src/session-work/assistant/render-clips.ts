@@ -2,15 +2,15 @@ import { SampleChannel } from '../../audio/samples';
 import { cancellation } from '../../core/command';
 import { runProcess } from '../../effects/apply/run-process';
 import { stretchPitch } from '../../effects/catalogue/stretch-pitch';
-import type { SessionDocument } from '../document';
-import { replaceClips } from '../edits/clips';
-import { findClip } from '../queries';
-import type { Clip, SessionState } from '../records';
-import { clipAssistantSettings, updateAssistantSettings } from './clips';
-import { durationStretchPercent } from './defaults';
-import { originalAudio, playInstead, restoreOriginal } from './original';
+import { clipAssistantSettings, updateAssistantSettings } from '../../session/assistant/clips';
+import { durationStretchPercent } from '../../session/assistant/defaults';
+import { originalAudio, playInstead, restoreOriginal } from '../../session/assistant/original';
+import type { SoundAssistantSettings } from '../../session/assistant/settings';
+import type { SessionDocument } from '../../session/document';
+import { replaceClips } from '../../session/edits/clips';
+import { findClip } from '../../session/queries';
+import type { Clip, SessionState } from '../../session/records';
 import { type MatchedLoudness, measureAssistantLoudness } from './processing';
-import type { SoundAssistantSettings } from './settings';
 
 export interface ClipWorkOptions {
   signal?: AbortSignal;

@@ -10,9 +10,9 @@ import { createRack, type RackSlot } from '../../effects/rack/rack';
 import { renderRack } from '../../effects/rack/render-rack';
 import type { LoudnessResult } from '../../engine/analysis/lufs-meter';
 import { measureParts } from '../../engine/analysis/measure-parts';
-import { durationStretchPercent } from './defaults';
-import type { SoundAssistantSettings } from './settings';
-import { assistantRackSlots, loudnessCeiling, loudnessStep, toRackSlot } from './steps';
+import { durationStretchPercent } from '../../session/assistant/defaults';
+import type { SoundAssistantSettings } from '../../session/assistant/settings';
+import { assistantRackSlots, loudnessCeiling, loudnessStep, toRackSlot } from '../../session/assistant/steps';
 
 export interface AssistantRange extends Omit<RangeOptions, 'selected'> {
   readonly settings: SoundAssistantSettings;

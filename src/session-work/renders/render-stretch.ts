@@ -1,8 +1,8 @@
 import { SampleChannel } from '../../audio/samples';
 import { runProcess } from '../../effects/apply/run-process';
 import { stretchPitch } from '../../effects/catalogue/stretch-pitch';
-import type { MusicJobOptions } from '../music-thread';
-import type { StretchSettings } from './settings';
+import type { StretchSettings } from '../../session/stretch/settings';
+import type { MusicJobOptions } from '../music/music-thread';
 
 /** Stretches and shifts whole channels in a thread: quickly for "realtime", as well as can be for "rendered". */
 export async function renderStretch(

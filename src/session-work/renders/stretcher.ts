@@ -1,15 +1,15 @@
 import type { App } from '../../core/app';
 import { UserError } from '../../core/command';
-import type { SessionDocument } from '../document';
-import type { DerivedStretch, PoolSource } from '../pool';
-import type { Clip, ClipStretch } from '../records';
-import { unremixClips } from '../remix/edits';
-import { isRemixed } from '../remix/settings';
-import { RenderQueue } from '../render-queue';
-import { type StretchPatch, stretchClips } from './edits';
-import { linearResample } from './placeholder';
-import { renderStretch, stretchedLength } from './render';
-import { derivedStretchKey, isStretchActive, stretchSettings } from './settings';
+import type { SessionDocument } from '../../session/document';
+import type { DerivedStretch, PoolSource } from '../../session/pool';
+import type { Clip, ClipStretch } from '../../session/records';
+import { unremixClips } from '../../session/remix/edits';
+import { isRemixed } from '../../session/remix/settings';
+import { type StretchPatch, stretchClips } from '../../session/stretch/edits';
+import { linearResample } from '../../session/stretch/placeholder';
+import { derivedStretchKey, isStretchActive, stretchSettings } from '../../session/stretch/settings';
+import { RenderQueue } from './render-queue';
+import { renderStretch, stretchedLength } from './render-stretch';
 
 const stretchers = new WeakMap<SessionDocument, ClipStretcher>();
 

@@ -1,6 +1,6 @@
-import type { MusicAnalysis, MusicPiece } from './remix/analysis';
-import type { PlanOptions, RemixPlan } from './remix/plan';
-import type { AlignedSpeech, AlignPrecision } from './speech-align';
+import type { MusicAnalysis, MusicPiece } from '../../session/remix/analysis';
+import type { PlanOptions, RemixPlan } from '../../session/remix/plan';
+import type { AlignedSpeech, AlignPrecision } from '../../session/speech-align';
 
 /** Finds and describes the beats of music. The thread asks for the audio piece by piece. */
 export interface AnalyzeProtocol {

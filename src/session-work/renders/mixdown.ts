@@ -1,21 +1,21 @@
-import { AudioDocument } from '../audio/audio-document';
-import { SampleChannel } from '../audio/samples';
-import type { App } from '../core/app';
-import { isCancellation, UserError } from '../core/command';
-import type { PlaybackGraph } from '../core/documents/document';
-import type { Marker } from '../core/documents/markers';
-import type { MixGraph, MixTrack, PanLaw } from '../engine/mix/graph';
-import { packGraph } from '../engine/mix/packed-graph';
-import { inaudible, ringingFrames } from '../engine/mix/ringing';
-import { routeTracks } from '../engine/mix/routing';
-import { renderGraph } from '../engine/offline';
-import type { SessionDocument } from './document';
-import { buildSessionGraph } from './graph/build';
-import { clipRenderParts } from './graph/parts';
+import { AudioDocument } from '../../audio/audio-document';
+import { SampleChannel } from '../../audio/samples';
+import type { App } from '../../core/app';
+import { isCancellation, UserError } from '../../core/command';
+import type { PlaybackGraph } from '../../core/documents/document';
+import type { Marker } from '../../core/documents/markers';
+import type { MixGraph, MixTrack, PanLaw } from '../../engine/mix/graph';
+import { packGraph } from '../../engine/mix/packed-graph';
+import { inaudible, ringingFrames } from '../../engine/mix/ringing';
+import { routeTracks } from '../../engine/mix/routing';
+import { renderGraph } from '../../engine/offline';
+import type { SessionDocument } from '../../session/document';
+import { buildSessionGraph } from '../../session/graph/build';
+import { clipRenderParts } from '../../session/graph/parts';
+import { clipEnd } from '../../session/queries';
+import type { Clip, SessionState } from '../../session/records';
+import { tellProgress } from '../tell-progress';
 import { keepMix } from './keep-mix';
-import { clipEnd } from './queries';
-import type { Clip, SessionState } from './records';
-import { tellProgress } from './tell-progress';
 
 export interface SessionRender {
   /** Default: the current one. */

@@ -1,12 +1,12 @@
-import type { SampleChannel } from '../audio/samples';
-import { readAgain } from '../effects/apply/run-on-range';
-import { runInThread } from '../engine/threads/thread';
-import { ThreadPool } from '../engine/threads/thread-pool';
-import { transfer } from '../engine/threads/thread-protocol';
+import type { SampleChannel } from '../../audio/samples';
+import { readAgain } from '../../effects/apply/run-on-range';
+import { runInThread } from '../../engine/threads/thread';
+import { ThreadPool } from '../../engine/threads/thread-pool';
+import { transfer } from '../../engine/threads/thread-protocol';
+import type { MusicAnalysis } from '../../session/remix/analysis';
+import type { PlanOptions, RemixPlan } from '../../session/remix/plan';
+import type { AlignedSpeech, AlignPrecision } from '../../session/speech-align';
 import type { AlignProtocol, AnalyzeProtocol, PlanProtocol } from './music-messages';
-import type { MusicAnalysis } from './remix/analysis';
-import type { PlanOptions, RemixPlan } from './remix/plan';
-import type { AlignedSpeech, AlignPrecision } from './speech-align';
 
 export interface MusicJobOptions {
   signal?: AbortSignal;

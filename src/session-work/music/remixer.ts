@@ -1,16 +1,14 @@
 import type { App } from '../../core/app';
 import { isCancellation, UserError } from '../../core/command';
-import type { SessionDocument } from '../document';
-import { analyzeInThread, planInThread } from '../music-thread';
-import type { DerivedRemix, PoolSource } from '../pool';
-import { findClip } from '../queries';
-import type { Clip } from '../records';
-import { tellProgress } from '../tell-progress';
-import type { MusicAnalysis } from './analysis';
-import { remixClip, splitRemixedClips, unremixClips } from './edits';
-import { alignJoins } from './joins';
-import { type RemixPlan, type RemixSegments, segmentsLength } from './plan';
-import { renderRemix } from './render';
+import type { SessionDocument } from '../../session/document';
+import type { DerivedRemix, PoolSource } from '../../session/pool';
+import { findClip } from '../../session/queries';
+import type { Clip } from '../../session/records';
+import type { MusicAnalysis } from '../../session/remix/analysis';
+import { remixClip, splitRemixedClips, unremixClips } from '../../session/remix/edits';
+import { alignJoins } from '../../session/remix/joins';
+import { type RemixPlan, type RemixSegments, segmentsLength } from '../../session/remix/plan';
+import { renderRemix } from '../../session/remix/render';
 import {
   isRemixed,
   type RemixSettings,
@@ -18,7 +16,9 @@ import {
   remixSettings,
   remixSourceKey,
   remixSpan,
-} from './settings';
+} from '../../session/remix/settings';
+import { tellProgress } from '../tell-progress';
+import { analyzeInThread, planInThread } from './music-thread';
 
 /** The analysis of one source, shared by all who ask for it. */
 interface AnalysisEntry {
