@@ -1,4 +1,4 @@
-import { roundTo } from './values';
+import { roundTo } from '../core/numbers';
 
 /** "31.5 Hz", "1.25 kHz" */
 export function frequencyLabel(frequency: number): string {

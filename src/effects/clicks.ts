@@ -1,4 +1,4 @@
-import { roundTo } from './values';
+import { roundTo } from '../core/numbers';
 
 /** The curves and switches that tell a click to repair from one to leave. */
 export interface ClickCurves {

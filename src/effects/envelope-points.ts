@@ -1,5 +1,5 @@
+import { clamp } from '../core/numbers';
 import type { EnvelopePoint } from './params';
-import { clamp } from './values';
 
 /** The values that points may take. */
 interface PointRange {

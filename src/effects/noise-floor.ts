@@ -1,6 +1,6 @@
+import { clamp, roundTo } from '../core/numbers';
 import { curveGainAt } from './filter-design';
 import type { CurvePoint } from './params';
-import { clamp, roundTo } from './values';
 
 /** The levels that a noise floor may have, in dB. */
 export const noiseFloorRange = [-140, 0] as const;

@@ -1,5 +1,6 @@
+import { clamp } from '../core/numbers';
 import type { EffectParam, NumberParam } from './params';
-import { clamp, coerceParam } from './values';
+import { coerceParam } from './values';
 
 export interface ParamTicks {
   /** `v` is the value, `x` its place from 0 to 1. */

@@ -1,6 +1,7 @@
+import { roundTo } from '../core/numbers';
 import { readQuantity } from '../core/ui/number-text';
 import type { EffectParam } from './params';
-import { roundTo, stepDecimals } from './values';
+import { stepDecimals } from './values';
 
 /** A value as the user reads it, with its unit. */
 export function formatParam(param: EffectParam, value: unknown): string {

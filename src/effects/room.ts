@@ -1,4 +1,4 @@
-import { clamp } from './values';
+import { clamp } from '../core/numbers';
 
 /** Width, depth and height in metres of a room of `size` cubic metres, `ratio` times as wide as deep. */
 export function roomDimensions(size: number, ratio: number): [width: number, depth: number, height: number] {

@@ -1,3 +1,4 @@
+import { clamp, roundTo } from '../core/numbers';
 import type { EffectDefinition } from './definition';
 import type {
   CurveParam,
@@ -62,16 +63,6 @@ export function valuesEqual(a: EffectValues, b: EffectValues): boolean {
 /** Texts of a parameter are cut here, and so are the names that they refer to. */
 export const longestText = 200;
 
-export function clamp(value: number, min = Number.NEGATIVE_INFINITY, max = Number.POSITIVE_INFINITY): number {
-  return Math.min(max, Math.max(min, value));
-}
-
-export function roundTo(value: number, decimals: number): number {
-  const scale = 10 ** decimals;
-  // Adding 0 turns a negative zero into the usual one.
-  return Math.round(value * scale) / scale + 0;
-}
-
 /** The decimals that values of this step need: 0.1 takes 1, 0.25 takes 1 and 0.001 takes 3. */
 export function stepDecimals(step: number): number {
   return step >= 1 ? 0 : Math.min(6, -Math.floor(Math.log10(step) + 1e-9));
@@ -128,3 +119,5 @@ function finiteOr(fallback: number, value: unknown): number {
   const number = Number(value);
   return Number.isFinite(number) ? number : fallback;
 }
+
+export { clamp, roundTo };

@@ -1,6 +1,6 @@
 import type { App } from '../core/app';
+import { gainToDb } from '../core/decibels';
 import type { PanelInstance } from '../core/dock/panel';
-import { gainToDb } from '../core/ui/decibels';
 import { buildElement } from '../core/ui/element';
 import { redrawWhileShown } from '../core/ui/frames';
 import { openContextMenu } from '../core/ui/menu';

@@ -1,5 +1,5 @@
+import { gainToDb } from '../core/decibels';
 import type { Prefs } from '../core/prefs';
-import { gainToDb } from '../core/ui/decibels';
 
 /** What a meter can show below full scale, in dB. */
 export const meterRanges: readonly number[] = [120, 96, 72, 60, 48, 24];

@@ -1,5 +1,5 @@
 import { beforeEach, expect, test } from 'vitest';
-import { gainToDb } from '../core/ui/decibels';
+import { gainToDb } from '../core/decibels';
 import { PeakMeter } from './peak-meter';
 
 let meter: PeakMeter;

@@ -1,6 +1,6 @@
+import { clamp } from '../../core/numbers';
 import { multibandCompressor } from '../../effects/catalogue/multiband-compressor';
 import type { ParamId } from '../../effects/params';
-import { clamp } from '../../effects/values';
 
 export type MultibandValues = typeof multibandCompressor.defaults;
 

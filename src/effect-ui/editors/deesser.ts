@@ -1,9 +1,9 @@
+import { clamp } from '../../core/numbers';
 import { readCssVar } from '../../core/ui/colors';
 import { createLevelMeter } from '../../core/ui/controls/level-meter';
 import { createPlot, drawPlotLine } from '../../core/ui/plot/plot';
 import { deesser } from '../../effects/catalogue/deesser';
 import { formatParam } from '../../effects/param-text';
-import { clamp } from '../../effects/values';
 import { defineEffectEditor } from '../editor';
 import { fxBeside, paramOf } from '../form/bound-controls';
 import { drawDbFrequencyGrid } from '../graphs/frequency-axis';

@@ -1,9 +1,9 @@
+import { roundTo } from '../../core/numbers';
 import { readCssVar } from '../../core/ui/colors';
 import { buildElement } from '../../core/ui/element';
 import { buildIconButton } from '../../core/ui/icon-button';
 import { drawPlotLine } from '../../core/ui/plot/plot';
 import type { TransferPoint } from '../../effects/params';
-import { roundTo } from '../../effects/values';
 import type { EffectDialogContext } from '../editor';
 import { enableWhen, follow, fxGroup, paramControls, valueReadout } from '../form/bound-controls';
 import { createBoundCurve } from '../graphs/bound-curve';

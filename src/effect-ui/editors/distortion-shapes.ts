@@ -1,8 +1,8 @@
+import { clamp, roundTo } from '../../core/numbers';
 import type { ControlScale } from '../../core/ui/controls/control-range';
 import { type distortion, distortionCurveShapes } from '../../effects/catalogue/distortion';
 import { linearTransferAt } from '../../effects/filter-design';
 import type { TransferPoint } from '../../effects/params';
-import { clamp, roundTo } from '../../effects/values';
 import type { ValueAxis } from '../graphs/envelope-editor';
 
 export type DistortionValues = typeof distortion.defaults;

@@ -1,8 +1,8 @@
+import { clamp } from '../../core/numbers';
 import { buildElement } from '../../core/ui/element';
 import { graphicEq10 } from '../../effects/catalogue/graphic-eq';
 import type { EffectDefinition } from '../../effects/definition';
 import type { NumberParam } from '../../effects/params';
-import { clamp } from '../../effects/values';
 import { defineEffectEditor, type EffectDialogContext, type EffectEditorFactory } from '../editor';
 import { buildParamRow, fxGroup, paramControls, paramHotNumber } from '../form/bound-controls';
 import { buildParamForm, type ParamForm } from '../form/param-form';

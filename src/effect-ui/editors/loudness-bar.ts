@@ -1,5 +1,5 @@
+import { clamp } from '../../core/numbers';
 import { buildElement } from '../../core/ui/element';
-import { clamp } from '../../effects/values';
 
 /** A scale whose marks stand `step` apart. Every second one has its label. */
 export function createLoudnessRuler(

@@ -1,6 +1,6 @@
+import { clamp } from '../../core/numbers';
 import { readCssVar } from '../../core/ui/colors';
 import { drawPlotGrid, drawPlotLabel, drawPlotLine } from '../../core/ui/plot/plot';
-import { clamp } from '../../effects/values';
 import {
   formatLoudnessTick,
   type LoudnessReadout,

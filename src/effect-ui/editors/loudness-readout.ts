@@ -1,4 +1,4 @@
-import { gainToDb } from '../../core/ui/decibels';
+import { gainToDb } from '../../core/decibels';
 import { type loudnessMeter, loudnessStandards } from '../../effects/catalogue/loudness-meter';
 
 export type LoudnessValues = typeof loudnessMeter.defaults;

@@ -1,10 +1,10 @@
+import { clamp } from '../../core/numbers';
 import { readCssVar } from '../../core/ui/colors';
 import { createLevelMeter } from '../../core/ui/controls/level-meter';
 import { buildElement } from '../../core/ui/element';
 import { createPlot } from '../../core/ui/plot/plot';
 import { multibandCompressor } from '../../effects/catalogue/multiband-compressor';
 import type { ParamId } from '../../effects/params';
-import { clamp } from '../../effects/values';
 import { defineEffectEditor, type EffectDialogContext } from '../editor';
 import { follow, fxBar, paramHotNumber } from '../form/bound-controls';
 import { drawDbFrequencyGrid } from '../graphs/frequency-axis';

@@ -1,3 +1,4 @@
+import { roundTo } from '../../core/numbers';
 import { readCssVar } from '../../core/ui/colors';
 import type { ControlScale } from '../../core/ui/controls/control-range';
 import { buildElement } from '../../core/ui/element';
@@ -6,7 +7,6 @@ import { createPlot, drawPlotGrid, drawPlotLine, drawPlotNotice } from '../../co
 import type { hissReduction } from '../../effects/catalogue/hiss-reduction';
 import { noiseFloorAt, noiseFloorRange } from '../../effects/noise-floor';
 import type { CurvePoint, EnvelopePoint } from '../../effects/params';
-import { roundTo } from '../../effects/values';
 import type { EffectDialogContext } from '../editor';
 import { type BoundCurve, createBoundCurve } from '../graphs/bound-curve';
 import { formatFrequencyText } from '../graphs/frequency-axis';

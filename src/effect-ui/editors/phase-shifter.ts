@@ -1,3 +1,4 @@
+import { roundTo } from '../../core/numbers';
 import { buildElement } from '../../core/ui/element';
 import { buildIconButton } from '../../core/ui/icon-button';
 import { formatTickHz } from '../../core/ui/plot/frequency-scale';
@@ -6,7 +7,6 @@ import {
   phaseCurveFrequency,
   phaseCurveX,
 } from '../../effects/catalogue/graphic-phase-shifter';
-import { roundTo } from '../../effects/values';
 import { defineEffectEditor, type EffectDialogContext } from '../editor';
 import { fxBar, paramCheckbox, paramControls, paramRadios } from '../form/bound-controls';
 import { createBoundCurve } from '../graphs/bound-curve';

@@ -1,6 +1,6 @@
+import { clamp } from '../../core/numbers';
 import { buildElement } from '../../core/ui/element';
 import { automaticPitchCorrection } from '../../effects/catalogue/automatic-pitch-correction';
-import { clamp } from '../../effects/values';
 import { defineEffectEditor, type EffectDialogContext } from '../editor';
 import { fxBeside, paramControls } from '../form/bound-controls';
 import './pitch-correction.css';

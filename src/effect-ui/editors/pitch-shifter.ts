@@ -1,8 +1,8 @@
+import { clamp } from '../../core/numbers';
 import { createHotNumber, type HotNumber } from '../../core/ui/controls/hot-number';
 import { buildElement } from '../../core/ui/element';
 import { pitchShifter } from '../../effects/catalogue/pitch-shifter';
 import { pitchFftSize, pitchRatio } from '../../effects/pitch';
-import { clamp } from '../../effects/values';
 import { defineEffectEditor, type EffectDialogContext } from '../editor';
 import {
   buildParamRow,

@@ -1,3 +1,4 @@
+import { clamp } from '../../core/numbers';
 import { readCssVar } from '../../core/ui/colors';
 import { buildElement } from '../../core/ui/element';
 import { lowestFrequency } from '../../core/ui/plot/frequency-scale';
@@ -10,7 +11,6 @@ import {
   minimumFilterOrder,
   narrowestTransition,
 } from '../../effects/filter-design';
-import { clamp } from '../../effects/values';
 import { defineEffectEditor } from '../editor';
 import { follow } from '../form/bound-controls';
 import { drawFrequencyGrid, frequencyGridTicks } from '../graphs/frequency-axis';

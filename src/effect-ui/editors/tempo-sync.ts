@@ -1,7 +1,7 @@
+import { roundTo } from '../../core/numbers';
 import { createHotNumber } from '../../core/ui/controls/hot-number';
 import { buildElement } from '../../core/ui/element';
 import type { EffectValues, ParamId } from '../../effects/params';
-import { roundTo } from '../../effects/values';
 import type { EffectDialogContext } from '../editor';
 import { buildParamRow, paramOf } from '../form/bound-controls';
 import { formatTempo, rateToBeats, tempoContext } from './tempo';

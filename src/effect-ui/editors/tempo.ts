@@ -1,7 +1,7 @@
+import { roundTo } from '../../core/numbers';
 import { activeSession } from '../../core/session';
 import { getBeatSeconds } from '../../core/ui/time-format';
 import type { NumberParam } from '../../effects/params';
-import { roundTo } from '../../effects/values';
 import type { EffectDialogContext } from '../editor';
 
 /** What delay times are shown in. */

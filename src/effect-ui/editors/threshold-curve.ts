@@ -1,3 +1,4 @@
+import { clamp, roundTo } from '../../core/numbers';
 import { readCssVar } from '../../core/ui/colors';
 import { formatTickHz } from '../../core/ui/plot/frequency-scale';
 import { createPlot, drawPlotLabel, drawPlotLine, drawPlotNotice } from '../../core/ui/plot/plot';
@@ -7,7 +8,6 @@ import type { noiseReduction } from '../../effects/catalogue/noise-reduction';
 import { curveGainAt } from '../../effects/filter-design';
 import type { NoisePrint } from '../../effects/noise-print';
 import type { CurvePoint } from '../../effects/params';
-import { clamp, roundTo } from '../../effects/values';
 import type { EffectDialogContext } from '../editor';
 import { drawFrequencyGrid, formatFrequencyText, frequencyGridTicks } from '../graphs/frequency-axis';
 import { linearFrequencyScale, logFrequencyScale, transpose } from '../graphs/graph-scales';

@@ -1,5 +1,5 @@
+import { clamp, roundTo } from '../../core/numbers';
 import type { TransferPoint } from '../../effects/params';
-import { clamp, roundTo } from '../../effects/values';
 
 /** What a stretch of a transfer curve does to levels. */
 export interface TransferSegment {

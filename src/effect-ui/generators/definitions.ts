@@ -1,3 +1,4 @@
+import { roundTo } from '../../core/numbers';
 import { defineEffect, type EffectDefinition } from '../../effects/definition';
 import {
   boolParam,
@@ -7,7 +8,6 @@ import {
   numberParam,
   percentParam,
 } from '../../effects/params';
-import { roundTo } from '../../effects/values';
 
 /** Makes sound from nothing. Its parameters and presets are those of an effect, and its dialog looks like one. */
 type Generator = Omit<Parameters<typeof defineEffect>[0], 'group' | 'kind'>;

@@ -1,4 +1,5 @@
 import type { AudioDocument } from '../../audio/audio-document';
+import { clamp } from '../../core/numbers';
 import { readCssVar } from '../../core/ui/colors';
 import { snapToStep } from '../../core/ui/controls/control-range';
 import { onDrag } from '../../core/ui/drag';
@@ -15,7 +16,6 @@ import {
 } from '../../effects/envelope-points';
 import { formatParam } from '../../effects/param-text';
 import { type EnvelopePoint, numberParam } from '../../effects/params';
-import { clamp } from '../../effects/values';
 
 /** What the curve's height stands for. Envelope and curve parameters are such axes. */
 export interface ValueAxis {

@@ -1,6 +1,6 @@
+import { roundTo } from '../../core/numbers';
 import { formatTickHz } from '../../core/ui/plot/frequency-scale';
 import { drawPlotGrid, drawPlotLabel } from '../../core/ui/plot/plot';
-import { roundTo } from '../../effects/values';
 import { logFrequencyScale } from './graph-scales';
 
 /** A line across a graph. Those with a label say so. */

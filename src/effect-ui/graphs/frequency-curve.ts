@@ -1,5 +1,5 @@
+import { roundTo } from '../../core/numbers';
 import type { CurvePoint, EnvelopePoint } from '../../effects/params';
-import { roundTo } from '../../effects/values';
 import { createEnvelopeEditor, type PointsEditor, type ValueAxis } from './envelope-editor';
 import { logFrequencyScale } from './graph-scales';
 

@@ -1,6 +1,6 @@
+import { clamp } from '../../core/numbers';
 import type { ControlScale } from '../../core/ui/controls/control-range';
 import { frequencyScale, lowestFrequency } from '../../core/ui/plot/frequency-scale';
-import { clamp } from '../../effects/values';
 
 /** Frequencies as the ear spaces them, from 20 Hz to the top. What lies outside stands at the ends. */
 export function logFrequencyScale(top = 20_000): ControlScale {

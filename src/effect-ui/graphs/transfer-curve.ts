@@ -1,9 +1,9 @@
+import { roundTo } from '../../core/numbers';
 import { readCssVar } from '../../core/ui/colors';
 import { buildElement } from '../../core/ui/element';
 import { drawPlotLine } from '../../core/ui/plot/plot';
 import { resamplePoints } from '../../effects/envelope-points';
 import type { EffectValues, EnvelopePoint, ParamId, TransferPoint } from '../../effects/params';
-import { roundTo } from '../../effects/values';
 import type { EffectEditorFactory } from '../editor';
 import { createEnvelopeEditor } from './envelope-editor';
 import './graphs.css';

@@ -1,4 +1,5 @@
 import type { App } from '../../core/app';
+import { clamp } from '../../core/numbers';
 import { buildElement } from '../../core/ui/element';
 import type { MenuItem } from '../../core/ui/menu-items';
 import { announce } from '../../core/ui/toast';
@@ -15,7 +16,6 @@ import {
   toggleRackSlot,
 } from '../../effects/rack/rack';
 import { getEffect, isRealtime } from '../../effects/registry';
-import { clamp } from '../../effects/values';
 import { effectChooserGroups } from '../effect-groups';
 import './rack-editor.css';
 import { dragSlots } from './slot-drag';

@@ -1,8 +1,8 @@
-import { dbToGain } from '../../core/ui/decibels';
+import { dbToGain } from '../../core/decibels';
+import { clamp } from '../../core/numbers';
 import type { EffectDocument } from '../../effects/definition';
 import { type EffectsRack, rackIsActive } from '../../effects/rack/rack';
 import { rackChain } from '../../effects/rack/rack-chain';
-import { clamp } from '../../effects/values';
 import type { MixGraph } from '../../engine/mix/graph';
 
 /**

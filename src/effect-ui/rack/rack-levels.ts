@@ -1,6 +1,6 @@
+import { formatDb } from '../../core/decibels';
 import { createHotNumber } from '../../core/ui/controls/hot-number';
 import { createKnob } from '../../core/ui/controls/knob';
-import { formatDb } from '../../core/ui/decibels';
 import { buildElement } from '../../core/ui/element';
 import type { RackLevels } from '../../effects/rack/rack';
 

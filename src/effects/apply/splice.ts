@@ -9,9 +9,9 @@ import {
   nextMarkerName,
   sortMarkers,
 } from '../../core/documents/markers';
+import { clamp } from '../../core/numbers';
 import type { EffectMarker } from '../definition';
 import type { FrameSpan } from '../silence';
-import { clamp } from '../values';
 
 export interface SpliceOptions {
   /** Frames at the end of the processed audio that are mixed into what follows the range. */

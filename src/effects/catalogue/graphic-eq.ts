@@ -1,3 +1,4 @@
+import { roundTo } from '../../core/numbers';
 import { frequencyLabel, shortFrequencyLabel } from '../band-labels';
 import { defineEffect } from '../definition';
 import {
@@ -7,7 +8,6 @@ import {
   proportionalPeakBiquad,
 } from '../filter-design';
 import { choiceParam, decibelParam } from '../params';
-import { roundTo } from '../values';
 
 /** Octaves from one frequency to another. */
 const octaves = (from: number, to: number) => Math.log2(to / from);

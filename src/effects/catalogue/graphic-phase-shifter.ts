@@ -1,3 +1,4 @@
+import { clamp, roundTo } from '../../core/numbers';
 import { defineEffect } from '../definition';
 import { normalizedEnvelopeAt } from '../envelope-points';
 import { contentHash, packCurvePoints } from '../kernel-data';
@@ -10,7 +11,6 @@ import {
   sizeParam,
   type ValuesOf,
 } from '../params';
-import { clamp, roundTo } from '../values';
 
 const params = [
   choiceParam('channel', 'Channel', ['Left', 'Right', 'Both']),

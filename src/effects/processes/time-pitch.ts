@@ -1,10 +1,10 @@
+import { clamp } from '../../core/numbers';
 import type { EffectJob, RangeJob } from '../definition';
 import { resamplePoints } from '../envelope-points';
 import type { EnvelopePoint } from '../params';
 import { readPieces } from '../pieces';
 import { pitchBendRange, pitchRatio } from '../pitch';
 import { signalsOf } from '../signals';
-import { clamp } from '../values';
 import { type ChangedPart, changeParts } from './changed-parts';
 
 /** How the time and pitch engine of the DSP module works. */

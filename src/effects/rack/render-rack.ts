@@ -1,13 +1,13 @@
 import type { ChannelMask } from '../../audio/edits';
 import type { AudioState } from '../../audio/state';
 import { UserError } from '../../core/command';
-import { dbToGain } from '../../core/ui/decibels';
+import { dbToGain } from '../../core/decibels';
+import { clamp } from '../../core/numbers';
 import type { ChainHost } from '../../engine/mix/graph';
 import { applyChain } from '../apply/apply-chain';
 import type { RangeOptions } from '../apply/run-on-range';
 import { spliceRendered } from '../apply/splice';
 import type { EffectDocument } from '../definition';
-import { clamp } from '../values';
 import { type EffectsRack, rackIsActive } from './rack';
 import { gainFx, rackChain, rackTailLatency } from './rack-chain';
 

@@ -1,4 +1,4 @@
-import { gainToDb } from '../../core/ui/decibels';
+import { gainToDb } from '../../core/decibels';
 import type { LoudnessResult } from './lufs-meter';
 import { type MeasuredAudio, measureParts } from './measure-parts';
 

@@ -1,4 +1,4 @@
-import { gainToDb } from '../../core/ui/decibels';
+import { gainToDb } from '../../core/decibels';
 import type { DspModule } from '../dsp';
 import { createLufsMeter, type LufsMeter } from './lufs-meter';
 import type { ChannelStats, SessionKind, SessionOptions, SessionResults } from './messages';

@@ -1,10 +1,10 @@
 import type { AudioDocument } from '../../audio/audio-document';
 import type { App } from '../../core/app';
+import { clamp } from '../../core/numbers';
 import { CrispCanvas } from '../../core/ui/crisp-canvas';
 import { buildElement } from '../../core/ui/element';
 import { buildIconButton } from '../../core/ui/icon-button';
 import { type FrequencyScale, formatHz, noteOfFrequency } from '../../core/ui/plot/frequency-scale';
-import { clamp } from '../../effects/values';
 import { GpuCanvas } from '../../timeline/gpu-canvas';
 import { type Lane, laneAt, layOutLanes } from '../view/lanes';
 import type { DirtyFlags, LayerRect, ViewLayer } from '../view/layer';

@@ -2,8 +2,8 @@ import { type AudioDocument, activeAudioDocument } from '../../audio/audio-docum
 import type { App } from '../../core/app';
 import type { Command } from '../../core/command';
 import type { AppDocument } from '../../core/documents/document';
+import { clamp } from '../../core/numbers';
 import { formatHz } from '../../core/ui/plot/frequency-scale';
-import { clamp } from '../../effects/values';
 import { WaveformView } from '../view/waveform-view';
 import { showsSpectrum, spectralCommands } from './commands';
 import type { SpectralProcessor } from './confine';

@@ -1,6 +1,6 @@
+import { clamp } from '../../core/numbers';
 import type { PrefDefaults } from '../../core/pref-defaults';
 import type { Prefs } from '../../core/prefs';
-import { clamp } from '../../effects/values';
 import { spectralColorMaps } from './color-maps';
 
 export type SpectralSettings = PrefDefaults['spectralSettings'];

@@ -1,7 +1,7 @@
+import { dbToGain } from '../../core/decibels';
 import { readCssVar } from '../../core/ui/colors';
 import type { CrispCanvas } from '../../core/ui/crisp-canvas';
 import { canvasLabelFont } from '../../core/ui/crisp-canvas';
-import { dbToGain } from '../../core/ui/decibels';
 import type { Lane } from './lanes';
 
 /** A level and where it stands above and, where there is room, below the lane's centre. */

@@ -1,4 +1,4 @@
-import { gainToDb } from '../../core/ui/decibels';
+import { gainToDb } from '../../core/decibels';
 import { channelLabel, channelsAt, laneAt } from './lanes';
 import { grabPixels } from './selecting';
 import type { WaveformView } from './waveform-view';

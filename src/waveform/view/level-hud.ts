@@ -1,7 +1,7 @@
 import { editSmoothFrames } from '../../audio/edit-prefs';
 import { amplify } from '../../audio/processing';
+import { dbToGain, formatDb } from '../../core/decibels';
 import { setPressed } from '../../core/shell/command-buttons';
-import { dbToGain, formatDb } from '../../core/ui/decibels';
 import { type Drag, onDrag } from '../../core/ui/drag';
 import { buildElement } from '../../core/ui/element';
 import { createIcon } from '../../core/ui/icons';

@@ -1,8 +1,8 @@
 import type { PeakBudget } from '../../audio/peaks';
+import { clamp } from '../../core/numbers';
 import { readCssVar } from '../../core/ui/colors';
 import { CrispCanvas } from '../../core/ui/crisp-canvas';
 import { buildElement } from '../../core/ui/element';
-import { clamp } from '../../effects/values';
 import { GpuCanvas } from '../../timeline/gpu-canvas';
 import { multiplesBetween, pickRulerTicks, timeScaleOf } from '../../timeline/ruler-ticks';
 import { createWaveRenderer } from '../../timeline/wave-renderer';
