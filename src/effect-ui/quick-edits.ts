@@ -6,6 +6,7 @@ import { highestPeak } from '../audio/peaks';
 import { amplify, fade } from '../audio/processing';
 import type { App } from '../core/app';
 import type { Command } from '../core/command';
+import { dbToGain } from '../core/decibels';
 
 const canChange = (document: AudioDocument, app: App) => document.length > 0 && holdsStill(document, app);
 
@@ -25,7 +26,7 @@ export const quickEdits: Command[] = [
         app.notify('The selection is silent, so there is nothing to normalize.');
         return false;
       }
-      return applyProcess(document, `Normalize to ${target} dB`, amplify(10 ** (target / 20) / peak));
+      return applyProcess(document, `Normalize to ${target} dB`, amplify(dbToGain(target) / peak));
     },
   }),
   channelCountCommand('fx.toMono', 'Convert to Mono', 1, (count) => count > 1),

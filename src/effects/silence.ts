@@ -1,3 +1,4 @@
+import { gainToDb } from '../core/decibels';
 import type { EffectMarker } from './definition';
 
 /** When audio counts as silence, and when a sound counts as one. Levels in dB, times in ms. */
@@ -22,7 +23,7 @@ export function blockPeaksDb(peaks: ArrayLike<number>): Float32Array {
     let peak = 1e-10;
     const last = Math.min(peaks.length - 1, block + 2);
     for (let near = Math.max(0, block - 2); near <= last; near++) peak = Math.max(peak, peaks[near]);
-    return 20 * Math.log10(peak);
+    return gainToDb(peak);
   });
 }
 

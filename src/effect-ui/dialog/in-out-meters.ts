@@ -1,3 +1,4 @@
+import { gainToDb } from '../../core/decibels';
 import { buildElement } from '../../core/ui/element';
 import './in-out-meters.css';
 
@@ -35,5 +36,5 @@ export function createInOutMeters(): InOutMeters {
 }
 
 function levelShare(level: number): number {
-  return level <= 0.001 ? 0 : Math.min(1, Math.max(0, 1 - (20 * Math.log10(level)) / floor));
+  return level <= 0.001 ? 0 : Math.min(1, Math.max(0, 1 - gainToDb(level) / floor));
 }

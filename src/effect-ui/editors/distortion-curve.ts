@@ -1,3 +1,4 @@
+import { dbToGain } from '../../core/decibels';
 import { roundTo } from '../../core/numbers';
 import { readCssVar } from '../../core/ui/colors';
 import { buildElement } from '../../core/ui/element';
@@ -157,8 +158,8 @@ function outputLevel(
   input: number,
 ): number {
   const level = input + drive;
-  const driven = 10 ** (level / 20);
-  const bent = drawn ? 10 ** (drawnCurveAt(points, level) / 20) : distortionShape(kind, driven);
+  const driven = dbToGain(level);
+  const bent = drawn ? dbToGain(drawnCurveAt(points, level)) : distortionShape(kind, driven);
   const smoothed = bent + (softSaturate(driven) - bent) * (curveSmoothing / 100);
   return distortionShapeDb(Math.abs(smoothed));
 }

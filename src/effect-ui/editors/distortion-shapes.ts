@@ -1,3 +1,4 @@
+import { dbToGain, gainToDb } from '../../core/decibels';
 import { clamp, roundTo } from '../../core/numbers';
 import type { ControlScale } from '../../core/ui/controls/control-range';
 import { type distortion, distortionCurveShapes } from '../../effects/catalogue/distortion';
@@ -42,7 +43,7 @@ export function softSaturate(a: number): number {
 
 /** An amplitude in dB, not below the floor. */
 export function distortionShapeDb(a: number): number {
-  return Math.max(distortionFloorDb, 20 * Math.log10(Math.max(1e-9, a)));
+  return Math.max(distortionFloorDb, gainToDb(Math.max(1e-9, a)));
 }
 
 /** Where the points of a built-in curve stand. */
@@ -54,7 +55,7 @@ const distortionCurveLevels = [
 export function distortionShapePoints(kind: number, drive = 0): TransferPoint[] {
   return distortionCurveLevels.map((x) => ({
     x,
-    y: roundTo(distortionShapeDb(distortionShape(kind, 10 ** ((x + drive) / 20))), 1),
+    y: roundTo(distortionShapeDb(distortionShape(kind, dbToGain(x + drive))), 1),
   }));
 }
 
@@ -111,7 +112,7 @@ export function distortionAxis({
   dbRange,
 }: Pick<DistortionValues, 'linearScale' | 'dbRange'>): DistortionAxis {
   if (linearScale) {
-    const placeOf = (level: number) => (level <= distortionFloorDb ? 0 : 10 ** (level / 20));
+    const placeOf = (level: number) => (level <= distortionFloorDb ? 0 : dbToGain(level));
     return {
       key: 'lin',
       bottom: distortionFloorDb,

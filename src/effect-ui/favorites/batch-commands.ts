@@ -3,6 +3,7 @@ import { type ChannelMask, cropToRange, deleteRange, insertSilence, silenceRange
 import { highestPeak } from '../../audio/peaks';
 import { amplify, fade, invert, type Process, processRange, reverse } from '../../audio/processing';
 import type { AudioState } from '../../audio/state';
+import { dbToGain } from '../../core/decibels';
 import type { Checkpoint } from '../../core/pacing';
 
 type Arguments = Readonly<Record<string, unknown>>;
@@ -52,7 +53,7 @@ export const batchCommands: ReadonlyMap<string, BatchCommand> = new Map(
       async run({ state, args, start, end, mask, pause }) {
         const enabled = state.channels.filter((_, channel) => mask?.[channel] ?? true);
         const peak = highestPeak(enabled, start, end);
-        const gain = 10 ** (Number(args.peak ?? -0.1) / 20) / peak;
+        const gain = dbToGain(Number(args.peak ?? -0.1)) / peak;
         return {
           state: peak > 0 ? await processRange(state, start, end, amplify(gain), mask, pause) : state,
         };

@@ -1,3 +1,4 @@
+import { gainToDb } from '../../core/decibels';
 import { roundTo } from '../../core/numbers';
 import { defineEffect, type EffectDefinition } from '../../effects/definition';
 import {
@@ -33,7 +34,7 @@ const pitch = (prefix: '' | 'end', base: number, section?: string) => {
 
 const component = (n: number) => {
   const section = 'Frequency Components';
-  const level = roundTo(-20 * Math.log10(n), 1);
+  const level = roundTo(-gainToDb(n), 1);
   return [
     boolParam(`on${n}`, `Component ${n}`, n === 1, { section }),
     decibelParam(`amp${n}`, `Component ${n} Amplitude`, -120, 0, level, { section }),

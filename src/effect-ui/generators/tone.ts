@@ -1,3 +1,4 @@
+import { dbToGain } from '../../core/decibels';
 import { type Waveform, waveSample } from './oscillator';
 
 /** Told how far a long computation is, from 0 to 1, now and then. */
@@ -34,7 +35,7 @@ export type SweepCurve = 'log' | 'linear';
 
 /** -200 dB and less is silence. */
 export function dbToGainFloored(decibels: number): number {
-  return decibels <= -200 ? 0 : 10 ** (decibels / 20);
+  return decibels <= -200 ? 0 : dbToGain(decibels);
 }
 
 /** The value at a share of the way from one to the other. */

@@ -1,3 +1,4 @@
+import { dbToGain, gainToDb } from '../../core/decibels';
 import { defineEffect } from '../definition';
 import { type BiquadCoefficients, biquadMagnitude, biquadPhase } from '../filter-design';
 import { boolParam, decibelParam, frequencyParam, numberParam, percentParam, qParam } from '../params';
@@ -30,10 +31,10 @@ export const dehummer = defineEffect({
       .map((harmonic) => humNotch(frequency * (harmonic + 1), q, gain * (slope / 100) ** harmonic, rate));
     return Float32Array.from(frequencies, (f) => {
       const rest = notches.reduce((product, notch) => product * biquadMagnitude(notch, f, rate), 1);
-      if (!humOnly) return 20 * Math.log10(Math.max(1e-6, rest));
+      if (!humOnly) return gainToDb(Math.max(1e-6, rest));
       // What is taken away is the difference of two waves, not of their levels.
       const turn = notches.reduce((sum, notch) => sum + biquadPhase(notch, f, rate), 0);
-      return 20 * Math.log10(Math.max(1e-6, Math.hypot(1 - rest * Math.cos(turn), rest * Math.sin(turn))));
+      return gainToDb(Math.max(1e-6, Math.hypot(1 - rest * Math.cos(turn), rest * Math.sin(turn))));
     });
   },
 });
@@ -41,7 +42,7 @@ export const dehummer = defineEffect({
 /** Poles and zeros at one angle: the poles' distance from the circle makes the width, that of the zeros the depth. */
 function humNotch(frequency: number, q: number, gain: number, rate: number): BiquadCoefficients {
   const pole = Math.exp((-Math.PI * frequency) / (q * rate));
-  const zero = 1 - 10 ** (gain / 20) * (1 - pole);
+  const zero = 1 - dbToGain(gain) * (1 - pole);
   const cos = Math.cos((2 * Math.PI * frequency) / rate);
   return { b0: 1, b1: -2 * zero * cos, b2: zero * zero, a1: -2 * pole * cos, a2: pole * pole };
 }

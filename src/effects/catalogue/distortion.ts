@@ -1,3 +1,4 @@
+import { dbToGain, gainToDb } from '../../core/decibels';
 import { defineEffect } from '../definition';
 import { contentHash } from '../kernel-data';
 import {
@@ -115,6 +116,6 @@ export function distortionCurveTable(curve: readonly TransferPoint[]): Float32Ar
     return from.y + ((to.y - from.y) * (x - from.x)) / (to.x - from.x);
   };
   return Float32Array.from({ length: tableOctaves * octaveSteps + 1 }, (_, k) => {
-    return 10 ** (outputAt(20 * Math.log10(distortionTableLevel(k))) / 20);
+    return dbToGain(outputAt(gainToDb(distortionTableLevel(k))));
   });
 }

@@ -1,3 +1,4 @@
+import { dbToGain } from '../../core/decibels';
 import { frequencyLabel, shortFrequencyLabel } from '../band-labels';
 import { defineEffect } from '../definition';
 import { boolParam, decibelParam, inSection, percentParam, timeParam } from '../params';
@@ -73,6 +74,6 @@ export const echo = defineEffect({
     const delay = lock ? leftDelay : Math.max(leftDelay, values.rightDelay);
     const feedback = lock ? leftFeedback : Math.max(leftFeedback, values.rightFeedback);
     const boost = Math.max(0, ...bands.map((id) => values[id]));
-    return feedbackTailFrames((delay * rate) / 1000, (feedback / 100) * 10 ** (boost / 20), rate);
+    return feedbackTailFrames((delay * rate) / 1000, (feedback / 100) * dbToGain(boost), rate);
   },
 });

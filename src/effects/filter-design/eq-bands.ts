@@ -1,3 +1,4 @@
+import { dbToGain } from '../../core/decibels';
 import { biquadDbAt } from './response';
 import { type BiquadCoefficients, cornerAt, shapes } from './sections';
 
@@ -38,7 +39,7 @@ export function designBiquad(
 ): BiquadCoefficients {
   const usable = Math.min(0.499 * rate, Math.max(1, frequency));
   const corner = cornerAt(rate, usable, Math.max(0.025, q || Math.SQRT1_2));
-  const factor = 10 ** ((gain || 0) / 20);
+  const factor = dbToGain(gain || 0);
   switch (type) {
     case 'lowpass':
     case 'highpass':
@@ -82,7 +83,7 @@ export function shelfPeakResponseDb(
 ): number {
   const shape = kind === 'peak' ? shapes.peak : kind === 'low' ? shapes.lowShelf : shapes.highShelf;
   const corner = cornerAt(rate, Math.min(center, 0.4999 * rate), q);
-  return biquadDbAt(shape(corner, 10 ** (gain / 20)), frequency, rate);
+  return biquadDbAt(shape(corner, dbToGain(gain)), frequency, rate);
 }
 
 /** The Q of a bell that is so many octaves wide. */

@@ -1,3 +1,4 @@
+import { gainToDb } from '../../core/decibels';
 import type { Complex } from './complex';
 import type { BiquadCoefficients } from './sections';
 
@@ -8,7 +9,7 @@ export function logFrequencyGrid(count = 256, low = 20, high = 20000): Float64Ar
 
 /** The level of an amplitude in dB, -200 at least. */
 export function linearToDb(amplitude: number): number {
-  return 20 * Math.log10(Math.max(Math.abs(amplitude), 1e-10));
+  return gainToDb(Math.max(Math.abs(amplitude), 1e-10));
 }
 
 /** The factor by which a section changes the amplitude at one frequency. */

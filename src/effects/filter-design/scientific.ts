@@ -1,3 +1,4 @@
+import { dbToGain } from '../../core/decibels';
 import { type Complex, complexOps } from './complex';
 import {
   type AnalogPrototype,
@@ -74,7 +75,7 @@ export function designScientificFilter(
     : edgeSections(prototype, mode === filterMode.highPass, prewarpTan(cutoff, rate));
   // An even Chebyshev filter stands at the bottom of its ripple there.
   const dips = type === filterFamily.chebyshev && usableOrder(order) % 2 === 0;
-  const target = dips ? 10 ** (-usableRipple / 20) : 1;
+  const target = dips ? dbToGain(-usableRipple) : 1;
   const reference = referenceFrequency(mode, Math.sqrt(low * high), rate);
   const found = sections.reduce((product, each) => product * biquadMagnitude(each, reference, rate), 1);
   if (found <= 1e-20) return sections;

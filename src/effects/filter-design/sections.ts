@@ -1,3 +1,4 @@
+import { dbToGain } from '../../core/decibels';
 /**
  * Second-order filter sections by the formulas of R. Bristow-Johnson's cookbook. Rates and frequencies are in
  * Hz, gains in dB.
@@ -82,7 +83,7 @@ export function highpassBiquad(rate: number, frequency: number, q: number): Biqu
 
 /** A bell as wide for a large gain as for a small one. */
 export function peakBiquad(rate: number, frequency: number, q: number, gain: number): BiquadCoefficients {
-  return shapes.peak(usableCorner(rate, frequency, q), 10 ** (gain / 20));
+  return shapes.peak(usableCorner(rate, frequency, q), dbToGain(gain));
 }
 
 /** A bell that narrows as its gain grows. A cut undoes the boost of the same size. */
@@ -93,17 +94,17 @@ export function proportionalPeakBiquad(
   gain: number,
 ): BiquadCoefficients {
   const corner = usableCorner(rate, frequency, q);
-  const size = 10 ** (Math.abs(gain) / 20);
+  const size = dbToGain(Math.abs(gain));
   return gain >= 0 ? shapes.bell(corner, size, 1) : shapes.bell(corner, 1, size);
 }
 
 /** A dip as deep as `gain` says, which keeps its width; it never boosts. */
 export function notchCutBiquad(rate: number, frequency: number, q: number, gain: number): BiquadCoefficients {
-  return shapes.bell(usableCorner(rate, frequency, q), 10 ** (Math.min(gain, 0) / 20), 1);
+  return shapes.bell(usableCorner(rate, frequency, q), dbToGain(Math.min(gain, 0)), 1);
 }
 
 export function lowShelfBiquad(rate: number, frequency: number, q: number, gain: number): BiquadCoefficients {
-  return shapes.lowShelf(usableCorner(rate, frequency, q), 10 ** (gain / 20));
+  return shapes.lowShelf(usableCorner(rate, frequency, q), dbToGain(gain));
 }
 
 export function highShelfBiquad(
@@ -112,7 +113,7 @@ export function highShelfBiquad(
   q: number,
   gain: number,
 ): BiquadCoefficients {
-  return shapes.highShelf(usableCorner(rate, frequency, q), 10 ** (gain / 20));
+  return shapes.highShelf(usableCorner(rate, frequency, q), dbToGain(gain));
 }
 
 /** 6 dB an octave. */

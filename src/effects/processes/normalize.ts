@@ -1,3 +1,4 @@
+import { dbToGain } from '../../core/decibels';
 import type { EffectJob, RangeJob } from '../definition';
 import { readPieces } from '../pieces';
 
@@ -17,7 +18,7 @@ export interface LevelValues {
 /** Brings the loudest peak to a level, and the mean of each channel to another. */
 export async function normalizeLevel(job: EffectJob<LevelValues>): Promise<void> {
   const { normalizeTo, unit, targetPercent, targetDb, equal, removeDc, dcAmount } = job.values;
-  const target = unit === 0 ? 10 ** (targetDb / 20) : targetPercent / 100;
+  const target = unit === 0 ? dbToGain(targetDb) : targetPercent / 100;
   const offset = removeDc ? dcAmount / 100 : 0;
   const measured = (await measure(job)).map(({ lowest, highest, mean }) => {
     const bias = removeDc ? mean : 0;

@@ -1,3 +1,4 @@
+import { dbToGain } from '../../core/decibels';
 import type { DspBuffer } from '../../engine/dsp';
 import {
   type ClickCurves,
@@ -67,7 +68,7 @@ export async function declip(
   }>,
 ): Promise<void> {
   const { gain, tolerance, minRun, method } = job.values;
-  const factor = 10 ** (gain / 20);
+  const factor = dbToGain(gain);
   const peak = await findPeak(job);
   if (peak === 0) {
     for (const channel of job.channels) channel.keep(0, job.length);

@@ -1,6 +1,7 @@
+import { gainToDb } from '../../core/decibels';
 import type { PanLaw } from './graph';
 
-const halfPowerDb = 20 * Math.log10(Math.SQRT1_2);
+const halfPowerDb = gainToDb(Math.SQRT1_2);
 
 /**
  * The power to which a pan law raises the sine and cosine of the pan, so that the centre has exactly the

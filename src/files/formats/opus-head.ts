@@ -1,3 +1,4 @@
+import { dbToGain } from '../../core/decibels';
 import { viewOf } from './bytes';
 
 /** Opus counts at this rate, whatever rate the recording had. */
@@ -59,5 +60,5 @@ export function readOpusLayout(head: Uint8Array): OpusLayout {
 
 /** The factor by which the sound is to be made louder, which is stored in 256ths of a decibel. */
 export function opusGain(head: Uint8Array): number {
-  return 10 ** (viewOf(head).getInt16(gainAt, true) / 256 / 20);
+  return dbToGain(viewOf(head).getInt16(gainAt, true) / 256);
 }
