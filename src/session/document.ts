@@ -1,13 +1,11 @@
 import type { DocumentFacts, DocumentSelection, DocumentSource } from '../core/documents/document';
-import { newId } from '../core/documents/new-id';
-import { type EditPlacement, type Quietly, TimelineDocument } from '../core/documents/timeline-document';
+import type { EditPlacement, Quietly } from '../core/documents/timeline-document';
 import { regenerateDucking } from './assistant/ducking';
 import { updateClips } from './edits/clips';
 import { bringClipsToFront } from './edits/groups';
 import { updateTrack } from './edits/tracks';
-import { fitClipsToSource } from './edits/trim';
 import { Kept } from './graph/kept';
-import { type DerivedRenders, type PoolSource, sourceLength, usedSourceIds } from './pool';
+import { PooledDocument } from './pooled-document';
 import { clipEnd, clipStackOrder, expandGroups, findClip, findTrack, sessionContentEnd } from './queries';
 import {
   type Clip,
@@ -49,15 +47,11 @@ export interface SessionDocumentOptions extends NewSession {
 
 let documentCount = 0;
 
-/** One open session: its steps, the audio behind its clips, and what is selected in it. */
-export class SessionDocument extends TimelineDocument<SessionState, SessionPlacement> {
+/** One open session: its steps, and what is selected in it. Being a `PooledDocument`, it has its clips' audio. */
+export class SessionDocument extends PooledDocument<SessionPlacement> {
   readonly id = `s${++documentCount}`;
   readonly kind = 'session';
   declare selection: SessionSelection;
-  /** In the order in which they came. Nothing leaves it while the session is open. */
-  readonly pool = new Map<string, PoolSource>();
-  /** Grows with every change of the pool. */
-  poolVersion = 0;
   selectedClips: ReadonlySet<string> = new Set();
   /** A track or the master. */
   selectedTrack: string | null;
@@ -68,8 +62,6 @@ export class SessionDocument extends TimelineDocument<SessionState, SessionPlace
   groupsSuspended = false;
   /** The clip that was asked for last. */
   focusClipId: string | null = null;
-  /** The queue of stretched and remixed clips, once there are any. */
-  renders?: DerivedRenders;
   controls?: TrackControls;
   overrides: LevelOverrides = new Map();
   /** How far a recording has come, which has no clips until it ends. In frames. */
@@ -85,11 +77,7 @@ export class SessionDocument extends TimelineDocument<SessionState, SessionPlace
     readonly Clip[],
     { readonly from: readonly Clip[]; readonly selection: SessionSelection }
   >();
-  /** How long a source would have to be for its clips to be as they were before that state. */
-  readonly #shortenings = new WeakMap<SessionState, { readonly sourceId: string; readonly needed: number }>();
   readonly #selection = new Kept<readonly Clip[], readonly Clip[]>();
-  readonly #arriving = new Set<Promise<unknown>>();
-  #unsavedMedia = { poolVersion: -1, state: null as SessionState | null, found: false };
 
   constructor({ name = 'Untitled Session.qvsx', source, state, ...session }: SessionDocumentOptions = {}) {
     super({ name, source, state: state ?? createSessionState(session), firstStep: 'New Session' });
@@ -133,11 +121,6 @@ export class SessionDocument extends TimelineDocument<SessionState, SessionPlace
 
   override get fullSpan(): number {
     return Math.min(this.extent, Math.max(1.05 * endWithPicture(this), 30 * this.sampleRate));
-  }
-
-  /** Also when the audio of a stored session was edited since: its own copy is out of date then. */
-  override get dirty(): boolean {
-    return super.dirty || this.#hasUnsavedMedia();
   }
 
   /** By their start. Kept, since a menu that opens asks for it with each of its rows. */
@@ -245,70 +228,6 @@ export class SessionDocument extends TimelineDocument<SessionState, SessionPlace
     return true;
   }
 
-  /** Takes audio in for clips to play. A source with the same id is replaced. */
-  addSource({
-    id = newId('src'),
-    ...source
-  }: Partial<PoolSource> & Pick<PoolSource, 'name' | 'channels'>): string {
-    const { sampleRate } = this;
-    this.pool.set(id, { sampleRate, docId: null, path: null, offline: false, ...source, id });
-    this.poolVersion++;
-    return id;
-  }
-
-  updateSource(id: string, patch: Partial<Omit<PoolSource, 'id'>>): void {
-    const source = this.pool.get(id);
-    if (!source) return;
-    this.pool.set(id, { ...source, ...patch });
-    this.poolVersion++;
-    this.emit('change', { kind: 'graph' });
-  }
-
-  /** The ids of all that its clips need: what they play, and what that was made from. */
-  get usedSources(): ReadonlySet<string> {
-    return usedSourceIds(this.state);
-  }
-
-  /** Has whoever reads the session's sound wait for work that is going to change it. */
-  awaitSound(work: Promise<unknown>): void {
-    const arriving = work
-      .catch((error) => console.error('[session]', error))
-      .finally(() => this.#arriving.delete(arriving));
-    this.#arriving.add(arriving);
-  }
-
-  /** Resolves when clips sound as they are meant to: with the latest edits of their files, stretched and remixed. */
-  async whenSettled(): Promise<void> {
-    while (this.#arriving.size > 0 || this.renders?.busy) {
-      await Promise.all([...this.#arriving, this.renders?.whenIdle()]);
-    }
-  }
-
-  /**
-   * Shortens the clips that play more of a source than there is since it has other audio. When that is undone, so is
-   * this, unless the session was edited in between.
-   */
-  fitClips(sourceId: string): void {
-    const before = this.state;
-    const fitted = fitClipsToSource(before, sourceId, this.sourceLength(sourceId));
-    if (fitted !== before) {
-      const shortened = before.clips.filter((clip, index) => clip !== fitted.clips[index]);
-      const needed = Math.max(...shortened.map(({ offset, length }) => offset + length));
-      this.apply('Fit Clips to Source', fitted);
-      this.#shortenings.set(this.state, { sourceId, needed });
-    }
-    const canTakeBack = () => {
-      const last = this.#shortenings.get(this.state);
-      return last && this.sourceLength(last.sourceId) >= last.needed;
-    };
-    while (canTakeBack() && this.history.undo());
-  }
-
-  /** In frames; 0 for a source that is missing or offline. */
-  sourceLength(id: string): number {
-    return sourceLength(this.pool, id);
-  }
-
   /** Keeps its view when it gets longer or shorter. */
   override clampView(): void {
     this.setView(this.view.start, this.view.end, { silent: true });
@@ -371,18 +290,6 @@ export class SessionDocument extends TimelineDocument<SessionState, SessionPlace
   protected override place(placement: SessionPlacement = {}): void {
     super.place(placement);
     if (placement.clips) this.selectedClips = new Set(placement.clips);
-  }
-
-  #hasUnsavedMedia(): boolean {
-    const { poolVersion, state } = this;
-    if (this.#unsavedMedia.poolVersion !== poolVersion || this.#unsavedMedia.state !== state) {
-      const found = [...this.usedSources].some((id) => {
-        const source = this.pool.get(id);
-        return source?.savedRef !== undefined && source.savedRef !== source.channels;
-      });
-      this.#unsavedMedia = { poolVersion, state, found };
-    }
-    return this.#unsavedMedia.found;
   }
 }
 

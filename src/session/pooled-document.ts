@@ -1,0 +1,106 @@
+import { newId } from '../core/documents/new-id';
+import { type EditPlacement, TimelineDocument } from '../core/documents/timeline-document';
+import { fitClipsToSource } from './edits/trim';
+import { type DerivedRenders, type PoolSource, sourceLength, usedSourceIds } from './pool';
+import type { SessionState } from './records';
+
+/**
+ * A document whose clips play audio from a pool. It tells what audio there is, which of it is in use or not yet stored,
+ * and when all of it sounds as it is meant to.
+ */
+export abstract class PooledDocument<Placement extends EditPlacement> extends TimelineDocument<
+  SessionState,
+  Placement
+> {
+  /** In the order in which they came. Nothing leaves it while the session is open. */
+  readonly pool = new Map<string, PoolSource>();
+  /** Grows with every change of the pool. */
+  poolVersion = 0;
+  /** The queue of stretched and remixed clips, once there are any. */
+  renders?: DerivedRenders;
+  /** How long a source would have to be for its clips to be as they were before that state. */
+  readonly #shortenings = new WeakMap<SessionState, { readonly sourceId: string; readonly needed: number }>();
+  readonly #arriving = new Set<Promise<unknown>>();
+  #unsavedMedia = { poolVersion: -1, state: null as SessionState | null, found: false };
+
+  /** Also when the audio of a stored session was edited since: its own copy is out of date then. */
+  override get dirty(): boolean {
+    return super.dirty || this.#hasUnsavedMedia();
+  }
+
+  /** Takes audio in for clips to play. A source with the same id is replaced. */
+  addSource({
+    id = newId('src'),
+    ...source
+  }: Partial<PoolSource> & Pick<PoolSource, 'name' | 'channels'>): string {
+    const { sampleRate } = this;
+    this.pool.set(id, { sampleRate, docId: null, path: null, offline: false, ...source, id });
+    this.poolVersion++;
+    return id;
+  }
+
+  updateSource(id: string, patch: Partial<Omit<PoolSource, 'id'>>): void {
+    const source = this.pool.get(id);
+    if (!source) return;
+    this.pool.set(id, { ...source, ...patch });
+    this.poolVersion++;
+    this.emit('change', { kind: 'graph' });
+  }
+
+  /** The ids of all that its clips need: what they play, and what that was made from. */
+  get usedSources(): ReadonlySet<string> {
+    return usedSourceIds(this.state);
+  }
+
+  /** Has whoever reads the session's sound wait for work that is going to change it. */
+  awaitSound(work: Promise<unknown>): void {
+    const arriving = work
+      .catch((error) => console.error('[session]', error))
+      .finally(() => this.#arriving.delete(arriving));
+    this.#arriving.add(arriving);
+  }
+
+  /** Resolves when clips sound as they are meant to: with the latest edits of their files, stretched and remixed. */
+  async whenSettled(): Promise<void> {
+    while (this.#arriving.size > 0 || this.renders?.busy) {
+      await Promise.all([...this.#arriving, this.renders?.whenIdle()]);
+    }
+  }
+
+  /**
+   * Shortens the clips that play more of a source than there is since it has other audio. When that is undone, so is
+   * this, unless the session was edited in between.
+   */
+  fitClips(sourceId: string): void {
+    const before = this.state;
+    const fitted = fitClipsToSource(before, sourceId, this.sourceLength(sourceId));
+    if (fitted !== before) {
+      const shortened = before.clips.filter((clip, index) => clip !== fitted.clips[index]);
+      const needed = Math.max(...shortened.map(({ offset, length }) => offset + length));
+      this.apply('Fit Clips to Source', fitted);
+      this.#shortenings.set(this.state, { sourceId, needed });
+    }
+    const canTakeBack = () => {
+      const last = this.#shortenings.get(this.state);
+      return last && this.sourceLength(last.sourceId) >= last.needed;
+    };
+    while (canTakeBack() && this.history.undo());
+  }
+
+  /** In frames; 0 for a source that is missing or offline. */
+  sourceLength(id: string): number {
+    return sourceLength(this.pool, id);
+  }
+
+  #hasUnsavedMedia(): boolean {
+    const { poolVersion, state } = this;
+    if (this.#unsavedMedia.poolVersion !== poolVersion || this.#unsavedMedia.state !== state) {
+      const found = [...this.usedSources].some((id) => {
+        const source = this.pool.get(id);
+        return source?.savedRef !== undefined && source.savedRef !== source.channels;
+      });
+      this.#unsavedMedia = { poolVersion, state, found };
+    }
+    return this.#unsavedMedia.found;
+  }
+}
