@@ -39,11 +39,13 @@ export async function run(): Promise<MeasuringTimes> {
   }
   await scanning;
   const reference = await bestOfAsync(1, async () => {
-    const session = await getAnalysisPool().session({ kind: 'loudness', rate, channels: 2 });
+    const measurement = await getAnalysisPool().measure({ kind: 'loudness', rate, channels: 2 });
     for (let at = 0; at < 60 * minute; at += 2 ** 18) {
-      await session.push(channels.map((channel) => channel.toArray(at, Math.min(60 * minute, at + 2 ** 18))));
+      await measurement.push(
+        channels.map((channel) => channel.toArray(at, Math.min(60 * minute, at + 2 ** 18))),
+      );
     }
-    await session.close();
+    await measurement.close();
   });
   return { scan: best, longestHold, reference };
 }

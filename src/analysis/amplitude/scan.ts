@@ -1,8 +1,8 @@
 import { type MeasuredAudio, type MeasuringOptions, measureParts } from '../../engine/analysis/measure-parts';
-import type { ChannelStats, SessionResults } from '../../engine/analysis/messages';
+import type { ChannelStats, MeasurementResults } from '../../engine/analysis/messages';
 
 /** What a scan has found: one record a channel, and the loudness of all of them together. */
-export type AmplitudeStats = Pick<SessionResults['stats'], 'channels' | 'loudness'>;
+export type AmplitudeStats = Pick<MeasurementResults['stats'], 'channels' | 'loudness'>;
 
 /** Levels, counts and loudness of a stretch of audio. */
 export async function scanAmplitudeStats(

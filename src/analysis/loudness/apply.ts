@@ -52,7 +52,7 @@ export async function applyLoudnessMatch(
   const length = stateLength(state);
   // The silence after the end pushes out what the limiter still holds.
   const total = length + (limit ? Math.round((rate * lookMs) / 1000) + extraLatency : 0);
-  const session = await getAnalysisPool().session({
+  const measurement = await getAnalysisPool().measure({
     kind: 'limit',
     rate,
     channels: channels.length,
@@ -66,15 +66,15 @@ export async function applyLoudnessMatch(
   try {
     for (let start = 0; start < total; start += pieceFrames) {
       const end = Math.min(total, start + pieceFrames);
-      const processed = await session.push(channels.map((channel) => channel.toArray(start, end)));
+      const processed = await measurement.push(channels.map((channel) => channel.toArray(start, end)));
       processed!.forEach((samples, i) => made[i].push(SampleChannel.fromSamples(samples)));
       onProgress?.(end / total);
     }
   } catch (error) {
-    await session.close().catch(() => {});
+    await measurement.close().catch(() => {});
     throw error;
   }
-  const { loudness, latency } = await session.close();
+  const { loudness, latency } = await measurement.close();
   const joined = made.map(([first = SampleChannel.empty(), ...others]) => first.concat(...others));
   const inTime = joined.map((channel) => channel.slice(latency, latency + length));
   return { state: { ...state, channels: inTime }, loudness };

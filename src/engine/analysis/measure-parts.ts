@@ -1,8 +1,8 @@
 import { cancellation } from '../../core/command';
 import type { LoudnessResult } from './lufs-meter';
-import type { SessionOptions, SessionResults } from './messages';
+import { joinSamples, rmsWindow } from './measurements';
+import type { MeasurementOptions, MeasurementResults } from './messages';
 import { type AnalysisPool, getAnalysisPool } from './pool';
-import { joinSamples, rmsWindow } from './sessions';
 
 /** What of an audio state is measured. */
 export interface MeasuredAudio {
@@ -37,7 +37,7 @@ export async function measureParts<Kind extends 'stats' | 'loudness'>(
   kind: Kind,
   { sampleRate: rate, channels }: MeasuredAudio,
   { start = 0, end = channels[0]?.length ?? 0, windowMs, signal, onProgress }: MeasuringOptions = {},
-): Promise<{ parts: SessionResults[Kind][]; loudness: LoudnessResult }> {
+): Promise<{ parts: MeasurementResults[Kind][]; loudness: LoudnessResult }> {
   const pool = getAnalysisPool();
   const window = kind === 'stats' ? rmsWindow(rate, windowMs) : 1;
   const length = end - start;
@@ -47,16 +47,18 @@ export async function measureParts<Kind extends 'stats' | 'loudness'>(
 
   const measure = async (from: number, to: number) => {
     const stream = { rate, channels: channels.length, goesOn: to < end };
-    const session = await pool.session({ kind, windowMs, ...stream } as SessionOptions & { kind: Kind });
+    const measurement = await pool.measure({ kind, windowMs, ...stream } as MeasurementOptions & {
+      kind: Kind;
+    });
     const read = (first: number, last: number) => channels.map((channel) => channel.toArray(first, last));
     try {
-      if (from > start) await session.lead(read(from - rate, from));
+      if (from > start) await measurement.lead(read(from - rate, from));
       let previous: Promise<unknown> | undefined;
       for (let at = from; at < to; at += piece) {
         if (signal?.aborted) throw cancellation();
         failed.signal.throwIfAborted();
         const next = Math.min(to, at + piece);
-        const pushed = session.push(read(at, next)).then(() => {
+        const pushed = measurement.push(read(at, next)).then(() => {
           done += next - at;
           onProgress?.(done / length);
         });
@@ -68,10 +70,10 @@ export async function measureParts<Kind extends 'stats' | 'loudness'>(
       await previous;
     } catch (error) {
       failed.abort(error);
-      await session.close().catch(() => undefined);
+      await measurement.close().catch(() => undefined);
       throw error;
     }
-    const result = await session.close();
+    const result = await measurement.close();
     if (!result) throw new Error('Analysis failed');
     return result;
   };

@@ -32,14 +32,14 @@ export interface AnalysisOperations {
     };
     result: Samples;
   };
-  open: { request: { sid: number } & SessionOptions; result: null };
-  /** Answers with the audio that the session has processed, if it does. */
-  push: { request: { sid: number; channels: Samples[] }; result: Samples[] | null };
-  /** For a session on a later part of some audio: what comes before that part. */
-  lead: { request: { sid: number; channels: Samples[] }; result: null };
-  /** Null where no such session is open. */
-  close: { request: { sid: number }; result: SessionResults[SessionKind] | null };
-  /** The loudness of all the hops that sessions on the parts of some audio have measured. */
+  open: { request: { id: number } & MeasurementOptions; result: null };
+  /** Answers with the audio that the measurement has processed, if it does. */
+  push: { request: { id: number; channels: Samples[] }; result: Samples[] | null };
+  /** For a measurement on a later part of some audio: what comes before that part. */
+  lead: { request: { id: number; channels: Samples[] }; result: null };
+  /** Null where no such measurement is open. */
+  close: { request: { id: number }; result: MeasurementResults[MeasurementKind] | null };
+  /** The loudness of all the hops that measurements on the parts of some audio have measured. */
   join: { request: { rate: number; hops: Samples }; result: LoudnessReadings };
 }
 
@@ -65,7 +65,7 @@ interface Stream {
 }
 
 /** How an analysis of audio that comes in pieces begins. */
-export type SessionOptions =
+export type MeasurementOptions =
   /** Levels and counts of each channel, and the loudness. Windows never span two pieces. */
   | ({ kind: 'stats'; windowMs?: number } & Stream)
   | ({ kind: 'loudness' } & Stream)
@@ -79,9 +79,9 @@ export type SessionOptions =
       releaseMs?: number;
     } & Stream);
 
-export type SessionKind = SessionOptions['kind'];
+export type MeasurementKind = MeasurementOptions['kind'];
 
-export interface SessionResults {
+export interface MeasurementResults {
   stats: { channels: ChannelStats[]; loudness: LoudnessResult; hops: Samples };
   /** `squares` is the sum of all squared samples. */
   loudness: { loudness: LoudnessResult; latency: number; squares: number; hops: Samples };
@@ -89,7 +89,7 @@ export interface SessionResults {
   limit: { loudness: LoudnessResult; latency: number };
 }
 
-/** What a `stats` session knows of a channel. Levels are linear. */
+/** What a `stats` measurement knows of a channel. Levels are linear. */
 export interface ChannelStats {
   min: number;
   max: number;

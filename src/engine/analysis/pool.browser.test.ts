@@ -37,24 +37,24 @@ test('spectra, their means and pitches come from the windows that were asked for
   expect(pool.pending).toBe(0);
 });
 
-test('a session counts whole windows of what it gets, and is closed only once', async () => {
+test('a measurement counts whole windows of what it gets, and is closed only once', async () => {
   const pool = new AnalysisPool(1);
-  const session = await pool.session({ kind: 'stats', rate, channels: 1, windowMs: 10 });
+  const measurement = await pool.measure({ kind: 'stats', rate, channels: 1, windowMs: 10 });
   const loud = new Float32Array(480).fill(0.5);
-  await session.push([new Float32Array(0)]);
-  await session.push([loud]);
-  await session.push([new Float32Array(720)]);
-  const { channels } = await session.close();
+  await measurement.push([new Float32Array(0)]);
+  await measurement.push([loud]);
+  await measurement.push([new Float32Array(720)]);
+  const { channels } = await measurement.close();
   const [{ min, max, frames, hist, rmsMax }] = channels;
   expect({ min, max, frames, rmsMax }).toEqual({ min: 0, max: 0.5, frames: 1200, rmsMax: 0.5 });
   expect([hist[0], hist[114], hist.reduce((sum, count) => sum + count)]).toEqual([1, 1, 2]);
-  await expect(session.push([new Float32Array(1)])).rejects.toThrow('Session closed');
-  expect(await session.close()).toBeNull();
+  await expect(measurement.push([new Float32Array(1)])).rejects.toThrow('Measurement closed');
+  expect(await measurement.close()).toBeNull();
 });
 
-test('a limiting session hands the audio back below its ceiling', async () => {
+test('a limiting measurement hands the audio back below its ceiling', async () => {
   const pool = new AnalysisPool(1);
-  const session = await pool.session({
+  const measurement = await pool.measure({
     kind: 'limit',
     rate,
     channels: 1,
@@ -62,8 +62,8 @@ test('a limiting session hands the audio back below its ceiling', async () => {
     limit: true,
     ceiling: 0.5,
   });
-  const [limited] = (await session.push([sine(100, 0.25, rate)]))!;
-  const { latency, loudness } = await session.close();
+  const [limited] = (await measurement.push([sine(100, 0.25, rate)]))!;
+  const { latency, loudness } = await measurement.close();
   expect(Math.max(...limited)).toBeLessThanOrEqual(0.5);
   expect(Math.max(...limited)).toBeGreaterThan(0.45);
   expect(latency).toBeGreaterThan(0);
@@ -102,14 +102,14 @@ test('long audio is measured in parts, which together say what all of it says', 
     { sampleRate, channels: [channel] },
     { windowMs: 20 },
   );
-  const session = await getAnalysisPool().session({
+  const measurement = await getAnalysisPool().measure({
     kind: 'stats',
     rate: sampleRate,
     channels: 1,
     windowMs: 20,
   });
-  await session.push([samples.slice()]);
-  const whole = await session.close();
+  await measurement.push([samples.slice()]);
+  const whole = await measurement.close();
   const { size } = getAnalysisPool();
   expect(parts.length).toBe(partBounds(0, length, sampleRate, 160, size).length - 1);
   const counted = parts.map(({ channels }) => channels[0].hist);

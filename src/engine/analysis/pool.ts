@@ -7,8 +7,8 @@ import type {
   AnalysisOperations,
   AnalysisProtocol,
   AnalysisWork,
-  SessionOptions,
-  SessionResults,
+  MeasurementOptions,
+  MeasurementResults,
 } from './messages';
 
 type Result<Op extends AnalysisOperation> = AnalysisOperations[Op]['result'];
@@ -21,8 +21,8 @@ interface AnalysisThread {
 }
 
 /** An analysis of audio that is pushed piece by piece. All of it happens in one worker, in the order of the pushes. */
-export interface AnalysisSession<Result> {
-  /** The samples move away: the caller cannot use them any more. Resolves to what the session made of them. */
+export interface Measurement<Result> {
+  /** The samples move away: the caller cannot use them any more. Resolves to what the measurement made of them. */
   push(channels: Float32Array<ArrayBuffer>[]): Promise<Float32Array<ArrayBuffer>[] | null>;
   /** For a part of some audio: takes in what comes before it. */
   lead(channels: Float32Array<ArrayBuffer>[]): Promise<unknown>;
@@ -36,7 +36,7 @@ export class AnalysisPool {
   readonly arrays = new UsedArrays(8);
   #threads: AnalysisThread[] = [];
   #ready: Promise<WebAssembly.Module> | undefined;
-  #lastSession = 0;
+  #lastMeasurement = 0;
 
   constructor(size: number) {
     this.size = size;
@@ -57,18 +57,18 @@ export class AnalysisPool {
   }
 
   /** Opens an analysis for audio that comes in pieces. Whoever opens it closes it, also after a failure. */
-  async session<Options extends SessionOptions>(
+  async measure<Options extends MeasurementOptions>(
     options: Options,
-  ): Promise<AnalysisSession<SessionResults[Options['kind']]>> {
+  ): Promise<Measurement<MeasurementResults[Options['kind']]>> {
     const module = await this.#start();
     const thread = this.#leastBusy();
-    const sid = ++this.#lastSession;
-    await this.#send(thread, module, { op: 'open', sid, ...options });
+    const id = ++this.#lastMeasurement;
+    await this.#send(thread, module, { op: 'open', id, ...options });
     return {
-      push: (channels) => this.#send(thread, module, { op: 'push', sid, channels }, channels),
-      lead: (channels) => this.#send(thread, module, { op: 'lead', sid, channels }, channels),
+      push: (channels) => this.#send(thread, module, { op: 'push', id, channels }, channels),
+      lead: (channels) => this.#send(thread, module, { op: 'lead', id, channels }, channels),
       close: async () =>
-        (await this.#send(thread, module, { op: 'close', sid })) as SessionResults[Options['kind']],
+        (await this.#send(thread, module, { op: 'close', id })) as MeasurementResults[Options['kind']],
     };
   }
 

@@ -2,14 +2,14 @@ import { DspModule, type SpectrumAnalyzer } from '../dsp';
 import { serveJobs } from '../threads/serve-jobs';
 import { transfer } from '../threads/thread-protocol';
 import { createLufsMeter } from './lufs-meter';
+import { type OpenMeasurement, openMeasurement } from './measurements';
 import type { AnalysisOperations, AnalysisProtocol, AnalysisWork } from './messages';
-import { type OpenSession, openSession } from './sessions';
 
 const mostAnalyzers = 4;
 
 /** By size and window, oldest first. */
 const analyzers = new Map<string, SpectrumAnalyzer>();
-const sessions = new Map<number, OpenSession>();
+const measurements = new Map<number, OpenMeasurement>();
 let dsp: DspModule | undefined;
 
 serveJobs<AnalysisProtocol>(({ module, work }, page) => {
@@ -30,21 +30,21 @@ function run(dsp: DspModule, work: AnalysisWork): AnalysisProtocol['result'] {
     case 'pitch':
       return trackPitch(dsp, work);
     case 'open':
-      sessions.set(work.sid, openSession(dsp, work));
+      measurements.set(work.id, openMeasurement(dsp, work));
       return null;
     case 'push': {
-      const session = sessions.get(work.sid);
-      if (!session) throw new Error('Session closed');
-      const channels = session.push(work.channels);
+      const measurement = measurements.get(work.id);
+      if (!measurement) throw new Error('Measurement closed');
+      const channels = measurement.push(work.channels);
       return channels && transfer(channels, channels);
     }
     case 'lead':
-      sessions.get(work.sid)?.lead?.(work.channels);
+      measurements.get(work.id)?.lead?.(work.channels);
       return null;
     case 'close': {
-      const session = sessions.get(work.sid);
-      sessions.delete(work.sid);
-      return session?.close() ?? null;
+      const measurement = measurements.get(work.id);
+      measurements.delete(work.id);
+      return measurement?.close() ?? null;
     }
     case 'join': {
       const meter = createLufsMeter(dsp, work.rate, 1);

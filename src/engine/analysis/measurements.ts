@@ -1,39 +1,39 @@
 import { gainToDb } from '../../core/decibels';
 import type { DspModule } from '../dsp';
 import { createLufsMeter, type LufsMeter } from './lufs-meter';
-import type { ChannelStats, SessionKind, SessionOptions, SessionResults } from './messages';
+import type { ChannelStats, MeasurementKind, MeasurementOptions, MeasurementResults } from './messages';
 
 type Samples = Float32Array<ArrayBuffer>;
 
 /** An analysis that takes audio piece by piece. */
-export interface OpenSession {
+export interface OpenMeasurement {
   push(channels: Samples[]): Samples[] | null;
   /** Takes in what comes before the part of some audio that is to be measured. */
   lead?(channels: Samples[]): void;
   /** Frees what it holds. */
-  close(): SessionResults[SessionKind];
+  close(): MeasurementResults[MeasurementKind];
 }
 
-export function openSession(dsp: DspModule, options: SessionOptions): OpenSession {
+export function openMeasurement(dsp: DspModule, options: MeasurementOptions): OpenMeasurement {
   switch (options.kind) {
     case 'stats':
-      return new StatsSession(dsp, options);
+      return new StatsMeasurement(dsp, options);
     case 'loudness':
-      return new LoudnessSession(dsp, options);
+      return new LoudnessMeasurement(dsp, options);
     case 'limit':
-      return new LimitSession(dsp, options);
+      return new LimitMeasurement(dsp, options);
     default:
-      throw new Error(`Unknown session ${(options as { kind: string }).kind}`);
+      throw new Error(`Unknown measurement ${(options as { kind: string }).kind}`);
   }
 }
 
-/** The loudness of what a session is about. */
+/** The loudness of what a measurement is about. */
 class Loudness {
   readonly #meter: LufsMeter;
   readonly #goesOn: boolean | undefined;
   readonly #hops: Samples[] = [];
 
-  constructor(dsp: DspModule, { rate, channels, goesOn }: SessionOptions) {
+  constructor(dsp: DspModule, { rate, channels, goesOn }: MeasurementOptions) {
     this.#meter = createLufsMeter(dsp, rate, channels);
     this.#goesOn = goesOn;
   }
@@ -55,12 +55,12 @@ class Loudness {
   }
 }
 
-class LoudnessSession implements OpenSession {
+class LoudnessMeasurement implements OpenMeasurement {
   readonly #dsp: DspModule;
   readonly #loudness: Loudness;
   #squares = 0;
 
-  constructor(dsp: DspModule, options: SessionOptions) {
+  constructor(dsp: DspModule, options: MeasurementOptions) {
     this.#dsp = dsp;
     this.#loudness = new Loudness(dsp, options);
   }
@@ -80,13 +80,13 @@ class LoudnessSession implements OpenSession {
   }
 }
 
-class StatsSession implements OpenSession {
+class StatsMeasurement implements OpenMeasurement {
   readonly #dsp: DspModule;
   readonly #loudness: Loudness;
   readonly #window: number;
   readonly #channels: ChannelStats[];
 
-  constructor(dsp: DspModule, options: Extract<SessionOptions, { kind: 'stats' }>) {
+  constructor(dsp: DspModule, options: Extract<MeasurementOptions, { kind: 'stats' }>) {
     this.#dsp = dsp;
     this.#loudness = new Loudness(dsp, options);
     this.#window = rmsWindow(options.rate, options.windowMs);
@@ -163,7 +163,7 @@ function emptyStats(): ChannelStats {
   };
 }
 
-class LimitSession implements OpenSession {
+class LimitMeasurement implements OpenMeasurement {
   readonly #dsp: DspModule;
   readonly #loudness: Loudness;
   readonly #gain: number;
@@ -171,7 +171,7 @@ class LimitSession implements OpenSession {
   readonly #limiter: number;
   readonly #latency: number;
 
-  constructor(dsp: DspModule, options: Extract<SessionOptions, { kind: 'limit' }>) {
+  constructor(dsp: DspModule, options: Extract<MeasurementOptions, { kind: 'limit' }>) {
     const { rate, channels, gain, limit, ceiling = 1, lookMs = 5, releaseMs = 80 } = options;
     this.#dsp = dsp;
     this.#loudness = new Loudness(dsp, options);
