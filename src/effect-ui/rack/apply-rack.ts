@@ -2,7 +2,7 @@ import { type AudioDocument, activeAudioDocument } from '../../audio/audio-docum
 import { editSmoothFrames } from '../../audio/edit-prefs';
 import { applyRendered } from '../../audio/long-edit';
 import type { App } from '../../core/app';
-import { unlessCancelled } from '../../core/command';
+import { isUserError, unlessCancelled } from '../../core/command';
 import { runWithProgress } from '../../core/ui/progress';
 import { activeRackSlots, type EffectsRack, padRackSlots, rackIsActive } from '../../effects/rack/rack';
 import { renderRack } from '../../effects/rack/render-rack';
@@ -47,7 +47,11 @@ export async function applyEffectsRack(app: App): Promise<boolean> {
     keepRackWithState(doc);
   });
   try {
-    if (!(await applyRendered(doc, 'Effects Rack', { before: state, after, ...range }))) return false;
+    const rendered = { before: state, after, ...range, name: 'The rack' };
+    if (!(await applyRendered(doc, 'Effects Rack', rendered))) return false;
+  } catch (error) {
+    if (isUserError(error)) return refuse(app, error.message);
+    throw error;
   } finally {
     emptyRack();
   }

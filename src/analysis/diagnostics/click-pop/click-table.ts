@@ -4,7 +4,7 @@ import { toggleId } from '../../../core/ui/table/row-selection';
 import { problemChannelsText } from '../problem-rows';
 import type { DiagnosticProblem } from '../problems';
 import { mostStrength } from './graph';
-import type { ClickPopSession } from './session';
+import type { ClickRemoval } from './removal';
 
 const columns: readonly [title: string, width: string][] = [
   ['#', '52px'],
@@ -15,20 +15,20 @@ const columns: readonly [title: string, width: string][] = [
 ];
 
 /** The clicks that pass the Detect curve, each with a tick if it is to be repaired. */
-export function createClickTable(session: ClickPopSession): { el: HTMLElement; refresh(): void } {
-  const { app, document, job } = session;
+export function createClickTable(removal: ClickRemoval): { el: HTMLElement; refresh(): void } {
+  const { app, document, job } = removal;
   /** The one row in the tab order. */
   let focused: DiagnosticProblem | undefined;
 
   const all = buildElement('input', {
     type: 'checkbox',
     'aria-label': 'Repair all detected clicks',
-    onchange: () => session.choose(all.checked ? session.list.map(({ id }) => id) : []),
+    onchange: () => removal.choose(all.checked ? removal.list.map(({ id }) => id) : []),
   });
   const table = new LongTable<DiagnosticProblem>({
     label: 'Detected clicks',
     keyOf: ({ id }) => id,
-    partsOf: (click) => [click, session.chosen.has(click.id), click === focused, job.running],
+    partsOf: (click) => [click, removal.chosen.has(click.id), click === focused, job.running],
     createRow,
   });
   table.setColumns([
@@ -39,8 +39,8 @@ export function createClickTable(session: ClickPopSession): { el: HTMLElement; r
 
   function createRow(click: DiagnosticProblem): HTMLTableRowElement {
     const { id, start, level, db } = click;
-    const number = session.list.indexOf(click) + 1;
-    const isChosen = session.chosen.has(id);
+    const number = removal.list.indexOf(click) + 1;
+    const isChosen = removal.chosen.has(id);
     // The tick is the default, so that a redraw sees whether it is still the same.
     const tick = buildElement('input', {
       type: 'checkbox',
@@ -63,7 +63,7 @@ export function createClickTable(session: ClickPopSession): { el: HTMLElement; r
   }
 
   function refresh(): void {
-    const { list, chosen } = session;
+    const { list, chosen } = removal;
     if (!focused || !list.includes(focused)) focused = list[0];
     all.checked = list.length > 0 && chosen.size === list.length;
     all.indeterminate = chosen.size > 0 && !all.checked;
@@ -72,7 +72,7 @@ export function createClickTable(session: ClickPopSession): { el: HTMLElement; r
   }
 
   function emptyText(): string {
-    const { scan } = session;
+    const { scan } = removal;
     if (!scan) return 'Find Clicks lists the clicks and pops in the selection, or the whole file.';
     return scan.clicks.length > 0
       ? 'No clicks pass the Detect curve. Lower it and the list fills again.'
@@ -82,7 +82,7 @@ export function createClickTable(session: ClickPopSession): { el: HTMLElement; r
   function goTo(click: DiagnosticProblem | undefined): void {
     if (!click) return;
     focused = click;
-    session.goTo(click);
+    removal.goTo(click);
     refresh();
     table.focus(click);
   }
@@ -92,17 +92,17 @@ export function createClickTable(session: ClickPopSession): { el: HTMLElement; r
   });
   table.body.addEventListener('change', ({ target }) => {
     const click = table.itemAt(target);
-    if (click) session.choose(toggleId(session.chosen, click.id));
+    if (click) removal.choose(toggleId(removal.chosen, click.id));
   });
   table.body.addEventListener('keydown', (event) => {
     const click = table.itemAt(event.target);
     if (!click) return;
-    const { list } = session;
+    const { list } = removal;
     const index = list.indexOf(click);
     const next = { ArrowDown: index + 1, ArrowUp: index - 1, Home: 0, End: list.length - 1 }[event.key];
     if (next !== undefined) goTo(list[next]);
     else if (event.key !== ' ') return;
-    else if (!job.running) session.choose(toggleId(session.chosen, click.id));
+    else if (!job.running) removal.choose(toggleId(removal.chosen, click.id));
     event.preventDefault();
     event.stopPropagation();
   });

@@ -17,7 +17,7 @@ import type { EffectValues } from '../../../effects/params';
 import type { DiagnosticsRunner } from '../runner';
 import { createClickTable } from './click-table';
 import { createClickGraph } from './graph';
-import { ClickPopSession, longestFill } from './session';
+import { ClickRemoval, longestFill } from './removal';
 import '../../../effect-ui/dialog/effect-dialog.css';
 import './dialog.css';
 
@@ -30,7 +30,7 @@ export interface ClickPopDialog {
   repair(): Promise<void>;
   fill(): Promise<void>;
   set(changes: EffectValues): void;
-  readonly state: Pick<ClickPopSession, 'scan' | 'list' | 'chosen'> & { readonly values: EffectValues };
+  readonly state: Pick<ClickRemoval, 'scan' | 'list' | 'chosen'> & { readonly values: EffectValues };
 }
 
 /** Finds the clicks of a file, shows why each counts as one, and repairs those that are ticked. */
@@ -39,21 +39,21 @@ export function openClickPopDialog(
   document: AudioDocument,
   { runner, autoScan = true }: { runner?: DiagnosticsRunner; autoScan?: boolean } = {},
 ): ClickPopDialog {
-  const session = new ClickPopSession(app, document, () => refresh(), runner);
-  const { effect, job } = session;
-  const graph = createClickGraph(session);
-  const table = createClickTable(session);
+  const removal = new ClickRemoval(app, document, () => refresh(), runner);
+  const { effect, job } = removal;
+  const graph = createClickGraph(removal);
+  const table = createClickTable(removal);
 
-  const find = buildButton('Find Clicks', () => session.findClicks(), {
+  const find = buildButton('Find Clicks', () => removal.findClicks(), {
     title: 'Find the clicks the Detect curve passes in the selection (or the file)',
   });
-  const allLevels = buildButton('Scan For All Levels', () => session.scanLevels(true), {
+  const allLevels = buildButton('Scan For All Levels', () => removal.scanLevels(true), {
     title: 'Measure the levels, set both curves from Sensitivity and Discrimination, then find clicks',
   });
-  const thresholdLevels = buildButton('Scan For Threshold Levels', () => session.scanLevels(), {
+  const thresholdLevels = buildButton('Scan For Threshold Levels', () => removal.scanLevels(), {
     title: 'Measure the minimum, average and maximum level of the selection (or the file)',
   });
-  const fill = buildButton('Fill Single Click', () => session.fillSelection(), {
+  const fill = buildButton('Fill Single Click', () => removal.fillSelection(), {
     title: `Rebuild the selected audio from its surroundings (up to ${longestFill} samples)`,
   });
   const { select: presets } = createPresetList(effect, buildElement('div'));
@@ -67,7 +67,7 @@ export function openClickPopDialog(
         'Detection',
         buildElement('div.click-buttons', allLevels, thresholdLevels),
         paramControls(effect, ['sensitivity', 'discrimination']),
-        buildThresholds(session),
+        buildThresholds(removal),
         paramCheckbox(effect, 'verify'),
       ),
       [
@@ -85,14 +85,14 @@ export function openClickPopDialog(
   );
 
   const dialog = showDialog({
-    title: session.title,
+    title: removal.title,
     body,
     buttons: [
       { label: 'Close', value: null },
       { label: 'Repair', value: 'repair', primary: true },
     ],
     async onSubmit() {
-      await session.repair();
+      await removal.repair();
       return false;
     },
     className: 'fx-dialog click-pop-dialog',
@@ -101,10 +101,10 @@ export function openClickPopDialog(
   const repair = body.closest('.dialog')!.querySelector<HTMLButtonElement>('.dialog-footer .primary')!;
 
   function refresh(): void {
-    const { scan, chosen } = session;
+    const { scan, chosen } = removal;
     find.textContent = scan ? 'Scan Again' : 'Find Clicks';
     for (const button of [find, allLevels, thresholdLevels]) button.disabled = job.running;
-    fill.disabled = !session.canFill;
+    fill.disabled = !removal.canFill;
     const clicks = countOf(chosen.size, 'Click');
     repair.textContent = chosen.size > 0 ? `Repair ${clicks}` : 'Repair';
     repair.disabled = job.running || chosen.size === 0;
@@ -113,29 +113,29 @@ export function openClickPopDialog(
   }
 
   const unfollow = document.on('change', ({ kind }) => {
-    if (kind === 'selection') fill.disabled = !session.canFill;
+    if (kind === 'selection') fill.disabled = !removal.canFill;
   });
   refresh();
-  if (autoScan) void session.findClicks();
+  if (autoScan) void removal.findClicks();
   return {
     closed: dialog.then(() => {
       unfollow();
-      session.close();
+      removal.close();
     }),
-    scan: () => session.findClicks(),
-    scanLevels: (all) => session.scanLevels(all),
-    repair: () => session.repair(),
-    fill: () => session.fillSelection(),
-    set: (changes) => session.set(changes),
+    scan: () => removal.findClicks(),
+    scanLevels: (all) => removal.scanLevels(all),
+    repair: () => removal.repair(),
+    fill: () => removal.fillSelection(),
+    set: (changes) => removal.set(changes),
     get state() {
-      const { scan, list, chosen } = session;
+      const { scan, list, chosen } = removal;
       return { scan, list, chosen, values: effect.values };
     },
   };
 }
 
 /** The corners of both curves as numbers. */
-function buildThresholds({ effect }: ClickPopSession): HTMLElement {
+function buildThresholds({ effect }: ClickRemoval): HTMLElement {
   const rows = (
     [
       ['Maximum', 'Max'],

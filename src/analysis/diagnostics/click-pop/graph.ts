@@ -5,7 +5,7 @@ import { createPlotHandles } from '../../../core/ui/plot/plot-handles';
 import { type ClickCurves, clickLevelPoints } from '../../../effects/clicks';
 import { clamp, roundTo } from '../../../effects/values';
 import type { DiagnosticProblem } from '../problems';
-import type { ClickPopSession } from './session';
+import type { ClickRemoval } from './removal';
 
 /** The strongest click on the scale. */
 export const mostStrength = 150;
@@ -40,7 +40,7 @@ const handles = curves.flatMap((curve) =>
 );
 
 /** Each click by the level around it and by its strength, under two curves whose corners can be dragged. */
-export function createClickGraph(session: ClickPopSession): { el: HTMLElement; refresh(): void } {
+export function createClickGraph(removal: ClickRemoval): { el: HTMLElement; refresh(): void } {
   const plot = createPlot(
     'click-graph',
     'Detection thresholds over level, with the clicks found',
@@ -48,10 +48,10 @@ export function createClickGraph(session: ClickPopSession): { el: HTMLElement; r
       const x = (db: number) => margin.left + levelPlace(db) * (width - sides);
       const y = (strength: number) => height - margin.bottom - strengthPlace(strength) * (height - ends);
       drawScales(context, width, height, x, y);
-      drawClicks(context, session, (click) => [x(click.db!), Math.max(margin.top, y(click.level))]);
-      const { verify } = session.effect.values;
+      drawClicks(context, removal, (click) => [x(click.db!), Math.max(margin.top, y(click.level))]);
+      const { verify } = removal.effect.values;
       for (const curve of curves) {
-        const points = clickLevelPoints(session.effect.values, curve);
+        const points = clickLevelPoints(removal.effect.values, curve);
         const line = [{ db: quietest, t: points[0].t }, ...points, { db: 0, t: points[2].t }];
         drawPlotLine(
           context,
@@ -71,7 +71,7 @@ export function createClickGraph(session: ClickPopSession): { el: HTMLElement; r
       const level = quietest - ((fractionX * width - margin.left) / (width - sides)) * quietest;
       const place = (height - margin.bottom - fractionY * height) / (height - ends);
       const threshold = Math.round(strengthAt(clamp(place, 0, 1)));
-      session.set({ [levelId]: roundTo(level, 1), [id]: threshold });
+      removal.set({ [levelId]: roundTo(level, 1), [id]: threshold });
     },
     key(index, { key, shiftKey }) {
       const { id, levelId } = handles[index];
@@ -84,13 +84,13 @@ export function createClickGraph(session: ClickPopSession): { el: HTMLElement; r
           ArrowLeft: [levelId, -step],
         }[key] as [keyof ClickCurves, number] | undefined) ?? [];
       if (!changed) return false;
-      session.set({ [changed]: Number(session.effect.values[changed]) + by! });
+      removal.set({ [changed]: Number(removal.effect.values[changed]) + by! });
       return true;
     },
   });
 
   const refresh = () => {
-    const values = session.effect.values;
+    const values = removal.effect.values;
     corners.show(
       handles.map(({ curve, id, levelId, label }) => ({
         label,
@@ -134,7 +134,7 @@ function drawScales(
 /** Ignored clicks lie lowest, and those to repair on top. */
 function drawClicks(
   context: CanvasRenderingContext2D,
-  { scan, list, chosen }: ClickPopSession,
+  { scan, list, chosen }: ClickRemoval,
   placeOf: (click: DiagnosticProblem) => readonly [x: number, y: number],
 ): void {
   if (!scan) return;

@@ -42,7 +42,7 @@ const curveKeys = /^(level|detect|reject)(Min|Avg|Max)$|^(verify|crackle)$/;
 const searchKeys = ['runSize', 'oversample', 'bigPops'] as const;
 
 /** The clicks of one file while they are looked for, chosen and repaired. */
-export class ClickPopSession {
+export class ClickRemoval {
   readonly app: App;
   readonly document: AudioDocument;
   readonly effect: EditedEffect<ClickValues>;
