@@ -1,4 +1,4 @@
-import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
 import { AudioDocument } from '../audio/audio-document';
 import { deleteRange } from '../audio/edits';
 import { AudioEngine } from '../engine/engine';
@@ -25,7 +25,7 @@ const whole = { start: 0, end: 480_000 };
 const second = { start: rate, end: 2 * rate };
 
 describe('what plays', () => {
-  it.each<
+  test.each<
     [string, { cursor: number; selected?: boolean; prefs?: Record<string, unknown>; to?: number }, object]
   >([
     ['from the cursor to the end', { cursor: 5 }, { from: 5, to: 480_000, loop: null, skip: null }],
@@ -62,7 +62,7 @@ describe('what plays', () => {
     expect(play).toHaveBeenCalledWith(expect.objectContaining(expected));
   });
 
-  it.each([
+  test.each([
     ['up to the last clip', true, 240_000, 240_000],
     ['up to the end of its bar', false, 240_000, 288_000],
     ['up to a bar line that it ends on', false, 192_000, 192_000],
@@ -74,7 +74,7 @@ describe('what plays', () => {
     expect(app.transport.loopRange(session as unknown as AppDocument)).toEqual({ start: 0, end });
   });
 
-  it.each([false, true])(
+  test.each([false, true])(
     'the room of an empty session, in which the metronome beats (loop: %s)',
     async (loop) => {
       const play = vi.spyOn(app.engine, 'play').mockResolvedValue();
@@ -86,7 +86,7 @@ describe('what plays', () => {
     },
   );
 
-  it('a picture to its end, also where there is no sound yet', async () => {
+  test('a picture to its end, also where there is no sound yet', async () => {
     const play = vi.spyOn(app.engine, 'play').mockResolvedValue();
     const session = app.addDocument(new SessionDocument());
     const video = {
@@ -105,7 +105,7 @@ describe('what plays', () => {
     expect(play).toHaveBeenCalledWith(expect.objectContaining({ from: 10 * rate, to: 20 * rate }));
   });
 
-  it('follows the selection with a loop that runs, and only with that', async () => {
+  test('follows the selection with a loop that runs, and only with that', async () => {
     app.prefs.set('loop', true);
     await app.play({ loop: false, to: rate });
     file.setSelection(10, 20);
@@ -121,7 +121,7 @@ describe('an end that moves while it plays', () => {
   const endOf = () => vi.spyOn(app.engine, 'setEnd');
   const cut = (from: number, to: number) => file.apply('Cut', deleteRange(file.state, from, to));
 
-  it('stays that of the file and of the selection', async () => {
+  test('stays that of the file and of the selection', async () => {
     const setEnd = endOf();
     await app.play();
     cut(5 * rate, 8 * rate);
@@ -136,7 +136,7 @@ describe('an end that moves while it plays', () => {
     expect(setEnd).toHaveBeenLastCalledWith(4 * rate);
   });
 
-  it('takes a loop along when its part is gone, and ends with the last of the audio', async () => {
+  test('takes a loop along when its part is gone, and ends with the last of the audio', async () => {
     app.prefs.set('loop', true);
     file.setSelection(8 * rate, 10 * rate);
     await app.play();
@@ -148,7 +148,7 @@ describe('an end that moves while it plays', () => {
     await vi.waitFor(() => expect(app.engine.playing).toBe(false));
   });
 
-  it('is left alone where playback was given one of its own', async () => {
+  test('is left alone where playback was given one of its own', async () => {
     const setEnd = endOf();
     await app.play({ to: 3 * rate });
     cut(5 * rate, 8 * rate);
@@ -157,7 +157,7 @@ describe('an end that moves while it plays', () => {
   });
 });
 
-it('gives the engine one graph for a change that is heard, and none for any other', async () => {
+test('gives the engine one graph for a change that is heard, and none for any other', async () => {
   const graphs = vi.spyOn(app.engine, 'setGraph');
   const count = async (change: () => unknown) => {
     graphs.mockClear();
@@ -173,7 +173,7 @@ it('gives the engine one graph for a change that is heard, and none for any othe
   expect(await count(() => file.history.undo())).toBe(0);
 });
 
-it('plays what an edit has just made', async () => {
+test('plays what an edit has just made', async () => {
   const graphs = vi.spyOn(app.engine, 'setGraph');
   const play = vi.spyOn(app.engine, 'play').mockResolvedValue();
   file.apply('Delete', deleteRange(file.state, 0, rate));
@@ -183,7 +183,7 @@ it('plays what an edit has just made', async () => {
 });
 
 describe('where the cursor lands', () => {
-  it.each([
+  test.each([
     ['at the start', {}, [rate, rate]],
     ['where it stopped', { returnToStart: false }, [1.5 * rate, 1.5 * rate]],
     ['at the start with the second press', { returnToStartOn: 'second' }, [1.5 * rate, rate]],
@@ -198,7 +198,7 @@ describe('where the cursor lands', () => {
     expect(file.cursor).toBe(then);
   });
 
-  it('behind the last frame when the range has been played', async () => {
+  test('behind the last frame when the range has been played', async () => {
     app.prefs.set('returnToStart', false);
     await app.play({ from: 100, to: 5000 });
     await new Promise((resolve) => app.engine.once('ended', resolve));
@@ -206,7 +206,7 @@ describe('where the cursor lands', () => {
   });
 });
 
-it('scrubs in snippets, at most one every 45 ms, and stops by itself', async () => {
+test('scrubs in snippets, at most one every 45 ms, and stops by itself', async () => {
   app.prefs.set('scrubAudio', true);
   const play = vi.spyOn(app.engine, 'play');
   const clock = vi.spyOn(performance, 'now').mockReturnValue(1000);
@@ -219,7 +219,7 @@ it('scrubs in snippets, at most one every 45 ms, and stops by itself', async () 
   expect([app.engine.playing, file.cursor]).toEqual([false, 0]);
 });
 
-it('says why nothing plays', async () => {
+test('says why nothing plays', async () => {
   vi.spyOn(console, 'error').mockImplementation(() => {});
   vi.spyOn(app.engine, 'play').mockRejectedValue(new Error('No device'));
   const notify = vi.spyOn(app, 'notify');

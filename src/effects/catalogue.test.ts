@@ -1,4 +1,4 @@
-import { describe, expect, it } from 'vitest';
+import { describe, expect, test } from 'vitest';
 import { makeDsp } from '../../tests/built-dsp';
 import { effectCategories } from '../core/effect-menu';
 import { catalogue } from './catalogue';
@@ -28,7 +28,7 @@ function mixedValues({ params }: EffectDefinition, turn: number): EffectValues {
 const inMenu = ['dcOffset', ...effectCategories.flatMap(({ effects }) => effects)];
 
 describe.each(catalogue)('$name', (definition) => {
-  it('has its place in the menu, and valid values in its defaults and presets', () => {
+  test('has its place in the menu, and valid values in its defaults and presets', () => {
     expect(inMenu).toContain(definition.id);
     for (const { name, values } of [
       { name: 'the defaults', values: effectDefaults(definition) },
@@ -43,7 +43,7 @@ describe.each(catalogue)('$name', (definition) => {
 
   if (definition.kind === null) return;
 
-  it('states the latency of its kernel', () => {
+  test('states the latency of its kernel', () => {
     const settings = Array.from({ length: 200 }, (_, turn) => mixedValues(definition, turn));
     settings.push(...definition.presets.map(({ values }) => normalizeValues(definition, values)));
     for (const rate of [44100, 48000, 96000]) {
@@ -58,7 +58,7 @@ describe.each(catalogue)('$name', (definition) => {
   });
 
   if (definition.transfer) {
-    it('lets steady levels through as its curve shows', () => {
+    test('lets steady levels through as its curve shows', () => {
       const { kind, params, data } = makeChainEntry(definition, normalizeValues(definition));
       for (const level of [-50, -20, -6]) {
         const steady = new Float32Array(96000).fill(10 ** (level / 20));
@@ -72,7 +72,7 @@ describe.each(catalogue)('$name', (definition) => {
 
   if (!definition.tail) return;
 
-  it('has fallen silent when its tail ends', () => {
+  test('has fallen silent when its tail ends', () => {
     const rate = 48000;
     const values = normalizeValues(definition);
     const { kind, params, data } = makeChainEntry(definition, values, { rate });
@@ -85,7 +85,7 @@ describe.each(catalogue)('$name', (definition) => {
 });
 
 // biome-ignore format: a response a line
-it.each<[what: string, id: string, values: EffectValues, levels: Readonly<Record<number, number>>]>([
+test.each<[what: string, id: string, values: EffectValues, levels: Readonly<Record<number, number>>]>([
   ['a bell of constant Q', 'parametricEq', { band3Gain: 12 }, { 500: 7.45, 1000: 12, 2000: 7.42 }],
   ['a bell of constant width', 'parametricEq', { band3Gain: 12, qMode: 1 }, { 500: 3.96, 1000: 12, 2000: 3.93 }],
   ['a steep high pass', 'parametricEq', { hpOn: true, hpSlope: 8 }, { 30: -48.2, 60: -3 }],
@@ -126,7 +126,7 @@ describe('filters do what their graphs show, with every control moved', () => {
 
   for (const definition of catalogue) {
     if (definition.group !== 'Filter and EQ' && definition.id !== 'dehummer') continue;
-    it(definition.name, () => {
+    test(definition.name, () => {
       const values = normalizeValues(definition, Object.fromEntries(moved(definition)));
       const { kind, params, data } = makeChainEntry(definition, values, { rate });
       const impulse = new Float32Array(3 * rate);

@@ -1,4 +1,4 @@
-import { expect, it } from 'vitest';
+import { expect, test } from 'vitest';
 import { SampleChannel } from '../audio/samples';
 import { makeChainEntry } from './chain-entry';
 import { routeChannelMask, routeInputs, routeOutputs, routeText } from './channel-route';
@@ -23,7 +23,7 @@ const effect = defineEffect({
   ],
 });
 
-it('keeps a place in the parameters for what is no number, and sends it as data', () => {
+test('keeps a place in the parameters for what is no number, and sends it as data', () => {
   const entry = makeChainEntry<EffectValues>(
     effect,
     { gain: null },
@@ -39,7 +39,7 @@ it('keeps a place in the parameters for what is no number, and sends it as data'
   });
 });
 
-it('names data by its content', () => {
+test('names data by its content', () => {
   expect(contentHash('abc')).toBe('5:1ekhq7f');
   const flat = [
     { f: 20, g: 0 },
@@ -48,7 +48,7 @@ it('names data by its content', () => {
   expect(contentHash([false, flat])).toBe('42:dexrkw');
 });
 
-it('leads channels to an effect and back', () => {
+test('leads channels to an effect and back', () => {
   const [left, right, centre, output] = [1, 2, 3, 4].map((level) =>
     SampleChannel.fromSamples(Float32Array.of(level)),
   );

@@ -1,4 +1,4 @@
-import { expect, it } from 'vitest';
+import { expect, test } from 'vitest';
 import { clickPopEliminator } from './catalogue/click-repair';
 import {
   type ClickCurves,
@@ -11,7 +11,7 @@ import { effectDefaults } from './values';
 
 const usual = effectDefaults(clickPopEliminator) as unknown as ClickCurves;
 
-it.each<[string, [strength: number, db: number, core: number], Partial<ClickCurves>, number]>([
+test.each<[string, [strength: number, db: number, core: number], Partial<ClickCurves>, number]>([
   ['under the Reject curve', [40, -24, 8], {}, 1],
   ['over both curves', [50, -24, 8], {}, 2],
   ['under both curves', [20, -24, 8], {}, 0],
@@ -25,7 +25,7 @@ it.each<[string, [strength: number, db: number, core: number], Partial<ClickCurv
   expect(classifyClick({ strength, db, core }, { ...usual, ...values })).toBe(expected);
 });
 
-it('makes both curves out of two settings', () => {
+test('makes both curves out of two settings', () => {
   const reject = (sensitivity: number, discrimination: number) =>
     Object.values(clickThresholds({ sensitivity, discrimination }));
   expect(reject(60, 30)).toEqual([24, 34, 30, 42, 60, 81]);
@@ -33,7 +33,7 @@ it('makes both curves out of two settings', () => {
   expect(reject(1, 400)).toEqual([59, 150, 74, 150, 149, 150]);
 });
 
-it('places the curves by the levels of the audio', () => {
+test('places the curves by the levels of the audio', () => {
   expect(suggestClickLevels([-80, -100, Number.NEGATIVE_INFINITY])).toBeNull();
   expect(suggestClickLevels([-30])).toEqual({ levelMax: -30, levelAvg: -31, levelMin: -32 });
   expect(windowPowerDb(Float32Array.of(1, 0.1, 9, 0.1), -5, 0, 3, 9)).toBeCloseTo(-20);

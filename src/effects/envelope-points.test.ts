@@ -1,4 +1,4 @@
-import { expect, it } from 'vitest';
+import { expect, test } from 'vitest';
 import {
   insertEnvelopeParamPoint,
   moveEnvelopeParamPoint,
@@ -14,7 +14,7 @@ const jump = [
   { t: 1, v: 1 },
 ];
 
-it('spans the range, whatever it is given', () => {
+test('spans the range, whatever it is given', () => {
   const held = [
     { t: 0, v: 3 },
     { t: 1, v: 3 },
@@ -23,13 +23,13 @@ it('spans the range, whatever it is given', () => {
   expect(normalizeEnvelopeParam([], { min: 3 })).toEqual(held);
 });
 
-it('jumps where two points stand at one time', () => {
+test('jumps where two points stand at one time', () => {
   expect([0, 0.5, 0.501, 1].map((t) => normalizedEnvelopeAt(jump, t))).toEqual([0, 0, 1, 1]);
   const eased = resamplePoints([jump[0], jump[3]], 5, { smooth: true, map: (v) => 100 * v });
   expect(eased.map(Math.round)).toEqual(Float32Array.of(0, 15, 50, 85, 100));
 });
 
-it('adds and moves points, but never past their neighbours', () => {
+test('adds and moves points, but never past their neighbours', () => {
   const line = [jump[0], jump[3]];
   const { points, index } = insertEnvelopeParamPoint(line, 0.0005);
   expect([index, points[1]]).toEqual([1, { t: 0.001, v: 0.001 }]);

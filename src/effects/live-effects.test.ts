@@ -1,4 +1,4 @@
-import { expect, it } from 'vitest';
+import { expect, test } from 'vitest';
 import { builtModule } from '../../tests/built-dsp';
 import type { ChainEntry } from '../engine/mix/chain';
 import { makeChannel, makeClip, makeTrack } from '../engine/mix/test-graph';
@@ -13,7 +13,7 @@ const turnFrames = 30_080;
 const clip = makeClip({ length: 10 * rate });
 const sources = new Map([['a', [makeChannel(10 * rate, () => 0.5)]]]);
 
-it.each(catalogue.filter(isRealtime).map((definition) => [definition.name, definition] as const))(
+test.each(catalogue.filter(isRealtime).map((definition) => [definition.name, definition] as const))(
   '%s comes, is switched and goes without a click while a steady level plays',
   (_, definition) => {
     const values = effectDefaults(definition);

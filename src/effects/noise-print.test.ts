@@ -1,4 +1,4 @@
-import { expect, it } from 'vitest';
+import { expect, test } from 'vitest';
 import { pinkNoise, sine } from '../../dsp/effects/test-effect';
 import { SampleChannel } from '../audio/samples';
 import { noiseReduction } from './catalogue/noise-reduction';
@@ -12,7 +12,7 @@ const rate = 48000;
 const measure = (samples: Float32Array) => measureNoisePrint(dsp, [SampleChannel.fromSamples(samples)], rate);
 const noise = pinkNoise(10 * rate);
 
-it.each([
+test.each([
   [3000, 2048],
   [300, 256],
   [4096, 4096],
@@ -21,7 +21,7 @@ it.each([
   expect([print.fftSize, print.channels[0].length]).toEqual([fftSize, fftSize / 2 + 1]);
 });
 
-it('takes every transform once, in pieces as at once', async () => {
+test('takes every transform once, in pieces as at once', async () => {
   const print = await measure(noise);
   const source = dsp.copyIn(noise);
   const sums = dsp.floats(2049);
@@ -36,7 +36,7 @@ it('takes every transform once, in pieces as at once', async () => {
   await expect(measure(noise.subarray(0, 255))).rejects.toThrow('a few milliseconds of noise');
 });
 
-it('comes back out of its file, and refuses others', async () => {
+test('comes back out of its file, and refuses others', async () => {
   const print = await measure(noise.subarray(0, 300));
   const file = JSON.parse(JSON.stringify(serializeNoisePrint(print)));
   const read = parseNoisePrint(JSON.stringify({ ...file, version: 2, rate: '48000' }));
@@ -60,7 +60,7 @@ it('comes back out of its file, and refuses others', async () => {
   }
 });
 
-it('reaches the kernel with its threshold curve', async () => {
+test('reaches the kernel with its threshold curve', async () => {
   const noisePrint = await measure(noise.subarray(0, 4096));
   const doc = { sampleRate: rate, noisePrint };
   const flat = makeChainEntry(noiseReduction, { curve: curve([20, 0], [99, 0], [20000, 0]) }, { doc });
@@ -71,7 +71,7 @@ it('reaches the kernel with its threshold curve', async () => {
   expect(noisePrintBlob(noisePrint, curve([20, 10], [20000, 10]))).toBe(raised);
 });
 
-it('takes noise away and leaves a tone', async () => {
+test('takes noise away and leaves a tone', async () => {
   const hiss = noise.map((sample) => sample / 10);
   const tone = sine(1000, -12, hiss.length);
   const noisePrint = await measure(hiss.subarray(0, 2 * rate));
@@ -88,7 +88,7 @@ it('takes noise away and leaves a tone', async () => {
   await expect(runOver(noiseReduction, [mixed])).rejects.toThrow('Capture a noise print first');
 });
 
-it('gives the noise floor as a curve', () => {
+test('gives the noise floor as a curve', () => {
   const powers = new Float32Array(2049).fill(1e-6);
   const floor = noiseFloorCurve(powers, 4096, rate);
   expect(floor).toHaveLength(24);

@@ -1,4 +1,4 @@
-import { describe, expect, it } from 'vitest';
+import { describe, expect, test } from 'vitest';
 import { deleteSilence, markAudio } from './catalogue/silence';
 import { audioRegionMarkers, cutSilences, findSilences } from './silence';
 import { runOver } from './test-range';
@@ -17,7 +17,7 @@ const twoTones = sounding(4, [
   [3, 1],
 ]);
 
-it('shortens the pause between two sounds, and marks both', async () => {
+test('shortens the pause between two sounds, and marks both', async () => {
   const cut = await runOver(deleteSilence, [twoTones, new Float32Array(4 * rate)]);
   expect(cut.channels.map((channel) => channel.length)).toEqual([106560, 106560]);
   const { markers, channels } = await runOver(markAudio, [twoTones]);
@@ -28,14 +28,14 @@ it('shortens the pause between two sounds, and marks both', async () => {
   ]);
 });
 
-it('takes silence away whole, and leaves steady sound', async () => {
+test('takes silence away whole, and leaves steady sound', async () => {
   const steady = sounding(1, [[0, 1]]);
   expect((await runOver(deleteSilence, [steady])).channels[0]).toEqual(steady);
   expect((await runOver(deleteSilence, [sounding(1, [])])).channels[0]).toHaveLength(0);
   expect((await runOver(markAudio, [sounding(1, [])])).markers).toEqual([]);
 });
 
-it.each([
+test.each([
   [20, 2],
   [50, 1],
 ])('hears a click of 10 ms as audio when that takes %i ms, between %i silences', async (audioMin, count) => {
@@ -47,7 +47,7 @@ it.each([
 describe('blocks', () => {
   const values = { silenceThreshold: -40, silenceMin: 15, audioThreshold: -30, audioMin: 10 };
 
-  it('between the thresholds break up a sound', () => {
+  test('between the thresholds break up a sound', () => {
     const silent = [-60, -60, -60];
     const levels = (...sound: number[]) => Float32Array.of(...silent, ...sound, ...silent);
     expect(findSilences(levels(-20, -35, -20), 240, rate, 2100, values)).toEqual([[0, 2100]]);
@@ -58,7 +58,7 @@ describe('blocks', () => {
   });
 });
 
-it('keeps what was asked for around each cut', () => {
+test('keeps what was asked for around each cut', () => {
   const silences = [
     [0, 100],
     [200, 300],

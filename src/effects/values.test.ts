@@ -1,4 +1,4 @@
-import { describe, expect, it } from 'vitest';
+import { describe, expect, test } from 'vitest';
 import { amplify } from './catalogue/amplify';
 import { setLinkedValue } from './linked-params';
 import { paramFromPosition, paramTicks, paramToPosition } from './param-scale';
@@ -30,7 +30,7 @@ const curve: EffectParam = {
 const transfer: EffectParam = { id: 'x', label: 'Curve', type: 'transfer', default: [], extendEnds: true };
 
 describe('coerceParam', () => {
-  it.each<[string, EffectParam, unknown, unknown]>([
+  test.each<[string, EffectParam, unknown, unknown]>([
     ['a text that is no number', level, 'loud', -20],
     ['a number past the range', level, 12, 0],
     ['null as 0', percentParam('p', 'Mix', 50, { min: 10 }), null, 10],
@@ -68,19 +68,19 @@ describe('coerceParam', () => {
     expect(coerceParam(param, raw)).toEqual(expected);
   });
 
-  it('gives a default list that edits cannot change', () => {
+  test('gives a default list that edits cannot change', () => {
     expect(coerceParam(curve, null)).not.toBe(curve.default);
   });
 });
 
-it('completes partial values, and recognises a preset in them', () => {
+test('completes partial values, and recognises a preset in them', () => {
   const [, boost] = amplify.presets;
   const current = normalizeValues(amplify, { ...boost.values, right: '3', stray: 1 });
   expect(current).toEqual({ left: 3, right: 3, linked: true });
   expect(valuesEqual(current, normalizeValues(amplify, boost.values))).toBe(true);
 });
 
-it.each<[EffectParam, number, string, string, string]>([
+test.each<[EffectParam, number, string, string, string]>([
   [frequency, 999, '999 Hz', '999', 'Hz'],
   [frequency, 1000, '1 kHz', '1', 'kHz'],
   [frequency, 12500, '12.5 kHz', '12.5', 'kHz'],
@@ -93,7 +93,7 @@ it.each<[EffectParam, number, string, string, string]>([
   expect(splitValueUnit(param, value)).toEqual([number, unit]);
 });
 
-it.each<[EffectParam, string, number]>([
+test.each<[EffectParam, string, number]>([
   [frequency, '1.5k', 1500],
   [frequency, ' 2 kHz', 2000],
   [time, '0,5 s', 500],
@@ -104,12 +104,12 @@ it.each<[EffectParam, string, number]>([
   expect(parseParam(param, text)).toBe(value);
 });
 
-it('moves along a logarithmic scale in values that read well', () => {
+test('moves along a logarithmic scale in values that read well', () => {
   expect(paramToPosition(frequency, 200)).toBeCloseTo(1 / 3);
   expect([0, 0.5, 0.7, 1].map((at) => paramFromPosition(frequency, at))).toEqual([20, 632, 2520, 20000]);
 });
 
-it.each<[string, EffectParam, string[], number]>([
+test.each<[string, EffectParam, string[], number]>([
   ['20 Hz to 20 kHz', frequency, ['20', '100', '200', '1k', '2k', '10k', '20k'], 21],
   ['-60 to 0', level, ['-60', '-50', '-40', '-30', '-20', '-10', '0'], 6],
   ['1 to 30', numberParam('n', 'Ratio', 1, 30, 4), ['5', '10', '15', '20', '25', '30'], 6],
@@ -119,7 +119,7 @@ it.each<[string, EffectParam, string[], number]>([
   expect(ticks.minor).toHaveLength(minor);
 });
 
-it('moves linked parameters by the same change, each within its range', () => {
+test('moves linked parameters by the same change, each within its range', () => {
   const values = { left: 0, right: 47, linked: true };
   expect(setLinkedValue(amplify, values, 'left', 3)).toEqual({ left: 3, right: 48, linked: true });
   const apart = { ...values, linked: false };

@@ -1,7 +1,7 @@
-import { expect, it, vi } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { compileDspModule, loadDsp } from './dsp';
 
-it('loads once, and tries again after a failure', async () => {
+test('loads once, and tries again after a failure', async () => {
   const fetched = vi.spyOn(globalThis, 'fetch').mockRejectedValueOnce(new TypeError('offline'));
   await expect(loadDsp()).rejects.toThrow('tried again');
   const dsp = await loadDsp();

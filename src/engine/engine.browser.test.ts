@@ -1,4 +1,4 @@
-import { afterEach, beforeEach, expect, it, type Mock, vi } from 'vitest';
+import { afterEach, beforeEach, expect, type Mock, test, vi } from 'vitest';
 import { cdp } from 'vitest/browser';
 import { AudioEngine, type EngineEvents } from './engine';
 import { sourceChunkFrames } from './mix/sources';
@@ -43,7 +43,7 @@ function next<Name extends keyof EngineEvents>(event: Name): Promise<EngineEvent
   return new Promise((resolve) => engine.once(event, (...args) => resolve(args)));
 }
 
-it('supplies the mixer around the playhead and takes back the rest', async () => {
+test('supplies the mixer around the playhead and takes back the rest', async () => {
   load();
   await engine.play();
   expect(indices('chunk', commands())).toEqual([0, 1, 2, 3, 4, 5]);
@@ -60,7 +60,7 @@ it('supplies the mixer around the playhead and takes back the rest', async () =>
   await expect.poll(() => indices('drop', commands()).length).toBeGreaterThan(0);
 });
 
-it('goes on being supplied where a hidden page holds its timers back', async () => {
+test('goes on being supplied where a hidden page holds its timers back', async () => {
   vi.useFakeTimers({ toFake: ['setInterval', 'setTimeout'] });
   load();
   const sent = commands();
@@ -72,7 +72,7 @@ it('goes on being supplied where a hidden page holds its timers back', async () 
   vi.useRealTimers();
 });
 
-it('plays to the end of its range, and says where that was', async () => {
+test('plays to the end of its range, and says where that was', async () => {
   load();
   await engine.play({ from: 1000.4, to: 6000 });
   expect(engine.position).toBeGreaterThanOrEqual(1000);
@@ -84,7 +84,7 @@ it('plays to the end of its range, and says where that was', async () => {
   expect(engine.position).toBe(6000);
 });
 
-it('is stopped by a stop that comes while the output opens, and joins two plays', async () => {
+test('is stopped by a stop that comes while the output opens, and joins two plays', async () => {
   load();
   const first = engine.play();
   expect(engine.playing).toBe(true);
@@ -103,7 +103,7 @@ it('is stopped by a stop that comes while the output opens, and joins two plays'
   expect(engine.rate).toBe(44100);
 });
 
-it('plays again after the system has interrupted the sound', async () => {
+test('plays again after the system has interrupted the sound', async () => {
   load();
   await engine.play();
   engine.stop();
@@ -115,7 +115,7 @@ it('plays again after the system has interrupted the sound', async () => {
   resume.mockRestore();
 });
 
-it('says when the device refuses the rate, and plays nevertheless', async () => {
+test('says when the device refuses the rate, and plays nevertheless', async () => {
   const told = next('notice');
   load({ sampleRate: 1000 });
   await engine.play();
@@ -123,7 +123,7 @@ it('says when the device refuses the rate, and plays nevertheless', async () => 
   expect(engine.playing).toBe(true);
 });
 
-it('records every frame, and keeps recording when another rate is to be played', async () => {
+test('records every frame, and keeps recording when another rate is to be played', async () => {
   const blocks: Float32Array[][] = [];
   engine.on('record-data', (channels) => blocks.push(channels));
   load();
@@ -149,7 +149,7 @@ it('records every frame, and keeps recording when another rate is to be played',
   expect([engine.input, input.stream.active]).toEqual([null, false]);
 });
 
-it('lets go of a device that opens after it was closed again', async () => {
+test('lets go of a device that opens after it was closed again', async () => {
   const opened = vi.spyOn(navigator.mediaDevices, 'getUserMedia');
   const opening = engine.openInput();
   engine.closeInput();
@@ -158,7 +158,7 @@ it('lets go of a device that opens after it was closed again', async () => {
   opened.mockRestore();
 });
 
-it('leaves nothing of an input in memory', async () => {
+test('leaves nothing of an input in memory', async () => {
   posted.mockRestore();
   const node = new WeakRef((await engine.openInput()).node);
   engine.closeInput();
@@ -169,7 +169,7 @@ it('leaves nothing of an input in memory', async () => {
   await expect.poll(isInMemory).toBe(false);
 });
 
-it('keeps some input in hand, so that a recording has sound from its first sample on', async () => {
+test('keeps some input in hand, so that a recording has sound from its first sample on', async () => {
   const device = new AudioContext({ sampleRate: rate });
   const tone = new ConstantSourceNode(device);
   const output = new MediaStreamAudioDestinationNode(device);

@@ -1,9 +1,9 @@
-import { expect, it, vi } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { AudioEngine } from './engine';
 import { makeChannel, makeClip, makeTrack } from './mix/test-graph';
 import type { MixerCommand } from './threads/mixer-messages';
 
-it('says that effects could not be loaded, plays without them, and loads them with the next Play', async () => {
+test('says that effects could not be loaded, plays without them, and loads them with the next Play', async () => {
   const load = globalThis.fetch;
   const fetched = vi.spyOn(globalThis, 'fetch').mockImplementation((...call) => {
     return String(call[0]).includes('.wasm') ? Promise.reject(new TypeError('offline')) : load(...call);

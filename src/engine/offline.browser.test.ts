@@ -1,4 +1,4 @@
-import { expect, it, vi } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import type { ChainEntry } from './mix/chain';
 import type { MixGraph } from './mix/graph';
 import type { SourceMap } from './mix/sources';
@@ -14,7 +14,7 @@ function onePlaying(length: number): [MixGraph, SourceMap] {
   return [graph, new Map([['a', [constant(0.5, length)]]])];
 }
 
-it('is in time, however late its effects are', async () => {
+test('is in time, however late its effects are', async () => {
   const step = makeChannel(20_000, (frame) => (frame < 9000 ? 0 : 0.5));
   const limiter = { key: 'a', kind: 30, params: [0, 0, 5, 80, 1, 0], enabled: true };
   const graph = { rate, tracks: [makeTrack({ clips: [makeClip({ length: 20_000 })], fx: [limiter] })] };
@@ -22,7 +22,7 @@ it('is in time, however late its effects are', async () => {
   expect([samples[8899], samples[8900], samples[19_899], samples[19_900]]).toEqual([0, 0.5, 0.5, 0]);
 });
 
-it('begins with what still rings there', async () => {
+test('begins with what still rings there', async () => {
   const [graph, sources] = onePlaying(20_000);
   const delay = { key: 'a', kind: 60, params: [50, 100, 0, 50, 100, 0], enabled: true, tail: 2400 };
   const delayed = { ...graph, master: { fx: [delay] } };
@@ -30,7 +30,7 @@ it('begins with what still rings there', async () => {
   expect([samples[0], samples[3399], samples[3400]]).toEqual([0.5, 0.5, 0]);
 });
 
-it('fails where an effect cannot run, and renders on', async () => {
+test('fails where an effect cannot run, and renders on', async () => {
   const [graph, sources] = onePlaying(1000);
   const unknown: ChainEntry = { key: 'a', kind: 9999, params: [], enabled: true };
   const broken = { ...graph, master: { fx: [unknown] } };
@@ -39,7 +39,7 @@ it('fails where an effect cannot run, and renders on', async () => {
   expect([left[999], left[1000]]).toEqual([0.5, 0]);
 });
 
-it('is cancelled before it starts and while it runs, beside others that go on', async () => {
+test('is cancelled before it starts and while it runs, beside others that go on', async () => {
   const [graph, sources] = onePlaying(1e9);
   const options = { end: 1e9, onData: () => undefined };
   await expect(renderGraph(graph, sources, { ...options, signal: AbortSignal.abort() })).rejects.toThrow(
@@ -58,7 +58,7 @@ it('is cancelled before it starts and while it runs, beside others that go on', 
   ]);
 });
 
-it('fails when its result cannot be taken', async () => {
+test('fails when its result cannot be taken', async () => {
   const [graph, sources] = onePlaying(100_000);
   const onData = vi.fn(() => {
     throw new Error('Disk full');
@@ -66,7 +66,7 @@ it('fails when its result cannot be taken', async () => {
   await expect(renderGraph(graph, sources, { end: 100_000, onData })).rejects.toThrow('Disk full');
 });
 
-it('sounds the same when several threads render a stretch each', async () => {
+test('sounds the same when several threads render a stretch each', async () => {
   const length = 1_500_000;
   const noise = makeChannel(length, (frame) => Math.sin(frame * frame));
   const clip = makeClip({ start: 777, length, fadeIn: 1_200_000 });

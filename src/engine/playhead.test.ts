@@ -1,4 +1,4 @@
-import { expect, it } from 'vitest';
+import { expect, test } from 'vitest';
 import type { PlayPath } from './mix/play-path';
 import { Playhead } from './playhead';
 
@@ -6,7 +6,7 @@ const loop: PlayPath = { to: null, loop: { start: 1000, end: 2000 } };
 const skip: PlayPath = { to: 5000, loop: null, skip: { start: 1000, end: 2000 } };
 
 /** One frame a second, so that times are frames. */
-it.each<[string, PlayPath, { from: number; seen?: number; jumped?: boolean }, number, number]>([
+test.each<[string, PlayPath, { from: number; seen?: number; jumped?: boolean }, number, number]>([
   ['moves on from where it was seen', { to: null, loop: null }, { from: 0, seen: 500 }, 100, 600],
   [
     'is not before the start while the first sound is on its way',

@@ -1,4 +1,4 @@
-import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { SampleChannel } from '../audio/samples';
 import type { App } from '../core/app';
 import { createEditorApp, openAudio } from '../waveform/commands/test-app';
@@ -17,7 +17,7 @@ afterEach(() => app.engine.closeInput());
 
 const toggle = () => app.commands.run('transport.meterInput');
 
-it('keeps the input open across recordings, until it is turned off', async () => {
+test('keeps the input open across recordings, until it is turned off', async () => {
   await toggle();
   expect(app.commands.isChecked('transport.meterInput')).toBe(true);
   openAudio(app, [SampleChannel.empty()]);
@@ -30,13 +30,13 @@ it('keeps the input open across recordings, until it is turned off', async () =>
   expect(meterInput).toHaveBeenLastCalledWith(false);
 });
 
-it('ends with its device', async () => {
+test('ends with its device', async () => {
   await toggle();
   app.engine.input!.stream.getAudioTracks()[0].dispatchEvent(new Event('ended'));
   expect([app.inputMetering, meterInput.mock.lastCall]).toEqual([false, [false]]);
 });
 
-it('follows the choice of another device', async () => {
+test('follows the choice of another device', async () => {
   await toggle();
   const first = app.engine.input;
   const section = buildDevicesSection(app);

@@ -1,4 +1,4 @@
-import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { AudioDocument } from '../audio/audio-document';
 import type { App } from '../core/app';
 import { createChannel, createEditorApp, openAudio } from '../waveform/commands/test-app';
@@ -27,7 +27,7 @@ const isIdle = () => expect.poll(() => app.recorder!.active).toBe(false);
 const ramp = (frame: number) => Math.fround(frame / (4 * rate));
 const sampleAt = (frame: number) => file.state.channels[0].toArray(frame, frame + 1)[0];
 
-it('records over the selection once playback has reached it, with the input open before', async () => {
+test('records over the selection once playback has reached it, with the input open before', async () => {
   app.prefs.set('prerollSeconds', 1);
   app.prefs.set('prerollCountdown', true);
   file.setSelection(rate / 2, rate);
@@ -45,7 +45,7 @@ it('records over the selection once playback has reached it, with the input open
   expect(sampleAt(0.75 * rate)).not.toBe(ramp(0.75 * rate));
 });
 
-it('rolls at least two seconds into a punch, which has no end without a selection', async () => {
+test('rolls at least two seconds into a punch, which has no end without a selection', async () => {
   file.setCursor(3 * rate);
   const rolling = app.commands.run('transport.punchRoll');
   await isRolling();
@@ -56,7 +56,7 @@ it('rolls at least two seconds into a punch, which has no end without a selectio
   expect(app.recording).toBe(true);
 });
 
-it.each([
+test.each([
   ['Record', () => app.commands.run('transport.record')],
   ['Punch and Roll', () => app.commands.run('transport.punchRoll')],
   ['Stop', () => app.commands.run('transport.stop')],

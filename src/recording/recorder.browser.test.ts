@@ -1,4 +1,4 @@
-import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
 import type { AudioDocument } from '../audio/audio-document';
 import type { App } from '../core/app';
 import { createMarker } from '../core/documents/markers';
@@ -47,7 +47,7 @@ const samples = (file: AudioDocument, start = 0, end?: number) => [
 const steps = (file: AudioDocument) => file.history.entries.map(({ label }) => label);
 
 describe('a recording', () => {
-  it('is in the file whole, at the cursor, as one step', async () => {
+  test('is in the file whole, at the cursor, as one step', async () => {
     const file = openRamp();
     const before = samples(file);
     file.setCursor(100);
@@ -61,7 +61,7 @@ describe('a recording', () => {
     expect(app.statusMessage).toMatch(/^Recorded \d+\.\d seconds$/);
   });
 
-  it('punches in over the selection and ends with it', async () => {
+  test('punches in over the selection and ends with it', async () => {
     const file = openRamp();
     const before = samples(file);
     file.setSelection(5000, 15_001);
@@ -75,7 +75,7 @@ describe('a recording', () => {
     expect(steps(file)).toEqual(['Open', 'Record']);
   });
 
-  it('is brought to the rate of its file while it comes in', async () => {
+  test('is brought to the rate of its file while it comes in', async () => {
     const file = openRamp({ sampleRate: 32_000 });
     openRamp();
     await app.recorder!.start({ document: file, replace: { start: 0, end: 16_000 } });
@@ -85,7 +85,7 @@ describe('a recording', () => {
     expect(samples(file, 16_000, 16_001)).toEqual([Math.fround(16_000 / 24_000)]);
   });
 
-  it('never hears its own file, and ends with the key that stops playback while that is in front', async () => {
+  test('never hears its own file, and ends with the key that stops playback while that is in front', async () => {
     openRamp();
     await record();
     openRamp();
@@ -98,7 +98,7 @@ describe('a recording', () => {
     expect([app.recording, app.engine.playing]).toEqual([false, false]);
   });
 
-  it('goes on when a marker is set, and ends with an undo', async () => {
+  test('goes on when a marker is set, and ends with an undo', async () => {
     const file = openRamp();
     await record();
     await expect.poll(() => steps(file).length).toBe(2);
@@ -124,7 +124,7 @@ describe('the input', () => {
     return streams;
   }
 
-  it('is asked for once by two hasty presses, and let go by a stop before it opens', async () => {
+  test('is asked for once by two hasty presses, and let go by a stop before it opens', async () => {
     openRamp();
     const streams = delayPermission();
     const starts = [record(), record()];
@@ -138,7 +138,7 @@ describe('the input', () => {
     expect(app.recording).toBe(true);
   });
 
-  it.each([
+  test.each([
     ['NotAllowedError', /^Microphone access was blocked/],
     ['NotFoundError', /^No microphone or audio input was found/],
     ['NotReadableError', /^The audio input is in use/],
@@ -150,7 +150,7 @@ describe('the input', () => {
     expect([app.recording, app.recorder!.active, steps(file)]).toEqual([false, false, ['Open']]);
   });
 
-  it('is the default one when the chosen device is missing', async () => {
+  test('is the default one when the chosen device is missing', async () => {
     app.prefs.set('inputDevice', 'unplugged');
     openRamp();
     await record();
@@ -173,20 +173,20 @@ describe('what was recorded is kept, and the user is told', () => {
     expect(app.engine.input).toBe(null);
   }
 
-  it('when the device is unplugged', async () => {
+  test('when the device is unplugged', async () => {
     const file = await startRecording();
     app.engine.input!.stream.getAudioTracks()[0].dispatchEvent(new Event('ended'));
     await idle();
     expectKept(file, /the audio input is gone/);
   });
 
-  it('when the file is closed', async () => {
+  test('when the file is closed', async () => {
     const file = await startRecording();
     await app.closeDocument(file, { force: true });
     expectKept(file, /"take.wav" is being closed/);
   });
 
-  it('when nothing comes in any more', async () => {
+  test('when nothing comes in any more', async () => {
     const file = await startRecording();
     const { context } = app.engine.input!.src as AudioNode & { context: AudioContext };
     await context.suspend();
@@ -197,7 +197,7 @@ describe('what was recorded is kept, and the user is told', () => {
     expectKept(file, /^No audio is coming in/);
   });
 
-  it('when there is no memory left', async () => {
+  test('when there is no memory left', async () => {
     const file = await startRecording();
     vi.spyOn(console, 'error').mockReturnValue();
     const append = vi.spyOn(TakeBuffer.prototype, 'append').mockImplementationOnce(() => {
@@ -210,7 +210,7 @@ describe('what was recorded is kept, and the user is told', () => {
     expectKept(file, /no memory left/);
   });
 
-  it('when its file has got another sample rate', async () => {
+  test('when its file has got another sample rate', async () => {
     const file = await startRecording();
     file.apply('Interpret', { ...file.state, sampleRate: 44_100 });
     await idle();
@@ -219,7 +219,7 @@ describe('what was recorded is kept, and the user is told', () => {
     expect(notices).toHaveLength(2);
   });
 
-  it('when a file with another rate is to be played, which has to wait', async () => {
+  test('when a file with another rate is to be played, which has to wait', async () => {
     const file = await startRecording();
     openRamp({ sampleRate: 44_100 });
     await app.play();
@@ -228,7 +228,7 @@ describe('what was recorded is kept, and the user is told', () => {
     expectKept(file, /^Recording goes on/);
   });
 
-  it('when a session is in front, whose own Record would start another recording', async () => {
+  test('when a session is in front, whose own Record would start another recording', async () => {
     const file = await startRecording();
     const recordSession = vi.fn();
     app.registerDocumentKind('session', { commands: { 'transport.record': { run: recordSession } } });

@@ -1,4 +1,4 @@
-import { expect, it } from 'vitest';
+import { expect, test } from 'vitest';
 import { blockFrames, type SampleChannel } from '../audio/samples';
 import { TakeBuffer } from './take-buffer';
 
@@ -7,7 +7,7 @@ const count = (from: number, frames: number) => Float32Array.from({ length: fram
 const counts = (channel: SampleChannel, from: number) =>
   channel.toArray().every((sample, i) => sample === from + i);
 
-it('keeps every frame once, and what it has handed out stays as it was', () => {
+test('keeps every frame once, and what it has handed out stays as it was', () => {
   const take = new TakeBuffer(1);
   const frames = 3 * blockFrames + 100;
   for (let at = 0; at < frames; at += 2048) take.append([count(at, Math.min(2048, frames - at))]);
@@ -19,7 +19,7 @@ it('keeps every frame once, and what it has handed out stays as it was', () => {
   expect(late.pieces[2].block).toBe(early.pieces[2].block);
 });
 
-it('drops the latency and what goes beyond the limit, across blocks', () => {
+test('drops the latency and what goes beyond the limit, across blocks', () => {
   const take = new TakeBuffer(1, { skip: 4800, limit: 1000 });
   const kept = [0, 2048, 4096, 6144].map((at) => take.append([count(at, 2048)]));
   expect(kept).toEqual([0, 0, 1000, 0]);
@@ -27,7 +27,7 @@ it('drops the latency and what goes beyond the limit, across blocks', () => {
   expect(counts(take.toChannels()[0], 4800)).toBe(true);
 });
 
-it.each([
+test.each([
   ['mono for stereo', [[0.5]], [[0.5], [0.5]]],
   ['stereo for mono', [[0.5], [-0.25]], [[0.125]]],
   ['stereo for three', [[0.5], [-0.25]], [[0.5], [-0.25], [-0.25]]],

@@ -1,4 +1,4 @@
-import { describe, expect, it } from 'vitest';
+import { describe, expect, test } from 'vitest';
 import { AudioDocument } from '../audio/audio-document';
 import { deleteRange } from '../audio/edits';
 import { SampleChannel } from '../audio/samples';
@@ -32,7 +32,7 @@ function record(place: { start: number; room?: number }) {
 }
 
 describe('a take in its document', () => {
-  it('grows as one step', () => {
+  test('grows as one step', () => {
     const { document, step, take, grow, audio, steps } = record({ start: 2 });
     for (let i = 0; i < 3; i++) grow(1);
     expect(document.cursor).toBe(5);
@@ -43,7 +43,7 @@ describe('a take in its document', () => {
     expect(document.length).toBe(10);
   });
 
-  it('overwrites its room and nothing else, and may run past the end', () => {
+  test('overwrites its room and nothing else, and may run past the end', () => {
     const punch = record({ start: 2, room: 3 });
     punch.grow(2);
     punch.grow(9);
@@ -53,7 +53,7 @@ describe('a take in its document', () => {
     expect(open.audio()).toEqual([-1, -2, -3, -4, -5, -6, -7, -8, 1, 2, 3, 4]);
   });
 
-  it('passes the filters that edits are held to, such as a selection by frequency', () => {
+  test('passes the filters that edits are held to, such as a selection by frequency', () => {
     const { document, grow, audio } = record({ start: 0, room: 1 });
     document.filters.push(() => null);
     grow(1);
@@ -62,7 +62,7 @@ describe('a take in its document', () => {
 });
 
 describe('a document that changes meanwhile', () => {
-  it.each([
+  test.each([
     ['inserted', { start: 2 }, [-1, -2, 1, 2, 3, 4, -3, -4, -5, -6, -7, -8, -9, -10]],
     ['punched in', { start: 2, room: 4 }, [-1, -2, 1, 2, 3, 4, -7, -8, -9, -10]],
   ])('keeps the marker, and the take goes on: %s', (_, place, expected) => {
@@ -77,7 +77,7 @@ describe('a document that changes meanwhile', () => {
     expect(steps()).toEqual(['Open', 'Record', 'Add Marker', 'Record']);
   });
 
-  it('gets the take back whole after an undo, also when that took back several steps', () => {
+  test('gets the take back whole after an undo, also when that took back several steps', () => {
     const { document, step, take, grow, audio } = record({ start: 2, room: 5 });
     grow(2);
     document.apply('Delete', deleteRange(document.state, 0, 1));
@@ -88,7 +88,7 @@ describe('a document that changes meanwhile', () => {
     expect(audio()).toEqual([-1, -2, 1, 2, 3, 4, -3, -4, -5, -6, -7, -8, -9, -10]);
   });
 
-  it('takes no audio of another rate', () => {
+  test('takes no audio of another rate', () => {
     const { document, step, take, grow } = record({ start: 2 });
     grow(2);
     document.apply('Interpret', { ...document.state, sampleRate: 44100 });

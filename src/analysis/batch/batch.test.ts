@@ -1,4 +1,4 @@
-import { describe, expect, it, test } from 'vitest';
+import { describe, expect, test } from 'vitest';
 import { AudioDocument } from '../../audio/audio-document';
 import { createState, samplesOf } from '../../audio/test-audio';
 import { cancellation } from '../../core/command';
@@ -69,7 +69,7 @@ describe('a run', () => {
     return { ...outcome, texts: outcome.items.map(({ status, message }) => `${status} ${message}`.trim()) };
   };
 
-  it('goes on after a failure', async () => {
+  test('goes on after a failure', async () => {
     const outcome = await run(async ({ name }, { onProgress }) => {
       onProgress(Number.NaN);
       if (name === 'b') throw new Error('No sound');
@@ -84,7 +84,7 @@ describe('a run', () => {
     expect(outcome.items.map(({ output }) => output)).toEqual(['a.wav', 'b.wav', 'c 2.wav']);
   });
 
-  it('ends with a cancellation, and keeps what was done', async () => {
+  test('ends with a cancellation, and keeps what was done', async () => {
     const cancelling = new AbortController();
     const byButton = await run(async ({ name }) => {
       if (name === 'b') cancelling.abort();
@@ -126,7 +126,7 @@ describe('a favorite', () => {
   const command = (id: string, args = {}) => favorite({ type: 'command', command: id, args });
   const surround = createState(...[0.1, 0.2, 0.3, 0.4, 0.5, 0.5].map((level) => [0, level]));
 
-  it('works on the whole file and keeps six channels', async () => {
+  test('works on the whole file and keeps six channels', async () => {
     const louder = await runFavoriteOnState(command('fx.normalizePeak', { peak: 0 }), surround);
     expect(samplesOf(louder).map(([, level]) => Number(level.toFixed(4)))).toEqual([
       0.2, 0.4, 0.6, 0.8, 1, 1,
@@ -135,7 +135,7 @@ describe('a favorite', () => {
     expect(await runFavoriteOnState(null, surround)).toBe(surround);
   });
 
-  it.each([
+  test.each([
     [command('edit.delete'), 'This favorite runs an editor command that Batch Process cannot run.'],
     [favorite({ type: 'effect', effect: 'gone', values: {} }), 'This effect is not available.'],
     [favorite({ type: 'sequence', steps: [] }), 'This favorite is damaged.'],
@@ -145,7 +145,7 @@ describe('a favorite', () => {
     if (problem) await expect(runFavoriteOnState(given, surround)).rejects.toThrow(problem);
   });
 
-  it('needs what only an open file has learned', async () => {
+  test('needs what only an open file has learned', async () => {
     const denoise = favorite({ type: 'effect', effect: 'noiseReduction', values: {} });
     await expect(runFavoriteOnState(denoise, surround)).rejects.toThrow(
       'Noise Reduction (process) needs a captured noise print, which a batch cannot provide.',

@@ -1,4 +1,4 @@
-import { describe, expect, it } from 'vitest';
+import { describe, expect, test } from 'vitest';
 import { makeDsp } from '../../../tests/built-dsp';
 import type { AudioDocument } from '../../audio/audio-document';
 import { SampleChannel } from '../../audio/samples';
@@ -47,7 +47,7 @@ describe('clicks', () => {
   const clicked = clean.slice();
   for (const at of places) for (let i = 0; i < 4; i++) clicked[at + i] += i % 2 ? 0.5 : -0.5;
 
-  it.each(['declicker', 'clickPop'])(
+  test.each(['declicker', 'clickPop'])(
     '%s lists each click once, also where two blocks meet',
     async (effect) => {
       const { problems } = await scan(effect, [clicked, clean]);
@@ -62,7 +62,7 @@ describe('clicks', () => {
     },
   );
 
-  it('tells how loud it is around a click of the Click/Pop Eliminator, and how long the click itself is', async () => {
+  test('tells how loud it is around a click of the Click/Pop Eliminator, and how long the click itself is', async () => {
     const { problems } = await scan('clickPop', [clicked]);
     for (const { db, core, level } of problems) {
       expect(db).toBeCloseTo(-11.9, 0);
@@ -71,7 +71,7 @@ describe('clicks', () => {
     }
   });
 
-  it.each([
+  test.each([
     ['declicked', (state, chosen) => declickProblems(state, chosen, { runner, oversample: 0.5 })],
     ['filled', (state, chosen) => fillGaps(state, chosen, { runner })],
     ['mended', (state, chosen) => fillGaps(state, chosen, { runner, oversample: 0.5 })],
@@ -125,7 +125,7 @@ describe('repairing what the DeClicker has found', () => {
     return { before: found, after: await actOnProblems(found, found.problems.filter(isChosen), { runner }) };
   }
 
-  it('takes from the list what is gone from all channels, and is not found again', async () => {
+  test('takes from the list what is gone from all channels, and is not found again', async () => {
     const { before, after } = await repair(() => true);
     expect(before.problems).toHaveLength(clicks.length + 1);
     expect(after.problems).toEqual(after.left);
@@ -141,7 +141,7 @@ describe('repairing what the DeClicker has found', () => {
     expect(placesOf((await scan('declicker', repaired)).problems)).toEqual(placesOf(after.problems));
   });
 
-  it('changes nothing where all may be strokes', async () => {
+  test('changes nothing where all may be strokes', async () => {
     const { before, after } = await repair(({ start, end }) => start < knock + 30 && end > knock);
     expect(after.state).toBe(before.state);
     expect(after.left).toHaveLength(1);
@@ -159,7 +159,7 @@ describe('clipping', () => {
   const dithered = (samples: Float32Array) =>
     in16Bits(samples.map((sample, i) => sample + (((i * 7919) % 101) / 101 - 0.5) / 32768));
 
-  it.each([
+  test.each([
     ['a clipped tone', sine(1.5), 200],
     ['one in 16 bits', in16Bits(sine(1.5)), 200],
     ['a quiet one', sine(1.5, 100, 0.05), 200],
@@ -173,11 +173,11 @@ describe('clipping', () => {
     }
   });
 
-  it('finds those of a dithered tone within a tolerance', async () => {
+  test('finds those of a dithered tone within a tolerance', async () => {
     expect((await scan('declipper', [dithered(sine(1.1, 400))])).problems).toHaveLength(800);
   });
 
-  it('restores the chosen runs, and lowers the scanned range once', async () => {
+  test('restores the chosen runs, and lowers the scanned range once', async () => {
     const clipped = sine(1.5);
     const { problems, info } = await scan('declipper', [clipped]);
     const values = { minRun: 3, method: 0, gain: -6 };
@@ -199,7 +199,7 @@ describe('silences', () => {
     Math.floor(i / rate) % 2 === 1 ? 0.5 * Math.sin((2 * Math.PI * 1000 * i) / rate) : 0;
   const samples = wave(5 * rate, tone);
 
-  it('are shortened, and what follows moves up with its markers', async () => {
+  test('are shortened, and what follows moves up with its markers', async () => {
     const { problems } = await scan('deleteSilence', [samples, samples]);
     const before = {
       ...createState(samples, samples),
@@ -220,7 +220,7 @@ describe('silences', () => {
     expect(placesOf(left)).toEqual(placesOf(others).map((place) => place.map((frame) => frame - first.end)));
   });
 
-  it('part the sounds that Mark Audio lists, in a selection too', async () => {
+  test('part the sounds that Mark Audio lists, in a selection too', async () => {
     const { problems } = await scan('markAudio', [samples], {}, rate);
     expect(problems).toMatchObject([{ id: 'audio1', start: rate }, { id: 'audio2', start: 141_120, end: 194_880 }]); // biome-ignore format: one a place
     expect(problems[1].level).toBeCloseTo(-6, 0);
@@ -233,12 +233,12 @@ describe('silences', () => {
   });
 });
 
-it('levels come channel by channel, for whole windows', async () => {
+test('levels come channel by channel, for whole windows', async () => {
   const { info } = await scan('levels', [new Float32Array(5000).fill(0.1), new Float32Array(5000)]);
   expect(info.dbs!.map(Math.round)).toEqual([-20, -20, -100, -100]);
 });
 
-it('hits that touch are one problem with the highest of each measure', () => {
+test('hits that touch are one problem with the highest of each measure', () => {
   const hits = [
     { start: 40, end: 44, channel: 0, level: 1, db: -30, core: 2 },
     { start: 20, end: 30, channel: 1, level: 3, db: -20, core: 2 },
@@ -250,13 +250,13 @@ it('hits that touch are one problem with the highest of each measure', () => {
   ]);
 });
 
-it('a block of nothing but clicks gives no more than there is room for', () => {
+test('a block of nothing but clicks gives no more than there is room for', () => {
   const samples = wave(524_288, (i) => (i % 6 === 0 ? 1 : 0) * ((i * 31) % 7));
   const found = diagnosticsOps.clicks(dsp, { samples, k: 2, disc: 2, maxRun: 2, oversample: 0 });
   expect(found.length).toBeLessThanOrEqual(3 * 65536);
   expect(diagnosticsOps.peak(dsp, { samples: new Float32Array() })).toBe(0);
 });
 
-it('an unknown diagnostic is refused', async () => {
+test('an unknown diagnostic is refused', async () => {
   await expect(scanDiagnostic({ effect: 'dehummer', values: {}, channels: [], rate, start: 0, end: 0, runner })).rejects.toThrow('Unknown diagnostic "dehummer".'); // biome-ignore format: one call
 });

@@ -1,4 +1,4 @@
-import { expect, it } from 'vitest';
+import { expect, test } from 'vitest';
 import { applyEffect } from '../../../dsp/effects/test-effect';
 import { distortion } from '../../effects/catalogue/distortion';
 import { normalizeValues } from '../../effects/values';
@@ -11,7 +11,7 @@ import {
   withHiddenPoints,
 } from './distortion-shapes';
 
-it.each([0, 1, 2, 3, 4, 5, 6])('draws curve %i as the kernel bends the sound', (kind) => {
+test.each([0, 1, 2, 3, 4, 5, 6])('draws curve %i as the kernel bends the sound', (kind) => {
   const steady = (level: number) => {
     const sound = new Float32Array(4000).fill(level);
     return applyEffect(distortion, { positive: kind, drive: 6 }, [sound])[0][2000];
@@ -21,7 +21,7 @@ it.each([0, 1, 2, 3, 4, 5, 6])('draws curve %i as the kernel bends the sound', (
   }
 });
 
-it('keeps what a narrow graph does not show', () => {
+test('keeps what a narrow graph does not show', () => {
   const gated = distortion.presets.find(({ name }) => name === 'Gated Fuzz')!.values.posCurve!;
   for (const dbRange of [-36, -48, -120]) {
     const axis = distortionAxis({ linearScale: false, dbRange });
@@ -32,7 +32,7 @@ it('keeps what a narrow graph does not show', () => {
   expect([-60, -54, -48].map((x) => drawnCurveAt(raised, x))).toEqual([-60, -40, -20]);
 });
 
-it('labels every second level from the top', () => {
+test('labels every second level from the top', () => {
   const labels = (values: object) =>
     distortionAxis({ ...distortion.defaults, ...values }).ticks.map(({ label }) => label);
   expect(labels({ dbRange: -100 })).toEqual(['-20', '', '-60', '']);
@@ -40,7 +40,7 @@ it('labels every second level from the top', () => {
   expect(labels({ linearScale: true })).toEqual(['0.75', '0.5', '0.25']);
 });
 
-it('has the other half follow while both are linked', () => {
+test('has the other half follow while both are linked', () => {
   const values = normalizeValues(distortion, { positive: 2, negative: 6, drive: 0 });
   const curve = distortionCurveFor(values, 'negative');
   expect(curve).toMatchObject({ mirrored: true, kind: 2, drawn: false });

@@ -1,14 +1,14 @@
-import { expect, it } from 'vitest';
+import { expect, test } from 'vitest';
 import { formatDurationText, parseDurationText } from './durations';
 
-it.each([
+test.each([
   [75.5, '1:15.500'],
   [3725, '1:02:05.000'],
   [59.9996, '1:00.000'],
   [-1, '0:00.000'],
 ])('writes %d s as %s', (seconds, text) => expect(formatDurationText(seconds)).toBe(text));
 
-it.each([
+test.each([
   ['1:30', 90],
   ['1:00:00', 3600],
   [' 12.5 s', 12.5],

@@ -1,4 +1,4 @@
-import { beforeEach, describe, expect, it } from 'vitest';
+import { beforeEach, describe, expect, test } from 'vitest';
 import { SampleChannel } from '../../audio/samples';
 import type { AudioState } from '../../audio/state';
 import { Prefs } from '../../core/prefs';
@@ -14,7 +14,7 @@ describe('the list of favorites', () => {
     prefs = new Prefs(null);
   });
 
-  it('begins with twenty, and a deleted one never comes back', () => {
+  test('begins with twenty, and a deleted one never comes back', () => {
     expect(listFavorites(prefs)).toHaveLength(20);
     deleteFavorite(prefs, 'seed-auto-heal');
     expect(prefs.values.favorites).toHaveLength(19);
@@ -23,7 +23,7 @@ describe('the list of favorites', () => {
     expect(listFavorites(prefs)).toHaveLength(19);
   });
 
-  it('is offered what an older version did not have, unless it holds the same under another name', () => {
+  test('is offered what an older version did not have, unless it holds the same under another name', () => {
     const denoise = { type: 'effect', effect: 'denoise', values: {} };
     prefs.values.favorites = [
       { id: 'seed-denoise-reduce-background-noise', name: 'Reduce', action: denoise },
@@ -35,7 +35,7 @@ describe('the list of favorites', () => {
     expect(names).not.toContain('Fade In');
   });
 
-  it('leaves out what a settings file got wrong', () => {
+  test('leaves out what a settings file got wrong', () => {
     const sequence = { type: 'sequence', steps: [{ type: 'command', command: 'fx.invert' }, null] };
     prefs.values.favorites = [null, { name: 'x' }, { id: 'a', name: 'A', action: sequence }];
     expect(listFavorites(prefs)).toEqual([]);
@@ -58,13 +58,13 @@ describe('steps', () => {
     select: where,
   });
 
-  it('go to the same share or the same time of another file', () => {
+  test('go to the same share or the same time of another file', () => {
     expect(resolveStepSelection({ ...select, mode: 'relative' }, 10 * rate, rate)).toEqual([120000, 240000]);
     expect(resolveStepSelection({ ...select, mode: 'absolute' }, 1.5 * 44100, 44100)).toEqual([44100, 66150]);
     expect(resolveStepSelection({ ...select, length: 0, mode: 'relative' }, 100, rate)).toEqual([0, 0]);
   });
 
-  it('hand their selection on in a batch', async () => {
+  test('hand their selection on in a batch', async () => {
     const faded = await run([
       command('fx.fadeIn', {}, { ...select, mode: 'relative' }),
       command('fx.normalizePeak', { peak: -3 }),
@@ -81,7 +81,7 @@ describe('steps', () => {
     expect((await run([command('edit.delete')], 1)).channels[0].length).toBe(rate);
   });
 
-  it('work on the channels that they were recorded on', async () => {
+  test('work on the channels that they were recorded on', async () => {
     const stereo = { ...state(1), channels: [...state(1).channels, ...state(1).channels] };
     const firstFrames = async (step: FavoriteStep) =>
       (await runBatchSteps([step], stereo)).channels.map((channel) => channel.toArray(0, 1)[0]);
@@ -92,7 +92,7 @@ describe('steps', () => {
     expect(mono.channels[0].toArray(0, 1)[0]).toBe(-0.5);
   });
 
-  it('run what favorites can hold, and nothing else', async () => {
+  test('run what favorites can hold, and nothing else', async () => {
     await expect(run([command('file.closeAll')])).rejects.toThrow('Batch Process cannot run');
   });
 });

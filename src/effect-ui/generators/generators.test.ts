@@ -1,4 +1,4 @@
-import { describe, expect, it } from 'vitest';
+import { describe, expect, test } from 'vitest';
 import { makeDsp } from '../../../tests/built-dsp';
 import { noiseSpectrum, synthesizeNoise } from './noise';
 import { synthesizeTone, type ToneSpec } from './tone';
@@ -20,7 +20,7 @@ const mean = (samples: Float32Array) => samples.reduce((sum, sample) => sum + sa
 const peak = (samples: Float32Array) => samples.reduce((most, sample) => Math.max(most, Math.abs(sample)), 0);
 
 describe('tones', () => {
-  it('are where they should be, to the sample', () => {
+  test('are where they should be, to the sample', () => {
     const samples = synthesizeTone(tone);
     expect(samples[27]).toBeCloseTo(0.501125, 6);
     expect(peak(samples)).toBeCloseTo(0.501187, 5);
@@ -30,7 +30,7 @@ describe('tones', () => {
     expect(mean(pulses)).toBeCloseTo(-0.20095, 4);
   });
 
-  it('leave out what lies above half the rate, and glide by octaves or by Hertz', () => {
+  test('leave out what lies above half the rate, and glide by octaves or by Hertz', () => {
     const high = { ...tone, components: [0.5, 0.5], multipliers: [1, 64] };
     expect(peak(synthesizeTone(high))).toBeCloseTo(0.501187 / 2, 4);
     expect(peak(synthesizeTone({ ...tone, components: [0, 0] }))).toBe(0);
@@ -49,7 +49,7 @@ describe('tones', () => {
 describe('noise', () => {
   const spec = { frames: rate, channels: 2, volumeDb: -6 } as const;
 
-  it('is the same at every call, as loud as it says, and related as its style says', () => {
+  test('is the same at every call, as loud as it says, and related as its style says', () => {
     const [left, right] = synthesizeNoise({ ...spec, seed: 5 });
     expect(synthesizeNoise({ ...spec, seed: 5 })[1]).toEqual(right);
     expect(right).not.toEqual(left);
@@ -60,7 +60,7 @@ describe('noise', () => {
     expect(later.subarray(24)).toEqual(first.subarray(0, rate - 24));
   });
 
-  it('has the spectrum of its colour', () => {
+  test('has the spectrum of its colour', () => {
     const dsp = makeDsp();
     const slope = (color: 'white' | 'pink' | 'brown') => {
       const { freqs, db } = noiseSpectrum(dsp, { color, intensity: 1, rate });

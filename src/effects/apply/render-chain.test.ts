@@ -1,4 +1,4 @@
-import { expect, it } from 'vitest';
+import { expect, test } from 'vitest';
 import { sine } from '../../../dsp/effects/test-effect';
 import type { ChainEntry } from '../../engine/mix/chain';
 import { EffectChain } from '../../engine/mix/effect-chain';
@@ -10,7 +10,7 @@ const half = 20 * Math.log10(0.5);
 const quieter: ChainEntry = { key: 'a', kind: 1, params: [half, half, 1], enabled: true };
 const plain = { type: 'chain' as const, chain: { fx: [quieter] }, tail: 0 };
 
-it.each([1, 2, 6])('keeps each of %i channels apart', async (count) => {
+test.each([1, 2, 6])('keeps each of %i channels apart', async (count) => {
   const channels = Array.from({ length: count }, (_, c) => sine(300 + 100 * c, -6, 1000));
   const range = makeRange(channels);
   await renderChain(range, plain);
@@ -20,7 +20,7 @@ it.each([1, 2, 6])('keeps each of %i channels apart', async (count) => {
   expect(range.progress.at(-1)).toBe(1);
 });
 
-it('gives audio in time with the range, and what rings on', async () => {
+test('gives audio in time with the range, and what rings on', async () => {
   const limiter = { key: 'a', kind: 30, params: [0, 0, 5, 80, 1, 0], enabled: true };
   const step = Float32Array.from({ length: 5000 }, (_, i) => (i < 900 ? 0 : 0.5));
   const range = makeRange([step]);
@@ -31,7 +31,7 @@ it('gives audio in time with the range, and what rings on', async () => {
   ]);
 });
 
-it('sounds as the chain does live, with its latency, blends and routes', async () => {
+test('sounds as the chain does live, with its latency, blends and routes', async () => {
   const limiter: ChainEntry = { key: 'a', kind: 30, params: [-9, 0, 5, 80, 1, 0], enabled: true, mix: 0.6 };
   const route = { in: [1, 0], out: [0, 1] } satisfies ChainEntry['route'];
   const compressor: ChainEntry = { key: 'b', kind: 31, params: [-20, 4, 1, 30], enabled: true, route };
@@ -59,7 +59,7 @@ it('sounds as the chain does live, with its latency, blends and routes', async (
   }
 });
 
-it('leaves channels alone that nobody wants', async () => {
+test('leaves channels alone that nobody wants', async () => {
   const channels = [1, 2, 3].map((level) => new Float32Array(10).fill(level / 4));
   const range = makeRange(channels, { selected: [false, true, false] });
   await renderChain(range, plain);
@@ -67,7 +67,7 @@ it('leaves channels alone that nobody wants', async () => {
   expect(range.made()[2]).toHaveLength(0);
 });
 
-it('fails where an effect cannot run', async () => {
+test('fails where an effect cannot run', async () => {
   const range = makeRange([new Float32Array(10)]);
   const chain = { fx: [{ ...quieter, kind: 9999 }] };
   await expect(renderChain(range, { ...plain, chain })).rejects.toThrow('Unknown effect kind 9999');

@@ -1,4 +1,4 @@
-import { expect, it } from 'vitest';
+import { expect, test } from 'vitest';
 import { SampleChannel } from '../../audio/samples';
 import type { AudioState } from '../../audio/state';
 import { amplify } from '../catalogue/amplify';
@@ -13,7 +13,7 @@ function makeState(levels: readonly number[], length = 100_000): AudioState {
   return { sampleRate: 48000, channels, markers: [], meta: {} };
 }
 
-it('changes the range in the channels that are on, and shares all other audio', async () => {
+test('changes the range in the channels that are on, and shares all other audio', async () => {
   const state = makeState([0.1, 0.2, 0.3, 0.4, 0.5, 0.6], 300_000);
   const progress: number[] = [];
   const mask = [true, true, true, true, false, true];
@@ -36,7 +36,7 @@ it('changes the range in the channels that are on, and shares all other audio', 
   expect(progress.at(-1)).toBe(1);
 });
 
-it('has no echo of where the sound of the range broke off', async () => {
+test('has no echo of where the sound of the range broke off', async () => {
   const [start, end, delayed] = [0, 10_000, 4800];
   const options = {
     def: echo,
@@ -54,7 +54,7 @@ it('has no echo of where the sound of the range broke off', async () => {
   expect(await steepest(240)).toBeLessThan(0.002);
 });
 
-it('leads a stereo file through the effect as the route says', async () => {
+test('leads a stereo file through the effect as the route says', async () => {
   const state = makeState([0.1, 0.2], 100);
   const route = { in: [1, 0] as [number, number], out: [-1, 0] as [number, number] };
   const options = { def: amplify, values: { left: 20 }, state, start: 0, end: 100, route };
@@ -63,20 +63,20 @@ it('leads a stereo file through the effect as the route says', async () => {
   expect(channels[1].toArray()[50]).toBeCloseTo(2);
 });
 
-it('measures no channel that keeps its old audio', async () => {
+test('measures no channel that keeps its old audio', async () => {
   const state = makeState([0.25, 0.5], 100);
   const route = { in: [0, 1] as [number, number], out: [0, -1] as [number, number] };
   const { channels } = (await renderEffect({ def: normalize, state, start: 0, end: 100, route })).state;
   expect(channels.map((channel) => channel.toArray()[50])).toEqual([1, 0.5]);
 });
 
-it('stretches clips between the steps of the slider', async () => {
+test('stretches clips between the steps of the slider', async () => {
   const { channels } = makeState([0.5], 48_000);
   const stretched = await runProcess(stretchPitch, channels, 48000, { values: { stretch: 93.75 } });
   expect(stretched.channels[0].length).toBe(45_000);
 });
 
-it('stops at once when it is cancelled', async () => {
+test('stops at once when it is cancelled', async () => {
   const cancelling = new AbortController();
   const options = { def: amplify, state: makeState([0, 0], 5e6), start: 0, end: 5e6 };
   const cancelled = renderEffect({
@@ -87,7 +87,7 @@ it('stops at once when it is cancelled', async () => {
   await expect(cancelled).rejects.toThrow('Cancelled');
 });
 
-it('says what cannot be applied', async () => {
+test('says what cannot be applied', async () => {
   const state = makeState([0], 10);
   const nothing = { ...amplify, id: 'nothing', name: 'Nothing', kind: null };
   await expect(renderEffect({ def: amplify, state, start: 5, end: 5 })).rejects.toThrow('There is no audio');

@@ -1,4 +1,4 @@
-import { expect, it } from 'vitest';
+import { expect, test } from 'vitest';
 import { SampleChannel } from '../../audio/samples';
 import type { AudioState } from '../../audio/state';
 import { createMarker } from '../../core/documents/markers';
@@ -14,7 +14,7 @@ const state: AudioState = {
 };
 const samplesOf = ({ channels }: AudioState) => channels.map((each) => [...each.toArray()]);
 
-it.each<[string, SampleChannel[], boolean[] | null, number, number[][]]>([
+test.each<[string, SampleChannel[], boolean[] | null, number, number[][]]>([
   [
     'mixes a tail into what follows, as far as the file goes',
     [channel(5, 5, 3, 2, 1)],
@@ -59,13 +59,13 @@ it.each<[string, SampleChannel[], boolean[] | null, number, number[][]]>([
   expect(samplesOf(spliceRendered(state, 3, 5, rendered, mask, { tail }))).toEqual(expected);
 });
 
-it('leaves channels alone that were not processed', () => {
+test('leaves channels alone that were not processed', () => {
   const six = { ...state, channels: [...state.channels, channel(3, 3, 3, 3, 3, 3)] };
   const spliced = spliceRendered(six, 0, 6, state.channels.toReversed());
   expect(samplesOf(spliced).map(([first]) => first)).toEqual([2, 1, 3]);
 });
 
-it.each<[string, [start: number, end: number], number, [number, number][], number[]]>([
+test.each<[string, [start: number, end: number], number, [number, number][], number[]]>([
   ['behind the range move on', [0, 2], 4, [], [4, 6, 2]],
   ['in stretched audio keep their share of the way', [0, 6], 12, [], [4, 8, 4]],
   [
@@ -89,7 +89,7 @@ it.each<[string, [start: number, end: number], number, [number, number][], numbe
   expect([moved[0].start, moved[1].start, moved[2].duration]).toEqual([first, second, duration]);
 });
 
-it('gives each nameless marker the next free name', () => {
+test('gives each nameless marker the next free name', () => {
   const marked = addEffectMarkers(state, 2, [{ start: 1 }, {}]);
   expect(marked.markers.map(({ name, start }) => [name, start])).toEqual([
     ['Marker 03', 2],
@@ -98,7 +98,7 @@ it('gives each nameless marker the next free name', () => {
   ]);
 });
 
-it('fades out a tail that still sounds where it is cut, but keeps what it ends with', () => {
+test('fades out a tail that still sounds where it is cut, but keeps what it ends with', () => {
   const silent = { ...state, channels: [SampleChannel.silence(10_000)] };
   const ringing = channel(...new Array<number>(9000).fill(1));
   const [sound] = samplesOf(spliceRendered(silent, 0, 1000, [ringing], null, { tail: 8000 }));

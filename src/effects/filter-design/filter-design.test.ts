@@ -1,4 +1,4 @@
-import { describe, expect, it } from 'vitest';
+import { describe, expect, test } from 'vitest';
 import {
   besselPrototype,
   biquadDbAt,
@@ -26,7 +26,7 @@ import {
 const rate = 48000;
 
 describe('filter sections', () => {
-  it.each([
+  test.each([
     { name: 'bell', section: peakBiquad(rate, 1000, 1, 12), levels: { 500: 3.93, 1000: 12, 2000: 3.96 } },
     {
       name: 'proportional bell',
@@ -56,7 +56,7 @@ describe('filter sections', () => {
     }
   });
 
-  it('builds steep filters that fall by 6 dB an octave and order', () => {
+  test('builds steep filters that fall by 6 dB an octave and order', () => {
     const lengths = [0, 1, 3, 8, 12].map((order) => butterworthCascade(rate, 1000, order, true).length);
     expect(lengths).toEqual([1, 1, 2, 4, 4]);
     for (const order of [1, 3, 8]) {
@@ -67,7 +67,7 @@ describe('filter sections', () => {
     }
   });
 
-  it('knows filters by many names', () => {
+  test('knows filters by many names', () => {
     const names = ['LS', 'High-Shelf', 'LP', 'lowcut', 'High Cut', 'band stop', 'BP', 'Bell'];
     expect(names.map(normalizeFilterType)).toEqual([
       'lowshelf',
@@ -86,7 +86,7 @@ describe('filter sections', () => {
 });
 
 describe('Scientific Filter', () => {
-  it.each([
+  test.each([
     {
       name: 'Butterworth',
       values: { type: 0, mode: 0, order: 5 },
@@ -116,7 +116,7 @@ describe('Scientific Filter', () => {
     );
   });
 
-  it('delays what a Bessel filter passes by one time', () => {
+  test('delays what a Bessel filter passes by one time', () => {
     const delays = (type: number) =>
       groupDelayMs(designScientificFilter({ type, order: 8 }, rate), [50, 500, 900], rate);
     const [low, middle, edge] = delays(2);
@@ -133,7 +133,7 @@ describe('Scientific Filter', () => {
     expect(besselPrototype(3).real).toBeCloseTo(-1.3227, 4);
   });
 
-  it('finds the order that a transition needs, and the transition that an order has', () => {
+  test('finds the order that a transition needs, and the transition that an order has', () => {
     const goal = { type: 0, mode: 0, cutoff: 1000, highCutoff: 4000, transition: 1000, stopAtten: 40 };
     const { order, met } = minimumFilterOrder(goal, rate);
     expect({ order, met }).toEqual({ order: 7, met: true });
@@ -155,13 +155,13 @@ describe('graphic equalizer', () => {
       at,
     );
 
-  it('follows the sliders', () => {
+  test('follows the sliders', () => {
     const smile = [5, 5, 2.8, 1.3, 0.3, 0, 0.3, 1.3, 2.8, 5];
     const levels = responseOf(correctGraphicEqGains(smile, octaves, q, rate));
     smile.forEach((level, i) => expect(Math.abs(levels[i] - level)).toBeLessThan(0.1));
   });
 
-  it('stays near them where its sections reach their limits', () => {
+  test('stays near them where its sections reach their limits', () => {
     const gains = correctGraphicEqGains([0, 0, 0, 0, 0, 12, 0, 0, 0, 0], octaves, q, rate);
     expect(Math.min(...gains)).toBeGreaterThanOrEqual(-6);
     const levels = responseOf(gains);
@@ -170,7 +170,7 @@ describe('graphic equalizer', () => {
     expect(Math.max(levels[4], levels[6])).toBeLessThan(1.5);
   });
 
-  it('leaves out the bands at the end of the spectrum', () => {
+  test('leaves out the bands at the end of the spectrum', () => {
     const gains = correctGraphicEqGains([0, 0, 0, 0, 0, 0, 0, 0, 6, 6], octaves, q, 32000);
     expect(gains[9]).toBe(0);
     expect(responseOf(gains, 32000)[8]).toBeCloseTo(6, 1);
@@ -178,7 +178,7 @@ describe('graphic equalizer', () => {
 });
 
 describe('drawn curves', () => {
-  it('interpolates over frequency as the ear hears it, or plainly', () => {
+  test('interpolates over frequency as the ear hears it, or plainly', () => {
     const points = [
       { f: 10000, g: -20 },
       { f: 100, g: 0 },
@@ -190,7 +190,7 @@ describe('drawn curves', () => {
     expect(curveGainAt([], 1000)).toBe(0);
   });
 
-  it('bends a transfer curve smoothly without swinging over', () => {
+  test('bends a transfer curve smoothly without swinging over', () => {
     const points = [
       { x: -60, y: -60 },
       { x: -30, y: -20 },

@@ -1,4 +1,4 @@
-import { describe, expect, it } from 'vitest';
+import { describe, expect, test } from 'vitest';
 import { listLoadedImpulses, storeLoadedImpulse } from './loaded-impulses';
 import { loadedImpulseIndex, reverbImpulseBlob, reverbImpulseLength } from './reverb-impulse';
 import { type ImpulseValues, impulseLength, xorshiftNoise } from './rooms';
@@ -11,7 +11,7 @@ const channelsOf = (ir: Float32Array) => {
 };
 const energyOf = (samples: Float32Array) => samples.reduce((sum, sample) => sum + sample * sample, 0);
 
-it('draws the same noise everywhere', () => {
+test('draws the same noise everywhere', () => {
   const noise = xorshiftNoise(2654387309);
   expect([noise(), noise(), noise()].map((x) => x.toFixed(8))).toEqual([
     '-0.00890557',
@@ -21,7 +21,7 @@ it('draws the same noise everywhere', () => {
 });
 
 describe('rooms', () => {
-  it('fall silent at the pace that they state, and end at 0', () => {
+  test('fall silent at the pace that they state, and end at 0', () => {
     const { id, ir } = reverbImpulseBlob(hall, rate);
     expect([id, ir.length]).toEqual(['21:1ivai31', 291841]);
     const channels = channelsOf(ir);
@@ -34,13 +34,13 @@ describe('rooms', () => {
     expect(level(0.5) - level(1.5)).toBeLessThan(60 / 2.6 + 3);
   });
 
-  it('have their limits', () => {
+  test('have their limits', () => {
     expect(impulseLength({ ...hall, impulse: 4, roomSize: 200 }, rate)).toBe(6 * rate);
     expect(impulseLength({ ...hall, impulse: 7, roomSize: 10 }, rate)).toBe(4056);
   });
 });
 
-it('are made once for as long as a graph plays them, however many there are', () => {
+test('are made once for as long as a graph plays them, however many there are', () => {
   const playAll = () =>
     [10, 11, 12, 13, 14, 15].map((roomSize) => reverbImpulseBlob({ ...hall, roomSize }, rate).ir);
   const playing = playAll();
@@ -51,19 +51,19 @@ describe('files', () => {
   const step = (length: number) => new Float32Array(length).fill(0.5);
   const values = { ...hall, impulse: loadedImpulseIndex, dampHF: 0, impulseName: 'ir.wav' };
 
-  it('sound as the Large Hall until they are loaded', () => {
+  test('sound as the Large Hall until they are loaded', () => {
     expect(reverbImpulseBlob(values, rate).id).toBe(reverbImpulseBlob({ ...hall, dampHF: 0 }, rate).id);
     expect(reverbImpulseLength(values, rate)).toBe(impulseLength(hall, rate));
   });
 
-  it('are read at their own rate, and stretched by the room size', () => {
+  test('are read at their own rate, and stretched by the room size', () => {
     storeLoadedImpulse('ir.wav', { rate: 96000, channels: [step(9601)] });
     const { ir } = reverbImpulseBlob(values, rate);
     expect([ir.length, ir[0], energyOf(ir.subarray(1)).toFixed(3)]).toEqual([4801, 1, '1.000']);
     expect(reverbImpulseBlob({ ...values, roomSize: 200 }, rate).ir).toHaveLength(9601);
   });
 
-  it('are told apart when they have the same name', () => {
+  test('are told apart when they have the same name', () => {
     const first = reverbImpulseBlob(values, rate);
     storeLoadedImpulse('ir.wav', { rate, channels: [step(100)] });
     const second = reverbImpulseBlob(values, rate);
@@ -71,7 +71,7 @@ describe('files', () => {
     expect(second.ir).toHaveLength(100);
   });
 
-  it('are found by names longer than a parameter, however many came since', () => {
+  test('are found by names longer than a parameter, however many came since', () => {
     const long = `${'x'.repeat(250)}.wav`;
     for (const name of [long, 'a', 'b', 'c', 'd']) storeLoadedImpulse(name, { rate, channels: [step(10)] });
     expect(listLoadedImpulses().slice(0, 5)).toEqual(['d', 'c', 'b', 'a', long.slice(0, 200)]);

@@ -1,4 +1,4 @@
-import { expect, it } from 'vitest';
+import { expect, test } from 'vitest';
 import { dopplerShifter } from '../catalogue/doppler-shifter';
 import { type DopplerPath, dopplerPitchRatio, dopplerPosition } from '../doppler-path';
 import { runOver } from '../test-range';
@@ -7,7 +7,7 @@ import { normalizeValues } from '../values';
 const values = normalizeValues(dopplerShifter, dopplerShifter.presets[0].values);
 const car = values as unknown as DopplerPath;
 
-it('passes in front of the listener, higher before and lower after', () => {
+test('passes in front of the listener, higher before and lower after', () => {
   expect(dopplerPosition(car, 1.6)).toEqual({ x: expect.closeTo(0), y: expect.closeTo(6) });
   expect(dopplerPosition(car, 0).x).toBeCloseTo(-40);
   expect(dopplerPitchRatio(car, 0.5)).toBeGreaterThan(1.05);
@@ -16,7 +16,7 @@ it('passes in front of the listener, higher before and lower after', () => {
   expect(dopplerPosition(orbit, Math.PI / 4)).toEqual({ x: expect.closeTo(3), y: expect.closeTo(0) });
 });
 
-it('gives every channel back as long as it was', async () => {
+test('gives every channel back as long as it was', async () => {
   const noise = Float32Array.from({ length: 600_000 }, (_, i) => Math.sin(i * i));
   const { channels } = await runOver(dopplerShifter, [noise, noise]);
   expect(channels.map((samples) => samples.length)).toEqual([600_000, 600_000]);

@@ -1,4 +1,4 @@
-import { describe, expect, it } from 'vitest';
+import { describe, expect, test } from 'vitest';
 import { dcOffset } from '../catalogue/dc-offset';
 import { fadeEnvelope, gainEnvelope } from '../catalogue/level-envelopes';
 import { normalize } from '../catalogue/normalize';
@@ -11,7 +11,7 @@ const rounded = (samples: Float32Array) =>
   Array.from(samples, (sample) => Math.round(sample * 1000) / 1000 + 0);
 
 describe('Normalize', () => {
-  it.each<[string, Record<string, unknown>, number[][]]>([
+  test.each<[string, Record<string, unknown>, number[][]]>([
     [
       'keeps the balance',
       { unit: 0, targetDb: 0 },
@@ -50,17 +50,17 @@ describe('Normalize', () => {
     expect(progress.at(-1)).toBe(1);
   });
 
-  it('leaves silence silent', async () => {
+  test('leaves silence silent', async () => {
     expect((await runOver(normalize, [new Float32Array(3)])).channels[0]).toEqual(new Float32Array(3));
   });
 
-  it('measures the channels that are on', async () => {
+  test('measures the channels that are on', async () => {
     const { channels } = await runOver(normalize, [left, right], {}, { selected: [false, true] });
     expect(channels.map(rounded)).toEqual([[], [1, 0, 1, 0]]);
   });
 });
 
-it('takes the offset out of each channel', async () => {
+test('takes the offset out of each channel', async () => {
   const long = Float32Array.from({ length: 600_000 }, (_, i) => 0.25 + 0.5 * Math.sin(i));
   const { channels } = await runOver(dcOffset, [long]);
   expect(channels[0].reduce((sum, sample) => sum + sample, 0) / long.length).toBeCloseTo(0, 6);
@@ -69,7 +69,7 @@ it('takes the offset out of each channel', async () => {
 describe('envelopes', () => {
   const ones = new Float32Array(5).fill(1);
 
-  it.each<[string, ReturnType<typeof envelope>, number, number[]]>([
+  test.each<[string, ReturnType<typeof envelope>, number, number[]]>([
     ['run straight', envelope([0, 0], [1, 1]), 0, [0, 0.25, 0.5, 0.75, 1]],
     ['hold their ends', envelope([0.25, 0.5], [0.75, 1]), 0, [0.5, 0.5, 0.75, 1, 1]],
     ['jump', envelope([0, 0], [0.5, 0], [0.5, 1], [1, 1]), 0, [0, 0, 0, 1, 1]],
@@ -80,7 +80,7 @@ describe('envelopes', () => {
     expect(rounded(channels[0])).toEqual(expected);
   });
 
-  it('raise the level up to four times', async () => {
+  test('raise the level up to four times', async () => {
     const { channels } = await runOver(gainEnvelope, [ones], { envelope: envelope([0, 9], [1, -1]) });
     expect(rounded(channels[0])).toEqual([4, 3, 2, 1, 0]);
   });

@@ -1,4 +1,4 @@
-import { describe, expect, it } from 'vitest';
+import { describe, expect, test } from 'vitest';
 import { sine } from '../../../dsp/effects/test-effect';
 import { clickPopEliminator, declicker } from '../catalogue/click-repair';
 import { declipper } from '../catalogue/declipper';
@@ -15,19 +15,19 @@ const largestError = (a: Float32Array, b: Float32Array) =>
   a.reduce((most, sample, i) => Math.max(most, Math.abs(sample - b[i])), 0);
 
 describe.each([declicker, clickPopEliminator])('$name', (effect) => {
-  it('leaves clean audio as it is', async () => {
+  test('leaves clean audio as it is', async () => {
     const { channels, progress } = await runOver(effect, [tone, tone]);
     expect(channels.map((samples) => largestError(samples, tone))).toEqual([0, 0]);
     expect(progress.at(-1)).toBe(1);
   });
 
-  it('repairs clicks, also where two pieces meet', async () => {
+  test('repairs clicks, also where two pieces meet', async () => {
     const { channels } = await runOver(effect, [clicked]);
     expect(largestError(channels[0], tone)).toBeLessThan(0.01);
   });
 });
 
-it('lowers what it declips, and leaves silence', async () => {
+test('lowers what it declips, and leaves silence', async () => {
   const { channels } = await runOver(declipper, [tone.subarray(0, 9999), new Float32Array(9999)], {
     gain: -6,
   });

@@ -1,4 +1,4 @@
-import { expect, it } from 'vitest';
+import { expect, test } from 'vitest';
 import { levelAt, pinkNoise, sine } from '../../../dsp/effects/test-effect';
 import { soundRemover } from '../catalogue/sound-remover';
 import { effectParamVector } from '../chain-entry';
@@ -18,12 +18,12 @@ async function learn(samples: Float32Array): Promise<SoundModel> {
 const whistle = sine(3000, -20, rate);
 const model = await learn(whistle);
 
-it('learns an example in mono', () => {
+test('learns an example in mono', () => {
   expect(model).toMatchObject({ rate, seconds: 1, bases: { fft: 2048, k: 2, learnIters: 100 } });
   expect(model.bases.w).toHaveLength(2 * 1025);
 });
 
-it('takes the sound out of others, also where two pieces meet', async () => {
+test('takes the sound out of others, also where two pieces meet', async () => {
   const length = 560_000;
   const noise = pinkNoise(length);
   const whistling = sine(3000, -20, length);
@@ -40,6 +40,6 @@ it('takes the sound out of others, also where two pieces meet', async () => {
   }
 });
 
-it('needs to have learned something', async () => {
+test('needs to have learned something', async () => {
   await expect(runOver(soundRemover, [whistle])).rejects.toThrow('Learn a sound model first');
 });

@@ -1,4 +1,4 @@
-import { describe, expect, it } from 'vitest';
+import { describe, expect, test } from 'vitest';
 import { levelAt, sine } from '../../../dsp/effects/test-effect';
 import { manualPitchCorrection } from '../catalogue/manual-pitch-correction';
 import { pitchBender } from '../catalogue/pitch-bender';
@@ -14,7 +14,7 @@ const length = 10 * rate;
 const tone = sine(440, -12, length, rate);
 
 describe('time and pitch', () => {
-  it.each<[string, EffectDefinition, Record<string, unknown>, number, number]>([
+  test.each<[string, EffectDefinition, Record<string, unknown>, number, number]>([
     ['stretches music', stretchPitch, { stretch: 150 }, 661_500, 440],
     ['stretches speech', stretchPitch, { algorithm: 1, stretch: 80 }, 352_800, 440],
     ['slows a tape down', stretchPitch, { algorithm: 2, stretch: 200, semitones: 5 }, 882_000, 220],
@@ -41,7 +41,7 @@ describe('time and pitch', () => {
     expect(levelAt(middle, frequency, rate)).toBeGreaterThan(-13.5);
   });
 
-  it('leaves what nobody corrected as it is, and goes over into it without a dent', async () => {
+  test('leaves what nobody corrected as it is, and goes over into it without a dent', async () => {
     const chord = tone.map(
       (sample, i) => 0.5 * sample + 0.1 * Math.sin(0.09 * i) + 0.1 * Math.sin(0.031 * i),
     );
@@ -65,7 +65,7 @@ describe('time and pitch', () => {
     }
   });
 
-  it('stretches every channel of 5.1', async () => {
+  test('stretches every channel of 5.1', async () => {
     const six = Array.from({ length: 6 }, (_, c) => sine(300 + 100 * c, -12, rate, rate));
     const { channels } = await runOver(stretchPitch, six, { stretch: 200 }, { rate });
     for (const [c, samples] of channels.entries()) {
@@ -75,7 +75,7 @@ describe('time and pitch', () => {
   });
 });
 
-it('draws bends as the engine reads them', () => {
+test('draws bends as the engine reads them', () => {
   const line = envelope([0, 0], [1, 12]);
   expect([...envelopeCurve(line, 1000, (v) => v, false)]).toEqual([0, 0, 1000, 12]);
   const smooth = envelopeCurve(line, 960, (v) => v, true);

@@ -1,4 +1,4 @@
-import { beforeEach, describe, expect, it } from 'vitest';
+import { beforeEach, describe, expect, test } from 'vitest';
 import { makeDsp } from '../../../tests/built-dsp';
 import type { DspExports } from '../dsp-exports';
 import type { ChainEntry } from './chain';
@@ -41,7 +41,7 @@ function process(entries: ChainEntry[]): number[] {
 }
 
 describe('EffectHost', () => {
-  it('tells a running effect only what has changed', () => {
+  test('tells a running effect only what has changed', () => {
     const data = [{ slot: 0, id: 'first', values: new Float32Array(4) }];
     const told = (next: ChainEntry) => {
       calls = [];
@@ -67,7 +67,7 @@ describe('EffectHost', () => {
     ]);
   });
 
-  it('has memory ready for a long table that comes right after its effect', () => {
+  test('has memory ready for a long table that comes right after its effect', () => {
     const reverb = entry({ kind: convolutionReverb });
     const chain = host.makeChain([reverb], 2)!;
     host.warmUp();
@@ -76,7 +76,7 @@ describe('EffectHost', () => {
     expect(host.dsp.memory.buffer.byteLength).toBe(ready);
   });
 
-  it('frees effects that have left the chain or changed their kind', () => {
+  test('frees effects that have left the chain or changed their kind', () => {
     const chain = host.makeChain([entry(), entry({ key: 'b' })], 2)!;
     calls = [];
     chain.set({ fx: [entry()] });
@@ -86,7 +86,7 @@ describe('EffectHost', () => {
     expect(calls.filter((name) => name === 'fx_new' || name === 'fx_free')).toEqual(['fx_new', 'fx_free']);
   });
 
-  it.each<[string, Partial<ChainEntry>, number[]]>([
+  test.each<[string, Partial<ChainEntry>, number[]]>([
     ['an effect', {}, [2, 30]],
     ['half of it', { mix: 0.5 }, [1.5, 20]],
     ['one that is bypassed', { enabled: false }, [1, 10]],
@@ -103,7 +103,7 @@ describe('EffectHost', () => {
     expect(process([entry(fields)])).toEqual(expected);
   });
 
-  it('runs entries in their order, on six channels too', () => {
+  test('runs entries in their order, on six channels too', () => {
     expect(process([entry(), entry({ key: 'b', mix: 0.5 })])).toEqual([3, 60]);
     const six = Array.from({ length: 6 }, (_, c) => new Float64Array(128).fill(c + 1));
     host.makeChain([entry({ key: 'six', channels: 6, params: [20, 20, 1] }), entry()], 6)?.process(six, 128);

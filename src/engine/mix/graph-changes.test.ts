@@ -1,4 +1,4 @@
-import { expect, it } from 'vitest';
+import { expect, test } from 'vitest';
 import type { MixGraph } from './graph';
 import { GraphReceiver, GraphSender } from './graph-changes';
 import { packGraph } from './packed-graph';
@@ -16,7 +16,7 @@ function send(graphs: readonly MixGraph[]) {
   });
 }
 
-it('sends of a track that has changed no clips, and of all others no more than their ids', () => {
+test('sends of a track that has changed no clips, and of all others no more than their ids', () => {
   const clips = Array.from({ length: 1000 }, (_, i) => makeClip({ start: i * 100, length: 100 }));
   const first = { tracks: [makeTrack({ clips }), makeTrack({ id: 'b', clips })] };
   const [track, other] = first.tracks;
@@ -24,7 +24,7 @@ it('sends of a track that has changed no clips, and of all others no more than t
   expect(moved.tracks).toEqual([{ id: 'a', gain: 0.5, pan: 0 }, 'b']);
 });
 
-it('sends the tables of effects once, and again when they have changed or were gone', () => {
+test('sends the tables of effects once, and again when they have changed or were gone', () => {
   const graph = (id: string): MixGraph => {
     const data = [{ slot: 0, id, values: Float32Array.of(1, 2, 3) }];
     const fx = [{ key: 'reverb', kind: 1, params: [], enabled: true, data }];

@@ -1,4 +1,4 @@
-import { describe, expect, it } from 'vitest';
+import { describe, expect, test } from 'vitest';
 import { makeDsp } from '../../../tests/built-dsp';
 import { EffectHost } from './effect-host';
 import { cosineCurve } from './fade';
@@ -48,7 +48,7 @@ function levels(graph: MixGraph, options?: MixerOptions): number[] {
 }
 
 describe('gains', () => {
-  it.each([
+  test.each([
     ['balance, centre', 0, undefined, [0.5, 0.5]],
     ['balance, half right', 0.5, undefined, [0.25, 0.5]],
     ['balance, hard left', -1, undefined, [0.5, 0]],
@@ -61,7 +61,7 @@ describe('gains', () => {
     expect(levels({ panLaw, tracks: [track('a', { pan, clips: [clip('0.5')] })] })).toEqual(expected);
   });
 
-  it('leaves a clip that is panned to the centre at its own level', () => {
+  test('leaves a clip that is panned to the centre at its own level', () => {
     const panned = clip('0.5', { panEnv: [{ t: 0, v: 0 }] });
     const plain = levels({
       panLaw: { mode: 'equalPower', centerDb: -6 },
@@ -71,7 +71,7 @@ describe('gains', () => {
     expect(levels(graph)).toEqual(plain);
   });
 
-  it.each([
+  test.each([
     ['linear', 0, 0.125, 0.25],
     ['fast', 0.5, 0.28717, 0.37893],
     ['cosine', cosineCurve, 0.07322, 0.25],
@@ -85,7 +85,7 @@ describe('gains', () => {
     );
   });
 
-  it('goes on with fades and envelopes from piece to piece of a clip', () => {
+  test('goes on with fades and envelopes from piece to piece of a clip', () => {
     const whole = clip('0.5', {
       length: 3000,
       fadeIn: 2000,
@@ -111,7 +111,7 @@ describe('automation', () => {
     { t: 52400, v: 1 },
   ];
 
-  it.each([128, 8192, 1000])('is the same in blocks of %i frames', (block) => {
+  test.each([128, 8192, 1000])('is the same in blocks of %i frames', (block) => {
     const graph = { tracks: [track('a', { volumeEnv: muted, clips: [clip('0.5')] })] };
     const [left] = render(graph, 60000, { block });
     expect(left.subarray(0, 49920).every((sample) => sample === 0.5)).toBe(true);
@@ -120,7 +120,7 @@ describe('automation', () => {
     expect(left).toEqual(render(graph, 60000)[0]);
   });
 
-  it('fades the master without a step', () => {
+  test('fades the master without a step', () => {
     const volumeEnv = [
       { t: 48000, v: 1 },
       { t: 96000, v: 0 },
@@ -136,7 +136,7 @@ describe('routing', () => {
   const at = (id: string, level: string, fields: Partial<MixTrack> = {}) =>
     track(id, { clips: [clip(level)], ...fields });
 
-  it.each<[string, MixTrack[], number]>([
+  test.each<[string, MixTrack[], number]>([
     ['a muted track is silent', [at('a', '0.1', { mute: true }), at('b', '0.2')], 0.2],
     [
       'a muted bus is silent with what it carries',
@@ -208,7 +208,7 @@ describe('routing', () => {
     expect(levels({ tracks })).toEqual([expected, expected]);
   });
 
-  it('meters tracks that are not heard, behind their faders', () => {
+  test('meters tracks that are not heard, behind their faders', () => {
     const tracks = [
       at('a', '0.5 0.25', { gain: 0.5, mute: true, output: 'bus' }),
       track('bus', { bus: true }),
@@ -230,7 +230,7 @@ describe('routing', () => {
 });
 
 describe('sources', () => {
-  it('plays what is there and tells once a block what is missing', () => {
+  test('plays what is there and tells once a block what is missing', () => {
     const missing: unknown[] = [];
     const store = new SourceStore();
     store.put({ key: 'a', index: 1, channels: [new Float32Array(30).fill(1)] });
@@ -246,7 +246,7 @@ describe('sources', () => {
     expect(outputs[0][0]).toBe(0);
   });
 
-  it('folds to mono and inverts before the effects', () => {
+  test('folds to mono and inverts before the effects', () => {
     const graph = { tracks: [track('a', { mono: true, invert: true, clips: [clip('0.5 0.1')] })] };
     expect(levels(graph)).toEqual([-0.3, -0.3]);
     const heard = (source: string, mono: boolean) =>
@@ -264,7 +264,7 @@ describe('effects', () => {
   };
   const withEffects = () => ({ effects: new EffectHost(makeDsp().x, 48000) });
 
-  it('blend the wet part of a chain with its input, then run the rest', () => {
+  test('blend the wet part of a chain with its input, then run the rest', () => {
     const fields = { fx: [louder('a', 2), louder('b', 3)], fxWet: 1, fxMix: 0.25, fxDry: 0.5 };
     const graph = { tracks: [track('a', { ...fields, clips: [clip('0.5')] })] };
     expect(levels(graph, withEffects())).toEqual([1.3125, 1.3125]);
@@ -274,7 +274,7 @@ describe('effects', () => {
 
 describe('5.1', () => {
   const fx = [{ key: 'louder', kind: 1, params: [20, 20, 1], enabled: true }];
-  it.each<[string, Partial<MixClip>, Partial<MixTrack>, MixGraph['master']]>([
+  test.each<[string, Partial<MixClip>, Partial<MixTrack>, MixGraph['master']]>([
     ['a clip', { fx }, {}, {}],
     ['a track', {}, { fx }, {}],
     ['the master', {}, {}, { fx }],
@@ -286,7 +286,7 @@ describe('5.1', () => {
     expect(levels(graph, { effects })).toEqual([0.1, 0.2, 0.3, 0.4, 0.5, 0.6]);
   });
 
-  it('runs effects that know six channels beside those that do not', () => {
+  test('runs effects that know six channels beside those that do not', () => {
     const quieter = { key: 'quieter', kind: 1, params: [-20, -20, 1], enabled: true };
     const clips = [clip('0.1 0.2 0.3 0.4 0.5 0.6')];
     // This one changes the first two of six.
@@ -297,7 +297,7 @@ describe('5.1', () => {
   });
 
   const six = '0.1 0.2 0.3 0.4 0.5 0.6';
-  it.each<[string, MixTrack[], number[]]>([
+  test.each<[string, MixTrack[], number[]]>([
     ['a six-channel file', [track('a', { six: true, clips: [clip(six)] })], [0.1, 0.2, 0.3, 0.4, 0.5, 0.6]],
     ['a mono clip on a 5.1 track', [track('a', { six: true, clips: [clip('0.1')] })], [0, 0, 0.1, 0, 0, 0]],
     [

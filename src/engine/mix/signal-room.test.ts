@@ -1,11 +1,11 @@
-import { expect, it } from 'vitest';
+import { expect, test } from 'vitest';
 import { makeDsp } from '../../../tests/built-dsp';
 import { EffectHost } from './effect-host';
 
 const wave = (c: number) =>
   Float64Array.from({ length: 128 }, (_, i) => Math.sin(i * (c + 1)) * (1 + i / 128));
 
-it.each([
+test.each([
   [2, 128],
   [6, 128],
   [2, 44],

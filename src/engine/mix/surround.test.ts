@@ -1,9 +1,9 @@
-import { expect, it } from 'vitest';
+import { expect, test } from 'vitest';
 import { normalizeSurround, surroundMatrix, surroundSpeakerGains } from './surround';
 
 const half = Math.SQRT1_2;
 
-it.each([
+test.each([
   ['straight ahead', [0], [0, 0, 1, 0, 0, 0]],
   ['between two speakers', [15], [0, half, half, 0, 0, 0]],
   ['on a speaker', [-30], [1, 0, 0, 0, 0, 0]],
@@ -20,14 +20,14 @@ it.each([
   expect(surroundSpeakerGains(angle, radius, center)).toEqual(close);
 });
 
-it('places the sides of a stereo source apart, with their share of the LFE', () => {
+test('places the sides of a stereo source apart, with their share of the LFE', () => {
   expect(surroundMatrix({ lfe: 100 })).toEqual([
     [1, 0, 0, half, 0, 0],
     [0, 1, 0, half, 0, 0],
   ]);
 });
 
-it('brings settings into their ranges', () => {
+test('brings settings into their ranges', () => {
   const settings = { angle: 500, spread: -1, radius: Number.NaN, center: '5' as unknown as number };
   expect(normalizeSurround(settings)).toEqual({ angle: 180, spread: 0, radius: 100, center: 100, lfe: 0 });
 });

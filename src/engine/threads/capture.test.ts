@@ -1,4 +1,4 @@
-import { expect, it } from 'vitest';
+import { expect, test } from 'vitest';
 import { Capture } from './capture';
 import type { CaptureReport } from './capture-messages';
 
@@ -22,7 +22,7 @@ function makeCapture() {
   return { capture, take, blocks, peaks, begins, ends: () => ends };
 }
 
-it('sends whole blocks while recording, and what is left at the end', () => {
+test('sends whole blocks while recording, and what is left at the end', () => {
   const { capture, take, blocks, ends } = makeCapture();
   take(0.5);
   capture.record(true);
@@ -34,7 +34,7 @@ it('sends whole blocks while recording, and what is left at the end', () => {
   expect(ends()).toBe(1);
 });
 
-it('loses no frame when the input falls silent or changes its channels', () => {
+test('loses no frame when the input falls silent or changes its channels', () => {
   const { capture, take, blocks } = makeCapture();
   capture.record(true);
   take(0.5);
@@ -53,7 +53,7 @@ it('loses no frame when the input falls silent or changes its channels', () => {
   ]);
 });
 
-it('records what the device hears from one command to the other, when its input is late', () => {
+test('records what the device hears from one command to the other, when its input is late', () => {
   const { capture, take, blocks, begins, ends } = makeCapture();
   take();
   take();
@@ -68,7 +68,7 @@ it('records what the device hears from one command to the other, when its input 
   expect(begins).toEqual([48_000 + 2 * 128]);
 });
 
-it('delivers all at once when its input is closed', () => {
+test('delivers all at once when its input is closed', () => {
   const { capture, take, blocks, ends } = makeCapture();
   take();
   capture.record(true);
@@ -79,7 +79,7 @@ it('delivers all at once when its input is closed', () => {
   expect([blocks[0][0].length, ends()]).toEqual([128, 1]);
 });
 
-it('meters the input, recording or not, a mono one on both sides', () => {
+test('meters the input, recording or not, a mono one on both sides', () => {
   const { take, peaks } = makeCapture();
   take(-0.75);
   for (let i = 0; i < 12; i++) take(0.5);

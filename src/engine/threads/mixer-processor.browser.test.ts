@@ -1,4 +1,4 @@
-import { expect, it } from 'vitest';
+import { expect, test } from 'vitest';
 import { compileDspModule } from '../dsp';
 import type { MixGraph } from '../mix/graph';
 import { GraphSender } from '../mix/graph-changes';
@@ -46,7 +46,7 @@ function load(graph: MixGraph, module: WebAssembly.Module | null = null): MixerC
   return [{ type: 'init', module }, { type: 'graph', ...new GraphSender().follow(graph) }, ...chunks];
 }
 
-it('loops to the sample on the audio thread', async () => {
+test('loops to the sample on the audio thread', async () => {
   const graph = { tracks: [makeTrack({ clips: [clip] })] };
   const play: MixerCommand = { type: 'play', from: 1050, to: null, loop: { start: 1000, end: 1100 } };
   const { channels } = await playThrough([...load(graph), play], 128);
@@ -54,7 +54,7 @@ it('loops to the sample on the audio thread', async () => {
   expect([...channels[0]]).toEqual(frames.map((frame) => frame / 2048));
 });
 
-it('plays live what is rendered offline', async () => {
+test('plays live what is rendered offline', async () => {
   const module = await compileDspModule();
   const fx = [{ key: 'fx', kind: 1, params: [-6, 3, 0], enabled: true, mix: 0.7 }];
   const graph: MixGraph = {

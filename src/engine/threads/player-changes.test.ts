@@ -1,4 +1,4 @@
-import { describe, expect, it } from 'vitest';
+import { describe, expect, test } from 'vitest';
 import { builtModule } from '../../../tests/built-dsp';
 import type { ChainEntry } from '../mix/chain';
 import type { MixGraph, MixTrack } from '../mix/graph';
@@ -39,7 +39,7 @@ const one = (fields: Partial<MixTrack>): MixGraph => ({ tracks: [track(fields)] 
 
 describe('a steady level has no step when', () => {
   const toBus = (gain: number) => track({ sends: [{ target: 'bus', gain, pan: 0 }] });
-  it.each<[string, MixGraph, MixGraph, number]>([
+  test.each<[string, MixGraph, MixGraph, number]>([
     ['a fader moves', one({}), one({ gain: 0.1 }), 0.05],
     ['a track is muted', one({}), one({ mute: true }), 0],
     ['a track is heard again', one({ mute: true }), one({}), 0.5],
@@ -140,7 +140,7 @@ describe('a click through a limiter is one click, at its own frame', () => {
   ]);
   const click = makeClip({ source: 'click', channels: 2, length });
   const limited = (fields: Partial<ChainEntry> = {}): ChainEntry => ({ ...limiter, ...fields });
-  it.each<[string, Partial<MixTrack>[], number]>([
+  test.each<[string, Partial<MixTrack>[], number]>([
     ['with half of the effect', [{ fx: [limited({ mix: 0.5 })] }], 0.5],
     ['with half of the rack', [{ fx: [limited()], fxMix: 0.5, fxWet: 1 }], 0.5],
     ['with one side past it', [{ fx: [limited({ route: { in: [0, 1], out: [0, -1] } })] }], 0.5],
@@ -203,7 +203,7 @@ describe('with effects that come late', () => {
   };
   const frames = (samples: Float32Array) => [...samples].map((sample) => Math.round(sample * 2 ** 17));
 
-  it('playback ends when its last frame has been heard', () => {
+  test('playback ends when its last frame has been heard', () => {
     const player = start({ tracks: [late()] }, { from: 300, to: 400, loop: null });
     const heard = frames(player.play(512)[0]);
     expect(heard.slice(0, 239)).toEqual(Array(239).fill(0));
@@ -217,7 +217,7 @@ describe('with effects that come late', () => {
     const chord = makeClip({ source: 'half', length: 1000, fx: [echo], fxTail: 480 });
     const click = makeTrack({ id: 'click', soloSafe: true, clips: [{ ...chord, start: 1000, fx: [] }] });
     const tracks = [makeTrack({ clips: [chord] }), click];
-    it.each<[string, MixGraph, number, number]>([
+    test.each<[string, MixGraph, number, number]>([
       ['a session is heard to the end', { tracks, ringsOut: true }, 1000, 1480],
       ['a selection ends where it ends', { tracks, ringsOut: true }, 900, 900],
       ['a file ends where it ends', { tracks }, 1000, 1000],
@@ -232,7 +232,7 @@ describe('with effects that come late', () => {
     });
   });
 
-  it('a loop goes round without a gap, on tracks without effects too', () => {
+  test('a loop goes round without a gap, on tracks without effects too', () => {
     const tracks = [late(), late({ id: 'b', fx: [] })];
     const player = start({ tracks }, { from: 1000, to: null, loop: { start: 1000, end: 1200 } });
     const heard = frames(player.play(1024)[0].subarray(239));

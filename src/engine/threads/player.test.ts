@@ -1,4 +1,4 @@
-import { describe, expect, it } from 'vitest';
+import { describe, expect, test } from 'vitest';
 import { builtModule } from '../../../tests/built-dsp';
 import type { MixGraph } from '../mix/graph';
 import { makeClip, makeTrack } from '../mix/test-graph';
@@ -28,21 +28,21 @@ const count = (from: number, to: number) => Array.from({ length: to - from }, (_
 const silence = (frames: number) => new Array(frames).fill(0);
 
 describe('Player', () => {
-  it('loops to the sample', () => {
+  test('loops to the sample', () => {
     const { player, block, reported } = makePlayer();
     player.receive({ type: 'play', from: 1050, to: null, loop: { start: 1000, end: 1100 } });
     expect(block()).toEqual([...count(1050, 1100), ...count(1000, 1078)]);
     expect(reported('pos').map(({ frame }) => frame)).toEqual([1050, 1000]);
   });
 
-  it('reports a loop of one frame once a block', () => {
+  test('reports a loop of one frame once a block', () => {
     const { player, block, reported } = makePlayer();
     player.receive({ type: 'play', from: 5, to: null, loop: { start: 5, end: 6 } });
     expect(block()).toEqual(new Array(128).fill(5));
     expect(reported('pos')).toHaveLength(2);
   });
 
-  it('ends at the exact frame', () => {
+  test('ends at the exact frame', () => {
     const { player, block, reported } = makePlayer();
     player.receive({ type: 'play', run: 7, from: 300, to: 400, loop: null });
     expect(block()).toEqual([...count(300, 400), ...silence(28)]);
@@ -50,7 +50,7 @@ describe('Player', () => {
     expect(block()).toEqual(silence(128));
   });
 
-  it('leaves out a selection without a gap', () => {
+  test('leaves out a selection without a gap', () => {
     const { player, block, reported } = makePlayer();
     player.receive({ type: 'play', from: 100, to: 3100, loop: null, skip: { start: 150, end: 3000 } });
     expect(block()).toEqual([...count(100, 150), ...count(3000, 3078)]);
@@ -61,7 +61,7 @@ describe('Player', () => {
     expect(reported('ended').at(-1)?.frame).toBe(3000);
   });
 
-  it('reports missing audio once a play, with its place in the source and on the timeline', () => {
+  test('reports missing audio once a play, with its place in the source and on the timeline', () => {
     const { player, setGraph, block, reported } = makePlayer({ supplied: false });
     const moved = { ...graph.tracks[0], clips: [{ ...graph.tracks[0].clips[0], start: 1000, offset: 10 }] };
     setGraph({ tracks: [moved] });
@@ -73,7 +73,7 @@ describe('Player', () => {
     expect(reported('underrun')[0]).toEqual({ type: 'underrun', key: 'a', frame: 10, at: 1000 });
   });
 
-  it('meters and taps what is played, and falls silent when stopped', () => {
+  test('meters and taps what is played, and falls silent when stopped', () => {
     const { player, block, reported } = makePlayer();
     player.receive({ type: 'tap', on: true });
     player.receive({ type: 'play', from: 0, to: null, loop: null });
@@ -96,7 +96,7 @@ describe('Player', () => {
     expect(reported('meters')[1].master[0]).toBeLessThan(1663);
   });
 
-  it('runs the effects of its graph as soon as it has the module', () => {
+  test('runs the effects of its graph as soon as it has the module', () => {
     const amplify = 1;
     const { player, setGraph, block } = makePlayer();
     const amplified = (decibels: number): MixGraph => ({
@@ -115,7 +115,7 @@ describe('Player', () => {
     expect(block()[100]).toBeCloseTo(1000, 1);
   });
 
-  it('glides to where a fader was moved', () => {
+  test('glides to where a fader was moved', () => {
     const { player, setGraph, block } = makePlayer();
     const moved = (gain: number): MixGraph => ({ tracks: [{ ...graph.tracks[0], gain }] });
     player.receive({ type: 'chunk', key: 'a', index: 0, channels: [new Float32Array(8192).fill(1)] });
@@ -131,7 +131,7 @@ describe('Player', () => {
     expect(block()).toEqual(new Array(128).fill(0.25));
   });
 
-  it('is silent for a block that fails, says so once, and goes on', () => {
+  test('is silent for a block that fails, says so once, and goes on', () => {
     const { player, block, reported } = makePlayer();
     const unreadable = new Proxy(new Float32Array(128), {});
     player.receive({ type: 'chunk', key: 'a', index: 0, channels: [unreadable] });

@@ -1,4 +1,4 @@
-import { expect, it } from 'vitest';
+import { expect, test } from 'vitest';
 import { builtModule } from '../../../tests/built-dsp';
 import { cancellation } from '../../core/command';
 import { nextTask } from '../../core/pacing';
@@ -36,14 +36,14 @@ async function run(graph: MixGraph, end: number, cancelAt = Number.POSITIVE_INFI
   return { ...counts, failure };
 }
 
-it.each([
+test.each([
   ['a million frames', 1_000_000, { need: 0, data: 16, progress: 41 }],
   ['a hundred frames', 100, { need: 0, data: 1, progress: 1 }],
 ])('reports %s', async (_, end, expected) => {
   expect(await run(oneTrack([]), end)).toMatchObject(expected);
 });
 
-it('asks for a loop of two seconds once, for ten minutes of it', async () => {
+test('asks for a loop of two seconds once, for ten minutes of it', async () => {
   const length = 96000;
   const loop = Array.from({ length: 300 }, (_, i) => makeClip({ start: i * length, length }));
   expect(await run(oneTrack(loop), 300 * length)).toEqual({
@@ -55,11 +55,11 @@ it('asks for a loop of two seconds once, for ten minutes of it', async () => {
   });
 });
 
-it('stops when it is cancelled', async () => {
+test('stops when it is cancelled', async () => {
   const cancelled = await run(oneTrack([makeClip({ length: 1e9 })]), 1e9, 3);
   expect(cancelled).toMatchObject({ failure: 'Cancelled', data: 3 });
 });
 
-it('fails when an effect cannot run', async () => {
+test('fails when an effect cannot run', async () => {
   expect(await run(oneTrack([], 9999), 1000)).toMatchObject({ failure: 'Unknown effect kind 9999', data: 0 });
 });

@@ -1,7 +1,7 @@
-import { expect, it } from 'vitest';
+import { expect, test } from 'vitest';
 import { keepMix } from './keep-mix';
 
-it('keeps no memory for silence and for sides that are equal', () => {
+test('keeps no memory for silence and for sides that are equal', () => {
   const [left, right, centre, other] = [[1, 2], [1, 2], [0, 0], [1, 3]].map((samples) => Float32Array.from(samples)); // biome-ignore format: a mix
   const { channels, unused } = keepMix([left, right, centre, other]);
   expect(channels.map((channel) => [...channel.toArray()])).toEqual([[1, 2], [1, 2], [0, 0], [1, 3]]); // biome-ignore format: a mix
