@@ -85,17 +85,31 @@ export class SurfacePointer {
     this.#touched = event.pointerType === 'touch';
     this.#held = false;
     if (event.button !== 0) return;
+    // The other finger of a pinch has landed beside the lanes.
+    if (this.#touched && !event.isPrimary && this.#down.size === 0) return;
     this.#down.set(event.pointerId, event);
     this.#view.surface.setPointerCapture(event.pointerId);
     if (this.#down.size === 1) {
       this.#drag = this.#actions.press(event);
-      if (this.#touched) this.#longPress = setTimeout(() => this.#holdForMenu(event), longPressMs);
+      if (this.#touched) {
+        this.#longPress = setTimeout(() => this.#holdForMenu(event), longPressMs);
+        window.addEventListener('pointerdown', this.#pressElsewhere, { capture: true });
+      }
     } else if (this.#down.size === 2) {
-      this.#drop(event);
-      this.#clicks.count = 0;
-      this.#actions.pinch?.();
+      this.#takeBackPress(event);
       this.#pinch = { fingers: this.#fingers(), view: this.#view.doc.view, y: this.#fingersY() };
     }
+  }
+
+  /** A second finger beside the lanes belongs to a pinch, too: the first one must not drag what it lies on. */
+  readonly #pressElsewhere = (event: PointerEvent) => {
+    if (event.target !== this.#view.surface && event.pointerType === 'touch') this.#takeBackPress(event);
+  };
+
+  #takeBackPress(event: PointerEvent): void {
+    this.#drop(event);
+    this.#clicks.count = 0;
+    this.#actions.pinch?.();
   }
 
   #move(event: PointerEvent): void {
@@ -118,6 +132,7 @@ export class SurfacePointer {
 
   #release(event: PointerEvent): void {
     if (!this.#down.delete(event.pointerId)) return;
+    window.removeEventListener('pointerdown', this.#pressElsewhere, { capture: true });
     if (this.#pinch) {
       this.#pinch = null;
       return;

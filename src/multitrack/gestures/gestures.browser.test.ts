@@ -242,3 +242,17 @@ test('two quick clicks open what a clip plays, but not with Shift, nor when the 
     expect([opened(), session.selectedClips.size]).toEqual(shift ? [0, 0] : [1, 1]);
   }
 });
+
+test('a finger beside the lanes belongs to a pinch, whichever comes first: no clip is dragged', async () => {
+  const { session, lanes, steps } = await open();
+  const header: [number, number] = [-60, 90];
+  await touch(lanes, 'touchStart', [200, 90]);
+  await touch(lanes, 'touchStart', [200, 90], header);
+  await touch(lanes, 'touchMove', [260, 90], header);
+  await touch(lanes, 'touchEnd');
+  await touch(lanes, 'touchStart', header);
+  await touch(lanes, 'touchStart', header, [200, 90]);
+  await touch(lanes, 'touchMove', header, [260, 90]);
+  await touch(lanes, 'touchEnd');
+  expect([steps(), session.selectedClips.size]).toEqual([[], 0]);
+});
