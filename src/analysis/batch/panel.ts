@@ -1,5 +1,4 @@
 import type { App } from '../../core/app';
-import { countOf } from '../../core/count-of';
 import type { PanelInstance } from '../../core/dock/panel';
 import { keepsFilesInBrowser } from '../../core/storage-place';
 import { buildButton } from '../../core/ui/button';
@@ -10,15 +9,14 @@ import { buildIconButton } from '../../core/ui/icon-button';
 import { createIcon, type IconName } from '../../core/ui/icons';
 import { buildColumnHead, LongTable } from '../../core/ui/table/long-table';
 import { RowSelection } from '../../core/ui/table/row-selection';
-import { announce } from '../../core/ui/toast';
 import { listFavorites } from '../../effect-ui/favorites/store';
-import { type BatchExportSettings, normalizeBatchExportSettings } from '../../files/export/batch-settings';
 import { ombrixSdk } from '../../files/sdk';
 import { acceptDrops, addLocalFiles, addOpenFiles, addStoredFiles } from './adding';
+import { Batch } from './batch';
 import { Delivery } from './delivery';
 import { buildExportButton } from './export-button';
 import { batchExportText } from './export-text';
-import { addBatchItems, type BatchItem, type BatchSource, removeBatchItems, resetBatchItems } from './items';
+import type { BatchItem } from './items';
 import { batchOutputNames } from './output-names';
 import '../panel-foot.css';
 import './panel.css';
@@ -27,27 +25,18 @@ import { favoriteBatchProblem } from './run-favorite';
 import { batchSampleType, firstSampleRate, probeBatchItems } from './sample-type';
 
 export interface BatchPanel extends PanelInstance {
-  readonly api: {
-    add(sources: readonly BatchSource[]): void;
-    run(): Promise<void>;
-    cancel(): void;
-    readonly items: readonly BatchItem[];
-  };
+  readonly api: Batch;
 }
 
 /** Applies a favorite to many files and writes each as a new one. */
 export function createBatchPanel(app: App): BatchPanel {
-  const { prefs } = app;
-  let items: readonly BatchItem[] = [];
-  /** There from the press on Run until all files have arrived: one run at a time. */
-  let run: AbortController | null = null;
+  const delivery = new Delivery(app);
+  /** Many rows report how far they are, and only theirs are drawn anew. */
+  const drawRowsSoon = oncePerFrame(drawRows);
+  const batch = new Batch(app, delivery, { onChange: refresh, onProgress: drawRowsSoon });
   let outputNames = new Map<string, string>();
 
-  const settings = () => normalizeBatchExportSettings(prefs.get('batchExport'));
-  const change = (changes: Partial<BatchExportSettings>) =>
-    prefs.set('batchExport', { ...prefs.get('batchExport'), ...changes });
-  const currentFavorite = () => listFavorites(prefs).find(({ id }) => id === settings().favorite) ?? null;
-
+  const add: Batch['add'] = (sources) => batch.add(sources);
   const adders = [
     buildAdder('file-audio', 'Add Open Files', 'Add every open audio file', () => addOpenFiles(app, add)),
     buildAdder(
@@ -69,7 +58,7 @@ export function createBatchPanel(app: App): BatchPanel {
   const hasCloud = ombrixSdk() !== null && !keepsFilesInBrowser();
   adders[2].hidden = !hasCloud;
   const remove = buildIconButton('trash-2', 'Remove selected files', { onclick: removeSelected });
-  const clear = buildIconButton('x', 'Clear the list', { onclick: clearList });
+  const clear = buildIconButton('x', 'Clear the list', { onclick: () => batch.clear() });
   const table: LongTable<BatchItem> = new LongTable({
     label: 'Files to process',
     multiselectable: true,
@@ -95,18 +84,17 @@ export function createBatchPanel(app: App): BatchPanel {
   );
   const favorite = buildElement('select', {
     'aria-label': 'Favorite to apply',
-    onchange: () => change({ favorite: favorite.value }),
+    onchange: () => batch.change({ favorite: favorite.value }),
   });
   const problem = buildElement('p.note', { role: 'status' });
   const exportText = buildElement('span.foot-text');
   const exportButton = buildExportButton(editSettings);
   const summary = buildElement('span.foot-text', { 'aria-live': 'polite' });
-  const delivery = new Delivery(app);
   // It takes the place of Run: the second click of a double-click there means nothing here.
-  const cancelButton = buildButton('Cancel', ({ detail }: MouseEvent) => detail < 2 && cancel());
+  const cancelButton = buildButton('Cancel', ({ detail }: MouseEvent) => detail < 2 && batch.cancel());
   const runButton = buildElement(
     'button.button.primary',
-    { type: 'button', onclick: start },
+    { type: 'button', onclick: run },
     createIcon('play', 14),
     'Run',
   );
@@ -133,64 +121,37 @@ export function createBatchPanel(app: App): BatchPanel {
   }
 
   function drawRows(): void {
+    const { items, running } = batch;
     selection.items = items;
-    remove.disabled = run !== null || selection.ids.size === 0;
+    remove.disabled = running || selection.ids.size === 0;
     const places = hasCloud ? 'files from this device or from Ombrix,' : 'files from this device,';
     table.show(items, `Add open files, ${places} or drop files here.`);
-    if (!run) return;
-    const done = items.filter(({ status }) => status === 'done').length;
-    summary.textContent = `${done} of ${countOf(items.length, 'file')} processed`;
+    // Said again, it would be read out again.
+    if (summary.textContent !== batch.summary) summary.textContent = batch.summary;
   }
-  /** Many rows report how far they are, and only theirs are drawn anew. */
-  const drawProgress = oncePerFrame(drawRows);
 
   function refresh(): void {
-    const current = settings();
-    const chosen = currentFavorite();
-    const choices = listFavorites(prefs).map(({ id, name }) => [id, name] as const);
+    const { items, settings, running } = batch;
+    const choices = listFavorites(app.prefs).map(({ id, name }) => [id, name] as const);
     favorite.replaceChildren(...buildSelect([['', 'None (convert only)'], ...choices]).options);
-    favorite.value = chosen?.id ?? '';
-    problem.textContent = favoriteBatchProblem(chosen);
+    favorite.value = batch.favorite?.id ?? '';
+    problem.textContent = favoriteBatchProblem(batch.favorite);
     problem.hidden = !problem.textContent;
-    exportText.textContent = exportText.title = batchExportText(current);
-    outputNames = new Map(batchOutputNames(items, current).map((name, i) => [items[i].id, name]));
+    exportText.textContent = exportText.title = batchExportText(settings);
+    outputNames = new Map(batchOutputNames(items, settings).map((name, i) => [items[i].id, name]));
 
-    const running = run !== null;
     for (const control of [...adders, favorite, exportButton]) control.disabled = running;
     clear.disabled = runButton.disabled = running || items.length === 0;
     runButton.hidden = running;
     cancelButton.hidden = !running;
     // Screen readers would count along.
     summary.ariaLive = running ? 'off' : 'polite';
-    if (!running && items.every(({ status }) => status === 'ready')) {
-      summary.textContent = items.length > 0 ? `${countOf(items.length, 'file')} ready` : '';
-    }
     drawRows();
-    void probeBatchItems(items, drawProgress);
-  }
-
-  function add(sources: readonly BatchSource[]): void {
-    if (run || sources.length === 0) return;
-    const result = addBatchItems(items, sources);
-    items = result.items;
-    if (result.added > 0) announce(`${countOf(result.added, 'file')} added`);
-    else app.notify('Those files are already in the list.');
-    refresh();
+    void probeBatchItems(items, drawRowsSoon);
   }
 
   function removeSelected(): void {
-    if (run || selection.ids.size === 0) return;
-    const count = items.length;
-    items = removeBatchItems(items, selection.ids);
-    announce(`${countOf(count - items.length, 'file')} removed`);
-    refresh();
-  }
-
-  function clearList(): void {
-    if (run) return;
-    items = [];
-    announce('List cleared');
-    refresh();
+    batch.remove(selection.ids);
   }
 
   function handleKey(event: KeyboardEvent): void {
@@ -203,45 +164,15 @@ export function createBatchPanel(app: App): BatchPanel {
 
   async function editSettings(): Promise<void> {
     const { editBatchExportSettings } = await import('./export-dialog');
-    const changed = await editBatchExportSettings(app, settings(), { sourceRate: firstSampleRate(items) });
-    if (changed) change(changed);
+    const sourceRate = firstSampleRate(batch.items);
+    const changed = await editBatchExportSettings(app, batch.settings, { sourceRate });
+    if (changed) batch.change(changed);
   }
 
-  function cancel(): void {
-    run?.abort();
-  }
-
-  async function start(): Promise<void> {
-    if (run || items.length === 0) return;
-    const chosen = currentFavorite();
-    const reason = favoriteBatchProblem(chosen);
-    if (reason) {
-      app.notify(`${chosen!.name}: ${reason}`, { error: true });
-      return;
-    }
-    const running = new AbortController();
-    run = running;
-    items = resetBatchItems(items);
-    refresh();
-    try {
-      const { processAll } = await import('./process-all');
-      const outcome = await processAll(app, items, {
-        favorite: chosen,
-        settings: settings(),
-        delivery,
-        signal: running.signal,
-        onUpdate(changed) {
-          items = changed;
-          drawProgress();
-        },
-      });
-      if (outcome) summary.textContent = outcome;
-    } finally {
-      run = null;
-      refresh();
-      const failed = items.find(({ status }) => status === 'error');
-      if (failed) table.reveal(failed);
-    }
+  async function run(): Promise<void> {
+    await batch.run();
+    const failed = batch.items.find(({ status }) => status === 'error');
+    if (failed) table.reveal(failed);
   }
 
   table.body.addEventListener('click', (event) => {
@@ -252,15 +183,8 @@ export function createBatchPanel(app: App): BatchPanel {
   });
   table.body.addEventListener('keydown', handleKey);
   acceptDrops(el, add);
-  app.on('documents', () => {
-    if (run) return;
-    const left = items.filter(({ source }) => source.type !== 'doc' || app.documents.includes(source.doc));
-    if (left.length === items.length) return;
-    items = left;
-    refresh();
-  });
   app.on('prefs', (key) => {
-    if (!run && (key === 'favorites' || key === 'batchExport')) refresh();
+    if (!batch.running && (key === 'favorites' || key === 'batchExport')) refresh();
   });
   refresh();
 
@@ -271,14 +195,7 @@ export function createBatchPanel(app: App): BatchPanel {
       if (selection.current) table.focus(selection.current);
       else adders[0].focus();
     },
-    api: {
-      add,
-      run: start,
-      cancel,
-      get items() {
-        return items;
-      },
-    },
+    api: batch,
   };
 }
 

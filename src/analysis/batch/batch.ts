@@ -1,0 +1,132 @@
+import type { App } from '../../core/app';
+import { countOf } from '../../core/count-of';
+import { announce } from '../../core/ui/toast';
+import type { Favorite } from '../../effect-ui/favorites/favorite';
+import { listFavorites } from '../../effect-ui/favorites/store';
+import { type BatchExportSettings, normalizeBatchExportSettings } from '../../files/export/batch-settings';
+import type { Delivery } from './delivery';
+import { addBatchItems, type BatchItem, type BatchSource, removeBatchItems, resetBatchItems } from './items';
+import { favoriteBatchProblem } from './run-favorite';
+
+interface BatchEvents {
+  /** Other files are listed, or a run has begun or ended. */
+  onChange(): void;
+  /** Files have got on within a run. */
+  onProgress(): void;
+}
+
+/** A list of files, and the run that applies a favorite to them and writes each as a new one. */
+export class Batch {
+  readonly #app: App;
+  readonly #delivery: Delivery;
+  readonly #events: BatchEvents;
+  #items: readonly BatchItem[] = [];
+  /** There from the press on Run until all files have arrived: one run at a time. */
+  #run: AbortController | null = null;
+  #outcome = '';
+
+  constructor(app: App, delivery: Delivery, events: BatchEvents) {
+    this.#app = app;
+    this.#delivery = delivery;
+    this.#events = events;
+    app.on('documents', () => this.#dropClosedFiles());
+  }
+
+  get items(): readonly BatchItem[] {
+    return this.#items;
+  }
+
+  /** While it runs, the list stays as it is. */
+  get running(): boolean {
+    return this.#run !== null;
+  }
+
+  get settings(): BatchExportSettings {
+    return normalizeBatchExportSettings(this.#app.prefs.get('batchExport'));
+  }
+
+  /** What the files go through; null only converts them. */
+  get favorite(): Favorite | null {
+    return listFavorites(this.#app.prefs).find(({ id }) => id === this.settings.favorite) ?? null;
+  }
+
+  /** How far the run is or how the last one went, if the list has not been touched since. */
+  get summary(): string {
+    const { length } = this.#items;
+    if (this.running) {
+      const done = this.#items.filter(({ status }) => status === 'done').length;
+      return `${done} of ${countOf(length, 'file')} processed`;
+    }
+    if (this.#items.some(({ status }) => status !== 'ready')) return this.#outcome;
+    return length > 0 ? `${countOf(length, 'file')} ready` : '';
+  }
+
+  change(changes: Partial<BatchExportSettings>): void {
+    const { prefs } = this.#app;
+    prefs.set('batchExport', { ...prefs.get('batchExport'), ...changes });
+  }
+
+  add(sources: readonly BatchSource[]): void {
+    if (this.running || sources.length === 0) return;
+    const { items, added } = addBatchItems(this.#items, sources);
+    if (added > 0) announce(`${countOf(added, 'file')} added`);
+    else this.#app.notify('Those files are already in the list.');
+    this.#list(items);
+  }
+
+  remove(ids: ReadonlySet<string>): void {
+    if (this.running || ids.size === 0) return;
+    const left = removeBatchItems(this.#items, ids);
+    announce(`${countOf(this.#items.length - left.length, 'file')} removed`);
+    this.#list(left);
+  }
+
+  clear(): void {
+    if (this.running) return;
+    announce('List cleared');
+    this.#list([]);
+  }
+
+  async run(): Promise<void> {
+    if (this.running || this.#items.length === 0) return;
+    const { favorite, settings } = this;
+    const problem = favoriteBatchProblem(favorite);
+    if (problem) {
+      this.#app.notify(`${favorite!.name}: ${problem}`, { error: true });
+      return;
+    }
+    const { signal } = (this.#run = new AbortController());
+    this.#list(resetBatchItems(this.#items));
+    try {
+      const { processAll } = await import('./process-all');
+      const outcome = await processAll(this.#app, this.#items, {
+        ...{ favorite, settings, signal },
+        delivery: this.#delivery,
+        onUpdate: (items) => {
+          this.#items = items;
+          this.#events.onProgress();
+        },
+      });
+      this.#outcome = outcome ?? '';
+    } finally {
+      this.#run = null;
+      this.#events.onChange();
+    }
+  }
+
+  cancel(): void {
+    this.#run?.abort();
+  }
+
+  #list(items: readonly BatchItem[]): void {
+    this.#items = items;
+    this.#events.onChange();
+  }
+
+  /** Ranges stay: they hold on to their file. */
+  #dropClosedFiles(): void {
+    const { documents } = this.#app;
+    const left = this.#items.filter(({ source }) => source.type !== 'doc' || documents.includes(source.doc));
+    if (!this.running && left.length < this.#items.length) this.#list(left);
+  }
+}
