@@ -1,19 +1,16 @@
 import { activeAudioDocument } from '../../audio/audio-document';
 import type { App } from '../../core/app';
-import { isCancellation } from '../../core/command';
 import type { PanelInstance } from '../../core/dock/panel';
 import { buildButton } from '../../core/ui/button';
 import { readCssVar } from '../../core/ui/colors';
 import { createSelect } from '../../core/ui/controls/select';
-import { debounce } from '../../core/ui/debounce';
 import { buildElement } from '../../core/ui/element';
 import { frequencyScale } from '../../core/ui/plot/frequency-scale';
 import { createPlot } from '../../core/ui/plot/plot';
 import { buildLegend, type LegendEntry } from '../legend';
 import { followPointer, plotArea } from '../plot-frame';
-import { createTapClient } from '../tap';
+import { CurrentSpectrum } from './current-spectrum';
 import { HoldSlots } from './hold-slots';
-import { LiveSpectrum } from './live-spectrum';
 import '../analysis-panel.css';
 import './panel.css';
 import { SpectrumPicture, type Trace } from './picture';
@@ -23,36 +20,22 @@ import {
   analysisFftSizes,
   analysisWindows,
   type FrequencyAnalysisSettings,
-  readFrequencySettings,
 } from './settings';
-import {
-  describeFrequency,
-  describePeak,
-  type Spectrum,
-  type SpectrumSeries,
-  seriesNames,
-  spectrumSeries,
-} from './spectrum';
-import { measureSpectrum, type ScanRange } from './stored-spectrum';
+import { describeFrequency, describePeak, type Spectrum, type SpectrumSeries, seriesNames } from './spectrum';
 
 /** How often the text under the graph changes while it plays, in ms: numbers that flicker cannot be read. */
 const readingGap = 250;
 
 /** The spectrum of what plays or, while nothing does, of the selection, the whole file or the place of the cursor. */
 export function createFrequencyPanel(app: App): PanelInstance & { scan(): void } {
-  const { engine, prefs } = app;
-  const live = new LiveSpectrum();
-  let settings = readFrequencySettings(prefs);
-  let stored: Spectrum | null = null;
-  let scanned: ScanRange | null = null;
-  let shown = false;
+  const { engine } = app;
   let cursor: number | null = null;
-  let latestMeasurement = 0;
   let lastReading = 0;
 
   const plot = createPlot('frequency-plot', 'Frequency spectrum', draw);
   plot.el.setAttribute('role', 'img');
   plot.el.tabIndex = 0;
+  const current = new CurrentSpectrum(app, () => plot.redraw());
   const readout = buildElement('output.reading');
   const legend = buildLegend();
 
@@ -74,13 +57,13 @@ export function createFrequencyPanel(app: App): PanelInstance & { scan(): void }
     ),
   );
   const advancedButton = buildButton('Advanced', () => {
-    change({ advanced: !settings.advanced });
+    change({ advanced: !current.settings.advanced });
     // Low panels would show them out of sight.
     advanced.scrollIntoView({ block: 'nearest' });
   });
   const scale = createSelect({
     label: 'Frequency scale',
-    value: settings.log ? 'log' : 'lin',
+    value: current.settings.log ? 'log' : 'lin',
     options: [
       { value: 'log', label: 'Logarithmic' },
       { value: 'lin', label: 'Linear' },
@@ -115,77 +98,45 @@ export function createFrequencyPanel(app: App): PanelInstance & { scan(): void }
     choices: readonly (readonly [value: string | number, label: string])[],
     label?: string,
   ): HTMLElement {
+    const chosen = current.settings[setting];
     const select = createSelect({
       label,
-      value: settings[setting],
+      value: chosen,
       options: choices.map(([value, name]) => ({ value, label: name })),
-      onChange: (value) =>
-        change({ [setting]: typeof settings[setting] === 'number' ? Number(value) : value }),
+      onChange: (value) => change({ [setting]: typeof chosen === 'number' ? Number(value) : value }),
     });
     return buildElement('label.field', buildElement('span.unit', text), select);
   }
 
   function change(changed: Partial<FrequencyAnalysisSettings>): void {
-    prefs.set('frequencyAnalysis', { ...readFrequencySettings(prefs), ...changed });
-    settings = readFrequencySettings(prefs);
+    current.change(changed);
     update();
-    measureSoon();
   }
 
   /** Brings the controls up to date, and the picture. */
   function update(): void {
+    const { advanced: isAdvanced } = current.settings;
     scanButton.disabled = !activeAudioDocument(app)?.length;
-    advancedButton.ariaExpanded = String(settings.advanced);
-    advanced.hidden = !settings.advanced;
+    advancedButton.ariaExpanded = String(isAdvanced);
+    advanced.hidden = !isAdvanced;
     lastReading = 0;
     plot.redraw();
   }
 
-  function current(): Spectrum | null {
-    return (engine.playing && live.current) || stored;
-  }
-
-  /** The current spectrum as the picture shows it, a trace a channel. */
+  /** What is to be held: a trace a channel. */
   function traces(): Trace[] {
-    const spectrum = current();
-    if (!spectrum) return [];
-    const { rate, fft } = spectrum;
-    return spectrumSeries(spectrum, settings.channel).map(({ levels }) => ({ levels, rate, fft }));
+    const { spectrum, series } = current;
+    return series.map(({ levels }) => ({ levels, rate: spectrum!.rate, fft: spectrum!.fft }));
   }
 
   function scanRange(): void {
-    const document = activeAudioDocument(app);
-    if (!document) return;
-    const [start, end] = document.editRange();
-    scanned = { document, start, end };
     // A low panel may show no more of it than its controls.
     plot.el.scrollIntoView({ block: 'nearest' });
-    void measure();
+    current.scan();
   }
-
-  async function measure(): Promise<void> {
-    const measurement = ++latestMeasurement;
-    if (!shown || engine.playing) return;
-    const document = activeAudioDocument(app);
-    if (!document?.length) {
-      stored = null;
-      update();
-      return;
-    }
-    try {
-      const spectrum = await measureSpectrum(document, scanned, settings);
-      if (measurement !== latestMeasurement) return;
-      stored = spectrum;
-      update();
-    } catch (error) {
-      if (!isCancellation(error)) console.error('[frequency]', error);
-    }
-  }
-  const measureSoon = debounce(measure, 150);
 
   function draw(context: CanvasRenderingContext2D, width: number, height: number): void {
-    const spectrum = current();
-    const series = spectrum ? spectrumSeries(spectrum, settings.channel) : [];
+    const { spectrum, series, settings } = current;
     const area = plotArea(width, height);
     const rate = spectrum?.rate ?? activeAudioDocument(app)?.sampleRate ?? 48_000;
     const axis = frequencyScale({ log: settings.log, lo: 0, hi: rate / 2 });
@@ -259,45 +210,18 @@ export function createFrequencyPanel(app: App): PanelInstance & { scan(): void }
     event.stopPropagation();
   });
 
-  const tap = createTapClient(app, (heard) => {
-    live.take(heard, settings.fft, settings.window);
-    plot.redraw();
-  });
-  app.on('active', () => {
-    scanned = null;
-    update();
-    measureSoon();
-  });
-  app.on('doc-change', (document, { kind }) => {
-    if (document !== app.active || kind === 'view') return;
-    if (kind === 'selection' || kind === 'edit' || kind === 'history') scanned = null;
-    scanButton.disabled = !activeAudioDocument(app)?.length;
-    measureSoon();
-  });
-  app.on('transport', (state) => {
-    if (state === 'stopped') {
-      live.current = null;
-      measureSoon();
-    }
-    plot.redraw();
+  app.on('active', update);
+  app.on('doc-change', (document) => {
+    if (document === app.active) scanButton.disabled = !activeAudioDocument(app)?.length;
   });
   update();
 
   return {
     el,
-    show() {
-      // The dock says so at every change of its layout.
-      if (shown) return;
-      shown = true;
-      tap.start();
-      measureSoon();
-    },
-    hide() {
-      shown = false;
-      tap.stop();
-    },
+    show: () => current.start(),
+    hide: () => current.stop(),
     focus: () => plot.el.focus(),
-    scan: measureSoon,
+    scan: current.measureSoon,
   };
 }
 

@@ -1,0 +1,115 @@
+import { activeAudioDocument } from '../../audio/audio-document';
+import type { App } from '../../core/app';
+import { isCancellation } from '../../core/command';
+import { debounce } from '../../core/ui/debounce';
+import { createTapClient, type TapClient } from '../tap';
+import { LiveSpectrum } from './live-spectrum';
+import { type FrequencyAnalysisSettings, readFrequencySettings } from './settings';
+import { type Spectrum, type SpectrumSeries, spectrumSeries } from './spectrum';
+import { measureSpectrum, type ScanRange } from './stored-spectrum';
+
+/**
+ * The spectrum of what plays or, while nothing does, of the selection, a scanned range or the place of the cursor. It is
+ * kept up to date from `start` to `stop`.
+ */
+export class CurrentSpectrum {
+  readonly #app: App;
+  readonly #onChange: () => void;
+  readonly #live = new LiveSpectrum();
+  readonly #tap: TapClient;
+  #settings: FrequencyAnalysisSettings;
+  #started = false;
+  #measured: Spectrum | null = null;
+  #scanned: ScanRange | null = null;
+  #latestMeasurement = 0;
+  /** Measures again once changes have come to rest. */
+  readonly measureSoon = debounce(() => this.#measure(), 150);
+
+  constructor(app: App, onChange: () => void) {
+    this.#app = app;
+    this.#onChange = onChange;
+    this.#settings = readFrequencySettings(app.prefs);
+    this.#tap = createTapClient(app, (heard) => {
+      this.#live.take(heard, this.#settings.fft, this.#settings.window);
+      onChange();
+    });
+    app.on('active', () => this.#leaveScan());
+    app.on('doc-change', (document, { kind }) => {
+      if (document !== app.active || kind === 'view') return;
+      if (kind === 'selection' || kind === 'edit' || kind === 'history') this.#leaveScan();
+      else this.measureSoon();
+    });
+    app.on('transport', (state) => {
+      if (state === 'stopped') {
+        this.#live.current = null;
+        this.measureSoon();
+      }
+      onChange();
+    });
+  }
+
+  get settings(): FrequencyAnalysisSettings {
+    return this.#settings;
+  }
+
+  get spectrum(): Spectrum | null {
+    return (this.#app.engine.playing && this.#live.current) || this.#measured;
+  }
+
+  /** The sides of it that the settings show. */
+  get series(): SpectrumSeries[] {
+    return this.spectrum ? spectrumSeries(this.spectrum, this.#settings.channel) : [];
+  }
+
+  change(changed: Partial<FrequencyAnalysisSettings>): void {
+    const { prefs } = this.#app;
+    prefs.set('frequencyAnalysis', { ...readFrequencySettings(prefs), ...changed });
+    this.#settings = readFrequencySettings(prefs);
+    this.#onChange();
+    this.measureSoon();
+  }
+
+  /** Averages the selection or the whole file, until either changes. */
+  scan(): void {
+    const document = activeAudioDocument(this.#app);
+    if (!document) return;
+    const [start, end] = document.editRange();
+    this.#scanned = { document, start, end };
+    void this.#measure();
+  }
+
+  start(): void {
+    // The dock says so at every change of its layout.
+    if (this.#started) return;
+    this.#started = true;
+    this.#tap.start();
+    this.measureSoon();
+  }
+
+  stop(): void {
+    this.#started = false;
+    this.#tap.stop();
+  }
+
+  #leaveScan(): void {
+    this.#scanned = null;
+    this.measureSoon();
+  }
+
+  async #measure(): Promise<void> {
+    const measurement = ++this.#latestMeasurement;
+    const { engine } = this.#app;
+    if (!this.#started || engine.playing) return;
+    const document = activeAudioDocument(this.#app);
+    try {
+      const measured = document?.length
+        ? await measureSpectrum(document, this.#scanned, this.#settings)
+        : null;
+      if (measurement !== this.#latestMeasurement) return;
+      this.#measured = measured;
+      this.#onChange();
+    } catch (error) {
+      if (!isCancellation(error)) console.error('[frequency]', error);
+    }
+  }
+}
