@@ -1,5 +1,5 @@
+import { roundTo } from '../core/numbers';
 import { parseNumber } from '../core/ui/number-text';
-import { roundTo } from '../effects/values';
 import { silentVolume } from '../session/records';
 
 /** "-6.0 dB" */

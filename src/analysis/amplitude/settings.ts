@@ -1,3 +1,4 @@
+import { gainToDb } from '../../core/decibels';
 import type { PrefDefaults } from '../../core/pref-defaults';
 import type { Prefs } from '../../core/prefs';
 
@@ -18,5 +19,5 @@ export function fitWindowMs(windowMs: number): number {
 
 /** By how many dB RMS levels read higher where a full-scale sine wave counts as 0 dB. */
 export function referenceOffset({ ref }: AmplitudeStatsSettings): number {
-  return ref === 'sine' ? 20 * Math.log10(Math.SQRT2) : 0;
+  return ref === 'sine' ? gainToDb(Math.SQRT2) : 0;
 }

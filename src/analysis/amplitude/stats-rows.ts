@@ -1,4 +1,4 @@
-import { formatReading, gainToDb } from '../../core/ui/decibels';
+import { formatReading, gainToDb } from '../../core/decibels';
 import type { ChannelStats } from '../../engine/analysis/messages';
 import type { AmplitudeStats } from './scan';
 import { type AmplitudeStatsSettings, referenceOffset } from './settings';

@@ -1,3 +1,4 @@
+import { dbToGain } from '../../core/decibels';
 import { clickCoreWidth, clickMargin, windowPowerDb } from '../../effects/clicks';
 import type { DspBuffer, DspModule } from '../../engine/dsp';
 import { likenessOf } from '../../session/remix/joins';
@@ -74,5 +75,5 @@ function levelBeside(samples: Float32Array, start: number, end: number): number 
     windowPowerDb(samples, start - 256, start, 0, 0),
     windowPowerDb(samples, end, end + 256, 0, 0),
   );
-  return 10 ** (db / 20);
+  return dbToGain(db);
 }

@@ -2,8 +2,8 @@ import { holdsStill } from '../../audio/audio-command';
 import { type AudioDocument, activeAudioDocument } from '../../audio/audio-document';
 import type { App } from '../../core/app';
 import { countOf } from '../../core/count-of';
+import { formatDb } from '../../core/decibels';
 import type { EditPlacement } from '../../core/documents/timeline-document';
-import { formatDb } from '../../core/ui/decibels';
 import { EditedEffect } from '../../effect-ui/dialog/edited-effect';
 import {
   chosenDiagnostic,

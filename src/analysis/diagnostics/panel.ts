@@ -1,10 +1,10 @@
 import { activeAudioDocument } from '../../audio/audio-document';
 import type { App } from '../../core/app';
 import { countOf } from '../../core/count-of';
+import { formatDb } from '../../core/decibels';
 import type { PanelInstance } from '../../core/dock/panel';
 import { buildButton } from '../../core/ui/button';
 import { createSelect } from '../../core/ui/controls/select';
-import { formatDb } from '../../core/ui/decibels';
 import { buildElement } from '../../core/ui/element';
 import { redrawWhileShown } from '../../core/ui/frames';
 import { buildIconButton } from '../../core/ui/icon-button';

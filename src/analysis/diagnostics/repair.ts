@@ -1,8 +1,8 @@
 import { amplify, processRange } from '../../audio/processing';
 import { SampleChannel } from '../../audio/samples';
 import { type AudioState, stateLength } from '../../audio/state';
+import { dbToGain } from '../../core/decibels';
 import { startCheckpoints } from '../../core/pacing';
-import { dbToGain } from '../../core/ui/decibels';
 import { pieceFrames } from '../../effects/pieces';
 import type { FrameSpan } from '../../effects/silence';
 import { fillContext } from './fill-gap';

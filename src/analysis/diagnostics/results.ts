@@ -1,6 +1,6 @@
 import type { AudioDocument } from '../../audio/audio-document';
 import type { AudioState } from '../../audio/state';
-import { dbToGain } from '../../core/ui/decibels';
+import { dbToGain } from '../../core/decibels';
 import { declicker } from '../../effects/catalogue/click-repair';
 import { declipper } from '../../effects/catalogue/declipper';
 import { deleteSilence } from '../../effects/catalogue/silence';

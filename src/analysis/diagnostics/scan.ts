@@ -1,5 +1,5 @@
 import type { SampleChannel } from '../../audio/samples';
-import { gainToDb } from '../../core/ui/decibels';
+import { gainToDb } from '../../core/decibels';
 import { clickPopEliminator, declicker } from '../../effects/catalogue/click-repair';
 import { declipper } from '../../effects/catalogue/declipper';
 import { deleteSilence, markAudio } from '../../effects/catalogue/silence';

@@ -1,4 +1,4 @@
-import { formatReading } from '../../core/ui/decibels';
+import { formatReading } from '../../core/decibels';
 import { formatHz, noteOfFrequency } from '../../core/ui/plot/frequency-scale';
 
 /** The level of each frequency in dB on either side: bin k lies at k * rate / fft Hz. */

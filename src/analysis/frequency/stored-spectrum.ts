@@ -1,6 +1,6 @@
 import type { AudioDocument } from '../../audio/audio-document';
 import type { SampleChannel } from '../../audio/samples';
-import { clamp } from '../../effects/values';
+import { clamp } from '../../core/numbers';
 import { getAnalysisPool } from '../../engine/analysis/pool';
 import type { FrequencyAnalysisSettings } from './settings';
 import { averageFrames, fullFrameSize, type Spectrum } from './spectrum';

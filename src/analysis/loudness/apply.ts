@@ -1,6 +1,6 @@
 import { SampleChannel } from '../../audio/samples';
 import { type AudioState, stateLength } from '../../audio/state';
-import { dbToGain } from '../../core/ui/decibels';
+import { dbToGain } from '../../core/decibels';
 import { findLimitedGain } from '../../effects/limited-gain';
 import type { LoudnessResult } from '../../engine/analysis/lufs-meter';
 import { getAnalysisPool } from '../../engine/analysis/pool';

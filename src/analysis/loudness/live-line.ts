@@ -1,5 +1,5 @@
 import type { App } from '../../core/app';
-import { formatReading } from '../../core/ui/decibels';
+import { formatReading } from '../../core/decibels';
 import { buildElement } from '../../core/ui/element';
 import { createLufsMeter, type LufsMeter } from '../../engine/analysis/lufs-meter';
 import { type DspModule, loadDsp } from '../../engine/dsp';

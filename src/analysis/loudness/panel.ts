@@ -1,11 +1,11 @@
 import type { AudioDocument } from '../../audio/audio-document';
 import type { App } from '../../core/app';
 import { countOf } from '../../core/count-of';
+import { formatReading } from '../../core/decibels';
 import type { PanelInstance } from '../../core/dock/panel';
 import type { AppDocument } from '../../core/documents/document';
 import { folderText } from '../../core/storage-place';
 import { buildButton } from '../../core/ui/button';
-import { formatReading } from '../../core/ui/decibels';
 import { buildElement } from '../../core/ui/element';
 import { buildCheckBox } from '../../core/ui/form';
 import { redrawWhileShown } from '../../core/ui/frames';

@@ -1,4 +1,4 @@
-import { formatReading } from '../../core/ui/decibels';
+import { formatReading } from '../../core/decibels';
 import type { LoudnessMeasurement } from '../../engine/analysis/measure-loudness';
 import type { MatchLoudnessSettings } from './settings';
 

@@ -1,11 +1,11 @@
+import { formatDb } from '../../core/decibels';
+import { roundTo } from '../../core/numbers';
 import { buildButton } from '../../core/ui/button';
-import { formatDb } from '../../core/ui/decibels';
 import { buildElement } from '../../core/ui/element';
 import { buildCheckBox } from '../../core/ui/form';
 import { buildNumberField } from '../../core/ui/number-field';
 import { keepTypingKeys } from '../../core/ui/text-keys';
 import { formatTimeText } from '../../core/ui/time-format';
-import { roundTo } from '../../effects/values';
 import {
   type AssistantItemInfo,
   type AssistantTask,

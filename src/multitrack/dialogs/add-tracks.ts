@@ -1,8 +1,8 @@
+import { clamp } from '../../core/numbers';
 import { showDialog } from '../../core/ui/dialog';
 import { buildElement } from '../../core/ui/element';
 import { buildFields, buildSelect, cancelAndOk } from '../../core/ui/form';
 import { buildNumberField } from '../../core/ui/number-field';
-import { clamp } from '../../effects/values';
 import type { NewTrack } from '../../session/edits/tracks';
 
 const kinds: readonly (readonly [label: string, track: NewTrack])[] = [

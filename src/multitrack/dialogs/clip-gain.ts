@@ -1,8 +1,8 @@
+import { clamp, roundTo } from '../../core/numbers';
 import { showDialog } from '../../core/ui/dialog';
 import { buildElement } from '../../core/ui/element';
 import { buildFields, cancelAndOk, readNumber, watchTouched } from '../../core/ui/form';
 import { buildNumberField } from '../../core/ui/number-field';
-import { clamp, roundTo } from '../../effects/values';
 import { clipRmsLevel, gainLimits } from '../../session/clip-sound';
 import type { SessionDocument } from '../../session/document';
 import { updateClips } from '../../session/edits/clips';

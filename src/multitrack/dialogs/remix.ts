@@ -1,11 +1,11 @@
 import type { App } from '../../core/app';
+import { clamp, roundTo } from '../../core/numbers';
 import { createHotNumber } from '../../core/ui/controls/hot-number';
 import { showDialog } from '../../core/ui/dialog';
 import { buildElement } from '../../core/ui/element';
 import { buildFields, cancelAndOk, readNumber } from '../../core/ui/form';
 import { buildNumberField } from '../../core/ui/number-field';
 import { parseTimeText } from '../../core/ui/time-format';
-import { clamp, roundTo } from '../../effects/values';
 import type { SessionDocument } from '../../session/document';
 import type { Clip } from '../../session/records';
 import type { MusicAnalysis } from '../../session/remix/analysis';

@@ -1,4 +1,5 @@
 import type { App } from '../../core/app';
+import { roundTo } from '../../core/numbers';
 import { showDialog } from '../../core/ui/dialog';
 import { buildElement } from '../../core/ui/element';
 import {
@@ -10,7 +11,6 @@ import {
   watchTouched,
 } from '../../core/ui/form';
 import { buildNumberField } from '../../core/ui/number-field';
-import { roundTo } from '../../effects/values';
 import type { SessionDocument } from '../../session/document';
 import type { Clip, ClipStretch } from '../../session/records';
 import type { StretchPatch } from '../../session/stretch/edits';

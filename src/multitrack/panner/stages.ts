@@ -1,4 +1,4 @@
-import { gainToDb } from '../../core/ui/decibels';
+import { gainToDb } from '../../core/decibels';
 import type { SurroundSettings } from '../../engine/mix/graph';
 import { surroundChannelNames, surroundMatrix } from '../../engine/mix/surround';
 

@@ -1,5 +1,5 @@
 import type { App } from '../../core/app';
-import { formatDb, gainToDb } from '../../core/ui/decibels';
+import { formatDb, gainToDb } from '../../core/decibels';
 import { onDrag } from '../../core/ui/drag';
 import { buildElement } from '../../core/ui/element';
 import { buildSvg, placeInDrawing, setSvg } from '../../core/ui/svg';

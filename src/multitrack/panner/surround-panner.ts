@@ -1,5 +1,5 @@
+import { formatDb } from '../../core/decibels';
 import { createHotNumber, type HotNumber } from '../../core/ui/controls/hot-number';
-import { formatDb } from '../../core/ui/decibels';
 import { onDrag } from '../../core/ui/drag';
 import { buildElement } from '../../core/ui/element';
 import { buildSvg, placeInDrawing, setSvg } from '../../core/ui/svg';

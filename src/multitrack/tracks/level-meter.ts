@@ -1,3 +1,4 @@
+import { dbToGain, gainToDb } from '../../core/decibels';
 import { readCssVar } from '../../core/ui/colors';
 import { buildElement } from '../../core/ui/element';
 import { meterZones } from './meter-zones';
@@ -60,13 +61,13 @@ export class LevelMeter {
     if (width === 0 || height === 0) return false;
     this.#paint(width, height);
     const elapsed = this.#last === 0 ? 16 : Math.min(100, now - this.#last);
-    const fall = 10 ** ((-fallDbPerSecond * elapsed) / 1000 / 20);
+    const fall = dbToGain((-fallDbPerSecond * elapsed) / 1000);
     for (const bar of this.#bars) {
       bar.level = fallen(bar.level * fall);
       if (now - bar.heldAt > holdFallsAfterMs) bar.hold = fallen(bar.hold * fall);
     }
     const loudest = Math.max(...this.#bars.map(({ hold }) => hold));
-    const value = String(loudest > 0 ? Math.max(-rangeDb, Math.round(20 * Math.log10(loudest))) : -rangeDb);
+    const value = String(loudest > 0 ? Math.max(-rangeDb, Math.round(gainToDb(loudest))) : -rangeDb);
     if (this.el.ariaValueNow !== value) this.el.ariaValueNow = value;
     const moves = this.#bars.some(({ level, hold }) => level > 0 || hold > 0);
     this.#last = moves ? now : 0;
@@ -93,12 +94,12 @@ export class LevelMeter {
         if (this.#vertical) context.fillRect(across, length - to, thickness, to - from);
         else context.fillRect(from, across, to - from, thickness);
       };
-      const reached = placeOf(20 * Math.log10(level)) * length;
+      const reached = placeOf(gainToDb(level)) * length;
       fill('--meter-bg', 0, length);
       fill('--meter-green', 0, Math.min(reached, caution));
       fill('--meter-yellow', caution, Math.min(reached, warning));
       fill('--meter-red', warning, reached);
-      const held = placeOf(20 * Math.log10(hold)) * length;
+      const held = placeOf(gainToDb(hold)) * length;
       const color = held >= warning ? '--meter-red' : held >= caution ? '--meter-yellow' : '--meter-green';
       if (held > 1) fill(color, held - 2, held);
     });

@@ -1,3 +1,4 @@
+import { dbToGain } from '../../core/decibels';
 import { getResolvedTheme } from '../../core/prefs/theme';
 import { formatHexColor, parseCssColor, readCssVar } from '../../core/ui/colors';
 import { loopPieces } from '../../session/graph/parts';
@@ -33,7 +34,7 @@ export function clipWaves(view: MultitrackView, rects: readonly ClipRect[], dpr:
     if (channels.length === 0 || waveHeight < leastWaveHeight) continue;
     const stretch = (!clip.loop && (clip as PreviewedClip).stretchPreview) || 1;
     const color = clip.mute ? readCssVar('--text-faint') : soundColor(clipColor(clip, row.track), dark);
-    const amp = gains ? Math.min(mostAmp, 10 ** (clip.gain / 20)) : 1;
+    const amp = gains ? Math.min(mostAmp, dbToGain(clip.gain)) : 1;
     const height = (waveHeight * dpr) / channels.length;
     for (const [partStart, partEnd] of heard?.parts ?? [[clip.start, clipEnd(clip)]]) {
       const start = Math.max(partStart, from);

@@ -1,6 +1,6 @@
 import type { App } from '../../core/app';
+import { clamp } from '../../core/numbers';
 import { openContextMenu } from '../../core/ui/menu';
-import { clamp } from '../../effects/values';
 import { isRemixed } from '../../session/remix/settings';
 import { type SurfaceDrag, SurfacePointer } from '../../timeline/surface-pointer';
 import { Gesture, hasModifier, isFine } from '../gestures/gesture';

@@ -1,4 +1,5 @@
 import { columnPeaks, type PeakBudget } from '../../audio/peaks';
+import { dbToGain } from '../../core/decibels';
 import type { SessionDocument } from '../../session/document';
 import { clipEnd } from '../../session/queries';
 import type { Clip } from '../../session/records';
@@ -59,7 +60,7 @@ export class SessionOverview {
     const offset = clip.offset + Math.max(0, first * framesPerColumn - clip.start);
     const start = clip.loop ? offset % channel.length : offset;
     const values = columnPeaks(channel, start, framesPerColumn, Math.max(0, count), undefined, budget);
-    const gain = 10 ** (clip.gain / 20);
+    const gain = dbToGain(clip.gain);
     for (let i = 0; i < values.length; i += 2) {
       const isLoop = clip.loop && Number.isNaN(values[i]);
       values[i] = isLoop ? -loopBand : values[i] * gain;

@@ -1,6 +1,6 @@
 import type { ChannelMask } from '../../audio/edits';
 import type { AudioState } from '../../audio/state';
-import { gainToDb } from '../../core/ui/decibels';
+import { gainToDb } from '../../core/decibels';
 import type { RangeOptions } from '../../effects/apply/run-on-range';
 import { runProcess } from '../../effects/apply/run-process';
 import { spliceRendered } from '../../effects/apply/splice';

@@ -2,6 +2,7 @@ import { AudioDocument } from '../../audio/audio-document';
 import { SampleChannel } from '../../audio/samples';
 import type { App } from '../../core/app';
 import { isCancellation, UserError } from '../../core/command';
+import { dbToGain } from '../../core/decibels';
 import type { PlaybackGraph } from '../../core/documents/document';
 import type { Marker } from '../../core/documents/markers';
 import type { MixGraph, MixTrack, PanLaw } from '../../engine/mix/graph';
@@ -133,7 +134,7 @@ function soloGraph({ tracks, surround, ...graph }: MixGraph, trackId: string): M
 
 /** What makes up for the level that a track in the centre has under the pan law. */
 function gainForTrack({ surround }: MixGraph, { mode, centerDb }: PanLaw): number {
-  return mode === 'equalPower' && !surround ? 10 ** (-centerDb / 20) : 1;
+  return mode === 'equalPower' && !surround ? dbToGain(-centerDb) : 1;
 }
 
 /** The audio file that a mixdown becomes. The caller adds it to the App. */

@@ -1,5 +1,5 @@
+import { clamp, roundTo } from '../../core/numbers';
 import { isRecord } from '../../core/setting-shape';
-import { clamp, roundTo } from '../../effects/values';
 import { audioTypes } from './choices';
 import type { AssistantItem, AudioType, DuckingSettings, SoundAssistantSettings } from './settings';
 

@@ -1,3 +1,4 @@
+import { clamp, roundTo } from '../../core/numbers';
 import { amplify } from '../../effects/catalogue/amplify';
 import { deesser } from '../../effects/catalogue/deesser';
 import { dehummer } from '../../effects/catalogue/dehummer';
@@ -12,7 +13,6 @@ import { vocalEnhancer } from '../../effects/catalogue/vocal-enhancer';
 import type { EffectDefinition } from '../../effects/definition';
 import type { EffectValues } from '../../effects/params';
 import type { RackSlot } from '../../effects/rack/rack';
-import { clamp, roundTo } from '../../effects/values';
 import { assistantEqShapes, assistantReverbSpaces, type NamedValues } from './choices';
 import { assistantAmountFraction, assistantLoudnessGain } from './defaults';
 import type { AssistantItems, SoundAssistantSettings } from './settings';

@@ -1,5 +1,5 @@
 import { newId } from '../../core/documents/new-id';
-import { clamp } from '../../effects/values';
+import { clamp } from '../../core/numbers';
 import { audioTracks } from '../queries';
 import type { Clip, SessionState } from '../records';
 import { withChanges } from './with-changes';

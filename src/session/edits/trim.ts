@@ -1,6 +1,6 @@
 import { newId } from '../../core/documents/new-id';
+import { clamp } from '../../core/numbers';
 import type { FrameSpan } from '../../effects/silence';
-import { clamp } from '../../effects/values';
 import { shiftEnvelope } from '../graph/levels';
 import { type ClipParts, clipRenderParts } from '../graph/parts';
 import { clipEnd, clipsInRange } from '../queries';

@@ -1,6 +1,6 @@
+import { clamp } from '../../core/numbers';
 import type { RackSlots } from '../../effects/rack/rack';
 import { chainSetting, gainFx, rackTailLatency, slotsToGraphFx } from '../../effects/rack/rack-chain';
-import { clamp } from '../../effects/values';
 import type { ChainEntry } from '../../engine/mix/chain';
 import type { ChainHost } from '../../engine/mix/graph';
 import type { Track } from '../records';

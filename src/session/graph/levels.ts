@@ -1,4 +1,4 @@
-import { roundTo } from '../../effects/values';
+import { roundTo } from '../../core/numbers';
 import { automationFrames } from '../../engine/mix/fader';
 import type { MixEnvelopePoint } from '../../engine/mix/graph';
 import {

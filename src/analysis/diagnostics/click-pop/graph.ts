@@ -1,9 +1,9 @@
+import { clamp, roundTo } from '../../../core/numbers';
 import { readCssVar } from '../../../core/ui/colors';
 import { buildElement } from '../../../core/ui/element';
 import { createPlot, drawPlotGrid, drawPlotLabel, drawPlotLine } from '../../../core/ui/plot/plot';
 import { createPlotHandles } from '../../../core/ui/plot/plot-handles';
 import { type ClickCurves, clickLevelPoints } from '../../../effects/clicks';
-import { clamp, roundTo } from '../../../effects/values';
 import type { DiagnosticProblem } from '../problems';
 import type { ClickRemoval } from './removal';
 
