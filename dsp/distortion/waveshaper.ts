@@ -4,7 +4,7 @@ import { allocateFloats } from '../kit/memory';
 import { OffsetRemover } from '../kit/offset-remover';
 import { Oversampler, oversampledPiece, oversampling } from '../kit/oversampler';
 import { Bender } from './bender';
-import { allLevels, TransferCurve } from './transfer-curve';
+import { TransferCurve } from './transfer-curve';
 
 /**
  * Distorts any number of channels by two curves, one for each half-wave, at eight times their sample rate.
@@ -15,9 +15,8 @@ export class Waveshaper {
   private benders: StaticArray<Bender>;
   private oversamplers: StaticArray<Oversampler>;
   private delays: StaticArray<History>;
+  /** Waves lose their middle where the curves differ, and where the half-waves do, as in voices. */
   private offsets: StaticArray<OffsetRemover>;
-  /** Whether the half-waves are bent differently, which moves their middle away from 0. */
-  private isUneven: bool = false;
   private change: usize = allocateFloats(oversampledPiece + 4);
   private drive: f32 = 1;
   private slope: f32 = 0;
@@ -46,7 +45,6 @@ export class Waveshaper {
   restart(upper: usize, lower: usize): void {
     this.upper.draw(upper);
     this.lower.draw(lower);
-    this.isUneven = memory.compare(upper, lower, (<usize>allLevels) << 2) != 0;
     for (let channel = 0; channel < this.channels; channel++) {
       this.benders[channel].clear();
       this.oversamplers[channel].clear();
@@ -93,7 +91,7 @@ export class Waveshaper {
     const fine = oversampler.raise(samples, count);
     this.benders[channel].process(fine, oversampling * count, this.drive, this.slope);
     oversampler.lower(this.change, count);
-    if (this.isUneven) this.offsets[channel].apply(this.change, count);
+    this.offsets[channel].apply(this.change, count);
     copyFloats(samples, latest - pointerTo(0, this.latency), count);
     addFloats(samples, this.change, count);
   }

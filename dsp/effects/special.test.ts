@@ -70,6 +70,20 @@ describe('Distortion', () => {
     }
   });
 
+  it('leaves no offset in a sound whose half-waves differ, as those of voices do', () => {
+    const voice = Float32Array.from({ length: rate }, (_, i) =>
+      [1, 2, 3, 4, 5].reduce(
+        (sum, partial) => sum + 0.1 * Math.cos((2 * Math.PI * 120 * partial * i) / rate),
+        0,
+      ),
+    );
+    const distorted = run(90, [24, 2, 2, 1, ...end], voice).subarray(rate / 2);
+    expect(peakOf(distorted)).toBeGreaterThan(0.9);
+    expect(Math.abs(distorted.reduce((sum, sample) => sum + sample, 0) / distorted.length)).toBeLessThan(
+      1e-4,
+    );
+  });
+
   it('adds overtones and no other tones, however hard it is driven', () => {
     const distorted = run(90, [36, 2, 2, 1, ...end], sine(4999, -6, rate));
     expect(levelAt(distorted, 3 * 4999)).toBeGreaterThan(-10);
