@@ -1,6 +1,7 @@
 import { documentDragType } from '../../core/documents/drag-types';
 import { mediaItemsMime } from '../../files/media/media-items';
 import type { Track } from '../../session/records';
+import { insertDocs, insertFiles } from '../../session-work/media/insert';
 import type { MultitrackView } from './multitrack-view';
 
 /** Open files, files of the device, and those of the Media Browser, which inserts them itself. */
@@ -50,9 +51,7 @@ export function acceptDrops(
     if (!document && files.length === 0) return;
     event.preventDefault();
     const hint = dropPlace(view, event, trackAt);
-    const inserting = document
-      ? app.multitrack?.insertDocs(doc, [document], hint)
-      : app.multitrack?.insertFiles(doc, files, hint);
-    inserting?.catch((error: Error) => app.notify(error.message, { error: true }));
+    const inserting = document ? insertDocs(app, doc, [document], hint) : insertFiles(app, doc, files, hint);
+    inserting.catch((error: Error) => app.notify(error.message, { error: true }));
   });
 }

@@ -3,6 +3,7 @@ import { clamp } from '../../core/numbers';
 import { openContextMenu } from '../../core/ui/menu';
 import { isRemixed } from '../../session/remix/settings';
 import { type SurfaceDrag, SurfacePointer } from '../../timeline/surface-pointer';
+import { clipMenuItems, laneMenuItems } from '../commands/menus';
 import { Gesture, hasModifier, isFine } from '../gestures/gesture';
 import { type ClipHit, type Hit, hitTest, isClipHit } from '../gestures/hit-test';
 import { MoveClips } from '../gestures/move-clips';
@@ -219,9 +220,9 @@ function openMenuOfSelection(view: MultitrackView): void {
 }
 
 function openClipMenu(app: App, x: number, y: number): void {
-  openContextMenu(app, app.multitrack?.clipMenu ?? [], x, y, 'Clip context menu');
+  openContextMenu(app, clipMenuItems, x, y, 'Clip context menu');
 }
 
 function openLaneMenu(app: App, x: number, y: number, frame?: number): void {
-  openContextMenu(app, app.multitrack?.laneMenu?.(frame) ?? [], x, y, 'Track context menu');
+  openContextMenu(app, laneMenuItems(frame), x, y, 'Track context menu');
 }

@@ -17,6 +17,7 @@ import type { Clip, SessionState } from '../../session/records';
 import { pixelsPerUnit } from '../../timeline/lane-wheel';
 import type { SurfaceDrag } from '../../timeline/surface-pointer';
 import { TimelineEditor } from '../../timeline/timeline-editor';
+import { trackMenuItems } from '../commands/menus';
 import type { Box } from '../gestures/select';
 import { VideoLane } from '../video/lane';
 import { type ClipRect, clipRects } from './clip-rects';
@@ -215,7 +216,7 @@ export class MultitrackView extends TimelineEditor<SessionDocument, LanePart> {
 
   trackMenu(trackId: string, x: number, y: number): void {
     this.doc.selectTrack(trackId);
-    openContextMenu(this.app, this.app.multitrack?.trackMenu ?? [], x, y, 'Track context menu');
+    openContextMenu(this.app, trackMenuItems, x, y, 'Track context menu');
   }
 
   /** A take that comes in keeps playback to itself: what was played elsewhere would not lie beside it any more. */
