@@ -24,6 +24,8 @@ export class KeptScript {
     if (import.meta.env.DEV) return this.#url;
     const response = await fetch(this.#url);
     if (!response.ok) throw new Error(`Local audio module unavailable (${response.status})`);
-    return URL.createObjectURL(await response.blob());
+    // Not as a Blob: WebKit's audio thread asks the page where one comes from, and on Linux the page may just then wait
+    // for that thread.
+    return `data:text/javascript;charset=utf-8,${encodeURIComponent(await response.text())}`;
   }
 }

@@ -101,7 +101,6 @@ for (const engine of ['Firefox', 'WebKit'] as const) {
     });
 
     test(`${engine} recovers a file after a crash to the last sample`, async ({ baseURL }) => {
-      test.skip(engine === 'WebKit', 'WebKit on Linux stands still now and then when it starts anew');
       const { samples, content } = rampFile();
       let browser = await openWindow(engine, baseURL!);
       await browser.run(() => localStorage.setItem('quavelle:prefs', '{"autosaveInterval":5}'));

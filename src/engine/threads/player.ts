@@ -237,7 +237,7 @@ export class Player {
   }
 
   #fail(error: unknown): void {
-    const message = error instanceof Error ? (error.stack ?? error.message) : String(error);
+    const message = error instanceof Error ? error.message : String(error);
     this.#host.post({ type: 'error', message });
   }
 }
