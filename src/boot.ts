@@ -12,7 +12,6 @@ import { AudioEngine } from './engine/engine';
 import { offerUnsaved } from './files/autosave/registration';
 import { registerFiles } from './files/registration';
 import { ombrixSdk } from './files/sdk';
-import { registerControlSurface } from './multitrack/control-surface/registration';
 import { registerMultitrack } from './multitrack/registration';
 import { registerVideo } from './multitrack/video/registration';
 import { registerEditorPanels } from './panels/registration';
@@ -40,7 +39,11 @@ export const bootRegistrations: readonly ((app: App) => void)[] = [
   registerHelp,
   registerWorkspacePanels,
   registerSettings,
-  registerControlSurface,
+];
+
+/** Features that new windows show nothing of. Their scripts come once the window stands. */
+const lateRegistrations = [
+  async () => (await import('./multitrack/control-surface/registration')).registerControlSurface,
 ];
 
 /** The commands that the host of a packaged app may ask for, such as its notification's Stop button. */
@@ -51,6 +54,7 @@ export function boot(): void {
   const app = new App(new AudioEngine());
   for (const register of bootRegistrations) register(app);
   mountShell(app, document.getElementById('app')!);
+  for (const load of lateRegistrations) void load().then((register) => register(app));
   app.setStatus(`Launched in ${(performance.now() / 1000).toFixed(2)} seconds`);
   app.on('status', (text, passing) => text && !passing && announce(text));
   void offerUnsaved(app);

@@ -25,7 +25,6 @@ export async function run(): Promise<SessionTimes> {
   const { registerCore } = await import('../../src/core/registration');
   const { registerEditor } = await import('../../src/waveform/registration');
   const { registerMultitrack } = await import('../../src/multitrack/registration');
-  const { sessionEditor } = await import('../../src/multitrack/session-editor');
   const { SessionDocument } = await import('../../src/session/document');
   const { createClip } = await import('../../src/session/records');
   const { moveClips } = await import('../../src/session/edits/clips');
@@ -33,7 +32,7 @@ export async function run(): Promise<SessionTimes> {
   registerCore(app);
   registerEditor(app);
   registerMultitrack(app);
-  await sessionEditor.fetch();
+  await app.multitrack!.prepare();
   const panel = await app.panels.get('editor')!.create(app);
   Object.assign(panel.el.style, { position: 'fixed', width: '1440px', height: '900px' });
   document.body.append(panel.el);

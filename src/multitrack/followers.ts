@@ -6,7 +6,6 @@ import { insertOptions } from '../session/insert-options';
 import { resyncDocumentSources, resyncSession } from '../session-work/media/mirrors';
 import { dropUnsavedEdits, followSavedFile, relinkMedia } from '../session-work/media/own-media';
 import { meterZones } from './tracks/meter-zones';
-import { LiveTrackControls } from './tracks/track-controls';
 
 /** Keeps sessions in step with what happens elsewhere: the audio files that they play, and the settings. */
 export function followApp(app: App): void {
@@ -38,7 +37,6 @@ export function followApp(app: App): void {
   readOptions();
   app.on('prefs', readOptions);
   rememberTools(app);
-  writeAutomation(app);
   followTempo(app);
 }
 
@@ -59,30 +57,6 @@ function followTempo(app: App): void {
   app.on('doc-change', (_, { kind }) => {
     if (kind === 'history') follow();
   });
-}
-
-/** Gives every session its live controls, and has them write what was moved while it played. */
-function writeAutomation(app: App): void {
-  let written: SessionDocument | null = null;
-  app.on('documents', () => {
-    for (const session of app.documents.filter(isSession))
-      session.controls ??= new LiveTrackControls(app, session);
-  });
-  app.on('transport', (state) => {
-    const { engine, transport } = app;
-    if (state === 'playing' || state === 'recording') {
-      const { document } = transport;
-      if (!isSession(document) || !engine.playing || document === written || transport.scrubbing) return;
-      written = document;
-      document.controls?.begin();
-    } else if (written && !engine.playing) {
-      const session = written;
-      written = null;
-      session.controls?.commit(engine.lastPos.frame);
-    }
-  });
-  app.engine.on('jump', (from, to) => written?.controls?.jump(from, to));
-  app.engine.on('meters', () => written?.controls?.follow());
 }
 
 /** Each kind of document has its own tool, which comes back with it. */

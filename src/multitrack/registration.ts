@@ -1,4 +1,5 @@
 import type { App } from '../core/app';
+import { LateScript } from '../core/late-script';
 import { registerIcons } from '../core/ui/icons';
 import type { MenuEntry } from '../core/ui/menu-items';
 import { propertySections } from '../panels/property-sections';
@@ -9,23 +10,22 @@ import { offerSessionBackups, registerSessionBackups, takesInBackups } from './b
 import { clipMenuItems, laneMenuItems, trackMenuItems } from './commands/menus';
 import { registerSessionCommands } from './commands/registration';
 import { registerSessionOpeners, sessionExportCommands } from './files/registration';
-import { followRenders } from './follow-renders';
 import { followApp } from './followers';
 import { sessionPropertiesSection } from './properties/section';
-import { type GrowingTake, SessionRecorder } from './recording/session-recorder';
-import { sessionKind } from './session-kind';
+import type { GrowingTake } from './recording/session-recorder';
 import { trackIcons } from './track-icons';
 import { createTracksPanel, trackVisibilityMenu } from './tracks/tracks-panel';
 
 /** Makes sessions a kind of document, with everything that acts on them. */
 export function registerMultitrack(app: App): void {
   registerIcons(trackIcons);
-  app.registerDocumentKind('session', sessionKind);
-  const recorder = new SessionRecorder(app);
+  app.registerDocumentKind('session', {});
+  const recorder = new LateScript(async () => (await import('./session-editor')).attachSessionEditor(app));
   app.multitrack = {
-    toggleRecording: (session) => recorder.toggle(session),
-    growingTake: (session) => recorder.growingTake(session),
-    recordedTracks: (session) => recorder.recordedTracks(session),
+    prepare: () => recorder.fetch(),
+    toggleRecording: async (session) => (await recorder.fetch()).toggle(session),
+    growingTake: (session) => recorder.part?.growingTake(session) ?? null,
+    recordedTracks: (session) => recorder.part?.recordedTracks(session) ?? [],
     clipMenu: clipMenuItems,
     laneMenu: laneMenuItems,
     trackMenu: trackMenuItems,
@@ -60,11 +60,12 @@ export function registerMultitrack(app: App): void {
   registerSessionOpeners();
   registerSessionBackups(app);
   followApp(app);
-  followRenders(app);
 }
 
 /** What other rooms ask of sessions, and the menus that its parts open. */
 export interface MultitrackService {
+  /** Fetches the editor of sessions. Whoever brings a session into the App awaits it before. */
+  prepare(): Promise<unknown>;
   readonly clipMenu?: readonly MenuEntry[];
   /** Of an empty place on a lane, or of the whole track. */
   laneMenu?(frame?: number): readonly MenuEntry[];

@@ -5,26 +5,10 @@ import { runWithProgress } from '../core/ui/progress';
 import { announce } from '../core/ui/toast';
 import type { SessionDocument } from '../session/document';
 import { findClip } from '../session/queries';
-import type { Clip } from '../session/records';
 import type { RemixPlan } from '../session/remix/plan';
 import { type RemixSettings, remixSpan } from '../session/remix/settings';
 import { isStretchActive, stretchSettings } from '../session/stretch/settings';
 import { clipRemixer } from '../session-work/music/remixer';
-
-/** In seconds: how much music must follow the clip's beginning. */
-const leastMusic = 2;
-
-/** Why a clip cannot be remixed, or null. */
-export function remixBlocker(session: SessionDocument, clip: Clip | undefined): string | null {
-  if (!clip) return 'Select a clip to remix.';
-  if (clip.locked) return 'This clip is locked in time.';
-  const { sourceId, offset } = remixSpan(clip);
-  const length = session.sourceLength(sourceId);
-  if (length === 0) return 'This clip’s media is offline.';
-  if (clip.soundAssistant && clip.soundAssistant.type !== 'music') return 'Remix works on music clips.';
-  if (length - offset < leastMusic * session.sampleRate) return 'This clip is too short to remix.';
-  return null;
-}
 
 /**
  * Remixes a clip and says what came of it. The first time, its music is analysed before; who cancels that waits no

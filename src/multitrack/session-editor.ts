@@ -1,6 +1,13 @@
-import { LateScript } from '../core/late-script';
+import type { App } from '../core/app';
+import { followRenders } from './follow-renders';
+import { SessionRecorder } from './recording/session-recorder';
+import { sessionKind } from './session-kind';
+import { writeAutomation } from './write-automation';
 
-/** What shows sessions. Whoever brings one into the App fetches it before, so that the session is seen at once. */
-export const sessionEditor = new LateScript(
-  async () => (await import('./view/multitrack-view')).MultitrackView,
-);
+/** Has the App show, play and record sessions. Its script comes with the first one. */
+export function attachSessionEditor(app: App): SessionRecorder {
+  app.registerDocumentKind('session', sessionKind);
+  writeAutomation(app);
+  followRenders(app);
+  return new SessionRecorder(app);
+}

@@ -6,12 +6,12 @@ import { buildSessionGraph } from '../session/graph/build';
 import { silentVolume } from '../session/records';
 import { sessionOverrides } from './commands/registration';
 import { sessionFileCommands } from './files/registration';
-import { sessionClicks } from './metronome-sound';
-import { sessionEditor } from './session-editor';
+import { sessionClicks } from './session-clicks';
+import { MultitrackView } from './view/multitrack-view';
 
 /** How the App shows, plays and edits sessions. */
 export const sessionKind: DocumentKind = {
-  view: (app, document) => new sessionEditor.part!(app, document as SessionDocument),
+  view: (app, document) => new MultitrackView(app, document as SessionDocument),
   graph: (app, document) => sessionGraph(app, document as SessionDocument),
   loopEnd: (app, document) => sessionLoopEnd(app, document as SessionDocument),
   commands: { ...sessionOverrides, ...sessionFileCommands },

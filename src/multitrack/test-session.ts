@@ -6,7 +6,6 @@ import { type ClipSeed, createClip } from '../session/records';
 import { createChannel } from '../waveform/commands/test-app';
 import { createEditorOnPage, frames } from '../waveform/view/test-view';
 import { registerMultitrack } from './registration';
-import { sessionEditor } from './session-editor';
 import type { MultitrackView } from './view/multitrack-view';
 
 /** A second of a level tone at 48 kHz, 0.5 by default, as a source of the session. */
@@ -31,7 +30,7 @@ export async function showSession(
 ): Promise<{ app: App; session: SessionDocument; view: MultitrackView }> {
   const app = await createEditorOnPage();
   registerMultitrack(app);
-  await sessionEditor.fetch();
+  await app.multitrack!.prepare();
   const session = app.addDocument(createSession(...clips));
   onTestFinished(() => app.stop());
   await frames(2);

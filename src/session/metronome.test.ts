@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
-import { clickSound, metronomeBar, metronomeSounds, noiseSource } from './metronome';
+import { clickSound, metronomeBar, noiseSource } from './metronome';
+import { metronomeSounds } from './metronome-sounds';
 
 test('the beep and the noise are those of every earlier session', () => {
   const [accent, other] = [true, false].map((accented) => clickSound('beep', 48000, accented));

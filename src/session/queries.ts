@@ -4,6 +4,12 @@ export function clipEnd({ start, length }: Pick<Clip, 'start' | 'length'>): numb
   return start + length;
 }
 
+/** From the first start to the last end. */
+export function clipsSpan(clips: readonly Clip[]): [start: number, end: number] {
+  if (clips.length === 0) return [0, 0];
+  return [Math.min(...clips.map(({ start }) => start)), Math.max(...clips.map(clipEnd))];
+}
+
 const contentEnds = new WeakMap<SessionState, number>();
 
 /** Where the last clip or marker ends, which is the session's length. Worked out once for each state. */

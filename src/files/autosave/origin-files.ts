@@ -1,6 +1,5 @@
 import { Thread } from '../../engine/threads/thread';
 import type { OriginFileProtocol } from './origin-file-messages';
-import OriginFileWorker from './origin-file-worker?worker&inline';
 import { type NewFile, type OriginPart, replaceInThread } from './thread-file';
 
 /** How long what seems to be of no use stays: another tab may be about to write what needs it. */
@@ -51,6 +50,7 @@ function withoutSurroundings(part: OriginPart): OriginPart {
 /** Safari before 26 lets only threads write. */
 async function replaceThroughThread(folder: FileSystemDirectoryHandle, name: string): Promise<NewFile> {
   const path = (await (await navigator.storage.getDirectory()).resolve(folder)) ?? [];
+  const { default: OriginFileWorker } = await import('./origin-file-worker?worker&inline');
   const thread = new Thread<OriginFileProtocol>(() => new OriginFileWorker());
   const run = async (request: OriginFileProtocol['request']) => void (await thread.run(request));
   await run({ type: 'open', path, name });

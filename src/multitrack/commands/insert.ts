@@ -4,9 +4,8 @@ import type { Command } from '../../core/command';
 import type { OpenItem } from '../../core/file-service';
 import { activeSession, isSession } from '../../core/session';
 import type { MenuItem } from '../../core/ui/menu-items';
-import { SessionDocument } from '../../session/document';
+import type { SessionDocument } from '../../session/document';
 import { insertDocs, insertFiles } from '../../session-work/media/insert';
-import { sessionEditor } from '../session-editor';
 import { dropPlace } from '../view/lane-drop';
 import { onSession, sessionView } from './session-command';
 
@@ -74,7 +73,8 @@ async function findOrCreateSession(app: App, sampleRate: number): Promise<Sessio
 }
 
 async function createSession(app: App, sampleRate: number): Promise<SessionDocument> {
-  await sessionEditor.fetch();
+  await app.multitrack!.prepare();
+  const { SessionDocument } = await import('../../session/document');
   const name = app.uniqueName('Untitled Session', '.qvsx');
   const autoCrossfade = app.prefs.get('autoCrossfade');
   return app.addDocument(new SessionDocument({ name, sampleRate, autoCrossfade }), { activate: false });

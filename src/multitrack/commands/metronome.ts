@@ -1,6 +1,6 @@
 import type { Command } from '../../core/command';
 import { announce } from '../../core/ui/toast';
-import { metronomeSounds } from '../../session/metronome';
+import { metronomeSounds } from '../../session/metronome-sounds';
 import { metronomeSoundCommand, metronomeSoundOf, setMetronomeSound } from '../metronome-sound';
 import { sessionCommand } from './session-command';
 

@@ -2,10 +2,10 @@ import { type Command, UserError } from '../../core/command';
 import { announce } from '../../core/ui/toast';
 import type { SessionDocument } from '../../session/document';
 import type { Clip } from '../../session/records';
-import { isRemixed } from '../../session/remix/settings';
-import { clipRemixer } from '../../session-work/music/remixer';
-import { remixBlocker, runRemix } from '../run-remix';
+import { isRemixed, remixSpan } from '../../session/remix/settings';
 import { sessionCommand } from './session-command';
+
+const loadRemixer = async () => (await import('../../session-work/music/remixer')).clipRemixer;
 
 export const remixCommands: Command[] = [
   sessionCommand({
@@ -17,12 +17,14 @@ export const remixCommands: Command[] = [
     async run(session, app) {
       const [clip] = session.clipSelection;
       if (clip && isRemixed(clip)) {
+        const clipRemixer = await loadRemixer();
         clipRemixer(app, session).revert('Disable Remix', [clip.id]);
         announce('Remix off');
         return;
       }
       const blocker = remixBlocker(session, clip);
       if (blocker) throw new UserError(blocker);
+      const { runRemix } = await import('../run-remix');
       await runRemix(app, session, 'Enable Remix', clip.id, { target: clip.length });
     },
   }),
@@ -38,7 +40,8 @@ export const remixCommands: Command[] = [
     id: 'clip.remixSplit',
     label: 'Split Remixed Clip into Segments',
     enabled: (session) => selectedRemixes(session).length > 0,
-    run(session, app) {
+    async run(session, app) {
+      const clipRemixer = await loadRemixer();
       const made = clipRemixer(app, session).split('Split Remix into Segments', selectedRemixes(session));
       if (made.length > 0) announce(`Remix split into ${made.length} clips`);
     },
@@ -47,13 +50,29 @@ export const remixCommands: Command[] = [
     id: 'clip.remixRevert',
     label: 'Revert Remix',
     enabled: (session) => selectedRemixes(session).length > 0,
-    run(session, app) {
+    async run(session, app) {
+      const clipRemixer = await loadRemixer();
       if (clipRemixer(app, session).revert('Revert Remix', selectedRemixes(session))) {
         announce('Remix reverted');
       }
     },
   }),
 ];
+
+/** In seconds: how much music must follow the clip's beginning. */
+const leastMusic = 2;
+
+/** Why a clip cannot be remixed, or null. */
+function remixBlocker(session: SessionDocument, clip: Clip | undefined): string | null {
+  if (!clip) return 'Select a clip to remix.';
+  if (clip.locked) return 'This clip is locked in time.';
+  const { sourceId, offset } = remixSpan(clip);
+  const length = session.sourceLength(sourceId);
+  if (length === 0) return 'This clip’s media is offline.';
+  if (clip.soundAssistant && clip.soundAssistant.type !== 'music') return 'Remix works on music clips.';
+  if (length - offset < leastMusic * session.sampleRate) return 'This clip is too short to remix.';
+  return null;
+}
 
 /** The one selected clip, when it is remixed or could be. */
 function remixTarget(session: SessionDocument): Clip | null {

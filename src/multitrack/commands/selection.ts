@@ -2,9 +2,8 @@ import type { App } from '../../core/app';
 import type { Command } from '../../core/command';
 import { activeSession } from '../../core/session';
 import type { SessionDocument } from '../../session/document';
-import { allTracks, clipsBeforeOrAfter, clipsInSight, trackClips } from '../../session/queries';
+import { allTracks, clipsBeforeOrAfter, clipsInSight, clipsSpan, trackClips } from '../../session/queries';
 import type { Clip } from '../../session/records';
-import { clipsSpan } from '../../session-work/renders/mixdown';
 import { hasClips, onSession, selectedAudioTrack, sessionCommand, sessionView } from './session-command';
 
 const hasAnyClips = ({ state }: SessionDocument) => state.clips.length > 0;

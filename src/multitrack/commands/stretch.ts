@@ -1,8 +1,9 @@
 import type { Command } from '../../core/command';
 import { announce } from '../../core/ui/toast';
 import { stretchedClips, stretchModes, stretchSettings } from '../../session/stretch/settings';
-import { clipStretcher } from '../../session-work/renders/stretcher';
 import { hasClips, sessionCommand } from './session-command';
+
+const loadStretcher = async () => (await import('../../session-work/renders/stretcher')).clipStretcher;
 
 export const stretchCommands: Command[] = [
   {
@@ -26,8 +27,10 @@ export const stretchCommands: Command[] = [
       label,
       enabled: hasClips,
       checked: ({ clipSelection: [clip] }) => clip !== undefined && stretchSettings(clip).mode === mode,
-      run: (session, app) =>
-        clipStretcher(app, session).apply(`Stretch Mode ${label}`, session.selectedClips, { mode }),
+      async run(session, app) {
+        const clipStretcher = await loadStretcher();
+        return clipStretcher(app, session).apply(`Stretch Mode ${label}`, session.selectedClips, { mode });
+      },
     }),
   ),
   sessionCommand({
@@ -45,7 +48,8 @@ function switchAll(id: string, label: string, from: 'realtime' | 'rendered', mod
     id,
     label,
     enabled: ({ state }) => stretchedClips(state, from).length > 0,
-    run(session, app) {
+    async run(session, app) {
+      const clipStretcher = await loadStretcher();
       const ids = stretchedClips(session.state, from).map((clip) => clip.id);
       clipStretcher(app, session).apply(label, ids, { mode });
     },

@@ -3,7 +3,7 @@ import { showDialog } from '../../core/ui/dialog';
 import { buildElement } from '../../core/ui/element';
 import { buildFields, buildSelect, cancelAndOk } from '../../core/ui/form';
 import type { SessionDocument } from '../../session/document';
-import { metronomeSounds } from '../../session/metronome';
+import { metronomeSounds } from '../../session/metronome-sounds';
 import { metronomeSoundOf, setMetronomeSound } from '../metronome-sound';
 import { applyTempo, buildTempoFields } from './tempo-fields';
 

@@ -12,7 +12,6 @@ import {
   type SessionTemplate,
   sessionStateFromTemplate,
 } from '../../session/templates';
-import { sessionEditor } from '../session-editor';
 
 const rates = [22050, 32000, 44100, 48000, 88200, 96000, 192000];
 const bitDepths = [
@@ -64,7 +63,7 @@ export async function createNewSession(app: App): Promise<SessionDocument | null
     autoCrossfade: prefs.get('autoCrossfade'),
     masterChannels,
   });
-  await sessionEditor.fetch();
+  await app.multitrack!.prepare();
   const base = sessionBaseName(name.value.trim() || 'Untitled Session');
   return app.addDocument(new SessionDocument({ name: app.uniqueName(base, '.qvsx'), state }));
 }

@@ -12,7 +12,6 @@ import { SessionDocument } from '../../session/document';
 import { parseSession, type SourceEntry } from '../../session/format';
 import { originalSourceId } from '../../session/pool';
 import type { Clip } from '../../session/records';
-import { sessionEditor } from '../session-editor';
 import { loadSessionVideo } from './video-media';
 
 /** How many sources are read at a time: each takes several threads and the memory of its samples. */
@@ -75,7 +74,7 @@ export async function loadSession(
       }
     }
   };
-  await Promise.all([sessionEditor.fetch(), ...Array.from({ length: atOnce }, work)]);
+  await Promise.all([app.multitrack!.prepare(), ...Array.from({ length: atOnce }, work)]);
   const { modified: saved = Number.POSITIVE_INFINITY } = source;
   const isNewer = (entry: SourceEntry) =>
     recover?.(entry).file !== undefined || (loaded.get(entry.id)?.savedVersion ?? 0) > saved;

@@ -4,7 +4,7 @@ import { timeFormats } from '../../core/ui/time-format';
 import { bitDepthText } from '../../panels/audio-facts';
 import { buildPropertySection } from '../../panels/property-sections';
 import type { SessionDocument } from '../../session/document';
-import { metronomeSounds } from '../../session/metronome';
+import { metronomeSounds } from '../../session/metronome-sounds';
 import { metronomeSoundCommand, metronomeSoundOf } from '../metronome-sound';
 import { buttonRow, checkRow, choiceRow } from './controls';
 

@@ -13,7 +13,6 @@ import { renderGraph } from '../../engine/offline';
 import type { SessionDocument } from '../../session/document';
 import { buildSessionGraph } from '../../session/graph/build';
 import { clipRenderParts } from '../../session/graph/parts';
-import { clipEnd } from '../../session/queries';
 import type { Clip, SessionState } from '../../session/records';
 import { tellProgress } from '../tell-progress';
 import { keepMix } from './keep-mix';
@@ -155,10 +154,4 @@ export function createMixdownDocument(
     info: { bitDepth: 32, format: 'wav' },
     origin: { sessionId, name, path },
   });
-}
-
-/** From the first start to the last end. */
-export function clipsSpan(clips: readonly Clip[]): [start: number, end: number] {
-  if (clips.length === 0) return [0, 0];
-  return [Math.min(...clips.map(({ start }) => start)), Math.max(...clips.map(clipEnd))];
 }

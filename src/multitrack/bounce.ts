@@ -1,0 +1,161 @@
+import type { AudioDocument } from '../audio/audio-document';
+import type { SampleChannel } from '../audio/samples';
+import type { App } from '../core/app';
+import { UserError, unlessCancelled } from '../core/command';
+import { createMarker, markersInRange } from '../core/documents/markers';
+import { changedMeanwhile } from '../core/documents/timeline-document';
+import { stripExtension } from '../core/file-names';
+import { runWithProgress } from '../core/ui/progress';
+import type { SessionDocument } from '../session/document';
+import { addClips, replaceClips } from '../session/edits/clips';
+import { addTrack, updateTrack } from '../session/edits/tracks';
+import { sessionBaseName } from '../session/media-names';
+import { clipEnd, clipStackOrder, clipsSpan, findTrack, trackClips } from '../session/queries';
+import { type Clip, createClip, type SessionState, type Track } from '../session/records';
+import { sourceFromDocument } from '../session-work/media/mirrors';
+import {
+  clipsWithoutMedia,
+  createMixdownDocument,
+  renderSession,
+  type SessionRender,
+} from '../session-work/renders/mixdown';
+import { acceptsSilence } from './missing-sources';
+
+/** What of a session is rendered. */
+export type SessionPart = Pick<SessionRender, 'start' | 'end' | 'ringsOut' | 'clipIds' | 'trackId'>;
+
+/** Null when the user cancels. */
+async function render(
+  app: App,
+  session: SessionDocument,
+  label: string,
+  part: SessionRender,
+): Promise<SampleChannel[] | null> {
+  if (!(await acceptsSilence(clipsWithoutMedia(app, session, part)))) return null;
+  return unlessCancelled(
+    runWithProgress(label, (signal, onProgress) =>
+      renderSession(app, session, { ...part, label, signal, onProgress }),
+    ),
+  );
+}
+
+/** A file of a part of the session, which is not open yet. Null when the user cancels. */
+export async function mixdown(
+  app: App,
+  session: SessionDocument,
+  part: SessionPart,
+): Promise<AudioDocument | null> {
+  const { state, name } = session;
+  const channels = await render(app, session, 'Mixing down', part);
+  if (!channels) return null;
+  const { start = 0, end = 0 } = part;
+  const inRange = markersInRange(state.markers, start, end);
+  const takesMarkers = app.prefs.get('markersInMixdowns');
+  const document = createMixdownDocument(
+    app,
+    session,
+    state.master.channels === 1 ? channels.slice(0, 1) : channels,
+    `${sessionBaseName(name)}_mixdown`,
+    takesMarkers ? inRange.map(createMarker) : [],
+  );
+  if (inRange.length > 0 && !takesMarkers) {
+    document.exportNote =
+      "The session's markers are left out. A setting in Preferences > Markers & Metadata copies them into mixdowns.";
+  }
+  return document;
+}
+
+/** Opens what was rendered as a file beside the session, and gives the clip that plays it there. */
+async function clipFromRender(
+  app: App,
+  session: SessionDocument,
+  channels: readonly SampleChannel[],
+  name: string,
+  start = 0,
+): Promise<Clip> {
+  const document = createMixdownDocument(app, session, channels, name);
+  app.addDocument(document, { activate: false });
+  app.activate(session);
+  const sourceId = await sourceFromDocument(session, document);
+  const { length } = document;
+  return createClip({ trackId: '', sourceId, name: stripExtension(document.name), start, length });
+}
+
+/** Puts a part of the session as one clip on a track of its own, below the one that it belongs to. */
+export async function bounce(
+  app: App,
+  session: SessionDocument,
+  name: string,
+  part: SessionPart,
+  belowId: string | null,
+): Promise<void> {
+  const channels = await render(app, session, 'Bouncing', { ...part, forTrack: true });
+  if (!channels) return;
+  const clip = await clipFromRender(app, session, channels, name, part.start);
+  const { state } = session;
+  const { track, state: extended } = addTrack(state, {
+    name: clip.name,
+    channels: channels.length === 6 ? 6 : 2,
+    afterId: findTrack(state, belowId)?.type === 'audio' ? belowId : undefined,
+  });
+  const bounced = addClips(extended, [{ ...clip, trackId: track.id }]);
+  session.apply('Bounce to New Track', bounced, { clips: [clip.id] });
+  session.selectTrack(track.id);
+}
+
+/** What a track would do to its clips, which it goes on doing to the merged one. */
+const plainTrack: Partial<Track> = {
+  volume: 0,
+  pan: 0,
+  fx: [],
+  invert: false,
+  eq: { on: false, values: {} },
+  mode: 'off',
+  mute: false,
+  solo: false,
+  output: 'master',
+};
+
+/** Makes one clip of several, with their fades, envelopes and effects, and with silence between them. */
+export async function mergeClips(session: SessionDocument, app: App): Promise<void> {
+  const merging = session.clipSelection;
+  const offline = merging.find(({ sourceId }) => session.sourceLength(sourceId) === 0);
+  if (offline) throw new UserError(`The media of "${offline.name}" is offline, so it cannot be merged.`);
+  const { trackId } = merging[0];
+  const [start, end] = clipsSpan(merging);
+  const ids = new Set(merging.map(({ id }) => id));
+  // What lies over these clips goes on lying over the merged one, so it takes nothing out of it.
+  const clips = session.state.clips.filter(({ id }) => ids.has(id));
+  const alone = { ...updateTrack(session.state, trackId, plainTrack), clips };
+  const channels = await render(app, session, 'Merging clips', {
+    start,
+    end,
+    ringsOut: true,
+    state: alone,
+    trackId,
+  });
+  if (!channels) return;
+  if (!merging.every((clip) => session.state.clips.includes(clip))) throw changedMeanwhile('Merge Clips');
+  const rendered = await clipFromRender(app, session, channels, `${merging[0].name} Merged`, start);
+  const merged = ringWithin(rendered, roomBehind(session.state, merging, end), session.sampleRate);
+  const order = clipStackOrder(session.state);
+  const top = merging.toSorted((a, b) => order.get(a.id)! - order.get(b.id)!).at(-1)!;
+  const state = replaceClips(session.state, ids, ({ id, z }) =>
+    id === top.id ? { ...merged, trackId, z } : [],
+  );
+  session.apply('Merge Clips', state, { clips: [merged.id] });
+}
+
+/** Up to where nothing else lies on the track of clips that end at a frame. */
+function roomBehind(state: SessionState, clips: readonly Clip[], end: number): number {
+  const others = trackClips(state, clips[0].trackId).filter((clip) => !clips.includes(clip));
+  const later = others.filter((clip) => clipEnd(clip) > end);
+  return later.reduce((room, { start }) => Math.min(room, Math.max(start, end)), Number.POSITIVE_INFINITY);
+}
+
+/** What rings on in a clip makes way for what follows on its track. */
+function ringWithin(clip: Clip, end: number, rate: number): Clip {
+  if (clipEnd(clip) <= end) return clip;
+  const fadeOut = { ...clip.fadeOut, length: Math.round(rate / 100) };
+  return { ...clip, length: end - clip.start, fadeOut };
+}

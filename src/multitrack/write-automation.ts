@@ -1,0 +1,28 @@
+import type { App } from '../core/app';
+import { isSession } from '../core/session';
+import type { SessionDocument } from '../session/document';
+import { LiveTrackControls } from './tracks/track-controls';
+
+/** Gives every session its live controls, and has them write what was moved while it played. */
+export function writeAutomation(app: App): void {
+  let written: SessionDocument | null = null;
+  app.on('documents', () => {
+    for (const session of app.documents.filter(isSession))
+      session.controls ??= new LiveTrackControls(app, session);
+  });
+  app.on('transport', (state) => {
+    const { engine, transport } = app;
+    if (state === 'playing' || state === 'recording') {
+      const { document } = transport;
+      if (!isSession(document) || !engine.playing || document === written || transport.scrubbing) return;
+      written = document;
+      document.controls?.begin();
+    } else if (written && !engine.playing) {
+      const session = written;
+      written = null;
+      session.controls?.commit(engine.lastPos.frame);
+    }
+  });
+  app.engine.on('jump', (from, to) => written?.controls?.jump(from, to));
+  app.engine.on('meters', () => written?.controls?.follow());
+}
