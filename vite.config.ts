@@ -11,7 +11,8 @@ export default defineConfig({
   plugins: [pageScripts(), keepAtHand(), notices()],
   build: {
     target: 'es2023',
-    chunkSizeWarningLimit: 900,
+    // The page's first script: some 260 KB compressed. What new windows don't show is imported on demand.
+    chunkSizeWarningLimit: 765,
     // A worklet or the DSP module inside a data: address could not be loaded by the audio thread.
     assetsInlineLimit: 0,
     // The styles of dialogs come with the page, as their scripts do.

@@ -7,14 +7,13 @@ import type { SessionDocument } from '../session/document';
 import { type InsertPlace, insertDocs, insertFiles } from '../session-work/media/insert';
 import { registerSoundAssistant } from './assistant/registration';
 import { offerSessionBackups, registerSessionBackups, takesInBackups } from './backups/registration';
-import { clipMenuItems, laneMenuItems, trackMenuItems } from './commands/menus';
+import { clipMenuItems, laneMenuItems, trackMenuItems, trackVisibilityMenu } from './commands/menus';
 import { registerSessionCommands } from './commands/registration';
 import { registerSessionOpeners, sessionExportCommands } from './files/registration';
 import { followApp } from './followers';
 import { sessionPropertiesSection } from './properties/section';
 import type { GrowingTake } from './recording/session-recorder';
 import { trackIcons } from './track-icons';
-import { createTracksPanel, trackVisibilityMenu } from './tracks/tracks-panel';
 
 /** Makes sessions a kind of document, with everything that acts on them. */
 export function registerMultitrack(app: App): void {
@@ -49,7 +48,7 @@ export function registerMultitrack(app: App): void {
   app.registerPanel({
     id: 'tracks',
     title: 'Tracks',
-    create: createTracksPanel,
+    create: async (app) => (await import('./tracks/tracks-panel')).createTracksPanel(app),
     near: ['files', 'media'],
     menu: () => trackVisibilityMenu,
   });

@@ -14,7 +14,7 @@ test('the window comes up from one small script, without an error, and then rest
   await expect(page.locator('.status-message')).toHaveText(/Launched in \d+\.\d\d seconds/);
   await expect(page).toHaveTitle('Quavelle');
   const sizes = (await Promise.all(scripts)).map((script) => gzipSync(script).length);
-  expect(Math.max(...sizes)).toBeLessThan(400 * 1024);
+  expect(Math.max(...sizes)).toBeLessThan(260_000);
 
   await expect.poll(() => page.evaluate(workWithin, 500)).toBe(0);
   expect(await page.evaluate(() => navigator.serviceWorker.getRegistrations())).toEqual([]);

@@ -67,3 +67,18 @@ export const laneMenuItems = (frame?: number): readonly MenuEntry[] => [
   '-',
   ...trackMenuItems,
 ];
+
+const visibilityPresets = [1, 2, 3, 4, 5, 6, 7, 8, 9];
+
+export const trackVisibilityMenu: MenuEntry[] = [
+  ...['mt.hideTrack', 'mt.showAll', '-', 'mt.showAudioOnly', 'mt.showBusOnly', 'mt.showWithClips'],
+  ...['mt.showWithClipsInSelection', 'mt.showWithClipsAtPlayhead', '-'],
+  {
+    label: 'Load Track Visibility',
+    submenu: visibilityPresets.map((preset) => `mt.loadVisibility${preset}`),
+  },
+  {
+    label: 'Save Track Visibility',
+    submenu: visibilityPresets.map((preset) => `mt.saveVisibility${preset}`),
+  },
+];

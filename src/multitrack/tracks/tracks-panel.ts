@@ -6,20 +6,11 @@ import { redrawWhileShown } from '../../core/ui/frames';
 import { buildIconButton } from '../../core/ui/icon-button';
 import { createIcon } from '../../core/ui/icons';
 import { buildMenuButton } from '../../core/ui/menu-button';
-import type { MenuEntry } from '../../core/ui/menu-items';
 import { buildSearchField } from '../../core/ui/search-field';
 import type { SessionDocument } from '../../session/document';
 import type { Track } from '../../session/records';
+import { trackVisibilityMenu } from '../commands/menus';
 import './tracks-panel.css';
-
-const presets = [1, 2, 3, 4, 5, 6, 7, 8, 9];
-
-export const trackVisibilityMenu: MenuEntry[] = [
-  ...['mt.hideTrack', 'mt.showAll', '-', 'mt.showAudioOnly', 'mt.showBusOnly', 'mt.showWithClips'],
-  ...['mt.showWithClipsInSelection', 'mt.showWithClipsAtPlayhead', '-'],
-  { label: 'Load Track Visibility', submenu: presets.map((preset) => `mt.loadVisibility${preset}`) },
-  { label: 'Save Track Visibility', submenu: presets.map((preset) => `mt.saveVisibility${preset}`) },
-];
 
 /** The session's tracks with a switch each that shows or hides it in the editor. */
 export function createTracksPanel(app: App): PanelInstance {
