@@ -63,6 +63,8 @@ export class Gesture implements SurfaceDrag {
   cancel(): void {
     this.view.snapLine = null;
     this.view.doc.preview(null);
+    // The way that it told of has been taken back.
+    if (this.started) this.view.app.setStatus('', { passing: true });
     this.view.invalidate('overlay');
   }
 

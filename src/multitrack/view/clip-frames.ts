@@ -41,13 +41,17 @@ export function bandPlaces(
   const fadeOut = right - Math.max(fadeInset, clip.fadeOut.length / fpp);
   const middle = left + wide / 2;
   let textStart = Math.max(0, left) + inset;
-  // Texts keep clear of the handles, where these are in sight.
+  let textEnd = Math.min(width, right) - inset;
+  // Texts keep clear of the handles, where these are in sight: between them, or beside one that is past the middle.
   if (hasHandles && fadeIn + 7 > textStart - 4 && fadeIn < width) {
-    textStart = Math.max(textStart, Math.min(fadeIn + 8, middle));
+    if (fadeIn + 8 <= middle) textStart = Math.max(textStart, fadeIn + 8);
+    else textEnd = Math.min(textEnd, fadeIn - 8);
+  }
+  if (hasHandles && fadeOut - 7 < textEnd && fadeOut > 0) {
+    if (fadeOut - 8 >= middle) textEnd = fadeOut - 8;
+    else textStart = Math.max(textStart, fadeOut + 8);
   }
   if (nameStart > left) textStart = Math.max(textStart, nameStart + 6);
-  let textEnd = Math.min(width, right) - inset;
-  if (hasHandles && fadeOut - 7 < textEnd && fadeOut > 0) textEnd = Math.max(fadeOut - 8, middle);
   textEnd = Math.min(textEnd, nameEnd - 6);
   const hasGain = app.prefs.get('clipGainControls') && wide > leastGainWidth;
   return { fadeIn, fadeOut, hasHandles, hasGain, textStart, textEnd };
