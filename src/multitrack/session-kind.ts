@@ -4,7 +4,7 @@ import { getBeatSeconds } from '../core/ui/time-format';
 import type { SessionDocument } from '../session/document';
 import { buildSessionGraph } from '../session/graph/build';
 import { silentVolume } from '../session/records';
-import { sessionOverrides } from './commands/registration';
+import { sessionOverrides } from './commands/overrides';
 import { sessionFileCommands } from './files/registration';
 import { sessionClicks } from './session-clicks';
 import { MultitrackView } from './view/multitrack-view';
