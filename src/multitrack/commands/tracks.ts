@@ -10,7 +10,7 @@ import {
   deleteTracks,
   duplicateTrack,
   emptyTracks,
-  moveTrackBy,
+  moveTrackTo,
   type NewTrack,
   updateTrack,
 } from '../../session/edits/tracks';
@@ -205,15 +205,22 @@ export function showTrack(app: App, session: SessionDocument, { id }: Track): vo
   sessionView(app)?.revealTrack(id);
 }
 
-function moveCommand(id: string, label: string, rows: 1 | -1): Command {
+function moveCommand(id: string, label: string, step: 1 | -1): Command {
+  /** The next row that is shown: behind a hidden one, nobody would see the track move. */
+  const nextRow = (session: SessionDocument) => {
+    const { tracks } = session.state;
+    let row = rowOfSelected(session);
+    if (row < 0) return -1;
+    do row += step;
+    while (tracks[row]?.hidden);
+    return tracks[row] ? row : -1;
+  };
   return sessionCommand({
     id,
     label,
-    enabled(session) {
-      const row = rowOfSelected(session);
-      return row >= 0 && session.state.tracks[row + rows];
-    },
-    run: (session) => session.apply('Move Track', moveTrackBy(session.state, session.selectedTrack!, rows)),
+    enabled: (session) => nextRow(session) >= 0,
+    run: (session) =>
+      session.apply('Move Track', moveTrackTo(session.state, session.selectedTrack!, nextRow(session))),
   });
 }
 

@@ -1,6 +1,6 @@
 import { announce } from '../../core/ui/toast';
 import { moveClips } from '../../session/edits/clips';
-import { audioTracks, clipEnd } from '../../session/queries';
+import { audioTracksInSight, clipEnd } from '../../session/queries';
 import type { SessionState } from '../../session/records';
 import { nearestTarget } from '../../timeline/snapping';
 import type { MultitrackView } from '../view/multitrack-view';
@@ -75,6 +75,6 @@ export class MoveClips extends EditGesture {
   }
 
   #rowOf(track: string | undefined): number {
-    return audioTracks(this.before).findIndex(({ id }) => id === track);
+    return audioTracksInSight(this.before).findIndex(({ id }) => id === track);
   }
 }

@@ -62,6 +62,19 @@ test.each([
   expect(moved.clips[2]).toBe(session.clips[2]);
 });
 
+test('clips pass hidden tracks by, and stay on theirs when it is hidden', () => {
+  const tracks = ['one', 'two', 'three'].map((id) => ({ id, hidden: id === 'two' }));
+  const state = sessionWith(
+    { voice: { span: [0, 100] }, unseen: { span: [0, 100], trackId: 'two' } },
+    tracks,
+  );
+  const moved = moveClips(state, ['voice', 'unseen'], 10, 1);
+  expect(moved.clips.map(({ trackId, start }) => [trackId, start])).toEqual([
+    ['three', 10],
+    ['two', 10],
+  ]);
+});
+
 test('copies lie on top, in a group of their own', () => {
   const copied = moveClips(session, ['first', 'second', 'third'], 1000, 0, { copy: true });
   expect(copied.clips.slice(0, 5)).toEqual(session.clips);

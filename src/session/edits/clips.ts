@@ -1,6 +1,6 @@
 import { newId } from '../../core/documents/new-id';
 import { clamp } from '../../core/numbers';
-import { audioTracks } from '../queries';
+import { audioTracksInSight } from '../queries';
 import type { Clip, SessionState } from '../records';
 import { withChanges } from './with-changes';
 
@@ -42,7 +42,8 @@ export function replaceClips(
 
 /**
  * Moves clips as a block, along the time and by rows of audio tracks, and puts them on top. The block stays within the
- * session; locked clips stay where they are. With `copy`, copies go there instead.
+ * session; locked clips stay where they are. With `copy`, copies go there instead. Hidden tracks are no rows: nothing
+ * goes there, and what is there keeps its track.
  */
 export function moveClips(
   state: SessionState,
@@ -54,16 +55,17 @@ export function moveClips(
   const listed = toSet(ids);
   const moving = state.clips.filter(({ id, locked }) => listed.has(id) && !locked);
   if (moving.length === 0) return state;
-  const tracks = audioTracks(state);
+  const tracks = audioTracksInSight(state);
   const rows = new Map(tracks.map(({ id }, row) => [id, row]));
-  const rowOf = ({ trackId }: Clip) => rows.get(trackId) ?? 0;
   const by = Math.max(Math.round(frames), -Math.min(...moving.map(({ start }) => start)));
-  const movingRows = moving.map(rowOf);
-  const down = clamp(rowsDown, -Math.min(...movingRows), tracks.length - 1 - Math.max(...movingRows));
+  const movingRows = moving.flatMap(({ trackId }) => rows.get(trackId) ?? []);
+  const [top, bottom] = [Math.min(...movingRows), Math.max(...movingRows)];
+  const down = movingRows.length > 0 ? clamp(rowsDown, -top, tracks.length - 1 - bottom) : 0;
   if (by === 0 && down === 0 && !copy) return state;
   const z = topLevel(state) + 1;
   const move = (clip: Clip): Clip => {
-    const trackId = tracks[rowOf(clip) + down]?.id ?? clip.trackId;
+    const row = rows.get(clip.trackId);
+    const trackId = row === undefined ? clip.trackId : tracks[row + down].id;
     return { ...clip, start: clip.start + by, trackId, z };
   };
   if (copy) return addClips(state, copyClips(moving.map(move)));
