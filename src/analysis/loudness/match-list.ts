@@ -15,6 +15,7 @@ import type { MatchLoudnessSettings } from './settings';
 
 /** An open file in the list. */
 export interface MatchEntry {
+  readonly id: string;
   readonly doc: AudioDocument;
   readonly status: string;
   /** What was measured last, and of which state. */
@@ -41,7 +42,12 @@ export class MatchList {
   add(documents: readonly AppDocument[]): void {
     const listed = new Set<AppDocument>(this.entries.map(({ doc }) => doc));
     const fresh = documents.filter((doc) => doc instanceof AudioDocument && !listed.has(doc));
-    const added = (fresh as AudioDocument[]).map((doc) => ({ doc, status: 'Not scanned', measured: null }));
+    const added = (fresh as AudioDocument[]).map((doc) => ({
+      id: doc.id,
+      doc,
+      status: 'Not scanned',
+      measured: null,
+    }));
     this.#show([...this.entries, ...added]);
   }
 

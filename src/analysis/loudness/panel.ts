@@ -1,26 +1,23 @@
-import type { AudioDocument } from '../../audio/audio-document';
 import type { App } from '../../core/app';
-import { countOf } from '../../core/count-of';
 import { formatReading } from '../../core/decibels';
 import type { PanelInstance } from '../../core/dock/panel';
 import type { AppDocument } from '../../core/documents/document';
-import { folderText } from '../../core/storage-place';
 import { buildButton } from '../../core/ui/button';
 import { buildElement } from '../../core/ui/element';
 import { buildCheckBox } from '../../core/ui/form';
 import { redrawWhileShown } from '../../core/ui/frames';
 import { buildIconButton } from '../../core/ui/icon-button';
 import { buildColumnHead, LongTable } from '../../core/ui/table/long-table';
-import { announce } from '../../core/ui/toast';
-import { type BatchExportSettings, normalizeBatchExportSettings } from '../../files/export/batch-settings';
+import { RowSelection } from '../../core/ui/table/row-selection';
 import { Delivery } from '../batch/delivery';
 import { buildExportButton } from '../batch/export-button';
 import { batchExportText } from '../batch/export-text';
 import '../panel-foot.css';
 import { createLiveLoudness } from './live-line';
-import { currentLoudness, type MatchEntry, MatchList } from './match-list';
+import { currentLoudness, type MatchEntry } from './match-list';
+import { LoudnessMatching } from './matching';
 import './panel.css';
-import { changeMatchLoudness, type MatchLoudnessSettings, readMatchLoudnessSettings } from './settings';
+import { changeMatchLoudness } from './settings';
 import { createTargetControls } from './target-controls';
 
 const columns = [
@@ -36,27 +33,20 @@ const columns = [
 /** Brings open files to one loudness, in place or as copies. */
 export function createMatchLoudnessPanel(app: App): PanelInstance {
   const { prefs } = app;
-  let selected: AudioDocument | null = null;
-  let busy = false;
-  const settings = () => readMatchLoudnessSettings(prefs.get('matchLoudness'));
-  const exportSettings = () =>
-    normalizeBatchExportSettings({ suffix: ' (matched)', ...prefs.get('matchLoudnessExport') });
-
   const { redraw, ...visibility } = redrawWhileShown(draw);
-  const list = new MatchList(app, redraw);
   const delivery = new Delivery(app);
+  const matching = new LoudnessMatching(app, delivery, redraw);
+  const { list } = matching;
   const live = createLiveLoudness(app);
 
   const add = buildIconButton('file-plus', 'Add all open files', { onclick: () => list.add(app.documents) });
   const remove = buildIconButton('minus', 'Remove the selected file', { onclick: removeSelected });
-  const clear = buildIconButton('trash-2', 'Clear the list', {
-    onclick() {
-      selected = null;
-      list.keep(() => false);
-    },
+  const clear = buildIconButton('trash-2', 'Clear the list', { onclick: () => list.keep(() => false) });
+  const scanButton = buildButton('Scan', () => work(matching.scan()));
+  const runButton = buildElement('button.button.primary', {
+    type: 'button',
+    onclick: () => work(matching.run()),
   });
-  const scanButton = buildButton('Scan', scan);
-  const runButton = buildElement('button.button.primary', { type: 'button', onclick: run });
 
   const target = createTargetControls(prefs);
   const exporting = buildCheckBox('Export', false);
@@ -66,14 +56,19 @@ export function createMatchLoudnessPanel(app: App): PanelInstance {
 
   const table = new LongTable<MatchEntry>({
     label: 'Files to match',
-    keyOf: ({ doc }) => doc.id,
+    keyOf: ({ id }) => id,
     partsOf: (entry) => [
       entry.doc.name,
       ...textsOf(entry),
-      entry.doc === selected,
-      entry === list.entries[0],
+      selection.ids.has(entry.id),
+      entry === selection.current,
     ],
     createRow,
+  });
+  // One file at a time: the keyboard is on the selected one.
+  const selection: RowSelection<MatchEntry> = new RowSelection(table, () => {
+    selection.ids = new Set([selection.current!.id]);
+    draw();
   });
   table.setColumns(
     columns.map(([title, width], i) => buildColumnHead(title, { width, isNumber: i > 0 && i < 6 })),
@@ -114,139 +109,76 @@ export function createMatchLoudnessPanel(app: App): PanelInstance {
   function createRow(entry: MatchEntry): HTMLTableRowElement {
     const { doc } = entry;
     const texts = textsOf(entry);
-    const inTabOrder = selected ? doc === selected : entry === list.entries[0];
     return buildElement(
       'tr',
-      { tabindex: inTabOrder ? 0 : -1, 'aria-selected': String(doc === selected) },
+      {
+        tabindex: entry === selection.current ? 0 : -1,
+        'aria-selected': String(selection.ids.has(entry.id)),
+      },
       buildElement('td', { title: doc.name }, doc.name),
       texts.map((text, i) => buildElement(i < 5 ? 'td.number' : 'td', { title: text }, text)),
     );
   }
 
   function draw(): void {
-    const current = settings();
-    const { export: exports } = current;
+    const { settings, exportSettings, busy } = matching;
+    const { export: exports } = settings;
     const { entries } = list;
-    target.show(current);
+    selection.items = entries;
+    target.show(settings);
     exporting.box.checked = exports;
     runButton.textContent = exports ? 'Export' : 'Run';
     exportButton.disabled = !exports;
     exportNote.textContent = exportNote.title = exports
-      ? batchExportText(exportSettings())
+      ? batchExportText(exportSettings)
       : 'Off: Run changes the open files (one undo step each).';
     add.disabled = busy;
     scanButton.disabled = runButton.disabled = clear.disabled = busy || entries.length === 0;
-    remove.disabled = busy || !selected;
+    remove.disabled = busy || selection.ids.size === 0;
+    // Said again, it would be read out again.
+    if (caption.textContent !== matching.outcome) caption.textContent = matching.outcome;
     table.show(entries, 'Add open files to measure their loudness and match them to a target.');
   }
 
-  function select(entry: MatchEntry | undefined): void {
-    if (!entry) return;
-    selected = entry.doc;
-    draw();
-    table.focus(entry);
-  }
-
   function removeSelected(): void {
-    if (busy || !selected) return;
-    const index = list.entries.findIndex(({ doc }) => doc === selected);
-    const removed = selected;
-    const next = list.entries[index + 1] ?? list.entries[index - 1];
-    selected = next?.doc ?? null;
-    list.keep((doc) => doc !== removed);
-    select(next);
+    const { current, ids } = selection;
+    if (matching.busy || ids.size === 0) return;
+    list.keep((doc) => doc !== current!.doc);
+    draw();
+    if (selection.current) selection.choose(selection.current);
   }
 
-  /** One piece of work at a time. Says how it went, or why it failed. */
-  async function work(failure: string, action: () => Promise<string | null>): Promise<void> {
-    if (busy || list.entries.length === 0) return;
-    busy = true;
-    redraw();
-    showOutcome();
-    try {
-      const outcome = await action();
-      if (outcome !== null) caption.textContent = outcome;
-    } catch (error) {
-      caption.textContent = `${failure} failed: ${(error as Error).message}`;
-    } finally {
-      busy = false;
-      redraw();
-      showOutcome();
-    }
-  }
-
-  /** In a low panel the settings fill it all. */
-  function showOutcome(): void {
+  /** In a low panel the settings fill it all, and nobody would see how far it is. */
+  async function work(done: Promise<void>): Promise<void> {
     foot.scrollIntoView({ block: 'nearest' });
-  }
-
-  function scan(): Promise<void> {
-    return work('Scan', async () => {
-      await list.scan();
-      announce('Loudness scan complete');
-      return 'Scan complete.';
-    });
-  }
-
-  function run(): Promise<void> {
-    const current = settings();
-    if (current.export) return exportCopies(current);
-    return work('Matching', async () => {
-      const { matched, missed } = await list.match(current);
-      const outcomes = [
-        matched > 0 && `Matched ${countOf(matched, 'file')} to ${current.target.toFixed(1)} LUFS.`,
-        missed > 0 && `${countOf(missed, 'file')} changed meanwhile.`,
-      ].filter(Boolean);
-      const outcome = outcomes.join(' ') || 'Nothing needed to change.';
-      announce(outcome);
-      return outcome;
-    });
-  }
-
-  function exportCopies(current: MatchLoudnessSettings): Promise<void> {
-    return work('Export', async () => {
-      const result = await list.export(current, exportSettings(), delivery);
-      if (!result) return null;
-      const { exported, dir } = result;
-      const outcome = `Exported ${countOf(exported, 'matched file')}${dir ? ` to ${folderText(dir)}` : ''}.`;
-      announce(outcome);
-      return outcome;
-    });
+    await done;
+    draw();
+    foot.scrollIntoView({ block: 'nearest' });
   }
 
   async function editExport(): Promise<void> {
     const { editBatchExportSettings } = await import('../batch/export-dialog');
-    const changed: Partial<BatchExportSettings> | null = await editBatchExportSettings(
-      app,
-      exportSettings(),
-      {
-        title: 'Match Loudness Export Settings',
-        sourceRate: list.entries[0]?.doc.sampleRate,
-      },
-    );
-    if (changed) prefs.set('matchLoudnessExport', { ...exportSettings(), ...changed });
+    const { exportSettings } = matching;
+    const changed = await editBatchExportSettings(app, exportSettings, {
+      title: 'Match Loudness Export Settings',
+      sourceRate: list.entries[0]?.doc.sampleRate,
+    });
+    if (changed) prefs.set('matchLoudnessExport', { ...matching.exportSettings, ...changed });
   }
 
-  table.body.addEventListener('click', ({ target }) => select(table.itemAt(target)));
   table.body.addEventListener('dblclick', ({ target }) => {
     const entry = table.itemAt(target);
     if (entry) app.activate(entry.doc);
   });
   table.body.addEventListener('keydown', (event) => {
+    const removes = event.key === 'Delete' || event.key === 'Backspace';
     const entry = table.itemAt(event.target);
-    if (!entry) return;
-    const step = ({ ArrowDown: 1, ArrowUp: -1 } as const)[event.key];
-    if (step) select(list.entries[list.entries.indexOf(entry) + step]);
-    else if (event.key === 'Delete' || event.key === 'Backspace') {
-      selected = entry.doc;
+    if (removes && entry) {
+      selection.choose(entry);
       removeSelected();
-    } else return;
+    } else if (!event.key.startsWith('Arrow') || !selection.handleKey(event)) return;
     event.preventDefault();
     event.stopPropagation();
-  });
-  app.on('documents', () => {
-    if (selected && !app.documents.includes(selected)) selected = null;
-    list.keep((doc) => app.documents.includes(doc));
   });
   app.on('doc-change', (_, { kind }) => {
     if (['edit', 'history', 'rename'].includes(kind)) redraw();

@@ -1,0 +1,94 @@
+import type { App } from '../../core/app';
+import { countOf } from '../../core/count-of';
+import { folderText } from '../../core/storage-place';
+import { announce } from '../../core/ui/toast';
+import { type BatchExportSettings, normalizeBatchExportSettings } from '../../files/export/batch-settings';
+import type { Delivery } from '../batch/delivery';
+import { MatchList } from './match-list';
+import { type MatchLoudnessSettings, readMatchLoudnessSettings } from './settings';
+
+/** Open files that are measured and brought to one loudness, one piece of work at a time, and what came of the last. */
+export class LoudnessMatching {
+  readonly list: MatchList;
+  readonly #app: App;
+  readonly #delivery: Delivery;
+  readonly #onChange: () => void;
+  #busy = false;
+  #outcome = '';
+
+  constructor(app: App, delivery: Delivery, onChange: () => void) {
+    this.#app = app;
+    this.#delivery = delivery;
+    this.#onChange = onChange;
+    this.list = new MatchList(app, onChange);
+    app.on('documents', () => this.list.keep((doc) => app.documents.includes(doc)));
+  }
+
+  get busy(): boolean {
+    return this.#busy;
+  }
+
+  get outcome(): string {
+    return this.#outcome;
+  }
+
+  get settings(): MatchLoudnessSettings {
+    return readMatchLoudnessSettings(this.#app.prefs.get('matchLoudness'));
+  }
+
+  get exportSettings(): BatchExportSettings {
+    const stored = this.#app.prefs.get('matchLoudnessExport');
+    return normalizeBatchExportSettings({ suffix: ' (matched)', ...stored });
+  }
+
+  scan(): Promise<void> {
+    return this.#work('Scan', async () => {
+      await this.list.scan();
+      announce('Loudness scan complete');
+      return 'Scan complete.';
+    });
+  }
+
+  /** Matches the open files, or writes copies that match. */
+  run(): Promise<void> {
+    const { settings } = this;
+    return settings.export
+      ? this.#work('Export', () => this.#export(settings))
+      : this.#work('Matching', () => this.#match(settings));
+  }
+
+  async #match(settings: MatchLoudnessSettings): Promise<string> {
+    const { matched, missed } = await this.list.match(settings);
+    const outcomes = [
+      matched > 0 && `Matched ${countOf(matched, 'file')} to ${settings.target.toFixed(1)} LUFS.`,
+      missed > 0 && `${countOf(missed, 'file')} changed meanwhile.`,
+    ].filter(Boolean);
+    const outcome = outcomes.join(' ') || 'Nothing needed to change.';
+    announce(outcome);
+    return outcome;
+  }
+
+  async #export(settings: MatchLoudnessSettings): Promise<string | null> {
+    const result = await this.list.export(settings, this.exportSettings, this.#delivery);
+    if (!result) return null;
+    const { exported, dir } = result;
+    const outcome = `Exported ${countOf(exported, 'matched file')}${dir ? ` to ${folderText(dir)}` : ''}.`;
+    announce(outcome);
+    return outcome;
+  }
+
+  /** `action` says how it went, or null where it has not begun. */
+  async #work(name: string, action: () => Promise<string | null>): Promise<void> {
+    if (this.#busy || this.list.entries.length === 0) return;
+    this.#busy = true;
+    this.#onChange();
+    try {
+      this.#outcome = (await action()) ?? this.#outcome;
+    } catch (error) {
+      this.#outcome = `${name} failed: ${(error as Error).message}`;
+    } finally {
+      this.#busy = false;
+      this.#onChange();
+    }
+  }
+}
