@@ -6,15 +6,10 @@ import { isCloudSignedIn, ombrixSdk } from '../sdk';
 import { localFolderRootPath, localFoldersSupported } from './local-folders';
 import type { MediaFolders } from './media-folders';
 
-interface TreeActions {
-  signIn(): void;
-  addFolder(): void;
-}
-
 const indent = 12;
 
 /** The places to browse, and the folders in them. */
-export function createFolderTree(app: App, folders: MediaFolders, actions: TreeActions) {
+export function createFolderTree(app: App, folders: MediaFolders) {
   const el = buildElement('div.folder-tree', { role: 'tree', 'aria-label': 'Folders' });
   let focused: string | null = null;
   const rows = () => [...el.querySelectorAll<HTMLElement>('[role="treeitem"]')];
@@ -48,13 +43,13 @@ export function createFolderTree(app: App, folders: MediaFolders, actions: TreeA
     ];
   }
 
-  const buildAction = (action: keyof TreeActions, label: string, icon: IconName) =>
+  const buildAction = (action: 'signIn' | 'addRoot', label: string, icon: IconName) =>
     buildElement(
       'div.folder.action',
       { role: 'treeitem', dataset: { action } },
       buildElement('span.arrow'),
       createIcon(icon, 14),
-      label,
+      buildElement('span.name', label),
     );
   /** The folder that the tree was last scrolled to. */
   let inSight = '';
@@ -71,7 +66,7 @@ export function createFolderTree(app: App, folders: MediaFolders, actions: TreeA
       ...(ombrixSdk() && !isCloudSignedIn() ? [buildAction('signIn', 'Sign in to browse', 'log-in')] : []),
       ...(roots.length > 0 || localFoldersSupported ? [heading('This Device')] : []),
       ...roots.flatMap(({ id, name }) => buildNode(localFolderRootPath(id), name, 'hard-drive')),
-      ...(localFoldersSupported ? [buildAction('addFolder', 'Add Folder...', 'folder-plus')] : []),
+      ...(localFoldersSupported ? [buildAction('addRoot', 'Add Folder...', 'folder-plus')] : []),
     );
     const all = rows();
     const reachable =
@@ -90,7 +85,7 @@ export function createFolderTree(app: App, folders: MediaFolders, actions: TreeA
   function activate(row: HTMLElement): void {
     const { path, action } = row.dataset;
     if (path) void folders.open(path);
-    else actions[action as keyof TreeActions]();
+    else void folders[action as 'signIn' | 'addRoot']();
   }
 
   function moveTo(row: HTMLElement | undefined): void {

@@ -9,9 +9,11 @@ import {
   isCloudSignedIn,
   isFolderItem,
   listCloudFolder,
+  signInToCloud,
 } from '../sdk';
 import { listImports } from './imports';
 import {
+  addLocalFolder,
   isLocalFolderPath,
   type LocalFolderRoot,
   listLocalFolder,
@@ -115,6 +117,28 @@ export class MediaFolders extends Emitter<MediaFolderEvents> {
       this.permissions.set(id, await localFolderPermission(handle));
       const path = localFolderRootPath(id);
       if (!this.nodes.has(path)) this.#setNode(path, { expanded: false });
+    }
+  }
+
+  async signIn(): Promise<void> {
+    try {
+      if (!(await signInToCloud())) return;
+      await this.#app.refreshAccount?.();
+      await this.start();
+    } catch (error) {
+      this.#app.notify((error as Error).message || 'Sign in failed.', { error: true });
+    }
+  }
+
+  /** Has the user choose a folder of the device, and goes there. */
+  async addRoot(): Promise<void> {
+    try {
+      const root = await addLocalFolder();
+      if (!root) return;
+      await this.loadRoots();
+      await this.open(localFolderRootPath(root.id));
+    } catch (error) {
+      this.#app.notify((error as Error).message || 'The folder could not be added.', { error: true });
     }
   }
 

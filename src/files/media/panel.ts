@@ -1,6 +1,7 @@
 import type { App } from '../../core/app';
 import type { PanelInstance } from '../../core/dock/panel';
 import { fileExtension } from '../../core/file-names';
+import { clamp } from '../../core/numbers';
 import { isSessionFileName } from '../../core/session';
 import { formatFileSize } from '../../core/ui/byte-size';
 import { buildElement } from '../../core/ui/element';
@@ -9,19 +10,11 @@ import { createIcon } from '../../core/ui/icons';
 import type { MenuItem } from '../../core/ui/menu-items';
 import { buildColumnHead, LongTable } from '../../core/ui/table/long-table';
 import { keepTypingKeys } from '../../core/ui/text-keys';
-import { type OpenableItem, openItems } from '../open';
-import { cloudParentPath, isFolderItem, ombrixSdk, signInToCloud } from '../sdk';
+import { isFolderItem, ombrixSdk } from '../sdk';
 import { createFolderTree } from './folder-tree';
-import { insertOpened } from './insert-opened';
-import {
-  addLocalFolder,
-  localFolderRootPath,
-  localFoldersSupported,
-  resolveDroppedItems,
-} from './local-folders';
+import { localFoldersSupported } from './local-folders';
 import { MediaFolders } from './media-folders';
 import {
-  filterMediaItems,
   formatSeconds,
   isAudioFileName,
   type MediaItem,
@@ -29,6 +22,7 @@ import {
   probeSummary,
   referenceTo,
 } from './media-items';
+import { MediaListing } from './media-listing';
 import { MediaPreview } from './media-preview';
 import './panel.css';
 import { probeOf } from './probes';
@@ -43,15 +37,11 @@ export interface MediaBrowserPane extends PanelInstance {
 export function createMediaBrowserPane(app: App): MediaBrowserPane {
   const { prefs } = app;
   const folders = new MediaFolders(app);
-  let listed: readonly MediaItem[] = [];
-  let selected: MediaItem | null = null;
-  /** The path of what to select once its folder is listed, which may be the one that the user comes from. */
-  let wanted: string | null = null;
+  const list = new MediaListing(app, folders);
   let shown = false;
   /** Files were stored while nobody looked. */
   let isStale = false;
-  const selectedFile = () => (selected && !isFolderItem(selected) ? selected : null);
-  const preview = new MediaPreview(app, folders, selectedFile);
+  const preview = new MediaPreview(app, folders, () => list.selectedFile);
 
   const up = buildIconButton('corner-left-up', 'Up One Level', { onclick: () => folders.openParent() });
   const refresh = buildIconButton('refresh-cw', 'Refresh', {
@@ -59,28 +49,32 @@ export function createMediaBrowserPane(app: App): MediaBrowserPane {
   });
   const add = buildIconButton('folder-plus', 'Add a Folder from This Device', {
     hidden: !localFoldersSupported,
-    onclick: addFolder,
+    onclick: () => folders.addRoot(),
   });
   const crumbs = buildElement('nav.crumbs', { 'aria-label': 'Folder path' });
   const search = buildElement('input', {
     type: 'search',
     placeholder: 'Search',
     'aria-label': 'Search this folder',
-    oninput: drawTable,
+    oninput: () => {
+      list.search(search.value);
+      drawTable();
+    },
     onkeydown: keepTypingKeys,
   });
   const audioOnly = buildIconButton('file-audio', 'Show only audio files', {
     onclick: () => {
       prefs.toggle('mediaAudioOnly');
+      list.update();
       drawTable();
     },
   });
-  const tree = createFolderTree(app, folders, { signIn, addFolder });
+  const tree = createFolderTree(app, folders);
   const table = new LongTable<MediaItem>({
     label: 'Files',
     keyOf: ({ path }) => path,
     createRow,
-    partsOf: (item) => [item, probeOf(item), item.path === selected?.path, isReachable(item)],
+    partsOf: (item) => [item, probeOf(item), item === list.selected, isReachable(item)],
   });
   table.setColumns([
     buildColumnHead('Name'),
@@ -101,30 +95,7 @@ export function createMediaBrowserPane(app: App): MediaBrowserPane {
   );
   const el = buildElement('div.media-browser', content, gate);
 
-  async function signIn(): Promise<void> {
-    try {
-      if (!(await signInToCloud())) return;
-      await app.refreshAccount?.();
-      await folders.start();
-    } catch (error) {
-      app.notify((error as Error).message || 'Sign in failed.', { error: true });
-    }
-  }
-
-  async function addFolder(): Promise<void> {
-    try {
-      const root = await addLocalFolder();
-      if (!root) return;
-      await folders.loadRoots();
-      await folders.open(localFolderRootPath(root.id));
-    } catch (error) {
-      app.notify((error as Error).message || 'The folder could not be added.', { error: true });
-    }
-  }
-
-  /** Where no session is open, one is made. */
-  const canInsert = () => app.commands.get('mt.insertFiles') !== undefined;
-  const isReachable = ({ path }: MediaItem) => path === (selected ?? listed[0])?.path;
+  const isReachable = (item: MediaItem) => item === (list.selected ?? list.items[0]);
 
   function createRow(item: MediaItem): HTMLTableRowElement {
     const { name, size = 0 } = item;
@@ -138,7 +109,7 @@ export function createMediaBrowserPane(app: App): MediaBrowserPane {
       {
         draggable: !isFolder,
         tabindex: isReachable(item) ? 0 : -1,
-        'aria-selected': String(item.path === selected?.path),
+        'aria-selected': String(item === list.selected),
       },
       buildElement('td', { title: name }, createIcon(icon, 14), buildElement('span', name)),
       buildElement('td.number', facts?.duration ? formatSeconds(facts.duration) : ''),
@@ -147,32 +118,22 @@ export function createMediaBrowserPane(app: App): MediaBrowserPane {
     );
   }
 
-  function select(item: MediaItem, { play = true, focus = true } = {}): void {
-    selected = item;
-    wanted = null;
+  function select(item: MediaItem, { play = true } = {}): void {
+    list.select(item);
     drawTable();
-    if (focus) table.focus(item);
-    else table.reveal(item);
-    if (play && prefs.get('mediaAutoPlay') && selectedFile() && isAudioFileName(item.name)) {
-      void preview.play(item);
-    }
+    table.focus(item);
+    const isAudio = list.selectedFile && isAudioFileName(item.name);
+    if (play && isAudio && prefs.get('mediaAutoPlay')) void preview.play(item);
   }
 
   async function openSelected(): Promise<void> {
-    if (selected && isFolderItem(selected)) return folders.open(selected.path);
-    const opened = await openItems(app, await openableItems());
-    if (opened.length > 0) app.dock?.openPanel('editor');
+    if (list.selectedFile) preview.stop();
+    await list.open();
   }
 
   async function insertSelected(): Promise<void> {
-    await insertOpened(app, await openItems(app, await openableItems(), { activate: false }));
-  }
-
-  async function openableItems(): Promise<OpenableItem[]> {
-    const file = selectedFile();
-    if (!file) return [];
     preview.stop();
-    return (await resolveDroppedItems([referenceTo(file)])) as OpenableItem[];
+    await list.insert();
   }
 
   table.body.addEventListener('click', (event) => {
@@ -195,7 +156,7 @@ export function createMediaBrowserPane(app: App): MediaBrowserPane {
     select(item, { play: false });
     const isFolder = isFolderItem(item);
     const items: MenuItem[] = [{ type: 'cmd', label: isFolder ? 'Open Folder' : 'Open', run: openSelected }];
-    if (!isFolder && canInsert())
+    if (!isFolder && list.canInsert)
       items.push({ type: 'cmd', label: 'Insert into Multitrack', run: insertSelected });
     if (!isFolder && isAudioFileName(item.name)) {
       items.push({ type: 'sep' }, { type: 'cmd', label: 'Play Preview', run: () => preview.play(item) });
@@ -203,12 +164,13 @@ export function createMediaBrowserPane(app: App): MediaBrowserPane {
     app.openMenu(items, { x: event.clientX, y: event.clientY });
   });
   table.el.addEventListener('keydown', (event) => {
-    const index = listed.findIndex(({ path }) => path === selected?.path);
-    const to = { ArrowDown: index + 1, ArrowUp: index - 1, Home: 0, End: listed.length - 1 }[event.key];
-    const file = selectedFile();
+    const { items, selected, selectedFile: file } = list;
+    const last = items.length - 1;
+    const index = selected ? items.indexOf(selected) : -1;
+    const to = { ArrowDown: index + 1, ArrowUp: index - 1, Home: 0, End: last }[event.key];
     if (event.key === 'Backspace' || (event.altKey && event.key === 'ArrowUp')) void folders.openParent();
     else if (event.ctrlKey || event.metaKey || event.altKey) return;
-    else if (to !== undefined) select(listed[Math.min(listed.length - 1, Math.max(0, to))] ?? selected!);
+    else if (to !== undefined && last >= 0) select(items[clamp(to, 0, last)]);
     else if (event.key === 'Enter') void openSelected();
     else if (event.key === ' ' && file) preview.toggle(file);
     else return;
@@ -219,14 +181,13 @@ export function createMediaBrowserPane(app: App): MediaBrowserPane {
   function drawTable(): void {
     const { items, loading, error, folder } = folders;
     audioOnly.setAttribute('aria-pressed', String(prefs.get('mediaAudioOnly')));
-    listed = filterMediaItems(items, { query: search.value, audioOnly: prefs.get('mediaAudioOnly') });
-    if (loading && selected) wanted = selected.path;
-    selected = listed.find(({ path }) => path === selected?.path) ?? null;
     const empty = items.length > 0 ? 'No matching files' : 'This folder is empty';
-    table.show(listed, !folder ? 'Choose a folder on the left.' : loading ? 'Loading...' : error || empty);
-    open.disabled = !selectedFile();
-    insert.hidden = !canInsert();
-    insert.disabled = !selectedFile();
+    table.show(
+      list.items,
+      !folder ? 'Choose a folder on the left.' : loading ? 'Loading...' : error || empty,
+    );
+    insert.hidden = !list.canInsert;
+    open.disabled = insert.disabled = !list.selectedFile;
   }
 
   function drawCrumbs(): void {
@@ -259,9 +220,12 @@ export function createMediaBrowserPane(app: App): MediaBrowserPane {
           ? 'Sign in to Ombrix to browse your audio files.'
           : 'Ombrix is not available. Check your connection to browse your files.',
       ),
-      ...(ombrixSdk() ? [button('Sign In', signIn, 'button primary')] : []),
+      ...(ombrixSdk() ? [button('Sign In', () => void folders.signIn(), 'button primary')] : []),
       ...(localFoldersSupported
-        ? [buildElement('p', 'Or browse a folder on this device.'), button('Add Folder...', addFolder)]
+        ? [
+            buildElement('p', 'Or browse a folder on this device.'),
+            button('Add Folder...', () => void folders.addRoot()),
+          ]
         : []),
     );
   }
@@ -270,13 +234,17 @@ export function createMediaBrowserPane(app: App): MediaBrowserPane {
     drawGate();
     drawCrumbs();
     tree.draw();
-    const item = folders.items.find(({ path }) => path === wanted);
-    if (item) select(item, { play: false, focus: false });
-    else drawTable();
+    const before = list.selected?.path;
+    list.update();
+    drawTable();
+    if (list.selected && list.selected.path !== before) table.reveal(list.selected);
   }
 
   folders.on('change', draw);
-  folders.on('probed', drawTable);
+  folders.on('probed', () => {
+    list.update();
+    drawTable();
+  });
   app.on('file-stored', (path) => {
     if (!path.startsWith(`${folders.folder}/`)) return;
     if (shown) void folders.relist();
@@ -299,19 +267,14 @@ export function createMediaBrowserPane(app: App): MediaBrowserPane {
       preview.pause();
     },
     focus() {
-      const item = selected ?? listed[0];
+      const item = list.selected ?? list.items[0];
       if (item) table.focus(item);
       else search.focus();
     },
     navigate: (path) => folders.open(path),
-    async reveal(path) {
-      if (!folders.started) void folders.start();
+    reveal(path) {
       search.value = '';
-      if (!isAudioFileName(path)) prefs.set('mediaAudioOnly', false);
-      wanted = path;
-      const parent = cloudParentPath(path);
-      // Imported files stand side by side, not in their own folders.
-      await folders.open(parent.startsWith('/Imports/') ? '/Imports' : parent);
+      return list.reveal(path);
     },
   };
 }
