@@ -14,10 +14,10 @@ export interface ResultTableEvents {
 }
 
 const columns: readonly [title: string, width: string][] = [
-  ['#', '48px'],
+  ['#', 'var(--number-width)'],
   ['Start', 'var(--time-width)'],
   ['Length', 'var(--time-width)'],
-  ['Channel', '56px'],
+  ['Channel', 'var(--channel-width)'],
   ['Level', ''],
 ];
 
