@@ -36,13 +36,9 @@ export type FileOpener = (
 export const fileOpeners = new Map<string, FileOpener>();
 
 /** Awaited in order after a file was opened as audio. */
-export const postOpenHooks: ((
-  app: App,
-  document: AudioDocument,
-  data: Blob,
-  name: string,
-  source: DocumentSource,
-) => Promise<void>)[] = [];
+export const postOpenHooks = new Set<
+  (app: App, document: AudioDocument, data: Blob, name: string, source: DocumentSource) => Promise<void>
+>();
 
 /** File > Open. */
 export async function openFromPicker(app: App): Promise<AppDocument[]> {

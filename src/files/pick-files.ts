@@ -2,7 +2,7 @@ import { chooseFiles } from '../host/choose-files';
 import { audioFileAccept } from './formats/file-types';
 
 /** File types beside audio that the program opens, each with its dot. Features add theirs when they register. */
-export const extraOpenExtensions: string[] = [];
+export const extraOpenExtensions = new Set<string>();
 
 /** What the open pickers offer. */
 export function openDialogAccept(): string {

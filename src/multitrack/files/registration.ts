@@ -8,9 +8,7 @@ import type { SaveSessionOptions } from './save';
 export function registerSessionOpeners(): void {
   fileOpeners.set('qvsx', async (...file) => (await import('./load')).openSessionFile(...file));
   fileOpeners.set('zip', async (...file) => (await import('./archive')).openSessionArchive(...file));
-  for (const extension of ['.qvsx', '.zip']) {
-    if (!extraOpenExtensions.includes(extension)) extraOpenExtensions.push(extension);
-  }
+  for (const extension of ['.qvsx', '.zip']) extraOpenExtensions.add(extension);
 }
 
 /** What saving means while a session is in front. */

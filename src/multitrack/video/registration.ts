@@ -10,8 +10,8 @@ import { videoPropertySection } from './properties';
 
 /** Brings the picture of videos into sessions, and shows it beside their sound. */
 export function registerVideo(app: App): void {
-  postOpenHooks.push(attachVideoOnOpen);
-  insertHooks.push(insertVideoIntoSession);
+  postOpenHooks.add(attachVideoOnOpen);
+  insertHooks.add(insertVideoIntoSession);
   app.registerPanel({
     id: 'video',
     title: 'Video',

@@ -38,12 +38,14 @@ export interface InsertedClip {
  * Run after clips were placed and before they are recorded, such as to bring the picture of a video along. Each may
  * answer with another state. They run anew when the session is edited meanwhile.
  */
-export const insertHooks: ((
-  app: App,
-  session: SessionDocument,
-  state: SessionState,
-  inserted: readonly InsertedClip[],
-) => Promise<SessionState | undefined>)[] = [];
+export const insertHooks = new Set<
+  (
+    app: App,
+    session: SessionDocument,
+    state: SessionState,
+    inserted: readonly InsertedClip[],
+  ) => Promise<SessionState | undefined>
+>();
 
 interface Item {
   readonly doc: AudioDocument;
