@@ -4,6 +4,7 @@ import { deleteRange } from '../audio/edits';
 import type { App } from '../core/app';
 import { createMarker } from '../core/documents/markers';
 import { SessionDocument } from '../session/document';
+import { insertDocs, insertFiles } from '../session-work/media/insert';
 import { sourceFromDocument } from '../session-work/media/mirrors';
 import { createMixdownDocument, renderSession } from '../session-work/renders/mixdown';
 import { createChannel, openAudio } from '../waveform/commands/test-app';
@@ -17,7 +18,7 @@ test('files go on the tracks, follow their edits, and come out of the mix as the
   const [take, other] = [wave(100_000), wave(30_000)].map((channel) => openAudio(app, [channel, channel]));
   app.activate(session);
   session.selectTrack(session.state.tracks[5].id);
-  await app.multitrack!.insertDocs(session, [take, other], { at: 1000 });
+  await insertDocs(app, session, [take, other], { at: 1000 });
   const { clips, tracks } = session.state;
   expect(clips.map(({ start, length, trackId }) => [start, length, trackId])).toEqual([
     [1000, 100_000, tracks[5].id],
@@ -53,7 +54,7 @@ test('files go where they were asked for, however long they take to open', async
   };
   app.files = { openItems } as unknown as App['files'];
   session.setCursor(500);
-  await app.multitrack!.insertFiles(session, []);
+  await insertFiles(app, session, []);
   expect(session.state.clips[0]).toMatchObject({ trackId: session.state.tracks[0].id, start: 500 });
 });
 
@@ -68,16 +69,16 @@ test('a 5.1 file is heard whole: on a track of six channels in a 5.1 session, fo
     const channels = await renderSession(app, session);
     return channels.map((channel) => Number(channel.toArray(24_000, 24_001)[0].toFixed(4)));
   };
-  await app.multitrack!.insertDocs(session, [file]);
+  await insertDocs(app, session, [file]);
   expect(await mix()).toEqual([0.6657, 0.8364]);
   const { master, tracks } = session.state;
   session.apply('5.1', { ...session.state, clips: [], master: { ...master, channels: 6 } });
-  await app.multitrack!.insertDocs(session, [file], { trackId: tracks[0].id });
+  await insertDocs(app, session, [file], { trackId: tracks[0].id });
   expect(await mix()).toEqual(levels);
   const six = session.state.tracks.at(-1)!;
   expect(session.state.clips).toMatchObject([{ trackId: six.id }]);
   const stereo = openAudio(app, file.state.channels.slice(0, 2));
-  await app.multitrack!.insertDocs(session, [file, stereo], { trackId: tracks.at(-1)!.id, at: 48_000 });
+  await insertDocs(app, session, [file, stereo], { trackId: tracks.at(-1)!.id, at: 48_000 });
   const { clips, tracks: after } = session.state;
   expect(clips.slice(1).map(({ trackId }) => trackId)).toEqual([six.id, after.at(-1)!.id]);
 });
@@ -85,8 +86,8 @@ test('a 5.1 file is heard whole: on a track of six channels in a 5.1 session, fo
 test('a file at another rate is resampled once for all its clips', async () => {
   const { app, session } = await showSession();
   const file = openAudio(app, [wave(44_100)], { sampleRate: 44_100 });
-  await app.multitrack!.insertDocs(session, [file]);
-  await app.multitrack!.insertDocs(session, [file], { trackId: null });
+  await insertDocs(app, session, [file]);
+  await insertDocs(app, session, [file], { trackId: null });
   const [one, two] = session.state.clips;
   expect([one.length, one.sourceId]).toEqual([48_000, two.sourceId]);
   expect(session.state.tracks.at(-1)).toMatchObject({ id: two.trackId, channels: 1, name: 'Track 7' });
@@ -99,7 +100,7 @@ test('a file at another rate is resampled once for all its clips', async () => {
 test('a mix has the latest edit of a file at another rate in it', async () => {
   const { app, session } = await showSession();
   const file = openAudio(app, [createChannel(44_100, () => 0.25)], { sampleRate: 44_100 });
-  await app.multitrack!.insertDocs(session, [file]);
+  await insertDocs(app, session, [file]);
   file.apply('Louder', { ...file.state, channels: [createChannel(44_100, () => 0.5)] });
   const [left] = await renderSession(app, session);
   expect(left.toArray(24_000, 24_001)[0]).toBeCloseTo(0.5, 3);
@@ -108,7 +109,7 @@ test('a mix has the latest edit of a file at another rate in it', async () => {
 test('an edit is heard that came while a file was on its way into a session, or a session into the App', async () => {
   const { app, session } = await showSession();
   const file = openAudio(app, [wave(44_100)], { sampleRate: 44_100 });
-  const inserting = app.multitrack!.insertDocs(session, [file]);
+  const inserting = insertDocs(app, session, [file]);
   file.apply('Delete', deleteRange(file.state, 0, 22_050));
   await inserting;
   await expect.poll(() => session.state.clips[0].length).toBe(24_000);

@@ -10,6 +10,7 @@ import { installLocalSdk } from '../../host/local-sdk';
 import { registerRecording } from '../../recording/registration';
 import type { SessionDocument } from '../../session/document';
 import { updateTrack } from '../../session/edits/tracks';
+import { insertDocs } from '../../session-work/media/insert';
 import { createChannel, openAudio } from '../../waveform/commands/test-app';
 import { saveSession } from '../files/save';
 import { showSession } from '../test-session';
@@ -164,9 +165,9 @@ test('after a crash, a session has the newest sound of each file, in its old pla
     left.openFile('Bass.wav', 0.2),
     left.openFile('Take.wav', 0.3),
   ];
-  await app.multitrack!.insertDocs(session, files.slice(0, 2));
+  await insertDocs(app, session, files.slice(0, 2));
   await saveSession(app, session);
-  await app.multitrack!.insertDocs(session, files.slice(2));
+  await insertDocs(app, session, files.slice(2));
   const louder = (file: AudioDocument, level: number) =>
     file.apply('Louder', { ...file.state, channels: [createChannel(4800, () => level)] });
   louder(files[2], 0.35);

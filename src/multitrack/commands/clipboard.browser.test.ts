@@ -1,6 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import { SessionDocument } from '../../session/document';
 import { clipEnd } from '../../session/queries';
+import { insertDocs } from '../../session-work/media/insert';
 import { createChannel, openAudio } from '../../waveform/commands/test-app';
 import { addTone, createSession, showSession } from '../test-session';
 
@@ -101,7 +102,7 @@ test.each([false, true])(
     const { app, session } = await showSession();
     const file = openAudio(app, [createChannel(second, () => 0.25)]);
     app.activate(session);
-    await app.multitrack!.insertDocs(session, [file]);
+    await insertDocs(app, session, [file]);
     await app.commands.run('edit.copy');
     file.apply('Edit', { ...file.state, channels: [createChannel(second / 2, () => 0.75)] });
     if (closes) await app.closeDocument(session, { force: true });

@@ -10,6 +10,7 @@ import { saveDocument } from '../../files/save';
 import { installLocalSdk } from '../../host/local-sdk';
 import { SessionDocument } from '../../session/document';
 import { copySessionClips, pasteIntoSession } from '../../session-work/media/clipboard';
+import { insertDocs } from '../../session-work/media/insert';
 import { clipStretcher } from '../../session-work/renders/stretcher';
 import { createChannel, openAudio } from '../../waveform/commands/test-app';
 import { showSession } from '../test-session';
@@ -31,7 +32,7 @@ async function open() {
   /** Opens a file of one level and puts it on a track. */
   const insert = (level: number, name = 'Voice.wav', to = session) => {
     const file = openAudio(app, [createChannel(4800, () => level)], { name });
-    return app.multitrack!.insertDocs(to, [file]).then(() => file);
+    return insertDocs(app, to, [file]).then(() => file);
   };
   /** Closes everything and opens a stored session again. */
   const reopen = async (path: string) => {
@@ -73,7 +74,7 @@ test('sound that is too long for the storage is offered as a download before any
   const { app, session, insert } = await open();
   await insert(0.25);
   const long = openAudio(app, [SampleChannel.silence(2 ** 26)], { name: 'Long.wav' });
-  await app.multitrack!.insertDocs(session, [long]);
+  await insertDocs(app, session, [long]);
   const saving = saveSession(app, session);
   const refused = expect(saving).rejects.toThrow('256 MiB');
   await page.getByRole('button', { name: 'Cancel' }).click();

@@ -4,6 +4,7 @@ import { registerFiles } from '../../files/registration';
 import { installLocalSdk } from '../../host/local-sdk';
 import type { SessionDocument } from '../../session/document';
 import { activeVideoSource } from '../../session/video';
+import { insertFiles } from '../../session-work/media/insert';
 import { showSession } from '../test-session';
 import { registerVideo } from '../video/registration';
 import { recordVideo } from '../video/test-video';
@@ -21,7 +22,7 @@ test('a video is stored with its session, also one that was opened from the devi
   registerVideo(app);
   const video = await recordVideo('Scene.webm', 1);
   const copy = await fs.write(`${importsFolder}/1/Scene.webm`, video, { createMissingParents: true });
-  await app.multitrack!.insertFiles(session, [copy]);
+  await insertFiles(app, session, [copy]);
   session.rename('Film.qvsx');
 
   const { writeAll } = fs;

@@ -1,7 +1,7 @@
 import type { App } from '../../core/app';
 import { countOf } from '../../core/count-of';
+import { clamp } from '../../core/numbers';
 import { parseTimeText } from '../../core/ui/time-format';
-import { clamp } from '../../effects/values';
 import { buildPropertySection } from '../../panels/property-sections';
 import { gainLimits } from '../../session/clip-sound';
 import type { SessionDocument } from '../../session/document';

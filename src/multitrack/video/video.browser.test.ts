@@ -4,6 +4,7 @@ import { drag } from '../../core/ui/test-pointer';
 import { registerFiles } from '../../files/registration';
 import { createClip } from '../../session/records';
 import { activeVideoSource, updateVideoClip } from '../../session/video';
+import { insertFiles } from '../../session-work/media/insert';
 import { frames } from '../../waveform/view/test-view';
 import { addTone, showSession } from '../test-session';
 import { openVideo } from './open-video';
@@ -27,8 +28,7 @@ async function open(soundSeconds = 5.6) {
   registerVideo(app);
   app.prefs.set('snapping', false);
   session.setView(0, view.width * 500);
-  const insert = async (sound: number) =>
-    app.multitrack!.insertFiles(session, [await video(sound)], { at: rate });
+  const insert = async (sound: number) => insertFiles(app, session, [await video(sound)], { at: rate });
   await insert(soundSeconds);
   await frames(3);
   const clip = () => session.viewState.video;
