@@ -4,6 +4,7 @@ import '../styles/base.css';
 import type { App } from '../core/app';
 import type { PanelInstance } from '../core/dock/panel';
 import { createEditorApp } from '../waveform/commands/test-app';
+import { registerEditorPanels } from './registration';
 import { nextFrame } from './test-panels';
 
 let app: App;
@@ -12,6 +13,7 @@ let panel: PanelInstance;
 beforeEach(async () => {
   await page.viewport(800, 600);
   app = createEditorApp();
+  registerEditorPanels(app);
   document.body.replaceChildren();
   await openPanel();
 });
