@@ -57,6 +57,15 @@ test('Tab goes from a cell to the list in its row, with the new time drawn', asy
   ]);
 });
 
+test('no column moves when the keyboard comes to a row', async () => {
+  const places = () => [...rowOf('Name').element().children].map((head) => head.getBoundingClientRect().x);
+  await userEvent.click(cell('Intro', 'name'));
+  const before = places();
+  await userEvent.keyboard('{ArrowDown}');
+  expect(document.activeElement!.matches(':focus-visible')).toBe(true);
+  expect(places()).toEqual(before);
+});
+
 test('an untouched time keeps its exact frame', async () => {
   app.prefs.set('timeFormat', 'smpte30');
   file.apply('Move', { ...file.state, markers: [{ ...range, start: 48_500 }] });

@@ -25,6 +25,7 @@ export class LongTable<Item> {
   readonly el: HTMLElement;
   readonly body = buildElement('tbody');
   readonly #head = buildElement('tr');
+  readonly #columns = buildElement('colgroup');
   readonly #grid: HTMLTableElement;
   readonly #options: LongTableOptions<Item>;
   readonly #above = buildElement('tr', { 'aria-hidden': 'true' });
@@ -54,6 +55,7 @@ export class LongTable<Item> {
         'aria-label': options.label,
         'aria-multiselectable': options.multiselectable ? 'true' : null,
       },
+      this.#columns,
       buildElement('thead', this.#head),
       this.body,
     );
@@ -80,6 +82,9 @@ export class LongTable<Item> {
    */
   setColumns(cells: readonly HTMLTableCellElement[]): void {
     arrangeChildren(this.#head, cells);
+    // The ring around the focused row takes a column. Without a width of its own, it would push the others aside.
+    const ring = buildElement('col', { style: { width: '0' } });
+    this.#columns.replaceChildren(...cells.map(() => buildElement('col')), ring);
     const widths = cells.map(({ style }) => style.width || 'var(--text-width)');
     this.#grid.style.minWidth = `calc(${widths.join(' + ')})`;
   }
