@@ -119,5 +119,3 @@ function finiteOr(fallback: number, value: unknown): number {
   const number = Number(value);
   return Number.isFinite(number) ? number : fallback;
 }
-
-export { clamp, roundTo };
