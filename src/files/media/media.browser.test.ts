@@ -7,6 +7,8 @@ import { AudioEngine } from '../../engine/engine';
 import { registerFiles } from '../registration';
 import { unneededImports } from './imports';
 import { listLocalFolder, readLocalFacts } from './local-folders';
+import { MediaFolders } from './media-folders';
+import { MediaListing } from './media-listing';
 import { createMediaBrowserPane } from './panel';
 
 const wav = (app: App, seconds: number) => app.files!.encodeWav([new Float32Array(8000 * seconds)], 8000);
@@ -92,6 +94,22 @@ test('a narrow panel shows names beside durations, without scrolling sideways', 
   const duration = page.getByRole('columnheader', { name: 'Duration' }).element();
   const edge = pane.el.getBoundingClientRect().right;
   expect(duration.getBoundingClientRect().right).toBeLessThanOrEqual(edge);
+});
+
+test('who comes back to a folder, or ends a search, finds selected what they left', async () => {
+  const folders = new MediaFolders(app);
+  const list = new MediaListing(app, folders);
+  folders.on('change', () => list.update());
+  await folders.open('/me/Other');
+  list.select(list.items[0]);
+  list.search('take');
+  expect(list.selectedFile).toBe(null);
+  list.search('');
+  expect(list.selectedFile!.name).toBe('b.wav');
+  await folders.open('/me');
+  expect(list.selected).toBe(null);
+  await folders.open('/me/Other');
+  expect(list.selectedFile!.name).toBe('b.wav');
 });
 
 test('after a pause, Play starts the file that was chosen meanwhile', async () => {
