@@ -87,6 +87,7 @@ test('a cancelled save keeps the file open, and a recording into it ends first',
   app.endRecordingInto = async () => {
     steps.push('record');
     change(file);
+    return true;
   };
   app.commands.register({ id: 'file.save', label: 'Save', run: () => steps.push('save') && false });
   const closing = app.closeDocument(file);

@@ -262,7 +262,7 @@ export class App extends Emitter<AppEvents> {
 
   /** A recording into the document ends first. Edits made while it was being saved are asked about again. */
   async #close(document: AppDocument, force: boolean): Promise<boolean> {
-    await this.endRecordingInto?.(document);
+    if ((await this.endRecordingInto?.(document, { force })) === false) return false;
     while (!force && document.dirty && this.documents.includes(document)) {
       this.activate(document);
       const answer = await askSaveChanges(document.name);
@@ -317,7 +317,7 @@ export class App extends Emitter<AppEvents> {
 
 declare module './services' {
   interface AppServices {
-    /** Ends and keeps a recording that runs into the document. */
-    endRecordingInto?(document: AppDocument): Promise<void>;
+    /** Ends and keeps a recording that runs into the document. False when the user, who is asked first, wants it to go on. */
+    endRecordingInto?(document: AppDocument, options: { force: boolean }): Promise<boolean>;
   }
 }

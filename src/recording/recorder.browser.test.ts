@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
+import { page } from 'vitest/browser';
 import type { AudioDocument } from '../audio/audio-document';
 import type { App } from '../core/app';
 import { createMarker } from '../core/documents/markers';
@@ -96,6 +97,21 @@ describe('a recording', () => {
     expect([app.recording, app.engine.playing]).toEqual([true, false]);
     await app.commands.run('transport.toggle');
     expect([app.recording, app.engine.playing]).toEqual([false, false]);
+  });
+
+  test('goes on when its file is closed by mistake', async () => {
+    const file = openRamp();
+    await record();
+    const closing = app.closeDocument(file);
+    const question = page.getByRole('dialog', { name: 'Stop Recording?' });
+    await question.getByRole('button', { name: 'Cancel' }).click();
+    expect([await closing, app.recording]).toEqual([false, true]);
+    await recorded(app.recorder!.take!.length + 1);
+    const closed = app.closeDocument(file);
+    await question.getByRole('button', { name: 'Stop and Close' }).click();
+    await page.getByRole('button', { name: 'Cancel' }).click();
+    expect([await closed, app.recording]).toEqual([false, false]);
+    expect(samples(file, 0, captured.length)).toEqual(captured);
   });
 
   test('goes on when a marker is set, and ends with an undo', async () => {

@@ -1,5 +1,7 @@
 import type { App } from '../core/app';
+import type { AppDocument } from '../core/documents/document';
 import { type PreferenceSection, preferenceSections } from '../core/prefs/preference-section';
+import { confirmDialog } from '../core/ui/dialog';
 import { recordingCommands } from './commands';
 import { buildDevicesSection } from './devices-section';
 import { Recorder } from './recorder';
@@ -10,11 +12,24 @@ export function registerRecording(app: App): void {
   app.recorder = recorder;
   app.recording = false;
   app.inputMetering = false;
-  app.endRecordingInto = async (document) => {
-    if (recorder.owner === document) await recorder.end(`"${document.name}" is being closed`);
+  app.endRecordingInto = async (document, { force }) => {
+    if (recorder.owner !== document) return true;
+    if (force) await recorder.end(`"${document.name}" is being closed`);
+    else if (recorder.phase === 'recording' && !(await asksToStop(document))) return false;
+    else await recorder.stop();
+    return true;
   };
   app.commands.register(recordingCommands(recorder));
   preferenceSections.add(devicesSection);
+}
+
+/** Nobody plays a take again for a key that was hit by mistake. It goes on behind the question. */
+function asksToStop({ name }: AppDocument): Promise<boolean> {
+  return confirmDialog({
+    title: 'Stop Recording?',
+    message: `"${name}" is being recorded. Do you want to stop the recording and close it?`,
+    confirm: 'Stop and Close',
+  });
 }
 
 const devicesSection: PreferenceSection = {
