@@ -41,15 +41,20 @@ export class PitchShifter extends SpectralEffect {
 
   latency(): i32 {
     const distance = this.distance();
-    return distance > 0 ? spliceLatency(distance) : this.frameSize();
+    return distance > 0 ? spliceLatency(distance) : this.lag();
   }
 
-  protected frameSize(): i32 {
+  protected lag(): i32 {
     return pitchFrameSize(this.rate, this.setting(precision));
   }
 
+  /** Frames as long as those of the next precision keep the low tones of a chord apart. */
+  protected frameSize(): i32 {
+    return pitchFrameSize(this.rate, this.setting(precision) + 1);
+  }
+
   protected overlap(): i32 {
-    return 6;
+    return this.frameSize() > this.lag() ? 5 : 6;
   }
 
   private distance(): f32 {

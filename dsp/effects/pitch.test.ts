@@ -49,6 +49,26 @@ describe('Pitch Shifter', () => {
     }
   });
 
+  it('keeps the tones of a held chord apart', () => {
+    const notes = [130.81, 164.81, 196];
+    const chord = notes
+      .map((pitch) => sine(pitch, -15, 2 * rate))
+      .reduce((sum, tone) => sum.map((sample, i) => sample + tone[i]));
+    const [result] = applyEffect(pitchShifter, { semitones: 4 }, [chord]);
+    const analyzer = dsp.analyzer(65536, 3);
+    const levels = analyzer.frame(result.subarray(rate / 2));
+    analyzer.free();
+    let tones = 0;
+    let beside = 0;
+    levels.forEach((level, bin) => {
+      const frequency = (bin * rate) / 65536;
+      const isTone = notes.some((pitch) => Math.abs(frequency - pitch * 2 ** (4 / 12)) < 5);
+      if (isTone) tones += 10 ** (level / 10);
+      else beside += 10 ** (level / 10);
+    });
+    expect(10 * Math.log10(beside / tones)).toBeLessThan(-10);
+  });
+
   it('leaves a click when it was', () => {
     for (const semitones of [-5, 4, 12]) {
       const [result] = applyEffect(pitchShifter, { semitones }, [clickAt(20_000, rate)]);

@@ -22,6 +22,11 @@ export abstract class SpectralEffect extends SizedEffect implements SpectralChan
     return 4;
   }
 
+  /** After how many samples the sound comes out. Frames that are longer than that look further back. */
+  protected lag(): i32 {
+    return this.frameSize();
+  }
+
   /** Forgets what the lanes of `frames` remember; their size and overlap are new. */
   protected abstract restartFrames(frames: OverlapAdd): void;
 
@@ -31,11 +36,12 @@ export abstract class SpectralEffect extends SizedEffect implements SpectralChan
 
   isSetUp(set: i32): bool {
     const frames = this.sets[set];
-    return frames.size == this.frameSize() && frames.hop * this.overlap() == frames.span;
+    const isSized = frames.size == this.frameSize() && frames.lag == this.lag();
+    return isSized && frames.hop * this.overlap() == frames.span;
   }
 
   restart(set: i32): void {
-    this.sets[set].restart(this.frameSize(), this.overlap());
+    this.sets[set].restart(this.frameSize(), this.overlap(), this.lag());
     this.restartFrames(this.sets[set]);
   }
 

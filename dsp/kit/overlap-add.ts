@@ -1,5 +1,5 @@
 import { RealFft } from './fft';
-import { clearFloats, copyFloats, pointerTo } from './floats';
+import { clearFloats, copyFloats, floatAt, pointerTo, setFloat } from './floats';
 import { allocateFloats } from './memory';
 import { hannWindow, writeWindow } from './window';
 
@@ -25,10 +25,10 @@ const spareBins = 4;
 
 /**
  * Takes sound apart into overlapping frames, lets a kernel change their spectra, and puts it together again: with
- * nothing changed, it comes out as it went in, exactly `size` samples later.
+ * nothing changed, it comes out as it went in, exactly `lag` samples later.
  *
- * The window covers 15/16 of a frame. In the time that this leaves, the transforms are done one after the other:
- * the cost spreads over the blocks of that time, and the sound doesn't depend on how long they are.
+ * The window leaves 1/16 of the lag free. In that time, the transforms are done one after the other: the cost spreads
+ * over its blocks, and the sound doesn't depend on how long they are.
  *
  * The first frames begin before the sound does, and are partly empty. They wait until the first full one has been shown
  * to the kernel.
@@ -40,15 +40,23 @@ export class OverlapAdd {
   bins: i32 = 0;
   /** Samples from one frame to the next. */
   hop: i32 = 0;
-  /** Samples under the window. */
+  /** Samples by which the sound comes out later. */
+  lag: i32 = 0;
+  /** Samples of a frame that are heard. */
   span: i32 = 0;
+  /** Where in a frame the middle of what is heard lies. */
+  middle: i32 = 0;
   /** Where a kernel that serves several sets of frames keeps what it remembers of channel 0. */
   firstLane: i32 = 0;
 
   /** The transform of a frame, for kernels that need more of them. */
   fft: RealFft;
 
+  /** What frames are multiplied by before they change, and what is heard of them after it. */
   private window: usize;
+  private heardWindow: usize;
+  /** Samples under the first window. */
+  private reach: i32 = 0;
   /** The latest sound, as long as the window, and what arrives after it. */
   private inputs: usize;
   private inputStride: usize;
@@ -84,6 +92,7 @@ export class OverlapAdd {
     for (let i = 0; i < transforms.length; i++) largest = max(largest, transforms[i].size);
     this.fft = transforms[0];
     this.window = allocateFloats(largest);
+    this.heardWindow = allocateFloats(largest);
     this.stride = pointerTo(0, largest);
     // Frames are at most a third of the window apart.
     this.inputStride = pointerTo(0, largest + largest / 2);
@@ -95,26 +104,47 @@ export class OverlapAdd {
     this.imaginaries = allocateFloats(channels * row);
   }
 
-  /** Starts over from silence, with `overlap` frames over each sample: 3, 4, 5, 6 or 8. */
-  restart(size: i32, overlap: i32 = 4): void {
+  /**
+   * Starts over from silence, with `overlap` frames over each sample: 3, 4, 5, 6 or 8. Where the sound comes out after
+   * `lag` samples rather than `size`, frames look further back than they are heard, and tell low tones apart.
+   */
+  restart(size: i32, overlap: i32 = 4, lag: i32 = size): void {
     for (let i = 0; i < this.transforms.length; i++) {
       if (this.transforms[i].size == size) this.fft = this.transforms[i];
     }
-    const span = (size / 16) * 15;
-    if (span != this.span) writeWindow(this.window, span, hannWindow);
+    const span = (lag / 16) * 15;
+    const reach = size - lag + span;
+    if (span != this.span || reach != this.reach) this.writeWindows(span, reach);
     this.size = size;
+    this.lag = lag;
     this.bins = this.fft.bins;
     this.span = span;
+    this.reach = reach;
+    this.middle = reach - span / 2;
     this.hop = span / overlap;
-    // The window is applied twice, and its square averages 3/8.
+    // The square of a window averages 3/8.
     this.scale = <f32>(1 / (0.375 * <f64>overlap));
     this.elapsed = 0;
     this.due = this.hop;
-    this.silence = size;
+    this.silence = lag;
     this.lacking = overlap;
     for (let channel = 0; channel < this.channels; channel++) {
+      // By the first frame, this lies before the sound.
+      clearFloats(pointerTo(this.input(channel), span), reach - span);
       clearFloats(this.output(channel), span);
-      clearFloats(this.signal(channel) + pointerTo(0, span), size - span);
+    }
+  }
+
+  /** Both windows together always make the square of an even one over what is heard. */
+  private writeWindows(span: i32, reach: i32): void {
+    writeWindow(this.heardWindow, span, hannWindow);
+    if (reach == span) return copyFloats(this.window, this.heardWindow, span);
+    const rise = reach - span / 2;
+    writeWindow(this.window, 2 * rise, hannWindow, rise);
+    copyFloats(pointerTo(this.window, rise), pointerTo(this.heardWindow, span / 2), span / 2);
+    for (let i = 0; i < span / 2; i++) {
+      const heard = floatAt(this.heardWindow, i);
+      setFloat(this.heardWindow, i, (heard * heard) / floatAt(this.window, reach - span + i));
     }
   }
 
@@ -133,7 +163,7 @@ export class OverlapAdd {
 
   /** What makes a bin's power 1 for a sine at full scale. */
   get powerScale(): f32 {
-    return <f32>(16 / (<f64>this.span * <f64>this.span));
+    return <f32>(16 / (<f64>this.reach * <f64>this.reach));
   }
 
   /** Processes `count` samples in place. Channel c starts at `samples + c * stride`. */
@@ -144,7 +174,7 @@ export class OverlapAdd {
       if (this.silence > 0) piece = min(piece, this.silence);
       for (let channel = 0; channel < this.channels; channel++) {
         const sound = samples + <usize>channel * stride;
-        copyFloats(pointerTo(this.input(channel), this.span + this.elapsed), sound, piece);
+        copyFloats(pointerTo(this.input(channel), this.reach + this.elapsed), sound, piece);
         if (this.silence > 0) clearFloats(sound, piece);
         else copyFloats(sound, pointerTo(this.output(channel), this.sent), piece);
       }
@@ -185,12 +215,12 @@ export class OverlapAdd {
     }
     this.stage++;
     const last = this.frames * stages - 1;
-    this.due = this.stage > last ? this.hop : (this.stage * (this.size - this.span)) / last;
+    this.due = this.stage > last ? this.hop : (this.stage * (this.lag - this.span)) / last;
   }
 
   private turnHop(): void {
     for (let channel = 0; channel < this.channels; channel++) {
-      copyFloats(this.input(channel), pointerTo(this.input(channel), this.hop), this.span);
+      copyFloats(this.input(channel), pointerTo(this.input(channel), this.hop), this.reach);
     }
     this.elapsed = 0;
     this.due = this.hop;
@@ -203,16 +233,16 @@ export class OverlapAdd {
 
   private takeFrame(): void {
     const empty = this.empty * this.hop;
-    const end = pointerTo(0, this.span);
+    const end = pointerTo(0, this.reach);
     for (let channel = 0; channel < this.channels; channel++) {
       const signal = this.signal(channel);
       clearFloats(signal, empty);
-      copyFloats(pointerTo(signal, empty), this.input(channel), this.span - empty);
+      copyFloats(pointerTo(signal, empty), this.input(channel), this.reach - empty);
       for (let i: usize = 0; i < end; i += 16) {
         const sound = f32x4.max(f32x4.min(v128.load(signal + i), loudest), f32x4.neg(loudest));
         v128.store(signal + i, f32x4.mul(sound, v128.load(this.window + i)));
       }
-      clearFloats(signal + end, this.size - this.span);
+      clearFloats(signal + end, this.size - this.reach);
     }
   }
 
@@ -221,12 +251,12 @@ export class OverlapAdd {
     const scale = f32x4.splat(this.scale);
     for (let channel = 0; channel < this.channels; channel++) {
       const output = this.output(channel);
-      const signal = this.signal(channel);
+      const signal = pointerTo(this.signal(channel), this.reach - this.span);
       copyFloats(output, pointerTo(output, this.hop), kept);
       clearFloats(pointerTo(output, kept), this.hop);
       const end = pointerTo(0, this.span);
       for (let i: usize = 0; i < end; i += 16) {
-        const part = f32x4.mul(f32x4.mul(v128.load(signal + i), v128.load(this.window + i)), scale);
+        const part = f32x4.mul(f32x4.mul(v128.load(signal + i), v128.load(this.heardWindow + i)), scale);
         v128.store(output + i, f32x4.add(v128.load(output + i), part));
       }
     }

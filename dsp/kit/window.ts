@@ -6,14 +6,17 @@ export const hammingWindow = 1;
 export const blackmanWindow = 2;
 export const blackmanHarrisWindow = 3;
 
-/** Writes a periodic window of `size` floats: its copies at size / 4 apart add up to a constant. */
-export function writeWindow(target: usize, size: i32, shape: i32): void {
+/**
+ * Writes a periodic window of `size` floats, or the first `count` of them: its copies at size / 4 apart add up to a
+ * constant.
+ */
+export function writeWindow(target: usize, size: i32, shape: i32, count: i32 = size): void {
   // Effects write windows while sound plays: turning a pointer step by step is faster than a cosine a sample.
   const turnRe = Math.cos((2 * Math.PI) / size);
   const turnIm = Math.sin((2 * Math.PI) / size);
   let re: f64 = 1;
   let im: f64 = 0;
-  for (let i = 0; i < size; i++) {
+  for (let i = 0; i < count; i++) {
     setFloat(target, i, <f32>windowAt(re, shape));
     const next = re * turnRe - im * turnIm;
     im = re * turnIm + im * turnRe;

@@ -7,11 +7,12 @@ import { Formants } from './formants';
 /** A partial that is louder than this by its former self begins anew. */
 const risen: f32 = 4;
 
-/** A partial is louder than so many bins to either side. */
+/** A partial is louder than so many bins to either side. Frames that look further back tell closer ones apart. */
 const peakReach = 2;
+const closePeakReach = 1;
 
-/** Frames that are moved by whole bins add up to less than they should, by this part a square bin. */
-const offBin: f32 = 0.31;
+/** Frames that are moved by whole bins add up to less than they should, by this part a square bin if all is heard. */
+const offBin: f32 = 0.353;
 
 /** Bins that loops may touch past the last one. */
 const spare = 8;
@@ -100,10 +101,11 @@ export class PitchShift {
     const bins = frames.bins;
     const powers = this.powers;
     const start = this.start(frames);
+    const reach = frames.lag < frames.size ? closePeakReach : peakReach;
     let first = 0;
     let peak = 0;
     for (let bin = 1; bin < bins; bin++) {
-      if (!this.isPeak(bin, bins)) continue;
+      if (!this.isPeak(bin, bins, reach)) continue;
       // Between two partials, the quietest bin is the border.
       let border = peak + 1;
       for (let between = peak + 1; between < bin; between++) {
@@ -129,12 +131,12 @@ export class PitchShift {
     }
   }
 
-  private isPeak(bin: i32, bins: i32): bool {
+  private isPeak(bin: i32, bins: i32, reach: i32): bool {
     const power = floatAt(this.powers, bin);
-    for (let near = max(0, bin - peakReach); near < bin; near++) {
+    for (let near = max(0, bin - reach); near < bin; near++) {
       if (floatAt(this.powers, near) >= power) return false;
     }
-    for (let near = bin + 1; near <= min(bins - 1, bin + peakReach); near++) {
+    for (let near = bin + 1; near <= min(bins - 1, bin + reach); near++) {
       if (floatAt(this.powers, near) > power) return false;
     }
     return power > 0;
@@ -162,7 +164,7 @@ export class PitchShift {
       }
     }
     const turn = NativeMathf.atan2(-im, re) / <f32>(2 * Math.PI);
-    return (turn < 0 ? turn + 1 : turn) * <f32>frames.size - <f32>frames.span / 2;
+    return (turn < 0 ? turn + 1 : turn) * <f32>frames.size - <f32>frames.middle;
   }
 
   /** Moves the bins from `first` up to `end` with the partial at `peak`. */
@@ -172,19 +174,20 @@ export class PitchShift {
     let steps = 0;
     let turn: f32 = 0;
     let gain: f32 = 1;
+    const heard = <f32>frames.span / <f32>frames.size;
     if (peak > 0) {
       const expected = perBin * <f32>peak * hop;
       const advance = expected + wrap(floatAt(this.advances, peak) - expected);
       const change = (ratio - 1) * advance;
       const exact = change / (perBin * hop);
       steps = <i32>nearest(exact);
-      gain += offBin * (exact - <f32>steps) * (exact - <f32>steps);
+      gain += offBin * heard * heard * (exact - <f32>steps) * (exact - <f32>steps);
       const begins = this.hasRisen(peak);
       turn = wrap(begins ? (-change * start) / hop : floatAt(this.turns, peak) + change);
     }
     for (let bin = first; bin < end; bin++) setFloat(this.turns, bin, turn);
     // The frame's middle is what is turned by that much.
-    const angle = wrap(turn - perBin * <f32>steps * (<f32>frames.span / 2));
+    const angle = wrap(turn - perBin * <f32>steps * <f32>frames.middle);
     const cos = gain * NativeMathf.cos(angle);
     const sin = gain * NativeMathf.sin(angle);
     const from = max(first, 1 - steps);
