@@ -117,8 +117,11 @@ const plainTrack: Partial<Track> = {
 };
 
 /** Makes one clip of several, with their fades, envelopes and effects, and with silence between them. */
-export async function mergeClips(session: SessionDocument, app: App): Promise<void> {
-  const merging = session.clipSelection;
+export async function mergeClips(
+  session: SessionDocument,
+  app: App,
+  merging: readonly Clip[],
+): Promise<void> {
   const offline = merging.find(({ sourceId }) => session.sourceLength(sourceId) === 0);
   if (offline) throw new UserError(`The media of "${offline.name}" is offline, so it cannot be merged.`);
   const { trackId } = merging[0];

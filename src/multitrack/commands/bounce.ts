@@ -74,7 +74,10 @@ export const bounceCommands: Command[] = [
     label: 'Merge Clips',
     enabled: ({ clipSelection }) =>
       clipSelection.length > 1 && new Set(clipSelection.map(({ trackId }) => trackId)).size === 1,
-    run: async (session, app) => (await load()).mergeClips(session, app),
+    async run(session, app) {
+      const clips = session.clipSelection;
+      return (await load()).mergeClips(session, app, clips);
+    },
   }),
 ];
 
