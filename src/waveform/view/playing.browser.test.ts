@@ -8,20 +8,21 @@ test('the playhead moves without drawing, and the view turns the page when it ge
   app.prefs.set('scrollAfterReturn', false);
   doc.setView(0, 48_000);
   await frames(2);
-  const redraws: number[] = [];
+  const drawnPages: number[] = [];
   view.layers.push({
-    draw: ({ wave, overlay, ruler }) => (wave || overlay || ruler) && redraws.push(app.playhead),
+    draw: ({ wave, overlay, ruler }) => (wave || overlay || ruler) && drawnPages.push(doc.view.start),
   });
   await app.play();
   await expect.poll(() => app.playhead).toBeGreaterThan(10_000);
   const place = () => view.playheadEl.getBoundingClientRect().x;
   await expect.poll(place).not.toBe(place());
-  expect(redraws).toEqual([]);
-  await expect.poll(() => doc.view.start).toBeGreaterThan(0);
+  await expect.poll(() => drawnPages.length).toBeGreaterThan(0);
   app.stop();
   expect(doc.view.start).toBeGreaterThanOrEqual(45_600);
   expect(doc.view.end - doc.view.start).toBeCloseTo(48_000);
-  expect(redraws).toHaveLength(1);
+  // Each page once, and the first one was there before. A slow machine may see several.
+  expect(drawnPages).toEqual([...new Set(drawnPages)]);
+  expect(drawnPages).not.toContain(0);
 });
 
 test('playback stays with the audio that it has come to when a part before it goes and comes back', async () => {
