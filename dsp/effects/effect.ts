@@ -9,7 +9,8 @@ const stepFrames: i32 = 32;
 
 /**
  * What all effects share: the parameters with their smoothing, the tables that definitions send, and blocks of
- * any length. A kernel says what it does in `tune` and `render`; it allocates in its constructor alone.
+ * any length. A kernel says what it does in `tune` and `render`; it allocates in its constructor alone. Mind the type of
+ * plain numbers there: `1 - gain` is a whole number, `<f32>1 - gain` is not.
  */
 export abstract class Effect {
   /** Who gets the signal next when a whole chain runs at once. */
