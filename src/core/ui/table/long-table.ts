@@ -25,7 +25,8 @@ export class LongTable<Item> {
   readonly el: HTMLElement;
   readonly body = buildElement('tbody');
   readonly #head = buildElement('tr');
-  readonly #columns = buildElement('colgroup');
+  /** Around the row with the focus, as far as it is in sight: its own outline would lie behind the first column. */
+  readonly #ring = buildElement('div.focus-ring');
   readonly #grid: HTMLTableElement;
   readonly #options: LongTableOptions<Item>;
   readonly #above = buildElement('tr', { 'aria-hidden': 'true' });
@@ -55,11 +56,15 @@ export class LongTable<Item> {
         'aria-label': options.label,
         'aria-multiselectable': options.multiselectable ? 'true' : null,
       },
-      this.#columns,
       buildElement('thead', this.#head),
       this.body,
     );
-    this.el = buildElement('div.long-table', { onscroll: () => this.#followScroll() }, this.#grid);
+    this.el = buildElement(
+      'div.long-table',
+      { onscroll: () => this.#followScroll(), onfocusin: () => this.#placeRing() },
+      this.#grid,
+      this.#ring,
+    );
     this.#keepSidewaysPlace();
     new ResizeObserver(() => {
       this.#rowHeight = this.#head.offsetHeight || this.#rowHeight;
@@ -82,9 +87,6 @@ export class LongTable<Item> {
    */
   setColumns(cells: readonly HTMLTableCellElement[]): void {
     arrangeChildren(this.#head, cells);
-    // The ring around the focused row takes a column. Without a width of its own, it would push the others aside.
-    const ring = buildElement('col', { style: { width: '0' } });
-    this.#columns.replaceChildren(...cells.map(() => buildElement('col')), ring);
     const widths = cells.map(({ style }) => style.width || 'var(--text-width)');
     this.#grid.style.minWidth = `calc(${widths.join(' + ')})`;
   }
@@ -145,7 +147,7 @@ export class LongTable<Item> {
 
   #followScroll(): void {
     const { scrollTop, scrollLeft } = this.el;
-    if (scrollLeft !== this.#scrollLeft) this.el.style.setProperty('--scrolled', `${scrollLeft}px`);
+    if (scrollLeft !== this.#scrollLeft) this.#ring.style.left = `${scrollLeft}px`;
     [this.#scrollTop, this.#scrollLeft] = [scrollTop, scrollLeft];
     const [first, last] = this.#partInSight();
     if (first < this.#first || last > this.#last) this.#fill();
@@ -176,6 +178,14 @@ export class LongTable<Item> {
     arrangeChildren(this.body, [this.#above, ...(length > 0 ? rows : [this.#createEmptyRow()]), this.#below]);
     this.#rows = new Map(rows.map((row) => [this.#options.keyOf(this.#itemOf.get(row)!), row]));
     if (focusGoes) this.body.querySelector<HTMLElement>('[tabindex="0"]')?.focus({ preventScroll: true });
+    this.#placeRing();
+  }
+
+  #placeRing(): void {
+    const { activeElement } = document;
+    if (!(activeElement instanceof HTMLTableRowElement) || !this.body.contains(activeElement)) return;
+    this.#ring.style.top = `${activeElement.offsetTop}px`;
+    this.#ring.style.height = `${activeElement.offsetHeight}px`;
   }
 
   #drawRow(item: Item, index: number): HTMLTableRowElement {
