@@ -91,7 +91,7 @@ export class Waveshaper {
     const fine = oversampler.raise(samples, count);
     this.benders[channel].process(fine, oversampling * count, this.drive, this.slope);
     oversampler.lower(this.change, count);
-    this.offsets[channel].apply(this.change, count);
+    this.offsets[channel].apply(this.change, latest, count);
     copyFloats(samples, latest - pointerTo(0, this.latency), count);
     addFloats(samples, this.change, count);
   }

@@ -3,22 +3,24 @@ import { floatAt, setFloat } from './floats';
 /** In Hz: far below what is heard, so that low tones keep their shape. */
 const corner: f64 = 12;
 
-/** So long may a wave stay near 0 between two peaks, in seconds. */
-const longestRest: f32 = 0.025;
-/** How fast the offset goes once the sound has ended, in seconds. */
+/** What stays on one side of 0 for longer, in seconds, is no wave. */
+const longestHalf: f32 = 0.025;
+/** How fast the offset goes once there are no more waves, in seconds. */
 const release: f64 = 0.005;
 const silence: f32 = 1e-12;
 
 /**
  * Brings the middle of a channel's waves back to 0. The middle is smoothed three times over, or the waves themselves
- * would be in it and bend what should stay level, such as the top of a clipped bass.
+ * would be in it and bend what should stay level, such as the top of a clipped bass. Silence and a steady level have no
+ * waves, and pass.
  */
 export class OffsetRemover {
   private first: f32 = 0;
   private second: f32 = 0;
   private offset: f32 = 0;
-  /** Frames since a sample was as far out as the offset. The middle of waves that never get there is elsewhere. */
-  private rest: i32 = 0;
+  /** The last sample of the sound that was not 0, and for how many frames it has stayed on its side. */
+  private last: f32 = 0;
+  private half: i32 = 0;
   private share: f32;
   private fall: f32;
   private longest: i32;
@@ -26,30 +28,37 @@ export class OffsetRemover {
   constructor(rate: f32) {
     this.share = <f32>(1 - Math.exp((-2 * Math.PI * corner) / rate));
     this.fall = <f32>Math.exp(-1 / (release * rate));
-    this.longest = <i32>(longestRest * rate);
+    this.longest = <i32>(longestHalf * rate);
+    this.half = this.longest;
   }
 
   clear(): void {
     this.first = 0;
     this.second = 0;
     this.offset = 0;
-    this.rest = 0;
+    this.last = 0;
+    this.half = this.longest;
   }
 
-  apply(samples: usize, count: i32): void {
+  /** Works in place on `samples`, which `sound` has become: its own crossings of 0 tell where there are waves. */
+  apply(samples: usize, sound: usize, count: i32): void {
     const share = this.share;
     let first = this.first;
     let second = this.second;
     let offset = this.offset;
-    let rest = this.rest;
+    let last = this.last;
+    let half = this.half;
     for (let i = 0; i < count; i++) {
       const sample = floatAt(samples, i);
-      first += share * (sample - first);
-      second += share * (first - second);
-      offset += share * (second - offset);
-      rest = abs(sample) > 0.5 * abs(offset) ? 0 : rest + 1;
-      if (rest > this.longest) {
-        rest = this.longest;
+      const wave = floatAt(sound, i);
+      if (wave * last < 0) half = 0;
+      if (wave != 0) last = wave;
+      if (half < this.longest) {
+        half++;
+        first += share * (sample - first);
+        second += share * (first - second);
+        offset += share * (second - offset);
+      } else {
         first *= this.fall;
         second *= this.fall;
         offset *= this.fall;
@@ -60,6 +69,7 @@ export class OffsetRemover {
     this.first = first;
     this.second = second;
     this.offset = offset;
-    this.rest = rest;
+    this.last = last;
+    this.half = half;
   }
 }

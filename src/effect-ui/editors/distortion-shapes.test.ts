@@ -13,12 +13,11 @@ import {
 
 test.each([0, 1, 2, 3, 4, 5, 6])('draws curve %i as the kernel bends the sound', (kind) => {
   const steady = (level: number) => {
-    // Up and down alike: what stays on one side for long is taken for an offset.
-    const sound = Float32Array.from({ length: 4000 }, (_, i) => (i % 40 < 20 ? level : -level));
-    return applyEffect(distortion, { positive: kind, drive: 6 }, [sound])[0][2010];
+    const sound = new Float32Array(4000).fill(level);
+    return applyEffect(distortion, { positive: kind, drive: 6 }, [sound])[0][2000];
   };
   for (const level of [0.05, 0.3, 0.7]) {
-    expect(steady(level)).toBeCloseTo(distortionShape(kind, level * 10 ** (6 / 20)), 2);
+    expect(steady(level)).toBeCloseTo(distortionShape(kind, level * 10 ** (6 / 20)), 3);
   }
 });
 
