@@ -78,6 +78,14 @@ test('a second repair of clipping finds the runs where the first has left them, 
   expect(Math.min(...tops)).toBeGreaterThan(1.1 * lowered);
 });
 
+test('in a low panel, a scan can be started without scrolling', () => {
+  const { panel } = openPanel(pauses());
+  panel.select('deleteSilence');
+  Object.assign(panel.el.style, { width: '308px', height: '300px' });
+  const { x, y, width, height } = button('Scan File').element().getBoundingClientRect();
+  expect(document.elementFromPoint(x + width / 2, y + height / 2)).toHaveTextContent('Scan File');
+});
+
 test('results of a file that has changed behind the panel are not acted on', async () => {
   const { app, file } = openPanel(clipped());
   const other = openAudio(app, [clipped()], { name: 'other.wav' });
