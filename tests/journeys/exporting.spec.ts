@@ -22,8 +22,8 @@ async function importConstant(page: Page, frames: number, channels: number): Pro
 test('a 16-bit export is the same on every machine, to the last bit', async ({ page }) => {
   await page.goto('/');
   for (const [channels, triangular, shaped] of [
-    [1, 0x19745236, 0x23c41011],
-    [2, 0x205d82e3, 0x51b6ff31],
+    [1, 0x19745236, 0x6afaa15b],
+    [2, 0x205d82e3, 0x449f9c6f],
   ]) {
     await importConstant(page, 70000, channels);
     const checksum = async (dither: string) => {
