@@ -9,6 +9,7 @@ import { hasClips, hasTime, sessionCommand } from './session-command';
 type Test = (session: SessionDocument) => unknown;
 type PartOf = (session: SessionDocument) => SessionPart;
 
+/** What is to be rendered is read before: it may be another one once the script is there. */
 const load = () => import('../bounce');
 
 const hasLength: Test = ({ length }) => length > 0;
@@ -23,34 +24,29 @@ export const bounceCommands: Command[] = [
     label: 'Selected Track',
     enabled: ({ length, trackSelection }) => length > 0 && trackSelection && trackSelection.type !== 'master',
     async run(session, app) {
-      const { bounce } = await load();
       const { id: trackId, name } = session.trackSelection!;
-      return bounce(app, session, `${name} Bounce`, { ...whole(session), trackId }, trackId);
+      const part = { ...whole(session), trackId };
+      return (await load()).bounce(app, session, `${name} Bounce`, part, trackId);
     },
   }),
   sessionCommand({
     id: 'mt.bounceTime',
     label: 'Time Selection',
     enabled: hasTime,
-    run: async (session, app) =>
-      (await load()).bounce(
-        app,
-        session,
-        'Time Selection Bounce',
-        selectedTime(session),
-        session.selectedTrack,
-      ),
+    async run(session, app) {
+      const [part, trackId] = [selectedTime(session), session.selectedTrack];
+      return (await load()).bounce(app, session, 'Time Selection Bounce', part, trackId);
+    },
   }),
   sessionCommand({
     id: 'mt.bounceClipsInTime',
     label: 'Selected Clips in Time Selection',
     enabled: clipsInTime,
     async run(session, app) {
-      const { bounce } = await load();
       const { start, end } = session.selection;
       const clips = clipsInRange({ clips: session.clipSelection }, start, end);
       const part = { ...only(clips), start, end, ringsOut: false };
-      return bounce(app, session, 'Clip Bounce', part, clips.at(-1)!.trackId);
+      return (await load()).bounce(app, session, 'Clip Bounce', part, clips.at(-1)!.trackId);
     },
   }),
   sessionCommand({
@@ -58,9 +54,8 @@ export const bounceCommands: Command[] = [
     label: 'Selected Clips Only',
     enabled: hasClips,
     async run(session, app) {
-      const { bounce } = await load();
-      const { trackId } = session.clipSelection.at(-1)!;
-      return bounce(app, session, 'Clip Bounce', selectedClips(session), trackId);
+      const [part, { trackId }] = [selectedClips(session), session.clipSelection.at(-1)!];
+      return (await load()).bounce(app, session, 'Clip Bounce', part, trackId);
     },
   }),
   mixdownCommand('mt.mixdownAll', 'Entire Session', hasLength, whole),
@@ -93,7 +88,8 @@ function mixdownCommand(id: string, label: string, enabled: Test, part: PartOf):
     label,
     enabled,
     async run(session, app) {
-      const document = await (await load()).mixdown(app, session, part(session));
+      const chosen = part(session);
+      const document = await (await load()).mixdown(app, session, chosen);
       if (!document) return;
       document.savedState = null;
       app.addDocument(document);
@@ -108,7 +104,8 @@ function exportCommand(id: string, label: string, enabled: Test, part: PartOf): 
     label,
     enabled: (session, { files }) => files && enabled(session),
     async run(session, app) {
-      const document = await (await load()).mixdown(app, session, part(session));
+      const chosen = part(session);
+      const document = await (await load()).mixdown(app, session, chosen);
       if (document) await app.files!.saveDocument(document, { copy: true });
     },
   });

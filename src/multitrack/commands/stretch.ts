@@ -28,8 +28,9 @@ export const stretchCommands: Command[] = [
       enabled: hasClips,
       checked: ({ clipSelection: [clip] }) => clip !== undefined && stretchSettings(clip).mode === mode,
       async run(session, app) {
+        const clips = session.selectedClips;
         const clipStretcher = await loadStretcher();
-        return clipStretcher(app, session).apply(`Stretch Mode ${label}`, session.selectedClips, { mode });
+        return clipStretcher(app, session).apply(`Stretch Mode ${label}`, clips, { mode });
       },
     }),
   ),
