@@ -56,8 +56,9 @@ export class LaneSpeech {
     const comesAlong = this.#moved === 'selection' && doc.hasSelection && doc.cursor === doc.selection.start;
     if (kind === 'selection' || (kind === 'cursor' && !comesAlong)) this.#moved = kind;
     if (app.active !== doc || app.engine.playing || app.recording) return;
-    if (kind === 'edit') this.#edit = label;
     if (kind !== 'edit' && kind !== 'cursor' && kind !== 'selection') return;
+    // What was said of an earlier edit says nothing of this one.
+    if (kind === 'edit') [this.#edit, this.#said] = [label, undefined];
     this.#said ??= countAnnouncements();
     this.#announceSoon();
   }
