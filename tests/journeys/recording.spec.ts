@@ -31,7 +31,7 @@ test('a recording outlasts a look at another file, and is saved whole when its f
   await page.getByRole('option', { name }).or(page.getByRole('row', { name })).dblclick();
   await reach(page, 2);
   await page.keyboard.press('Alt+w');
-  await expect(notice(page, 'What was recorded is kept.')).toBeVisible();
+  await page.getByRole('button', { name: 'Stop and Close' }).click();
   await expect(status(page)).toContainText('Recorded');
   const [, seconds] = /Recorded (\d+\.\d) seconds/.exec((await status(page).textContent())!)!;
   await page.getByRole('button', { name: 'Save', exact: true }).click();
