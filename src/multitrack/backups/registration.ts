@@ -11,6 +11,7 @@ export function registerSessionBackups(app: App): void {
     id: 'file.restoreBackup',
     label: 'Restore Session Backup...',
     enabled: ({ sessionBackup }) => sessionBackup,
+    once: true,
     run: async () => (await import('./dialogs')).showRestoreBackupDialog(app, app.sessionBackup!),
   });
 }

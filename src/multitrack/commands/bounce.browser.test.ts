@@ -95,3 +95,9 @@ test.each(['balance', 'equalPower'] as const)(
     after.forEach((level, index) => expect(level).toBeCloseTo(before[index], 4));
   },
 );
+
+test('a bounce that is asked for twice is made once', async () => {
+  const { app, session } = await open();
+  await Promise.all([app.commands.run('mt.bounceTrack'), app.commands.run('mt.bounceTrack')]);
+  expect(session.state.tracks.filter(({ name }) => name.includes('Bounce'))).toHaveLength(1);
+});

@@ -19,7 +19,7 @@ const selectedClips: PartOf = ({ clipSelection }) => only(clipSelection);
 
 /** Rendering a session or parts of it: into files, onto tracks of their own, or into one clip. */
 export const bounceCommands: Command[] = [
-  sessionCommand({
+  renderCommand({
     id: 'mt.bounceTrack',
     label: 'Selected Track',
     enabled: ({ length, trackSelection }) => length > 0 && trackSelection && trackSelection.type !== 'master',
@@ -29,7 +29,7 @@ export const bounceCommands: Command[] = [
       return (await load()).bounce(app, session, `${name} Bounce`, part, trackId);
     },
   }),
-  sessionCommand({
+  renderCommand({
     id: 'mt.bounceTime',
     label: 'Time Selection',
     enabled: hasTime,
@@ -38,7 +38,7 @@ export const bounceCommands: Command[] = [
       return (await load()).bounce(app, session, 'Time Selection Bounce', part, trackId);
     },
   }),
-  sessionCommand({
+  renderCommand({
     id: 'mt.bounceClipsInTime',
     label: 'Selected Clips in Time Selection',
     enabled: clipsInTime,
@@ -49,7 +49,7 @@ export const bounceCommands: Command[] = [
       return (await load()).bounce(app, session, 'Clip Bounce', part, clips.at(-1)!.trackId);
     },
   }),
-  sessionCommand({
+  renderCommand({
     id: 'mt.bounceClips',
     label: 'Selected Clips Only',
     enabled: hasClips,
@@ -64,7 +64,7 @@ export const bounceCommands: Command[] = [
   exportCommand('export.mixdownSession', 'Entire Session...', hasLength, whole),
   exportCommand('export.mixdownTime', 'Time Selection...', hasTime, selectedTime),
   exportCommand('export.mixdownClips', 'Selected Clips...', hasClips, selectedClips),
-  sessionCommand({
+  renderCommand({
     id: 'clip.merge',
     label: 'Merge Clips',
     enabled: ({ clipSelection }) =>
@@ -76,6 +76,11 @@ export const bounceCommands: Command[] = [
   }),
 ];
 
+/** Pressed again while it renders, it does not do the same once more: two bounces would sound twice as loud. */
+function renderCommand(command: Parameters<typeof sessionCommand>[0]): Command {
+  return sessionCommand({ ...command, once: true });
+}
+
 /** These clips alone, from the first start until the last one has rung out. */
 function only(clips: readonly Clip[]) {
   const [start, end] = clipsSpan(clips);
@@ -83,7 +88,7 @@ function only(clips: readonly Clip[]) {
 }
 
 function mixdownCommand(id: string, label: string, enabled: Test, part: PartOf): Command {
-  return sessionCommand({
+  return renderCommand({
     id,
     label,
     enabled,
@@ -99,7 +104,7 @@ function mixdownCommand(id: string, label: string, enabled: Test, part: PartOf):
 
 /** The file goes to where the user wants it, and is not opened. */
 function exportCommand(id: string, label: string, enabled: Test, part: PartOf): Command {
-  return sessionCommand({
+  return renderCommand({
     id,
     label,
     enabled: (session, { files }) => files && enabled(session),
