@@ -64,9 +64,10 @@ export class Diagnosis {
     return this.#found && this.#found.document === this.#app.active ? this.#found : null;
   }
 
-  /** By how many decibels a repair also changes the level of the scanned range. */
+  /** By how many decibels a repair also changes the level of the scanned range, or by more where tops need it. */
   get gain(): number {
-    return Number((this.#found ?? this.#effect).values.gain ?? 0);
+    const gain = Number((this.#found ?? this.#effect).values.gain ?? 0);
+    return Math.min(0, gain - (this.#found?.levelChange ?? 0));
   }
 
   /** Looks for another kind of problem from now on. */
@@ -116,7 +117,7 @@ export class Diagnosis {
   async act(chosen: readonly DiagnosticProblem[]): Promise<boolean> {
     const results = this.#upToDate();
     if (!results || chosen.length === 0) return false;
-    const { document, diagnostic, values } = results;
+    const { document, diagnostic } = results;
     const { action, noun } = diagnostic;
     const whatIs = (count: number) => `${action} ${countOf(count, noun)}`;
     const changed = await this.#job.run({ working: `${whatIs(chosen.length)}...` }, (signal, onProgress) =>
@@ -131,8 +132,8 @@ export class Diagnosis {
       return false;
     }
     if (!(await this.#apply(results, changed, whatIs(done)))) return false;
-    const gain = Number(values.gain ?? 0);
-    const levelChange = gain ? ` The scanned range was changed by ${formatDb(gain)}.` : '';
+    const change = (changed.levelChange ?? 0) - (results.levelChange ?? 0);
+    const levelChange = change ? ` The scanned range was changed by ${formatDb(change)}.` : '';
     const outcome =
       left > 0
         ? `Repaired ${countOf(done, noun)}, ${left} ${leftAlone}`

@@ -2,6 +2,7 @@ import { describe, expect, test } from 'vitest';
 import { makeDsp } from '../../../tests/built-dsp';
 import type { AudioDocument } from '../../audio/audio-document';
 import { SampleChannel } from '../../audio/samples';
+import type { AudioState } from '../../audio/state';
 import { createState } from '../../audio/test-audio';
 import type { EffectValues } from '../../effects/params';
 import { getEffect } from '../../effects/registry';
@@ -182,7 +183,8 @@ describe('clipping', () => {
     const { problems, info } = await scan('declipper', [clipped]);
     const values = { minRun: 3, method: 0, gain: -6 };
     const options = [info.level!, [0, 24_000], { runner }] as const;
-    const { channels } = await declipProblems(createState(clipped), problems.slice(0, 1), values, ...options);
+    const repaired = await declipProblems(createState(clipped), problems.slice(0, 1), values, ...options);
+    const { channels } = repaired.state;
     const [{ start, end }] = problems;
     const factor = 10 ** -0.3;
     expect(channels[0].toArray(start, end).reduce((a, b) => Math.max(a, b))).toBeGreaterThan(0.9 * factor);
@@ -191,6 +193,30 @@ describe('clipping', () => {
       clipped.slice(next.start, next.end).map((sample) => sample * factor),
     );
     expect(changedFrames(clipped, channels[0]).every((frame) => frame < 24_000)).toBe(true);
+  });
+
+  test('makes as much room as the tops need, and no more for those that are restored later', async () => {
+    const clipped = sine(2, 100, 1);
+    const { problems, info } = await scan('declipper', [clipped]);
+    const [first, rest] = [problems.slice(0, 1), problems.slice(1)];
+    const repair = async (state: AudioState, chosen: typeof problems, gain: number, lowered = 0) => {
+      const level = info.level! * 10 ** (lowered / 20);
+      const options = [level, [0, clipped.length], { runner, lowered }] as const;
+      const { state: made, change } = await declipProblems(
+        state,
+        chosen,
+        { minRun: 3, method: 1, gain },
+        ...options,
+      );
+      return { made, change, peak: dsp.peaks(made.channels[0].toArray(), clipped.length)[0] };
+    };
+    const once = await repair(createState(clipped), first, -3);
+    expect(once.change).toBeCloseTo(-6, 0);
+    expect(once.peak).toBeCloseTo(1, 5);
+    const again = await repair(once.made, rest, -3, once.change);
+    expect(again.change).toBeGreaterThan(-1);
+    expect(again.peak).toBeLessThan(1.00001);
+    expect((await repair(createState(clipped), first, 0)).change).toBe(0);
   });
 });
 

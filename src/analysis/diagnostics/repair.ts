@@ -4,6 +4,7 @@ import { type AudioState, stateLength } from '../../audio/state';
 import { dbToGain } from '../../core/decibels';
 import { startCheckpoints } from '../../core/pacing';
 import { pieceFrames } from '../../effects/pieces';
+import { roomForTops } from '../../effects/processes/repair';
 import type { FrameSpan } from '../../effects/silence';
 import { fillContext } from './fill-gap';
 import type { OpArguments } from './ops';
@@ -61,15 +62,18 @@ export interface DeclipValues {
   readonly gain: number;
 }
 
-/** Restores runs that were cut off at `level`, and then makes room for them: the gain changes all of the range. */
+/**
+ * Restores runs that were cut off at `level`, and then makes room for them. `change` is the level in dB by which all of
+ * the range was changed for that, where `lowered` has been done before.
+ */
 export async function declipProblems(
   state: AudioState,
   problems: readonly DiagnosticProblem[],
   { minRun, method, gain }: DeclipValues,
   level: number,
   [start, end]: FrameSpan,
-  job: DiagnosticsJob = {},
-): Promise<AudioState> {
+  { lowered = 0, ...job }: DiagnosticsJob & { lowered?: number } = {},
+): Promise<{ state: AudioState; change: number }> {
   const { signal = new AbortController().signal, onProgress = () => {} } = job;
   const share = gain === 0 ? 1 : 0.5;
   const restored = await repairProblems(state, problems, {
@@ -79,9 +83,28 @@ export async function declipProblems(
     args: () => ({ level, minRun, method }),
     context: 1024,
   });
-  if (gain === 0) return restored;
+  const change = Math.min(
+    0,
+    roomForTops(gain, findHighest(restored, problems) / dbToGain(lowered)) - lowered,
+  );
+  if (change === 0) return { state: restored, change };
   const checkpoint = startCheckpoints(signal, (done) => onProgress(share + done * (1 - share)));
-  return processRange(restored, start, end, amplify(dbToGain(gain)), null, checkpoint);
+  return {
+    state: await processRange(restored, start, end, amplify(dbToGain(change)), null, checkpoint),
+    change,
+  };
+}
+
+function findHighest({ channels }: AudioState, problems: readonly DiagnosticProblem[]): number {
+  let highest = 0;
+  for (const problem of problems) {
+    for (const c of problem.channels) {
+      for (const sample of channels[c].toArray(problem.start, problem.end)) {
+        highest = Math.max(highest, Math.abs(sample));
+      }
+    }
+  }
+  return highest;
 }
 
 /** Replaces the problems and nothing else: every other sample stays as it is. */

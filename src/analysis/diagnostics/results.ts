@@ -28,6 +28,8 @@ export interface FoundProblems extends DiagnosticScanResult {
   readonly range: FrameSpan;
   /** How many problems the scan has found. */
   readonly count: number;
+  /** By how many decibels repairs have changed the level of the range. */
+  readonly levelChange?: number;
   /** What the last change took out of the file, as it was before. */
   readonly removed?: readonly FrameSpan[];
   /** What the last repair has left, out of what was chosen. */
@@ -48,15 +50,17 @@ export async function actOnProblems(
       return repairClicks(found, chosen, job);
     case 'declipper': {
       const settings = normalizeValues(declipper, values);
-      const { gain } = settings;
-      const repaired = await declipProblems(state, chosen, settings, info.level!, range, job);
-      // The range is lowered once. What is left lies lower by now, and is looked for there.
+      // The range is lowered by the gain once. What is left lies lower by now, and is looked for there.
+      const lowered = found.levelChange ?? 0;
+      const options = { ...job, lowered };
+      const repaired = await declipProblems(state, chosen, settings, info.level!, range, options);
+      const { change } = repaired;
       return {
         ...found,
-        state: repaired,
-        values: { ...values, gain: 0 },
-        info: { ...info, level: info.level! * dbToGain(gain) },
-        problems: others.map((problem) => ({ ...problem, level: problem.level + gain })),
+        state: repaired.state,
+        levelChange: lowered + change,
+        info: { ...info, level: info.level! * dbToGain(change) },
+        problems: others.map((problem) => ({ ...problem, level: problem.level + change })),
       };
     }
     case 'deleteSilence': {

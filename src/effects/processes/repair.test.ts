@@ -11,6 +11,8 @@ const places = [1000, 524_287, 524_300, 599_000];
 const clicked = tone.slice();
 for (const at of places) clicked.fill(0.9, at, at + 3);
 
+const largest = (samples: Float32Array) =>
+  samples.reduce((most, sample) => Math.max(most, Math.abs(sample)), 0);
 const largestError = (a: Float32Array, b: Float32Array) =>
   a.reduce((most, sample, i) => Math.max(most, Math.abs(sample - b[i])), 0);
 
@@ -25,6 +27,19 @@ describe.each([declicker, clickPopEliminator])('$name', (effect) => {
     const { channels } = await runOver(effect, [clicked]);
     expect(largestError(channels[0], tone)).toBeLessThan(0.01);
   });
+});
+
+test('makes room for the tops that it restores, unless the level is to stay', async () => {
+  const clipped = sine(440, 6, 9999).map((sample) => Math.max(-1, Math.min(1, sample)));
+  const peakAt = async (gain: number) => {
+    const { channels } = await runOver(declipper, [clipped, tone.subarray(0, 9999)], { gain, method: 1 });
+    // Both channels are lowered alike.
+    expect(channels[1][1010] / tone[1010]).toBeCloseTo(channels[0][3] / clipped[3], 5);
+    return largest(channels[0]);
+  };
+  expect(await peakAt(0)).toBeCloseTo(2, 1);
+  expect(await peakAt(-3)).toBeCloseTo(1, 5);
+  expect(await peakAt(-12)).toBeCloseTo(0.5, 1);
 });
 
 test('lowers what it declips, and leaves silence', async () => {
