@@ -8,7 +8,9 @@ import { type ProgressOptions, runWithProgress } from '../core/ui/progress';
 export function runFileTask<Result>(
   title: string,
   task: (report: (fraction: number) => void, signal: AbortSignal) => Promise<Result>,
-  options?: ProgressOptions,
+  { delay = 250, ...options }: ProgressOptions = {},
 ): Promise<Result | null> {
-  return unlessCancelled(runWithProgress(title, (signal, report) => task(report, signal), options));
+  return unlessCancelled(
+    runWithProgress(title, (signal, report) => task(report, signal), { ...options, delay }),
+  );
 }

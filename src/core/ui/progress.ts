@@ -6,14 +6,15 @@ import './progress.css';
 import { announce } from './toast';
 
 export interface ProgressOptions {
-  /** Milliseconds before the dialog shows, so that quick work shows none. */
+  /**
+   * Milliseconds before the dialog opens, for work that takes nothing from what happens meanwhile. Default: the page
+   * waits from the start, or who undoes or closes at once would lose the work. Quick work shows no dialog either way.
+   */
   delay?: number;
   /** What stands before the percentage, in place of the title. */
   detail?: string;
   /** For work that cannot tell how far it is. */
   indeterminate?: boolean;
-  /** Keeps the page from being used from the start, not only once the dialog shows. */
-  locksPage?: boolean;
   /** The Save key counts while the dialog shows, for work that the next Save waits for. */
   letsSave?: boolean;
 }
@@ -25,13 +26,7 @@ export interface ProgressOptions {
 export async function runWithProgress<Result>(
   title: string,
   task: (signal: AbortSignal, onProgress: (fraction: number) => void) => Promise<Result>,
-  {
-    delay = 250,
-    detail = title,
-    indeterminate = false,
-    locksPage = false,
-    letsSave = false,
-  }: ProgressOptions = {},
+  { delay, detail = title, indeterminate = false, letsSave = false }: ProgressOptions = {},
 ): Promise<Result> {
   const cancelling = new AbortController();
   const { signal } = cancelling;
@@ -54,12 +49,12 @@ export async function runWithProgress<Result>(
         return buildElement('div.progress', { tabindex: -1 }, text, bar);
       },
       buttons: [{ label: 'Cancel', value: null }],
-      className: `${locksPage ? 'unseen-at-first' : ''} ${letsSave ? 'lets-save' : ''}`,
+      className: `${delay === undefined ? 'unseen-at-first' : ''} ${letsSave ? 'lets-save' : ''}`,
       initialFocus: '.progress',
     });
     if (answer === null) cancelling.abort(cancellation());
   };
-  const timer = setTimeout(openDialog, locksPage ? 0 : delay);
+  const timer = setTimeout(openDialog, delay);
   try {
     const result = await task(signal, report);
     if (!signal.aborted) return result;
@@ -83,5 +78,5 @@ export function runInSlices<Result>(
 ): Promise<Result | null> {
   const task = (signal: AbortSignal, onProgress: (fraction: number) => void) =>
     work(startCheckpoints(signal, onProgress));
-  return unlessCancelled(runWithProgress(title, task, { locksPage: true }));
+  return unlessCancelled(runWithProgress(title, task));
 }

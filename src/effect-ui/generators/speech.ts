@@ -48,7 +48,6 @@ export async function generateSpeech(app: App): Promise<unknown> {
   if (!chosen) return null;
   const made = await unlessCancelled(
     runWithProgress('Generating Speech', (signal) => synthesizeSpeech(app, sdk, chosen, rate, signal), {
-      delay: 0,
       indeterminate: true,
     }),
   );

@@ -57,7 +57,5 @@ function runEdit(
   label: string,
   edit: (options: SpectralEditOptions) => Promise<AudioState>,
 ): Promise<AudioState | null> {
-  return unlessCancelled(
-    runWithProgress(label, (signal, onProgress) => edit({ signal, onProgress }), { locksPage: true }),
-  );
+  return unlessCancelled(runWithProgress(label, (signal, onProgress) => edit({ signal, onProgress })));
 }
