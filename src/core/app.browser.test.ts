@@ -81,6 +81,27 @@ test('edits made while a file was being saved are asked about again', async () =
   expect(app.documents).toEqual([file]);
 });
 
+test('a file that is being saved closes when that has ended, and asks only about what is left', async () => {
+  for (const left of [false, true]) {
+    const file = openFile('A');
+    change(file);
+    let finish = () => {};
+    file.saving = new Promise((resolve) => {
+      finish = () => {
+        file.markSaved();
+        if (left) change(file);
+        resolve(true);
+      };
+    });
+    const closing = app.closeDocument(file);
+    await new Promise((resolve) => setTimeout(resolve));
+    expect(document.querySelector('.dialog')).toBeNull();
+    finish();
+    if (left) await answer('Cancel');
+    expect(await closing).toBe(!left);
+  }
+});
+
 test('a cancelled save keeps the file open, and a recording into it ends first', async () => {
   const file = openFile('A');
   const steps: string[] = [];

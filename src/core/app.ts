@@ -260,9 +260,13 @@ export class App extends Emitter<AppEvents> {
     return this.transport.togglePlay();
   }
 
-  /** A recording into the document ends first. Edits made while it was being saved are asked about again. */
+  /**
+   * A recording into the document ends first, and so does a save, after which there may be nothing left to ask. Edits
+   * made while it was being saved are asked about again.
+   */
   async #close(document: AppDocument, force: boolean): Promise<boolean> {
     if ((await this.endRecordingInto?.(document, { force })) === false) return false;
+    if (!force) await document.saving?.catch(() => {});
     while (!force && document.dirty && this.documents.includes(document)) {
       this.activate(document);
       const answer = await askSaveChanges(document.name);

@@ -42,9 +42,6 @@ interface SaveOptions {
   readonly copy?: boolean;
 }
 
-/** The last save of each document that has one under way. */
-const saves = new WeakMap<AudioDocument, Promise<boolean>>();
-
 /**
  * Writes a document to its own file, or asks for one where it has none that can hold it. False when the user
  * cancelled. Edits made meanwhile leave the document changed. A document's saves run one after the other, so that the
@@ -55,13 +52,13 @@ export async function saveDocument(
   document: AudioDocument,
   options: SaveOptions = {},
 ): Promise<boolean> {
-  const earlier = saves.get(document);
+  const earlier = document.saving;
   const saving = earlier ? saveAfter(earlier, app, document, options) : save(app, document, options);
-  saves.set(document, saving);
+  document.saving = saving;
   try {
     return await saving;
   } finally {
-    if (saves.get(document) === saving) saves.delete(document);
+    if (document.saving === saving) document.saving = undefined;
   }
 }
 

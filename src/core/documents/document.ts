@@ -107,6 +107,8 @@ export interface AppDocument extends Emitter<DocumentEvents> {
   };
   readonly history?: History<unknown>;
   readonly savedState?: unknown;
+  /** The last save that was asked for, while it goes on. The next one waits for it, and closing too. */
+  saving?: Promise<boolean>;
   /** Records a change as a step. False when there is nothing to record. */
   apply?(label: string, state: unknown): boolean | Promise<boolean>;
   rename(name: string): void;

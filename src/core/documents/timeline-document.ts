@@ -77,6 +77,7 @@ export abstract class TimelineDocument<
   readonly history: History<State>;
   /** The state last saved; null for what was never saved, such as a recovered file. */
   savedState: State | null;
+  saving?: Promise<boolean>;
   view: Required<DocumentView> = { start: 0, end: 0, amp: 1 };
   selection: DocumentSelection = { start: 0, end: 0 };
   cursor = 0;

@@ -35,8 +35,6 @@ export interface SaveSessionOptions {
   readonly copy?: boolean;
 }
 
-const saves = new WeakMap<SessionDocument, Promise<unknown>>();
-
 /**
  * Writes a session beside its media, or downloads it with them where there is no storage or that has no room. False when
  * the user cancelled. A session's saves run one after the other; edits made meanwhile leave it changed.
@@ -46,7 +44,7 @@ export async function saveSession(
   session: SessionDocument,
   options: SaveSessionOptions = {},
 ): Promise<boolean> {
-  const earlier = saves.get(session);
+  const earlier = session.saving;
   const saving = (async () => {
     await earlier?.catch(() => {});
     if (!ombrixSdk() || !isCloudSignedIn()) return download(app, session, options);
@@ -57,8 +55,12 @@ export async function saveSession(
       return download(app, session, options);
     }
   })();
-  saves.set(session, saving);
-  return saving;
+  session.saving = saving;
+  try {
+    return await saving;
+  } finally {
+    if (session.saving === saving) session.saving = undefined;
+  }
 }
 
 /** Hands a copy of the session to the user, with all its media in one file. */
