@@ -1,5 +1,6 @@
 import { expect, test, vi } from 'vitest';
 import { SessionDocument } from '../../session/document';
+import { groupClips } from '../../session/edits/groups';
 import { clipEnd } from '../../session/queries';
 import { insertDocs } from '../../session-work/media/insert';
 import { createChannel, openAudio } from '../../waveform/commands/test-app';
@@ -35,6 +36,23 @@ test('a time selection counts where it lies over a selected clip', async () => {
   await app.commands.run('edit.paste');
   expect(places(session).at(-1)).toEqual([0, 20, 20.25]);
   expect(session.state.clips.at(-1)!.offset).toBe(0.25 * second);
+});
+
+test('a group goes as a whole, and what went with it from a hidden track is told', async () => {
+  const { app, session } = await showSession({ id: 'a' }, { id: 'b' }, { id: 'c' });
+  const { tracks } = session.state;
+  const notices: string[] = [];
+  app.on('notice', (text) => notices.push(text));
+  session.changeClips('Move', ['b'], { trackId: tracks[1].id });
+  session.apply('Group', groupClips(session.state, ['a', 'b']));
+  await app.commands.run('mt.toggleTrackVisibility', { id: tracks[1].id });
+  session.selectClips(['a']);
+  await app.commands.run('edit.delete');
+  expect(session.state.clips.map(({ id }) => id)).toEqual(['c']);
+  expect(notices).toEqual(['Also deleted, on hidden tracks: 1 clip of the same group.']);
+  session.selectClips(['c']);
+  await app.commands.run('edit.delete');
+  expect(notices).toHaveLength(1);
 });
 
 test('pasted clips keep their distances, and tracks that are missing come with them', async () => {

@@ -7,16 +7,16 @@ import { cutTimeFromClips } from '../../session/edits/time';
 import type { SessionState } from '../../session/records';
 import { copySessionClips, isSessionClipboard, pasteIntoSession } from '../../session-work/media/clipboard';
 import { clipsInTime } from './clips';
-import { hasClips, onSession, sessionView } from './session-command';
+import { hasClips, onSession, sessionView, tellsOfUnseen } from './session-command';
 
 /** Cut, copy, paste and delete, which every editor has, as a session does them. */
 export const sessionClipboardCommands: Record<string, Partial<Command>> = {
   'edit.cut': onSession({
     enabled: hasClips,
-    run(session, app) {
+    run: tellsOfUnseen((session, app) => {
       app.clipboard = copySelected(session);
-      session.apply('Cut', withoutSelected(session));
-    },
+      return session.apply('Cut', withoutSelected(session));
+    }),
   }),
   'edit.copy': onSession({
     enabled: hasClips,
@@ -39,11 +39,15 @@ export const sessionClipboardCommands: Record<string, Partial<Command>> = {
     enabled: (session) => hasClips(session) || session.selectedKeys,
     run(session, app) {
       if (session.selectedKeys && sessionView(app)?.deleteSelectedKeys()) return;
-      const whole = session.selectedClips.size > 1 ? 'Delete Clips' : 'Delete Clip';
-      session.apply(clipsInTime(session) ? 'Delete Time' : whole, withoutSelected(session));
+      return deleteSelected(session, app);
     },
   }),
 };
+
+const deleteSelected = tellsOfUnseen((session) => {
+  const whole = session.selectedClips.size > 1 ? 'Delete Clips' : 'Delete Clip';
+  return session.apply(clipsInTime(session) ? 'Delete Time' : whole, withoutSelected(session));
+});
 
 /** A time selection counts where it lies over a selected clip. Elsewhere it was made for something else. */
 function copySelected(session: SessionDocument) {

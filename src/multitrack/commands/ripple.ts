@@ -8,7 +8,7 @@ import {
   rippleDeleteTime,
   type TimeScope,
 } from '../../session/edits/time';
-import { hasClips, hasTime, selectedAudioTrack, sessionCommand } from './session-command';
+import { hasClips, hasTime, selectedAudioTrack, sessionCommand, tellsOfUnseen } from './session-command';
 
 /** Deleting so that what comes later closes the gap. */
 export const rippleCommands: Command[] = [
@@ -16,7 +16,9 @@ export const rippleCommands: Command[] = [
     id: 'edit.rippleClips',
     label: 'Selected Clips',
     enabled: hasClips,
-    run: (session) => session.apply('Ripple Delete', rippleDeleteClips(session.state, session.selectedClips)),
+    run: tellsOfUnseen((session) =>
+      session.apply('Ripple Delete', rippleDeleteClips(session.state, session.selectedClips)),
+    ),
   }),
   timeCommand(
     'edit.rippleTimeClips',

@@ -1,8 +1,9 @@
 import type { App } from '../../core/app';
 import type { Command, CommandArguments } from '../../core/command';
+import { countOf } from '../../core/count-of';
 import { activeSession } from '../../core/session';
 import type { SessionDocument } from '../../session/document';
-import { findClip, findTrack } from '../../session/queries';
+import { clipsInSight, findClip, findTrack } from '../../session/queries';
 import type { Clip, Track } from '../../session/records';
 import type { MultitrackView } from '../view/multitrack-view';
 
@@ -31,6 +32,20 @@ export function onSession({ enabled = () => true, checked, run }: SessionHandler
     enabled: withSession(enabled),
     run: withSession(run),
     ...(checked && { checked: withSession(checked) }),
+  };
+}
+
+/**
+ * For what takes selected clips away. A group goes as a whole, with its clips on hidden tracks too: this tells of those,
+ * or nobody would know.
+ */
+export function tellsOfUnseen(run: Handler): Handler {
+  return async (session, app, args) => {
+    const { state, clipSelection: clips } = session;
+    const unseen = clips.length - clipsInSight({ ...state, clips }).length;
+    await run(session, app, args);
+    if (unseen === 0 || session.state === state) return;
+    app.notify(`Also deleted, on hidden tracks: ${countOf(unseen, 'clip')} of the same group.`);
   };
 }
 
