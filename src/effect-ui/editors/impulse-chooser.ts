@@ -9,7 +9,7 @@ import {
 } from '../../effects/impulses/loaded-impulses';
 import { impulseFileOf, loadedImpulseIndex } from '../../effects/impulses/reverb-impulse';
 import type { ImpulseValues } from '../../effects/impulses/rooms';
-import { keepImpulses, listSavedImpulses } from '../../effects/impulses/saved-impulses';
+import { keepImpulses, listSavedImpulses, nameForImpulse } from '../../effects/impulses/saved-impulses';
 import type { EffectDialogContext } from '../editor';
 import { follow, fxBar, paramControls } from '../form/bound-controls';
 import { bringImpulses } from '../needed-impulses';
@@ -79,10 +79,9 @@ export async function loadImpulseFile(context: EffectDialogContext<ImpulseValues
   if (!channels[0]?.length) throw new Error();
   const longest = Math.round(longestImpulseSeconds * rate);
   const impulse = { rate, channels: channels.slice(0, 2).map((samples) => samples.subarray(0, longest)) };
-  storeLoadedImpulse(file.name, impulse);
-  // Another file of the same name would be no change, and the old one would be heard on.
-  context.set('impulseName', '');
-  context.set('impulseName', file.name);
+  const name = await nameForImpulse(file.name, impulse);
+  storeLoadedImpulse(name, impulse);
+  context.set('impulseName', name);
   context.set('impulse', loadedImpulseIndex);
-  announce(`Impulse ${file.name} loaded`);
+  announce(`Impulse ${name} loaded`);
 }

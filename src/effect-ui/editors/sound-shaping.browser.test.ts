@@ -104,7 +104,7 @@ test('the correction of a pitch reads as a note', () => {
   correction.close();
 });
 
-test('an impulse file replaces the older one of its name, and a missing one is named', async () => {
+test('impulse files of one name stay apart, and a missing one is named', async () => {
   const heard: unknown[] = [];
   let length = 9600;
   app.files = {
@@ -122,10 +122,13 @@ test('an impulse file replaces the older one of its name, and a missing one is n
   await expect.element(page.getByRole('combobox', { name: 'Loaded impulse file' })).toHaveValue('ir.wav');
   expect(getLoadedImpulse('ir.wav')?.channels[0]).toHaveLength(8000);
   length = 10;
-  heard.length = 0;
+  await button('Load...').click();
+  await expect.poll(() => heard.at(-1)).toBe('ir 2.wav');
+  expect(getLoadedImpulse('ir 2.wav')?.channels[0]).toHaveLength(10);
+  length = 9600;
   await button('Load...').click();
   await expect.poll(() => heard.at(-1)).toBe('ir.wav');
-  expect(getLoadedImpulse('ir.wav')?.channels[0]).toHaveLength(10);
+  expect(getLoadedImpulse('ir.wav')?.channels[0]).toHaveLength(8000);
 });
 
 test('a room says how large it is and how long it rings', async () => {

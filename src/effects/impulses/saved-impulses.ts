@@ -1,4 +1,6 @@
+import { cutName, fileExtension, stripExtension } from '../../core/file-names';
 import { RecordStore, resultOf } from '../../core/record-store';
+import { longestText } from '../values';
 import { getLoadedImpulse, type LoadedImpulse, storeLoadedImpulse } from './loaded-impulses';
 
 interface ImpulseRecord extends LoadedImpulse {
@@ -51,6 +53,32 @@ export async function restoreImpulses(names: Iterable<string>): Promise<string[]
     saved.add(getLoadedImpulse(name)!);
   }
   return missing();
+}
+
+/**
+ * The name that an impulse response can have: its file's, with a number where another one is known by that. Reverbs
+ * know theirs by name only, and would sound like another room.
+ */
+export async function nameForImpulse(fileName: string, impulse: LoadedImpulse): Promise<string> {
+  const extension = fileExtension(fileName);
+  const stem = cutName(stripExtension(fileName), longestText / 2);
+  for (let number = 1; ; number++) {
+    const name = number === 1 ? fileName : `${stem} ${number}${extension && `.${extension}`}`;
+    await restoreImpulses([name]);
+    const known = getLoadedImpulse(name);
+    if (!known || isSame(known, impulse)) return name;
+  }
+}
+
+function isSame(a: LoadedImpulse, b: LoadedImpulse): boolean {
+  return (
+    a.rate === b.rate &&
+    a.channels.length === b.channels.length &&
+    a.channels.every((samples, c) => {
+      const others = b.channels[c];
+      return samples.length === others.length && samples.every((sample, i) => sample === others[i]);
+    })
+  );
 }
 
 /** The names of all impulse responses on this device. */
