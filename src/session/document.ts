@@ -4,9 +4,18 @@ import { regenerateDucking } from './assistant/ducking';
 import { updateClips } from './edits/clips';
 import { bringClipsToFront } from './edits/groups';
 import { updateTrack } from './edits/tracks';
+import { withChanges } from './edits/with-changes';
 import { Kept } from './graph/kept';
 import { PooledDocument } from './pooled-document';
-import { clipEnd, clipStackOrder, expandGroups, findClip, findTrack, sessionContentEnd } from './queries';
+import {
+  allTracks,
+  clipEnd,
+  clipStackOrder,
+  expandGroups,
+  findClip,
+  findTrack,
+  sessionContentEnd,
+} from './queries';
 import {
   type Clip,
   createSessionState,
@@ -277,20 +286,36 @@ export class SessionDocument extends PooledDocument<SessionPlacement> {
   ): void {
     const { history } = this;
     const joins = coalesce && coalesce === this.#coalescing?.key && history.index > 0;
-    const { state: before } = history.entries[joins ? history.index - 1 : history.index];
+    const last = joins ? history.index - 1 : history.index;
+    const { state: before } = history.entries[last];
     const ducked = regenerateDucking(before, state);
     if (selection) this.#timeSteps.set(ducked.clips, { from: before.clips, selection: this.selection });
     this.#adds = true;
-    if (joins) history.amend(ducked);
+    const isBack = joins && isSameMix(before, ducked);
+    if (isBack) {
+      // Who moves a control back to where it was has changed nothing.
+      history.goTo(last);
+      history.dropRedo();
+    } else if (joins) history.amend(ducked);
     else history.push(label, ducked);
     this.#adds = false;
-    this.#coalescing = coalesce ? { key: coalesce, index: history.index } : null;
+    this.#coalescing = coalesce && !isBack ? { key: coalesce, index: history.index } : null;
   }
 
   protected override place(placement: SessionPlacement = {}): void {
     super.place(placement);
     if (placement.clips) this.selectedClips = new Set(placement.clips);
   }
+}
+
+/** Whether all values are the same, of the tracks too. */
+function isSameMix(a: SessionState, b: SessionState): boolean {
+  const [tracks, others] = [allTracks(a), allTracks(b)];
+  return (
+    withChanges(a, { ...b, tracks: a.tracks, master: a.master }) === a &&
+    tracks.length === others.length &&
+    tracks.every((track, i) => withChanges(track, others[i]) === track)
+  );
 }
 
 function endWithPicture({ length, state: { video } }: SessionDocument): number {

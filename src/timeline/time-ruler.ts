@@ -196,6 +196,7 @@ export class TimeRuler {
       },
       end: drop,
       cancel: drop,
+      takeBack: () => this.#host.moveMarker?.(id, start, { preview: false }),
     };
   }
 

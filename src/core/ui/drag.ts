@@ -5,32 +5,55 @@ export interface Drag {
   end?(event: PointerEvent): void;
   /** The system took the pointer away, so nothing of the drag should stay. */
   cancel?(event: PointerEvent): void;
+  /** Escape was pressed: all is to be as it was before the press. Default: as when the system takes the pointer away. */
+  takeBack?(): void;
 }
 
 /**
  * Follows the pointer from a press on the element until it is let go, wherever it goes meanwhile. `begin`
- * answers with nothing where a press starts no drag.
+ * answers with nothing where a press starts no drag. Escape ends the drag, and does nothing else then.
  */
 export function onDrag(element: HTMLElement, begin: (event: PointerEvent) => Drag | undefined): void {
   let drag: Drag | undefined;
   let pointer = 0;
+  let latest: PointerEvent;
+  /** Nothing moves the drag any more. */
+  const leave = () => {
+    const left = drag;
+    drag = undefined;
+    removeEventListener('keydown', onKeyDown, true);
+    return left;
+  };
+  const onKeyDown = (event: KeyboardEvent) => {
+    if (event.key !== 'Escape') return;
+    const left = leave();
+    // An element that left the page meanwhile hears of no end.
+    if (!element.hasPointerCapture(pointer)) return;
+    event.preventDefault();
+    event.stopImmediatePropagation();
+    if (left?.takeBack) left.takeBack();
+    else left?.cancel?.(latest);
+  };
   element.addEventListener('pointerdown', (event) => {
     if (drag && element.hasPointerCapture(pointer)) return;
-    drag?.cancel?.(event);
+    leave()?.cancel?.(event);
     drag = begin(event);
     if (!drag) return;
+    latest = event;
+    addEventListener('keydown', onKeyDown, true);
     pointer = event.pointerId;
     element.setPointerCapture(pointer);
   });
   element.addEventListener('pointermove', (event) => {
-    if (event.pointerId === pointer) drag?.move?.(event);
+    if (event.pointerId !== pointer) return;
+    latest = event;
+    drag?.move?.(event);
   });
   const finish = (event: PointerEvent) => {
     if (!drag || event.pointerId !== pointer) return;
-    const finished = drag;
-    drag = undefined;
-    if (event.type === 'pointerup') finished.end?.(event);
-    else finished.cancel?.(event);
+    const finished = leave();
+    if (event.type === 'pointerup') finished?.end?.(event);
+    else finished?.cancel?.(event);
   };
   element.addEventListener('pointerup', finish);
   element.addEventListener('pointercancel', finish);

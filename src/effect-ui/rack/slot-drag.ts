@@ -12,10 +12,10 @@ export function dragSlots(rows: readonly SlotRow[], drop: (from: number, to: num
         return top + height / 2;
       });
       let to = from;
-      const finish = () => {
+      const finish = (place: number) => {
         el.classList.remove('dragging');
         rows[to].el.classList.remove('drop-target');
-        if (to !== from) drop(from, to);
+        if (place !== from) drop(from, place);
       };
       el.classList.add('dragging');
       return {
@@ -26,8 +26,8 @@ export function dragSlots(rows: readonly SlotRow[], drop: (from: number, to: num
           else to = below > from ? below - 1 : below;
           if (to !== from) rows[to].el.classList.add('drop-target');
         },
-        end: finish,
-        cancel: finish,
+        end: () => finish(to),
+        cancel: () => finish(from),
       };
     });
   }

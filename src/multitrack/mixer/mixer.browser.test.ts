@@ -1,5 +1,6 @@
 import { expect, test, vi } from 'vitest';
-import { drag, touch } from '../../core/ui/test-pointer';
+import { userEvent } from 'vitest/browser';
+import { drag, press, touch } from '../../core/ui/test-pointer';
 import { addTrack, updateTrack } from '../../session/edits/tracks';
 import { showSession } from '../test-session';
 import { createMixerPanel } from './mixer-panel';
@@ -65,6 +66,16 @@ test('the mixer has a strip for each track in sight, which follows names, routes
   fader.dispatchEvent(new KeyboardEvent('keydown', { key: 'PageDown' }));
   expect(session.state.tracks[0].volume).toBe(first.volume - 3);
   expect(strip.querySelector('.volume')!.textContent).toBe('-3');
+
+  // Escape takes a drag back, and leaves no step behind.
+  const { index } = session.history;
+  Object.assign(el.style, { position: 'fixed', bottom: '0' });
+  const release = await press(fader, [13, 40], [13, 90], [13, 120]);
+  expect(session.history.index).toBe(index + 1);
+  await userEvent.keyboard('{Escape}');
+  expect([session.state.tracks[0].volume, session.history.index]).toEqual([first.volume - 3, index]);
+  await release();
+  expect([session.state.tracks[0].volume, session.history.canRedo]).toEqual([first.volume - 3, false]);
 
   session.apply('Hide', updateTrack(session.state, first.id, { hidden: true }));
   expect(names()).not.toContain(first.name);

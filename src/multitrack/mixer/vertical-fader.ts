@@ -69,6 +69,7 @@ export function createVerticalFader(options: FaderOptions): VerticalFader {
       set(0);
       return undefined;
     }
+    const before = value;
     const { top, height } = fader.getBoundingClientRect();
     // A finger may be on its way across the mixer, and hides where it landed: the fader waits until it moves up or down.
     let follows = press.pointerType !== 'touch';
@@ -86,6 +87,7 @@ export function createVerticalFader(options: FaderOptions): VerticalFader {
       },
       end: finish,
       cancel: finish,
+      takeBack: () => follows && set(before),
     };
   });
   fader.addEventListener('dblclick', () => set(0));

@@ -80,17 +80,18 @@ export function createStereoPanner(app: App, send: (pan: number, phase: 'input' 
   onDrag(pad, (press) => {
     if (press.button !== 0) return undefined;
     dragging = true;
+    const before = pan;
     const follow = (event: PointerEvent) => {
       const place = placeInDrawing(drawing, event);
       const value = stereoStagePan(place.x, place.y);
       set(!event.shiftKey && Math.abs(value) <= centerSnap ? 0 : value, 'input');
     };
-    const finish = () => {
+    const finish = (value = pan) => {
       dragging = false;
-      set(pan);
+      set(value);
     };
     follow(press);
-    return { move: follow, end: finish, cancel: finish };
+    return { move: follow, end: () => finish(), cancel: () => finish(), takeBack: () => finish(before) };
   });
   pad.addEventListener('dblclick', () => set(0));
   pad.addEventListener('keydown', (event) => {

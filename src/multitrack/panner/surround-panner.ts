@@ -140,6 +140,7 @@ export function createSurroundPanner(target: () => PannerTarget | null) {
   onDrag(pad, (press) => {
     if (press.button !== 0 || !target()) return undefined;
     dragging = true;
+    const before = settings;
     const follow = (event: PointerEvent) => {
       const place = placeInDrawing(drawing, event);
       edit(pannerStagePosition(place.x, place.y), 'input');
@@ -148,8 +149,12 @@ export function createSurroundPanner(target: () => PannerTarget | null) {
       dragging = false;
       target()?.document.endGesture();
     };
+    const takeBack = () => {
+      dragging = false;
+      edit(before);
+    };
     follow(press);
-    return { move: follow, end: finish, cancel: finish };
+    return { move: follow, end: finish, cancel: finish, takeBack };
   });
   pad.addEventListener('dblclick', () => edit({ angle: 0, radius: 100 }));
   pad.addEventListener('keydown', (event) => {

@@ -35,7 +35,11 @@ export class SpectralDivider {
       const store = () => {
         if (this.#draft !== null) this.#store(this.#draft);
       };
-      return { move: (event) => this.#dragTo(event), end: store, cancel: store };
+      const takeBack = () => {
+        this.#draft = null;
+        this.#view.layout();
+      };
+      return { move: (event) => this.#dragTo(event), end: store, cancel: store, takeBack };
     });
     this.el.addEventListener('dblclick', () => this.#store(usualShare));
     this.el.addEventListener('keydown', (event) => {

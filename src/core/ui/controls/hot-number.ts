@@ -100,6 +100,7 @@ export function createHotNumber(options: HotNumberOptions): HotNumber {
       },
       end: () => dragged && commit(getValue()),
       cancel: () => dragged && commit(getValue()),
+      takeBack: () => dragged && commit(from),
     };
   });
   // Screen readers and the space bar click without a press: their clicks count none.

@@ -82,6 +82,7 @@ export function createKnob(options: KnobOptions): Knob {
       },
       end: () => commit(getValue()),
       cancel: () => commit(getValue()),
+      takeBack: () => commit(from),
     };
   });
   knob.addEventListener('dblclick', restoreDefault);
