@@ -35,7 +35,7 @@ export function buildParamTable(
   };
   const table = buildElement(
     'table',
-    { 'aria-label': label },
+    { 'aria-label': label, style: { '--columns': String(shown.length) } },
     buildElement(
       'thead',
       buildElement(
