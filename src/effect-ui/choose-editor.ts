@@ -1,26 +1,93 @@
+import { denoise } from '../effects/catalogue/denoise';
+import { dereverb } from '../effects/catalogue/dereverb';
+import { hardLimiter } from '../effects/catalogue/hard-limiter';
+import { loudnessMaximizer } from '../effects/catalogue/loudness-maximizer';
+import { singleBandCompressor } from '../effects/catalogue/single-band-compressor';
+import { tubeCompressor } from '../effects/catalogue/tube-compressor';
 import type { EffectDefinition } from '../effects/definition';
-import { displayEditors, type EffectEditorFactory, effectEditors } from './editor';
-import { registerEffectEditors } from './editors/registration';
-import { findDynamicsParams } from './graphs/dynamics-params';
-import { detectEqBands } from './graphs/eq-bands';
+import type { EffectEditorFactory } from './editor';
+import { analogDelayEditor } from './editors/analog-delay';
+import { createCenterExtractorEditor } from './editors/center-extractor';
+import { convolutionReverbEditor } from './editors/convolution-reverb';
+import { createDeesserView } from './editors/deesser';
+import { dehummerEditor } from './editors/dehummer';
+import { delayEditor } from './editors/delay';
+import { createDistortionEditor } from './editors/distortion';
+import { createDopplerEditor } from './editors/doppler';
+import { createDynamicsCurveEditor } from './editors/dynamics-processing';
+import { createEchoEditor } from './editors/echo';
+import { flangerEditor } from './editors/flanger';
+import { createFocusEditor } from './editors/focus';
+import { createFullReverbEditor } from './editors/full-reverb';
+import { createGraphicEqEditor } from './editors/graphic-eq';
+import { createGuitarSuiteEditor } from './editors/guitar-suite';
+import { createHissReductionEditor } from './editors/hiss-reduction';
+import { createLoudnessMeterView } from './editors/loudness-meter';
+import { createMasteringEditor } from './editors/mastering';
+import { createMultibandView } from './editors/multiband';
+import { createNoiseReductionEditor } from './editors/noise-reduction';
+import { createNormalizeEditor } from './editors/normalize';
+import { parametricEqEditor } from './editors/parametric-eq';
+import { phaseCorrectionEditor } from './editors/phase-correction';
+import { createPhaseShifterEditor } from './editors/phase-shifter';
+import { createPitchBenderEditor } from './editors/pitch-bender';
+import { createPitchCorrectionEditor } from './editors/pitch-correction';
+import { createPitchShifterEditor } from './editors/pitch-shifter';
+import { createScientificFilterView } from './editors/scientific-filter';
+import { createSoundRemoverEditor } from './editors/sound-remover';
+import { createStretchPitchEditor } from './editors/stretch-pitch';
+import { createSurroundReverbEditor } from './editors/surround-reverb';
+import { vocalEnhancerEditor } from './editors/vocal-enhancer';
 import { eqCurveEditor } from './graphs/eq-curve';
-import { transferCurveEditor } from './graphs/transfer-curve';
+import { createSpectrumView } from './graphs/playhead-spectrum';
 import { transferViewEditor } from './graphs/transfer-view';
 
-// The editors come with the first dialog, and so the window stands without them.
-registerEffectEditors();
+/** What each effect has in its dialog above its sliders, or in their place. */
+const editors: Readonly<Record<string, EffectEditorFactory>> = {
+  dehummer: dehummerEditor,
+  autoPhaseCorrection: phaseCorrectionEditor,
+  denoise: createFocusEditor(denoise, [], 'noiseOnly'),
+  dereverb: createFocusEditor(dereverb, ['decay'], 'autoGain'),
+  hissReduction: createHissReductionEditor,
+  soundRemover: createSoundRemoverEditor,
+  noiseReduction: createNoiseReductionEditor,
+  adaptiveNoiseReduction: (context) => createSpectrumView(context),
+  mastering: createMasteringEditor,
+  dopplerShifter: createDopplerEditor,
+  vocalEnhancer: vocalEnhancerEditor,
+  guitarSuite: createGuitarSuiteEditor,
+  distortion: createDistortionEditor,
+  centerChannelExtractor: createCenterExtractorEditor,
+  graphicPhaseShifter: createPhaseShifterEditor,
+  stretchPitch: createStretchPitchEditor,
+  pitchShifter: createPitchShifterEditor,
+  pitchBender: createPitchBenderEditor,
+  automaticPitchCorrection: createPitchCorrectionEditor,
+  fullReverb: createFullReverbEditor,
+  convolutionReverb: convolutionReverbEditor,
+  surroundReverb: createSurroundReverbEditor,
+  delay: delayEditor,
+  flanger: flangerEditor,
+  echo: createEchoEditor,
+  analogDelay: analogDelayEditor,
+  graphicEq10: createGraphicEqEditor(),
+  graphicEq20: createGraphicEqEditor('fx-wide'),
+  graphicEq30: createGraphicEqEditor('fx-wide'),
+  parametricEq: parametricEqEditor,
+  normalize: createNormalizeEditor,
+  notchFilter: eqCurveEditor(),
+  scientificFilter: createScientificFilterView,
+  deesser: createDeesserView,
+  dynamicsProcessing: createDynamicsCurveEditor,
+  multibandCompressor: createMultibandView,
+  loudnessMeter: createLoudnessMeterView,
+  hardLimiter: transferViewEditor(hardLimiter, 'ceiling', 'Ceiling'),
+  loudnessMaximizer: transferViewEditor(loudnessMaximizer, 'ceiling', 'Ceiling'),
+  singleBandCompressor: transferViewEditor(singleBandCompressor, 'threshold', 'Threshold'),
+  tubeCompressor: transferViewEditor(tubeCompressor, 'threshold', 'Threshold'),
+};
 
-/** The editor in an effect's dialog: the one made for it, else the graph that suits its parameters. */
-export function chooseEffectEditor(def: EffectDefinition): EffectEditorFactory | null {
-  const { id, display, params, response } = def;
-  if (display === 'none') return null;
-  const own = (display && displayEditors.get(display)) ?? effectEditors.get(id);
-  if (own) return own;
-  const curve = params.find(({ type }) => type === 'transfer');
-  if (curve) return transferCurveEditor({ id: curve.id });
-  if (/eq|filter/i.test(id) && (response || detectEqBands(def))) return eqCurveEditor();
-  if (/dynamics|compressor|limiter|maximizer|leveler/i.test(id) && findDynamicsParams(def)) {
-    return transferViewEditor();
-  }
-  return null;
+/** The editor in an effect's dialog; null where its sliders are enough. */
+export function chooseEffectEditor({ id }: EffectDefinition): EffectEditorFactory | null {
+  return editors[id] ?? null;
 }

@@ -42,17 +42,6 @@ export interface EffectEditorFactory {
   readonly dialogClass?: string;
 }
 
-/** The editors by effect id. */
-export const effectEditors = new Map<string, EffectEditorFactory>();
-
-/** An editor that the effect had before gives way. */
-export function registerEffectEditor(effectId: string, factory: EffectEditorFactory): void {
-  effectEditors.set(effectId, factory);
-}
-
-/** The editors that effects ask for by name, in the `display` of their definitions. They come before those by id. */
-export const displayEditors = new Map<EffectDefinition['display'], EffectEditorFactory>();
-
 export interface EditorNeeds<Values = EffectValues> {
   readonly hides?: true | readonly ParamId<Values>[];
   readonly dialogClass?: string;

@@ -63,8 +63,9 @@ describe.each(catalogue)('$name', (definition) => {
       for (const level of [-50, -20, -6]) {
         const steady = new Float32Array(96000).fill(10 ** (level / 20));
         const [output] = dsp.runEffect(kind, 48000, [steady, steady], params, { data });
-        const difference =
-          20 * Math.log10(output.at(-1)!) - definition.transfer!(normalizeValues(definition), level);
+        // The sudden end is a peak between samples, which limiters see coming.
+        const heard = output.at(-4800)!;
+        const difference = 20 * Math.log10(heard) - definition.transfer!(normalizeValues(definition), level);
         expect(Math.abs(difference), `${level} dB`).toBeLessThan(0.2);
       }
     });

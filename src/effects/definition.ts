@@ -3,7 +3,7 @@ import type { MarkerType } from '../core/documents/markers';
 import type { DspModule } from '../engine/dsp';
 import type { ChainData } from '../engine/mix/chain';
 import type { NoisePrint } from './noise-print';
-import type { EffectParam, EffectValues, ValuesOf } from './params';
+import type { EffectParam, EffectValues, ParamId, ValuesOf } from './params';
 import type { SoundModel } from './sound-model';
 
 /** Wherever effects are listed, they stand under one of these. */
@@ -95,13 +95,27 @@ export interface EffectMeter {
   readonly min?: number;
 }
 
+/** A band of an equalizer: the parameters that make it up. */
+export interface EffectBand<Id extends string = string> {
+  readonly on?: Id;
+  /** Bands that stay where they are have their frequency here, in Hz. */
+  readonly freq: Id | number;
+  readonly gain?: Id;
+  readonly q?: Id;
+  readonly slope?: Id;
+  /** A letter or two, for its handle and its column. Default: its number. */
+  readonly short?: string;
+}
+
 /** Where the parameter form puts its controls. Sections are named as the parameters name them. */
 export interface EffectLayout {
-  /** A grid with a column a section and a row a role: the cell holds the parameter whose id ends so. */
+  /** A grid with a column a band. A row shows the first of these settings that the band has. */
   readonly table?: {
     readonly label: string;
-    readonly columns: readonly { readonly section: string; readonly label: string }[];
-    readonly rows: readonly { readonly label: string; readonly suffix: readonly string[] }[];
+    readonly rows: readonly {
+      readonly label: string;
+      readonly settings: readonly Exclude<keyof EffectBand, 'short'>[];
+    }[];
   };
   readonly wide?: boolean;
   /** Sections of vertical sliders, of knobs, and those that start closed. */
@@ -146,8 +160,10 @@ export interface EffectDefinition<Values = EffectValues, Extra = unknown> {
   readonly defaults: Values;
   readonly presets: readonly EffectPreset<Values>[];
   readonly layout?: EffectLayout;
-  /** An editor that the dialog has for several effects. */
-  readonly display?: 'scientific' | 'none' | 'dynamicsProcessing' | 'multiband' | 'deesser' | 'loudness';
+  /** What an equalizer's graph has handles for. */
+  readonly bands?: readonly EffectBand<ParamId<Values>>[];
+  /** Parameters that move together while a switch is on. */
+  readonly linked?: { readonly by: ParamId<Values>; readonly ids: readonly ParamId<Values>[] };
   /** The kernel reports live values. */
   readonly readout?: boolean;
   /** Only measures: there is nothing to apply. */
@@ -156,6 +172,8 @@ export interface EffectDefinition<Values = EffectValues, Extra = unknown> {
   readonly surround?: boolean;
   readonly needsNoisePrint?: boolean;
   readonly needsSoundModel?: boolean;
+  /** Whether the curves in the parameter form bend smoothly through their points. */
+  smooth?(values: Values): boolean;
   /** What the effect does to the level at each frequency, in dB. The kernel does what this says. */
   response?(values: Values, frequencies: ArrayLike<number>, rate: number): Float32Array;
   /** The level that comes out for a steady level that goes in, in dB. */

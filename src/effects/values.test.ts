@@ -124,8 +124,4 @@ test('moves linked parameters by the same change, each within its range', () => 
   expect(setLinkedValue(amplify, values, 'left', 3)).toEqual({ left: 3, right: 48, linked: true });
   const apart = { ...values, linked: false };
   expect(setLinkedValue(amplify, apart, 'left', 3)).toEqual({ ...apart, left: 3 });
-  const params = [level, boolParam('linked', 'Link')];
-  expect(setLinkedValue({ ...amplify, params }, { l: -20, linked: true }, 'l', -10)).toMatchObject({
-    l: -10,
-  });
 });

@@ -1,7 +1,7 @@
 import type { AudioDocument } from '../../audio/audio-document';
 import type { App } from '../../core/app';
 import type { EffectDefinition } from '../../effects/definition';
-import { type LinkGroup, linkGroups, setLinkedValue } from '../../effects/linked-params';
+import { setLinkedValue } from '../../effects/linked-params';
 import type { EffectValues } from '../../effects/params';
 import { coerceParam, normalizeValues, valuesEqual } from '../../effects/values';
 import type { EffectDialogContext, ReadoutListener } from '../editor';
@@ -26,7 +26,6 @@ export class EditedEffect<Values extends EffectValues = EffectValues> implements
   readonly range: readonly [start: number, end: number] | null;
   readonly slotId: string | null;
   #values: Values;
-  readonly #links: LinkGroup[];
   readonly #moving = new MovingControl<Values>();
   readonly #listeners: ((values: Values) => void)[] = [];
   #closing: (() => void)[] = [];
@@ -38,7 +37,6 @@ export class EditedEffect<Values extends EffectValues = EffectValues> implements
     this.range = doc?.editRange() ?? null;
     this.slotId = slotId;
     this.#values = normalizeValues(def, values);
-    this.#links = linkGroups(def);
   }
 
   get values(): Values {
@@ -49,7 +47,7 @@ export class EditedEffect<Values extends EffectValues = EffectValues> implements
     const param = this.def.params.find((each) => each.id === id);
     if (param?.type === 'number') {
       const start = this.#moving.startOf(id, this.#values);
-      this.#moving.reach(this.#change(setLinkedValue(this.def, start, id, value, this.#links)));
+      this.#moving.reach(this.#change(setLinkedValue(this.def, start, id, value)));
     } else if (param) {
       this.#change({ ...this.#values, [id]: coerceParam(param, value) });
     }

@@ -10,7 +10,7 @@ import type { EffectValues } from '../../effects/params';
 import { isRealtime } from '../../effects/registry';
 import type { ChannelRoute } from '../../engine/mix/chain';
 import { chooseEffectEditor } from '../choose-editor';
-import { type BoundFormOptions, boundForm } from '../form/bound-controls';
+import { boundForm } from '../form/bound-controls';
 import { groupParamSections } from '../form/param-sections';
 import { lastValues } from '../presets';
 import { placeBesideSelection } from './beside-selection';
@@ -133,25 +133,22 @@ function buildControls(
   hides: true | readonly string[] = [],
 ): HTMLElement {
   const { params, layout } = effect.def;
-  const smoothing = params.find(({ id, type }) => type === 'bool' && /spline|smooth|curve/i.test(id));
-  const form = (options: BoundFormOptions) =>
-    boundForm(effect, { ...options, smooth: (values) => Boolean(smoothing && values[smoothing.id]) });
   const framed = editor && buildElement('div.effect-editor', editor);
 
   if (!layout?.tabs) {
     const hidden = (id: string) => hides === true || hides.includes(id);
     const shown = params.map((param) => (hidden(param.id) ? { ...param, hidden: true } : param));
-    return buildElement('div.effect-controls', framed, form({ params: shown }));
+    return buildElement('div.effect-controls', framed, boundForm(effect, { params: shown }));
   }
   const pages = layout.tabs.map(({ label, sections = [], editor: withEditor }) => ({
     label,
-    content: buildElement('div.effect-controls', withEditor && framed, form({ sections })),
+    content: buildElement('div.effect-controls', withEditor && framed, boundForm(effect, { sections })),
   }));
   const named = layout.tabs.flatMap(({ sections = [] }) => sections);
   const others = groupParamSections(params).flatMap(({ name }) => (named.includes(name) ? [] : [name]));
   return buildElement(
     'div.effect-controls',
     createTabs(pages),
-    others.length > 0 && form({ sections: others }),
+    others.length > 0 && boundForm(effect, { sections: others }),
   );
 }

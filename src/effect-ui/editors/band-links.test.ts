@@ -6,16 +6,15 @@ import { linkedBandValues } from './band-links';
 const linked = { ...effectDefaults(multibandCompressor), linkBands: true };
 
 test.for([
-  ['band1Threshold', -15, { band2Threshold: -2 }, [-15, 0, -15, -15]],
-  ['band1Ratio', 4, { band3Ratio: 20 }, [4, 4, 30, 4]],
-  ['band4Attack', 2, {}, [20, 10, 6, 2]],
-] as const)('%s takes the other bands along', ([id, value, others, expected]) => {
-  const moved = linkedBandValues({ ...linked, ...others }, id, value);
+  ['band1', 'Threshold', -15, { band2Threshold: -2 }, [-15, 0, -15, -15]],
+  ['band1', 'Ratio', 4, { band3Ratio: 20 }, [4, 4, 30, 4]],
+  ['band4', 'Attack', 2, {}, [20, 10, 6, 2]],
+] as const)('%s takes the other bands along in its %s', ([band, control, value, others, expected]) => {
+  const moved = linkedBandValues({ ...linked, ...others }, band, control, value);
   expect([...moved.values()]).toEqual(expected);
 });
 
-test('only linked bands move together, and crossovers never', () => {
+test('only linked bands move together', () => {
   const values = { ...linked, linkBands: false };
-  expect([...linkedBandValues(values, 'band1Gain', 3)]).toEqual([['band1Gain', 3]]);
-  expect([...linkedBandValues(linked, 'xover1', 300)]).toEqual([['xover1', 300]]);
+  expect([...linkedBandValues(values, 'band1', 'Gain', 3)]).toEqual([['band1Gain', 3]]);
 });

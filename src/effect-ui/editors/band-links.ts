@@ -12,21 +12,26 @@ export const multibandBandNames = [
   { key: 'band4', name: 'High', color: '#8e4f9c' },
 ] as const;
 
-/** What linked bands have in common. */
-const linkedControls = ['Threshold', 'Gain', 'Ratio', 'Attack', 'Release'] as const;
+export type MultibandKey = (typeof multibandBandNames)[number]['key'];
+
+/** What every band can be set to, by the end of its parameters' ids. */
+export const multibandControls = ['Threshold', 'Gain', 'Ratio', 'Attack', 'Release'] as const;
+
+export type MultibandControl = (typeof multibandControls)[number];
 
 /**
- * What changes with a control of a band while the bands are linked, by id: thresholds and gains of the others move as
+ * What changes with a control of a band, by id. While the bands are linked, thresholds and gains of the others move as
  * far, and ratios and times by the same factor.
  */
 export function linkedBandValues(
   values: MultibandValues,
-  id: ParamId<MultibandValues>,
+  band: MultibandKey,
+  control: MultibandControl,
   value: number,
 ): ReadonlyMap<ParamId<MultibandValues>, number> {
-  const control = linkedControls.find((name) => id.startsWith('band') && id.endsWith(name));
-  const old = Number(values[id]);
-  if (!values.linkBands || !control || !Number.isFinite(old)) return new Map([[id, value]]);
+  const id = `${band}${control}` as const;
+  if (!values.linkBands) return new Map([[id, value]]);
+  const old = values[id];
   const adds = control === 'Threshold' || control === 'Gain';
   const moved = (other: number) => (adds ? other + value - old : old > 0 ? (other * value) / old : value);
   return new Map(

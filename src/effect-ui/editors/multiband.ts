@@ -4,7 +4,6 @@ import { createLevelMeter } from '../../core/ui/controls/level-meter';
 import { buildElement } from '../../core/ui/element';
 import { createPlot } from '../../core/ui/plot/plot';
 import { multibandCompressor } from '../../effects/catalogue/multiband-compressor';
-import type { ParamId } from '../../effects/params';
 import { defineEffectEditor, type EffectDialogContext } from '../editor';
 import { follow, fxBar, paramHotNumber } from '../form/bound-controls';
 import { drawDbFrequencyGrid } from '../graphs/frequency-axis';
@@ -12,21 +11,13 @@ import { createFrequencyHandles } from '../graphs/frequency-handles';
 import { logFrequencyScale } from '../graphs/graph-scales';
 import { createPlayheadSpectrum, drawSpectrum } from '../graphs/playhead-spectrum';
 import { MovingControl } from '../moving-control';
-import { linkedBandValues, type MultibandValues, multibandBandNames } from './band-links';
+import { linkedBandValues, type MultibandValues, multibandBandNames, multibandControls } from './band-links';
 import './multiband.css';
 
 const crossovers = [
   { id: 'xover1', name: 'Low' },
   { id: 'xover2', name: 'Mid' },
   { id: 'xover3', name: 'High' },
-] as const;
-
-const controls = [
-  { control: 'Threshold', label: 'Thresh' },
-  { control: 'Gain', label: 'Gain' },
-  { control: 'Ratio', label: 'Ratio' },
-  { control: 'Attack', label: 'Attack' },
-  { control: 'Release', label: 'Release' },
 ] as const;
 
 /** The lowest level of the graph, in dB. */
@@ -106,11 +97,6 @@ function createBand(
   { key, name, color }: (typeof multibandBandNames)[number],
 ) {
   const moving = new MovingControl<MultibandValues>();
-  const set = (id: ParamId<MultibandValues>, value: unknown) => {
-    const start = moving.startOf(id, context.values);
-    for (const change of linkedBandValues(start, id, Number(value))) context.set(...change);
-    moving.reach(context.values);
-  };
   const toggle = (action: 'Solo' | 'Bypass') => {
     const id = `${key}${action}` as const;
     const button = buildElement(
@@ -136,13 +122,21 @@ function createBand(
     buildElement('div.band-title', buildElement('span.name', name), toggle('Solo'), toggle('Bypass')),
     buildElement(
       'div.band-controls',
-      controls.map(({ control, label }) => {
-        const id = `${key}${control}` as const;
-        const setLinked = (_: string, value: unknown) => set(id, value);
-        const options = { label: `${name} ${control.toLowerCase()}`, set: setLinked };
+      multibandControls.map((control) => {
+        const set = (id: string, value: unknown) => {
+          const start = moving.startOf(id, context.values);
+          const changes = linkedBandValues(start, key, control, Number(value));
+          for (const change of changes) context.set(...change);
+          moving.reach(context.values);
+        };
+        const label = `${name} ${control.toLowerCase()}`;
         return [
-          buildElement('span', { 'aria-hidden': 'true' }, `${label}:`),
-          paramHotNumber(context, id, options),
+          buildElement(
+            'span',
+            { 'aria-hidden': 'true' },
+            control === 'Threshold' ? 'Thresh:' : `${control}:`,
+          ),
+          paramHotNumber(context, `${key}${control}`, { label, set }),
         ];
       }),
     ),

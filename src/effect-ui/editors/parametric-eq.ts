@@ -9,7 +9,6 @@ import {
   paramRadios,
   paramSections,
 } from '../form/bound-controls';
-import { groupParamSections } from '../form/param-sections';
 import { eqCurveEditor } from '../graphs/eq-curve';
 
 /** How far the curve's graph reaches up and down, in dB. */
@@ -22,12 +21,12 @@ export const parametricEqEditor = defineEffectEditor(
   parametricEq,
   { hides: true, dialogClass: 'fx-wide' },
   (context) => {
-    const bands = groupParamSections(context.def.params).flatMap(({ name }) => name ?? []);
     const curve = eqCurveEditor({ range: () => reachOf(context.values) })(context)!;
     return buildElement(
       'div.fx-column',
       fxBeside(paramFader(context, 'gain', { label: 'Gain' }), curve, { wide: curve }),
-      paramSections(context, bands),
+      // No group, and so the table of the bands alone.
+      paramSections(context, []),
       fxBar(
         paramRadios(context, 'qMode'),
         paramCheckbox(context, 'ultraQuiet'),

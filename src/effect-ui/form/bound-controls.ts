@@ -48,6 +48,7 @@ export type BoundFormOptions = Omit<ParamFormOptions, 'doc' | 'range' | 'onReado
 /** The form of an effect's parameters, or of some of them, that sets and follows the dialog's values. */
 export function boundForm(context: EffectDialogContext, options: BoundFormOptions): HTMLElement {
   const { def, doc, range } = context;
+  const { smooth } = def;
   /** The parameter that this form is setting right now. */
   let changing: string | null = null;
   const set = (id: string, value: unknown) => {
@@ -56,7 +57,7 @@ export function boundForm(context: EffectDialogContext, options: BoundFormOption
     changing = null;
   };
   const onReadout = def.readout ? (listener: ReadoutListener) => context.onReadout(listener) : undefined;
-  const form = buildParamForm(def, () => context.values, set, { doc, range, onReadout, ...options });
+  const form = buildParamForm(def, () => context.values, set, { doc, range, smooth, onReadout, ...options });
   context.subscribe((values) => form.refresh(values, changing));
   return form.el;
 }

@@ -35,20 +35,21 @@ export interface ParamFormOptions extends ParamControlOptions {
  * change through `set`. Whoever owns the values then calls `refresh`.
  */
 export function buildParamForm(
-  definition: Pick<EffectDefinition, 'params' | 'layout'>,
+  definition: Pick<EffectDefinition, 'params' | 'layout' | 'bands'>,
   getValues: () => EffectValues,
   set: SetParam,
   options: ParamFormOptions = {},
 ): ParamForm {
   const { params = definition.params, layout = definition.layout ?? {}, sections } = options;
   const { table, columns = [], order = [] } = layout;
-  const shown = groupParamSections(params).filter(({ name }) => !sections || sections.includes(name));
-  const bands = table && buildParamTable(table, shown, getValues, set);
-  const inTable = (name: string | null) => table?.columns.some(({ section }) => section === name);
+  const bands = table && buildParamTable(table, definition.bands ?? [], params, getValues, set);
+  const inTable = new Set(bands?.controls.map(({ param }) => param));
 
   const builder = new ParamGroups(getValues, set, { ...options, layout });
   const groups = new Map(
-    shown.filter(({ name }) => !inTable(name)).map((section) => [section.name, builder.build(section)]),
+    groupParamSections(params.filter((param) => !inTable.has(param)))
+      .filter(({ name }) => !sections || sections.includes(name))
+      .map((section) => [section.name, builder.build(section)]),
   );
   /** A group stands in one place only. */
   const take = (name: string | null) => {

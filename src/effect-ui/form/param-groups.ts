@@ -44,7 +44,7 @@ export class ParamGroups {
     if (collapsed.includes(name)) {
       return createDisclosure(name, fxGroup('', this.#meters(name), this.#rows(params)));
     }
-    const power = params.find(({ type, label, id }) => type === 'bool' && (label === name || id === name));
+    const power = params.find(({ type, label }) => type === 'bool' && label === name);
     const rest = params.filter((param) => param !== power);
     const others = rest.filter(({ type }) => type !== 'number');
     const content = vertical.includes(name)

@@ -1,33 +1,35 @@
 import { blockControl } from '../../core/ui/controls/blocking';
 import { createSelect } from '../../core/ui/controls/select';
 import { buildElement } from '../../core/ui/element';
-import type { EffectLayout } from '../../effects/definition';
+import type { EffectBand, EffectLayout } from '../../effects/definition';
 import type { EffectParam, EffectValues } from '../../effects/params';
 import type { FormControl } from './param-groups';
 import { createParamNumber, type SetParam } from './param-number';
-import type { ParamSection } from './param-sections';
 import './param-table.css';
 
 type TableLayout = NonNullable<EffectLayout['table']>;
 
-/** Sections that are alike, side by side: a column for each and a row for each kind of parameter. Null without any. */
+/** Bands side by side: a column for each and a row for each of their settings. Null where none is to be seen. */
 export function buildParamTable(
-  { label = 'Bands', columns, rows }: TableLayout,
-  sections: readonly ParamSection[],
+  { label, rows }: TableLayout,
+  bands: readonly EffectBand[],
+  params: readonly EffectParam[],
   getValues: () => EffectValues,
   set: SetParam,
 ): { el: HTMLElement; controls: FormControl[] } | null {
-  const shown = columns.flatMap((column) => {
-    const section = sections.find(({ name }) => name === column.section);
-    return section ? [{ ...column, params: section.params }] : [];
+  const visible = new Map(params.flatMap((param) => (param.hidden ? [] : [[param.id, param]])));
+  const shown = bands.flatMap((band, i) => {
+    const section = visible.get(String(band.freq))?.section;
+    return section ? [{ band, section, column: band.short ?? `${i + 1}` }] : [];
   });
   if (shown.length === 0) return null;
   const controls: FormControl[] = [];
   const cellOf = (
-    { section, label: column, params }: (typeof shown)[number],
-    suffixes: readonly string[],
+    { band, section, column }: (typeof shown)[number],
+    settings: TableLayout['rows'][number]['settings'],
   ) => {
-    const param = params.find(({ id }) => suffixes.some((suffix) => id.endsWith(suffix)));
+    const setting = settings.find((each) => band[each] !== undefined);
+    const param = setting && visible.get(String(band[setting]));
     const cell = param && createCell(param, section, column, getValues, set);
     if (!cell) return buildElement('td');
     controls.push({ param, ...cell });
@@ -41,7 +43,7 @@ export function buildParamTable(
       buildElement(
         'tr',
         buildElement('td'),
-        shown.map((column) => buildElement('th', { scope: 'col', title: column.section }, column.label)),
+        shown.map(({ section, column }) => buildElement('th', { scope: 'col', title: section }, column)),
       ),
     ),
     buildElement(
@@ -50,7 +52,7 @@ export function buildParamTable(
         buildElement(
           'tr',
           buildElement('th', { scope: 'row' }, row.label),
-          shown.map((column) => cellOf(column, row.suffix)),
+          shown.map((column) => cellOf(column, row.settings)),
         ),
       ),
     ),

@@ -1,16 +1,10 @@
-import type { EffectDefinition } from '../../effects/definition';
-import { eqResponseDb } from '../../effects/filter-design';
+import type { EffectBand, EffectDefinition } from '../../effects/definition';
 import type { EffectValues } from '../../effects/params';
 import type { EffectEditorFactory } from '../editor';
-import { detectEqBands, type EqBandState, hasGain, readEqBands } from './eq-bands';
 import { aimAt, frequencyGridTicks, type GraphLine } from './frequency-axis';
 import { createResponseGraph, type ResponseHandle } from './response-graph';
 
 export interface EqCurveOptions {
-  /** Default: those that the parameters name. */
-  bands?(values: EffectValues): readonly EqBandState[];
-  /** What lifts the whole curve, in dB. Default: the parameter of that name. */
-  offset?(values: EffectValues): number;
   /** How far the graph reaches up and down, in dB. Default: as far as the parameters. */
   range?: number | ((values: EffectValues) => number);
 }
@@ -19,10 +13,10 @@ export interface EqCurveOptions {
 export function eqCurveEditor(options: EqCurveOptions = {}): EffectEditorFactory {
   return (context) => {
     const { def } = context;
-    const model = detectEqBands(def) ?? { bands: [], offset: null, graphic: false };
-    const bandsOf = options.bands ?? ((values) => readEqBands(def, model, values));
-    const offsetOf = options.offset ?? ((values) => Number(model.offset === null ? 0 : values[model.offset]));
+    const { bands = [] } = def;
     const range = options.range ?? widestGain(def);
+    const handlesOf = (values: EffectValues) =>
+      bands.map((band, index) => bandHandle(def, band, index, values));
     const plot = createResponseGraph(context, {
       label: 'Equalizer curve',
       className: 'eq-curve',
@@ -34,14 +28,10 @@ export function eqCurveEditor(options: EqCurveOptions = {}): EffectEditorFactory
       frequencies: frequencyGridTicks(20_000, 50),
       levels: ([, reach]) => levelLines(reach),
       response(values, frequencies, rate) {
-        const bands = bandsOf(values);
-        const middles = bands.filter(({ enabled }) => enabled).map(({ freq }) => freq);
-        const aimed = aimAt(frequencies, middles);
-        return def.response && !options.bands
-          ? def.response(values, aimed, rate)
-          : eqResponseDb(bands, aimed, rate, offsetOf(values));
+        const middles = handlesOf(values).flatMap(({ enabled, freq }) => (enabled ? freq : []));
+        return def.response!(values, aimAt(frequencies, middles), rate);
       },
-      handles: (values) => bandsOf(values).map((band, index) => bandHandle(def, band, index)),
+      handles: handlesOf,
     });
     return plot.el;
   };
@@ -67,19 +57,24 @@ function levelLines(reach: number): GraphLine[] {
   }));
 }
 
-function bandHandle(def: EffectDefinition, band: EqBandState, index: number): ResponseHandle {
-  const { freq, q, type, ids } = band;
-  const section = def.params.find(({ id }) => id === ids.freq)?.section;
-  const column = def.layout?.table?.columns.find((each) => each.section === section);
-  const place = freq >= 1000 ? `${(freq / 1000).toFixed(2)} kHz` : `${Math.round(freq)} Hz`;
-  const valueText = `${place}, ${band.gain.toFixed(1)} dB${ids.q ? `, Q ${q.toFixed(2)}` : ''}`;
+function bandHandle(
+  { params }: EffectDefinition,
+  { on, freq: place, gain: gainId, q, short }: EffectBand,
+  index: number,
+  values: EffectValues,
+): ResponseHandle {
+  const fixed = typeof place === 'number';
+  const freq = fixed ? place : Number(values[place]);
+  const gain = gainId ? Number(values[gainId]) : 0;
+  const frequency = freq >= 1000 ? `${(freq / 1000).toFixed(2)} kHz` : `${Math.round(freq)} Hz`;
+  const valueText = `${frequency}, ${gain.toFixed(1)} dB${q ? `, Q ${Number(values[q]).toFixed(2)}` : ''}`;
   return {
-    label: section ?? `Band ${index + 1}`,
-    text: column?.label ?? `${index + 1}`,
+    label: params.find(({ id }) => id === place)?.section ?? `Band ${index + 1}`,
+    text: short ?? `${index + 1}`,
     freq,
-    gain: hasGain(type) ? band.gain : 0,
-    enabled: band.enabled,
-    ids: { freq: ids.freq, q: ids.q, gain: hasGain(type) ? ids.gain : undefined },
+    gain,
+    enabled: !on || Boolean(values[on]),
+    ids: { freq: fixed ? undefined : place, gain: gainId, q },
     valueText,
     title: `Band ${index + 1}: ${valueText} Arrows move, Alt+Up/Down or the wheel change Q.`,
   };

@@ -163,7 +163,7 @@ test('a transfer curve shows the level that it hears until the sound stops, and 
 
 test('a limiter has a handle for its ceiling', async () => {
   const context = createTestContext(hardLimiter, { values: { ceiling: -15 } });
-  const graph = showEditor(transferViewEditor(), context);
+  const graph = showEditor(transferViewEditor(hardLimiter, 'ceiling', 'Ceiling'), context);
   const ceiling = handle('Ceiling').element() as HTMLElement;
   expect(ceiling.getBoundingClientRect().left + 6).toBeCloseTo(graph.getBoundingClientRect().left + 300);
   ceiling.focus();

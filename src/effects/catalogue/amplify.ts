@@ -12,6 +12,7 @@ export const amplify = defineEffect({
     decibelParam('right', 'Right', -96, 48, 0, { section: 'Gain' }),
     boolParam('linked', 'Link Sliders', true, { section: 'Gain' }),
   ],
+  linked: { by: 'linked', ids: ['left', 'right'] },
   presets: [
     { name: 'Default', values: {} },
     { name: '+3 dB Boost', values: { left: 3, right: 3 } },

@@ -24,6 +24,5 @@ export const deesser = defineEffect({
     { name: 'Gentle Broadband', values: { mode: 0, bandwidth: 4000, threshold: -26, reduction: 6 } },
     { name: 'Strong Ess Control', values: { frequency: 6000, bandwidth: 5000, threshold: -40, reduction: 20 } },
   ],
-  display: 'deesser',
   readout: true,
 });

@@ -66,7 +66,6 @@ export const dynamicsProcessing = defineEffect({
       release: 150, lookahead: 4, bandLimit: true, lowCut: 80, highCut: 12000, makeup: 4,
     } },
   ],
-  display: 'dynamicsProcessing',
   readout: true,
   layout: {
     tabs: [

@@ -64,7 +64,6 @@ export const dynamics = defineEffect({
       threshold: -26, knee: 10, limOn: true, limThreshold: -3, detection: 1, makeup: 8,
     } },
   ],
-  display: 'none',
   readout: true,
   layout: {
     wide: true,

@@ -48,8 +48,8 @@ export const fftFilter = defineEffect({
     } },
     { name: 'Low Pass 5 kHz', values: { curve: curve([20, 0], [5000, 0], [6000, -60], [20000, -60]) } },
   ],
-  display: 'none',
   layout: { collapsed: ['Advanced'], order: [null, 'Advanced'] },
+  smooth: ({ spline }) => spline,
   latency: ({ fftSize }) => fftSize,
   data: ({ curve, spline }) => [
     { slot: 0, id: contentHash([spline, curve]), values: packCurvePoints(splinedCurve(curve, spline)) },

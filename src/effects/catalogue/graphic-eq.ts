@@ -28,7 +28,8 @@ const presets: Readonly<Record<string, (frequency: number) => number>> = {
   'Treble Cut': (f) => (f >= 6000 ? -10 * Math.min(1, octaves(4000, f) / 2) : 0),
 };
 
-function graphicEq(kind: number, bands: readonly number[], spacing: number) {
+function graphicEq(kind: number, frequencies: readonly number[], spacing: number) {
+  const bands = frequencies.map((freq, i) => ({ freq, gain: `band${i + 1}` }) as const);
   const count = bands.length;
   const q = octaveSpacingQ(spacing);
   const ends: Readonly<Record<number, string>> = { 0: '<', [count - 1]: '>' };
@@ -41,28 +42,27 @@ function graphicEq(kind: number, bands: readonly number[], spacing: number) {
     params: [
       decibelParam('gain', 'Master Gain', -50, 50, 0),
       choiceParam('accuracy', 'Accuracy', ['Standard', 'High'], 1),
-      ...bands.map((frequency, i) =>
-        decibelParam(`band${i + 1}`, frequencyLabel(frequency), -24, 24, 0, {
+      ...bands.map(({ freq, gain }, i) =>
+        decibelParam(gain, frequencyLabel(freq), -24, 24, 0, {
           section: 'Bands',
-          short: (ends[i] ?? '') + shortFrequencyLabel(frequency),
+          short: (ends[i] ?? '') + shortFrequencyLabel(freq),
         }),
       ),
       decibelParam('range', 'Range', 6, 48, 48, { step: 1 }),
     ],
     presets: Object.entries(presets).map(([name, gainAt]) => ({
       name,
-      values: Object.fromEntries(
-        bands.map((frequency, i) => [`band${i + 1}`, roundTo(gainAt(frequency), 1)]),
-      ),
+      values: Object.fromEntries(bands.map(({ freq, gain }) => [gain, roundTo(gainAt(freq), 1)])),
     })),
+    bands,
     layout: { wide: count > 10, vertical: ['Bands'], order: ['Bands', null] },
-    response: (values, frequencies, rate) => {
-      const sliders = bands.map((_, i) => values[`band${i + 1}`]);
-      const gains = values.accuracy === 1 ? correctGraphicEqGains(sliders, bands, q, rate) : sliders;
-      const sections = bands
+    response: (values, asked, rate) => {
+      const sliders = bands.map(({ gain }) => values[gain]);
+      const gains = values.accuracy === 1 ? correctGraphicEqGains(sliders, frequencies, q, rate) : sliders;
+      const sections = frequencies
         .filter((frequency) => frequency <= 0.46 * rate)
         .map((frequency, i) => proportionalPeakBiquad(rate, frequency, q, gains[i]));
-      return cascadeResponseDb(sections, frequencies, rate, values.gain);
+      return cascadeResponseDb(sections, asked, rate, values.gain);
     },
   });
 }

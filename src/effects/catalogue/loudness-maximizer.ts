@@ -24,5 +24,6 @@ export const loudnessMaximizer = defineEffect({
     } },
     { name: 'Voice Presence', values: { inputBoost: 8, ceiling: -1, release: 150, lowBoost: 60 } },
   ],
+  transfer: ({ inputBoost, ceiling }, level) => Math.min(level + inputBoost, ceiling),
   latency: ({ lookahead }, rate) => lookaheadFrames(lookahead, rate),
 });

@@ -47,7 +47,6 @@ export const loudnessMeter = defineEffect({
     { name: 'Music Streaming', values: { ...following(2), scale: 1 } },
     { name: 'Film Dialogue', values: { ...following(4), scale: 1 } },
   ],
-  display: 'loudness',
   readout: true,
   measureOnly: true,
 });

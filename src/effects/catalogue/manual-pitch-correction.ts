@@ -22,5 +22,6 @@ export const manualPitchCorrection = defineEffect({
     { name: 'Raise a Quarter Tone', values: { envelope: envelope([0, 50], [1, 50]) } },
     { name: 'Lower a Quarter Tone', values: { envelope: envelope([0, -50], [1, -50]) } },
   ],
+  smooth: ({ spline }) => spline,
   run: correctPitch,
 });

@@ -84,7 +84,6 @@ export const multibandCompressor = defineEffect({
       band4Threshold: -30, band4Gain: -1, band4Ratio: 4,
     } },
   ],
-  display: 'multiband',
   readout: true,
   layout: { wide: true, columns: [['Output'], ['Limiter'], ['Options']] },
   latency: ({ limiter, brickwall, limAttack }, rate) =>

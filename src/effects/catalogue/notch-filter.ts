@@ -5,7 +5,9 @@ import { boolParam, choiceParam, decibelParam, frequencyParam, sectionParams } f
 /** The Q of each width. */
 const widths = [60, 20, 8, 3];
 
-const notches = ['band1', 'band2', 'band3', 'band4', 'band5', 'band6'] as const;
+const bands = (['band1', 'band2', 'band3', 'band4', 'band5', 'band6'] as const).map(
+  (key) => ({ on: `${key}On`, freq: `${key}Freq`, gain: `${key}Gain` }) as const,
+);
 
 const notch = (frequency: number, first = false) => [
   boolParam('on', 'On', first),
@@ -14,10 +16,10 @@ const notch = (frequency: number, first = false) => [
 ];
 
 function notchPreset(name: string, frequencies: readonly number[], gain: number, width: number) {
-  const values = notches.map((id, i) => ({
-    [`${id}On`]: i < frequencies.length,
-    [`${id}Freq`]: frequencies[i] ?? 1000,
-    [`${id}Gain`]: gain,
+  const values = bands.map(({ on, freq, gain: depth }, i) => ({
+    [on]: i < frequencies.length,
+    [freq]: frequencies[i] ?? 1000,
+    [depth]: gain,
   }));
   return { name, values: Object.assign({ width }, ...values) };
 }
@@ -60,20 +62,20 @@ export const notchFilter = defineEffect({
     wide: true,
     table: {
       label: 'Notches',
-      columns: notches.map((_, i) => ({ section: `Notch ${i + 1}`, label: `${i + 1}` })),
       rows: [
-        { label: 'Frequency', suffix: ['Freq'] },
-        { label: 'Gain', suffix: ['Gain'] },
-        { label: 'Enable', suffix: ['On'] },
+        { label: 'Frequency', settings: ['freq'] },
+        { label: 'Gain', settings: ['gain'] },
+        { label: 'Enable', settings: ['on'] },
       ],
     },
   },
+  bands,
   response: (values, frequencies, rate) => {
-    const sections = notches
-      .filter((id) => values[`${id}On`])
-      .map((id) => {
-        const gain = values.fixGains ? values.band1Gain : values[`${id}Gain`];
-        return notchCutBiquad(rate, values[`${id}Freq`], widths[values.width], gain);
+    const sections = bands
+      .filter(({ on }) => values[on])
+      .map(({ freq, gain }) => {
+        const depth = values.fixGains ? values.band1Gain : values[gain];
+        return notchCutBiquad(rate, values[freq], widths[values.width], depth);
       });
     return cascadeResponseDb(sections, frequencies, rate, values.gain);
   },

@@ -50,6 +50,10 @@ const bell = (frequency: number) => [
 
 const bells = ['band1', 'band2', 'band3', 'band4', 'band5'] as const;
 
+/** What makes up a shelf or a bell. */
+const bandOf = <const Key extends string>(key: Key) =>
+  ({ on: `${key}On`, freq: `${key}Freq`, gain: `${key}Gain`, q: `${key}Q` }) as const;
+
 const params = [
   decibelParam('gain', 'Master Gain', -80, 40, 0),
   choiceParam('qMode', 'Constant', ['Q', 'Width']),
@@ -103,25 +107,21 @@ export const parametricEq = defineEffect({
     wide: true,
     table: {
       label: 'Bands',
-      columns: [
-        { section: 'High Pass', label: 'HP' },
-        { section: 'Low Shelf', label: 'L' },
-        { section: 'Band 1', label: '1' },
-        { section: 'Band 2', label: '2' },
-        { section: 'Band 3', label: '3' },
-        { section: 'Band 4', label: '4' },
-        { section: 'Band 5', label: '5' },
-        { section: 'High Shelf', label: 'H' },
-        { section: 'Low Pass', label: 'LP' },
-      ],
       rows: [
-        { label: 'Frequency', suffix: ['Freq'] },
-        { label: 'Gain', suffix: ['Gain'] },
-        { label: 'Q / Slope', suffix: ['Q', 'Slope'] },
-        { label: 'Band', suffix: ['On'] },
+        { label: 'Frequency', settings: ['freq'] },
+        { label: 'Gain', settings: ['gain'] },
+        { label: 'Q / Slope', settings: ['q', 'slope'] },
+        { label: 'Band', settings: ['on'] },
       ],
     },
   },
+  bands: [
+    { short: 'HP', on: 'hpOn', freq: 'hpFreq', slope: 'hpSlope' },
+    { short: 'L', ...bandOf('ls') },
+    ...bells.map((key, i) => ({ short: `${i + 1}`, ...bandOf(key) })),
+    { short: 'H', ...bandOf('hs') },
+    { short: 'LP', on: 'lpOn', freq: 'lpFreq', slope: 'lpSlope' },
+  ],
   response: (values, frequencies, rate) =>
     cascadeResponseDb(parametricEqSections(values, rate), frequencies, rate, values.gain),
 });
@@ -134,8 +134,9 @@ function parametricEqSections(values: ValuesOf<typeof params>, rate: number): Bi
     ...(hpOn ? butterworthCascade(rate, hpFreq, hpSlope, true) : []),
     ...(lsOn ? [lowShelfBiquad(rate, lsFreq, lsQ, lsGain)] : []),
     ...bells
-      .filter((band) => values[`${band}On`])
-      .map((band) => bellBiquad(rate, values[`${band}Freq`], values[`${band}Q`], values[`${band}Gain`])),
+      .map(bandOf)
+      .filter(({ on }) => values[on])
+      .map(({ freq, q, gain }) => bellBiquad(rate, values[freq], values[q], values[gain])),
     ...(hsOn ? [highShelfBiquad(rate, hsFreq, hsQ, hsGain)] : []),
     ...(lpOn ? butterworthCascade(rate, lpFreq, lpSlope, false) : []),
   ];

@@ -52,7 +52,6 @@ export const scientificFilter = defineEffect({
       type: chebyshev, mode: lowPass, order: 8, cutoff: 16000, ripple: 0.1,
     } },
   ],
-  display: 'scientific',
   layout: { wide: true },
   response: (values, frequencies, rate) =>
     cascadeResponseDb(designScientificFilter(values, rate), frequencies, rate, values.gain),

@@ -35,6 +35,5 @@ export const speechVolumeLeveler = defineEffect({
       target: -16, amount: 80, gateThreshold: -42, attack: 200, release: 900, maxBoost: 20,
     } },
   ],
-  display: 'none',
   layout: { collapsed: ['Advanced'] },
 });

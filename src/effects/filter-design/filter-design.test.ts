@@ -6,7 +6,6 @@ import {
   cascadeResponseDb,
   correctGraphicEqGains,
   curveGainAt,
-  designBiquad,
   designScientificFilter,
   groupDelayMs,
   highShelfBiquad,
@@ -15,7 +14,6 @@ import {
   minimumFilterOrder,
   monotoneCurveAt,
   narrowestTransition,
-  normalizeFilterType,
   notchCutBiquad,
   octaveSpacingQ,
   peakBiquad,
@@ -65,23 +63,6 @@ describe('filter sections', () => {
       expect(levels[1] - levels[0]).toBeCloseTo(6.02 * order, 0);
       expect(levels[3]).toBeCloseTo(0, 1);
     }
-  });
-
-  test('knows filters by many names', () => {
-    const names = ['LS', 'High-Shelf', 'LP', 'lowcut', 'High Cut', 'band stop', 'BP', 'Bell'];
-    expect(names.map(normalizeFilterType)).toEqual([
-      'lowshelf',
-      'highshelf',
-      'lowpass',
-      'highpass',
-      'lowpass',
-      'notch',
-      'bandpass',
-      'peaking',
-    ]);
-    expect(designBiquad('lowpass', 30000, 0, 0, rate)).toEqual(
-      designBiquad('lowpass', 23952, 0, Math.SQRT1_2, rate),
-    );
   });
 });
 

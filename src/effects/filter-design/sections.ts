@@ -30,8 +30,6 @@ export const shapes = {
     section((1 - cos) / 2, 1 - cos, (1 - cos) / 2, 1 + alpha, -2 * cos, 1 - alpha),
   highpass: ({ cos, alpha }: Corner) =>
     section((1 + cos) / 2, -(1 + cos), (1 + cos) / 2, 1 + alpha, -2 * cos, 1 - alpha),
-  bandpass: ({ cos, alpha }: Corner) => section(alpha, 0, -alpha, 1 + alpha, -2 * cos, 1 - alpha),
-  notch: ({ cos, alpha }: Corner) => section(1, -2 * cos, 1, 1 + alpha, -2 * cos, 1 - alpha),
   /** A bell whose zeros and poles lie `zeros` and `poles` times as far from the circle as alpha says. */
   bell: ({ cos, alpha }: Corner, zeros: number, poles: number) =>
     section(1 + alpha * zeros, -2 * cos, 1 - alpha * zeros, 1 + alpha * poles, -2 * cos, 1 - alpha * poles),

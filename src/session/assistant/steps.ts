@@ -191,13 +191,12 @@ function claritySteps(section: AssistantItems | undefined): (AssistantStep | fal
 
 /** At two thirds the shape is as it was drawn. */
 function eqShape(id: string | undefined, amount: number): Equalizer {
-  const values = Object.entries(valuesOf(assistantEqShapes, id));
-  return Object.fromEntries(
-    values.map(([name, value]) => [
-      name,
-      name.endsWith('Gain') ? roundTo(Number(value) * 1.5 * amount, 1) : value,
-    ]),
-  );
+  const shape = valuesOf(assistantEqShapes, id);
+  const gains = parametricEq.bands!.flatMap(({ gain }) => {
+    const drawn = gain && shape[gain];
+    return drawn ? [[gain, roundTo(Number(drawn) * 1.5 * amount, 1)]] : [];
+  });
+  return { ...shape, ...Object.fromEntries(gains) };
 }
 
 function creativeSteps(section: AssistantItems | undefined, hasSides: boolean): (AssistantStep | false)[] {

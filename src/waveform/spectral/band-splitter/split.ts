@@ -1,4 +1,3 @@
-import { designBiquad } from '../../../effects/filter-design';
 import { type BiquadCoefficients, cornerAt, shapes } from '../../../effects/filter-design/sections';
 import type { CrossoverSlope } from './crossovers';
 
@@ -20,11 +19,10 @@ export function crossoverSections(
   rate: number,
   slope: CrossoverSlope,
 ): BiquadCoefficients[] {
-  if (kind !== 'allpass') {
-    return [...qualities[slope], ...qualities[slope]].map((q) => designBiquad(kind, frequency, 0, q, rate));
-  }
   const usable = Math.min(0.499 * rate, Math.max(1, frequency));
-  return qualities[slope].map((q) => shapes.bell(cornerAt(rate, usable, q), -1, 1));
+  const corners = qualities[slope].map((q) => cornerAt(rate, usable, q));
+  if (kind === 'allpass') return corners.map((corner) => shapes.bell(corner, -1, 1));
+  return [...corners, ...corners].map((corner) => shapes[kind](corner));
 }
 
 /** A filter of several sections, for samples that come in pieces. */
