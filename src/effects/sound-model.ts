@@ -1,8 +1,8 @@
 import type { SampleChannel } from '../audio/samples';
 import { UserError } from '../core/command';
 import { runEffectTask } from './apply/run-process';
+import { soundRemover } from './catalogue/sound-remover';
 import type { EffectValues } from './params';
-import { getEffect } from './registry';
 import { normalizeValues } from './values';
 
 /** What the spectra of a sound depend on. With other settings they are learned anew. */
@@ -38,11 +38,10 @@ export async function trainSoundModel(
   values: EffectValues = {},
   { signal }: { signal?: AbortSignal } = {},
 ): Promise<SoundModel> {
-  const remover = getEffect('soundRemover')!;
-  if ((channels[0]?.length ?? 0) < Number(normalizeValues(remover, values).fftSize)) {
+  if ((channels[0]?.length ?? 0) < normalizeValues(soundRemover, values).fftSize) {
     throw new UserError('Select at least a fraction of a second of the sound to learn it.');
   }
   const example = channels.map((channel) => channel.slice(0, Math.round(longestExample * rate)));
-  const learned = await runEffectTask(remover, 'learn', example, rate, { values, signal });
+  const learned = await runEffectTask(soundRemover, 'learn', example, rate, { values, signal });
   return { ...(learned as Omit<SoundModel, 'id'>), id: ++lastId };
 }

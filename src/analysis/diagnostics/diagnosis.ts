@@ -5,6 +5,8 @@ import { countOf } from '../../core/count-of';
 import { formatDb } from '../../core/decibels';
 import type { EditPlacement } from '../../core/documents/timeline-document';
 import { EditedEffect } from '../../effect-ui/dialog/edited-effect';
+import { declipper } from '../../effects/catalogue/declipper';
+import { normalizeValues } from '../../effects/values';
 import {
   chosenDiagnostic,
   type Diagnostic,
@@ -66,7 +68,8 @@ export class Diagnosis {
 
   /** By how many decibels a repair also changes the level of the scanned range, or by more where tops need it. */
   get gain(): number {
-    const gain = Number((this.#found ?? this.#effect).values.gain ?? 0);
+    if (this.#diagnostic.id !== 'declipper') return 0;
+    const { gain } = normalizeValues(declipper, (this.#found ?? this.#effect).values);
     return Math.min(0, gain - (this.#found?.levelChange ?? 0));
   }
 

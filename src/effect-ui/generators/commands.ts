@@ -3,29 +3,28 @@ import type { App } from '../../core/app';
 import { unlessCancelled } from '../../core/command';
 import { runWithProgress } from '../../core/ui/progress';
 import type { EffectDefinition } from '../../effects/definition';
-import type { EffectValues } from '../../effects/params';
-import type { EffectDialogContext } from '../editor';
+import type { EffectEditorFactory } from '../editor';
 import { noise, silence, tones } from './definitions';
 import { openGeneratorDialog } from './dialog';
 import { type Generated, generate } from './generate';
-import type { GenerateRequest } from './generate-channels';
+import type { GeneratedSound, GenerateRequest } from './generate-channels';
 import { generatorChannels, generatorRate } from './generator-settings';
-import { buildNoiseBody } from './noise-body';
-import { type PlaceOptions, placeGeneratedAudio } from './place-audio';
-import { buildToneBody } from './tone-body';
+import { noiseEditor } from './noise-editor';
+import { type Placement, type PlaceOptions, placeGeneratedAudio } from './place-audio';
+import { toneEditor } from './tone-editor';
 
 /** No preview is longer. */
 const previewSeconds = 20;
 
-export const generateTones = (app: App) => run(app, 'tones', tones, buildToneBody, true);
-export const generateNoise = (app: App) => run(app, 'noise', noise, buildNoiseBody, false);
+export const generateTones = (app: App) => run(app, tones, toneEditor, (values) => ({ tones: values }));
+export const generateNoise = (app: App) => run(app, noise, noiseEditor, (values) => ({ noise: values }));
 
 /** Silence always goes between what is there. */
 export async function generateSilence(app: App): Promise<unknown> {
   const values = await openGeneratorDialog(app, silence);
   if (!values) return null;
   const rate = generatorRate(app);
-  const silent = SampleChannel.silence(Math.round(Number(values.duration) * rate));
+  const silent = SampleChannel.silence(Math.round(values.duration * rate));
   const options = { label: 'Generate Silence', name: 'Silence', placement: 'insert' } as const;
   return placeGeneratedAudio(app, [silent], rate, options);
 }
@@ -40,28 +39,24 @@ export async function runGenerator(
   return made && placeGeneratedAudio(app, made.channels.map(SampleChannel.fromSamples), made.rate, options);
 }
 
-async function run(
+async function run<Values extends { readonly duration: number; readonly placement: Placement }>(
   app: App,
-  generator: GenerateRequest['generator'],
-  def: EffectDefinition,
-  body: (context: EffectDialogContext) => HTMLElement,
-  wide: boolean,
+  def: EffectDefinition<Values>,
+  body: EffectEditorFactory,
+  soundOf: (values: Values) => GeneratedSound,
 ): Promise<unknown> {
   // One number for preview and result, so that what was heard is what comes.
   const seed = (Date.now() & 0x7fffffff) | 1;
-  const request = (values: EffectValues): GenerateRequest => ({
-    generator,
-    values,
+  const request = (values: Values): GenerateRequest => ({
+    sound: soundOf(values),
     rate: generatorRate(app),
     channels: generatorChannels(app),
     seed,
   });
   const values = await openGeneratorDialog(app, def, {
     body,
-    wide,
-    withPlacement: true,
     preview: (current, signal) => {
-      const duration = Math.min(previewSeconds, Number(current.duration));
+      const duration = Math.min(previewSeconds, current.duration);
       return generate(request({ ...current, duration }), signal);
     },
   });
@@ -69,6 +64,6 @@ async function run(
   return runGenerator(app, (signal, onProgress) => generate(request(values), signal, onProgress), {
     label: def.name,
     name: def.name.replace('Generate ', ''),
-    placement: values.placement as PlaceOptions['placement'],
+    placement: values.placement,
   });
 }

@@ -1,6 +1,6 @@
 import { gainToDb } from '../../core/decibels';
 import { roundTo } from '../../core/numbers';
-import { defineEffect, type EffectDefinition } from '../../effects/definition';
+import { defineEffect } from '../../effects/definition';
 import {
   boolParam,
   choiceParam,
@@ -8,10 +8,13 @@ import {
   frequencyParam,
   numberParam,
   percentParam,
+  sectionParams,
 } from '../../effects/params';
 
-/** Makes sound from nothing. Its parameters and presets are those of an effect, and its dialog looks like one. */
-type Generator = Omit<Parameters<typeof defineEffect>[0], 'group' | 'kind'>;
+/**
+ * Generators make sound from nothing. Their parameters and presets are those of an effect, and their dialogs look like
+ * one.
+ */
 
 const componentCount = 5;
 export const toneComponents = Array.from({ length: componentCount }, (_, i) => i + 1);
@@ -23,14 +26,11 @@ const duration = (least: number, usual: number) =>
     section: 'Output',
   });
 
-const pitch = (prefix: '' | 'end', base: number, section?: string) => {
-  const id = (name: string) => (prefix ? prefix + name[0].toUpperCase() + name.slice(1) : name);
-  return [
-    frequencyParam(id('base'), 'Base Frequency', 1, 22000, base, { section }),
-    numberParam(id('modulateBy'), 'Modulation Depth', 0, 20000, 0, 'Hz', { step: 1, section }),
-    numberParam(id('modFreq'), 'Modulation Rate', 0.1, 20000, 1, 'Hz', { step: 0.1, scale: 'log', section }),
-  ];
-};
+const pitch = (base: number) => [
+  frequencyParam('base', 'Base Frequency', 1, 22000, base),
+  numberParam('modulateBy', 'Modulation Depth', 0, 20000, 0, 'Hz', { step: 1 }),
+  numberParam('modFreq', 'Modulation Rate', 0.1, 20000, 1, 'Hz', { step: 0.1, scale: 'log' }),
+];
 
 const component = (n: number) => {
   const section = 'Frequency Components';
@@ -42,16 +42,27 @@ const component = (n: number) => {
   ];
 };
 
-const define = (generator: Generator): EffectDefinition =>
-  defineEffect({ group: 'Special', kind: null, ...generator });
+/** Offered where there is a selection that the new sound may take the place of. */
+export const placementParam = choiceParam(
+  'placement',
+  'Placement',
+  [
+    { value: 'insert', label: 'Insert at Playhead' },
+    { value: 'replace', label: 'Replace Selection' },
+  ],
+  'replace',
+  { section: 'Output' },
+);
 
-export const tones = define({
+export const tones = defineEffect({
   id: 'gen.tones',
   name: 'Generate Tones',
+  group: 'Special',
+  kind: null,
   params: [
     boolParam('sweep', 'Sweep Frequencies'),
-    ...pitch('', 440),
-    ...pitch('end', 880, 'Sweep End'),
+    ...pitch(440),
+    ...sectionParams('Sweep End', 'end', pitch(880)),
     choiceParam(
       'sweepCurve',
       'Sweep Curve',
@@ -84,43 +95,42 @@ export const tones = define({
       step: 1,
       section: 'Advanced',
     }),
+    placementParam,
   ],
-  presets: presets({
-    Default: {},
-    '1 kHz Reference at -18 dB': { base: 1000, volume: -18, duration: 10 },
-    'Rich Organ Tone': { base: 220, on2: true, on3: true, on4: true, on5: true, volume: -6, duration: 4 },
-    Siren: { base: 800, modulateBy: 300, modFreq: 0.5, waveform: 'triangle', volume: -9, duration: 6 },
-    'Low Buzz': { base: 60, waveform: 'sawtooth', volume: -12, duration: 3 },
-    'Full Range Sweep': {
-      sweep: true,
-      base: 20,
-      endBase: 20000,
-      sweepCurve: 'log',
-      volume: -12,
-      duration: 20,
-    },
-    'Narrow Pulse Train': { base: 100, waveform: 'square', symmetry: 10, volume: -12, duration: 3 },
-    'Stereo Phase Test (Quadrature)': { base: 1000, phaseOffset: 90, volume: -12, duration: 5 },
-    'Bell Partials': {
-      base: 300,
-      on2: true,
-      amp2: -6,
-      mul2: 2.76,
-      on3: true,
-      amp3: -10,
-      mul3: 5.4,
-      on4: true,
-      amp4: -14,
-      mul4: 8.93,
-      volume: -9,
-      duration: 3,
-    },
-  }),
+  // biome-ignore format: a preset stays on as few lines as it fills
+  presets: [
+    { name: 'Default', values: {} },
+    { name: '1 kHz Reference at -18 dB', values: { base: 1000, volume: -18, duration: 10 } },
+    { name: 'Rich Organ Tone', values: {
+      base: 220, on2: true, on3: true, on4: true, on5: true, volume: -6, duration: 4,
+    } },
+    { name: 'Siren', values: {
+      base: 800, modulateBy: 300, modFreq: 0.5, waveform: 'triangle', volume: -9, duration: 6,
+    } },
+    { name: 'Low Buzz', values: { base: 60, waveform: 'sawtooth', volume: -12, duration: 3 } },
+    { name: 'Full Range Sweep', values: {
+      sweep: true, base: 20, endBase: 20000, sweepCurve: 'log', volume: -12, duration: 20,
+    } },
+    { name: 'Narrow Pulse Train', values: {
+      base: 100, waveform: 'square', symmetry: 10, volume: -12, duration: 3,
+    } },
+    { name: 'Stereo Phase Test (Quadrature)', values: {
+      base: 1000, phaseOffset: 90, volume: -12, duration: 5,
+    } },
+    { name: 'Bell Partials', values: {
+      base: 300, on2: true, amp2: -6, mul2: 2.76, on3: true, amp3: -10, mul3: 5.4, on4: true, amp4: -14,
+      mul4: 8.93, volume: -9, duration: 3,
+    } },
+  ],
 });
 
-export const noise = define({
+export type ToneValues = typeof tones.defaults;
+
+export const noise = defineEffect({
   id: 'gen.noise',
   name: 'Generate Noise',
+  group: 'Special',
+  kind: null,
   params: [
     choiceParam(
       'color',
@@ -149,35 +159,27 @@ export const noise = define({
     percentParam('dcOffset', 'DC Offset', 0, { min: -100 }),
     decibelParam('volume', 'Volume', -96, 0, -12, { section: 'Output' }),
     duration(0.01, 5),
+    placementParam,
   ],
-  presets: presets({
-    Default: {},
-    'Soft Pink Bed': { color: 'pink', volume: -30, duration: 30 },
-    'Brown Rumble': { color: 'brown', volume: -18, duration: 10 },
-    'Grey Masking Noise': { color: 'grey', volume: -24, duration: 30 },
-    'Wide Spatial Pink': { color: 'pink', style: 'spatial', delay: 700, volume: -18, duration: 10 },
-    'Mono Test Noise': { color: 'white', style: 'mono', volume: -20, duration: 10 },
-  }),
+  presets: [
+    { name: 'Default', values: {} },
+    { name: 'Soft Pink Bed', values: { color: 'pink', volume: -30, duration: 30 } },
+    { name: 'Brown Rumble', values: { color: 'brown', volume: -18, duration: 10 } },
+    { name: 'Grey Masking Noise', values: { color: 'grey', volume: -24, duration: 30 } },
+    {
+      name: 'Wide Spatial Pink',
+      values: { color: 'pink', style: 'spatial', delay: 700, volume: -18, duration: 10 },
+    },
+    { name: 'Mono Test Noise', values: { color: 'white', style: 'mono', volume: -20, duration: 10 } },
+  ],
 });
 
-export const silence = define({
+export type NoiseValues = typeof noise.defaults;
+
+export const silence = defineEffect({
   id: 'gen.silence',
   name: 'Generate Silence',
+  group: 'Special',
+  kind: null,
   params: [duration(0.001, 1)],
 });
-
-/** Offered where there is a selection that the new sound may take the place of. */
-export const placementParam = choiceParam(
-  'placement',
-  'Placement',
-  [
-    { value: 'insert', label: 'Insert at Playhead' },
-    { value: 'replace', label: 'Replace Selection' },
-  ],
-  'replace',
-  { section: 'Output' },
-);
-
-function presets<Values>(list: Readonly<Record<string, Values>>) {
-  return Object.entries(list).map(([name, values]) => ({ name, values }));
-}

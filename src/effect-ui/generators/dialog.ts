@@ -8,7 +8,7 @@ import '../dialog/effect-dialog.css';
 import { EditedEffect } from '../dialog/edited-effect';
 import { createPresetList } from '../dialog/preset-list';
 import '../dialog/presets-bar.css';
-import type { EffectDialogContext } from '../editor';
+import type { EffectEditorFactory } from '../editor';
 import { boundForm } from '../form/bound-controls';
 import { lastValues, rememberValues } from '../presets';
 import { placementParam } from './definitions';
@@ -16,23 +16,20 @@ import './dialog.css';
 import type { Generated } from './generate';
 import { PreviewPlayer } from './preview-player';
 
-export interface GeneratorDialogOptions {
+export interface GeneratorDialogOptions<Values> {
   /** The controls. Default: a form of all parameters. */
-  body?(context: EffectDialogContext): HTMLElement;
-  /** Lets the user choose where the sound goes, if there is a selection. */
-  withPlacement?: boolean;
-  preview?(values: EffectValues, signal: AbortSignal): Promise<Generated>;
-  wide?: boolean;
+  body?: EffectEditorFactory;
+  preview?(values: Values, signal: AbortSignal): Promise<Generated>;
 }
 
-/** Asks what to make. Resolves to the values, or to null. */
-export async function openGeneratorDialog(
+/** Asks what to make, and where it goes if there is a selection. Resolves to the values, or to null. */
+export async function openGeneratorDialog<Values extends EffectValues>(
   app: App,
-  generator: EffectDefinition,
-  { body = (context) => boundForm(context, {}), withPlacement, preview, wide }: GeneratorDialogOptions = {},
-): Promise<EffectValues | null> {
-  const places = withPlacement && activeAudioDocument(app)?.hasSelection;
-  const def = places ? { ...generator, params: [...generator.params, placementParam] } : generator;
+  generator: EffectDefinition<Values>,
+  { body = (context) => boundForm(context, {}), preview }: GeneratorDialogOptions<Values> = {},
+): Promise<Values | null> {
+  const sound = { ...generator, params: generator.params.filter((param) => param !== placementParam) };
+  const def = activeAudioDocument(app)?.hasSelection ? generator : sound;
   const context = new EditedEffect({ app, def, values: lastValues(app.prefs, def) });
   const player = preview && new PreviewPlayer(app, (signal) => preview(context.values, signal));
   if (player) context.subscribe(player.refresh);
@@ -40,11 +37,11 @@ export async function openGeneratorDialog(
     title: generator.name,
     body: buildElement(
       'div.effect-body',
-      generator.presets.length > 0 && buildPresetsBar(context, generator),
+      generator.presets.length > 0 && buildPresetsBar(context, sound),
       buildElement('div.effect-controls', body(context)),
     ),
     footerStart: player?.el,
-    className: `fx-dialog ${wide ? 'fx-wide' : ''}`,
+    className: `fx-dialog ${body.dialogClass ?? ''}`,
     initialFocus: '.effect-controls :is(input:not([type="range"]), select, .hot-number):enabled',
     buttons: [
       { label: 'Cancel', value: null },
@@ -58,7 +55,10 @@ export async function openGeneratorDialog(
   return context.values;
 }
 
-function buildPresetsBar(context: EditedEffect, generator: EffectDefinition): HTMLElement {
+function buildPresetsBar(
+  context: Parameters<typeof createPresetList>[0],
+  generator: EffectDefinition,
+): HTMLElement {
   const entry = buildElement('div.entry', { hidden: true });
   const { select, save, remove } = createPresetList(context, entry, generator);
   const label = buildElement('span', { 'aria-hidden': 'true' }, 'Presets:');

@@ -1,12 +1,12 @@
-import type { EffectValues } from '../../effects/params';
-import { toneComponents } from './definitions';
-import { type NoiseColor, type NoiseStyle, synthesizeNoise } from './noise';
-import type { Waveform } from './oscillator';
-import { dbToGainFloored, type ReportProgress, type SweepCurve, synthesizeTone, type ToneSpec } from './tone';
+import { type NoiseValues, type ToneValues, toneComponents } from './definitions';
+import { synthesizeNoise } from './noise';
+import { dbToGainFloored, type ReportProgress, synthesizeTone, type ToneSpec } from './tone';
+
+/** What a generator's dialog says. */
+export type GeneratedSound = { readonly tones: ToneValues } | { readonly noise: NoiseValues };
 
 export interface GenerateRequest {
-  readonly generator: 'tones' | 'noise';
-  readonly values: EffectValues;
+  readonly sound: GeneratedSound;
   readonly rate: number;
   readonly channels: number;
   /** The same noise for the same number. */
@@ -22,21 +22,35 @@ export interface GenerateProtocol {
 
 /** The sound that a generator's dialog describes. */
 export function generateChannels(
-  request: GenerateRequest,
+  { sound, rate, channels, seed }: GenerateRequest,
   report?: ReportProgress,
 ): Float32Array<ArrayBuffer>[] {
-  return request.generator === 'tones'
-    ? generateToneChannels(request, report)
-    : generateNoiseChannels(request, report);
+  if ('tones' in sound) return generateToneChannels(sound.tones, rate, channels, report);
+  const { duration, color, intensity, volume, style, delay, dcOffset } = sound.noise;
+  const spec = {
+    frames: Math.round(duration * rate),
+    channels,
+    rate,
+    color,
+    intensity: intensity / 100,
+    volumeDb: volume,
+    style,
+    delayUs: delay,
+    dcOffset: dcOffset / 100,
+    seed,
+  };
+  return synthesizeNoise(spec, report);
 }
 
 /** One channel, or two where they are at different phases. */
 function generateToneChannels(
-  { values, rate, channels }: GenerateRequest,
+  values: ToneValues,
+  rate: number,
+  channels: number,
   report?: ReportProgress,
 ): Float32Array<ArrayBuffer>[] {
   const spec = toneSpec(values, rate);
-  const offset = Number(values.phaseOffset);
+  const offset = values.phaseOffset;
   if (channels < 2 || offset === 0) return [synthesizeTone(spec, report)];
   return [0, offset].map((phase, i) =>
     synthesizeTone({ ...spec, startPhase: spec.startPhase! + phase }, (share) => report?.((i + share) / 2)),
@@ -44,47 +58,27 @@ function generateToneChannels(
 }
 
 /** What a tone's dialog says, as the synthesis takes it. */
-export function toneSpec(values: EffectValues, rate: number): ToneSpec {
-  const number = (id: string) => Number(values[id]);
+export function toneSpec(values: ToneValues, rate: number): ToneSpec {
+  const { duration, base, modulateBy, modFreq, waveform, symmetry, volume, startPhase } = values;
   return {
     rate,
-    frames: Math.round(number('duration') * rate),
-    base: number('base'),
-    modulateBy: number('modulateBy'),
-    modFreq: number('modFreq'),
-    components: toneComponents.map((n) => (values[`on${n}`] ? dbToGainFloored(number(`amp${n}`)) : 0)),
-    multipliers: toneComponents.map((n) => number(`mul${n}`)),
-    waveform: values.waveform as Waveform,
-    symmetry: number('symmetry') / 100,
+    frames: Math.round(duration * rate),
+    base,
+    modulateBy,
+    modFreq,
+    components: toneComponents.map((n) => (values[`on${n}`] ? dbToGainFloored(values[`amp${n}`]) : 0)),
+    multipliers: toneComponents.map((n) => values[`mul${n}`]),
+    waveform,
+    symmetry: symmetry / 100,
     sweep: values.sweep
       ? {
-          base: number('endBase'),
-          modulateBy: number('endModulateBy'),
-          modFreq: number('endModFreq'),
-          curve: values.sweepCurve as SweepCurve,
+          base: values.endBase,
+          modulateBy: values.endModulateBy,
+          modFreq: values.endModFreq,
+          curve: values.sweepCurve,
         }
       : null,
-    volumeDb: number('volume'),
-    startPhase: number('startPhase'),
+    volumeDb: volume,
+    startPhase,
   };
-}
-
-function generateNoiseChannels(
-  { values, rate, channels, seed }: GenerateRequest,
-  report?: ReportProgress,
-): Float32Array<ArrayBuffer>[] {
-  const number = (id: string) => Number(values[id]);
-  const spec = {
-    frames: Math.round(number('duration') * rate),
-    channels,
-    rate,
-    color: values.color as NoiseColor,
-    intensity: number('intensity') / 100,
-    volumeDb: number('volume'),
-    style: values.style as NoiseStyle,
-    delayUs: number('delay'),
-    dcOffset: number('dcOffset') / 100,
-    seed,
-  };
-  return synthesizeNoise(spec, report);
 }

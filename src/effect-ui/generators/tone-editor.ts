@@ -3,7 +3,8 @@ import { createDisclosure } from '../../core/ui/controls/disclosure';
 import { createTabs } from '../../core/ui/controls/tabs';
 import { buildElement } from '../../core/ui/element';
 import { createPlot, drawPlotGrid, drawPlotLine } from '../../core/ui/plot/plot';
-import type { EffectDialogContext } from '../editor';
+import type { ParamId } from '../../effects/params';
+import { defineEffectEditor, type EffectDialogContext } from '../editor';
 import {
   enableWhen,
   follow,
@@ -16,7 +17,7 @@ import {
   valueReadout,
 } from '../form/bound-controls';
 import { createParamSlider } from '../form/param-slider';
-import { toneComponents } from './definitions';
+import { placementParam, type ToneValues, toneComponents, tones } from './definitions';
 import { formatFrequency } from './format-frequency';
 import { toneSpec } from './generate-channels';
 import { toneCyclePreview } from './tone';
@@ -25,7 +26,7 @@ import { toneCyclePreview } from './tone';
 const pictureRate = 48000;
 
 /** What a tone is made of: its pitch with where it glides, its shape, its components. */
-export function buildToneBody(context: EffectDialogContext): HTMLElement {
+export const toneEditor = defineEffectEditor(tones, { dialogClass: 'fx-wide' }, (context) => {
   const start = paramControls(context, ['base', 'modulateBy', 'modFreq']);
   const end = paramControls(context, ['endBase', 'endModulateBy', 'endModFreq', 'sweepCurve']);
   const pitch = createTabs(
@@ -46,7 +47,7 @@ export function buildToneBody(context: EffectDialogContext): HTMLElement {
     prefs: context.app.prefs,
     key: 'gen.tones',
   });
-  const placement = context.def.params.some(({ id }) => id === 'placement');
+  const placement = context.def.params.includes(placementParam);
   return buildElement(
     'div.tone-body',
     fxColumns(
@@ -54,9 +55,9 @@ export function buildToneBody(context: EffectDialogContext): HTMLElement {
       [buildComponents(context), output, placement && paramControls(context, ['placement']), advanced],
     ),
   );
-}
+});
 
-function buildComponents(context: EffectDialogContext): HTMLElement {
+function buildComponents(context: EffectDialogContext<ToneValues>): HTMLElement {
   const titles = ['On', 'Amplitude', 'Frequency', 'Multiplier'].map((title) => buildElement('span', title));
   const rows = toneComponents.map((n) => {
     const on = paramCheckbox(context, `on${n}`, { label: '' });
@@ -66,7 +67,7 @@ function buildComponents(context: EffectDialogContext): HTMLElement {
       { role: 'group', 'aria-label': `Component ${n}` },
       on,
       enableWhen(context, createLevel(context, `amp${n}`), (values) => values[`on${n}`]),
-      valueReadout(context, (values) => formatFrequency(Number(values.base) * Number(values[`mul${n}`]))),
+      valueReadout(context, (values) => formatFrequency(values.base * values[`mul${n}`])),
       paramHotNumber(context, `mul${n}`),
     );
   });
@@ -77,18 +78,18 @@ function buildComponents(context: EffectDialogContext): HTMLElement {
 }
 
 /** A slider without its ruler, for a row of a table. */
-function createLevel(context: EffectDialogContext, id: string): HTMLElement {
+function createLevel(context: EffectDialogContext<ToneValues>, id: ParamId<ToneValues>): HTMLElement {
   const param = paramOf(context, id, 'number');
   const level = createParamSlider(
     param,
     () => context.values,
-    (name, value) => context.set(name, value),
+    (_, value) => context.set(id, value),
   );
   context.subscribe(level.show);
   return buildElement('div.level', level.slider, level.hot);
 }
 
-function createWavePlot(context: EffectDialogContext): HTMLElement {
+function createWavePlot(context: EffectDialogContext<ToneValues>): HTMLElement {
   const plot = createPlot('tone-wave', 'Waveform preview', (canvas, width, height) => {
     drawPlotGrid(canvas, width, height, [width / 2], [height / 2]);
     const points = Math.max(64, Math.round(width));

@@ -3,29 +3,30 @@ import { canvasLabelFont } from '../../core/ui/crisp-canvas';
 import { buildElement } from '../../core/ui/element';
 import { createPlot, drawPlotGrid, drawPlotLine } from '../../core/ui/plot/plot';
 import { loadDsp } from '../../engine/dsp';
-import type { EffectDialogContext } from '../editor';
+import { defineEffectEditor, type EffectDialogContext } from '../editor';
 import { enableWhen, fxGroup, paramControls, showWhen } from '../form/bound-controls';
+import { type NoiseValues, noise, placementParam } from './definitions';
 import { generatorRate } from './generator-settings';
-import { type NoiseColor, type NoiseSpectrum, noiseSpectrum } from './noise';
+import { type NoiseSpectrum, noiseSpectrum } from './noise';
 
 /** The quietest level in the picture. */
 const range = 80;
 const labelHeight = 14;
 
 /** The colour of noise with a picture of it, and how its channels differ. */
-export function buildNoiseBody(context: EffectDialogContext): HTMLElement {
-  const places = context.def.params.some(({ id }) => id === 'placement');
+export const noiseEditor = defineEffectEditor(noise, {}, (context) => {
+  const places = context.def.params.includes(placementParam);
   return buildElement(
     'div.noise-body',
     paramControls(context, ['color', 'style']),
     showWhen(context, paramControls(context, ['delay']), ({ style }) => style === 'spatial'),
     fxGroup('Power Spectral Density', createSpectrumPlot(context)),
     enableWhen(context, paramControls(context, ['intensity']), ({ color }) => color !== 'white'),
-    paramControls(context, ['dcOffset', 'volume', 'duration', ...(places ? ['placement'] : [])]),
+    paramControls(context, ['dcOffset', 'volume', 'duration', ...(places ? (['placement'] as const) : [])]),
   );
-}
+});
 
-function createSpectrumPlot(context: EffectDialogContext): HTMLElement {
+function createSpectrumPlot(context: EffectDialogContext<NoiseValues>): HTMLElement {
   const rate = generatorRate(context.app);
   let spectrum: NoiseSpectrum | null = null;
   let shown = '';
@@ -68,7 +69,7 @@ function createSpectrumPlot(context: EffectDialogContext): HTMLElement {
     shown = wanted;
     const dsp = await loadDsp();
     if (wanted !== shown) return;
-    spectrum = noiseSpectrum(dsp, { color: color as NoiseColor, intensity: Number(intensity) / 100, rate });
+    spectrum = noiseSpectrum(dsp, { color, intensity: intensity / 100, rate });
     plot.redraw();
   };
   context.subscribe(() => void update());
