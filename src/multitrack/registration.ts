@@ -8,9 +8,12 @@ import { offerSessionBackups, registerSessionBackups, takesInBackups } from './b
 import { trackVisibilityMenu } from './commands/menus';
 import { registerSessionCommands } from './commands/registration';
 import { registerSessionOpeners, sessionExportCommands } from './files/registration';
-import { followApp } from './followers';
+import { followFiles } from './follow-files';
+import { followSettings } from './follow-settings';
+import { followTempo } from './follow-tempo';
 import { sessionPropertiesSection } from './properties/section';
 import type { GrowingTake } from './recording/session-recorder';
+import { rememberTools } from './remember-tools';
 import { trackIcons } from './track-icons';
 
 /** Makes sessions a kind of document, with everything that acts on them. */
@@ -51,7 +54,10 @@ export function registerMultitrack(app: App): void {
   propertySections.add(sessionPropertiesSection);
   registerSessionOpeners();
   registerSessionBackups(app);
-  followApp(app);
+  followFiles(app);
+  followSettings(app);
+  rememberTools(app);
+  followTempo(app);
 }
 
 /** What other rooms ask of sessions. */

@@ -1,0 +1,27 @@
+import { AudioDocument, openAudioDocuments } from '../audio/audio-document';
+import type { App } from '../core/app';
+import { isSession } from '../core/session';
+import type { SessionDocument } from '../session/document';
+import { resyncDocumentSources, resyncSession } from '../session-work/media/mirrors';
+import { dropUnsavedEdits, followSavedFile, relinkMedia } from '../session-work/media/own-media';
+
+/** Keeps sessions in step with the audio files that they play. */
+export function followFiles(app: App): void {
+  app.on('doc-change', (document, { kind }) => {
+    if (!(document instanceof AudioDocument)) return;
+    if (kind === 'edit' || kind === 'history') resyncDocumentSources(app, document);
+    if (kind === 'saved') followSavedFile(app, document);
+  });
+  const known = new WeakSet<SessionDocument>();
+  let files: readonly AudioDocument[] = [];
+  app.on('documents', () => {
+    const closed = files.filter((file) => !app.documents.includes(file));
+    files = openAudioDocuments(app);
+    for (const file of closed) dropUnsavedEdits(app, file);
+    for (const session of app.documents.filter(isSession)) {
+      if (!known.has(session)) resyncSession(app, session);
+      relinkMedia(app, session);
+      known.add(session);
+    }
+  });
+}
