@@ -21,12 +21,15 @@ export interface SourceChunk {
   channels: Float32Array<ArrayBuffer>[];
 }
 
+const keys = new WeakMap<readonly SourceChannel[], string>();
 const channelNumbers = new WeakMap<SourceChannel, number>();
 let lastChannelNumber = 0;
 
-/** The name of a list of channels: the same channel objects always give the same key. */
+/** The name of a list of channels, which never changes: the same channel objects always give the same key. */
 export function sourceKey(channels: readonly SourceChannel[]): string {
-  return channels.map(channelNumber).join(':');
+  let key = keys.get(channels);
+  if (!key) keys.set(channels, (key = channels.map(channelNumber).join(':')));
+  return key;
 }
 
 function channelNumber(channel: SourceChannel): number {

@@ -1,21 +1,17 @@
 import type { SampleChannel } from '../../audio/samples';
 import type { PlaybackGraph } from '../../core/documents/document';
 import { chainSetting } from '../../effects/rack/rack-chain';
-import type { MixClip, MixGraph, MixMaster, MixSend, MixTrack, PanLaw } from '../../engine/mix/graph';
+import type { MixGraph, MixMaster, MixSend, MixTrack, PanLaw } from '../../engine/mix/graph';
 import { type SourceMap, sourceKey } from '../../engine/mix/sources';
 import { surroundDefaults } from '../../engine/mix/surround';
-import { wholeFade } from '../edits/fades';
 import type { Pool } from '../pool';
-import { clipsOnTrack } from '../queries';
-import type { Clip, SessionState, Track, TrackLevel } from '../records';
+import type { SessionState, Track, TrackLevel } from '../records';
 import type { LevelOverrides } from '../track-controls';
-import { effectsTail, equalizerChain, slotChain, trackChainEntries } from './chains';
+import { equalizerChain, trackChainEntries } from './chains';
+import { clickTrack } from './click-track';
+import { type ClipContext, clipsOf } from './clips';
 import { Kept } from './kept';
-import { dbEnvelopeToGain, dbToGain, envelopeOfPiece, panEnvelopeToUnit } from './levels';
-import { type ClipParts, clipRenderParts, loopPieces } from './parts';
-import { shareChains } from './shared-chains';
-
-const mostClicks = 20_000;
+import { dbEnvelopeToGain, dbToGain, panEnvelopeToUnit } from './levels';
 
 export interface SessionGraphOptions {
   /** Only these clips are heard. The others still hide what lies under them. */
@@ -40,13 +36,13 @@ export function buildSessionGraph(
   const surround = state.master.channels === 6;
   const sources: SourceMap = new Map();
   for (const { channels } of pool.values()) {
-    if (channels[0]?.length) sources.set(keyOf(channels), channels);
+    if (channels[0]?.length) sources.set(sourceKey(channels), channels);
   }
   const buses = new Set(state.tracks.filter(({ type }) => type === 'bus').map(({ id }) => id));
   const mix: MixContext = { state, pool, surround, buses, busNames: [...buses].join(), clipIds, overrides };
   const tracks = state.tracks.map((track) => trackOf(track, mix));
   if (metronome?.[0]?.length && state.metronome) {
-    sources.set(keyOf(metronome), metronome);
+    sources.set(sourceKey(metronome), metronome);
     tracks.push(clickTrack(metronome, state, metronomeEnd));
   }
   const graph: MixGraph = {
@@ -60,25 +56,20 @@ export function buildSessionGraph(
   return sameAsBefore(pool, { graph, sources });
 }
 
-interface MixContext {
-  readonly state: SessionState;
-  readonly pool: Pool;
+interface MixContext extends ClipContext {
   readonly surround: boolean;
   readonly buses: ReadonlySet<string>;
   readonly busNames: string;
-  readonly clipIds: ReadonlySet<string> | null;
   readonly overrides?: LevelOverrides;
 }
 
 const tracks = new Kept<Track, MixTrack>();
 const masters = new Kept<Track, MixMaster>();
-const clipLists = new Kept<readonly Clip[], MixClip[]>();
-const clickTracks = new Kept<readonly SampleChannel[], MixTrack>();
 
 function trackOf(track: Track, mix: MixContext): MixTrack {
   const { state, surround, buses, busNames, overrides } = mix;
   const { volume, pan } = overrides?.get(track.id) ?? {};
-  const clips = track.type === 'audio' ? clipsOf(track, mix) : noClips;
+  const clips = clipsOf(track, mix);
   const inputs = [clips, volume, pan, surround, busNames, state.sampleRate, chainSetting()];
   return tracks.get(track, inputs, () => {
     const volumeLane = laneOf(track, 'volume', volume);
@@ -146,111 +137,6 @@ function masterOf(master: Track, { state, surround, overrides }: MixContext): Mi
 function laneOf({ mode, automation }: Track, level: TrackLevel, override?: number) {
   const lane = automation[level];
   return mode !== 'off' && override === undefined && lane.length > 0 ? lane : null;
-}
-
-const noClips: MixClip[] = [];
-
-function clipsOf(track: Track, { state, pool, clipIds }: MixContext): MixClip[] {
-  const clips = clipsOnTrack(state, track.id);
-  if (clips.length === 0) return noClips;
-  const heard = clips.map(({ sourceId }) => pool.get(sourceId)?.channels);
-  const mono = track.channels === 1;
-  const { sampleRate: rate } = state;
-  const inputs = [clipIds, mono, state.autoCrossfade, rate, chainSetting(), ...heard];
-  return clipLists.get(clips, inputs, () => {
-    const parts = clipRenderParts(state, track.id);
-    const pieces = clips.flatMap((clip, index): MixClip[] => {
-      const channels = heard[index];
-      const length = channels?.[0]?.length;
-      const rendered = parts.get(clip.id);
-      if (!channels || !length || !rendered || (clipIds && !clipIds.has(clip.id))) return [];
-      const whole = wholeClip(clip, channels, { ...rendered, mono, rate });
-      return rendered.parts.flatMap(([start, end]) =>
-        loopPieces(clip, start, end, length).map((piece) => ({
-          ...whole,
-          ...piece,
-          base: piece.start - clip.start + cutBefore(rendered),
-        })),
-      );
-    });
-    return shareChains(pieces, rate);
-  });
-}
-
-/** What all the heard pieces of a clip have in common. */
-type WholeClip = Omit<MixClip, 'start' | 'offset' | 'length' | 'base'>;
-
-function wholeClip(
-  clip: Clip,
-  channels: readonly SampleChannel[],
-  { fadeIn, fadeOut, mono, rate }: Omit<ClipParts, 'parts'> & { mono: boolean; rate: number },
-): WholeClip {
-  const before = cutBefore({ fadeIn });
-  const whole: WholeClip = {
-    id: clip.id,
-    source: keyOf(channels),
-    channels: channels.length,
-    gain: dbToGain(clip.gain),
-    fadeIn: wholeFade(fadeIn),
-    fadeInCurve: fadeIn.curve,
-    fadeOut: wholeFade(fadeOut),
-    fadeOutCurve: fadeOut.curve,
-    full: before + clip.length + (fadeOut.cut?.[0] ?? 0),
-  };
-  if (mono && channels.length > 1) whole.mono = true;
-  const { volumeEnv, panEnv, length } = clip;
-  if (volumeEnv.length > 0) whole.gainEnv = dbEnvelopeToGain(envelopeOfPiece(volumeEnv, length, before));
-  if (panEnv.length > 0) whole.panEnv = panEnvelopeToUnit(envelopeOfPiece(panEnv, length, before));
-  const fx = clip.fx.length > 0 ? slotChain(clip.fx, { prefix: 'clip', rate }) : [];
-  if (fx.length > 0) Object.assign(whole, { fx, fxTail: effectsTail(clip.fx, rate) });
-  return whole;
-}
-
-/** The frames of a fade that come before a piece of a clip. */
-function cutBefore({ fadeIn }: Pick<ClipParts, 'fadeIn'>): number {
-  return fadeIn.cut?.[0] ?? 0;
-}
-
-/**
- * The metronome, over the whole session and whatever is soloed. Its bars begin where the grid has them: most tempos have
- * none of whole frames, and what is rounded away would add up to a click beside the beat.
- */
-function clickTrack(
-  bar: readonly SampleChannel[],
-  { sampleRate, tempo, beatsPerBar }: SessionState,
-  end: number,
-): MixTrack {
-  const { length } = bar[0];
-  const interval = (60 / tempo) * beatsPerBar * sampleRate;
-  const bars = Math.min(mostClicks, Math.ceil(end / interval));
-  return clickTracks.get(bar, [bars, interval], () => ({
-    id: '__metronome',
-    gain: 1,
-    pan: 0,
-    mute: false,
-    solo: false,
-    soloSafe: true,
-    fx: [],
-    clips: Array.from({ length: bars }, (_, n) => ({
-      id: `click${n}`,
-      source: keyOf(bar),
-      channels: bar.length,
-      start: Math.round(n * interval),
-      offset: 0,
-      length,
-      gain: 1,
-      fadeIn: 0,
-      fadeOut: 0,
-    })),
-  }));
-}
-
-const keys = new WeakMap<readonly SampleChannel[], string>();
-
-function keyOf(channels: readonly SampleChannel[]): string {
-  let key = keys.get(channels);
-  if (!key) keys.set(channels, (key = sourceKey(channels)));
-  return key;
 }
 
 const lastGraphs = new WeakMap<Pool, PlaybackGraph>();

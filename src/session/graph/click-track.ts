@@ -1,0 +1,43 @@
+import type { SampleChannel } from '../../audio/samples';
+import type { MixTrack } from '../../engine/mix/graph';
+import { sourceKey } from '../../engine/mix/sources';
+import type { SessionState } from '../records';
+import { Kept } from './kept';
+
+const mostClicks = 20_000;
+
+const clickTracks = new Kept<readonly SampleChannel[], MixTrack>();
+
+/**
+ * The metronome, over the whole session and whatever is soloed. Its bars begin where the grid has them: most tempos have
+ * none of whole frames, and what is rounded away would add up to a click beside the beat.
+ */
+export function clickTrack(
+  bar: readonly SampleChannel[],
+  { sampleRate, tempo, beatsPerBar }: SessionState,
+  end: number,
+): MixTrack {
+  const { length } = bar[0];
+  const interval = (60 / tempo) * beatsPerBar * sampleRate;
+  const bars = Math.min(mostClicks, Math.ceil(end / interval));
+  return clickTracks.get(bar, [bars, interval], () => ({
+    id: '__metronome',
+    gain: 1,
+    pan: 0,
+    mute: false,
+    solo: false,
+    soloSafe: true,
+    fx: [],
+    clips: Array.from({ length: bars }, (_, n) => ({
+      id: `click${n}`,
+      source: sourceKey(bar),
+      channels: bar.length,
+      start: Math.round(n * interval),
+      offset: 0,
+      length,
+      gain: 1,
+      fadeIn: 0,
+      fadeOut: 0,
+    })),
+  }));
+}
