@@ -4,26 +4,16 @@ import { readChannelMap } from './channel-map';
 import type { AudioInput } from './input';
 import { InputPort } from './input-port';
 import type { MixGraph } from './mix/graph';
-import { GraphSender } from './mix/graph-changes';
 import { effectsOf, packGraph } from './mix/packed-graph';
-import { type FrameRange, filledRange, frameOnPath, type PlayPath } from './mix/play-path';
+import { type FrameRange, frameOnPath, type PlayPath } from './mix/play-path';
 import type { SourceMap } from './mix/sources';
+import { MixSupply } from './mix-supply';
 import { keepEngineAtHand } from './output';
 import { OutputPort } from './output-port';
 import { Playhead, type Sighting } from './playhead';
-import { SourceFeed } from './source-feed';
 import type { CaptureReport } from './threads/capture-messages';
 import type { MixerCommand, MixerReport } from './threads/mixer-messages';
 
-/** Source audio that the mixer holds around the playhead, in seconds: less of each where there are many tracks. */
-const secondsBehind = 1;
-const mostSecondsAhead = 4;
-const leastSecondsAhead = 2;
-const trackSecondsAhead = 64;
-/** What it gets before it is told to play. */
-const secondsAtOnce = 0.5;
-/** For so long after another graph, the mixer keeps the audio of the one before: it fades over. */
-const fadeMs = 100;
 /** What the slowest device takes to begin. */
 const mostStartMs = 5000;
 
@@ -79,8 +69,8 @@ export interface EngineEvents {
 }
 
 /**
- * The one playback and record engine. It opens the output and the input, supplies the mixer on the audio thread
- * with the graph and its audio, and tells the rest of the program what is heard.
+ * The one playback and record engine. It opens the output and the input, tells the mixer on the audio thread when and
+ * where to play, and the rest of the program what is heard.
  */
 export class AudioEngine extends Emitter<EngineEvents> {
   state: EngineState = 'stopped';
@@ -109,11 +99,7 @@ export class AudioEngine extends Emitter<EngineEvents> {
       this.emit('input-ended');
     },
   });
-  #feed = new SourceFeed((command, transfer) => this.#output.post(command, transfer));
-  #graphs = new GraphSender();
-  #graph: MixGraph = { rate: this.rate, tracks: [] };
-  #sources: SourceMap = new Map();
-  #changed = 0;
+  readonly #supply = new MixSupply(this.#output);
   /** Counts plays and stops, so that a play knows whether it was overtaken while the output opened. */
   #starts = 0;
   #tapUsers = 0;
@@ -164,11 +150,7 @@ export class AudioEngine extends Emitter<EngineEvents> {
 
   /** Replaces what plays. While playing, the new graph goes on at the same frame. */
   setGraph(graph: MixGraph, sources: SourceMap): void {
-    this.#graph = graph;
-    this.#sources = sources;
-    this.#changed = performance.now();
-    if (this.playing) this.#sendSoon(this.position);
-    this.#sendGraph();
+    this.#supply.take(graph, sources, this.playing ? this.position : null);
     if (!this.playing && !this.input && graph.tracks.length > 0) this.#output.prepare(this.#wantedRate);
   }
 
@@ -284,7 +266,7 @@ export class AudioEngine extends Emitter<EngineEvents> {
 
   /** That of what plays. */
   get #wantedRate(): number {
-    return this.#graph.rate ?? this.rate;
+    return this.#supply.graph.rate ?? this.rate;
   }
 
   /** A new stream would close the input: what is being recorded comes first. */
@@ -295,9 +277,7 @@ export class AudioEngine extends Emitter<EngineEvents> {
 
   /** Tells the mixer of a new stream all that the one before it knew. */
   #equipMixer(requestedRate: number): void {
-    this.#feed = new SourceFeed((command, transfer) => this.#output.post(command, transfer));
-    this.#graphs = new GraphSender();
-    this.#sendGraph();
+    this.#supply.startOver();
     this.#output.post({ type: 'tap', on: this.#tapUsers > 0 });
     const { rate } = this;
     if (rate !== requestedRate) {
@@ -309,16 +289,10 @@ export class AudioEngine extends Emitter<EngineEvents> {
   /** Tries again what failed when the output was opened. */
   async #loadEffects(): Promise<void> {
     await this.#output.loadEffects();
-    const isHeard = effectsOf(packGraph(this.#graph)).some(({ enabled }) => enabled);
+    const isHeard = effectsOf(packGraph(this.#supply.graph)).some(({ enabled }) => enabled);
     if (!this.#output.lacksEffects || !isHeard) return;
     const message = 'Effects could not be loaded, and playback goes without them. The next Play tries again.';
     this.emit('notice', message);
-  }
-
-  #sendGraph(): void {
-    if (!this.#output.isOpen) return;
-    const { change, moving } = this.#graphs.follow(this.#graph);
-    this.#output.post({ type: 'graph', change }, moving);
   }
 
   #setState(state: EngineState): void {
@@ -339,34 +313,13 @@ export class AudioEngine extends Emitter<EngineEvents> {
 
   /** Sends a command that makes the mixer play from a frame, with what it needs at once; the rest follows. */
   #start(frame: number, command: MixerCommand): void {
-    this.#sendSoon(frame);
+    this.#supply.sendAtOnce(frame);
     this.#output.post(command);
     this.#stream(frame);
   }
 
-  #sendSoon(frame: number): void {
-    if (!this.#output.isOpen) return;
-    const end = frame + secondsAtOnce * this.rate;
-    this.#feed.send(packGraph(this.#graph).tracks, this.#sources, { start: frame, end });
-  }
-
   #stream(frame = this.position): void {
-    if (!this.#output.isOpen) return;
-    const { tracks } = packGraph(this.#graph);
-    const rate = this.#wantedRate;
-    const seconds = Math.min(
-      mostSecondsAhead,
-      Math.max(leastSecondsAhead, trackSecondsAhead / tracks.length),
-    );
-    const ahead = seconds * rate;
-    const { loop, skip } = this.#playhead.path;
-    const jumps = [filledRange(loop)?.start, filledRange(skip)?.end];
-    const windows = [
-      { start: frame - secondsBehind * rate, end: frame + ahead },
-      ...jumps.filter((to) => to !== undefined).map((to) => ({ start: to, end: to + ahead })),
-    ];
-    if (performance.now() - this.#changed > fadeMs) this.#feed.takeBack(tracks, windows);
-    this.#feed.supply(tracks, this.#sources, windows);
+    this.#supply.stream(frame, this.#playhead.path);
   }
 
   #announceJump(frame: number): void {
@@ -412,7 +365,7 @@ export class AudioEngine extends Emitter<EngineEvents> {
         this.#output.mixLatency = report.frames;
         break;
       case 'used':
-        this.#feed.reuse(report.channels);
+        this.#supply.reuse(report.channels);
         break;
       case 'underrun':
         this.#stream();
