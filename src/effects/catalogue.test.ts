@@ -103,6 +103,20 @@ test.each<[what: string, id: string, values: EffectValues, levels: Readonly<Reco
   Object.values(levels).forEach((level, i) => expect(Math.abs(response[i] - level)).toBeLessThan(0.1));
 });
 
+test.each(catalogue.filter(({ bands }) => bands))(
+  'the handles of the $name stand where they act',
+  (definition) => {
+    const values = normalizeValues(definition);
+    for (const { on = '', freq, gain } of definition.bands!) {
+      if (!gain) continue;
+      const place = typeof freq === 'number' ? freq : Number(values[freq]);
+      const levelWith = (level: number) =>
+        definition.response!({ ...values, [on]: true, [gain]: level }, [place], 48000)[0];
+      expect(levelWith(0) - levelWith(-12), `${place} Hz`).toBeGreaterThan(5);
+    }
+  },
+);
+
 describe('filters do what their graphs show, with every control moved', () => {
   const rate = 48000;
   const frequencies = Array.from({ length: 24 }, (_, i) => 25 * 1.33 ** i);
