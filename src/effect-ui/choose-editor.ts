@@ -47,7 +47,7 @@ const editors: Readonly<Record<string, EffectEditorFactory>> = {
   dehummer: dehummerEditor,
   autoPhaseCorrection: phaseCorrectionEditor,
   denoise: createFocusEditor(denoise, [], 'noiseOnly'),
-  dereverb: createFocusEditor(dereverb, ['decay'], 'autoGain'),
+  dereverb: createFocusEditor(dereverb, ['decay'], 'autoGain', ({ autoGain }) => !autoGain),
   hissReduction: createHissReductionEditor,
   soundRemover: createSoundRemoverEditor,
   noiseReduction: createNoiseReductionEditor,

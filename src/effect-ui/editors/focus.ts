@@ -23,6 +23,7 @@ export function createFocusEditor<Values extends typeof denoise.defaults | typeo
   effect: EffectDefinition<Values>,
   extraIds: readonly ParamId<Values>[],
   toggleId: ParamId<Values>,
+  hasGain: (values: Values) => boolean = () => true,
 ): EffectEditorFactory {
   return defineEffectEditor(effect, { hides: true }, (context) =>
     buildElement(
@@ -36,11 +37,7 @@ export function createFocusEditor<Values extends typeof denoise.defaults | typeo
       buildElement(
         'div.output',
         paramCheckbox(context, toggleId),
-        enableWhen(
-          context,
-          paramFader(context, 'gain', { label: 'Gain' }),
-          (values) => !('autoGain' in values && values.autoGain),
-        ),
+        enableWhen(context, paramFader(context, 'gain', { label: 'Gain' }), hasGain),
       ),
     ),
   );
