@@ -1,9 +1,10 @@
 import { Cable } from './cable';
 import type { ClipSetting } from './clip-mixer';
-import { ClipPlayer, findSuccessors } from './clip-player';
+import { ClipPlayer } from './clip-player';
 import { EffectChain } from './effect-chain';
 import type { EffectHost } from './effect-host';
 import { Fader, type Gains } from './fader';
+import { findSuccessors } from './find-successors';
 import { Glide } from './glide';
 import { Meter } from './meter';
 import type { PackedTrack } from './packed-graph';

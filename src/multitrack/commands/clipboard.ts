@@ -7,7 +7,8 @@ import { cutTimeFromClips } from '../../session/edits/time';
 import type { SessionState } from '../../session/records';
 import { copySessionClips, isSessionClipboard, pasteIntoSession } from '../../session-work/media/clipboard';
 import { clipsInTime } from './clips';
-import { hasClips, onSession, sessionView, tellsOfUnseen } from './session-command';
+import { deleteSelectedKeys } from './delete-keys';
+import { hasClips, onSession, tellsOfUnseen } from './session-command';
 
 /** Cut, copy, paste and delete, which every editor has, as a session does them. */
 export const sessionClipboardCommands: Record<string, Partial<Command>> = {
@@ -38,7 +39,7 @@ export const sessionClipboardCommands: Record<string, Partial<Command>> = {
   'edit.delete': onSession({
     enabled: (session) => hasClips(session) || session.selectedKeys,
     run(session, app) {
-      if (session.selectedKeys && sessionView(app)?.deleteSelectedKeys()) return;
+      if (deleteSelectedKeys(session)) return;
       return deleteSelected(session, app);
     },
   }),

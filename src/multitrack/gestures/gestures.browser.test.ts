@@ -2,6 +2,7 @@ import { expect, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
 import { drag, press, touch } from '../../core/ui/test-pointer';
 import { createClip } from '../../session/records';
+import { deleteSelectedKeys } from '../commands/delete-keys';
 import { showSession } from '../test-session';
 
 /** A view of 100 frames to the pixel, with snapping off and a clip from 100 to 300 pixels on the first track. */
@@ -60,7 +61,7 @@ test('the line of an envelope takes a point, which one click keeps and one undo 
   await drag(lanes, [200, middle], [200, middle + 10], [250, 500]);
   expect(clip().volumeEnv[1]).toEqual({ t: 15_000, v: -96 });
   expect(steps()).toEqual(['Add Keyframe', 'Volume Envelope']);
-  view.deleteSelectedKeys();
+  deleteSelectedKeys(view.doc);
   session.history.undo();
   session.history.undo();
   session.history.undo();

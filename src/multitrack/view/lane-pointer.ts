@@ -1,9 +1,5 @@
-import type { App } from '../../core/app';
-import { clamp } from '../../core/numbers';
-import { openContextMenu } from '../../core/ui/menu';
 import { isRemixed } from '../../session/remix/settings';
 import { type SurfaceDrag, SurfacePointer } from '../../timeline/surface-pointer';
-import { clipMenuItems, laneMenuItems } from '../commands/menus';
 import { Gesture, hasModifier, isFine } from '../gestures/gesture';
 import { type ClipHit, type Hit, hitTest, isClipHit } from '../gestures/hit-test';
 import { MoveClips } from '../gestures/move-clips';
@@ -13,9 +9,8 @@ import { FadeClip, GainClip } from '../gestures/shape-clip';
 import { SplitClips } from '../gestures/split';
 import { RemixToLength, StretchClip } from '../gestures/stretch-clip';
 import { SlipClip, TrimClip } from '../gestures/trim-clip';
-import { clipRects } from './clip-rects';
+import { openMenuAt, openMenuOfSelection } from './lane-menus';
 import type { MultitrackView } from './multitrack-view';
-import { leastRowHeight } from './rows';
 
 /** Has presses on the lanes edit what lies there, as the tool says. */
 export function followPointer(view: MultitrackView): void {
@@ -60,7 +55,7 @@ export function followPointer(view: MultitrackView): void {
       const { x, y } = view.pointIn(event);
       // The menu key has no button, and means what is selected.
       if (event.button < 0) openMenuOfSelection(view);
-      else openMenu(view, hitTest(view, x, y, (event as PointerEvent).pointerType === 'touch'), event);
+      else openMenuAt(view, hitTest(view, x, y, (event as PointerEvent).pointerType === 'touch'), event);
     },
   });
 }
@@ -185,44 +180,4 @@ function cursorFor({ app: { tool } }: MultitrackView, hit: Hit, event: PointerEv
   if (tool === 'slip') return 'ew-resize';
   if (tool === 'move') return event.altKey ? 'copy' : 'grab';
   return 'text';
-}
-
-function openMenu(view: MultitrackView, hit: Hit, event: MouseEvent): void {
-  const { app, doc } = view;
-  const { clientX: x, clientY: y } = event;
-  if (hit.part === 'none') return;
-  if (hit.part === 'key' || hit.part === 'autoKey') {
-    const owner = hit.part === 'key' ? hit.rect.clip.id : hit.row.track.id;
-    doc.selectedKeys = { owner, param: hit.level, indices: new Set([hit.index]) };
-    view.invalidate('overlay');
-    const remove = { label: 'Delete Keyframe', run: () => view.deleteSelectedKeys() };
-    openContextMenu(app, [remove], x, y, 'Keyframe');
-  } else if (isClipHit(hit)) {
-    const { id } = hit.rect.clip;
-    if (!doc.selectedClips.has(id)) doc.selectClips([id]);
-    openClipMenu(app, x, y);
-  } else {
-    doc.selectTrack(hit.row.track.id);
-    openLaneMenu(app, x, y, view.frameAt(view.pointIn(event).x));
-  }
-}
-
-/** Opens the menu of the selected clips, else of the selected track, beside them. */
-function openMenuOfSelection(view: MultitrackView): void {
-  const { app, doc, height } = view;
-  const { left, top } = view.surface.getBoundingClientRect();
-  const rect = clipRects(view).find(({ clip }) => doc.selectedClips.has(clip.id));
-  const row = rect?.row ?? view.rowOf(doc.selectedTrack ?? '');
-  const x = left + Math.max(0, rect?.left ?? 0);
-  const y = top + clamp((row?.top ?? 0) - view.scrollY + leastRowHeight, 0, height);
-  if (doc.selectedClips.size > 0) openClipMenu(app, x, y);
-  else openLaneMenu(app, x, y);
-}
-
-function openClipMenu(app: App, x: number, y: number): void {
-  openContextMenu(app, clipMenuItems, x, y, 'Clip context menu');
-}
-
-function openLaneMenu(app: App, x: number, y: number, frame?: number): void {
-  openContextMenu(app, laneMenuItems(frame), x, y, 'Track context menu');
 }

@@ -9,10 +9,9 @@ import { buildElement } from '../../core/ui/element';
 import { openContextMenu } from '../../core/ui/menu';
 import type { MeterLevels } from '../../engine/engine';
 import type { SessionDocument } from '../../session/document';
-import { setClipEnvelope, setTrackAutomation } from '../../session/edits/envelopes';
 import { moveTrackTo, updateTrack } from '../../session/edits/tracks';
 import { Kept } from '../../session/graph/kept';
-import { armedTracks, findClip, findTrack } from '../../session/queries';
+import { armedTracks } from '../../session/queries';
 import type { Clip, SessionState } from '../../session/records';
 import { pixelsPerUnit } from '../../timeline/lane-wheel';
 import type { SurfaceDrag } from '../../timeline/surface-pointer';
@@ -22,7 +21,6 @@ import type { Box } from '../gestures/select';
 import { VideoLane } from '../video/lane';
 import { type ClipRect, clipRects } from './clip-rects';
 import { clipWaves } from './clip-waves';
-import { clipEnvelope } from './envelopes';
 import { HeaderColumn } from './header-column';
 import { acceptDrops, type DropHint } from './lane-drop';
 import { drawLaneGround } from './lane-ground';
@@ -246,24 +244,6 @@ export class MultitrackView extends TimelineEditor<SessionDocument, LanePart> {
   showDrop(hint: DropHint | null): void {
     this.dropHint = hint;
     this.invalidate('overlay');
-  }
-
-  /** Deletes the selected points of an envelope. False when there are none. */
-  deleteSelectedKeys(): boolean {
-    const { doc } = this;
-    const { selectedKeys: keys, state } = doc;
-    if (!keys) return false;
-    const clip = findClip(state, keys.owner);
-    const track = findTrack(state, keys.owner);
-    if (!clip && !track) return false;
-    const points = clip ? clipEnvelope(clip, keys.param) : track!.automation[keys.param];
-    const left = points.filter((_, index) => !keys.indices.has(index));
-    const write = clip ? setClipEnvelope : setTrackAutomation;
-    doc.selectedKeys = null;
-    // An undo may have taken them already.
-    if (left.length === points.length) return false;
-    doc.apply('Delete Keyframe', write(state, keys.owner, keys.param, left));
-    return true;
   }
 
   /** Gives the GPU back while another view is on the stage. */
