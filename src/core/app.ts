@@ -245,7 +245,7 @@ export class App extends Emitter<AppEvents> {
   }
 
   syncGraph() {
-    this.transport.syncGraph();
+    this.transport.sound.sync();
   }
 
   play(options?: Parameters<Transport['play']>[0]) {

@@ -3,12 +3,11 @@ import type { App } from './app';
 import { isUserError } from './command';
 import type { AppDocument, PlaybackGraph } from './documents/document';
 import { scrollToFrame } from './documents/scroll-to-frame';
+import { HeardSound } from './heard-sound';
 
 const scrubThrottleMs = 45;
 const scrubSnippetSeconds = 0.07;
 const scrubStopMs = 160;
-/** How late a move of a live control may be heard. */
-const longestLiveDelayMs = 40;
 
 export interface PlayOptions {
   from?: number;
@@ -29,13 +28,10 @@ export class Transport {
   /** The frame to which the next press on Stop returns. */
   pendingReturn: number | null = null;
   scrubbing = false;
+  /** What the engine has to play. */
+  readonly sound: HeardSound;
   #lastScrub = Number.NEGATIVE_INFINITY;
   #scrubTimer: ReturnType<typeof setTimeout> | undefined;
-  /** What the engine has. */
-  #playback: PlaybackGraph | null = null;
-  /** The document has changed since. */
-  #outdated = false;
-  #nextFrame: ReturnType<typeof setTimeout> | undefined;
   #endOf: EndOf = null;
   /** The document's, when loop and end were last fitted to it. */
   #length = 0;
@@ -45,6 +41,7 @@ export class Transport {
 
   constructor(app: App) {
     this.#app = app;
+    this.sound = new HeardSound(app, () => this.document);
     app.engine.on('ended', (frame) => {
       if (!this.scrubbing) this.#stopped(frame);
     });
@@ -53,7 +50,7 @@ export class Transport {
     app.on('prefs', (key) => {
       if (key === 'skipSelection') this.#followSkip();
     });
-    app.on('take-end', () => this.syncGraph());
+    app.on('take-end', () => this.sound.sync());
   }
 
   get loop(): boolean {
@@ -101,35 +98,6 @@ export class Transport {
     return this.plays(document) ? this.#app.engine.position : document.cursor;
   }
 
-  /** Gives the engine what its document sounds like. Call it when something enters or leaves the mix. */
-  syncGraph(): void {
-    this.#outdated = false;
-    const { documentKinds, engine } = this.#app;
-    const { document } = this;
-    const playback =
-      (document && documentKinds.get(document.kind)?.graph?.(this.#app, document)) ??
-      silence(document?.sampleRate ?? engine.rate);
-    if (playback === this.#playback) return;
-    this.#playback = playback;
-    engine.setGraph(playback.graph, playback.sources);
-  }
-
-  /**
-   * The same at the next display frame, for what changes with every move of a hand. Out of sight there are no frames,
-   * and a controller's faders move there, too.
-   */
-  syncNextFrame(): void {
-    if (this.#nextFrame !== undefined) return;
-    const sync = () => {
-      cancelAnimationFrame(frame);
-      clearTimeout(this.#nextFrame);
-      this.#nextFrame = undefined;
-      this.syncGraph();
-    };
-    const frame = requestAnimationFrame(sync);
-    this.#nextFrame = setTimeout(sync, longestLiveDelayMs);
-  }
-
   /** Where a loop over the whole document ends. */
   loopEnd(document: AppDocument | null = this.#app.active): number {
     if (!document) return 0;
@@ -168,7 +136,7 @@ export class Transport {
     if (range && !active.hasSelection) last = Math.max(to ?? 0, range.end);
     this.pendingReturn = null;
     this.playStart = first;
-    if (this.#outdated) this.syncGraph();
+    this.sound.catchUp();
     try {
       await engine.play({ from: first, to: last, loop: range, skip });
     } catch (error) {
@@ -213,7 +181,7 @@ export class Transport {
       this.endScrub();
       if (engine.playing) engine.stop();
     }, scrubStopMs);
-    if (this.#outdated) this.syncGraph();
+    this.sound.catchUp();
     const from = Math.round(frame);
     const to = from + Math.round(active.sampleRate * scrubSnippetSeconds);
     await engine.play({ from: Math.max(0, from), to, loop: null }).catch(() => undefined);
@@ -266,10 +234,10 @@ export class Transport {
     const { engine } = this.#app;
     if (kind === 'edit' || kind === 'history' || kind === 'graph') {
       // The output keeps its rate while it plays: audio at another rate would sound too slow or too fast.
-      if (engine.playing && document.sampleRate !== this.#playback?.graph.rate) this.stop();
-      this.#syncSoon();
+      if (engine.playing && document.sampleRate !== this.sound.playback?.graph.rate) this.stop();
+      this.sound.syncSoon((before) => this.#followEdit(before));
     }
-    if (kind === 'automation') this.syncNextFrame();
+    if (kind === 'automation') this.sound.syncNextFrame();
     if (kind !== 'selection' || this.recorded) return;
     const { start, end } = document.selection;
     if (engine.playing && engine.loop && end > start) engine.setLoop({ start, end });
@@ -277,22 +245,10 @@ export class Transport {
     this.#followSkip();
   }
 
-  /** An edit is several changes, of its history and of what follows from it. They make one graph. */
-  #syncSoon(): void {
-    if (this.#outdated) return;
-    this.#outdated = true;
-    queueMicrotask(() => {
-      if (!this.#outdated) return;
-      const before = this.#playback;
-      this.syncGraph();
-      this.#followEdit(before);
-    });
-  }
-
   /** Has playback go on with the audio that it has come to, when an edit before that has moved it. */
   #followEdit(before: PlaybackGraph | null): void {
     const { active, documentKinds, engine } = this.#app;
-    const after = this.#playback;
+    const after = this.sound.playback;
     // A take goes on beyond all that is there, and is cut by the loop that it began with.
     if (!engine.playing || this.scrubbing || this.recorded || !active || !before || !after) return;
     const frame = Math.round(engine.position);
@@ -357,8 +313,4 @@ function isSelected({ selection }: AppDocument, frame: number): boolean {
 
 function lengthToPlay({ playedLength, length }: AppDocument): number {
   return playedLength ?? length;
-}
-
-function silence(rate: number): PlaybackGraph {
-  return { graph: { rate, tracks: [], master: { gain: 1 } }, sources: new Map() };
 }

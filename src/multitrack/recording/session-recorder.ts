@@ -155,7 +155,7 @@ export class SessionRecorder {
     if (input && armed.some(({ monitor }) => monitor)) input.src.connect(input.src.context.destination);
     if (app.engine.playing) app.transport.end();
     app.activate(session);
-    app.transport.syncGraph();
+    app.transport.sound.sync();
     const to = punch && !loop ? punch.end : Number.POSITIVE_INFINITY;
     await app.play({ from, to, loop });
     take.plays = true;
