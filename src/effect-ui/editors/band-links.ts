@@ -12,12 +12,12 @@ export const multibandBandNames = [
   { key: 'band4', name: 'High', color: '#8e4f9c' },
 ] as const;
 
-export type MultibandKey = (typeof multibandBandNames)[number]['key'];
+type MultibandKey = (typeof multibandBandNames)[number]['key'];
 
 /** What every band can be set to, by the end of its parameters' ids. */
 export const multibandControls = ['Threshold', 'Gain', 'Ratio', 'Attack', 'Release'] as const;
 
-export type MultibandControl = (typeof multibandControls)[number];
+type MultibandControl = (typeof multibandControls)[number];
 
 /**
  * What changes with a control of a band, by id. While the bands are linked, thresholds and gains of the others move as

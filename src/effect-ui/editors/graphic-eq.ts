@@ -14,11 +14,12 @@ function reachOf(range: number): number {
 }
 
 /** The bands as they are set within a range. */
-export function graphicEqBandParams({ params }: EffectDefinition, range: number): NumberParam[] {
+export function graphicEqBandParams({ params, bands }: EffectDefinition, range: number): NumberParam[] {
   const reach = clamp(reachOf(range), 3, 24);
-  return params.flatMap((param) =>
-    param.type === 'number' && param.section === 'Bands' ? [{ ...param, min: -reach, max: reach }] : [],
-  );
+  return params.flatMap((param) => {
+    const isBand = param.type === 'number' && bands?.some(({ gain }) => gain === param.id);
+    return isBand ? [{ ...param, min: -reach, max: reach }] : [];
+  });
 }
 
 /** The curve over a slider for each band. */
