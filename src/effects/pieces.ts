@@ -1,4 +1,4 @@
-import type { RangeChannel } from './definition';
+import type { RangeChannel } from './range-job';
 
 /** Frames that processes read at a time: enough that the way to the page and back costs nothing beside the work. */
 export const pieceFrames = 524288;

@@ -1,5 +1,5 @@
 import { gainToDb } from '../core/decibels';
-import type { EffectMarker } from './definition';
+import type { EffectMarker } from './range-job';
 
 /** When audio counts as silence, and when a sound counts as one. Levels in dB, times in ms. */
 export interface SilenceValues {

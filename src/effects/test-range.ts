@@ -1,8 +1,9 @@
 import { makeDsp } from '../../tests/built-dsp';
 import { SampleChannel } from '../audio/samples';
 import { effectParamVector } from './chain-entry';
-import type { EffectDefinition, EffectDocument, EffectMarker, RangeJob } from './definition';
+import type { EffectDefinition, EffectDocument } from './definition';
 import type { EffectValues } from './params';
+import type { EffectMarker, RangeJob } from './range-job';
 import { normalizeValues } from './values';
 
 export const dsp = makeDsp();

@@ -1,6 +1,7 @@
 import type { ChainHost } from '../../engine/mix/graph';
-import type { EffectMarker, EffectTasks } from '../definition';
+import type { EffectTasks } from '../definition';
 import type { EffectValues } from '../params';
+import type { EffectMarker } from '../range-job';
 
 /** What a thread does with a range of audio. */
 export type RangeWork =

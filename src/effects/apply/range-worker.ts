@@ -2,7 +2,7 @@ import { DspModule } from '../../engine/dsp';
 import { reportNowAndThen, serveJobs, type ThreadJob } from '../../engine/threads/serve-jobs';
 import { transfer } from '../../engine/threads/thread-protocol';
 import { effectParamVector } from '../chain-entry';
-import type { RangeChannel, RangeJob } from '../definition';
+import type { RangeChannel, RangeJob } from '../range-job';
 import { getEffect } from '../registry';
 import type { RangeProtocol } from './range-messages';
 import { renderChain } from './render-chain';

@@ -2,8 +2,8 @@ import { EffectChain } from '../../engine/mix/effect-chain';
 import { EffectHost } from '../../engine/mix/effect-host';
 import { makeBuffers } from '../../engine/mix/sum';
 import { type MixEffects, makeMixEffects } from '../../engine/mix/surround-effects';
-import type { RangeJob } from '../definition';
 import { readPieces } from '../pieces';
+import type { RangeJob } from '../range-job';
 import { signalsOf } from '../signals';
 import type { RangeWork } from './range-messages';
 

@@ -2,7 +2,7 @@ import { SampleChannel } from '../../audio/samples';
 import { compileDspModule } from '../../engine/dsp';
 import { runInThread } from '../../engine/threads/thread';
 import { transfer } from '../../engine/threads/thread-protocol';
-import type { EffectMarker } from '../definition';
+import type { EffectMarker } from '../range-job';
 import type { FrameSpan } from '../silence';
 import type { RangeProtocol, RangeWork } from './range-messages';
 

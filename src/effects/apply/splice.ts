@@ -10,7 +10,7 @@ import {
   sortMarkers,
 } from '../../core/documents/markers';
 import { clamp } from '../../core/numbers';
-import type { EffectMarker } from '../definition';
+import type { EffectMarker } from '../range-job';
 import type { FrameSpan } from '../silence';
 
 export interface SpliceOptions {

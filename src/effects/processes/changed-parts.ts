@@ -1,4 +1,4 @@
-import type { RangeChannel, RangeJob } from '../definition';
+import type { RangeChannel, RangeJob } from '../range-job';
 
 /** Frames from the first up to the last, which is no longer among them. */
 export interface ChangedPart {

@@ -1,5 +1,5 @@
-import type { EffectJob } from '../definition';
 import { readPieces } from '../pieces';
+import type { EffectJob } from '../range-job';
 
 /** Renders each channel as one ear hears it. The kernel takes whole channels, since the sound comes ever later. */
 export async function shiftDoppler({

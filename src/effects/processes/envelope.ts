@@ -1,7 +1,7 @@
-import type { EffectJob } from '../definition';
 import { cubicAt, monotoneTangents } from '../filter-design';
 import type { EnvelopePoint } from '../params';
 import { readPieces } from '../pieces';
+import type { EffectJob } from '../range-job';
 
 /** Multiplies a range by a drawn curve. */
 export async function applyEnvelope(

@@ -1,7 +1,7 @@
-import type { EffectJob } from '../definition';
 import { type NoisePrint, noisePrintBlob } from '../noise-print';
 import type { CurvePoint } from '../params';
 import { readPieces } from '../pieces';
+import type { EffectJob } from '../range-job';
 
 /** The kernel that is heard live. */
 const kind = 135;

@@ -1,6 +1,6 @@
 import { dbToGain } from '../../core/decibels';
-import type { EffectJob, RangeJob } from '../definition';
 import { readPieces } from '../pieces';
+import type { EffectJob, RangeJob } from '../range-job';
 
 export interface LevelValues {
   readonly normalizeTo: boolean;

@@ -13,8 +13,8 @@ import {
   clickStrength,
   windowPowerDb,
 } from '../clicks';
-import type { EffectJob, RangeChannel, RangeJob } from '../definition';
 import { pieceFrames, readPieces } from '../pieces';
+import type { EffectJob, RangeChannel, RangeJob } from '../range-job';
 
 type ClickSizes = Pick<ClickSearchValues, 'runSize' | 'bigPops' | 'oversample' | 'passes'>;
 

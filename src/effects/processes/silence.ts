@@ -1,5 +1,5 @@
-import type { EffectJob } from '../definition';
 import { pieceFrames, readPieces } from '../pieces';
+import type { EffectJob } from '../range-job';
 import {
   audioRegionMarkers,
   blockPeaksDb,

@@ -1,7 +1,7 @@
 import { mixToMono } from '../../audio/channels';
 import type { DspModule } from '../../engine/dsp';
-import type { EffectJob } from '../definition';
 import { pieceFrames, readTogether } from '../pieces';
+import type { EffectJob } from '../range-job';
 import type { SoundBasesSettings, SoundModel } from '../sound-model';
 
 export interface SoundRemoverValues {

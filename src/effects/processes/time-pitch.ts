@@ -1,9 +1,9 @@
 import { clamp } from '../../core/numbers';
-import type { EffectJob, RangeJob } from '../definition';
 import { resamplePoints } from '../envelope-points';
 import type { EnvelopePoint } from '../params';
 import { readPieces } from '../pieces';
 import { pitchBendRange, pitchRatio } from '../pitch';
+import type { EffectJob, RangeJob } from '../range-job';
 import { signalsOf } from '../signals';
 import { type ChangedPart, changeParts } from './changed-parts';
 
