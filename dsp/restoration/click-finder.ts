@@ -1,6 +1,7 @@
 import { pointerTo } from '../kit/floats';
 import { CleanPredictor } from './clean-predictor';
 import { ClickSearch, clickTaps } from './click-search';
+import { comesAgain } from './recurrence';
 
 /** Samples that share a predictor, which is learned from twice as many. */
 const block = 1024;
@@ -26,5 +27,17 @@ export class ClickFinder extends ClickSearch {
       this.clean.learn(pointerTo(samples, first), min(length - first, 2 * block), clickTaps, 0, 0);
       this.measure(this.clean.predictor, length, start, min(length, start + block));
     }
+  }
+
+  /** Goes on to the next click that the sound doesn't make by itself, again and again. */
+  next(detection: f32, discrimination: f32, longest: i32, last: i32 = this.length): bool {
+    while (super.next(detection, discrimination, longest, last)) {
+      const margin = 1 + this.count / 3;
+      const start = this.start - margin;
+      const end = this.start + this.count + margin;
+      const factors = this.factorsAt(this.start);
+      if (!comesAgain(this.samples, this.length, start, end, factors, clickTaps)) return true;
+    }
+    return false;
   }
 }

@@ -341,7 +341,7 @@ export class ClickSearch {
     return false;
   }
 
-  private factorsAt(place: i32): usize {
+  protected factorsAt(place: i32): usize {
     return this.factors + <usize>((place / this.block) * (clickTaps + 1) * 8);
   }
 

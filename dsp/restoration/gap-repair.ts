@@ -10,6 +10,8 @@ const mostTaps = 512;
 const fewestKnown = 16;
 /** How much louder than its neighbours a rebuilt sample may be. */
 const mostRise: f32 = 1.5;
+/** The crest of a wave may lie within a gap, by so much above what is seen of it. */
+const crest: f32 = 1.05;
 /** The longest gap. */
 export const longestGap = 512;
 
@@ -110,7 +112,7 @@ export class GapRepair {
  * it, and no louder than what it replaces. Where little is clear, a solution may lead anywhere.
  */
 export function fitsIn(filler: GapFiller, first: i32, gap: usize, count: i32, loudest: f32): bool {
-  const limit = min(mostRise * loudest, max(loudest, largestSize(gap, count)));
+  const limit = min(mostRise * loudest, max(crest * loudest, largestSize(gap, count)));
   for (let i = first; i < first + count; i++) {
     if (!(Math.abs(filler.value(i)) <= limit)) return false;
   }

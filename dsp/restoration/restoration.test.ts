@@ -122,6 +122,19 @@ describe('clicks', () => {
     }
   });
 
+  it('are told from what a sound does again and again', () => {
+    // Slower than what has a pitch of its own, and drifting.
+    const bass = pinkNoise(length, 11).map((noise, i) => {
+      const time = (i + i ** 2 / 4e6) % 733;
+      const tick = 0.15 * Math.exp(-((time - 300) ** 2) / 8);
+      return 2e-4 * noise + 0.2 * Math.exp(-time / 200) * Math.sin(time / 40) + tick;
+    });
+    expect(errorOf(change(bass, declick(32)), bass)).toBe(errorOf(bass, bass));
+    const clicked = bass.slice();
+    clicked.fill(0.4, 50_300, 50_303);
+    expect(errorOf(clicked, bass) - errorOf(change(clicked, declick(32)), bass)).toBeGreaterThan(20);
+  });
+
   it('stay where they are too long to repair, and never get louder', () => {
     const partials = [220, 277, 330, 659, 880].map((hertz) => sine(hertz, -18, length));
     const chord = partials[0].map((_, i) => partials.reduce((sum, partial) => sum + partial[i], 0));

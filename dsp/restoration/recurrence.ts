@@ -1,0 +1,92 @@
+import { floatAt, pointerTo, sumOfLanes } from '../kit/floats';
+
+/** How far away a sound may go the same way, and how near. */
+const farthest = 3000;
+const nearest = 32;
+/** Samples on each side that tell which way it goes. */
+const beside = 64;
+/** What comes again may be so many samples off. */
+const drift = 5;
+/** How much of its power may be different then, and how much beside it. */
+const mostChanged: f32 = 0.75;
+const mostChangedBeside: f32 = 0.35;
+
+/**
+ * Whether a sound does the same as from `start` to `end` where it goes most alike before and behind. The edges of a
+ * distorted string come again like this, and so do the slow pulses of a bass. Clicks don't, though there may be many that
+ * are the same. What a predictor can tell doesn't count: its factors are 1 and those for each of its `taps`.
+ */
+export function comesAgain(
+  samples: usize,
+  length: i32,
+  start: i32,
+  end: i32,
+  factors: usize,
+  taps: i32,
+): bool {
+  const distance = findAlike(samples, length, start, end);
+  if (distance == 0 || min(start, start + distance) < taps + drift) return false;
+  for (let off = -drift; off <= drift; off++) {
+    let power: f32 = 0;
+    let change: f32 = 0;
+    for (let i = start; i < end; i++) {
+      const error = errorAt(samples, i, factors, taps);
+      const difference = error - errorAt(samples, i + distance + off, factors, taps);
+      power += error * error;
+      change += difference * difference;
+    }
+    if (change < mostChanged * power) return true;
+  }
+  return false;
+}
+
+/** How far it is from a run to where the sound beside it is most alike; 0 if it is nowhere. */
+function findAlike(samples: usize, length: i32, start: i32, end: i32): i32 {
+  const first = max(beside, start - farthest);
+  const last = min(length - beside - drift - (end - start), start + farthest);
+  if (start < first || start > last) return 0;
+  const closest = max(nearest, end - start);
+  let least = mostChangedBeside * powerBeside(samples, start, end);
+  let distance = 0;
+  for (let place = first; place < last; place++) {
+    if (abs(place - start) < closest) continue;
+    const change = changeBeside(samples, start, end, place - start);
+    if (change >= least) continue;
+    least = change;
+    distance = place - start;
+  }
+  return distance;
+}
+
+function powerBeside(samples: usize, start: i32, end: i32): f32 {
+  let sum: f32 = 0;
+  for (let i = 0; i < beside; i++) {
+    const before = floatAt(samples, start - beside + i);
+    const behind = floatAt(samples, end + i);
+    sum += before * before + behind * behind;
+  }
+  return sum;
+}
+
+/** The power by which what is beside a run differs from the same at a distance. */
+function changeBeside(samples: usize, start: i32, end: i32, distance: i32): f32 {
+  const before = pointerTo(samples, start - beside);
+  const behind = pointerTo(samples, end);
+  const offset = pointerTo(0, distance);
+  let sums = f32x4.splat(0);
+  for (let at: usize = 0; at < 4 * beside; at += 16) {
+    const first = f32x4.sub(v128.load(before + at), v128.load(before + offset + at));
+    const second = f32x4.sub(v128.load(behind + at), v128.load(behind + offset + at));
+    sums = f32x4.add(sums, f32x4.add(f32x4.mul(first, first), f32x4.mul(second, second)));
+  }
+  return sumOfLanes(sums);
+}
+
+/** How far a sample is from what those before it lead to expect. */
+function errorAt(samples: usize, place: i32, factors: usize, taps: i32): f32 {
+  let error: f64 = 0;
+  for (let tap = 0; tap <= taps; tap++) {
+    error += load<f64>(factors + ((<usize>tap) << 3)) * floatAt(samples, place - tap);
+  }
+  return <f32>error;
+}
