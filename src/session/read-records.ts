@@ -18,6 +18,7 @@ import {
   createTrack,
   type Envelope,
   type EnvelopePoint,
+  type KeptOverlap,
   silentVolume,
   type Track,
   type TrackChannels,
@@ -132,6 +133,13 @@ export function readTrack(stored: unknown): Track | null {
   return fields ? createTrack(fields) : null;
 }
 
+const keptAs = oneOf(['crossfade', 'both', 'covers'] as const);
+const keptOverlap: Reader<KeptOverlap> = (stored) => {
+  const [from, to, as] = Array.isArray(stored) ? stored : [];
+  const [first, last, known] = [anyFrame(from), anyFrame(to), keptAs(as)];
+  return first === undefined || last === undefined || !known ? undefined : [first, last, known];
+};
+
 const fade = fieldsOf<ClipFade>({
   length: frame,
   curve: within(-10, 10),
@@ -140,6 +148,7 @@ const fade = fieldsOf<ClipFade>({
     const [beyond, opposite] = listOf(frame)(stored) ?? [];
     return opposite === undefined ? undefined : [beyond, opposite];
   },
+  kept: listOf(keptOverlap),
 });
 
 const clipFields = fieldsOf<Clip>({

@@ -133,6 +133,8 @@ export interface Clip {
 
 export type ClipEdge = 'in' | 'out';
 
+export const fadeFields = { in: 'fadeIn', out: 'fadeOut' } as const;
+
 export interface ClipFade {
   /** As far as it lies within the clip. */
   readonly length: number;
@@ -144,7 +146,15 @@ export interface ClipFade {
    * and beyond the other one. What is left of a fade goes on as it did.
    */
   readonly cut?: readonly [beyond: number, opposite: number];
+  /** Overlaps at this edge that go on as they did before a cut, with whatever still lies in its place there. */
+  readonly kept?: readonly KeptOverlap[];
 }
+
+/**
+ * Where two clips overlap, or did before a cut, in frames from an edge inwards. There they "crossfade", or "both" are
+ * heard and this edge has a fade of its own, or one of them "covers" the other.
+ */
+export type KeptOverlap = readonly [from: number, to: number, as: 'crossfade' | 'both' | 'covers'];
 
 export interface EnvelopePoint {
   readonly t: number;

@@ -4,14 +4,13 @@ import {
   activeCrossfades,
   defaultFadeLength,
   type FadeMode,
-  fadeFields,
   fadeMode,
   findOverlaps,
   setClipFade,
   setClipFadeMode,
 } from '../../session/edits/fades';
 import { clipsOnTrack } from '../../session/queries';
-import { type ClipEdge, fadeCurves } from '../../session/records';
+import { type ClipEdge, fadeCurves, fadeFields } from '../../session/records';
 import { hasClips, sessionCommand, targetClips } from './session-command';
 
 /** How selected clips begin and end, and how they pass into each other. */

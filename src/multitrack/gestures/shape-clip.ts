@@ -1,8 +1,8 @@
 import { cosineCurve } from '../../engine/mix/fade';
 import { updateClips } from '../../session/edits/clips';
-import { fadeFields, setClipFade } from '../../session/edits/fades';
+import { setClipFade } from '../../session/edits/fades';
 import { clipEnd, findClip } from '../../session/queries';
-import type { Clip, ClipEdge, SessionState } from '../../session/records';
+import { type Clip, type ClipEdge, fadeFields, type SessionState } from '../../session/records';
 import { formatVolumeDb } from '../level-text';
 import type { MultitrackView } from '../view/multitrack-view';
 import { EditGesture, isFine } from './gesture';

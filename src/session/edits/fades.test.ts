@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 import { activeCrossfades, fadeMode, findOverlaps, setClipFade, setClipFadeMode } from './fades';
 import { sessionWith } from './test-session';
+import { splitClipsAt } from './trim';
 
 const session = sessionWith({
   a: { span: [0, 100] },
@@ -51,4 +52,24 @@ test('a fade stays within its clip', () => {
   const lengthOf = (length: number) =>
     setClipFade(session, ['a'], 'in', { length, curve: 0.5 }).clips[0].fadeIn;
   expect([500, 12.4, -5].map(lengthOf)).toEqual([100, 12, 0].map((length) => ({ length, curve: 0.5 })));
+});
+
+test('what a cut has kept from crossfading does so when one asks for it', () => {
+  const session = sessionWith({ under: { span: [100, 200] }, over: { span: [0, 300], z: 1 } });
+  const split = splitClipsAt(session, ['over'], 150);
+  expect(activeCrossfades(split)).toEqual([]);
+  const asked = setClipFadeMode(split, ['over'], 'out', 'crossfade');
+  expect(activeCrossfades(asked)).toMatchObject([{ out: 'over', in: 'under', start: 100, end: 150 }]);
+});
+
+test('pieces from an older session, which say only what is left of their fades, crossfade as they did', () => {
+  const pieces = sessionWith({
+    old: { span: [0, 60], fadeOut: { length: 10, curve: 0, cut: [40, 0] } },
+    rest: { span: [60, 100], fadeOut: { length: 40, curve: 0, cut: [0, 10] } },
+    next: { span: [50, 150] },
+  });
+  expect(activeCrossfades(pieces)).toMatchObject([
+    { out: 'old', in: 'next', start: 50, end: 100 },
+    { out: 'rest', in: 'next', start: 50, end: 100 },
+  ]);
 });

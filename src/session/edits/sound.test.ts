@@ -135,42 +135,50 @@ test('a cut next to a place that was silenced does not click', () => {
   }
 });
 
-test('two clips sound as before around a cut, however they overlap, fade and cover each other', () => {
-  let seed = 7;
-  const below = (limit: number) => {
-    seed = (seed * 48271) % 2147483647;
-    return seed % limit;
-  };
-  const frames = 8192;
-  const hearPair = (state: SessionState) => hearSession(state, pool, frames);
-  for (let round = 0; round < 100; round++) {
-    const place = (sourceId: string) => {
-      const start = below(5000);
-      const reach = 200 + below(3000);
-      const fade = () => ({
-        length: below(2) * below(reach),
-        curve: below(4) - 1,
-        xf: below(8) > 0 && undefined,
-      });
-      return {
-        span: [start, start + reach] as [number, number],
-        sourceId,
-        z: below(3),
-        fadeIn: fade(),
-        fadeOut: fade(),
-      };
+test.each([2, 3, 4])(
+  '%i clips sound as before around cuts, however they overlap, fade and cover',
+  (count) => {
+    let seed = 7;
+    const below = (limit: number) => {
+      seed = (seed * 48271) % 2147483647;
+      return seed % limit;
     };
-    const pair = sessionWith({ a: place('take'), b: place('other') });
-    const before = hearPair(pair);
-    const [from, to] = [below(4000), 4000 + below(4000)];
-    const shown = `${from}-${to} of ${JSON.stringify(pair.clips.map((clip) => [clip.start, clipEnd(clip), clip.z]))}`;
-    for (const cut of [null, ['a'], ['b']]) {
-      expect(difference(before, hearPair(splitClipsAt(pair, cut, to)), 0, frames), shown).toBeLessThan(
-        inaudible,
+    const frames = 1024;
+    const hearFew = (state: SessionState) => hearSession(state, pool, frames);
+    for (let round = 0; round < 200; round++) {
+      const place = (source: number) => {
+        const start = below(500);
+        const reach = 20 + below(400);
+        const fade = () => ({
+          length: below(2) * below(reach),
+          curve: below(4) - 1,
+          xf: below(8) > 0 && undefined,
+        });
+        return {
+          span: [start, start + reach] as [number, number],
+          sourceId: 'take',
+          offset: source * 4000,
+          z: below(3),
+          fadeIn: fade(),
+          fadeOut: fade(),
+        };
+      };
+      const few = sessionWith(
+        Object.fromEntries(['a', 'b', 'c', 'd'].slice(0, count).map((id, i) => [id, place(i)])),
       );
+      const before = hearFew(few);
+      // People cut where clips begin and end, too.
+      const edges = few.clips.flatMap((clip) => [clip.start, clipEnd(clip)]);
+      const from = below(3) > 0 ? below(400) : Math.min(...edges);
+      const to = below(3) > 0 ? from + 1 + below(400) : Math.max(from + 1, edges[below(edges.length)]);
+      const shown = `${from}-${to} of ${JSON.stringify(few.clips.map((clip) => [clip.start, clipEnd(clip), clip.z]))}`;
+      const split = splitClipsAt(few, below(2) ? null : ['a', 'c'], to);
+      expect(difference(before, hearFew(split), 0, frames), shown).toBeLessThan(inaudible);
+      const again = splitClipsAt(split, ['b', 'c'], from);
+      expect(difference(before, hearFew(again), 0, frames), shown).toBeLessThan(inaudible);
+      const closed = hearFew(rippleDeleteTime(again, from, to));
+      expect(difference(before, closed, 0, from), shown).toBeLessThan(inaudible);
+      expect(difference(before, closed, to, frames, from - to), shown).toBeLessThan(inaudible);
     }
-    const closed = hearPair(rippleDeleteTime(pair, from, to));
-    expect(difference(before, closed, 0, from), shown).toBeLessThan(inaudible);
-    expect(difference(before, closed, to, frames, from - to), shown).toBeLessThan(inaudible);
-  }
-});
+  },
+);

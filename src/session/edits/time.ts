@@ -3,9 +3,9 @@ import { clipEnd, trackClips } from '../queries';
 import type { Clip, SessionState, Track } from '../records';
 import { deleteFromVideo } from '../video';
 import { removeClips, replaceClips, updateClips } from './clips';
+import { cutClips } from './cut-clips';
 import { deleteFromEnvelope } from './envelopes';
-import { refuseNewCrossfades } from './fades';
-import { heardFades, type SourceLengths, splitClip } from './trim';
+import { type SourceLengths, splitClip } from './trim';
 import { withChanges } from './with-changes';
 
 /** Which clips an edit of time is about. Default: all. */
@@ -25,15 +25,13 @@ export function cutTimeFromClips(
   const [from, to] = [Math.round(start), Math.round(end)];
   if (to <= from) return state;
   const tracks = trackIds && new Set(trackIds);
-  const cut = replaceClips(state, ids ?? null, (clip) => {
-    if (clip.start >= to || clipEnd(clip) <= from || (tracks && !tracks.has(clip.trackId))) return clip;
-    const heard = heardFades(state, clip);
-    const left = splitClip(clip, from, heard)?.[0];
-    const right = splitClip(clip, to, heard, sourceLength)?.[1];
-    if (!right) return left ?? [];
-    return left ? [left, right] : { ...right, id: clip.id };
+  return cutClips(state, ids ?? null, (clip) => {
+    if (clip.start >= to || clipEnd(clip) <= from || (tracks && !tracks.has(clip.trackId))) return [clip];
+    const left = splitClip(clip, from)?.[0];
+    const right = splitClip(clip, to, sourceLength)?.[1];
+    if (!right) return left ? [left] : [];
+    return left ? [left, right] : [{ ...right, id: clip.id }];
   });
-  return refuseNewCrossfades(state, cut);
 }
 
 /**

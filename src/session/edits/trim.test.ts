@@ -23,11 +23,11 @@ test('a cut keeps every level, and each piece has its part of the fades', () => 
   const [left, right] = splitClip(clip, 30)!;
   expect(left).toMatchObject({ id: 'take', start: 10, offset: 5, length: 20 });
   expect(right).toMatchObject({ start: 30, offset: 25, length: 80 });
-  expect([left.fadeIn, left.fadeOut]).toEqual([
+  expect([left.fadeIn, left.fadeOut]).toMatchObject([
     { length: 20, curve: 2, cut: [0, 30] },
     { length: 10, curve: 0.5, xf: true, cut: [80, 0] },
   ]);
-  expect([right.fadeIn, right.fadeOut]).toEqual([
+  expect([right.fadeIn, right.fadeOut]).toMatchObject([
     { length: 30, curve: 2, cut: [20, 0] },
     { length: 80, curve: 0.5, xf: true, cut: [0, 10] },
   ]);

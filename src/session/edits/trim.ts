@@ -2,12 +2,13 @@ import { newId } from '../../core/documents/new-id';
 import { clamp } from '../../core/numbers';
 import type { FrameSpan } from '../../effects/silence';
 import { shiftEnvelope } from '../graph/levels';
-import { type ClipParts, clipRenderParts } from '../graph/parts';
 import { clipEnd, clipsInRange } from '../queries';
 import type { Clip, ClipEdge, ClipFade, Envelope, SessionState, TrackLevel } from '../records';
 import { replaceClips, updateClips } from './clips';
+import { cutClips } from './cut-clips';
 import { cropEnvelope, splitEnvelope } from './envelopes';
-import { cutFade, refuseNewCrossfades } from './fades';
+import { cutFade } from './fades';
+import { keepsOverlaps } from './kept-overlaps';
 import { withChanges } from './with-changes';
 
 /** How long a source is, by its id. One that is missing, or that nobody asks for, has no end. */
@@ -15,14 +16,10 @@ export type SourceLengths = (sourceId: string) => number | undefined;
 
 const endless: SourceLengths = () => undefined;
 
-/**
- * Cuts a clip in two, or gives null when the frame lies outside it. The left piece keeps the clip's id. Together they
- * sound as the clip did: with what is left of its fades, be it crossfades that one hears there.
- */
+/** Cuts a clip in two, or gives null when the frame lies outside it. The left piece keeps the clip's id. */
 export function splitClip(
   clip: Clip,
   frame: number,
-  heard: Pick<ClipParts, 'fadeIn' | 'fadeOut'> = clip,
   sourceLength = endless,
 ): [left: Clip, right: Clip] | null {
   const at = Math.round(frame) - clip.start;
@@ -33,8 +30,8 @@ export function splitClip(
   const left: Clip = {
     ...clip,
     length: at,
-    fadeIn: keepFade(clip.fadeIn, heard.fadeIn, at),
-    fadeOut: cutFade(heard.fadeOut, rest, at),
+    fadeIn: cutFade(clip.fadeIn, 0, at),
+    fadeOut: cutFade(clip.fadeOut, rest, at),
     volumeEnv: volume[0],
     panEnv: pan[0],
   };
@@ -44,17 +41,12 @@ export function splitClip(
     start: clip.start + at,
     offset: wrapLoop(clip, clip.offset + at, sourceLength),
     length: rest,
-    fadeIn: cutFade(heard.fadeIn, at, rest),
-    fadeOut: keepFade(clip.fadeOut, heard.fadeOut, rest),
+    fadeIn: cutFade(clip.fadeIn, at, rest),
+    fadeOut: cutFade(clip.fadeOut, 0, rest),
     volumeEnv: volume[1],
     panEnv: pan[1],
   };
   return [left, right];
-}
-
-/** The fade at an edge that a piece keeps. Behind a crossfade that stays whole, the clip's own one waits as before. */
-function keepFade(own: ClipFade, heard: ClipFade, length: number): ClipFade {
-  return heard === own || length <= heard.length ? cutFade(heard, 0, length) : shortenFade(own, length);
 }
 
 /** Cuts clips in two at a frame. Null: all that lie there. */
@@ -64,12 +56,7 @@ export function splitClipsAt(
   frame: number,
   sourceLength?: SourceLengths,
 ): SessionState {
-  const split = replaceClips(
-    state,
-    ids,
-    (clip) => splitClip(clip, frame, heardFades(state, clip), sourceLength) ?? clip,
-  );
-  return refuseNewCrossfades(state, split);
+  return cutClips(state, ids, (clip) => splitClip(clip, frame, sourceLength) ?? [clip]);
 }
 
 /** What clips play between two frames, as pieces that sound as the clips do there. */
@@ -78,18 +65,14 @@ export function piecesWithin(
   clips: readonly Clip[],
   [start, end]: FrameSpan,
   sourceLength?: SourceLengths,
-): Clip[] {
-  return clipsInRange({ clips }, start, end).map((clip) => {
-    const { fadeIn, fadeOut } = heardFades(state, clip);
-    const [begun] = splitClip(clip, end, { fadeIn, fadeOut }) ?? [clip];
-    const ended = begun === clip ? fadeOut : begun.fadeOut;
-    return splitClip(begun, start, { fadeIn, fadeOut: ended }, sourceLength)?.[1] ?? begun;
+): readonly Clip[] {
+  const listed = new Set(clipsInRange({ clips }, start, end));
+  const cut = cutClips(state, null, (clip) => {
+    if (!listed.has(clip)) return [];
+    const [begun] = splitClip(clip, end) ?? [clip];
+    return [splitClip(begun, start, sourceLength)?.[1] ?? begun];
   });
-}
-
-/** The fades of a clip as one hears them: those of its crossfades where it has any. */
-export function heardFades(state: SessionState, clip: Clip): Pick<ClipParts, 'fadeIn' | 'fadeOut'> {
-  return clipRenderParts(state, clip.trackId).get(clip.id) ?? clip;
+  return cut.clips;
 }
 
 /** Ends the loop of clips, or has them loop. What they begin with stays the same. */
@@ -159,7 +142,9 @@ function trimEdge(clip: Clip, edge: ClipEdge, frame: number, sourceLength?: numb
     length < clip.length ? cropEnvelope(points, level, by, length) : shiftEnvelope(points, -by);
   /** An edge takes its fade along, unless a cut has fixed that to its place. */
   const fadeAt = (fade: ClipFade, side: ClipEdge, moved: number) =>
-    side === edge && !fade.cut ? shortenFade(fade, length) : cutFade(fade, moved, length);
+    side === edge && !fade.cut && !keepsOverlaps(fade)
+      ? shortenFade(fade, length)
+      : cutFade(fade, moved, length);
   return {
     ...clip,
     start: from,

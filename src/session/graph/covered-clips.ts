@@ -1,13 +1,14 @@
+import { keepsOverlaps } from '../edits/kept-overlaps';
 import { clipEnd } from '../queries';
 import type { Clip } from '../records';
 
 /**
  * The clips that lie wholly under a single higher one. Thousands of takes can lie at one place, so they are not compared
  * with each other: from the top one down, each looks up how far the higher ones reach that begin no later. Pieces that
- * were cut within a fade are left aside, since they can crossfade there.
+ * keep overlaps from before a cut are left aside, since they can crossfade there.
  */
 export function coveredClips(clips: readonly Clip[], order: ReadonlyMap<string, number>): Set<Clip> {
-  const whole = clips.filter(({ fadeIn, fadeOut }) => !fadeIn.cut && !fadeOut.cut);
+  const whole = clips.filter(({ fadeIn, fadeOut }) => !keepsOverlaps(fadeIn) && !keepsOverlaps(fadeOut));
   const starts = [...new Set(whole.map(({ start }) => start))].sort((a, b) => a - b);
   const places = new Map(starts.map((start, index) => [start, index + 1]));
   /** The furthest ends, as a binary indexed tree over the starts. */

@@ -1,8 +1,10 @@
 import type { FrameSpan } from '../../effects/silence';
-import { activeCrossfades, crossfadeSpan, cutFade, type Overlap } from '../edits/fades';
+import { crossfadesOnTrack, cutFade, doCrossfade, type Overlap } from '../edits/fades';
+import { keptAs } from '../edits/kept-overlaps';
 import { clipEnd, clipStackOrder, clipsOnTrack } from '../queries';
 import type { Clip, ClipFade, SessionState } from '../records';
 import { coveredClips } from './covered-clips';
+import { Kept } from './kept';
 
 /** What of a clip is heard, and how it fades there. */
 export interface ClipParts {
@@ -11,10 +13,7 @@ export interface ClipParts {
   readonly fadeOut: ClipFade;
 }
 
-const known = new WeakMap<
-  readonly Clip[],
-  { autoCrossfade: boolean; parts: ReadonlyMap<string, ClipParts> }
->();
+const known = new Kept<readonly Clip[], ReadonlyMap<string, ClipParts>>();
 
 /**
  * Where the clips of a track are heard: higher ones hide lower ones, and where two crossfade, neither hides the other.
@@ -22,29 +21,31 @@ const known = new WeakMap<
  * once for each list of clips.
  */
 export function clipRenderParts(state: SessionState, trackId: string): ReadonlyMap<string, ClipParts> {
-  const { autoCrossfade } = state;
   const clips = clipsOnTrack(state, trackId);
-  let entry = known.get(clips);
-  if (entry?.autoCrossfade !== autoCrossfade) {
-    known.set(clips, (entry = { autoCrossfade, parts: makeParts({ ...state, clips }) }));
-  }
-  return entry!.parts;
+  return known.get(clips, [state.autoCrossfade], () =>
+    makeParts(clips, state, crossfadesOnTrack(state, trackId)),
+  );
 }
 
-function makeParts(state: SessionState): Map<string, ClipParts> {
-  const clips = state.clips.filter(({ mute }) => !mute);
+function makeParts(
+  all: readonly Clip[],
+  state: SessionState,
+  crossfades: readonly Overlap[],
+): Map<string, ClipParts> {
+  const clips = all.filter(({ mute }) => !mute);
   const byId = new Map(clips.map((clip) => [clip.id, clip]));
   /** The last crossfade at each edge. */
   const before = new Map<string, Overlap>();
   const behind = new Map<string, Overlap>();
-  for (const overlap of activeCrossfades(state)) {
-    before.set(overlap.in, overlap);
-    behind.set(overlap.out, overlap);
+  for (const overlap of crossfades) {
+    const span = [overlap.start, overlap.end] as const;
+    if (keptAs(byId.get(overlap.in)!, 'in', span) !== 'both') before.set(overlap.in, overlap);
+    if (keptAs(byId.get(overlap.out)!, 'out', span) !== 'both') behind.set(overlap.out, overlap);
   }
   const fadeIn = (clip: Clip): ClipFade => {
     const overlap = before.get(clip.id);
     if (!overlap) return clip.fadeIn;
-    const whole = { ...clip.fadeIn, length: overlap.end - overlap.start, cut: [0, 0] } as const;
+    const whole = { length: overlap.end - overlap.start, curve: clip.fadeIn.curve };
     return cutFade(whole, clip.start - overlap.start, clip.length);
   };
   const fadeOut = (clip: Clip): ClipFade => {
@@ -52,10 +53,9 @@ function makeParts(state: SessionState): Map<string, ClipParts> {
     if (!overlap) return clip.fadeOut;
     const coming = byId.get(overlap.in)!;
     const { curve } = coming.crossfade === 'symmetric' ? coming.fadeIn : clip.fadeOut;
-    const whole = { ...clip.fadeOut, length: overlap.end - overlap.start, cut: [0, 0], curve } as const;
-    return cutFade(whole, overlap.end - clipEnd(clip), clip.length);
+    return cutFade({ length: overlap.end - overlap.start, curve }, overlap.end - clipEnd(clip), clip.length);
   };
-  const order = clipStackOrder(state);
+  const order = clipStackOrder({ clips: all });
   const covered = coveredClips(clips, order);
   const byStart = clips.toSorted((a, b) => a.start - b.start || a.length - b.length);
   const ranks = byStart.map(({ id }) => order.get(id)!);
@@ -72,10 +72,7 @@ function makeParts(state: SessionState): Map<string, ClipParts> {
       const other = byStart[at];
       const otherEnd = clipEnd(other);
       if (ranks[at] <= ranks[index] || otherEnd <= clip.start) continue;
-      const common = at < index ? crossfadeSpan(state, other, clip) : crossfadeSpan(state, clip, other);
-      const [first, last] = common ?? [otherEnd, otherEnd];
-      if (first > Math.max(clip.start, other.start)) cuts.push([other.start, first]);
-      if (last < Math.min(end, otherEnd)) cuts.push([last, otherEnd]);
+      if (!doCrossfade(state, clip, other)) cuts.push([other.start, otherEnd]);
     }
     return subtractIntervals(clip.start, end, cuts);
   };
