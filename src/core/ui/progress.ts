@@ -39,8 +39,12 @@ export async function runWithProgress<Result>(
     bar.value = percent;
     status.textContent = `${percent}%`;
   };
+  // Browsers hand on keys before timers: on a busy page, those that were pressed in a hurry would come ahead of the dialog.
+  const lock = buildElement('div.dialog-backdrop', buildElement('div.unseen-at-first'));
+  if (delay === undefined) document.body.append(lock);
   let closeDialog = (_: unknown) => {};
   const openDialog = async () => {
+    lock.remove();
     const answer = await showDialog({
       title,
       body(close) {
@@ -62,6 +66,7 @@ export async function runWithProgress<Result>(
     if (!signal.aborted) throw error;
   } finally {
     clearTimeout(timer);
+    lock.remove();
     closeDialog(true);
   }
   announce(`${title} cancelled`);
