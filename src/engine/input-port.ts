@@ -1,6 +1,7 @@
 import { cancellation, UserError } from '../core/command';
 import type { ChannelMap } from './channel-map';
 import { type AudioInput, connectInput, requestInput } from './input';
+import { keepsUntakenInput } from './input-latency';
 import type { CaptureCommand, CaptureReport } from './threads/capture-messages';
 
 /** Several times what a device delivers at once, and less than browsers keep. */
@@ -71,7 +72,7 @@ export class InputPort {
   /**
    * Gives a new input something in hand. Browsers pass it on as it comes, and the first time that the device is
    * late leaves a hole in the recording. Unplugged for a moment it gathers, and stays that much ahead. The capture
-   * counts that time, which is right only once sound has come through.
+   * counts that time, which is right only once sound has come through. Firefox gathers by itself.
    */
   async #gatherReserve(input: AudioInput): Promise<void> {
     const track = input.stream.getAudioTracks()[0] as MediaStreamTrack & {
@@ -80,7 +81,7 @@ export class InputPort {
     await nextChange(() => input.src.context.currentTime);
     await pause(reserveMs);
     await nextChange(() => track.stats?.deliveredFrames);
-    input.src.disconnect();
+    if (keepsUntakenInput()) input.src.disconnect();
     await pause(reserveMs);
     if (this.input !== input) throw cancellation();
     input.src.connect(input.socket);

@@ -58,10 +58,11 @@ export class Output {
     return rate === this.requestedRate || rate === this.context.sampleRate;
   }
 
-  /** Seconds until the device plays what is mixed now. Browsers count their own buffer, the base latency, in it. */
+  /** Seconds until the device plays what is mixed now: through the browser's own buffer, and then the system's. */
   get latency(): number {
     if (this.#isFirefoxOnLinux) return latencyInFirefoxOnLinux;
-    return this.context.outputLatency || this.context.baseLatency || 0;
+    const { baseLatency = 0, outputLatency = 0 } = this.context;
+    return baseLatency + outputLatency;
   }
 
   /** Seconds of sound that the device had to do without; 0 in browsers that do not tell. */

@@ -125,8 +125,7 @@ export class Recording {
 /** The audio thread takes input in blocks of 128 frames, for which a sample waits half as long on average. */
 const blockWaitFrames = 64;
 
-/** How late the input is behind what is played: on the way out, and on the way in as far as that is known. */
+/** How late the input is behind what is played: on the way out and back in. */
 export function roundTripSeconds({ outputLatencyFrames, rate, input }: AudioEngine): number {
-  const { latency = 0 } = (input?.stream.getAudioTracks()[0]?.getSettings() ?? {}) as { latency?: number };
-  return (outputLatencyFrames + blockWaitFrames) / rate + latency;
+  return (outputLatencyFrames + blockWaitFrames) / rate + (input?.latency ?? 0);
 }

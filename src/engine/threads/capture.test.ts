@@ -55,8 +55,8 @@ test('loses no frame when the input falls silent or changes its channels', () =>
 
 test('records what the device hears from one command to the other, when its input is late', () => {
   const { capture, take, blocks, begins, ends } = makeCapture();
-  take();
-  take();
+  // The first one goes by before the device has started.
+  for (const levels of [[], [0], [], []]) take(...levels);
   capture.record(true);
   for (const level of [0.1, 0.2, 0.3, 0.4]) take(level);
   capture.record(false);
@@ -65,11 +65,12 @@ test('records what the device hears from one command to the other, when its inpu
   for (const level of [0.6, 0.7]) take(level);
   const levels = blocks[0][0].filter((_, i) => i % 128 === 0).map((level) => level.toFixed(1));
   expect([levels, blocks.length, ends()]).toEqual([['0.3', '0.4', '0.5', '0.6'], 1, 1]);
-  expect(begins).toEqual([48_000 + 2 * 128]);
+  expect(begins).toEqual([48_000 + 4 * 128]);
 });
 
 test('delivers all at once when its input is closed', () => {
   const { capture, take, blocks, ends } = makeCapture();
+  take(0);
   take();
   capture.record(true);
   take(0.1);

@@ -18,6 +18,8 @@ export class Capture {
   /** What was asked for last, and in how many frames it takes effect. */
   #wanted = false;
   #wait = 0;
+  /** Whether the input has been plugged in. Before that, nothing is gathered. */
+  #plugged = false;
   /** How late the input is: it was unplugged for so many frames, and gathered meanwhile. */
   #reserve = 0;
   #block: Float32Array<ArrayBuffer>[] = [];
@@ -48,11 +50,12 @@ export class Capture {
 
   /** Takes the block of input of a time. A device that delivers nothing has no channels. */
   take(channels: readonly Float32Array[], frames: number, time = 0): void {
+    this.#plugged ||= channels.length > 0;
     if (this.#recording) {
       if (!this.#begun) this.#post({ type: 'begin', time: time - this.#reserve / this.#rate });
       this.#begun = true;
       this.#gather(channels, frames);
-    } else if (channels.length === 0) {
+    } else if (this.#plugged && channels.length === 0) {
       this.#reserve = Math.min(this.#reserve + frames, Math.round(this.#rate * largestReserve));
     }
     this.#meter(channels, frames);

@@ -1,0 +1,38 @@
+/** How a browser takes in sound, as measured with a device that hears itself: browsers tell little of it. */
+interface InputPath {
+  /** An input that is unplugged for a moment goes on where it was, and is late from then on. */
+  readonly keepsUntaken: boolean;
+  /** Seconds from the device to the page, where the track does not tell them. */
+  readonly seconds: number;
+  /** More seconds, out and in together, where the stream runs at another rate than the device. */
+  readonly conversion: number;
+}
+
+const firefox: InputPath = { keepsUntaken: false, seconds: 0.022, conversion: 0.06 };
+const chromium: InputPath = { keepsUntaken: true, seconds: 0, conversion: 0.019 };
+const others: InputPath = { keepsUntaken: true, seconds: 0, conversion: 0 };
+
+function findInputPath(): InputPath {
+  const { userAgent } = navigator;
+  if (/Firefox/.test(userAgent)) return firefox;
+  return /Chrome/.test(userAgent) ? chromium : others;
+}
+
+/** Whether an input can be given something in hand by unplugging it. */
+export function keepsUntakenInput(): boolean {
+  return findInputPath().keepsUntaken;
+}
+
+/** Seconds from what a device hears until it comes in through a stream of this rate. */
+export function inputLatency(stream: MediaStream, rate: number): number {
+  const { seconds, conversion } = findInputPath();
+  const { latency = seconds } = (stream.getAudioTracks()[0]?.getSettings() ?? {}) as { latency?: number };
+  return latency + (conversion > 0 && rate !== findDeviceRate() ? conversion : 0);
+}
+
+/** Browsers run a stream at the device's own rate when they are asked for none. */
+function findDeviceRate(): number {
+  const own = new AudioContext();
+  own.close().catch(() => undefined);
+  return own.sampleRate;
+}
