@@ -1,7 +1,7 @@
 import type { App, LayoutMode } from '../app';
 import { Dock } from '../dock/dock';
 import type { LayoutNode } from '../dock/layout';
-import { restoreScrolledSliders } from '../ui/controls/scrolled-sliders';
+import { restoreSliders } from '../ui/controls/restored-sliders';
 import { buildElement } from '../ui/element';
 import { oncePerFrame } from '../ui/frames';
 import { isTextField } from '../ui/text-keys';
@@ -75,7 +75,7 @@ export function mountShell(app: App, container: HTMLElement): void {
 
   addEventListener('keydown', (event) => handleGlobalKeyDown(app, event));
   keepFocusFromButtons(container);
-  restoreScrolledSliders();
+  restoreSliders();
   addEventListener('beforeunload', (event) => {
     if (app.recording || app.documents.some((document) => document.dirty)) event.preventDefault();
   });

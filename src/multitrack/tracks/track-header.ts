@@ -280,6 +280,7 @@ export class TrackHeader {
           const wanted = Math.round(height + (clientY - press.clientY) / amp);
           this.#view.setTrackHeight(this.track.id, Math.min(mostHeight, Math.max(leastHeight, wanted)));
         },
+        takeBack: () => this.#view.setTrackHeight(this.track.id, height),
       };
     });
     handle.addEventListener('dblclick', () => {

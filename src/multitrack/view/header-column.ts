@@ -81,7 +81,10 @@ export class HeaderColumn {
     });
     onDrag(this.splitter, (press) => {
       const width = this.#width;
-      return { move: ({ clientX }) => this.#setWidth(width + clientX - press.clientX) };
+      return {
+        move: ({ clientX }) => this.#setWidth(width + clientX - press.clientX),
+        takeBack: () => this.#setWidth(width),
+      };
     });
     this.splitter.addEventListener('keydown', (event) => {
       const way = { ArrowLeft: -1, ArrowRight: 1 }[event.key];

@@ -3,11 +3,11 @@ import { page, userEvent } from 'vitest/browser';
 import '../../../styles/base.css';
 import { Prefs } from '../../prefs';
 import { buildElement } from '../element';
-import { drag, touch } from '../test-pointer';
+import { drag, press, touch } from '../test-pointer';
 import { createDisclosure } from './disclosure';
 import { createKnob } from './knob';
 import { createLevelMeter, createMeterStrip } from './level-meter';
-import { restoreScrolledSliders } from './scrolled-sliders';
+import { restoreSliders } from './restored-sliders';
 import { createTabs } from './tabs';
 
 test('a knob turns up and right, over its whole range in 150 pixels', async () => {
@@ -29,7 +29,7 @@ test('a knob turns up and right, over its whole range in 150 pixels', async () =
 });
 
 test('a finger that scrolls on from a slider leaves its value alone', async () => {
-  restoreScrolledSliders();
+  restoreSliders();
   const onInput = vi.fn();
   const slider = buildElement('input', { type: 'range', value: '80', oninput: () => onInput(slider.value) });
   const body = buildElement('div', { style: { height: '200px', width: '200px', overflow: 'auto' } });
@@ -41,6 +41,29 @@ test('a finger that scrolls on from a slider leaves its value alone', async () =
   await touch(slider, 'touchEnd');
   await expect.poll(() => body.scrollTop).toBeGreaterThan(20);
   expect(onInput).toHaveBeenLastCalledWith('80');
+});
+
+test('Escape takes back what a drag has done to a slider or a knob, and does nothing else', async () => {
+  restoreSliders();
+  const escaped = vi.fn();
+  document.addEventListener('keydown', escaped);
+  const slider = buildElement('input', { type: 'range', value: '20', style: { width: '200px' } });
+  const knob = createKnob({ value: 0.5, size: 40 });
+  document.body.replaceChildren(slider, knob);
+  for (const [control, read] of [
+    [slider, () => Number(slider.value)],
+    [knob, () => knob.getValue()],
+  ] as const) {
+    const before = read();
+    const release = await press(control, [20, 8], [40, 8], [60, 8]);
+    expect(read()).not.toBe(before);
+    await userEvent.keyboard('{Escape}');
+    expect(read()).toBe(before);
+    await release();
+    expect(read()).toBe(before);
+  }
+  expect(escaped).not.toHaveBeenCalled();
+  document.removeEventListener('keydown', escaped);
 });
 
 test('a reduction shows at once and goes back in steps that can be read', () => {
