@@ -45,9 +45,13 @@ function response(output: Float32Array, frequency: number) {
 }
 
 describe('drawn curves', () => {
-  it.each(fftFilter.presets)('the FFT Filter follows "$name"', ({ values }) => {
+  const notch = [20, 950, 1000, 1050, 20_000].map((f) => ({ f, g: f === 1000 ? -30 : 0 }));
+  it.each([
+    ...fftFilter.presets,
+    { name: 'a narrow notch', values: { fftSize: 32_768, curve: notch, spline: true } },
+  ])('the FFT Filter follows "$name"', ({ values }) => {
     // None lies at a corner: there the response turns more gently than it is drawn.
-    const frequencies = [160, 600, 1000, 2000, 4500, 5500, 10000, 16000];
+    const frequencies = [160, 600, 990, 2000, 4500, 5500, 10000, 16000];
     const drawn = fftFilter.response!({ ...defaults(fftFilter), ...values } as never, frequencies, rate);
     frequencies.forEach((frequency, i) => {
       const [output] = applyEffect(fftFilter, values, [sine(frequency, -6, 1.5 * rate)]);

@@ -69,6 +69,9 @@ export function deleteEnvelopeParamPoint(
   return index > 0 && index < points.length - 1 ? points.toSpliced(index, 1) : points;
 }
 
+/** How far the way to the next point has come where a curve eases from point to point. */
+const ease = (share: number) => 0.5 - 0.5 * Math.cos(Math.PI * share);
+
 /** The value at `t` of points in order. `smooth` eases from each point to the next. */
 export function normalizedEnvelopeAt(points: readonly EnvelopePoint[], t: number, smooth = false): number {
   const last = points.at(-1);
@@ -78,7 +81,7 @@ export function normalizedEnvelopeAt(points: readonly EnvelopePoint[], t: number
   const from = points[next - 1];
   const to = points[next];
   const share = (t - from.t) / (to.t - from.t);
-  return from.v + (to.v - from.v) * (smooth ? 0.5 - 0.5 * Math.cos(Math.PI * share) : share);
+  return from.v + (to.v - from.v) * (smooth ? ease(share) : share);
 }
 
 /** The curve through the points at `count` places from 0 to 1. */
@@ -90,4 +93,19 @@ export function resamplePoints(
   return Float32Array.from({ length: count }, (_, i) =>
     map(normalizedEnvelopeAt(points, count === 1 ? 0 : i / (count - 1), smooth)),
   );
+}
+
+/** So many lines from point to point stray from the curve by less than a thousandth of the way. */
+const linesPerEase = 32;
+
+/** The curve that eases from each point to the next, for whatever follows points in straight lines. */
+export function easedPoints(points: readonly EnvelopePoint[]): EnvelopePoint[] {
+  return points.flatMap((from, i) => {
+    const to = points[i + 1];
+    if (!to || to.t <= from.t || to.v === from.v) return [from];
+    return Array.from({ length: linesPerEase }, (_, step) => {
+      const share = step / linesPerEase;
+      return { t: from.t + (to.t - from.t) * share, v: from.v + (to.v - from.v) * ease(share) };
+    });
+  });
 }

@@ -1,3 +1,6 @@
+import { clamp } from '../core/numbers';
+import type { EnvelopePoint } from './params';
+
 /** The factor on the frequency. */
 export function pitchRatio(semitones = 0, cents = 0): number {
   return 2 ** ((semitones + cents / 100) / 12);
@@ -12,17 +15,22 @@ export function pitchFftSize(precision: number, rate: number): number {
   return 2 ** Math.min(15, Math.max(8, exponent));
 }
 
+interface BendRange {
+  readonly range: number;
+  readonly rangeMode: number;
+  readonly bpmRange: number;
+  readonly tempo: number;
+}
+
 /** How far Pitch Bender bends, in semitones: its range, or the change to a faster tempo. */
-export function pitchBendRange({
-  range,
-  rangeMode,
-  bpmRange,
-  tempo,
-}: {
-  range: number;
-  rangeMode: number;
-  bpmRange: number;
-  tempo: number;
-}): number {
+export function pitchBendRange({ range, rangeMode, bpmRange, tempo }: BendRange): number {
   return rangeMode === 1 ? Math.min(48, 12 * Math.log2((tempo + bpmRange) / tempo)) : range;
+}
+
+/** What was drawn for Pitch Bender, as far as its range goes. */
+export function bendPoints(
+  values: BendRange & { readonly envelope: readonly EnvelopePoint[] },
+): EnvelopePoint[] {
+  const reach = pitchBendRange(values);
+  return values.envelope.map(({ t, v }) => ({ t, v: clamp(v, -reach, reach) }));
 }

@@ -1,7 +1,6 @@
 import { buildElement } from '../../core/ui/element';
 import { buildIconButton } from '../../core/ui/icon-button';
 import { dynamicsProcessing } from '../../effects/catalogue/dynamics-processing';
-import { monotoneCurveAt } from '../../effects/filter-design';
 import type { TransferPoint } from '../../effects/params';
 import { defineEffectEditor } from '../editor';
 import { follow, fxBar, paramCheckbox, paramOf } from '../form/bound-controls';
@@ -19,10 +18,7 @@ import {
 export const createDynamicsCurveEditor = defineEffectEditor(dynamicsProcessing, {}, (context) => {
   const param = paramOf(context, 'curve', 'transfer');
   const points = () => context.values.curve;
-  const curve = transferCurveEditor<typeof context.values>({
-    id: 'curve',
-    spline: { id: 'spline', at: monotoneCurveAt },
-  })(context)!;
+  const curve = transferCurveEditor<typeof context.values>('curve')(context)!;
   const focusedPoint = () =>
     [...curve.querySelectorAll('.plot-handle')].indexOf(document.activeElement as Element);
 

@@ -46,7 +46,6 @@ export function createPhaseCurveGraph(context: EffectDialogContext<Values>): HTM
       return {
         param: { label: 'Phase shift', min: -reach, max: reach, step: 1, unit: 'deg' },
         className: 'phase-curve',
-        smooth: () => context.values.spline,
         xLabel: (t) => formatFrequencyText(frequencyAt(t)),
         pointText: ({ t, v }) => `${formatFrequencyText(frequencyAt(t))}: ${Math.round(v)} deg`,
         xTicks: ticks.map((tick) => phaseCurveX(tick, logarithmic)),

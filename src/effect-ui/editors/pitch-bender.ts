@@ -70,7 +70,6 @@ function createBendGraph(context: EffectDialogContext<Values>): HTMLElement {
         param: { label: param.label, unit: param.unit, min: -reach, max: reach, step: 0.01 },
         className: 'pitch-envelope',
         yTicks: [-reach / 2, 0, reach / 2],
-        smooth: () => context.values.spline,
         doc,
         range,
       };

@@ -3,6 +3,7 @@ import { buildElement } from '../../core/ui/element';
 import { buildCheckBox } from '../../core/ui/form';
 import type { EffectParam, EffectValues, ParamId } from '../../effects/params';
 import type { EffectDialogContext, ReadoutListener } from '../editor';
+import { heardCurve } from '../graphs/heard-curve';
 import { follow } from './conditions';
 import { buildParamForm, type ParamFormOptions } from './param-form';
 import { createParamNumber, type SetParam } from './param-number';
@@ -48,7 +49,6 @@ export type BoundFormOptions = Omit<ParamFormOptions, 'doc' | 'range' | 'onReado
 /** The form of an effect's parameters, or of some of them, that sets and follows the dialog's values. */
 export function boundForm(context: EffectDialogContext, options: BoundFormOptions): HTMLElement {
   const { def, doc, range } = context;
-  const { smooth } = def;
   /** The parameter that this form is setting right now. */
   let changing: string | null = null;
   const set = (id: string, value: unknown) => {
@@ -57,7 +57,13 @@ export function boundForm(context: EffectDialogContext, options: BoundFormOption
     changing = null;
   };
   const onReadout = def.readout ? (listener: ReadoutListener) => context.onReadout(listener) : undefined;
-  const form = buildParamForm(def, () => context.values, set, { doc, range, smooth, onReadout, ...options });
+  const form = buildParamForm(def, () => context.values, set, {
+    doc,
+    range,
+    render: heardCurve(context),
+    onReadout,
+    ...options,
+  });
   context.subscribe((values) => form.refresh(values, changing));
   return form.el;
 }

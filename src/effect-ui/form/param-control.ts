@@ -14,7 +14,11 @@ import type {
   NumberParam,
   ParamOption,
 } from '../../effects/params';
-import { createEnvelopeEditor, type PointsEditor } from '../graphs/envelope-editor';
+import {
+  createEnvelopeEditor,
+  type EnvelopeEditorOptions,
+  type PointsEditor,
+} from '../graphs/envelope-editor';
 import { createFrequencyCurveEditor } from '../graphs/frequency-curve';
 import type { SetParam } from './param-number';
 import { createParamRadios } from './param-radios';
@@ -34,8 +38,8 @@ export interface ParamControlOptions {
   /** The audio behind envelopes. */
   doc?: AudioDocument | null;
   range?: readonly [start: number, end: number] | null;
-  /** Whether curves bend smoothly through their points. */
-  smooth?(values: EffectValues): boolean;
+  /** How curves run. Default: in lines through their points. */
+  render?: EnvelopeEditorOptions['render'];
 }
 
 /** The control that suits a parameter. */
@@ -159,7 +163,7 @@ function curveControl(
   param: EnvelopeParam | CurveParam,
   getValues: () => EffectValues,
   set: SetParam,
-  { doc, range, smooth = () => false }: ParamControlOptions,
+  { doc, range, render }: ParamControlOptions,
 ): ParamControl {
   const { id, label } = param;
   /** The points that the editor shows. */
@@ -167,7 +171,7 @@ function curveControl(
   const shared = {
     param,
     onChange: (points: readonly unknown[]) => set(id, points),
-    smooth: () => smooth(getValues()),
+    render,
   };
   const editor = (
     param.type === 'curve'

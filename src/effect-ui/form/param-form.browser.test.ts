@@ -3,8 +3,9 @@ import { page, userEvent } from 'vitest/browser';
 import '../../styles/base.css';
 import { dynamics } from '../../effects/catalogue/dynamics';
 import { graphicPhaseShifter } from '../../effects/catalogue/graphic-phase-shifter';
+import { fadeEnvelope } from '../../effects/catalogue/level-envelopes';
 import { parametricEq } from '../../effects/catalogue/parametric-eq';
-import { defineEffect, type EffectLayout } from '../../effects/definition';
+import { defineEffect, type EffectDefinition, type EffectLayout } from '../../effects/definition';
 import {
   boolParam,
   choiceParam,
@@ -49,6 +50,17 @@ test('a number typed on a logarithmic scale is the number set, and a double-clic
   expect(context.values.freq).toBe(632);
   await slider.dblClick();
   expect(context.values.freq).toBe(440);
+});
+
+test('a curve is drawn as it is heard: what keys add to it lies on it', async () => {
+  const { values } = fadeEnvelope.presets.find(({ name }) => name === 'Smooth Fade In')!;
+  const context = createTestContext(fadeEnvelope as EffectDefinition, { values });
+  document.body.replaceChildren(paramControls(context, ['envelope']));
+  (page.getByRole('slider', { name: 'Point 1 of 3' }).element() as HTMLElement).focus();
+  await userEvent.keyboard('+');
+  const [, added] = context.values.envelope as typeof fadeEnvelope.defaults.envelope;
+  expect(added.t).toBe(0.25);
+  expect(added.v).toBeCloseTo(0.094, 3);
 });
 
 test('the wheel turns the slider in use, and leaves the page to scroll over the others', () => {

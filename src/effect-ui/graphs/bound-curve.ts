@@ -3,6 +3,7 @@ import { normalizeEnvelopeParam } from '../../effects/envelope-points';
 import type { EnvelopePoint } from '../../effects/params';
 import type { EffectDialogContext } from '../editor';
 import { createEnvelopeEditor, type EnvelopeEditorOptions, type PointsEditor } from './envelope-editor';
+import { heardCurve } from './heard-curve';
 
 export interface BoundCurveOptions<Values, Point> {
   /** The curve's axes. Whenever they change, the graph is built anew. */
@@ -39,6 +40,7 @@ export function createBoundCurve<Values, Point>(
   const build = (values: Values) => {
     const options = axes(values);
     return createEnvelopeEditor({
+      render: heardCurve(context),
       ...options,
       value: placesIn(values),
       onChange(drawn) {

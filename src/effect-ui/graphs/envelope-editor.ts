@@ -10,7 +10,6 @@ import {
   deleteEnvelopeParamPoint,
   insertEnvelopeParamPoint,
   moveEnvelopeParamPoint,
-  normalizedEnvelopeAt,
   normalizeEnvelopeParam,
   resamplePoints,
 } from '../../effects/envelope-points';
@@ -40,8 +39,6 @@ export interface EnvelopeEditorOptions {
   param: ValueAxis;
   value: readonly EnvelopePoint[];
   onChange(points: readonly EnvelopePoint[]): void;
-  /** Whether the curve bends smoothly through its points. */
-  smooth?(): boolean;
   /** The audio that is drawn behind the curve. */
   doc?: AudioDocument | null;
   range?: readonly [start: number, end: number] | null;
@@ -73,7 +70,7 @@ const margin = 6;
 
 /** A level drawn by points, from the start of a range to its end. */
 export function createEnvelopeEditor(options: EnvelopeEditorOptions): PointsEditor<EnvelopePoint> {
-  const { param, onChange, smooth = () => false, underlay, overlay, pointText, render } = options;
+  const { param, onChange, underlay, overlay, pointText, render = resamplePoints } = options;
   const { xLabel = (t) => `${Math.round(t * 100)}%`, xTicks = [0.25, 0.5, 0.75], xTickLabels = [] } = options;
   const { min = 0, max = 100, step } = param;
   const span = max - min;
@@ -112,7 +109,7 @@ export function createEnvelopeEditor(options: EnvelopeEditorOptions): PointsEdit
 
       underlay?.(drawing, width, height, yOf);
       const count = Math.max(2, Math.round(width));
-      const curve = render?.(points, count) ?? resamplePoints(points, count, { smooth: smooth() });
+      const curve = render(points, count);
       drawPlotLine(
         drawing,
         Array.from({ length: count }, (_, i) => [(i / (count - 1)) * width, yOf(curve[i])] as const),
@@ -186,7 +183,7 @@ export function createEnvelopeEditor(options: EnvelopeEditorOptions): PointsEdit
       else if (event.key === 'Delete' || event.key === 'Backspace') remove(index, index - 1);
       else if (event.key === 'Insert' || event.key === '+') {
         const between = (t + (points[index + 1]?.t ?? t)) / 2;
-        insert(between, normalizedEnvelopeAt(points, between, smooth()));
+        insert(between, render(points, 1001)[Math.round(between * 1000)]);
       } else return false;
       return true;
     },

@@ -1,6 +1,11 @@
 import { roundTo } from '../../core/numbers';
 import type { CurvePoint, EnvelopePoint } from '../../effects/params';
-import { createEnvelopeEditor, type PointsEditor, type ValueAxis } from './envelope-editor';
+import {
+  createEnvelopeEditor,
+  type EnvelopeEditorOptions,
+  type PointsEditor,
+  type ValueAxis,
+} from './envelope-editor';
 import { logFrequencyScale } from './graph-scales';
 
 export interface FrequencyCurveOptions {
@@ -8,7 +13,7 @@ export interface FrequencyCurveOptions {
   param: ValueAxis;
   value: readonly CurvePoint[];
   onChange(points: readonly CurvePoint[]): void;
-  smooth?(): boolean;
+  render?: EnvelopeEditorOptions['render'];
 }
 
 const scale = logFrequencyScale();
@@ -16,13 +21,13 @@ const ticks = [100, 1000, 10_000];
 
 /** A level drawn by points over frequency, from 20 Hz to 20 kHz. */
 export function createFrequencyCurveEditor(options: FrequencyCurveOptions): PointsEditor<CurvePoint> {
-  const { param, value, onChange, smooth } = options;
+  const { param, value, onChange, render } = options;
   const editor = createEnvelopeEditor({
     param: { ...param, min: param.min ?? -60, max: param.max ?? 24 },
     value: value.map(toEnvelope),
     onChange: (points) =>
       onChange(points.map(({ t, v }) => ({ f: roundTo(scale.valueAt(t), 1), g: roundTo(v, 1) }))),
-    smooth,
+    render,
     className: 'frequency-curve',
     xLabel: (t) => frequencyText(scale.valueAt(t)),
     xTicks: ticks.map(scale.placeOf),

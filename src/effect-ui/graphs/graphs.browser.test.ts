@@ -137,7 +137,7 @@ test('points of an envelope are added by a press, moved and removed, and its end
 test('a transfer curve shows the level that it hears until the sound stops, and takes the points of a preset', async () => {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
   const context = createTestContext(dynamicsProcessing);
-  const editor = transferCurveEditor({ id: 'curve' })(context)!;
+  const editor = transferCurveEditor('curve')(context)!;
   show(editor);
   const silent = 'Play audio through the effect to see its level on the curve.';
   context.measure(-12, -2.34);

@@ -2,27 +2,17 @@ import { roundTo } from '../../core/numbers';
 import { readCssVar } from '../../core/ui/colors';
 import { buildElement } from '../../core/ui/element';
 import { drawPlotLine } from '../../core/ui/plot/plot';
-import { resamplePoints } from '../../effects/envelope-points';
 import type { EffectValues, EnvelopePoint, ParamId, TransferPoint } from '../../effects/params';
 import type { EffectEditorFactory } from '../editor';
 import { createEnvelopeEditor } from './envelope-editor';
+import { heardCurve } from './heard-curve';
 import './graphs.css';
-
-export interface TransferCurveOptions<Values = EffectValues> {
-  /** The parameter that holds the points. */
-  id: ParamId<Values>;
-  /** The switch that bends the curve, and the shape that it then has. */
-  spline?: { readonly id: ParamId<Values>; at(points: readonly TransferPoint[], x: number): number };
-}
 
 /** How long the level stays on the curve once nothing is heard any more. */
 const levelMs = 600;
 
 /** What comes out for each level that goes in, drawn by points. While the effect plays, a dot shows its level. */
-export function transferCurveEditor<Values = EffectValues>({
-  id,
-  spline,
-}: TransferCurveOptions<Values>): EffectEditorFactory {
+export function transferCurveEditor<Values = EffectValues>(id: ParamId<Values>): EffectEditorFactory {
   return (context) => {
     const param = context.def.params.find((each) => each.id === id);
     const { min: low = -100, max: high = 0 } = param?.type === 'transfer' ? param : {};
@@ -53,15 +43,7 @@ export function transferCurveEditor<Values = EffectValues>({
       pointText({ t, v }) {
         return `Input ${(low + t * span).toFixed(1)} dB, output ${v.toFixed(1)} dB`;
       },
-      render:
-        spline &&
-        ((points, count) => {
-          if (!context.values[spline.id]) return resamplePoints(points, count);
-          const transfer = points.map(toTransfer);
-          return Float32Array.from({ length: count }, (_, i) =>
-            spline.at(transfer, low + (span * i) / (count - 1)),
-          );
-        }),
+      render: heardCurve(context),
       underlay(drawing, width, _height, yOf) {
         const unity = [
           [0, yOf(low)],

@@ -14,6 +14,9 @@ import {
   transferParam,
 } from '../params';
 
+/** Where the graph of levels begins, in dB. */
+const lowestLevel = -100;
+
 export const dynamicsProcessing = defineEffect({
   id: 'dynamicsProcessing',
   name: 'Dynamics Processing',
@@ -22,7 +25,7 @@ export const dynamicsProcessing = defineEffect({
     'Draw what level comes out for each level that goes in: flatten the curve above a level to compress or limit, steepen it below a level to expand or gate. During the preview a dot shows the level that passes through.',
   kind: 39,
   params: [
-    transferParam('curve', 'Transfer Curve', -100, transfer([-100, -100], [-20, -20], [0, -13.3])),
+    transferParam('curve', 'Transfer Curve', lowestLevel, transfer([-100, -100], [-20, -20], [0, -13.3])),
     ...inSection('Detector', [
       choiceParam('detection', 'Detection', ['Peak', 'RMS']),
       timeParam('attack', 'Attack Time', 0.1, 500, 2),
@@ -73,8 +76,9 @@ export const dynamicsProcessing = defineEffect({
       { label: 'Settings', sections: ['Detector', 'Detector Band'] },
     ],
   },
-  transfer: ({ curve, spline, makeup }, level) =>
-    (spline ? monotoneCurveAt : linearTransferAt)(curve, level) + makeup,
+  heardCurve: (values, count) =>
+    Float32Array.from({ length: count }, (_, i) => curveAt(values, lowestLevel * (1 - i / (count - 1)))),
+  transfer: (values, level) => curveAt(values, level) + values.makeup,
   latency: ({ lookahead }, rate) => msToFrames(lookahead, rate),
   data: ({ curve, spline }) => {
     const points = dynamicsCurvePoints(curve, spline);
@@ -82,6 +86,15 @@ export const dynamicsProcessing = defineEffect({
     return [{ slot: 0, id: contentHash(points), values }];
   },
 });
+
+interface DrawnLevels {
+  readonly curve: readonly TransferPoint[];
+  readonly spline: boolean;
+}
+
+function curveAt({ curve, spline }: DrawnLevels, level: number): number {
+  return (spline ? monotoneCurveAt : linearTransferAt)(curve, level);
+}
 
 /** The drawn curve as the kernel follows it, with straight lines between points. */
 export function dynamicsCurvePoints(

@@ -1,5 +1,5 @@
 import { defineEffect } from '../definition';
-import { resamplePoints } from '../envelope-points';
+import { easedPoints } from '../envelope-points';
 import { curveGainAt } from '../filter-design';
 import { contentHash, packCurvePoints } from '../kernel-data';
 import {
@@ -11,9 +11,6 @@ import {
   decibelParam,
   sizeParam,
 } from '../params';
-
-/** Points that a smooth curve is sent with. */
-const smoothPoints = 192;
 
 export const fftFilter = defineEffect({
   id: 'fftFilter',
@@ -49,27 +46,34 @@ export const fftFilter = defineEffect({
     { name: 'Low Pass 5 kHz', values: { curve: curve([20, 0], [5000, 0], [6000, -60], [20000, -60]) } },
   ],
   layout: { collapsed: ['Advanced'], order: [null, 'Advanced'] },
-  smooth: ({ spline }) => spline,
+  heardCurve: (values, count) => {
+    const frequencies = Array.from({ length: count }, (_, i) => 20 * 1000 ** (i / (count - 1)));
+    return levelsAt(values, frequencies);
+  },
   latency: ({ fftSize }) => fftSize,
   data: ({ curve, spline }) => [
     { slot: 0, id: contentHash([spline, curve]), values: packCurvePoints(splinedCurve(curve, spline)) },
   ],
-  response: ({ curve, spline, scale, gain }, frequencies) => {
-    const points = splinedCurve(curve, spline);
-    const logarithmic = spline || scale === 0;
-    return Float32Array.from(frequencies, (f) => curveGainAt(points, f, logarithmic) + gain);
-  },
+  response: (values, frequencies) => levelsAt(values, frequencies).map((level) => level + values.gain),
 });
+
+interface DrawnFilter {
+  readonly curve: readonly CurvePoint[];
+  readonly spline: boolean;
+  readonly scale: number;
+}
+
+/** What the drawn curve does at each frequency, in dB. */
+function levelsAt({ curve, spline, scale }: DrawnFilter, frequencies: ArrayLike<number>): Float32Array {
+  const points = splinedCurve(curve, spline);
+  const logarithmic = spline || scale === 0;
+  return Float32Array.from(frequencies, (frequency) => curveGainAt(points, frequency, logarithmic));
+}
 
 /** The drawn curve as the kernel follows it. */
 function splinedCurve(curve: readonly CurvePoint[], spline: boolean): readonly CurvePoint[] {
   const points = curve.toSorted((a, b) => a.f - b.f);
   if (!spline || points.length < 3) return points;
-  const start = Math.log(points[0].f);
-  const width = Math.log(points[points.length - 1].f) - start || 1;
-  const envelope = points.map(({ f, g }) => ({ t: (Math.log(f) - start) / width, v: g }));
-  return Array.from(resamplePoints(envelope, smoothPoints, { smooth: true }), (g, k) => ({
-    f: Math.exp(start + (width * k) / (smoothPoints - 1)),
-    g,
-  }));
+  const eased = easedPoints(points.map(({ f, g }) => ({ t: Math.log(f), v: g })));
+  return eased.map(({ t, v }) => ({ f: Math.exp(t), g: v }));
 }

@@ -1,6 +1,6 @@
-import { clamp, roundTo } from '../../core/numbers';
+import { clamp } from '../../core/numbers';
 import { defineEffect } from '../definition';
-import { normalizedEnvelopeAt } from '../envelope-points';
+import { easedPoints, resamplePoints } from '../envelope-points';
 import { contentHash, packCurvePoints } from '../kernel-data';
 import {
   boolParam,
@@ -8,6 +8,7 @@ import {
   choiceParam,
   curve,
   curveParam,
+  type EnvelopePoint,
   sizeParam,
   type ValuesOf,
 } from '../params';
@@ -51,6 +52,7 @@ export const graphicPhaseShifter = defineEffect({
     } },
   ],
   latency: ({ fftSize }) => fftSize,
+  heardCurve: (values, count) => resamplePoints(placedPoints(values), count, { smooth: isBent(values) }),
   data: (values) => {
     const points = phaseCurvePoints(values);
     return [{ slot: 0, id: contentHash(points), values: packCurvePoints(points) }];
@@ -66,20 +68,23 @@ export function phaseCurveFrequency(x: number, logarithmic: boolean): number {
   return logarithmic ? 20 * 1000 ** x : 20 + 19980 * x;
 }
 
+type Values = ValuesOf<typeof params>;
+
+/** A straight line stays one. */
+const isBent = ({ spline, curve }: Values) => spline && curve.length > 2;
+
+/** The drawn points on the graph, as far as the range goes. */
+function placedPoints({ curve, range, scale }: Values): EnvelopePoint[] {
+  return curve
+    .map(({ f, g }) => ({ t: phaseCurveX(f, scale === 0), v: clamp(g, -range, range) }))
+    .sort((a, b) => a.t - b.t);
+}
+
 /** The drawn curve as the kernel follows it. */
-export function phaseCurvePoints(values: ValuesOf<typeof params>): CurvePoint[] {
-  const { curve, spline, range, scale } = values;
-  const points = curve.map(({ f, g }) => ({ f, g: clamp(g, -range, range) })).sort((a, b) => a.f - b.f);
-  if (!spline || points.length < 3) return points;
-  const logarithmic = scale === 0;
-  const placed = points.map(({ f, g }) => ({ t: phaseCurveX(f, logarithmic), v: g }));
-  const start = placed[0].t;
-  const width = placed[placed.length - 1].t - start;
-  return Array.from({ length: 129 }, (_, i) => {
-    const x = start + (width * i) / 128;
-    return {
-      f: roundTo(phaseCurveFrequency(x, logarithmic), 1),
-      g: roundTo(normalizedEnvelopeAt(placed, x, true), 2),
-    };
-  });
+function phaseCurvePoints(values: Values): CurvePoint[] {
+  const points = placedPoints(values);
+  return (isBent(values) ? easedPoints(points) : points).map(({ t, v }) => ({
+    f: phaseCurveFrequency(t, values.scale === 0),
+    g: v,
+  }));
 }

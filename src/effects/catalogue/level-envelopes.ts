@@ -1,6 +1,6 @@
 import { defineEffect, type EffectPreset } from '../definition';
 import { choiceParam, type EnvelopePoint, envelope, envelopeParam } from '../params';
-import { applyEnvelope } from '../processes/envelope';
+import { applyEnvelope, sampleEnvelope } from '../processes/envelope';
 
 interface EnvelopeValues {
   readonly envelope: readonly EnvelopePoint[];
@@ -25,6 +25,7 @@ function levelEnvelope(
       choiceParam('curve', 'Curve', ['Linear', 'Spline']),
     ],
     presets,
+    heardCurve: ({ envelope, curve }, count) => sampleEnvelope(envelope, count, curve === 1)(0, count),
     run: applyEnvelope,
   });
 }

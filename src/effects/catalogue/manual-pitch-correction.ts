@@ -1,4 +1,5 @@
 import { defineEffect } from '../definition';
+import { resamplePoints } from '../envelope-points';
 import { boolParam, choiceParam, envelope, envelopeParam } from '../params';
 import { correctPitch } from '../processes/time-pitch';
 
@@ -22,6 +23,6 @@ export const manualPitchCorrection = defineEffect({
     { name: 'Raise a Quarter Tone', values: { envelope: envelope([0, 50], [1, 50]) } },
     { name: 'Lower a Quarter Tone', values: { envelope: envelope([0, -50], [1, -50]) } },
   ],
-  smooth: ({ spline }) => spline,
+  heardCurve: ({ envelope, spline }, count) => resamplePoints(envelope, count, { smooth: spline }),
   run: correctPitch,
 });

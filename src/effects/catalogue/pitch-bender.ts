@@ -1,5 +1,7 @@
 import { defineEffect } from '../definition';
+import { resamplePoints } from '../envelope-points';
 import { boolParam, choiceParam, envelope, envelopeParam, numberParam } from '../params';
+import { bendPoints } from '../pitch';
 import { bendPitch } from '../processes/time-pitch';
 
 export const pitchBender = defineEffect({
@@ -33,5 +35,6 @@ export const pitchBender = defineEffect({
     { name: 'Tape Start', values: { envelope: envelope([0, -24], [0.4, -1], [1, 0]), range: 24 } },
     { name: 'Warble', values: { envelope: envelope([0, 0], [0.25, 0.5], [0.5, -0.5], [0.75, 0.5], [1, 0]) } },
   ],
+  heardCurve: (values, count) => resamplePoints(bendPoints(values), count, { smooth: values.spline }),
   run: bendPitch,
 });

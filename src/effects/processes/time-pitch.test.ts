@@ -65,6 +65,14 @@ describe('time and pitch', () => {
     }
   });
 
+  test('corrects a short note within a long range as it is drawn', async () => {
+    const points = envelope([0, 0], [0.501, 0], [0.503, 1200], [0.517, 1200], [0.519, 0], [1, 0]);
+    const values = { envelope: points, spline: true };
+    const { channels } = await runOver(manualPitchCorrection, [tone], values, { rate });
+    const note = channels[0].subarray(0.505 * length, 0.515 * length);
+    expect(levelAt(note, 880, rate)).toBeGreaterThan(-13.5);
+  });
+
   test('stretches every channel of 5.1', async () => {
     const six = Array.from({ length: 6 }, (_, c) => sine(300 + 100 * c, -12, rate, rate));
     const { channels } = await runOver(stretchPitch, six, { stretch: 200 }, { rate });
@@ -79,6 +87,6 @@ test('draws bends as the engine reads them', () => {
   const line = envelope([0, 0], [1, 12]);
   expect([...envelopeCurve(line, 1000, (v) => v, false)]).toEqual([0, 0, 1000, 12]);
   const smooth = envelopeCurve(line, 960, (v) => v, true);
-  expect([smooth.length, smooth[96], smooth[97]]).toEqual([194, 480, 6]);
+  expect([...smooth.slice(32, 34), ...smooth.slice(-2)]).toEqual([480, 6, 960, 12]);
   expect(pitchBendRange({ range: 2, rangeMode: 1, bpmRange: 40, tempo: 90 })).toBeCloseTo(6.37, 2);
 });

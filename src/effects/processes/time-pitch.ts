@@ -1,8 +1,7 @@
-import { clamp } from '../../core/numbers';
-import { resamplePoints } from '../envelope-points';
+import { easedPoints } from '../envelope-points';
 import type { EnvelopePoint } from '../params';
 import { readPieces } from '../pieces';
-import { pitchBendRange, pitchRatio } from '../pitch';
+import { bendPoints, pitchRatio } from '../pitch';
 import type { EffectJob, RangeJob } from '../range-job';
 import { signalsOf } from '../signals';
 import { type ChangedPart, changeParts } from './changed-parts';
@@ -91,17 +90,14 @@ const tapePrecisions = [2, 4, 8, 12, 16, 32];
 
 export function bendPitch(
   job: EffectJob<
-    Parameters<typeof pitchBendRange>[0] & {
-      readonly envelope: readonly EnvelopePoint[];
+    Parameters<typeof bendPoints>[0] & {
       readonly spline: boolean;
       readonly quality: number;
     }
   >,
 ): Promise<void> {
-  const { envelope, spline, quality } = job.values;
-  const range = pitchBendRange(job.values);
-  const toRatio = (semitones: number) => pitchRatio(clamp(semitones, -range, range));
-  const curve = envelopeCurve(envelope, job.length, toRatio, spline);
+  const { spline, quality } = job.values;
+  const curve = envelopeCurve(bendPoints(job.values), job.length, pitchRatio, spline);
   return runTimePitch(job, { mode: 2, precision: tapePrecisions[quality], curve });
 }
 
@@ -133,9 +129,6 @@ function correctedParts(curve: Float32Array, length: number): ChangedPart[] {
   });
 }
 
-/** Points that a smooth envelope is sent with. */
-const smoothPoints = 97;
-
 /** A drawn envelope as the engine reads it. */
 export function envelopeCurve(
   envelope: readonly EnvelopePoint[],
@@ -143,12 +136,7 @@ export function envelopeCurve(
   toRatio: (value: number) => number,
   spline: boolean,
 ): Float32Array<ArrayBuffer> {
-  const smooth = () =>
-    Array.from(resamplePoints(envelope, smoothPoints, { smooth: true }), (v, i) => ({
-      t: i / (smoothPoints - 1),
-      v,
-    }));
-  const points = spline ? smooth() : envelope;
+  const points = spline ? easedPoints(envelope) : envelope;
   return Float32Array.from(points.flatMap(({ t, v }) => [t * frames, toRatio(v)]));
 }
 
