@@ -7,7 +7,7 @@ import type { SessionState } from '../records';
 import { createVideoClip } from '../video';
 import { addClips } from './clips';
 import { sessionWith } from './test-session';
-import { cutTimeFromClips, rippleDeleteTime } from './time';
+import { cutTimeFromClips, rippleDeleteClips, rippleDeleteTime } from './time';
 import { piecesWithin, splitClipsAt } from './trim';
 
 const length = 24_000;
@@ -124,6 +124,24 @@ test.each([
     pieces.map((clip) => ({ ...clip, id: `copy of ${clip.id}` })),
   );
   expect(difference(whole, hear(pasted), from + cell, to - cell)).toBeLessThan(inaudible);
+});
+
+test('what lies behind deleted clips moves up with its automation, but for locked clips', () => {
+  const volume = lane([0, -20], [5000, 0], [9000, -40], [12_000, -3], [20_000, -9]);
+  const track = { id: 'one', automation: { volume, pan: [] } };
+  const session = sessionWith(
+    { a: { span: [0, 4096] }, b: { span: [3840, 8192] }, c: { span: [8192, 16_384] } },
+    [track],
+  );
+  const before = hear(session);
+  const moved = rippleDeleteClips(session, ['b']);
+  const by = 8192 - moved.clips[1].start;
+  expect(by).toBe(4352);
+  expect(difference(before, hear(moved), 0, 3840 - cell)).toBeLessThan(inaudible);
+  // It crossfades with the first clip now.
+  expect(difference(before, hear(moved), 8192 + 256 + cell, length, -by)).toBeLessThan(inaudible);
+  const locked = { ...session, clips: session.clips.map((clip) => ({ ...clip, locked: clip.id === 'c' })) };
+  expect(rippleDeleteClips(locked, ['b']).tracks).toBe(locked.tracks);
 });
 
 test('a cut next to a place that was silenced does not click', () => {

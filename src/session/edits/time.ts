@@ -83,21 +83,29 @@ function deleteFromAutomation(track: Track, from: number, to: number): Track {
 
 /**
  * Removes clips and moves up what comes later on their tracks, by as much as became free: clips that crossfaded with a
- * removed one do so with the one before it. Locked clips stay.
+ * removed one do so with the one before it. Their automation goes along, unless a locked clip stays behind with it.
  */
 export function rippleDeleteClips(state: SessionState, ids: Iterable<string>): SessionState {
   const listed = new Set(ids);
   const removed = state.clips.filter(({ id }) => listed.has(id)).sort((a, b) => b.start - a.start);
   const starts = new Map<string, number>();
   const startOf = (clip: Clip) => starts.get(clip.id) ?? clip.start;
+  const tracks = new Map(state.tracks.map((track) => [track.id, track]));
   for (const { trackId, start, length } of removed) {
-    const later = trackClips(state, trackId).filter(
-      (clip) => !listed.has(clip.id) && !clip.locked && startOf(clip) >= start,
+    const behind = trackClips(state, trackId).filter(
+      (clip) => !listed.has(clip.id) && startOf(clip) >= start,
     );
-    const by = Math.min(length, ...later.map((clip) => startOf(clip) - start));
+    const later = behind.filter(({ locked }) => !locked);
+    const next = later.reduce((first, clip) => Math.min(first, startOf(clip)), Number.POSITIVE_INFINITY);
+    const by = Math.min(length, next - start);
+    if (later.length === 0 || by === 0) continue;
     for (const clip of later) starts.set(clip.id, startOf(clip) - by);
+    const track = tracks.get(trackId);
+    if (track && later.length === behind.length)
+      tracks.set(trackId, deleteFromAutomation(track, next - by, next));
   }
-  return updateClips(removeClips(state, listed), starts.keys(), (clip) => ({ start: startOf(clip) }));
+  const moved = updateClips(removeClips(state, listed), starts.keys(), (clip) => ({ start: startOf(clip) }));
+  return withChanges(moved, { tracks: [...tracks.values()] });
 }
 
 /** The empty stretch around a frame of a track, or null within a clip and behind the last one. */
