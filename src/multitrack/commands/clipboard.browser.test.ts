@@ -130,3 +130,16 @@ test.each([false, true])(
     expect([other.pool.get(sourceId)!.channels[0].toArray(0, 1)[0], length]).toEqual([0.75, second / 2]);
   },
 );
+
+test('of pasted clips those lie on top that did so where they were copied', async () => {
+  const { app, session } = await showSession(
+    { id: 'short', start: second / 4, length: second / 2 },
+    { id: 'over' },
+  );
+  session.selectClips(['over', 'short']);
+  await app.commands.run('edit.copy');
+  session.setCursor(20 * second);
+  await app.commands.run('edit.paste');
+  const lengths = session.state.clips.slice(2).map(({ length }) => length / second);
+  expect(lengths).toEqual([0.5, 1]);
+});

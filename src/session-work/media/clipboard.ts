@@ -47,13 +47,15 @@ export function isSessionClipboard(content: unknown): content is SessionClipboar
   return (content as SessionClipboard | null)?.type === 'clips';
 }
 
-/** Copies clips or, with a range, what lies in it of them. */
+/** Copies clips or, with a range, what lies in it of them. Of those at one level, the later ones lie on top still. */
 export function copySessionClips(
   session: SessionDocument,
-  clips: readonly Clip[],
+  selected: readonly Clip[],
   range?: readonly [start: number, end: number],
 ): SessionClipboard {
   const { id: sessionId, state, sampleRate, pool } = session;
+  const listed = new Set(selected);
+  const clips = state.clips.filter((clip) => listed.has(clip));
   const lengthOf = (sourceId: string) => session.sourceLength(sourceId);
   const copied = range ? piecesWithin(state, clips, range, lengthOf) : clips;
   const origin = range?.[0] ?? Math.min(...clips.map(({ start }) => start));
