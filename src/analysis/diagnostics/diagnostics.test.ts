@@ -10,7 +10,7 @@ import { normalizeValues } from '../../effects/values';
 import { diagnosticsList } from './diagnostic-list';
 import { markProblems } from './mark';
 import { diagnosticsOps } from './ops';
-import { type DiagnosticProblem, mergeProblems, shiftRemainingProblems } from './problems';
+import { type DiagnosticProblem, shiftRemainingProblems } from './problems';
 import { declickProblems, declipProblems, fillGaps } from './repair';
 import { actOnProblems, type FoundProblems } from './results';
 import { runOnPage } from './runner';
@@ -262,18 +262,6 @@ describe('silences', () => {
 test('levels come channel by channel, for whole windows', async () => {
   const { info } = await scan('levels', [new Float32Array(5000).fill(0.1), new Float32Array(5000)]);
   expect(info.dbs!.map(Math.round)).toEqual([-20, -20, -100, -100]);
-});
-
-test('hits that touch are one problem with the highest of each measure', () => {
-  const hits = [
-    { start: 40, end: 44, channel: 0, level: 1, db: -30, core: 2 },
-    { start: 20, end: 30, channel: 1, level: 3, db: -20, core: 2 },
-    { start: 10, end: 20, channel: 0, level: 2, db: -40, core: 5 },
-  ];
-  expect(mergeProblems(hits, 'click')).toEqual([
-    { id: 'click1', kind: 'click', start: 10, end: 30, channels: [0, 1], level: 3, db: -20, core: 5 },
-    { id: 'click2', kind: 'click', start: 40, end: 44, channels: [0], level: 1, db: -30, core: 2 },
-  ]);
 });
 
 test('a block of nothing but clicks gives no more than there is room for', () => {

@@ -1,23 +1,13 @@
 import { clickContextSamples, clickCoreWidth, clickMargin, windowPowerDb } from '../../effects/clicks';
+import { type ClickDetection, detectClicks } from '../../effects/declick/detect-clicks';
+import { fillGap, mendClick } from '../../effects/declick/fill-gap';
+import { type DeclickJob, repairClicks } from '../../effects/declick/repair-clicks';
 import type { DspBuffer, DspModule } from '../../engine/dsp';
-import { type DeclickJob, repairClicks } from './declick';
-import { fillGap, mendClick } from './fill-gap';
 
 type Samples = Float32Array<ArrayBuffer>;
 
-/** How a detector of clicks is set. `k` and `disc` are ratios, `maxRun` counts samples, `oversample` is a share. */
-export interface ClickDetection {
-  readonly k: number;
-  readonly disc: number;
-  readonly maxRun: number;
-  readonly oversample: number;
-}
-
 /** A gap of `length` samples from `start` on. */
 export type Gap = readonly [start: number, length: number];
-
-/** Most clicks that are found in one block. */
-const mostClicks = 65536;
 
 /**
  * What scans and repairs do with a block of samples at a time. Places count from the block's first sample. Every result
@@ -25,20 +15,8 @@ const mostClicks = 65536;
  */
 export const diagnosticsOps = {
   /** Triples: the first sample, the length, and how far the click stands out. */
-  clicks(
-    dsp: DspModule,
-    { samples, k, disc, maxRun, oversample }: ClickDetection & { samples: Samples },
-  ): Samples {
-    const { length } = samples;
-    const buffer = dsp.floats(length + 3 * mostClicks);
-    try {
-      buffer.view().set(samples);
-      const out = buffer.ptr + 4 * length;
-      const count = dsp.x.rs_click_detect(buffer.ptr, length, k, disc, maxRun, oversample, out, mostClicks);
-      return buffer.view().slice(length, length + 3 * Math.min(count, mostClicks));
-    } finally {
-      buffer.free();
-    }
+  clicks(dsp: DspModule, { samples, ...detection }: ClickDetection & { samples: Samples }): Samples {
+    return detectClicks(dsp, samples, detection);
   },
 
   /** The same, and behind each click the level around it in dB. */

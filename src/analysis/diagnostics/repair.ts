@@ -3,12 +3,12 @@ import { SampleChannel } from '../../audio/samples';
 import { type AudioState, stateLength } from '../../audio/state';
 import { dbToGain } from '../../core/decibels';
 import { startCheckpoints } from '../../core/pacing';
+import { fillContext } from '../../effects/declick/fill-gap';
+import type { FoundPlace } from '../../effects/declick/hits';
 import { pieceFrames } from '../../effects/pieces';
 import { roomForTops } from '../../effects/processes/repair';
 import type { FrameSpan } from '../../effects/silence';
-import { fillContext } from './fill-gap';
 import type { OpArguments } from './ops';
-import type { DiagnosticProblem } from './problems';
 import { type DiagnosticsJob, withRunner, workThrough } from './runner';
 
 type Samples = Float32Array<ArrayBuffer>;
@@ -18,7 +18,7 @@ type RepairOp = 'declick' | 'declip' | 'fill';
 export interface RepairOptions<Op extends RepairOp> extends DiagnosticsJob {
   readonly op: Op;
   /** What the op needs beside the samples of a stretch. The problems in it are counted from its first frame. */
-  args(problems: readonly DiagnosticProblem[]): Omit<OpArguments<Op>, 'samples'>;
+  args(problems: readonly FoundPlace[]): Omit<OpArguments<Op>, 'samples'>;
   /** Whether the op takes all channels at once, one after the other. Otherwise it gets those of a problem, one by one. */
   readonly together?: boolean;
   /** Frames that are read on each side of a problem. */
@@ -28,7 +28,7 @@ export interface RepairOptions<Op extends RepairOp> extends DiagnosticsJob {
 /** Repairs clicks that were found with so much `oversample`. Those that may be strokes stay as they are. */
 export function declickProblems(
   state: AudioState,
-  problems: readonly DiagnosticProblem[],
+  problems: readonly FoundPlace[],
   { oversample, ...job }: DiagnosticsJob & { oversample: number },
 ): Promise<AudioState> {
   const channelCount = state.channels.length;
@@ -44,7 +44,7 @@ export function declickProblems(
 /** Rebuilds problems out of what is around them. Clicks were found with so much `oversample`. */
 export function fillGaps(
   state: AudioState,
-  problems: readonly DiagnosticProblem[],
+  problems: readonly FoundPlace[],
   { oversample, ...job }: DiagnosticsJob & { oversample?: number } = {},
 ): Promise<AudioState> {
   return repairProblems(state, problems, {
@@ -68,7 +68,7 @@ export interface DeclipValues {
  */
 export async function declipProblems(
   state: AudioState,
-  problems: readonly DiagnosticProblem[],
+  problems: readonly FoundPlace[],
   { minRun, method, gain }: DeclipValues,
   level: number,
   [start, end]: FrameSpan,
@@ -95,7 +95,7 @@ export async function declipProblems(
   };
 }
 
-function findHighest({ channels }: AudioState, problems: readonly DiagnosticProblem[]): number {
+function findHighest({ channels }: AudioState, problems: readonly FoundPlace[]): number {
   let highest = 0;
   for (const problem of problems) {
     for (const c of problem.channels) {
@@ -110,7 +110,7 @@ function findHighest({ channels }: AudioState, problems: readonly DiagnosticProb
 /** Replaces the problems and nothing else: every other sample stays as it is. */
 export function repairProblems<Op extends RepairOp>(
   state: AudioState,
-  problems: readonly DiagnosticProblem[],
+  problems: readonly FoundPlace[],
   { op, args, together = false, ...options }: RepairOptions<Op>,
 ): Promise<AudioState> {
   const { channels } = state;
@@ -163,21 +163,21 @@ export function repairProblems<Op extends RepairOp>(
 interface Stretch {
   readonly from: number;
   readonly to: number;
-  readonly problems: readonly DiagnosticProblem[];
+  readonly problems: readonly FoundPlace[];
   /** What is written, in order and apart from each other. */
   readonly places: readonly FrameSpan[];
 }
 
 /** Problems that follow each other without end are parted now and then, so that no stretch holds too much. */
 function findStretches(
-  problems: readonly DiagnosticProblem[],
+  problems: readonly FoundPlace[],
   length: number,
   { context }: Pick<RepairOptions<RepairOp>, 'context'>,
 ): Stretch[] {
   const stretches: {
     from: number;
     to: number;
-    problems: DiagnosticProblem[];
+    problems: FoundPlace[];
     places: [start: number, end: number][];
   }[] = [];
   for (const problem of problems.toSorted((a, b) => a.start - b.start)) {

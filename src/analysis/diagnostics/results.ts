@@ -5,12 +5,14 @@ import { declicker } from '../../effects/catalogue/click-repair';
 import { declipper } from '../../effects/catalogue/declipper';
 import { deleteSilence } from '../../effects/catalogue/silence';
 import { clickDetectSettings } from '../../effects/clicks';
+import type { FoundPlace } from '../../effects/declick/hits';
+import { type ClickedAudio, repairInPasses } from '../../effects/declick/passes';
 import type { EffectValues } from '../../effects/params';
 import type { FrameSpan } from '../../effects/silence';
 import { normalizeValues } from '../../effects/values';
 import type { Diagnostic } from './diagnostic-list';
 import { markProblems } from './mark';
-import { type DiagnosticProblem, findTouched, shiftRemainingProblems } from './problems';
+import { type DiagnosticProblem, shiftRemainingProblems } from './problems';
 import { declickProblems, declipProblems } from './repair';
 import { type DiagnosticsJob, withRunner } from './runner';
 import { type DiagnosticScanResult, scanDiagnostic } from './scan';
@@ -92,10 +94,7 @@ export function markFound(
   };
 }
 
-/**
- * Repairs clicks, and in further passes what that has laid bare. Those that were left as they were, or are still to be
- * found, stay in the list.
- */
+/** Repairs clicks. Those that were left as they were, or are still to be found, stay in the list. */
 async function repairClicks(
   found: FoundProblems,
   chosen: readonly DiagnosticProblem[],
@@ -105,25 +104,22 @@ async function repairClicks(
   const [start, end] = range;
   const { passes, oversample } = clickDetectSettings(normalizeValues(declicker, values));
   let { state } = found;
-  let open = chosen;
-  await withRunner(job, async (runner) => {
-    for (let pass = 0; pass < passes && open.length > 0; pass++) {
-      const part = (from: number) => ({
-        ...{ runner, signal: job.signal },
-        onProgress: (done: number) => job.onProgress?.((pass + from + done / 2) / passes),
-      });
-      const before = state;
-      state = await declickProblems(before, open, { oversample, ...part(0) });
-      const changed = open.filter((click) => wasChanged(click, before, state));
-      if (changed.length === 0) return;
-      const { channels, sampleRate: rate } = state;
-      const audio = { channels, rate, start, end, near: changed };
-      const rest = await scanDiagnostic({ effect: diagnostic.id, values, ...audio, ...part(0.5) });
-      open = rest.problems.filter(findTouched(chosen));
-    }
+  const gone = await withRunner(job, (runner) => {
+    const part = { runner, signal: job.signal };
+    const audio: ClickedAudio = {
+      async repair(clicks, onProgress) {
+        const before = state;
+        state = await declickProblems(before, clicks, { oversample, ...part, onProgress });
+        return clicks.filter((click) => wasChanged(click, before, state));
+      },
+      async find(near, onProgress) {
+        const { channels, sampleRate: rate } = state;
+        const request = { effect: diagnostic.id, values, channels, rate, start, end, near };
+        return (await scanDiagnostic({ ...request, ...part, onProgress })).problems;
+      },
+    };
+    return repairInPasses(audio, chosen, passes, job.onProgress);
   });
-  const stillThere = findTouched(open);
-  const gone = new Set(chosen.filter((click) => wasChanged(click, found.state, state) && !stillThere(click)));
   // Where all were left, there is nothing to undo.
   if (gone.size === 0) return { ...found, left: chosen };
   return {
@@ -134,12 +130,8 @@ async function repairClicks(
   };
 }
 
-/** Whether a repair changed a problem in all of its channels. */
-function wasChanged(
-  { start, end, channels }: DiagnosticProblem,
-  before: AudioState,
-  after: AudioState,
-): boolean {
+/** Whether a repair changed a click in all of its channels. */
+function wasChanged({ start, end, channels }: FoundPlace, before: AudioState, after: AudioState): boolean {
   return channels.every((channel) => {
     const old = before.channels[channel].toArray(start, end);
     return after.channels[channel].toArray(start, end).some((sample, i) => sample !== old[i]);

@@ -12,6 +12,8 @@ import {
   clickMaxRun,
   clickStrength,
 } from '../../effects/clicks';
+import { detectContext } from '../../effects/declick/detect-clicks';
+import { type Hit, mergeClicks, mergeHits } from '../../effects/declick/hits';
 import type { EffectDefinition } from '../../effects/definition';
 import type { EffectValues } from '../../effects/params';
 import { pieceFrames } from '../../effects/pieces';
@@ -24,7 +26,7 @@ import {
   silenceBlockSize,
 } from '../../effects/silence';
 import { normalizeValues } from '../../effects/values';
-import { type DiagnosticProblem, type Hit, mergeProblems } from './problems';
+import { type DiagnosticProblem, listProblems } from './problems';
 import { type DiagnosticsJob, type DiagnosticsRunner, withRunner, workThrough } from './runner';
 
 export interface DiagnosticScanResult {
@@ -90,7 +92,7 @@ async function findClicks(scan: Scan<ClickSearchValues>): Promise<DiagnosticScan
     fields: 3,
     measure: ([, , ratio]) => ({ level: ratio / detection.k }),
   });
-  return { problems: mergeClicks(hits, scan), info: {} };
+  return { problems: listClicks(hits, scan), info: {} };
 }
 
 /** Finds whatever the Detect curve may accept, so that it can be moved afterwards. */
@@ -107,15 +109,11 @@ async function findClicksAndPops(scan: Scan<ClickSearchValues & ClickCurves>): P
       core: clickCoreWidth(length, oversample),
     }),
   });
-  return { problems: mergeClicks(hits, scan), info: {} };
+  return { problems: listClicks(hits, scan), info: {} };
 }
 
-/** Where the scan begins and ends, nothing tells a click from sound that is cut off. */
-function mergeClicks(hits: readonly Hit[], { start, end }: Scan<unknown>): DiagnosticProblem[] {
-  return mergeProblems(
-    hits.filter((hit) => hit.start > start && hit.end < end),
-    'click',
-  );
+function listClicks(hits: readonly Hit[], { start, end }: Scan<unknown>): DiagnosticProblem[] {
+  return listProblems(mergeClicks(hits, start, end), 'click');
 }
 
 async function measureLevels(scan: Scan<unknown>): Promise<DiagnosticScanResult> {
@@ -143,7 +141,7 @@ async function findClipping(
       measure: () => ({ level: gainToDb(level) }),
     },
   );
-  return { problems: mergeProblems(hits, 'clip'), info: { level } };
+  return { problems: listProblems(mergeHits(hits), 'clip'), info: { level } };
 }
 
 async function findSilentRanges(scan: Scan<SilenceValues>): Promise<DiagnosticScanResult> {
@@ -250,7 +248,7 @@ interface Detector {
 /** A hit belongs to the block that it begins in, though its neighbours see it too. */
 async function findHits(
   scan: Scan<unknown>,
-  { detect, fields, measure, context = 4096 }: Detector,
+  { detect, fields, measure, context = detectContext }: Detector,
 ): Promise<Hit[]> {
   const hits = await scanBlocks(
     scan,

@@ -1,7 +1,8 @@
 import { clickThresholds } from '../clicks';
+import { declick } from '../declick/clicked-range';
 import { defineEffect } from '../definition';
 import { boolParam, decibelParam, inSection, numberParam, percentParam } from '../params';
-import { declick, eliminateClicks } from '../processes/repair';
+import { eliminateClicks } from '../processes/repair';
 
 const runSize = numberParam('runSize', 'Maximum Run Size', 2, 250, 32, 'samples', { step: 1 });
 const oversample = percentParam('oversample', 'Pop Oversamples', 50, { max: 300 });

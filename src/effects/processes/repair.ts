@@ -7,7 +7,6 @@ import {
   clickContextSamples,
   clickCoreWidth,
   clickDetectLevel,
-  clickDetectSettings,
   clickMargin,
   clickMaxRun,
   clickStrength,
@@ -17,14 +16,6 @@ import { pieceFrames, readPieces } from '../pieces';
 import type { EffectJob, RangeChannel, RangeJob } from '../range-job';
 
 type ClickSizes = Pick<ClickSearchValues, 'runSize' | 'bigPops' | 'oversample' | 'passes'>;
-
-/** Leaves all to the detector of the DSP module. */
-export async function declick(job: EffectJob<ClickSearchValues>): Promise<void> {
-  const { k, disc, maxRun, oversample, passes } = clickDetectSettings(job.values);
-  await repairPieces(job, ({ ptr, n }) => {
-    job.dsp.x.rs_declick(ptr, n, k, disc, maxRun, oversample, passes);
-  });
-}
 
 const mostClicks = 32768;
 

@@ -1,5 +1,5 @@
+import { likenessOf } from '../../audio/likeness';
 import { SampleChannel } from '../../audio/samples';
-import { likenessOf } from './joins';
 import type { RemixSegments } from './plan';
 
 /**

@@ -1,13 +1,13 @@
+import { likenessOf } from '../../audio/likeness';
 import { dbToGain } from '../../core/decibels';
-import { clickCoreWidth, clickMargin, windowPowerDb } from '../../effects/clicks';
 import type { DspBuffer, DspModule } from '../../engine/dsp';
-import { likenessOf } from '../../session/remix/joins';
+import { clickCoreWidth, clickMargin, windowPowerDb } from '../clicks';
 import { fillGap, mendClick } from './fill-gap';
-import type { DiagnosticProblem } from './problems';
+import type { FoundPlace } from './hits';
 
 export interface DeclickJob {
   readonly channelCount: number;
-  readonly clicks: readonly DiagnosticProblem[];
+  readonly clicks: readonly FoundPlace[];
   /** What they were found with. */
   readonly oversample: number;
 }
@@ -43,7 +43,7 @@ export function repairClicks(
 function repairClick(
   dsp: DspModule,
   channels: readonly Channel[],
-  { start, end, level, channels: listed }: DiagnosticProblem,
+  { start, end, level, channels: listed }: FoundPlace,
   oversample: number,
 ): void {
   const count = end - start;
@@ -63,9 +63,12 @@ function repairClick(
   const changes = gone.map(changeIn);
   const isSameClick = (c: number) =>
     listed.includes(c) || changes.some((change) => likenessOf(change, changeIn(c)) > leastLikeness);
-  for (const c of channels.keys()) {
-    if (gone.includes(c) || (gone.length > 0 && rebuild(c) && isSameClick(c))) continue;
-    channels[c].view().set(before[c], start);
+  const repaired = [...channels.keys()].filter(
+    (c) => gone.includes(c) || (gone.length > 0 && rebuild(c) && isSameClick(c)),
+  );
+  const isGone = listed.every((c) => repaired.includes(c));
+  for (const [c, { view }] of channels.entries()) {
+    if (!isGone || !repaired.includes(c)) view().set(before[c], start);
   }
 }
 
