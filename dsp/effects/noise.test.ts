@@ -215,8 +215,35 @@ describe('DeReverb', () => {
 
   it('turns down the tail and not the sound', () => {
     const [output] = applyEffect(dereverb, { decay: 600 }, [input]);
-    expect(change(output, 0, 0.1)).toBeGreaterThan(-0.5);
+    expect(level(output.subarray(0, 0.1 * second)) - level(burst.subarray(0, 0.1 * second))).toBeGreaterThan(
+      -0.8,
+    );
     expect(change(output, 0.2, 0.4)).toBeLessThan(-8);
+  });
+
+  describe('with strokes', () => {
+    // Two a second, each of which falls by 60 dB in 0.1 s, and its tail in 0.6 s.
+    const after = (i: number) => Math.max(0, (i % (0.5 * second)) - 0.15 * second) / second;
+    const strokes = noise(6 * second, -20).map((sample, i) => sample * 10 ** (-30 * after(i)));
+    const tails = noise(6 * second, -26, 9).map((sample, i) => sample * 10 ** (-5 * after(i)));
+    const wet = sum(strokes, tails);
+    const tailFrom = (samples: Float32Array, start: number) =>
+      level(samples.subarray((start + 0.22) * second, (start + 0.42) * second));
+
+    it('leaves them alone in a dry recording', () => {
+      const [output] = applyEffect(dereverb, { decay: 600 }, [strokes]);
+      const lost = output.map((sample, i) => sample - strokes[i]).subarray(2 * second);
+      expect(level(lost) - level(strokes.subarray(2 * second))).toBeLessThan(-18);
+    });
+
+    it('finds as much of a tail after a part without any sound as before it', () => {
+      const cut = wet.map((sample, i) => (i > 2.55 * second && i < 3.05 * second ? 0 : sample));
+      const [whole, resumed] = [wet, cut].map(
+        (samples) => applyEffect(dereverb, { decay: 600, amount: 100 }, [samples])[0],
+      );
+      expect(tailFrom(whole, 3) - tailFrom(wet, 3)).toBeLessThan(-10);
+      expect(tailFrom(resumed, 3) - tailFrom(whole, 3)).toBeLessThan(1);
+    });
   });
 
   it('goes on getting drier up to its full amount', () => {

@@ -1,0 +1,65 @@
+import { clearFloats, floatAt, pointerTo, setFloat } from '../kit/floats';
+import { allocateFloats } from '../kit/memory';
+
+/** The first bin of each band, and the one after the last. */
+const edges: StaticArray<i32> = [3, 9, 15, 21, 28, 37, 49, 66, 89, 120, 162, 218, 294, 396, 534, 720];
+const bands = 15;
+
+/** A band tells of the room while what it left there is louder than this power and has not faded by much yet, in dB. */
+const quietPower: f32 = 1e-10;
+const mostFaded: f32 = 6;
+/** How fast the measure for that fades itself, in dB a second. */
+const forgetting: f32 = 20;
+
+/** A sound that has fallen less still goes on, and one that has fallen further was cut off, in dB. */
+const leastFall: f32 = 3;
+const furthestFall: f32 = 40;
+
+/** What is taken for granted until the recording tells, and the least and the most that it can tell, in dB. */
+const usualFall: f32 = 10;
+const wettestFall: f32 = 8;
+const driestFall: f32 = 25;
+/** How fast the estimate goes to a smaller and to a larger fall, in dB a second: one in eighteen lies beyond it. */
+const wetterPace: f32 = 5;
+const drierPace: f32 = 85;
+
+/** So much louder than in such a valley is a tail on average, in dB. */
+const tailOverValley: f32 = 8;
+
+/**
+ * How much of its sound a room gives back, told by the recording itself: just after a syllable or a stroke, each band
+ * falls to what rings on there, and in a dry recording far below that.
+ */
+export class Wetness {
+  /** How far bands fall from the level of the sound before. */
+  private fall: f32 = usualFall;
+  /** The most that each band had left in the room lately. */
+  private peaks: usize = allocateFloats(bands);
+
+  restart(): void {
+    this.fall = usualFall;
+    clearFloats(this.peaks, bands);
+  }
+
+  /** Takes in a frame, with the average power of the sound before it, and returns the share of that which rings on. */
+  follow(powers: usize, remembered: usize, seconds: f32): f32 {
+    const fading = <f32>Math.pow(10, (-forgetting / 10) * seconds);
+    const recent = <f32>Math.pow(10, -mostFaded / 10);
+    let change: f32 = 0;
+    for (let band = 0; band < bands; band++) {
+      let power: f32 = 0;
+      let before: f32 = 0;
+      for (let bin = edges[band]; bin < edges[band + 1]; bin++) {
+        power += floatAt(powers, bin);
+        before += floatAt(remembered, bin);
+      }
+      const peak = max(before, fading * floatAt(this.peaks, band));
+      setFloat(this.peaks, band, peak);
+      if (before < quietPower || before < recent * peak) continue;
+      const fall = <f32>(-10 * Math.log10(power / before + 1e-10));
+      if (fall > leastFall && fall < furthestFall) change += fall > this.fall ? drierPace : -wetterPace;
+    }
+    this.fall = min(driestFall, max(wettestFall, this.fall + (change * seconds) / <f32>bands));
+    return <f32>Math.pow(10, (tailOverValley - this.fall) / 10);
+  }
+}
