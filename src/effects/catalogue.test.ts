@@ -41,6 +41,28 @@ describe.each(catalogue)('$name', (definition) => {
     }
   });
 
+  test('lays out sections that it has', () => {
+    const {
+      vertical = [],
+      knobs = [],
+      collapsed = [],
+      order = [],
+      columns = [],
+      tabs = [],
+      meters = {},
+    } = definition.layout ?? {};
+    const named = [
+      vertical,
+      knobs,
+      collapsed,
+      order,
+      ...columns,
+      ...tabs.map(({ sections = [] }) => sections),
+    ];
+    const sections = new Set([null, 'main', ...definition.params.map(({ section }) => section)]);
+    expect([...named.flat(), ...Object.keys(meters)].filter((name) => !sections.has(name))).toEqual([]);
+  });
+
   if (definition.kind === null) return;
 
   test('states the latency of its kernel', () => {
