@@ -7,12 +7,12 @@ import { announce } from '../../core/ui/toast';
 import { type FrameRange, filledRange } from '../../engine/mix/play-path';
 import { type RecordedTake, type Recording, roundTripSeconds } from '../../recording/recording';
 import type { SessionDocument } from '../../session/document';
-import { addClips, topLevel } from '../../session/edits/clips';
+import { topLevel } from '../../session/edits/clips';
 import { sessionBaseName } from '../../session/media-names';
 import { armedTracks, findTrack } from '../../session/queries';
 import { type Clip, createClip, type Track } from '../../session/records';
 import { sourceFromDocument } from '../../session-work/media/mirrors';
-import { splitTakes, type TakeSlice } from './takes';
+import { addTakes, splitTakes, type TakeSlice, takeToHear } from './takes';
 
 /** Less than this is a slip of the finger. */
 const fewestFrames = 16;
@@ -194,7 +194,7 @@ export class SessionRecorder {
       app.notify('Nothing was recorded.');
       return null;
     }
-    const slices = splitTakes(length, from, punch, loop);
+    const slices = splitTakes(length, from, punch, loop, session.sampleRate);
     if (slices.length === 0) {
       app.notify('Recording stopped before the selection.');
       return null;
@@ -241,7 +241,7 @@ export class SessionRecorder {
     });
   }
 
-  /** One clip a take, of which the last one is heard. */
+  /** One clip a take. The one that is heard lies on top. */
   async #addClips(
     session: SessionDocument,
     tracks: readonly Track[],
@@ -250,17 +250,24 @@ export class SessionRecorder {
   ): Promise<void> {
     const sources = await Promise.all(files.flat().map((file) => sourceFromDocument(session, file)));
     const z = topLevel(session.state);
-    const last = slices.length - 1;
+    const heard = takeToHear(slices);
     const clips = tracks.map(({ id: trackId }, row) =>
       slices.map(({ length, at: start }, index): Clip => {
         const name = stripExtension(files[row][index].name);
         const sourceId = sources[row * slices.length + index];
-        return createClip({ trackId, sourceId, name, start, length, mute: index < last, z: z + index });
+        return createClip({
+          trackId,
+          sourceId,
+          name,
+          start,
+          length,
+          z: index === heard ? z + slices.length : z + index,
+        });
       }),
     );
     this.#app.activate(session);
-    session.apply(last > 0 ? 'Record Takes' : 'Record', addClips(session.state, clips.flat()), {
-      clips: clips.map((takes) => takes[last].id),
+    session.apply(slices.length > 1 ? 'Record Takes' : 'Record', addTakes(session.state, clips), {
+      clips: clips.map((takes) => takes[heard].id),
     });
     session.setCursor(slices[0].at);
   }
