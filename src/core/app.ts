@@ -16,7 +16,7 @@ import { Transport } from './transport';
 import { askSaveChanges } from './ui/dialog';
 import { openPopupMenu, type PopupMenuOptions } from './ui/menu';
 import type { MenuItem } from './ui/menu-items';
-import { formatTimeText, type TimeOptions } from './ui/time-format';
+import { formatTimeText, parseTimeText, type TimeOptions } from './ui/time-format';
 import { showToast } from './ui/toast';
 
 export interface NoticeOptions {
@@ -188,6 +188,23 @@ export class App extends Emitter<AppEvents> {
 
   formatTime(frames: number, rate = this.active?.sampleRate ?? 48000): string {
     return formatTimeText(frames, rate, this.prefs.get('timeFormat'), this.timeOptions());
+  }
+
+  /** How long something lasts, where `formatTime` says when it is. */
+  formatLength(frames: number, rate = this.active?.sampleRate ?? 48000): string {
+    return formatTimeText(frames, rate, this.prefs.get('timeFormat'), {
+      ...this.timeOptions(),
+      isLength: true,
+    });
+  }
+
+  /** Reads a time that was typed, in frames. NaN for what is none. */
+  parseTime(text: string, rate: number): number {
+    return parseTimeText(text, rate, this.prefs.get('timeFormat'), this.timeOptions());
+  }
+
+  parseLength(text: string, rate: number): number {
+    return parseTimeText(text, rate, this.prefs.get('timeFormat'), { ...this.timeOptions(), isLength: true });
   }
 
   get clipboard(): unknown {

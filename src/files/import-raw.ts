@@ -73,7 +73,7 @@ async function askRawFormat(app: App, file: File): Promise<RawFormat | null> {
     });
   const update = () => {
     const format = chosen();
-    const duration = app.formatTime(rawFrameCount(file.size, format), format.rate);
+    const duration = app.formatLength(rawFrameCount(file.size, format), format.rate);
     order.disabled = !hasByteOrder(format);
     summary.textContent = `${file.name}: ${file.size.toLocaleString()} bytes, about ${duration} of audio.`;
   };

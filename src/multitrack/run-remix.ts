@@ -64,6 +64,6 @@ export function remixSummary(
   { segments, length, target, fits }: RemixPlan,
 ): string {
   const parts = countOf(segments.length, 'segment');
-  const [made, wanted] = [length, target].map((frames) => app.formatTime(frames, sampleRate));
+  const [made, wanted] = [length, target].map((frames) => app.formatLength(frames, sampleRate));
   return `${parts}, ${made} (target ${wanted})${fits ? '' : ', the closest this music allows'}`;
 }

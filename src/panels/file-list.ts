@@ -33,7 +33,7 @@ export const fileListColumns = [
     id: 'duration',
     label: 'Duration',
     width: 'var(--time-width)',
-    text: ({ length, sampleRate }, app) => app.formatTime(length, sampleRate),
+    text: ({ length, sampleRate }, app) => app.formatLength(length, sampleRate),
     key: ({ length, sampleRate }) => length / sampleRate,
   },
   {

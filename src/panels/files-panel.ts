@@ -62,7 +62,7 @@ export function createFilesPanel(app: App): PanelInstance {
     headers.show(sort);
     headers.cells.get('name')!.colSpan = nameSpan(columns);
     table.setColumns(columns.map(({ id }) => headers.cells.get(id)!));
-    table.fitTimes(listed.map(({ length, sampleRate }) => app.formatTime(length, sampleRate)));
+    table.fitTimes(listed.map(({ length, sampleRate }) => app.formatLength(length, sampleRate)));
     table.show(
       listed.flatMap((document) => [{ document }, ...markerRowsOf(document)]),
       app.documents.length > 0 ? 'No matching files' : 'No open files. Drop audio here or use File > Open.',

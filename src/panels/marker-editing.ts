@@ -1,7 +1,6 @@
 import type { App } from '../core/app';
 import type { AppDocument } from '../core/documents/document';
 import { type Marker, sortMarkers } from '../core/documents/markers';
-import { parseTimeText } from '../core/ui/time-format';
 import { type MarkerColumn, setMarkerTime } from './marker-table';
 
 /** Takes over what was typed into a marker's cell, as one step. Says so when it is no time where it should be. */
@@ -20,7 +19,7 @@ export function changeMarkerField(
     return;
   }
   const { sampleRate } = document;
-  const frames = parseTimeText(text, sampleRate, app.prefs.get('timeFormat'), app.timeOptions());
+  const frames = column === 'duration' ? app.parseLength(text, sampleRate) : app.parseTime(text, sampleRate);
   if (Number.isFinite(frames)) {
     replaceMarker(
       document,

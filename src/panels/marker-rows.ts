@@ -8,7 +8,8 @@ import { type MarkerColumn, markerListColumns, markerTime } from './marker-table
 export function markerFieldText(app: App, marker: Marker, column: MarkerColumn): string | null {
   if (column !== 'start' && column !== 'end' && column !== 'duration') return marker[column];
   const frames = markerTime(marker, column);
-  return frames === null ? null : app.formatTime(frames);
+  if (frames === null) return null;
+  return column === 'duration' ? app.formatLength(frames) : app.formatTime(frames);
 }
 
 /** A marker's row in the Markers panel. The cells that can be typed in say which field they show. */

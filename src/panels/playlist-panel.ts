@@ -71,7 +71,7 @@ export function createPlaylistPanel(app: App): PlaylistPanel {
     ranges = markerRanges(list, active?.length ?? 0);
     selection.items = entries;
     const frames = entries.reduce((sum, entry) => sum + entryDuration(entry, ranges), 0);
-    total.textContent = active && app.formatTime(frames);
+    total.textContent = active && app.formatLength(frames);
     table.fitTimes([total.textContent ?? '']);
     table.show(entries, emptyText());
     drawButtons(frames > 0);
@@ -119,7 +119,7 @@ export function createPlaylistPanel(app: App): PlaylistPanel {
       },
       buildElement('td', { title: name }, createIcon(icon, 14), name),
       buildElement('td', loops),
-      buildElement('td.number', marker && app.formatTime(entryDuration(entry, ranges))),
+      buildElement('td.number', marker && app.formatLength(entryDuration(entry, ranges))),
     );
   }
 

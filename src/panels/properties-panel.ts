@@ -82,7 +82,7 @@ function createFileSection(app: App) {
   });
   const facts: [label: string, read: (document: AppDocument) => string][] = [
     ['Location', ({ source }) => locationText(source)],
-    ['Duration', ({ length, sampleRate }) => app.formatTime(length, sampleRate)],
+    ['Duration', ({ length, sampleRate }) => app.formatLength(length, sampleRate)],
     ['Sample Rate', ({ sampleRate }) => `${sampleRate} Hz`],
     ['Channels', ({ facts }) => channelsText(facts.channels)],
     ['Bit Depth', ({ facts }) => bitDepthText(facts.bitDepth)],

@@ -4,7 +4,7 @@ import type { AppDocument } from '../core/documents/document';
 import { buildElement } from '../core/ui/element';
 import { redrawWhileShown } from '../core/ui/frames';
 import { keepTypingKeys } from '../core/ui/text-keys';
-import { parseTimeText, timeFormatPrefKeys, timeTextWidth } from '../core/ui/time-format';
+import { timeFormatPrefKeys, timeTextWidth } from '../core/ui/time-format';
 import type { FrameRange } from '../engine/mix/play-path';
 import './selection-panel.css';
 
@@ -12,6 +12,7 @@ interface TimeField {
   input: HTMLInputElement;
   /** The text that the panel wrote. As long as it stands, the exact frame behind it counts. */
   shown: string;
+  readonly isLength: boolean;
   read(document: AppDocument): number;
   write(document: AppDocument, frames: number): void;
 }
@@ -44,7 +45,7 @@ export function createSelectionPanel(app: App): PanelInstance {
       input.spellcheck = false;
       const read = (document: AppDocument) => partOf(rangeOf(document), part);
       const write = (document: AppDocument, frames: number) => change(document, part, frames);
-      fields.push({ input, shown: '', read, write });
+      fields.push({ input, shown: '', isLength: part === 'duration', read, write });
       return input;
     });
     return buildElement(
@@ -84,16 +85,19 @@ export function createSelectionPanel(app: App): PanelInstance {
 
   function showValue(field: TimeField): void {
     const { active } = app;
-    field.shown = active ? app.formatTime(Math.round(field.read(active)), active.sampleRate) : '';
+    const frames = active ? Math.round(field.read(active)) : 0;
+    const text = () => (field.isLength ? app.formatLength(frames) : app.formatTime(frames));
+    field.shown = active ? text() : '';
     field.input.disabled = !active;
     if (field.input.value !== field.shown) field.input.value = field.shown;
   }
 
   function commit(field: TimeField): void {
-    const { active, prefs } = app;
+    const { active } = app;
     const { value } = field.input;
     if (active && value !== field.shown) {
-      const frames = parseTimeText(value, active.sampleRate, prefs.get('timeFormat'), app.timeOptions());
+      const { sampleRate } = active;
+      const frames = field.isLength ? app.parseLength(value, sampleRate) : app.parseTime(value, sampleRate);
       if (Number.isFinite(frames)) field.write(active, frames);
     }
     showValue(field);

@@ -33,7 +33,7 @@ export function createProblemRow(
     { class: marked ? 'marked' : null },
     buildElement('td.number', number),
     buildElement('td.number', app.formatTime(start)),
-    buildElement('td.number', isShort ? `${length} smp` : app.formatTime(length)),
+    buildElement('td.number', isShort ? `${length} smp` : app.formatLength(length)),
     buildElement('td', problemChannelsText(problem, channelCount)),
     buildElement('td.number', { title: marked ? `${level} (marked)` : level }, level, mark),
   );

@@ -51,7 +51,7 @@ export function statusFieldTexts(app: App, live: StatusLive): string[] {
     texts.set('fileStatus', fileStatus(app, active));
     texts.set('sampleType', `${active.sampleRate} Hz • ${sampleType}`);
     if (size !== undefined) texts.set('size', formatBytes(size));
-    texts.set('duration', app.formatTime(active.length, active.sampleRate));
+    texts.set('duration', app.formatLength(active.length, active.sampleRate));
     if (freeBytes !== null) {
       texts.set('freeTime', `${formatFreeTime(freeSeconds(freeBytes, active.sampleRate, channels))} free`);
     }

@@ -49,6 +49,17 @@ test.each([
   expect(parseTimeText(text, rate, format)).toBe(Math.round(expected * rate));
 });
 
+test.each([
+  [0, '0:0.00'],
+  [1.25, '0:2.50'],
+  [4, '2:0.00'],
+])('%f seconds of music last %s', (seconds, text) => {
+  const options = { isLength: true };
+  expect(formatTimeText(seconds * rate, rate, 'bars', options)).toBe(text);
+  expect(parseTimeText(text, rate, 'bars', options)).toBe(seconds * rate);
+  expect(parseTimeText('2', rate, 'bars', options)).toBe(4 * rate);
+});
+
 describe('what was typed reads back the same', () => {
   const frameFormats = timeFormats.filter(({ id }) => id.startsWith('smpte') || id === 'frames');
   test.each(frameFormats)('$id', ({ id }) => {

@@ -11,6 +11,8 @@ export interface TimeOptions {
   subdivisions?: number;
   /** The custom frame rate. */
   fps?: number;
+  /** It is a length: two bars are 2:0.00, where the place two bars after the start is 3:1.00. */
+  isLength?: boolean;
 }
 
 export interface TimeFormat {
@@ -146,11 +148,11 @@ function twoDigits(value: number): string {
 }
 
 function formatBars(seconds: number, options: TimeOptions): string {
-  const { beatsPerBar, subdivisions, digits } = meter(options);
+  const { beatsPerBar, subdivisions, digits, first } = meter(options);
   const ticks = Math.floor((seconds / getBeatSeconds(options)) * subdivisions + boundarySlack);
   const beats = Math.floor(ticks / subdivisions);
-  const bar = Math.floor(beats / beatsPerBar) + 1;
-  const beat = (beats % beatsPerBar) + 1;
+  const bar = Math.floor(beats / beatsPerBar) + first;
+  const beat = (beats % beatsPerBar) + first;
   return `${bar}:${beat}.${String(ticks % subdivisions).padStart(digits, '0')}`;
 }
 
@@ -180,9 +182,9 @@ function parsePositive(text: string, rate: number, format: string, options: Time
   }
   const bars = format === 'bars' && /^(\d+)(?::(\d+)(?:\.(\d+))?)?$/.exec(text);
   if (bars) {
-    const { beatsPerBar } = meter(options);
-    const [, bar, beat = '1', ticks = ''] = bars;
-    const beats = (Number(bar) - 1) * beatsPerBar + Number(beat) - 1 + beatFraction(ticks, options);
+    const { beatsPerBar, first } = meter(options);
+    const [, bar, beat = first, ticks = ''] = bars;
+    const beats = (Number(bar) - first) * beatsPerBar + Number(beat) - first + beatFraction(ticks, options);
     return beats * getBeatSeconds(options) * rate;
   }
   if (!/^(\d+:){0,2}\d+(\.\d+)?$/.test(text)) return Number.NaN;
@@ -204,13 +206,15 @@ function beatFraction(ticks: string, options: TimeOptions): number {
   return Math.min(Number(ticks), subdivisions - 1) / subdivisions;
 }
 
-function meter({ beatsPerBar, subdivisions }: TimeOptions) {
+function meter({ beatsPerBar, subdivisions, isLength }: TimeOptions) {
   const ticks = Math.max(1, Math.round(positive(subdivisions, 100)));
   return {
     beatsPerBar: positive(beatsPerBar, 4),
     subdivisions: ticks,
     /** How many digits the tick field has. */
     digits: Math.max(2, String(ticks - 1).length),
+    /** What bars and beats are counted from. */
+    first: isLength ? 0 : 1,
   };
 }
 

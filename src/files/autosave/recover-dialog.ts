@@ -58,5 +58,5 @@ function confirmDiscard(count: number): Promise<boolean> {
 
 function describe(app: App, { frames, sampleRate, bytes, savedAt }: AutosaveRecord): string {
   const time = new Date(savedAt).toLocaleString(undefined, { dateStyle: 'medium', timeStyle: 'short' });
-  return `${app.formatTime(frames, sampleRate)}, ${formatFileSize(bytes)}, autosaved ${time}`;
+  return `${app.formatLength(frames, sampleRate)}, ${formatFileSize(bytes)}, autosaved ${time}`;
 }

@@ -42,9 +42,8 @@ function buildForm(app: App, session: SessionDocument, clip: Clip, changed: () =
   const { sampleRate: rate } = session;
   const settings = clipRemixer(app, session).settingsFor(clip);
   const parse = (text: string) => {
-    const read = (format: string) => parseTimeText(text, rate, format, app.timeOptions()) / rate;
-    const seconds = read(app.prefs.get('timeFormat'));
-    return Number.isFinite(seconds) ? seconds : read('decimal');
+    const frames = app.parseLength(text, rate);
+    return (Number.isFinite(frames) ? frames : parseTimeText(text, rate)) / rate;
   };
   const target = createHotNumber({
     value: roundTo(settings.target / rate, 3),
@@ -52,7 +51,7 @@ function buildForm(app: App, session: SessionDocument, clip: Clip, changed: () =
     max: longestSeconds,
     step: 0.1,
     coerce: (seconds) => clamp(roundTo(seconds, 3), 1, longestSeconds),
-    format: (seconds) => app.formatTime(Math.round(seconds * rate), rate),
+    format: (seconds) => app.formatLength(Math.round(seconds * rate), rate),
     parse,
     onInput: changed,
     onChange: changed,
@@ -85,7 +84,7 @@ function buildForm(app: App, session: SessionDocument, clip: Clip, changed: () =
     maxJump: Math.round(readNumber(maxJump, 0)),
   });
   const fields = buildFields(
-    ['Target Duration:', target, `now ${app.formatTime(clip.length, rate)}`],
+    ['Target Duration:', target, `now ${app.formatLength(clip.length, rate)}`],
     ['Edit Length:', 'Shorter', edit, 'Longer'],
     ['Features:', 'Timbre', balance, 'Harmony'],
     ['Allow Jumps:', 'up to', maxJump, 'beats (0 = any distance)'],

@@ -19,7 +19,7 @@ export async function editSessionProperties(app: App, session: SessionDocument):
       buildFields(
         ['Sample Rate:', fact(`${sampleRate} Hz`)],
         ['Bit Depth:', fact(bitDepthText(state.bitDepth))],
-        ['Duration:', fact(app.formatTime(length, sampleRate))],
+        ['Duration:', fact(app.formatLength(length, sampleRate))],
         ['Tempo:', tempoField, 'beats per minute'],
         ['Time Signature:', beatsField, 'beats per bar'],
         ['Crossfades:', crossfades.el],

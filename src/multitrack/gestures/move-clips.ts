@@ -71,7 +71,7 @@ export class MoveClips extends EditGesture {
   }
 
   #distance(): string {
-    return this.view.app.formatTime(Math.abs(this.#offset), this.view.doc.sampleRate);
+    return this.view.app.formatLength(Math.abs(this.#offset), this.view.doc.sampleRate);
   }
 
   #rowOf(track: string | undefined): number {

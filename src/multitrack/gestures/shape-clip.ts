@@ -43,7 +43,7 @@ export class FadeClip extends EditGesture {
     const curve = this.#curveAt(view.pointIn(event).y);
     const edited = setClipFade(before, [id], this.#edge, { length: Math.max(0, length), curve });
     const fade = findClip(edited, id)![fadeFields[this.#edge]];
-    app.setStatus(`${this.label} ${app.formatTime(fade.length, doc.sampleRate)}`, { passing: true });
+    app.setStatus(`${this.label} ${app.formatLength(fade.length, doc.sampleRate)}`, { passing: true });
     return edited;
   }
 

@@ -88,7 +88,7 @@ export class RemixToLength extends EditGesture {
     const end = view.snap(wanted, { exclude: new Set([id]), off: isFine(event) });
     const { sampleRate } = doc;
     this.#target = Math.min(3600 * sampleRate, Math.max(sampleRate, end - start));
-    app.setStatus(`Remix length ${app.formatTime(this.#target, sampleRate)}`, { passing: true });
+    app.setStatus(`Remix length ${app.formatLength(this.#target, sampleRate)}`, { passing: true });
     const preview: Partial<PreviewedClip> = { length: this.#target, remixPreview: true };
     return updateClips(this.before, [id], preview);
   }

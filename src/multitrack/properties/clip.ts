@@ -1,7 +1,6 @@
 import type { App } from '../../core/app';
 import { countOf } from '../../core/count-of';
 import { clamp } from '../../core/numbers';
-import { parseTimeText } from '../../core/ui/time-format';
 import { buildPropertySection } from '../../panels/property-sections';
 import { gainLimits } from '../../session/clip-sound';
 import type { SessionDocument } from '../../session/document';
@@ -36,7 +35,7 @@ export function clipSection(app: App, session: SessionDocument): HTMLElement | n
     ),
     ['Source', sourceText(session, clip)],
     ['Start', time(clip.start)],
-    ['Duration', time(clip.length)],
+    ['Duration', app.formatLength(clip.length, session.sampleRate)],
     textRow(app, 'Gain (dB)', String(gain), (text) => {
       const typed = parseDb(text);
       if (Number.isFinite(typed)) change('Clip Gain', { gain: clamp(typed, gainLimits.min, gainLimits.max) });
@@ -100,8 +99,8 @@ function fadeRows(app: App, session: SessionDocument, clip: Clip, edge: ClipEdge
     session.apply(label, setClipFade(session.state, [clip.id], edge, patch));
   const shape = shapeOf(fade);
   return [
-    textRow(app, label, app.formatTime(fade.length, sampleRate), (text) => {
-      const length = parseTimeText(text, sampleRate, app.prefs.get('timeFormat'), app.timeOptions());
+    textRow(app, label, app.formatLength(fade.length, sampleRate), (text) => {
+      const length = app.parseLength(text, sampleRate);
       if (Number.isFinite(length)) change({ length });
     }),
     choiceRow(

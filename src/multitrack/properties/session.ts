@@ -16,7 +16,7 @@ export function sessionSections(app: App, session: SessionDocument): HTMLElement
     buildPropertySection('Session', [
       ['Name', name],
       ['Location', locationText(source)],
-      ['Duration', app.formatTime(length, sampleRate)],
+      ['Duration', app.formatLength(length, sampleRate)],
       ['Sample Rate', `${sampleRate} Hz`],
       ['Bit Depth', bitDepthText(state.bitDepth)],
       ['Tempo', `${state.tempo} BPM, ${state.beatsPerBar}/4`],

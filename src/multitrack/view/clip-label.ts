@@ -11,7 +11,7 @@ export function clipNotes(view: MultitrackView, clip: PreviewedClip): string {
   if (clip.locked) notes.push('locked');
   const stretch = stretchNote(clip, Boolean(view.doc.pool.get(clip.sourceId)?.pending));
   if (stretch) notes.push(stretch);
-  if (clip.remixPreview) notes.push(`remix to ${view.app.formatTime(clip.length, view.doc.sampleRate)}`);
+  if (clip.remixPreview) notes.push(`remix to ${view.app.formatLength(clip.length, view.doc.sampleRate)}`);
   return notes.map((note) => `  (${note})`).join('');
 }
 

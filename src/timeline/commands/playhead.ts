@@ -3,7 +3,6 @@ import { type Command, hasDocument } from '../../core/command';
 import type { AppDocument } from '../../core/documents/document';
 import { markerEdges } from '../../core/documents/markers';
 import { promptText } from '../../core/ui/dialog';
-import { parseTimeText } from '../../core/ui/time-format';
 import { jumpPlayheadTo, seekTo } from '../playhead';
 import { clampToDocument, nudgeStep, reveal, viewSpan } from './steps';
 
@@ -51,9 +50,8 @@ function movePlayheadTo(app: App, frame: number): void {
 }
 
 async function askForTime(app: App): Promise<void> {
-  const { active: document, prefs } = app;
-  const read = (text: string) =>
-    parseTimeText(text, document!.sampleRate, prefs.get('timeFormat'), app.timeOptions());
+  const { active: document } = app;
+  const read = (text: string) => app.parseTime(text, document!.sampleRate);
   const text = await promptText({
     title: 'Jump to Time',
     label: 'Time:',

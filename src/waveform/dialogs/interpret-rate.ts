@@ -15,7 +15,7 @@ export async function askInterpretedRate(app: App, document: AudioDocument): Pro
   const error = buildElement('div.dialog-error', { role: 'alert' });
   const update = () => {
     const rate = field.valueAsNumber;
-    duration.textContent = rate >= sampleRateLimits.min ? app.formatTime(length, rate) : '—';
+    duration.textContent = rate >= sampleRateLimits.min ? app.formatLength(length, rate) : '—';
   };
   field.addEventListener('input', update);
   update();

@@ -152,7 +152,7 @@ export class PreviewEditor {
       const longer = rendered.length - (end - start);
       const span = view[1] - view[0] + longer;
       const channels = after.channels.map((channel) => channel.slice(view[0], view[0] + Math.max(1, span)));
-      const time = this.#app.formatTime(Math.abs(longer), sampleRate);
+      const time = this.#app.formatLength(Math.abs(longer), sampleRate);
       this.#show({ channels, span }, longer === 0 ? '' : `Length ${longer > 0 ? '+' : '-'}${time}`);
       if (longer !== 0 && !this.#changesLength) {
         this.#changesLength = true;

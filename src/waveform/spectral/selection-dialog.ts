@@ -4,7 +4,6 @@ import { showDialog } from '../../core/ui/dialog';
 import { buildElement } from '../../core/ui/element';
 import { buildFields } from '../../core/ui/form';
 import { buildNumberField } from '../../core/ui/number-field';
-import { parseTimeText } from '../../core/ui/time-format';
 import { getSpectralSelection, setSpectralSelection } from './selection';
 
 /** Lets the user select time and frequencies by numbers. */
@@ -41,7 +40,7 @@ export async function openSpectralSelectionDialog(app: App, document: AudioDocum
   const timeOf = (field: HTMLInputElement, frame: number) => (isTyped(field) ? parse(field.value) : frame);
   const frequencyOf = (field: HTMLInputElement, value: number) =>
     isTyped(field) ? field.valueAsNumber : value;
-  const parse = (text: string) => parseTimeText(text, rate, app.prefs.get('timeFormat'), app.timeOptions());
+  const parse = (text: string) => app.parseTime(text, rate);
   await showDialog({
     title: 'Spectral Selection',
     body: buildFields(

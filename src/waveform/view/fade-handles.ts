@@ -135,7 +135,7 @@ export class FadeHandles {
       const handle = this.#handles[direction];
       handle.ariaValueMax = String(Math.round(doc.duration));
       handle.ariaValueNow = String(frames / doc.sampleRate);
-      handle.ariaValueText = app.formatTime(frames, doc.sampleRate);
+      handle.ariaValueText = app.formatLength(frames, doc.sampleRate);
     }
     this.#draft = draft;
     this.#view.invalidate('overlay');
