@@ -74,6 +74,23 @@ test('only the upper of two dialogs takes the keys, and the focus stays inside i
   expect(await lower).toBe(true);
 });
 
+test.each([
+  ['slider', false, true],
+  ['tab', true, true],
+  ['tab', false, undefined],
+  ['spinbutton', false, undefined],
+])('Enter confirms at a button that is a %s (chosen: %s): %s', async (role, chosen, expected) => {
+  const body = buildElement('button', { type: 'button', role, ariaSelected: String(chosen) });
+  let answer: unknown;
+  void showDialog({ title: 'Settings', body }).then((value) => {
+    answer = value;
+  });
+  body.focus();
+  await userEvent.keyboard('{Enter}');
+  expect(answer).toBe(expected);
+  document.querySelector('.dialog-backdrop')?.remove();
+});
+
 test('a second press while a submit runs is ignored, and a submit that fails keeps the dialog', async () => {
   const results = [Promise.reject(new Error('The disk is full')), Promise.resolve(true)];
   const onSubmit = vi.fn(() => results.shift());

@@ -240,7 +240,8 @@ async function accepts(onSubmit: (value: unknown) => unknown, value: unknown): P
 function enterConfirms(event: KeyboardEvent, box: HTMLElement): boolean {
   const target = event.target as Element;
   if (event.isComposing || !box.contains(target)) return false;
-  return !target.closest('textarea, button, [data-own-enter]');
+  // Knobs, the handles of graphs and a tab that is chosen have no use for Enter.
+  return !target.closest('textarea, button:not([role=slider], [aria-selected=true]), [data-own-enter]');
 }
 
 function keepFocusInside(box: HTMLElement, event: KeyboardEvent): void {
