@@ -7,8 +7,8 @@ import { crossfadesOnTrack, cutFade, type Overlap } from './fades';
 import { keepOverlaps } from './kept-overlaps';
 
 /**
- * Puts pieces in the place of clips, or nothing, and what is left sounds as it did. Which clips crossfade goes by their
- * edges, and a cut makes new ones: wherever that would be heard, the edges keep what was before.
+ * Puts pieces in the place of clips, or nothing, and all that is left sounds as it did. Which clips crossfade goes by
+ * their edges, and a cut makes others: wherever that would be heard, the edges keep what was before.
  */
 export function cutClips(
   state: SessionState,
@@ -23,26 +23,27 @@ export function cutClips(
   });
   const trackIds = state.tracks.map(({ id }) => id);
   const tracks = trackIds.filter((id) => clipsOnTrack(state, id) !== clipsOnTrack(after, id));
-  const made = { before: state, origins, tracks };
-  return keepFades(refuseOthers(keepCrossfades(after, made), made), made);
+  const past = { state, tracks, origins };
+  return keepFades(refuseOthers(keepCrossfades(after, past), past), past);
 }
 
-interface Cut {
-  readonly before: SessionState;
-  /** The clip that each one is a piece of, by the piece's id. Whole ones are their own. */
-  readonly origins: ReadonlyMap<string, Clip>;
-  /** Those on which clips were cut. */
+/** What was there before a cut. */
+interface Past {
+  readonly state: SessionState;
+  /** Those that were cut. */
   readonly tracks: readonly string[];
+  /** What each clip is a piece of, by the piece's id. A whole clip is its own. */
+  readonly origins: ReadonlyMap<string, Clip>;
 }
 
 /**
  * Pieces stay in the crossfades that reach them, also where these no longer begin or end with the piece. What is left of
  * the fade is the piece's own then, and goes on when the other clip goes.
  */
-function keepCrossfades(after: SessionState, cut: Cut): SessionState {
-  const crossfades = spansByEdge(crossfadesOn(cut.before, cut.tracks));
-  return changeEdges(after, cut.tracks, (piece, edge) => {
-    const clip = cut.origins.get(piece.id)!;
+function keepCrossfades(after: SessionState, past: Past): SessionState {
+  const crossfades = spansByEdge(crossfadesOn(past.state, past.tracks));
+  return changeEdges(after, past, (piece, edge) => {
+    const clip = past.origins.get(piece.id)!;
     if (piece === clip) return piece;
     const [start, end] = [piece.start, clipEnd(piece)];
     const spans = crossfades[edge].get(clip.id)?.filter(([from, to]) => {
@@ -51,51 +52,54 @@ function keepCrossfades(after: SessionState, cut: Cut): SessionState {
     });
     if (!spans?.length) return piece;
     const { xf } = clip[fadeFields[edge]];
-    const faded = changeFade(piece, edge, { ...heardBefore(piece, edge, cut), xf });
-    return keepOverlaps(faded, edge, spans, 'crossfade');
+    return keepOverlaps(
+      withFade(piece, edge, { ...heardBefore(piece, edge, past), xf }),
+      edge,
+      spans,
+      'crossfade',
+    );
   });
 }
 
 /** A cut in the midst of what a clip covers, or is covered by, is no place to crossfade. */
-function refuseOthers(after: SessionState, cut: Cut): SessionState {
-  const { before, origins, tracks } = cut;
-  const nameOf = (one: string, other: string) => [one, other].sort().join(' ');
-  const known = new Set(crossfadesOn(before, tracks).map((pair) => nameOf(pair.out, pair.in)));
-  const isKnown = (pair: Overlap) => known.has(nameOf(origins.get(pair.out)!.id, origins.get(pair.in)!.id));
-  const spans = spansByEdge(crossfadesOn(after, tracks).filter((pair) => !isKnown(pair)));
-  const refused = changeEdges(after, tracks, (piece, edge) => {
-    const found = spans[edge].get(piece.id);
-    return found && beyondEdge(piece, edge, cut) > 0 ? keepOverlaps(piece, edge, found, 'covers') : piece;
+function refuseOthers(after: SessionState, past: Past): SessionState {
+  const pairOf = (one: string, other: string) => [one, other].sort().join(' ');
+  const known = new Set(crossfadesOn(past.state, past.tracks).map(({ out, in: into }) => pairOf(out, into)));
+  const originOf = (id: string) => past.origins.get(id)!.id;
+  const others = crossfadesOn(after, past.tracks).filter(
+    ({ out, in: into }) => !known.has(pairOf(originOf(out), originOf(into))),
+  );
+  const crossfades = spansByEdge(others);
+  const refused = changeEdges(after, past, (piece, edge) => {
+    const spans = crossfades[edge].get(piece.id);
+    return spans && beyondEdge(piece, edge, past) > 0 ? keepOverlaps(piece, edge, spans, 'covers') : piece;
   });
-  // Without that one, two clips may find another place to crossfade.
-  return refused === after ? after : refuseOthers(refused, cut);
+  // Refused in one place, two clips may find another one.
+  return refused === after ? after : refuseOthers(refused, past);
 }
 
 /** Where another crossfade now has the last word on a fade, or none is left, the fade stays as it was heard. */
-function keepFades(after: SessionState, cut: Cut): SessionState {
-  const [then, now] = [cut.before, after].map((state) => spansByEdge(crossfadesOn(state, cut.tracks)));
-  return changeEdges(after, cut.tracks, (piece, edge) => {
-    const crossfades = now[edge].get(piece.id);
-    if (!crossfades && !then[edge].has(cut.origins.get(piece.id)!.id)) return piece;
-    const heard = heardBefore(piece, edge, cut);
-    const { [fadeFields[edge]]: fade } = clipRenderParts(after, piece.trackId).get(piece.id) ?? piece;
-    if (soundsLike(heard, fade)) return piece;
-    return keepOverlaps(changeFade(piece, edge, heard), edge, crossfades ?? [], 'both');
+function keepFades(after: SessionState, past: Past): SessionState {
+  const before = spansByEdge(crossfadesOn(past.state, past.tracks));
+  const now = spansByEdge(crossfadesOn(after, past.tracks));
+  return changeEdges(after, past, (piece, edge) => {
+    const spans = now[edge].get(piece.id) ?? [];
+    if (spans.length === 0 && !before[edge].has(past.origins.get(piece.id)!.id)) return piece;
+    const fade = heardBefore(piece, edge, past);
+    if (soundsLike(fade, heardFade(after, piece, edge))) return piece;
+    return keepOverlaps(withFade(piece, edge, fade), edge, spans, 'both');
   });
 }
 
-/** What one heard of the fade at an edge where the piece lies now. */
-function heardBefore(piece: Clip, edge: ClipEdge, cut: Cut): Pick<ClipFade, 'length' | 'curve' | 'cut'> {
-  const clip = cut.origins.get(piece.id)!;
-  const whole = (clipRenderParts(cut.before, clip.trackId).get(clip.id) ?? clip)[fadeFields[edge]];
-  const { length, curve, cut: outside } = cutFade(whole, beyondEdge(piece, edge, cut), piece.length);
-  return { length, curve, cut: outside };
+/** What one heard of a fade where the piece lies now. */
+function heardBefore(piece: Clip, edge: ClipEdge, past: Past): Pick<ClipFade, 'length' | 'curve' | 'cut'> {
+  const whole = heardFade(past.state, past.origins.get(piece.id)!, edge);
+  const { length, curve, cut } = cutFade(whole, beyondEdge(piece, edge, past), piece.length);
+  return { length, curve, cut };
 }
 
-/** How much of the uncut clip lies beyond an edge of its piece. */
-function beyondEdge(piece: Clip, edge: ClipEdge, { origins }: Cut): number {
-  const clip = origins.get(piece.id)!;
-  return edge === 'in' ? piece.start - clip.start : clipEnd(clip) - clipEnd(piece);
+function heardFade(state: SessionState, clip: Clip, edge: ClipEdge): ClipFade {
+  return (clipRenderParts(state, clip.trackId).get(clip.id) ?? clip)[fadeFields[edge]];
 }
 
 function soundsLike(one: ClipFade, other: ClipFade): boolean {
@@ -104,11 +108,17 @@ function soundsLike(one: ClipFade, other: ClipFade): boolean {
   return one.length === 0 || (one.curve === other.curve && isPlaced);
 }
 
+/** How much of the uncut clip lies beyond an edge of its piece. */
+function beyondEdge(piece: Clip, edge: ClipEdge, { origins }: Past): number {
+  const clip = origins.get(piece.id)!;
+  return edge === 'in' ? piece.start - clip.start : clipEnd(clip) - clipEnd(piece);
+}
+
 function crossfadesOn(state: SessionState, tracks: readonly string[]): Overlap[] {
   return tracks.flatMap((id) => crossfadesOnTrack(state, id));
 }
 
-/** The spans of overlaps by the ids of the clips that begin and end in them. */
+/** Where clips crossfade at their edges, by their ids. */
 function spansByEdge(overlaps: readonly Overlap[]): Record<ClipEdge, Map<string, FrameSpan[]>> {
   const spans = { in: new Map<string, FrameSpan[]>(), out: new Map<string, FrameSpan[]>() };
   for (const overlap of overlaps) {
@@ -123,16 +133,16 @@ function spansByEdge(overlaps: readonly Overlap[]): Record<ClipEdge, Map<string,
 
 function changeEdges(
   state: SessionState,
-  tracks: readonly string[],
+  { tracks }: Past,
   change: (clip: Clip, edge: ClipEdge) => Clip,
 ): SessionState {
-  const listed = new Set(tracks);
+  const cut = new Set(tracks);
   return replaceClips(state, null, (clip) =>
-    listed.has(clip.trackId) ? change(change(clip, 'in'), 'out') : clip,
+    cut.has(clip.trackId) ? change(change(clip, 'in'), 'out') : clip,
   );
 }
 
-function changeFade(clip: Clip, edge: ClipEdge, changes: Partial<ClipFade>): Clip {
+function withFade(clip: Clip, edge: ClipEdge, changes: Partial<ClipFade>): Clip {
   const field = fadeFields[edge];
   return { ...clip, [field]: { ...clip[field], ...changes } };
 }

@@ -62,6 +62,15 @@ test('what a cut has kept from crossfading does so when one asks for it', () => 
   expect(activeCrossfades(asked)).toMatchObject([{ out: 'over', in: 'under', start: 100, end: 150 }]);
 });
 
+test('a piece in the midst of a crossfade stays in it when its own fade changes', () => {
+  const session = sessionWith({ a: { span: [0, 100] }, b: { span: [50, 150] } });
+  const [left, right] = splitClipsAt(session, ['a'], 70).clips;
+  const split = { ...session, clips: [left, right, session.clips[1]] };
+  const faded = setClipFade(split, [right.id], 'out', { length: 5 });
+  expect(activeCrossfades(faded)).toEqual(activeCrossfades(split));
+  expect(activeCrossfades(faded)).toHaveLength(2);
+});
+
 test('pieces from an older session, which say only what is left of their fades, crossfade as they did', () => {
   const pieces = sessionWith({
     old: { span: [0, 60], fadeOut: { length: 10, curve: 0, cut: [40, 0] } },

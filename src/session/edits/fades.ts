@@ -187,8 +187,8 @@ function changeFades(
     const fade = clip[field];
     const changes = change(clip, fade);
     // Another length is one of the clip's own.
-    const isOwn = changes.length !== undefined && changes.length !== fade.length;
-    return { [field]: withChanges(fade, { ...(isOwn && { cut: undefined, kept: undefined }), ...changes }) };
+    const cut = (changes.length ?? fade.length) === fade.length ? fade.cut : undefined;
+    return { [field]: withChanges(fade, { ...changes, cut }) };
   });
 }
 
