@@ -74,6 +74,10 @@ function lastSamples(file: Uint8Array<ArrayBuffer>, count: number): Float32Array
   return new Float32Array(file.slice(-4 * count).buffer);
 }
 
+/** A file's samples as another program reads them. */
+const decode = (file: Uint8Array<ArrayBuffer>) =>
+  new Float32Array(runTool('ffmpeg', ['-i', 'IN', '-f', 'f32le', 'OUT'], file).buffer);
+
 for (const engine of ['Firefox', 'WebKit'] as const) {
   test.describe(engine, () => {
     test.skip(missingFor(engine).length > 0, `needs ${engine}`);
@@ -130,10 +134,17 @@ for (const engine of ['Firefox', 'WebKit'] as const) {
       const browser = await openWindow(engine, baseURL!);
       await openFile(browser, 'ramp.ogg', vorbis);
       await seeStatus(browser, '0:02.000');
+      const aac = runTool('ffmpeg', ['-i', 'IN', '-ac', '2', '-c:a', 'aac', '-f', 'ipod', 'OUT'], content);
+      await openFile(browser, 'ramp.m4a', aac);
+      const opened = decode(await exportFile(browser, 'FLAC (*.flac)'));
+      const decoded = decode(aac).subarray(0, 2 * samples.length);
+      const difference = decoded.reduce((most, sample, i) => Math.max(most, Math.abs(sample - opened[i])), 0);
+      expect(difference).toBeLessThan(0.001);
       await openFile(browser, 'ramp.wav', content);
-      for (const format of ['FLAC (*.flac)', 'MP3 Audio (*.mp3)', 'Ogg Opus (*.opus)']) {
-        const file = await exportFile(browser, format);
-        expect(runTool('ffmpeg', ['-i', 'IN', '-f', 'f32le', 'OUT'], file).length).toBe(4 * samples.length);
+      const formats = ['FLAC (*.flac)', 'MP3 Audio (*.mp3)', 'Ogg Opus (*.opus)'];
+      if (engine === 'WebKit') formats.push('AAC in MPEG-4 (*.m4a)');
+      for (const format of formats) {
+        expect(decode(await exportFile(browser, format)).length, format).toBe(samples.length);
       }
       await runCommand(browser, 'Insert Files');
       await browser.until(() =>

@@ -85,8 +85,13 @@ export class BrowserDecoder implements RunDecoder {
     const decoder = new AudioDecoder({ output: (data) => outputs.add(data), error: () => {} });
     try {
       decoder.configure(this.#config);
+      // From 0 on: sound that begins before it comes out backwards in WebKit on Linux.
+      const [{ timestamp: start }] = heard;
       for (const { data, timestamp, duration } of heard) {
-        const times = { timestamp: Math.round(timestamp * 1e6), duration: Math.round(duration * 1e6) };
+        const times = {
+          timestamp: Math.round((timestamp - start) * 1e6),
+          duration: Math.round(duration * 1e6),
+        };
         decoder.decode(
           new EncodedAudioChunk({ type: 'key', data: data as Uint8Array<ArrayBuffer>, ...times }),
         );

@@ -1,3 +1,4 @@
+import { isWebKitOnLinux } from '../decode/webkit-on-linux';
 import { aacPacketFrames } from './aac';
 import type { AudioWriter, WriterOptions } from './audio-writer';
 import { Mp4AudioFile } from './mp4-writer';
@@ -13,6 +14,9 @@ const mostQueuedBlocks = 8;
 
 /** Silence fed behind the audio, longer than any encoder runs late. */
 const flushFrames = 4096;
+
+/** Frames by which AAC comes out later than it went in. */
+const aacDelay = isWebKitOnLinux ? 1600 : 2112;
 
 const defaultBitrates = { opus: 128, m4a: 192 };
 
@@ -190,10 +194,20 @@ export class OpusWriter extends PlatformEncoderWriter {
 export class M4aWriter extends PlatformEncoderWriter {
   protected readonly codecName = 'AAC';
   protected readonly type = 'audio/mp4';
-  protected priming = 2112;
+  protected priming: number;
+  readonly #lead: number;
 
   constructor(options: WriterOptions) {
     super('m4a', options);
+    const { frames } = options;
+    this.#lead = frames && aacPacketFrames - 1 - ((aacDelay + frames - 1) % aacPacketFrames);
+    this.priming = aacDelay + this.#lead;
+  }
+
+  /** Many readers play the last packet whole. Silence in front, which all of them skip, lets the audio end with it. */
+  override async init(): Promise<void> {
+    await super.init();
+    if (this.#lead > 0) await this.write(Array(this.channels).fill(new Float32Array(this.#lead)), this.#lead);
   }
 
   protected begin(config: Uint8Array | undefined): PacketFile {
