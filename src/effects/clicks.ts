@@ -124,6 +124,12 @@ export function clickClassifier(values: ClickCurves): (click: Click) => ClickCla
   };
 }
 
+/** How many times as far as the Detect curve asks a click stands out. Its level is its strength. */
+export function clickExcess(values: ClickCurves): (click: { level: number; db?: number }) => number {
+  const detection = clickLevelPoints(values, 'detect');
+  return ({ level, db }) => clickRatio(level) / clickRatio(clickCurveAt(detection, db!));
+}
+
 /** Both curves for a sensitivity of 1 to 100 and a discrimination of 0 to 400. */
 export function clickThresholds({
   sensitivity,

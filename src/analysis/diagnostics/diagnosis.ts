@@ -17,6 +17,7 @@ import {
 } from './diagnostic-list';
 import type { InlineJob } from './inline-job';
 import { type DiagnosticProblem, frameAfterRemoval } from './problems';
+import { tellRepaired } from './repair-clicks';
 import { actOnProblems, type FoundProblems, markFound } from './results';
 import { scanDiagnostic } from './scan';
 
@@ -129,18 +130,14 @@ export class Diagnosis {
     if (!changed) return false;
     const left = changed.left?.length ?? 0;
     const done = chosen.length - left;
-    const leftAlone = `left as ${left === 1 ? 'it was' : 'they were'}.`;
     if (done === 0) {
-      this.#tell(document, `${countOf(left, noun)} ${leftAlone}`);
+      this.#tell(document, tellRepaired(done, left));
       return false;
     }
     if (!(await this.#apply(results, changed, whatIs(done)))) return false;
     const change = (changed.levelChange ?? 0) - (results.levelChange ?? 0);
     const levelChange = change ? ` The scanned range was changed by ${formatDb(change)}.` : '';
-    const outcome =
-      left > 0
-        ? `Repaired ${countOf(done, noun)}, ${left} ${leftAlone}`
-        : `${whatIs(done)}: done.${levelChange}`;
+    const outcome = left > 0 ? tellRepaired(done, left) : `${whatIs(done)}: done.${levelChange}`;
     this.#tell(document, outcome);
     return true;
   }

@@ -6,6 +6,7 @@ import type { AudioState } from '../../audio/state';
 import { createState } from '../../audio/test-audio';
 import type { EffectValues } from '../../effects/params';
 import { getEffect } from '../../effects/registry';
+import { runOver } from '../../effects/test-range';
 import { normalizeValues } from '../../effects/values';
 import { diagnosticsList } from './diagnostic-list';
 import { markProblems } from './mark';
@@ -75,7 +76,6 @@ describe('clicks', () => {
   test.each([
     ['declicked', (state, chosen) => declickProblems(state, chosen, { runner, oversample: 0.5 })],
     ['filled', (state, chosen) => fillGaps(state, chosen, { runner })],
-    ['mended', (state, chosen) => fillGaps(state, chosen, { runner, oversample: 0.5 })],
   ] satisfies [string, (...args: Parameters<typeof fillGaps>) => ReturnType<typeof fillGaps>][])(
     'those chosen are %s, and every other sample stays as it is',
     async (_, repair) => {
@@ -140,6 +140,12 @@ describe('repairing what the DeClicker has found', () => {
       }
     }
     expect(placesOf((await scan('declicker', repaired)).problems)).toEqual(placesOf(after.problems));
+  });
+
+  test('does what the effect does to a whole file', async () => {
+    const { after } = await repair(() => true);
+    const { channels: made } = await runOver(getEffect('declicker')!, channels);
+    expect(after.state.channels.map((channel) => channel.toArray())).toEqual(made);
   });
 
   test('changes nothing where all may be strokes', async () => {

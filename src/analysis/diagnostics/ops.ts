@@ -1,6 +1,6 @@
-import { clickContextSamples, clickCoreWidth, clickMargin, windowPowerDb } from '../../effects/clicks';
+import { clickContextSamples, windowPowerDb } from '../../effects/clicks';
 import { type ClickDetection, detectClicks } from '../../effects/declick/detect-clicks';
-import { fillGap, mendClick } from '../../effects/declick/fill-gap';
+import { fillGap } from '../../effects/declick/fill-gap';
 import { type DeclickJob, repairClicks } from '../../effects/declick/repair-clicks';
 import type { DspBuffer, DspModule } from '../../engine/dsp';
 
@@ -73,20 +73,10 @@ export const diagnosticsOps = {
     return dsp.peaks(samples, win);
   },
 
-  /**
-   * The samples with gaps rebuilt out of what is around them. Each sees what has become of those before it. Gaps that
-   * were found as clicks reach beyond them by `oversample`, and no more of them is rebuilt than it takes.
-   */
-  fill(
-    dsp: DspModule,
-    { samples, gaps, oversample }: { samples: Samples; gaps: readonly Gap[]; oversample?: number },
-  ): Samples {
+  /** The samples with gaps rebuilt out of what is around them. Each sees what has become of those before it. */
+  fill(dsp: DspModule, { samples, gaps }: { samples: Samples; gaps: readonly Gap[] }): Samples {
     return change(dsp, samples, (buffer) => {
-      for (const gap of gaps) {
-        const [, length] = gap;
-        const margin = oversample === undefined ? 0 : clickMargin(length, clickCoreWidth(length, oversample));
-        if (margin === 0 || !mendClick(dsp, buffer, gap, margin)) fillGap(dsp, buffer, gap);
-      }
+      for (const gap of gaps) fillGap(dsp, buffer, gap);
     });
   },
 

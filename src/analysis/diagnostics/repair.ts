@@ -6,7 +6,7 @@ import { startCheckpoints } from '../../core/pacing';
 import { fillContext } from '../../effects/declick/fill-gap';
 import type { FoundPlace } from '../../effects/declick/hits';
 import { pieceFrames } from '../../effects/pieces';
-import { roomForTops } from '../../effects/processes/repair';
+import { roomForTops } from '../../effects/processes/declip';
 import type { FrameSpan } from '../../effects/silence';
 import type { OpArguments } from './ops';
 import { type DiagnosticsJob, withRunner, workThrough } from './runner';
@@ -41,16 +41,16 @@ export function declickProblems(
   });
 }
 
-/** Rebuilds problems out of what is around them. Clicks were found with so much `oversample`. */
+/** Rebuilds problems out of what is around them. */
 export function fillGaps(
   state: AudioState,
   problems: readonly FoundPlace[],
-  { oversample, ...job }: DiagnosticsJob & { oversample?: number } = {},
+  job: DiagnosticsJob = {},
 ): Promise<AudioState> {
   return repairProblems(state, problems, {
     ...job,
     op: 'fill',
-    args: (gaps) => ({ gaps: gaps.map(({ start, end }) => [start, end - start] as const), oversample }),
+    args: (gaps) => ({ gaps: gaps.map(({ start, end }) => [start, end - start] as const) }),
     context: fillContext,
   });
 }

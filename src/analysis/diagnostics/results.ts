@@ -4,18 +4,17 @@ import { dbToGain } from '../../core/decibels';
 import { declicker } from '../../effects/catalogue/click-repair';
 import { declipper } from '../../effects/catalogue/declipper';
 import { deleteSilence } from '../../effects/catalogue/silence';
-import { clickDetectSettings } from '../../effects/clicks';
-import type { FoundPlace } from '../../effects/declick/hits';
-import { type ClickedAudio, repairInPasses } from '../../effects/declick/passes';
+import { searchOfDeclicker } from '../../effects/declick/click-search';
 import type { EffectValues } from '../../effects/params';
 import type { FrameSpan } from '../../effects/silence';
 import { normalizeValues } from '../../effects/values';
 import type { Diagnostic } from './diagnostic-list';
 import { markProblems } from './mark';
 import { type DiagnosticProblem, shiftRemainingProblems } from './problems';
-import { declickProblems, declipProblems } from './repair';
-import { type DiagnosticsJob, withRunner } from './runner';
-import { type DiagnosticScanResult, scanDiagnostic } from './scan';
+import { declipProblems } from './repair';
+import { repairClicks } from './repair-clicks';
+import type { DiagnosticsJob } from './runner';
+import type { DiagnosticScanResult } from './scan';
 import { deleteSilences } from './silences';
 
 /** What was found in a file, and what for. It goes along with the changes that are made from it. */
@@ -48,8 +47,18 @@ export async function actOnProblems(
   const ids = new Set(chosen.map(({ id }) => id));
   const others = found.problems.filter(({ id }) => !ids.has(id));
   switch (diagnostic.id) {
-    case 'declicker':
-      return repairClicks(found, chosen, job);
+    case 'declicker': {
+      const search = searchOfDeclicker(normalizeValues(declicker, values));
+      const how = { effect: diagnostic.id, values, search, range };
+      const { gone, state: repaired } = await repairClicks(state, chosen, how, job);
+      // Those that were left as they were, or are still to be found, stay in the list.
+      return {
+        ...found,
+        state: repaired,
+        problems: found.problems.filter((click) => !gone.has(click)),
+        left: chosen.filter((click) => !gone.has(click)),
+      };
+    }
     case 'declipper': {
       const settings = normalizeValues(declipper, values);
       // The range is lowered by the gain once. What is left lies lower by now, and is looked for there.
@@ -92,48 +101,4 @@ export function markFound(
     state: markProblems(found.state, chosen, prefix),
     problems: found.problems.map((problem) => (ids.has(problem.id) ? { ...problem, marked: true } : problem)),
   };
-}
-
-/** Repairs clicks. Those that were left as they were, or are still to be found, stay in the list. */
-async function repairClicks(
-  found: FoundProblems,
-  chosen: readonly DiagnosticProblem[],
-  job: DiagnosticsJob,
-): Promise<FoundProblems> {
-  const { diagnostic, values, range } = found;
-  const [start, end] = range;
-  const { passes, oversample } = clickDetectSettings(normalizeValues(declicker, values));
-  let { state } = found;
-  const gone = await withRunner(job, (runner) => {
-    const part = { runner, signal: job.signal };
-    const audio: ClickedAudio = {
-      async repair(clicks, onProgress) {
-        const before = state;
-        state = await declickProblems(before, clicks, { oversample, ...part, onProgress });
-        return clicks.filter((click) => wasChanged(click, before, state));
-      },
-      async find(near, onProgress) {
-        const { channels, sampleRate: rate } = state;
-        const request = { effect: diagnostic.id, values, channels, rate, start, end, near };
-        return (await scanDiagnostic({ ...request, ...part, onProgress })).problems;
-      },
-    };
-    return repairInPasses(audio, chosen, passes, job.onProgress);
-  });
-  // Where all were left, there is nothing to undo.
-  if (gone.size === 0) return { ...found, left: chosen };
-  return {
-    ...found,
-    state,
-    problems: found.problems.filter((click) => !gone.has(click)),
-    left: chosen.filter((click) => !gone.has(click)),
-  };
-}
-
-/** Whether a repair changed a click in all of its channels. */
-function wasChanged({ start, end, channels }: FoundPlace, before: AudioState, after: AudioState): boolean {
-  return channels.every((channel) => {
-    const old = before.channels[channel].toArray(start, end);
-    return after.channels[channel].toArray(start, end).some((sample, i) => sample !== old[i]);
-  });
 }

@@ -1,8 +1,8 @@
 import { clickThresholds } from '../clicks';
-import { declick } from '../declick/clicked-range';
+import { searchOfDeclicker, searchOfEliminator } from '../declick/click-search';
+import { declickRange } from '../declick/clicked-range';
 import { defineEffect } from '../definition';
 import { boolParam, decibelParam, inSection, numberParam, percentParam } from '../params';
-import { eliminateClicks } from '../processes/repair';
 
 const runSize = numberParam('runSize', 'Maximum Run Size', 2, 250, 32, 'samples', { step: 1 });
 const oversample = percentParam('oversample', 'Pop Oversamples', 50, { max: 300 });
@@ -33,7 +33,7 @@ export const declicker = defineEffect({
       sensitivity: 55, discrimination: 40, runSize: 8, oversample: 25, passes: 1,
     } },
   ],
-  run: declick,
+  run: (job) => declickRange(job, searchOfDeclicker(job.values)),
 });
 
 const levelParam = <const Id extends string>(id: Id, label: string, value: number) =>
@@ -101,5 +101,5 @@ export const clickPopEliminator = defineEffect({
     } },
     { name: 'Digital Clicks', values: { ...found(55, 40), runSize: 8, oversample: 25, passes: 1 } },
   ],
-  run: eliminateClicks,
+  run: (job) => declickRange(job, searchOfEliminator(job.values)),
 });

@@ -1,6 +1,6 @@
 import { defineEffect } from '../definition';
 import { choiceParam, decibelParam, numberParam, percentParam } from '../params';
-import { declip } from '../processes/repair';
+import { declip } from '../processes/declip';
 
 export const declipper = defineEffect({
   id: 'declipper',

@@ -1,18 +1,17 @@
-import { type ClickSearchValues, clickDetectSettings } from '../clicks';
 import { pieceFrames } from '../pieces';
-import type { EffectJob, RangeChannel, RangeJob } from '../range-job';
-import { type ClickDetection, detectClicks, detectContext } from './detect-clicks';
+import type { RangeJob } from '../range-job';
+import type { ClickSearch } from './click-search';
+import { detectClicks, detectContext } from './detect-clicks';
 import { fillContext } from './fill-gap';
 import { type FoundPlace, type Hit, mergeClicks } from './hits';
 import { type ClickedAudio, repairInPasses } from './passes';
 import { repairClicks } from './repair-clicks';
+import { RepairedChannel } from './repaired-channel';
 
-type Samples = Float32Array<ArrayBuffer>;
-
-/** Repairs all clicks of a range that are surely none of its sound. */
-export async function declick(job: EffectJob<ClickSearchValues>): Promise<void> {
-  const { passes, ...detection } = clickDetectSettings(job.values);
-  const range = new ClickedRange(job, detection);
+/** Repairs the clicks of a range, and leaves what may belong to its sound. */
+export async function declickRange(job: RangeJob, search: ClickSearch): Promise<void> {
+  const { passes } = search;
+  const range = new ClickedRange(job, search);
   const scanned = 1 / (1 + passes);
   const clicks = await range.find(null, (done) => job.onProgress(done * scanned));
   const gone = await repairInPasses(range, clicks, passes, (done) =>
@@ -22,18 +21,15 @@ export async function declick(job: EffectJob<ClickSearchValues>): Promise<void> 
   job.onProgress(1);
 }
 
-/** Frames that are written anew where there is a repair among them. */
-const writtenFrames = 65536;
-
-/** A range on its way through a thread. It keeps no more of it than what has been repaired. */
+/** A range on its way through a thread. Only what has been repaired stays here until all passes are done. */
 class ClickedRange implements ClickedAudio {
   readonly #job: RangeJob;
-  readonly #detection: ClickDetection;
+  readonly #search: ClickSearch;
   readonly #channels: readonly RepairedChannel[];
 
-  constructor(job: RangeJob, detection: ClickDetection) {
+  constructor(job: RangeJob, search: ClickSearch) {
     this.#job = job;
-    this.#detection = detection;
+    this.#search = search;
     this.#channels = job.channels
       .filter((channel) => channel.selected)
       .map((channel) => new RepairedChannel(channel, job.length));
@@ -44,6 +40,7 @@ class ClickedRange implements ClickedAudio {
     onProgress: (done: number) => void,
   ): Promise<readonly FoundPlace[]> {
     const { dsp, length } = this.#job;
+    const { detection, measure, choose } = this.#search;
     const hits: Hit[] = [];
     for (let from = 0; from < length; from += pieceFrames) {
       const to = Math.min(length, from + pieceFrames);
@@ -51,17 +48,17 @@ class ClickedRange implements ClickedAudio {
       const first = Math.max(0, from - detectContext);
       for (const [channel, audio] of this.#channels.entries()) {
         const samples = await audio.read(first, Math.min(length, to + detectContext));
-        const found = detectClicks(dsp, samples, this.#detection);
+        const found = detectClicks(dsp, samples, detection);
         for (let i = 0; i < found.length; i += 3) {
-          const start = first + found[i];
-          if (start < from || start >= to) continue;
-          const end = start + found[i + 1];
-          hits.push({ channel, start, end, level: found[i + 2] / this.#detection.k });
+          const [start, count, ratio] = found.subarray(i, i + 3);
+          if (first + start < from || first + start >= to) continue;
+          const measured = measure(ratio, samples, start, start + count);
+          hits.push({ channel, start: first + start, end: first + start + count, ...measured });
         }
       }
       onProgress(to / length);
     }
-    return mergeClicks(hits, 0, length);
+    return choose(mergeClicks(hits, 0, length));
   }
 
   async repair(
@@ -86,12 +83,9 @@ class ClickedRange implements ClickedAudio {
     const before = await Promise.all(this.#channels.map((channel) => channel.read(from, to)));
     const buffer = dsp.floats(before.length * count);
     for (const [c, samples] of before.entries()) buffer.view().set(samples, c * count);
+    const { oversample } = this.#search.detection;
     const clicks = [{ ...click, start, end }];
-    repairClicks(dsp, buffer, {
-      clicks,
-      channelCount: before.length,
-      oversample: this.#detection.oversample,
-    });
+    repairClicks(dsp, buffer, { clicks, channelCount: before.length, oversample });
     const isChanged = before.map((samples, c) => {
       const repaired = buffer.view().slice(c * count + start, c * count + end);
       if (repaired.every((sample, i) => sample === samples[start + i])) return false;
@@ -105,64 +99,5 @@ class ClickedRange implements ClickedAudio {
   /** Gives the range its new audio. Where nothing is gone for good, all stays as it was. */
   async write(isRepaired: boolean): Promise<void> {
     for (const channel of this.#channels) await channel.write(isRepaired);
-  }
-}
-
-/** A channel with its repairs on top. */
-class RepairedChannel {
-  readonly #channel: RangeChannel;
-  readonly #length: number;
-  /** By the number of the stretch that they lie in, the latest last. */
-  readonly #repairs = new Map<number, { readonly start: number; readonly samples: Samples }[]>();
-  /** What was read last of the old audio: the next click is often in there, and each way to the page takes a while. */
-  #old: { readonly from: number; readonly samples: Samples } = { from: 0, samples: new Float32Array() };
-
-  constructor(channel: RangeChannel, length: number) {
-    this.#channel = channel;
-    this.#length = length;
-  }
-
-  async read(from: number, to: number): Promise<Samples> {
-    const samples = await this.#readOld(from, to);
-    for (let i = Math.floor(from / writtenFrames); i * writtenFrames < to; i++) {
-      for (const repair of this.#repairs.get(i) ?? []) {
-        const first = Math.max(0, from - repair.start);
-        const at = Math.max(0, repair.start - from);
-        if (at < samples.length) samples.set(repair.samples.subarray(first, first + samples.length - at), at);
-      }
-    }
-    return samples;
-  }
-
-  repair(start: number, samples: Samples): void {
-    for (let from = start; from < start + samples.length; ) {
-      const i = Math.floor(from / writtenFrames);
-      const to = Math.min(start + samples.length, (i + 1) * writtenFrames);
-      const part = { start: from, samples: samples.slice(from - start, to - start) };
-      const others = this.#repairs.get(i);
-      if (others) others.push(part);
-      else this.#repairs.set(i, [part]);
-      from = to;
-    }
-  }
-
-  async write(isRepaired: boolean): Promise<void> {
-    let kept = 0;
-    for (const i of isRepaired ? [...this.#repairs.keys()].sort((a, b) => a - b) : []) {
-      const from = i * writtenFrames;
-      if (from > kept) this.#channel.keep(kept, from);
-      kept = Math.min(this.#length, from + writtenFrames);
-      this.#channel.give(await this.read(from, kept));
-    }
-    if (kept < this.#length) this.#channel.keep(kept, this.#length);
-  }
-
-  async #readOld(from: number, to: number): Promise<Samples> {
-    const last = this.#old;
-    if (from < last.from || to > last.from + last.samples.length) {
-      const end = Math.min(this.#length, Math.max(to, from + writtenFrames));
-      this.#old = { from, samples: await this.#channel.read(from, end) };
-    }
-    return this.#old.samples.slice(from - this.#old.from, to - this.#old.from);
   }
 }

@@ -9,15 +9,19 @@ import { clickPopEliminator } from '../../../effects/catalogue/click-repair';
 import {
   clickClassifier,
   clickDetectLevel,
+  clickExcess,
   clickThresholds,
   suggestClickLevels,
 } from '../../../effects/clicks';
+import { searchOfEliminator } from '../../../effects/declick/click-search';
 import type { ParamId } from '../../../effects/params';
+import type { FrameSpan } from '../../../effects/silence';
 import { InlineJob } from '../inline-job';
 import type { DiagnosticProblem } from '../problems';
 import { fillGaps } from '../repair';
+import { repairClicks, tellRepaired } from '../repair-clicks';
 import { selectProblem, zoomToProblem } from '../reveal';
-import type { DiagnosticsRunner } from '../runner';
+import type { DiagnosticsJob, DiagnosticsRunner } from '../runner';
 import { type DiagnosticScanResult, scanDiagnostic } from '../scan';
 
 export type ClickValues = typeof clickPopEliminator.defaults;
@@ -29,6 +33,15 @@ export interface ClickScan {
   readonly clicks: readonly DiagnosticProblem[];
   /** As they were when the scan began. */
   readonly values: ClickValues;
+  /** What was scanned: the channels that were on, and the frames. */
+  readonly channels: readonly number[];
+  readonly range: FrameSpan;
+}
+
+interface Change {
+  readonly state: AudioState;
+  /** What the step is called. */
+  readonly what: string;
 }
 
 /** The longest selection that is filled as a single click, in frames. */
@@ -117,9 +130,11 @@ export class ClickRemoval {
   async findClicks(): Promise<void> {
     const { state } = this.document;
     const { values } = this.effect;
+    const channels = this.#enabledChannels();
     const result = await this.#scan('clickPop', 'Scanning');
     if (!result) return;
-    this.scan = { state, clicks: result.problems, values };
+    const { start, end } = this.#scanned!;
+    this.scan = { state, clicks: result.problems, values, channels, range: [start, end] };
     this.#classify();
     this.job.say(this.#summary());
     this.#onChange();
@@ -140,7 +155,7 @@ export class ClickRemoval {
     if (all) await this.findClicks();
   }
 
-  /** Rebuilds the chosen clicks. */
+  /** Repairs the chosen clicks, and leaves what may be a stroke. */
   async repair(): Promise<void> {
     const { scan, document, job, list } = this;
     if (!scan || job.running) return;
@@ -150,17 +165,19 @@ export class ClickRemoval {
     }
     const clicks = list.filter(({ id }) => this.chosen.has(id));
     if (clicks.length === 0) return;
-    const count = countOf(clicks.length, 'click');
-    const oversample = this.effect.values.oversample / 100;
-    if (!(await this.#fill(clicks, 'Repairing...', `Repair ${count}`, oversample))) return;
+    const repaired = await this.#change('Repairing...', (state, part) =>
+      this.#repairClicks(state, scan, clicks, part),
+    );
+    if (!repaired) return;
+    const { gone } = repaired;
     rememberValues(this.app.prefs, this.effect.def, this.effect.values);
-    const repaired = new Set(clicks);
-    const left = (problems: readonly DiagnosticProblem[]) => problems.filter((each) => !repaired.has(each));
-    this.scan = { ...scan, state: document.state, clicks: left(scan.clicks) };
-    this.list = left(list);
+    const isLeft = ({ id }: DiagnosticProblem) => !gone.has(id);
+    this.scan = { ...scan, state: document.state, clicks: scan.clicks.filter(isLeft) };
+    this.list = list.filter(isLeft);
     this.chosen = new Set();
-    const { length } = this.list;
-    const text = `Repaired ${count}.${length > 0 ? ` ${length} left unticked.` : ''}`;
+    const unticked = list.length - clicks.length;
+    const outcome = tellRepaired(gone.size, clicks.length - gone.size);
+    const text = unticked > 0 ? `${outcome} ${unticked} left unticked.` : outcome;
     job.say(text);
     this.app.setStatus(text);
     this.#onChange();
@@ -171,8 +188,12 @@ export class ClickRemoval {
     if (!this.canFill) return;
     const { start, end } = this.document.selection;
     const channels = this.#enabledChannels();
-    const selection: DiagnosticProblem = { id: 'click1', kind: 'click', start, end, channels, level: 0 };
-    if (!(await this.#fill([selection], 'Filling the selection...', 'Fill Single Click'))) return;
+    const selection = { start, end, channels, level: 0 };
+    const isFilled = await this.#change('Filling the selection...', async (state, part) => ({
+      state: await fillGaps(state, [selection], part),
+      what: 'Fill Single Click',
+    }));
+    if (!isFilled) return;
     this.job.say(
       `Filled ${countOf(end - start, 'sample')}.${this.scan ? ' Scan again to update the list.' : ''}`,
     );
@@ -217,28 +238,52 @@ export class ClickRemoval {
     return { start, end, target: document.hasSelection ? 'the selection' : 'the file' };
   }
 
-  /** Rebuilds places as one step. False where nothing was changed. */
-  async #fill(
-    problems: readonly DiagnosticProblem[],
+  /** Repairs clicks in the channels that were scanned. Answers with the ids of those that are gone. */
+  async #repairClicks(
+    state: AudioState,
+    { channels, range, values: scanned }: ClickScan,
+    clicks: readonly DiagnosticProblem[],
+    job: DiagnosticsJob,
+  ): Promise<Change & { gone: ReadonlySet<string> }> {
+    // The curves may have moved since, but the clicks are as long as they were.
+    const { runSize, oversample, bigPops } = scanned;
+    const values = { ...this.effect.values, runSize, oversample, bigPops };
+    const part = { ...state, channels: channels.map((channel) => state.channels[channel]) };
+    const excess = clickExcess(values);
+    const chosen = clicks.map((click) => ({
+      ...click,
+      level: excess(click),
+      channels: click.channels.map((channel) => channels.indexOf(channel)),
+    }));
+    const how = { effect: 'clickPop', values, search: searchOfEliminator(values), range } as const;
+    const repaired = await repairClicks(part, chosen, how, job);
+    const gone = new Set([...repaired.gone].map(({ id }) => id));
+    if (gone.size === 0) return { state, what: '', gone };
+    const made = state.channels.map((channel, c) => repaired.state.channels[channels.indexOf(c)] ?? channel);
+    return { state: { ...state, channels: made }, what: `Repair ${countOf(gone.size, 'click')}`, gone };
+  }
+
+  /** Makes a step of what the work answers, unless that is the same state. Null where it came to nothing. */
+  async #change<Made extends Change>(
     working: string,
-    what: string,
-    oversample?: number,
-  ): Promise<boolean> {
+    work: (state: AudioState, job: DiagnosticsJob) => Promise<Made>,
+  ): Promise<Made | null> {
     const { app, document, job } = this;
     const { state } = document;
     if (!holdsStill(document, app)) {
       job.say('Clicks can be repaired when the recording has ended.');
-      return false;
+      return null;
     }
-    const filled = await job.run({ working }, (signal, onProgress) =>
-      fillGaps(state, problems, { runner: this.#runner, signal, onProgress, oversample }),
+    const made = await job.run({ working }, (signal, onProgress) =>
+      work(state, { runner: this.#runner, signal, onProgress }),
     );
-    if (!filled) return false;
+    if (!made) return null;
     if (document.state !== state) {
       job.say('The file changed while repairing. Nothing was changed.');
-      return false;
+      return null;
     }
-    return document.apply(`${this.title}: ${what}`, filled);
+    if (made.state === state) return made;
+    return (await document.apply(`${this.title}: ${made.what}`, made.state)) ? made : null;
   }
 
   #enabledChannels(): number[] {

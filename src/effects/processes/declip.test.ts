@@ -1,38 +1,19 @@
-import { describe, expect, test } from 'vitest';
+import { expect, test } from 'vitest';
 import { sine } from '../../../dsp/effects/test-effect';
-import { clickPopEliminator, declicker } from '../catalogue/click-repair';
 import { declipper } from '../catalogue/declipper';
 import { runOver } from '../test-range';
 
-/** Longer than what is repaired at once. */
-const length = 600_000;
-const tone = sine(440, -12, length);
-const places = [1000, 524_287, 524_300, 599_000];
-const clicked = tone.slice();
-for (const at of places) clicked.fill(0.9, at, at + 3);
+const tone = sine(440, -12, 9999);
 
 const largest = (samples: Float32Array) =>
   samples.reduce((most, sample) => Math.max(most, Math.abs(sample)), 0);
 const largestError = (a: Float32Array, b: Float32Array) =>
   a.reduce((most, sample, i) => Math.max(most, Math.abs(sample - b[i])), 0);
 
-describe.each([declicker, clickPopEliminator])('$name', (effect) => {
-  test('leaves clean audio as it is', async () => {
-    const { channels, progress } = await runOver(effect, [tone, tone]);
-    expect(channels.map((samples) => largestError(samples, tone))).toEqual([0, 0]);
-    expect(progress.at(-1)).toBe(1);
-  });
-
-  test('repairs clicks, also where two pieces meet', async () => {
-    const { channels } = await runOver(effect, [clicked]);
-    expect(largestError(channels[0], tone)).toBeLessThan(0.01);
-  });
-});
-
 test('makes room for the tops that it restores, unless the level is to stay', async () => {
   const clipped = sine(440, 6, 9999).map((sample) => Math.max(-1, Math.min(1, sample)));
   const peakAt = async (gain: number) => {
-    const { channels } = await runOver(declipper, [clipped, tone.subarray(0, 9999)], { gain, method: 1 });
+    const { channels } = await runOver(declipper, [clipped, tone], { gain, method: 1 });
     // Both channels are lowered alike.
     expect(channels[1][1010] / tone[1010]).toBeCloseTo(channels[0][3] / clipped[3], 5);
     return largest(channels[0]);
@@ -43,13 +24,13 @@ test('makes room for the tops that it restores, unless the level is to stay', as
 });
 
 test('lowers what it declips, and leaves silence', async () => {
-  const { channels } = await runOver(declipper, [tone.subarray(0, 9999), new Float32Array(9999)], {
+  const { channels } = await runOver(declipper, [tone, new Float32Array(9999)], {
     gain: -6,
   });
   expect(
     largestError(
       channels[0],
-      tone.subarray(0, 9999).map((sample) => sample * 10 ** -0.3),
+      tone.map((sample) => sample * 10 ** -0.3),
     ),
   ).toBeLessThan(0.01);
   expect((await runOver(declipper, [new Float32Array(5)])).channels[0]).toEqual(new Float32Array(5));

@@ -1,0 +1,63 @@
+import type { AudioState } from '../../audio/state';
+import { countOf } from '../../core/count-of';
+import type { ClickSearch } from '../../effects/declick/click-search';
+import type { FoundPlace } from '../../effects/declick/hits';
+import { type ClickedAudio, repairInPasses } from '../../effects/declick/passes';
+import type { EffectValues } from '../../effects/params';
+import type { FrameSpan } from '../../effects/silence';
+import { declickProblems } from './repair';
+import { type DiagnosticsJob, withRunner } from './runner';
+import { scanDiagnostic } from './scan';
+
+/** How clicks were found in a state. */
+export interface ClicksFound {
+  /** The scan's name, its values, and what its effect makes of them. */
+  readonly effect: 'declicker' | 'clickPop';
+  readonly values: EffectValues;
+  readonly search: ClickSearch;
+  readonly range: FrameSpan;
+}
+
+/** Repairs clicks as the effect that they were found for does it to a whole file. Answers which of them are gone. */
+export async function repairClicks<Click extends FoundPlace>(
+  found: AudioState,
+  clicks: readonly Click[],
+  { effect, values, search, range: [start, end] }: ClicksFound,
+  job: DiagnosticsJob,
+): Promise<{ state: AudioState; gone: ReadonlySet<Click> }> {
+  const { oversample } = search.detection;
+  let state = found;
+  const gone = await withRunner(job, (runner) => {
+    const part = { runner, signal: job.signal };
+    const audio: ClickedAudio = {
+      async repair(open, onProgress) {
+        const before = state;
+        state = await declickProblems(before, open, { oversample, ...part, onProgress });
+        return open.filter((click) => wasChanged(click, before, state));
+      },
+      async find(near, onProgress) {
+        const { channels, sampleRate: rate } = state;
+        const request = { effect, values, channels, rate, start, end, near };
+        return search.choose((await scanDiagnostic({ ...request, ...part, onProgress })).problems);
+      },
+    };
+    return repairInPasses(audio, clicks, search.passes, job.onProgress);
+  });
+  // Where all were left, there is nothing to undo.
+  return { state: gone.size > 0 ? state : found, gone };
+}
+
+/** Whether a repair changed a click in all of its channels. */
+function wasChanged({ start, end, channels }: FoundPlace, before: AudioState, after: AudioState): boolean {
+  return channels.every((channel) => {
+    const old = before.channels[channel].toArray(start, end);
+    return after.channels[channel].toArray(start, end).some((sample, i) => sample !== old[i]);
+  });
+}
+
+/** Says how a repair of clicks has gone. */
+export function tellRepaired(done: number, left: number): string {
+  const leftAlone = `left as ${left === 1 ? 'it was' : 'they were'}.`;
+  if (done === 0) return `${countOf(left, 'click')} ${leftAlone}`;
+  return `Repaired ${countOf(done, 'click')}${left > 0 ? `, ${left} ${leftAlone}` : '.'}`;
+}
