@@ -12,6 +12,8 @@ const zero = f32x4.splat(0);
  * never taken for its own tail, of which it then has a fifth at most.
  */
 const doubt = f32x4.splat(4);
+/** What has fallen to this share of the sound before is remembered whole. */
+const fallen = f32x4.splat(0.7);
 
 /**
  * The power that the late reverberation of earlier sound has in each bin: the average of that sound, which the room
@@ -55,10 +57,13 @@ export class ReverbTail {
       const heard = v128.load(remembered + at);
       const tail = f32x4.mul(share, heard);
       v128.store(out + at, tail);
-      // Sound that falls is remembered as it is, since the room may ring for longer than its decay time says.
+      // The room may ring for longer than its decay time says: what it still holds then is not forgotten.
       const power = v128.load(powers + at);
       const surplus = f32x4.max(zero, f32x4.sub(power, f32x4.mul(doubt, tail)));
-      v128.store(this.lasting + at, v128.bitselect(power, surplus, f32x4.lt(power, heard)));
+      v128.store(
+        this.lasting + at,
+        v128.bitselect(power, surplus, f32x4.lt(power, f32x4.mul(fallen, heard))),
+      );
     }
   }
 
