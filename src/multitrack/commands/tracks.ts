@@ -123,7 +123,7 @@ export const trackCommands: Command[] = [
     enabled: hasTarget,
     async run(session, app, args) {
       const { showTrackEffects } = await import('../dialogs/track-effects');
-      await showTrackEffects(app, session, targetTrack(session, args)!);
+      await showTrackEffects(app, session, targetTrack(session, args)!, args?.adds === true);
     },
   }),
   sessionCommand({

@@ -1,31 +1,40 @@
 import type { App } from '../../core/app';
 import { showDialog } from '../../core/ui/dialog';
 import { createRackEditor } from '../../effect-ui/rack/rack-editor';
+import { padRackSlots } from '../../effects/rack/rack';
 import type { SessionDocument } from '../../session/document';
 import { findTrack } from '../../session/queries';
 import type { Track } from '../../session/records';
 
-/** Sets up the effects of a track. All that is changed until the dialog closes is one step. */
+/**
+ * Sets up the effects of a track. All that is changed until the dialog closes is one step. Who wants to add one chooses it
+ * at once.
+ */
 export async function showTrackEffects(
   app: App,
   session: SessionDocument,
   { id, name }: Track,
+  adds = false,
 ): Promise<void> {
   session.endGesture();
-  const { el } = createRackEditor({
+  const getSlots = () => findTrack(session.state, id)?.fx ?? [];
+  const { el, chooser } = createRackEditor({
     app,
     label: `${name} effects`,
     owner: () => id,
     offers: ({ needsNoisePrint }) => !needsNoisePrint,
-    getSlots: () => findTrack(session.state, id)?.fx ?? [],
+    getSlots,
     setSlots: (fx) => session.changeTrack('Track Effects', id, { fx }, { coalesce: `fx:${id}` }),
   });
-  await showDialog({
+  const closed = showDialog({
     title: `Track Effects: ${name}`,
     body: el,
     wide: true,
     initialFocus: '.rack-slots .slot',
     buttons: [{ label: 'Done', value: true, primary: true }],
   });
+  const free = padRackSlots(getSlots()).indexOf(null);
+  if (adds && free >= 0) chooser(free);
+  await closed;
   session.endGesture();
 }

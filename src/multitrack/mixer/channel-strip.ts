@@ -62,9 +62,10 @@ export class ChannelStrip {
     const line = (...content: (Node | string | null | false)[]) => buildElement('div.line', ...content);
     const spacer = () => buildElement('span.spacer');
     const typeIcon = isMaster ? 'mode-multitrack' : type === 'bus' ? 'track-bus' : null;
-    const editEffects = () => app.commands.run('mt.trackEffects', { id: track.id });
+    const editEffects = (adds = false) => app.commands.run('mt.trackEffects', { id: track.id, adds });
     this.#effects.addEventListener('click', ({ target }) => {
-      if ((target as Element).closest('.effect-name')) editEffects();
+      const row = (target as Element).closest('.effect-name')?.parentElement;
+      if (row) editEffects(row.classList.contains('free'));
     });
     this.el = buildElement(
       'section.channel-strip',
@@ -88,7 +89,7 @@ export class ChannelStrip {
           buildIconButton('pencil', 'Edit effects', {
             size: 14,
             title: 'Edit Effects',
-            onclick: editEffects,
+            onclick: () => editEffects(),
           }),
         ),
         this.#effects,
