@@ -1,10 +1,12 @@
 import type { FrameSpan } from '../../effects/silence';
 import { clipRenderParts } from '../graph/parts';
-import { clipEnd, clipsOnTrack } from '../queries';
+import { clipEnd } from '../queries';
 import { type Clip, type ClipEdge, type ClipFade, fadeFields, type SessionState } from '../records';
 import { replaceClips } from './clips';
 import { crossfadesOnTrack, cutFade, type Overlap } from './fades';
 import { keepOverlaps } from './kept-overlaps';
+
+const edges = ['in', 'out'] as const;
 
 /**
  * Puts pieces in the place of clips, or nothing, and all that is left sounds as it did. Which clips crossfade goes by
@@ -13,17 +15,17 @@ import { keepOverlaps } from './kept-overlaps';
 export function cutClips(
   state: SessionState,
   ids: Iterable<string> | null,
-  cut: (clip: Clip) => readonly Clip[],
+  cutUp: (clip: Clip) => readonly Clip[],
 ): SessionState {
   const origins = new Map(state.clips.map((clip) => [clip.id, clip]));
+  const cut = new Set<Clip>();
   const after = replaceClips(state, ids, (clip) => {
-    const pieces = cut(clip);
+    const pieces = cutUp(clip);
+    if (pieces[0] !== clip) cut.add(clip);
     for (const { id } of pieces) origins.set(id, clip);
     return pieces;
   });
-  const trackIds = state.tracks.map(({ id }) => id);
-  const tracks = trackIds.filter((id) => clipsOnTrack(state, id) !== clipsOnTrack(after, id));
-  const past = { state, tracks, origins };
+  const past = { state, cut, origins };
   return keepFades(refuseOthers(keepCrossfades(after, past), past), past);
 }
 
@@ -31,7 +33,7 @@ export function cutClips(
 interface Past {
   readonly state: SessionState;
   /** Those that were cut. */
-  readonly tracks: readonly string[];
+  readonly cut: ReadonlySet<Clip>;
   /** What each clip is a piece of, by the piece's id. A whole clip is its own. */
   readonly origins: ReadonlyMap<string, Clip>;
 }
@@ -41,8 +43,8 @@ interface Past {
  * the fade is the piece's own then, and goes on when the other clip goes.
  */
 function keepCrossfades(after: SessionState, past: Past): SessionState {
-  const crossfades = spansByEdge(crossfadesOn(past.state, past.tracks));
-  return changeEdges(after, past, (piece, edge) => {
+  const crossfades = spansByEdge(crossfadesOfCut(past.state, past));
+  return changeEdges(after, (piece, edge) => {
     const clip = past.origins.get(piece.id)!;
     if (piece === clip) return piece;
     const [start, end] = [piece.start, clipEnd(piece)];
@@ -52,25 +54,23 @@ function keepCrossfades(after: SessionState, past: Past): SessionState {
     });
     if (!spans?.length) return piece;
     const { xf } = clip[fadeFields[edge]];
-    return keepOverlaps(
-      withFade(piece, edge, { ...heardBefore(piece, edge, past), xf }),
-      edge,
-      spans,
-      'crossfade',
-    );
+    const faded = withFade(piece, edge, { ...heardBefore(piece, edge, past), xf });
+    return keepOverlaps(faded, edge, spans, 'crossfade');
   });
 }
 
 /** A cut in the midst of what a clip covers, or is covered by, is no place to crossfade. */
 function refuseOthers(after: SessionState, past: Past): SessionState {
-  const pairOf = (one: string, other: string) => [one, other].sort().join(' ');
-  const known = new Set(crossfadesOn(past.state, past.tracks).map(({ out, in: into }) => pairOf(out, into)));
-  const originOf = (id: string) => past.origins.get(id)!.id;
-  const others = crossfadesOn(after, past.tracks).filter(
-    ({ out, in: into }) => !known.has(pairOf(originOf(out), originOf(into))),
-  );
+  const pairOf = (pair: Overlap) =>
+    edges
+      .map((edge) => past.origins.get(pair[edge])!.id)
+      .sort()
+      .join(' ');
+  const known = new Set(crossfadesOfCut(past.state, past).map(pairOf));
+  const others = crossfadesOfCut(after, past).filter((pair) => !known.has(pairOf(pair)));
+  if (others.length === 0) return after;
   const crossfades = spansByEdge(others);
-  const refused = changeEdges(after, past, (piece, edge) => {
+  const refused = changeEdges(after, (piece, edge) => {
     const spans = crossfades[edge].get(piece.id);
     return spans && beyondEdge(piece, edge, past) > 0 ? keepOverlaps(piece, edge, spans, 'covers') : piece;
   });
@@ -80,14 +80,13 @@ function refuseOthers(after: SessionState, past: Past): SessionState {
 
 /** Where another crossfade now has the last word on a fade, or none is left, the fade stays as it was heard. */
 function keepFades(after: SessionState, past: Past): SessionState {
-  const before = spansByEdge(crossfadesOn(past.state, past.tracks));
-  const now = spansByEdge(crossfadesOn(after, past.tracks));
-  return changeEdges(after, past, (piece, edge) => {
-    const spans = now[edge].get(piece.id) ?? [];
-    if (spans.length === 0 && !before[edge].has(past.origins.get(piece.id)!.id)) return piece;
+  const crossfades = spansByEdge(crossfadesOfCut(past.state, past));
+  return changeEdges(after, (piece, edge) => {
+    if (!crossfades[edge].has(past.origins.get(piece.id)!.id)) return piece;
     const fade = heardBefore(piece, edge, past);
     if (soundsLike(fade, heardFade(after, piece, edge))) return piece;
-    return keepOverlaps(withFade(piece, edge, fade), edge, spans, 'both');
+    const others = crossfadesOnTrack(after, piece.trackId).filter((overlap) => overlap[edge] === piece.id);
+    return keepOverlaps(withFade(piece, edge, fade), edge, others.map(spanOf), 'both');
   });
 }
 
@@ -114,32 +113,34 @@ function beyondEdge(piece: Clip, edge: ClipEdge, { origins }: Past): number {
   return edge === 'in' ? piece.start - clip.start : clipEnd(clip) - clipEnd(piece);
 }
 
-function crossfadesOn(state: SessionState, tracks: readonly string[]): Overlap[] {
-  return tracks.flatMap((id) => crossfadesOnTrack(state, id));
+/** Where clips that were cut, or pieces of them, crossfade with others. */
+function crossfadesOfCut(state: SessionState, { cut, origins }: Past): Overlap[] {
+  const tracks = new Set(Array.from(cut, ({ trackId }) => trackId));
+  const isCut = (id: string) => cut.has(origins.get(id)!);
+  return [...tracks].flatMap((id) =>
+    crossfadesOnTrack(state, id).filter((overlap) => isCut(overlap.out) || isCut(overlap.in)),
+  );
 }
 
 /** Where clips crossfade at their edges, by their ids. */
 function spansByEdge(overlaps: readonly Overlap[]): Record<ClipEdge, Map<string, FrameSpan[]>> {
   const spans = { in: new Map<string, FrameSpan[]>(), out: new Map<string, FrameSpan[]>() };
   for (const overlap of overlaps) {
-    for (const edge of ['in', 'out'] as const) {
+    for (const edge of edges) {
       const list = spans[edge].get(overlap[edge]);
-      if (list) list.push([overlap.start, overlap.end]);
-      else spans[edge].set(overlap[edge], [[overlap.start, overlap.end]]);
+      if (list) list.push(spanOf(overlap));
+      else spans[edge].set(overlap[edge], [spanOf(overlap)]);
     }
   }
   return spans;
 }
 
-function changeEdges(
-  state: SessionState,
-  { tracks }: Past,
-  change: (clip: Clip, edge: ClipEdge) => Clip,
-): SessionState {
-  const cut = new Set(tracks);
-  return replaceClips(state, null, (clip) =>
-    cut.has(clip.trackId) ? change(change(clip, 'in'), 'out') : clip,
-  );
+function spanOf({ start, end }: Overlap): FrameSpan {
+  return [start, end];
+}
+
+function changeEdges(state: SessionState, change: (clip: Clip, edge: ClipEdge) => Clip): SessionState {
+  return replaceClips(state, null, (clip) => change(change(clip, 'in'), 'out'));
 }
 
 function withFade(clip: Clip, edge: ClipEdge, changes: Partial<ClipFade>): Clip {
