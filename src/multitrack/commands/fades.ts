@@ -1,14 +1,13 @@
 import type { Command } from '../../core/command';
 import type { SessionDocument } from '../../session/document';
 import {
-  activeCrossfades,
   defaultFadeLength,
   type FadeMode,
   fadeMode,
-  findOverlaps,
   setClipFade,
   setClipFadeMode,
 } from '../../session/edits/fades';
+import { activeCrossfades, findOverlaps } from '../../session/edits/overlaps';
 import { clipsOnTrack } from '../../session/queries';
 import { type ClipEdge, fadeCurves, fadeFields } from '../../session/records';
 import { hasClips, sessionCommand, targetClips } from './session-command';

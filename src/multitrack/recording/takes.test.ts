@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { activeCrossfades } from '../../session/edits/fades';
+import { activeCrossfades } from '../../session/edits/overlaps';
 import { sessionWith } from '../../session/edits/test-session';
 import { createClip } from '../../session/records';
 import { addTakes, splitTakes } from './takes';

@@ -3,8 +3,9 @@ import { clipRenderParts } from '../graph/parts';
 import { clipEnd } from '../queries';
 import { type Clip, type ClipEdge, type ClipFade, fadeFields, type SessionState } from '../records';
 import { replaceClips } from './clips';
-import { crossfadesOnTrack, cutFade, type Overlap } from './fades';
+import { cutFade } from './fades';
 import { keepOverlaps } from './kept-overlaps';
+import { crossfadesOnTrack, type Overlap } from './overlaps';
 
 const edges = ['in', 'out'] as const;
 

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
-import { activeCrossfades, fadeMode, findOverlaps, setClipFade, setClipFadeMode } from './fades';
+import { fadeMode, setClipFade, setClipFadeMode } from './fades';
+import { activeCrossfades, findOverlaps } from './overlaps';
 import { sessionWith } from './test-session';
 import { splitClipsAt } from './trim';
 

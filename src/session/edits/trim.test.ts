@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { levelAt } from '../graph/levels';
-import { activeCrossfades } from './fades';
+import { activeCrossfades } from './overlaps';
 import { places, sessionWith } from './test-session';
 import { loopClips, slipClip, splitClip, splitClipsAt, trimClip } from './trim';
 

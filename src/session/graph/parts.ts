@@ -1,6 +1,7 @@
 import type { FrameSpan } from '../../effects/silence';
-import { crossfadesOnTrack, cutFade, doCrossfade, type Overlap } from '../edits/fades';
+import { cutFade } from '../edits/fades';
 import { keptAs } from '../edits/kept-overlaps';
+import { crossfadesOnTrack, doCrossfade, type Overlap } from '../edits/overlaps';
 import { clipEnd, clipStackOrder, clipsOnTrack } from '../queries';
 import type { Clip, ClipFade, SessionState } from '../records';
 import { coveredClips } from './covered-clips';

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { activeCrossfades } from '../edits/fades';
+import { activeCrossfades } from '../edits/overlaps';
 import { sessionWith } from '../edits/test-session';
 import type { Clip } from '../records';
 import { remixClip, splitRemixedClips, unremixClips } from './edits';
