@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest';
-import { userEvent } from 'vitest/browser';
+import { page, userEvent } from 'vitest/browser';
 import { drag, press, touch } from '../../core/ui/test-pointer';
 import { addTrack, updateTrack } from '../../session/edits/tracks';
 import { showSession } from '../test-session';
@@ -82,6 +82,19 @@ test('the mixer has a strip for each track in sight, which follows names, routes
   app.prefs.set('visibilityInMixer', false);
   expect(names()[0]).toBe(first.name);
   hide!();
+  el.remove();
+});
+
+test('an empty effect slot offers the effects at once', async () => {
+  const { app, session } = await showSession({});
+  const { el, show } = createMixerPanel(app);
+  document.body.append(el);
+  show!();
+  el.querySelector<HTMLElement>('.effect-row.free button')!.click();
+  await page.getByRole('menuitem', { name: 'Reverb' }).click();
+  await page.getByRole('menuitemcheckbox', { name: 'Studio Reverb' }).click();
+  expect(session.state.tracks[0].fx[0]?.effect).toBe('studioReverb');
+  await page.getByRole('button', { name: 'Done' }).click();
   el.remove();
 });
 
