@@ -76,16 +76,16 @@ function changesLevel({ gain }: Clip): boolean {
 /** Outlines, fades, names, handles and envelopes of the clips in sight. */
 export function drawClipFrames(view: MultitrackView, rects: readonly ClipRect[]): void {
   drawOutlines(view, rects);
-  const seen = rects.filter(({ clip, heard, left, right }) => {
-    const isHidden = heard?.parts.length === 0 && !view.doc.selectedClips.has(clip.id);
+  const seen = rects.filter(({ clip, shown, left, right }) => {
+    const isHidden = shown.parts.length === 0 && !view.doc.selectedClips.has(clip.id);
     return right - left >= 3 && !isHidden;
   });
   drawPlainEnvelopes(view, seen);
   for (const rect of seen) {
-    const { clip, heard, left, right, waveHeight, bandHeight } = rect;
+    const { clip, shown, left, right, waveHeight, bandHeight } = rect;
     if (waveHeight > 6) {
-      drawFade(view, rect, 'in', heard?.fadeIn ?? clip.fadeIn);
-      drawFade(view, rect, 'out', heard?.fadeOut ?? clip.fadeOut);
+      drawFade(view, rect, 'in', shown.fadeIn);
+      drawFade(view, rect, 'out', shown.fadeOut);
     }
     if (waveHeight > 12 && clip.remix && !(clip as PreviewedClip).remixPreview) drawSeams(view, rect);
     if (bandHeight > 0 && right - left > 6) drawBand(view, rect);
@@ -97,7 +97,7 @@ export function drawClipFrames(view: MultitrackView, rects: readonly ClipRect[])
 function drawOutlines(view: MultitrackView, rects: readonly ClipRect[]): void {
   const { context } = view.canvas;
   const paths = { selected: new Path2D(), other: new Path2D() };
-  for (const { clip, heard, left, right, boxTop, boxHeight } of rects) {
+  for (const { clip, shown, left, right, boxTop, boxHeight } of rects) {
     const x = Math.round(Math.max(-2, left)) + 0.5;
     const end = Math.max(x + 1, Math.round(Math.min(view.width + 2, right)) - 0.5);
     const [top, bottom] = [boxTop + 0.5, boxTop + Math.max(1.5, boxHeight - 0.5)];
@@ -106,8 +106,8 @@ function drawOutlines(view: MultitrackView, rects: readonly ClipRect[]): void {
       continue;
     }
     // An edge below another clip would look like a cut in that one.
-    const begins = !heard || heard.parts[0]?.[0] === clip.start;
-    const ends = !heard || heard.parts.at(-1)?.[1] === clipEnd(clip);
+    const begins = shown.parts[0]?.[0] === clip.start;
+    const ends = shown.parts.at(-1)?.[1] === clipEnd(clip);
     if (begins && ends) {
       paths.other.rect(x, top, end - x, bottom - top);
       continue;

@@ -1,5 +1,6 @@
+import { Kept } from '../../session/graph/kept';
 import { type ClipParts, clipRenderParts } from '../../session/graph/parts';
-import { clipEnd, clipStackOrder, trackClips } from '../../session/queries';
+import { clipEnd, clipStackOrder, clipsOnTrack, trackClips } from '../../session/queries';
 import { type Clip, type SessionState, type Track, trackColors } from '../../session/records';
 import type { MultitrackView } from './multitrack-view';
 import type { Row } from './rows';
@@ -12,8 +13,8 @@ const leastBandRow = 36;
 export interface ClipRect {
   readonly clip: Clip;
   readonly row: Row;
-  /** What of it is heard. Undefined for a muted clip, which plays and hides nothing. */
-  readonly heard: ClipParts | undefined;
+  /** What of it is drawn: where it is heard or, of a muted clip, where no other one lies over it. */
+  readonly shown: ClipParts;
   readonly left: number;
   readonly right: number;
   /** Where its name has room: all along it, but for where other clips lie over it. */
@@ -37,7 +38,7 @@ export function clipRects(view: MultitrackView, rows: readonly Row[] = view.rows
     const boxTop = row.top - view.scrollY + 1;
     const boxHeight = row.height - 2;
     const band = row.height >= leastBandRow ? bandHeight : 0;
-    const parts = clipRenderParts(viewState, row.track.id);
+    const parts = shownParts(viewState, row.track.id);
     const lies = (clip: Clip, above: Clip) => order.get(clip.id)! - order.get(above.id)!;
     return nameSpans(viewState, row.track.id)
       .filter(({ clip }) => clip.start <= end && clipEnd(clip) >= start)
@@ -45,7 +46,7 @@ export function clipRects(view: MultitrackView, rows: readonly Row[] = view.rows
       .map(({ clip, nameStart, nameEnd }) => ({
         clip,
         row,
-        heard: parts.get(clip.id),
+        shown: parts.get(clip.id)!,
         left: view.xOf(clip.start),
         right: view.xOf(clipEnd(clip)),
         nameStart: view.xOf(nameStart),
@@ -56,6 +57,25 @@ export function clipRects(view: MultitrackView, rows: readonly Row[] = view.rows
         waveTop: boxTop + band,
         waveHeight: boxHeight - band,
       }));
+  });
+}
+
+const knownParts = new Kept<readonly Clip[], ReadonlyMap<string, ClipParts>>();
+
+/** Muted takes lie below the one that is heard, and would show through its sound. */
+function shownParts(state: SessionState, trackId: string): ReadonlyMap<string, ClipParts> {
+  const heard = clipRenderParts(state, trackId);
+  const clips = clipsOnTrack(state, trackId);
+  if (heard.size === clips.length) return heard;
+  return knownParts.get(clips, [state.autoCrossfade], () => {
+    const unmuted = clips.map((clip) => (clip.mute ? { ...clip, mute: false } : clip));
+    const free = clipRenderParts({ ...state, clips: unmuted }, trackId);
+    return new Map(
+      clips.map(({ id, fadeIn, fadeOut }) => [
+        id,
+        heard.get(id) ?? { parts: free.get(id)!.parts, fadeIn, fadeOut },
+      ]),
+    );
   });
 }
 

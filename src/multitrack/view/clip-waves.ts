@@ -2,7 +2,6 @@ import { dbToGain } from '../../core/decibels';
 import { getResolvedTheme } from '../../core/prefs/theme';
 import { formatHexColor, parseCssColor, readCssVar } from '../../core/ui/colors';
 import { loopPieces } from '../../session/graph/parts';
-import { clipEnd } from '../../session/queries';
 import type { Clip } from '../../session/records';
 import type { WaveStrip } from '../../timeline/wave-strip';
 import { type ClipRect, clipColor } from './clip-rects';
@@ -19,7 +18,7 @@ export interface PreviewedClip extends Clip {
   readonly remixPreview?: boolean;
 }
 
-/** The sound of the clips in sight, as far as it is heard, in device pixels. */
+/** The sound of the clips in sight, as far as they show it, in device pixels. */
 export function clipWaves(view: MultitrackView, rects: readonly ClipRect[], dpr: number): WaveStrip[] {
   const { doc, fpp, app } = view;
   const { pool } = doc;
@@ -29,14 +28,14 @@ export function clipWaves(view: MultitrackView, rects: readonly ClipRect[], dpr:
   // Where the clip's ground ends, too.
   const edgeAt = (frame: number) => Math.round(Math.round(view.xOf(frame)) * dpr);
   const strips: WaveStrip[] = [];
-  for (const { clip, row, heard, waveTop, waveHeight } of rects) {
+  for (const { clip, row, shown, waveTop, waveHeight } of rects) {
     const channels = pool.get(clip.sourceId)?.channels ?? [];
     if (channels.length === 0 || waveHeight < leastWaveHeight) continue;
     const stretch = (!clip.loop && (clip as PreviewedClip).stretchPreview) || 1;
     const color = clip.mute ? readCssVar('--text-faint') : soundColor(clipColor(clip, row.track), dark);
     const amp = gains ? Math.min(mostAmp, dbToGain(clip.gain)) : 1;
     const height = (waveHeight * dpr) / channels.length;
-    for (const [partStart, partEnd] of heard?.parts ?? [[clip.start, clipEnd(clip)]]) {
+    for (const [partStart, partEnd] of shown.parts) {
       const start = Math.max(partStart, from);
       const end = Math.min(partEnd, to);
       if (end <= start) continue;

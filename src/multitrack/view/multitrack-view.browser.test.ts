@@ -8,6 +8,7 @@ import { addTrack } from '../../session/edits/tracks';
 import { createChannel } from '../../waveform/commands/test-app';
 import { frames } from '../../waveform/view/test-view';
 import { showSession } from '../test-session';
+import { clipRects } from './clip-rects';
 
 test('a session plays, and a clip that is dragged goes where the pointer is, until it is undone', async () => {
   const { app, session, view } = await showSession({ id: 'a' });
@@ -26,6 +27,23 @@ test('a session plays, and a clip that is dragged goes where the pointer is, unt
   expect(places()).toEqual([[second.id, Math.round(100 * view.fpp)]]);
   session.history.undo();
   expect(places()).toEqual([[first.id, 0]]);
+});
+
+test('a muted take is drawn where no other clip lies over it', async () => {
+  const { view } = await showSession(
+    { id: 'muted', length: 90, mute: true },
+    { id: 'heard', start: 20, length: 40, z: 1 },
+    { id: 'below', start: 80, length: 20, z: -1 },
+  );
+  const shown = clipRects(view).map(({ clip, shown }) => [clip.id, shown.parts]);
+  expect(Object.fromEntries(shown)).toEqual({
+    muted: [
+      [0, 20],
+      [60, 90],
+    ],
+    heard: [[20, 60]],
+    below: [[80, 100]],
+  });
 });
 
 test('bars and beats are those of the session in front, in its lanes and in every panel', async () => {
