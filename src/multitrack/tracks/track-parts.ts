@@ -61,12 +61,13 @@ export class TrackParts {
   update(track: Track): void {
     for (const [property, button] of this.#switches) setPressed(button, track[property]);
     if (this.input) {
-      const device = track.channels === 1 ? 'Default Mono Input' : 'Default Stereo Input';
-      const inputs = [
-        ['none', 'None'],
-        ['default', device],
+      const device = [
+        'default',
+        track.channels === 1 ? 'Default Mono Input' : 'Default Stereo Input',
       ] as const;
-      setMenuOptions(this.input, inputs, track.input);
+      // An armed track is recorded into, whatever was chosen before.
+      if (track.arm) setMenuOptions(this.input, [device], 'default');
+      else setMenuOptions(this.input, [['none', 'None'], device], track.input);
     }
     const isMaster = track.type === 'master';
     const mix = ['master', isMaster ? 'Default Output' : 'Mix'] as const;
