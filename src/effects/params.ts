@@ -84,7 +84,10 @@ interface ValueRange {
 
 export interface EnvelopeParam<Id extends string = string>
   extends Param<Id, 'envelope', readonly EnvelopePoint[]>,
-    ValueRange {}
+    ValueRange {
+  /** What an arrow key moves a point by. Default: a hundredth of the range. */
+  readonly step?: number;
+}
 
 export interface CurveParam<Id extends string = string>
   extends Param<Id, 'curve', readonly CurvePoint[]>,

@@ -4,6 +4,7 @@ import '../../styles/base.css';
 import { dynamics } from '../../effects/catalogue/dynamics';
 import { graphicPhaseShifter } from '../../effects/catalogue/graphic-phase-shifter';
 import { fadeEnvelope } from '../../effects/catalogue/level-envelopes';
+import { manualPitchCorrection } from '../../effects/catalogue/manual-pitch-correction';
 import { parametricEq } from '../../effects/catalogue/parametric-eq';
 import { defineEffect, type EffectDefinition, type EffectLayout } from '../../effects/definition';
 import {
@@ -61,6 +62,17 @@ test('a curve is drawn as it is heard: what keys add to it lies on it', async ()
   const [, added] = context.values.envelope as typeof fadeEnvelope.defaults.envelope;
   expect(added.t).toBe(0.25);
   expect(added.v).toBeCloseTo(0.094, 3);
+});
+
+test('a note is tuned cent by cent', async () => {
+  const context = createTestContext(manualPitchCorrection as EffectDefinition);
+  document.body.replaceChildren(paramControls(context, ['envelope']));
+  (page.getByRole('slider', { name: 'Point 1 of 2' }).element() as HTMLElement).focus();
+  await userEvent.keyboard('{ArrowUp}{ArrowUp}{Shift>}{ArrowUp}{/Shift}');
+  expect(context.values.envelope).toEqual([
+    { t: 0, v: 12 },
+    { t: 1, v: 0 },
+  ]);
 });
 
 test('the wheel turns the slider in use, and leaves the page to scroll over the others', () => {

@@ -10,7 +10,7 @@ export const manualPitchCorrection = defineEffect({
   about: 'Moves the pitch along a drawn curve and leaves the timing as it is.',
   kind: null,
   params: [
-    envelopeParam('envelope', 'Pitch', -1200, 1200, envelope([0, 0], [1, 0]), 'ct'),
+    envelopeParam('envelope', 'Pitch', -1200, 1200, envelope([0, 0], [1, 0]), 'ct', { step: 1 }),
     choiceParam('precision', 'Precision', ['Low', 'Medium', 'High'], 1),
     boolParam('formants', 'Preserve Formants', true),
     boolParam('lockChannels', 'Lock Stereo Channels', true),
