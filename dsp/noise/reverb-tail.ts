@@ -6,6 +6,9 @@ import { Wetness } from './wetness';
 const earlySeconds: f32 = 0.05;
 const mostFrames = 32;
 
+/** A recording can be so many times as wet as one in which all sound goes through the room. */
+const overrating: f32 = 1.7;
+
 const zero = f32x4.splat(0);
 /**
  * Of what sounds on, only the part above so many times its tail is remembered: it may be one. With this, a held note is
@@ -44,12 +47,14 @@ export class ReverbTail {
   /** Takes in a frame that begins `seconds` after the last one, and writes the power of the tail that is in it. */
   follow(powers: usize, bins: i32, seconds: f32, decaySeconds: f32, out: usize): void {
     const late = min(mostFrames, max(1, <i32>nearest(earlySeconds / seconds)));
-    const forgotten = f32x4.splat(1 - <f32>Math.pow(10, (-6 * seconds) / max<f32>(decaySeconds, 0.01)));
+    const decay = max<f32>(decaySeconds, 0.01);
+    const forgotten = f32x4.splat(1 - <f32>Math.pow(10, (-6 * seconds) / decay));
+    const mostShare = overrating * <f32>Math.pow(10, (-6 * earlySeconds) / decay);
     const before = this.frame(0);
     this.latest = (this.latest + 1) % mostFrames;
     const now = this.frame(0);
     const remembered = this.frame(late - 1);
-    const share = f32x4.splat(this.wetness.follow(powers, remembered, seconds));
+    const share = f32x4.splat(min(mostShare, this.wetness.follow(powers, remembered, seconds)));
     for (let at: usize = 0, end = pointerTo(0, bins); at < end; at += 16) {
       const past = v128.load(before + at);
       const change = f32x4.sub(v128.load(this.lasting + at), past);

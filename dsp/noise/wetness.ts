@@ -5,14 +5,18 @@ import { allocateFloats } from '../kit/memory';
 const edges: StaticArray<i32> = [3, 9, 15, 21, 28, 37, 49, 66, 89, 120, 162, 218, 294, 396, 534, 720];
 const bands = 15;
 
-/** A band tells of the room while what it left there is louder than this power and has not faded by much yet, in dB. */
+/**
+ * A band tells of the room while what it left there is louder than this power, no further below that of all bands than
+ * this, and has not faded by much yet, in dB.
+ */
 const quietPower: f32 = 1e-10;
+const furthestBelow: f32 = 50;
 const mostFaded: f32 = 6;
 /** How fast the measure for that fades itself, in dB a second. */
 const forgetting: f32 = 20;
 
 /** A sound that has fallen less still goes on, and one that has fallen further was cut off, in dB. */
-const leastFall: f32 = 3;
+const leastFall: f32 = 5;
 const furthestFall: f32 = 40;
 
 /** What is taken for granted until the recording tells, and the least and the most that it can tell, in dB. */
@@ -33,18 +37,22 @@ const tailOverValley: f32 = 8;
 export class Wetness {
   /** How far bands fall from the level of the sound before. */
   private fall: f32 = usualFall;
-  /** The most that each band had left in the room lately. */
+  /** The most that each band had left in the room lately, and what all of them had at the last frame. */
   private peaks: usize = allocateFloats(bands);
+  private total: f32 = 0;
 
   restart(): void {
     this.fall = usualFall;
     clearFloats(this.peaks, bands);
+    this.total = 0;
   }
 
   /** Takes in a frame, with the average power of the sound before it, and returns the share of that which rings on. */
   follow(powers: usize, remembered: usize, seconds: f32): f32 {
     const fading = <f32>Math.pow(10, (-forgetting / 10) * seconds);
     const recent = <f32>Math.pow(10, -mostFaded / 10);
+    const least = max(quietPower, this.total * <f32>Math.pow(10, -furthestBelow / 10));
+    this.total = 0;
     let change: f32 = 0;
     for (let band = 0; band < bands; band++) {
       let power: f32 = 0;
@@ -53,9 +61,10 @@ export class Wetness {
         power += floatAt(powers, bin);
         before += floatAt(remembered, bin);
       }
+      this.total += before;
       const peak = max(before, fading * floatAt(this.peaks, band));
       setFloat(this.peaks, band, peak);
-      if (before < quietPower || before < recent * peak) continue;
+      if (before < least || before < recent * peak) continue;
       const fall = <f32>(-10 * Math.log10(power / before + 1e-10));
       if (fall > leastFall && fall < furthestFall) change += fall > this.fall ? drierPace : -wetterPace;
     }
