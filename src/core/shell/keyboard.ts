@@ -43,8 +43,8 @@ export function handleGlobalKeyDown(app: App, event: KeyboardEvent): void {
     if (document.querySelector('.dialog-backdrop > :not(.lets-save)')) return;
   }
   const plain = !event.ctrlKey && !event.metaKey && !event.altKey;
-  const presses = event.key === 'Enter' || (event.key === ' ' && !target?.closest(leavesSpace));
-  if (plain && presses && target?.closest(ownSpaceAndEnter)) return;
+  if (plain && event.key === 'Enter' && target?.closest(ownSpaceAndEnter)) return;
+  if (plain && event.key === ' ' && usesSpace(target)) return;
   if (plain && navigationKeys.has(event.key)) {
     if (target?.closest(ownNavigation) || !app.commands.isEnabled(id)) return;
   }
@@ -52,6 +52,11 @@ export function handleGlobalKeyDown(app: App, event: KeyboardEvent): void {
   if (event.repeat && (event.key === ' ' || oncePerPress.test(id))) return;
   if (isTextField(target)) endTyping(target);
   app.commands.run(id);
+}
+
+/** Whether Space is for the control that has the focus. Elsewhere it plays. */
+export function usesSpace(target: Element | null): boolean {
+  return isTextField(target) || (!target?.closest(leavesSpace) && Boolean(target?.closest(ownSpaceAndEnter)));
 }
 
 /** Has what was typed count before a command acts. The field keeps the focus. */

@@ -89,6 +89,15 @@ test('the effect is heard while it is set, until playback stops from wherever', 
   expect(app.previewFx).toBeNull();
   await expect.element(button('Preview')).toBeVisible();
 
+  // Space plays here too, but for what it presses or types.
+  await userEvent.click(left);
+  const playingAfter = async (keys: string) => {
+    await userEvent.keyboard(keys);
+    return app.engine.playing;
+  };
+  expect([await playingAfter(' '), await playingAfter(' ')]).toEqual([true, false]);
+  (button('Effect power').element() as HTMLElement).focus();
+  expect(await playingAfter(' ')).toBe(false);
   await userEvent.click(button('Preview'));
   await userEvent.keyboard('{Escape}');
   expect(await answer).toBeNull();
