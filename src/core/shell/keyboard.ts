@@ -54,8 +54,18 @@ export function handleGlobalKeyDown(app: App, event: KeyboardEvent): void {
   app.commands.run(id);
 }
 
+/** Has Space play in a dialog too, wherever nothing else has a use for it. */
+export function playOnSpace(dialog: HTMLElement, toggle: () => unknown): void {
+  dialog.addEventListener('keydown', (event) => {
+    const isAlone = !event.ctrlKey && !event.metaKey && !event.altKey && !event.shiftKey;
+    if (event.key !== ' ' || !isAlone || usesSpace(event.target as Element)) return;
+    event.preventDefault();
+    if (!event.repeat) toggle();
+  });
+}
+
 /** Whether Space is for the control that has the focus. Elsewhere it plays. */
-export function usesSpace(target: Element | null): boolean {
+function usesSpace(target: Element | null): boolean {
   return isTextField(target) || (!target?.closest(leavesSpace) && Boolean(target?.closest(ownSpaceAndEnter)));
 }
 

@@ -1,6 +1,6 @@
 import { type AudioDocument, activeAudioDocument } from '../../audio/audio-document';
 import type { App } from '../../core/app';
-import { usesSpace } from '../../core/shell/keyboard';
+import { playOnSpace } from '../../core/shell/keyboard';
 import { createTabs } from '../../core/ui/controls/tabs';
 import { type DialogButton, showDialog } from '../../core/ui/dialog';
 import { buildElement } from '../../core/ui/element';
@@ -115,12 +115,7 @@ async function setUpEffect(
       '.param-form :is(input:not([type=radio]:not(:checked)), select, .hot-number):enabled, .effect-editor button:enabled',
   });
   const dialog = body.closest<HTMLElement>('.dialog')!;
-  dialog.addEventListener('keydown', (event) => {
-    const isSpace = event.key === ' ' && !event.repeat && !event.ctrlKey && !event.shiftKey && !event.altKey;
-    if (!isSpace || !preview.available || usesSpace(event.target as Element)) return;
-    event.preventDefault();
-    preview.toggle();
-  });
+  if (preview.available) playOnSpace(dialog, () => preview.toggle());
   if (applies) placeBesideSelection(app, dialog);
   const accepted = await answer;
 

@@ -1,4 +1,5 @@
 import type { App } from '../../core/app';
+import { playOnSpace } from '../../core/shell/keyboard';
 import { showDialog } from '../../core/ui/dialog';
 import { createRackEditor } from '../../effect-ui/rack/rack-editor';
 import { padRackSlots } from '../../effects/rack/rack';
@@ -33,6 +34,7 @@ export async function showTrackEffects(
     initialFocus: '.rack-slots .slot',
     buttons: [{ label: 'Done', value: true, primary: true }],
   });
+  playOnSpace(el.closest<HTMLElement>('.dialog')!, () => app.commands.run('transport.toggle'));
   const free = padRackSlots(getSlots()).indexOf(null);
   if (adds && free >= 0) chooser(free);
   await closed;
