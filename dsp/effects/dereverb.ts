@@ -1,4 +1,5 @@
-import { floatAt } from '../kit/floats';
+import { DelayLine } from '../kit/delay-line';
+import { floatAt, pointerTo } from '../kit/floats';
 import { Gain } from '../kit/gain';
 import { OverlapAdd } from '../kit/overlap-add';
 import { ReverbTail } from '../noise/reverb-tail';
@@ -11,7 +12,9 @@ const gain = 2;
 const decay = 3;
 const autoGain = 4;
 
-const size = 2048;
+/** After how many samples the sound comes out, and how long frames may be: syllables are too short for longer ones. */
+const lag = 2048;
+const longestFrame: f32 = 0.07;
 const fullDepth: f32 = 30;
 /** How long a bin takes to fall by 60 dB, up to half of the amount and at all of it, in seconds. */
 const slowClosing: f32 = 0.1;
@@ -30,6 +33,8 @@ const mostGain: f64 = 4;
  */
 export class DeReverb extends NoiseEffect {
   private tails: StaticArray<ReverbTail>;
+  /** Holds back what comes out of short frames too soon. */
+  private lines: StaticArray<DelayLine>;
   private output: Gain = new Gain();
   /** The power of the last seconds before and after the tail was turned down. */
   private before: f64 = quietPower;
@@ -37,13 +42,26 @@ export class DeReverb extends NoiseEffect {
   private lift: f32 = 1;
 
   constructor(rate: f32, channels: i32) {
-    super(rate, channels, size, size);
+    super(rate, channels, lag / 4, lag);
     this.tails = new StaticArray<ReverbTail>(2 * channels);
-    for (let lane = 0; lane < 2 * channels; lane++) this.tails[lane] = new ReverbTail(size / 2 + 1);
+    this.lines = new StaticArray<DelayLine>(channels);
+    for (let lane = 0; lane < 2 * channels; lane++) this.tails[lane] = new ReverbTail(lag / 2 + 1);
+    for (let channel = 0; channel < channels; channel++) this.lines[channel] = new DelayLine(lag);
   }
 
   protected frameSize(): i32 {
+    let size = lag;
+    while (size > lag / 4 && <f32>size > longestFrame * this.rate) size /= 2;
     return size;
+  }
+
+  latency(): i32 {
+    return lag;
+  }
+
+  clear(): void {
+    super.clear();
+    for (let channel = 0; channel < this.channels; channel++) this.lines[channel].clear();
   }
 
   protected restartFrames(frames: OverlapAdd): void {
@@ -73,7 +91,7 @@ export class DeReverb extends NoiseEffect {
     const haste = max<f32>(0, this.value(amount) / 50 - 1);
     gate.closing = this.closingStep(frames, slowClosing + haste * (fastClosing - slowClosing));
     gate.transition = transition;
-    gate.keepTo(<i32>this.setting(focus), this.rate / <f32>size);
+    gate.keepTo(<i32>this.setting(focus), this.rate / <f32>frames.size);
   }
 
   protected makeUp(gate: SpectralGate, frames: OverlapAdd, channel: i32): f32 {
@@ -95,6 +113,23 @@ export class DeReverb extends NoiseEffect {
 
   render(samples: usize, stride: usize, frames: i32): void {
     super.render(samples, stride, frames);
+    this.holdBack(samples, stride, frames);
     this.output.applyToAll(samples, stride, this.channels, frames);
+  }
+
+  private holdBack(samples: usize, stride: usize, frames: i32): void {
+    const most = this.frameSize();
+    const rest = lag - most;
+    if (rest == 0) return;
+    for (let done = 0; done < frames; ) {
+      const count = min(most, frames - done);
+      for (let channel = 0; channel < this.channels; channel++) {
+        const sound = pointerTo(samples + <usize>channel * stride, done);
+        const line = this.lines[channel];
+        line.write(sound, count);
+        line.read(sound, rest + count, count);
+      }
+      done += count;
+    }
   }
 }

@@ -246,6 +246,19 @@ describe('DeReverb', () => {
     });
   });
 
+  it.each([8000, 96_000])('finds tails in a recording of %i Hz, and keeps its place', (rate) => {
+    const ringing = noise(2 * rate, -20).map((sample, i) => {
+      const after = Math.max(0, (i % (0.5 * rate)) / rate - 0.15);
+      return sample * (10 ** (-30 * after) + 0.5 * 10 ** (-5 * after));
+    });
+    const [dry, same] = [50, 0].map(
+      (amount) => applyEffect(dereverb, { decay: 600, amount }, [ringing], { rate })[0],
+    );
+    const tail = (samples: Float32Array) => level(samples.subarray(1.22 * rate, 1.42 * rate));
+    expect(tail(dry) - tail(ringing)).toBeLessThan(-10);
+    expect(level(same.map((sample, i) => sample - ringing[i]))).toBeLessThan(-120);
+  });
+
   it('goes on getting drier up to its full amount', () => {
     const [half, most, full] = [50, 75, 100].map((amount) => {
       const [output] = applyEffect(dereverb, { decay: 600, amount }, [input]);

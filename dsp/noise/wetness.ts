@@ -1,7 +1,7 @@
 import { clearFloats, floatAt, pointerTo, setFloat } from '../kit/floats';
 import { allocateFloats } from '../kit/memory';
 
-/** The first bin of each band, and the one after the last. */
+/** The first bin of each band, and the one after the last. Those that a short frame lacks are silent. */
 const edges: StaticArray<i32> = [3, 9, 15, 21, 28, 37, 49, 66, 89, 120, 162, 218, 294, 396, 534, 720];
 const bands = 15;
 
