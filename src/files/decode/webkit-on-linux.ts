@@ -1,2 +1,2 @@
 /** WebKit as Linux has it: its streaming decoder has faults that Safari's has not. */
-export const isWebKitOnLinux = /Linux.*AppleWebKit(?!.*Chrom)/.test(navigator.userAgent);
+export const isWebKitOnLinux = /Linux.*AppleWebKit(?!.*Chrom)/.test(globalThis.navigator?.userAgent ?? '');
