@@ -13,8 +13,9 @@ const mostChangedBeside: f32 = 0.35;
 
 /**
  * Whether a sound does the same as from `start` to `end` where it goes most alike before and behind. The edges of a
- * distorted string come again like this, and so do the slow pulses of a bass. Clicks don't, though there may be many that
- * are the same. What a predictor can tell doesn't count: its factors are 1 and those for each of its `taps`.
+ * distorted string come again like this, and so do the slow pulses of a bass, upside down too. Clicks don't, though there
+ * may be many that are the same. What a predictor can tell doesn't count: its factors are 1 and those for each of its
+ * `taps`.
  */
 export function comesAgain(
   samples: usize,
@@ -24,24 +25,26 @@ export function comesAgain(
   factors: usize,
   taps: i32,
 ): bool {
-  const distance = findAlike(samples, length, start, end);
-  if (distance == 0 || min(start, start + distance) < taps + drift) return false;
-  for (let off = -drift; off <= drift; off++) {
-    let power: f32 = 0;
-    let change: f32 = 0;
-    for (let i = start; i < end; i++) {
-      const error = errorAt(samples, i, factors, taps);
-      const difference = error - errorAt(samples, i + distance + off, factors, taps);
-      power += error * error;
-      change += difference * difference;
+  for (let sign: f32 = 1; sign >= -1; sign -= 2) {
+    const distance = findAlike(samples, length, start, end, sign);
+    if (distance == 0 || min(start, start + distance) < taps + drift) continue;
+    for (let off = -drift; off <= drift; off++) {
+      let power: f32 = 0;
+      let change: f32 = 0;
+      for (let i = start; i < end; i++) {
+        const error = errorAt(samples, i, factors, taps);
+        const difference = error - sign * errorAt(samples, i + distance + off, factors, taps);
+        power += error * error;
+        change += difference * difference;
+      }
+      if (change < mostChanged * power) return true;
     }
-    if (change < mostChanged * power) return true;
   }
   return false;
 }
 
-/** How far it is from a run to where the sound beside it is most alike; 0 if it is nowhere. */
-function findAlike(samples: usize, length: i32, start: i32, end: i32): i32 {
+/** How far it is from a run to where the sound beside it, times `sign`, is most alike; 0 if it is nowhere. */
+function findAlike(samples: usize, length: i32, start: i32, end: i32, sign: f32): i32 {
   const first = max(beside, start - farthest);
   const last = min(length - beside - drift - (end - start), start + farthest);
   if (start < first || start > last) return 0;
@@ -50,7 +53,7 @@ function findAlike(samples: usize, length: i32, start: i32, end: i32): i32 {
   let distance = 0;
   for (let place = first; place < last; place++) {
     if (abs(place - start) < closest) continue;
-    const change = changeBeside(samples, start, end, place - start);
+    const change = changeBeside(samples, start, end, place - start, sign);
     if (change >= least) continue;
     least = change;
     distance = place - start;
@@ -69,14 +72,15 @@ function powerBeside(samples: usize, start: i32, end: i32): f32 {
 }
 
 /** The power by which what is beside a run differs from the same at a distance. */
-function changeBeside(samples: usize, start: i32, end: i32, distance: i32): f32 {
+function changeBeside(samples: usize, start: i32, end: i32, distance: i32, sign: f32): f32 {
   const before = pointerTo(samples, start - beside);
   const behind = pointerTo(samples, end);
   const offset = pointerTo(0, distance);
+  const signs = f32x4.splat(sign);
   let sums = f32x4.splat(0);
   for (let at: usize = 0; at < 4 * beside; at += 16) {
-    const first = f32x4.sub(v128.load(before + at), v128.load(before + offset + at));
-    const second = f32x4.sub(v128.load(behind + at), v128.load(behind + offset + at));
+    const first = f32x4.sub(v128.load(before + at), f32x4.mul(signs, v128.load(before + offset + at)));
+    const second = f32x4.sub(v128.load(behind + at), f32x4.mul(signs, v128.load(behind + offset + at)));
     sums = f32x4.add(sums, f32x4.add(f32x4.mul(first, first), f32x4.mul(second, second)));
   }
   return sumOfLanes(sums);
