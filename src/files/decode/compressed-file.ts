@@ -52,7 +52,9 @@ export async function readCompressedFile(
   const { lossless, ...kind } = describeSamples(config);
   if (!track || !config || !(await canDecode(config))) {
     const meta = await readFileTags(whole);
-    return { format, meta, ...kind, undecoded: true, lossless, sampleRate: config?.sampleRate ?? 0 };
+    // There is no config for a codec that only some browsers know, such as Apple's lossless one.
+    const sampleRate = (await track?.getSampleRate().catch(() => 0)) ?? 0;
+    return { format, meta, ...kind, undecoded: true, lossless, sampleRate };
   }
   const sound = await readTrackPieces(whole, track, config, reading, give);
   // While the last pieces are decoded.
