@@ -32,6 +32,12 @@ test('names, kinds and lengths arrive', async () => {
   expect(second).toMatchObject({ name: 'B', type: 'cd', duration: 22050, description: 'x' });
 });
 
+test('a length of two bars is not the place where the third one begins', async () => {
+  const list = 'Name\tStart\tDuration\tTime Format\nVerse\t3:1.00\t2:0.00\tbars';
+  const { markers } = await readMarkerFile(new Blob([list]), 1000, { tempo: 120 });
+  expect(markers).toMatchObject([{ start: 4000, duration: 4000 }]);
+});
+
 test('headings that nobody knows are no markers, and none that could not be read', async () => {
   const { markers, unread } = await readMarkerFile(new Blob(['Label\tBegin\nA\t1.25']), 1000);
   expect([markers.map(({ name }) => name), unread]).toEqual([['A'], 0]);

@@ -96,13 +96,13 @@ function findColumns(text: string, rate: number, { timeFormat = 'decimal', ...op
     const scale = ownRate > 0 ? rate / ownRate : 1;
     const format = cell('time format') || timeFormat;
     // Samples are exact; times are for people, some of whom write 1,5 for one and a half.
-    const frames = (samples: string, time: string) =>
+    const frames = (samples: string, time: string, isLength = false) =>
       /^\d+$/.test(samples)
         ? Math.round(Number(samples) * scale)
-        : parseMarkerTime(time, rate, format, options);
+        : parseMarkerTime(time, rate, format, { ...options, isLength });
     const start = frames(cell('start samples'), cell('start'));
     if (!(start >= 0)) return null;
-    const duration = frames(cell('duration samples'), cell('duration') || '0');
+    const duration = frames(cell('duration samples'), cell('duration') || '0', true);
     return {
       start,
       duration: Math.max(0, duration) || 0,

@@ -24,7 +24,7 @@ export function markerListText(app: App, { state }: DocumentOverTime): string {
   const row = ({ name, start, duration, type, description }: Marker) => [
     name,
     app.formatTime(start, sampleRate),
-    app.formatTime(duration, sampleRate),
+    app.formatLength(duration, sampleRate),
     timeFormat,
     type,
     description,
