@@ -67,8 +67,9 @@ const ownCodecs = ['mp3', 'opus'];
 async function canDecode(config: AudioDecoderConfig): Promise<boolean> {
   if (ownCodecs.includes(config.codec) || describePcmCodec(config.codec)) return true;
   if (typeof AudioDecoder === 'undefined') return false;
-  // Vorbis would never end there, and a single channel crashes the page. The browser's decoder for whole files serves.
-  if (isWebKitOnLinux && (config.codec === 'vorbis' || config.numberOfChannels === 1)) return false;
+  // These would never end there, and a single channel crashes the page. The browser's decoder for whole files serves.
+  if (isWebKitOnLinux && (['vorbis', 'flac'].includes(config.codec) || config.numberOfChannels === 1))
+    return false;
   // It throws where a damaged header says what cannot be.
   const answer = await AudioDecoder.isConfigSupported(config).catch(() => null);
   return answer?.supported === true;
