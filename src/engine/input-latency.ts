@@ -1,3 +1,5 @@
+import type { AudioInput } from './input';
+
 /** How a browser takes in sound, as measured with a device that hears itself: browsers tell little of it. */
 interface InputPath {
   /** An input that is unplugged for a moment goes on where it was, and is late from then on. */
@@ -23,16 +25,24 @@ export function keepsUntakenInput(): boolean {
   return findInputPath().keepsUntaken;
 }
 
-/** Seconds from what a device hears until it comes in through a stream of this rate. */
-export function inputLatency(stream: MediaStream, rate: number): number {
-  const { seconds, conversion } = findInputPath();
-  const { latency = seconds } = (stream.getAudioTracks()[0]?.getSettings() ?? {}) as { latency?: number };
-  return latency + (conversion > 0 && rate !== findDeviceRate() ? conversion : 0);
+const latencies = new WeakMap<AudioInput, number>();
+
+/** Seconds from what the device hears until it comes in. Worked out once for each input, when somebody asks. */
+export function inputLatency(input: AudioInput): number {
+  let latency = latencies.get(input);
+  if (latency === undefined) latencies.set(input, (latency = findLatency(input)));
+  return latency;
 }
 
-/** Browsers run a stream at the device's own rate when they are asked for none. */
-function findDeviceRate(): number {
-  const own = new AudioContext();
+function findLatency({ stream, src: { context } }: AudioInput): number {
+  const { seconds, conversion } = findInputPath();
+  const { latency = seconds } = (stream.getAudioTracks()[0]?.getSettings() ?? {}) as { latency?: number };
+  return latency + (conversion > 0 && context.sampleRate !== findDeviceRate(context) ? conversion : 0);
+}
+
+/** Only another stream to the same device tells: browsers run it at the device's own rate when they are asked for none. */
+function findDeviceRate({ sinkId }: BaseAudioContext & { sinkId?: string }): number {
+  const own = new AudioContext({ sinkId } as AudioContextOptions);
   own.close().catch(() => undefined);
   return own.sampleRate;
 }

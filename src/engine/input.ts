@@ -1,5 +1,4 @@
 import { type ChannelMap, isStraight } from './channel-map';
-import { inputLatency } from './input-latency';
 import { type CaptureReport, captureName } from './threads/capture-messages';
 
 /** An open audio input. */
@@ -11,8 +10,6 @@ export interface AudioInput {
   readonly socket: AudioNode;
   readonly node: AudioWorkletNode;
   readonly channels: number;
-  /** Seconds from what the device hears until it reaches the capture. */
-  readonly latency: number;
 }
 
 /** Asks for an input device, for the sound as it is: no echo, noise or gain processing. */
@@ -36,13 +33,12 @@ export function connectInput(
   receive: (report: CaptureReport) => void,
 ): AudioInput {
   const src = context.createMediaStreamSource(stream);
-  const latency = inputLatency(stream, context.sampleRate);
   const deviceChannels = stream.getAudioTracks()[0]?.getSettings().channelCount ?? 1;
   const node = new AudioWorkletNode(context, captureName, { numberOfOutputs: 0 });
   node.port.onmessage = ({ data }: MessageEvent<CaptureReport>) => receive(data);
   if (isStraight(map)) {
     src.connect(node);
-    return { stream, src, socket: node, node, channels: deviceChannels, latency };
+    return { stream, src, socket: node, node, channels: deviceChannels };
   }
   const available = Math.max(deviceChannels, ...map.map((channel) => channel + 1));
   const splitter = context.createChannelSplitter(available);
@@ -52,5 +48,5 @@ export function connectInput(
   });
   src.connect(splitter);
   merger.connect(node);
-  return { stream, src, socket: splitter, node, channels: 2, latency };
+  return { stream, src, socket: splitter, node, channels: 2 };
 }

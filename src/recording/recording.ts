@@ -2,6 +2,7 @@ import type { AudioDocument } from '../audio/audio-document';
 import type { SampleChannel } from '../audio/samples';
 import type { DspModule } from '../engine/dsp';
 import type { AudioEngine } from '../engine/engine';
+import { inputLatency } from '../engine/input-latency';
 import { type FrameRange, filledRange } from '../engine/mix/play-path';
 import { RateConverter } from '../engine/rate-converter';
 import { getResamplerSettings } from '../engine/resampler-settings';
@@ -127,5 +128,5 @@ const blockWaitFrames = 64;
 
 /** How late the input is behind what is played: on the way out and back in. */
 export function roundTripSeconds({ outputLatencyFrames, rate, input }: AudioEngine): number {
-  return (outputLatencyFrames + blockWaitFrames) / rate + (input?.latency ?? 0);
+  return (outputLatencyFrames + blockWaitFrames) / rate + (input ? inputLatency(input) : 0);
 }
