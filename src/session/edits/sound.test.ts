@@ -126,7 +126,7 @@ test.each([
   expect(difference(whole, hear(pasted), from + cell, to - cell)).toBeLessThan(inaudible);
 });
 
-test('what lies behind deleted clips moves up with its automation, but for locked clips', () => {
+test('what lies behind deleted clips moves up with its automation, unless other clips need that there', () => {
   const volume = lane([0, -20], [5000, 0], [9000, -40], [12_000, -3], [20_000, -9]);
   const track = { id: 'one', automation: { volume, pan: [] } };
   const session = sessionWith(
@@ -142,6 +142,12 @@ test('what lies behind deleted clips moves up with its automation, but for locke
   expect(difference(before, hear(moved), 8192 + 256 + cell, length, -by)).toBeLessThan(inaudible);
   const locked = { ...session, clips: session.clips.map((clip) => ({ ...clip, locked: clip.id === 'c' })) };
   expect(rippleDeleteClips(locked, ['b']).tracks).toBe(locked.tracks);
+  const over = sessionWith(
+    { bed: { span: [0, 20_000] }, b: { span: [4000, 6000], z: 1 }, c: { span: [8000, 10_000], z: 1 } },
+    [track],
+  );
+  const closed = hear(rippleDeleteClips(over, ['b']));
+  expect(difference(hear(over), closed, 10_000 + cell)).toBeLessThan(inaudible);
 });
 
 test('a cut next to a place that was silenced does not click', () => {

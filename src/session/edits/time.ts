@@ -83,7 +83,7 @@ function deleteFromAutomation(track: Track, from: number, to: number): Track {
 
 /**
  * Removes clips and moves up what comes later on their tracks, by as much as became free: clips that crossfaded with a
- * removed one do so with the one before it. Their automation goes along, unless a locked clip stays behind with it.
+ * removed one do so with the one before it. Their automation goes along, unless another clip that stays needs it there.
  */
 export function rippleDeleteClips(state: SessionState, ids: Iterable<string>): SessionState {
   const listed = new Set(ids);
@@ -92,17 +92,16 @@ export function rippleDeleteClips(state: SessionState, ids: Iterable<string>): S
   const startOf = (clip: Clip) => starts.get(clip.id) ?? clip.start;
   const tracks = new Map(state.tracks.map((track) => [track.id, track]));
   for (const { trackId, start, length } of removed) {
-    const behind = trackClips(state, trackId).filter(
-      (clip) => !listed.has(clip.id) && startOf(clip) >= start,
-    );
-    const later = behind.filter(({ locked }) => !locked);
+    const rest = trackClips(state, trackId).filter(({ id }) => !listed.has(id));
+    const moves = (clip: Clip) => !clip.locked && startOf(clip) >= start;
+    const later = rest.filter(moves);
     const next = later.reduce((first, clip) => Math.min(first, startOf(clip)), Number.POSITIVE_INFINITY);
     const by = Math.min(length, next - start);
     if (later.length === 0 || by === 0) continue;
     for (const clip of later) starts.set(clip.id, startOf(clip) - by);
     const track = tracks.get(trackId);
-    if (track && later.length === behind.length)
-      tracks.set(trackId, deleteFromAutomation(track, next - by, next));
+    const isNeeded = rest.some((clip) => !moves(clip) && (clip.start >= start || clipEnd(clip) > next));
+    if (track && !isNeeded) tracks.set(trackId, deleteFromAutomation(track, next - by, next));
   }
   const moved = updateClips(removeClips(state, listed), starts.keys(), (clip) => ({ start: startOf(clip) }));
   return withChanges(moved, { tracks: [...tracks.values()] });
