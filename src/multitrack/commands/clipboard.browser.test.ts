@@ -43,10 +43,14 @@ test('a group goes as a whole, and what went with it from a hidden track is told
   const { tracks } = session.state;
   const notices: string[] = [];
   app.on('notice', (text) => notices.push(text));
-  session.changeClips('Move', ['b'], { trackId: tracks[1].id });
+  session.changeClips('Move', ['b'], { trackId: tracks[1].id, start: 5 * second });
   session.apply('Group', groupClips(session.state, ['a', 'b']));
   await app.commands.run('mt.toggleTrackVisibility', { id: tracks[1].id });
   session.selectClips(['a']);
+  session.setSelection(0, second / 2);
+  await app.commands.run('edit.delete');
+  expect(notices).toEqual([]);
+  session.setSelection(0, 0);
   await app.commands.run('edit.delete');
   expect(session.state.clips.map(({ id }) => id)).toEqual(['c']);
   expect(notices).toEqual(['Also deleted, on hidden tracks: 1 clip of the same group.']);

@@ -41,10 +41,13 @@ export function onSession({ enabled = () => true, checked, run }: SessionHandler
  */
 export function tellsOfUnseen(run: Handler): Handler {
   return async (session, app, args) => {
-    const { state, clipSelection: clips } = session;
-    const unseen = clips.length - clipsInSight({ ...state, clips }).length;
+    const { tracks } = session.state;
+    const { clipSelection: clips } = session;
+    const seen = new Set(clipsInSight({ tracks, clips }));
     await run(session, app, args);
-    if (unseen === 0 || session.state === state) return;
+    const left = new Set(session.state.clips);
+    const unseen = clips.filter((clip) => !seen.has(clip) && !left.has(clip)).length;
+    if (unseen === 0) return;
     app.notify(`Also deleted, on hidden tracks: ${countOf(unseen, 'clip')} of the same group.`);
   };
 }
