@@ -274,6 +274,12 @@ describe('DeReverb', () => {
     expect(levelAt(output.subarray(second), 440)).toBeGreaterThan(-16);
   });
 
+  it('finds no tail in rain', () => {
+    const rain = noise(8 * second, -20);
+    const [output] = applyEffect(dereverb, {}, [rain]);
+    expect(level(output.subarray(6 * second)) - level(rain.subarray(6 * second))).toBeGreaterThan(-0.5);
+  });
+
   it('gives the lost level back with Auto Gain', () => {
     const ringing = noise(4 * second, -20).map(
       (sample, i) => sample * 10 ** ((-3 * (i % 24000)) / (0.6 * second)),

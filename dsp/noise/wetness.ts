@@ -16,16 +16,20 @@ const mostFaded: f32 = 6;
 const forgetting: f32 = 20;
 
 /** A sound that has fallen less still goes on, and one that has fallen further was cut off, in dB. */
-const leastFall: f32 = 5;
+const leastFall: f32 = 2;
 const furthestFall: f32 = 40;
 
 /** What is taken for granted until the recording tells, and the least and the most that it can tell, in dB. */
-const usualFall: f32 = 10;
+const usualFall: f32 = 12;
 const wettestFall: f32 = 8;
 const driestFall: f32 = 25;
-/** How fast the estimate goes to a smaller and to a larger fall, in dB a second: one in eighteen lies beyond it. */
-const wetterPace: f32 = 5;
-const drierPace: f32 = 85;
+/**
+ * How fast the estimate goes to a smaller and to a larger fall, in dB a second: one in nine lies beyond it. What never
+ * falls, such as rain, has no tail to find either, and slowly counts as dry.
+ */
+const wetterPace: f32 = 9;
+const drierPace: f32 = 76;
+const steadyPace: f32 = 1.7;
 
 /** So much louder than in such a valley is a tail on average, in dB. */
 const tailOverValley: f32 = 8;
@@ -66,7 +70,8 @@ export class Wetness {
       setFloat(this.peaks, band, peak);
       if (before < least || before < recent * peak) continue;
       const fall = <f32>(-10 * Math.log10(power / before + 1e-10));
-      if (fall > leastFall && fall < furthestFall) change += fall > this.fall ? drierPace : -wetterPace;
+      if (fall < leastFall) change += steadyPace;
+      else if (fall < furthestFall) change += fall > this.fall ? drierPace : -wetterPace;
     }
     this.fall = min(driestFall, max(wettestFall, this.fall + (change * seconds) / <f32>bands));
     return <f32>Math.pow(10, (tailOverValley - this.fall) / 10);
