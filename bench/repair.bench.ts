@@ -1,6 +1,8 @@
+import { declicker } from '../src/effects/catalogue/click-repair';
+import { runOver } from '../src/effects/test-range';
 import { makeDsp } from '../tests/built-dsp';
 import { asFloats, minute, rate } from './recording';
-import { type BenchEntry, bestOf } from './run';
+import { type BenchEntry, bestOf, bestOfAsync } from './run';
 
 const dsp = makeDsp();
 const { x } = dsp;
@@ -14,8 +16,18 @@ for (let i = 5000; i < count; i += rate / 10) sound[i] = 0.9;
 
 const bases = dsp.floats(8 * (size / 2 + 1));
 
-export const repairs: BenchEntry[] = [
-  { name: 'Click repair', run: (ptr: number) => x.rs_declick(ptr, count, 8, 10.4, 32, 0.5, 2) },
+const goal = 'a stereo file 15 times faster than it plays';
+
+const declicking: BenchEntry = {
+  name: 'Click repair',
+  goal,
+  async run() {
+    const time = await bestOfAsync(3, () => runOver(declicker, [sound, sound]));
+    return `${Math.round((1000 * seconds) / time)} times real time for both channels`;
+  },
+};
+
+const inPlace: BenchEntry[] = [
   { name: 'Declipping', run: (ptr: number) => x.rs_declip(ptr, count, 0.5, 3, 1) },
   { name: 'Learning a sound', run: (ptr: number) => x.rs_sound_learn(ptr, count, size, 8, 100, bases.ptr) },
   {
@@ -24,7 +36,7 @@ export const repairs: BenchEntry[] = [
   },
 ].map(({ name, run }) => ({
   name,
-  goal: 'a stereo file 15 times faster than it plays',
+  goal,
   run() {
     const samples = dsp.floats(count);
     const time = bestOf(3, () => {
@@ -35,3 +47,5 @@ export const repairs: BenchEntry[] = [
     return `${Math.round((1000 * seconds) / time / 2)} times real time for both channels`;
   },
 }));
+
+export const repairs: BenchEntry[] = [declicking, ...inPlace];

@@ -1,7 +1,9 @@
-import { fillGaps } from '../../src/analysis/diagnostics/repair';
+import { repairClicks } from '../../src/analysis/diagnostics/repair-clicks';
 import { scanDiagnostic } from '../../src/analysis/diagnostics/scan';
 import { SampleChannel } from '../../src/audio/samples';
 import type { AudioState } from '../../src/audio/state';
+import { declicker } from '../../src/effects/catalogue/click-repair';
+import { searchOfDeclicker } from '../../src/effects/declick/click-search';
 import { getEffect } from '../../src/effects/registry';
 import { normalizeValues } from '../../src/effects/values';
 
@@ -34,7 +36,9 @@ export async function run(): Promise<DiagnosticsSpeed> {
     scans[definition.name] = (performance.now() - start) / 1000;
   }
   const start = performance.now();
-  await fillGaps(state, problems);
+  const values = normalizeValues(declicker, {});
+  const how = { effect: 'declicker', values, search: searchOfDeclicker(values), range: [0, length] } as const;
+  await repairClicks(state, problems, how, {});
   return { scans, clicks: problems.length, repair: (performance.now() - start) / 1000 };
 }
 
