@@ -63,6 +63,9 @@ test('Escape takes back what a drag has done to a slider or a knob, and does not
     expect(read()).toBe(before);
   }
   expect(escaped).not.toHaveBeenCalled();
+  slider.dispatchEvent(new PointerEvent('pointerdown', { button: 2, bubbles: true }));
+  await userEvent.keyboard('{Escape}');
+  expect(escaped).toHaveBeenCalledOnce();
   document.removeEventListener('keydown', escaped);
 });
 

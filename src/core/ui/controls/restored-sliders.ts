@@ -14,8 +14,10 @@ export function restoreSliders(): void {
   };
   document.addEventListener(
     'pointerdown',
-    ({ target, pointerType }) => {
-      const slider = target instanceof HTMLInputElement && target.type === 'range' ? target : undefined;
+    ({ target, pointerType, button }) => {
+      // Where another button opens the browser's menu, nothing tells that it was let go.
+      const isSlider = button === 0 && target instanceof HTMLInputElement && target.type === 'range';
+      const slider = isSlider ? target : undefined;
       pressed = slider && { slider, value: slider.value, finger: pointerType === 'touch' };
     },
     { capture: true },
