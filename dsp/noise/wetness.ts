@@ -20,7 +20,7 @@ const leastFall: f32 = 2;
 const furthestFall: f32 = 40;
 
 /** What is taken for granted until the recording tells, and the least and the most that it can tell, in dB. */
-const usualFall: f32 = 12;
+const usualFall: f32 = 10;
 const wettestFall: f32 = 8;
 const driestFall: f32 = 25;
 /**
