@@ -38,9 +38,9 @@ export function restoreSliders(): void {
       if (event.key !== 'Escape' || !pressed) return;
       event.preventDefault();
       event.stopImmediatePropagation();
-      // That ends the browser's own drag.
-      pressed.slider.disabled = true;
-      pressed.slider.disabled = false;
+      // That ends the browser's own drag. In Firefox, nothing less does.
+      pressed.slider.type = 'text';
+      pressed.slider.type = 'range';
       restore();
     },
     { capture: true },
