@@ -10,8 +10,10 @@ import type { EffectValues, ParamId } from '../effects/params';
 export interface EffectDialogContext<Values = EffectValues> {
   /** Complete and valid. Every change makes a new record. */
   readonly values: Values;
-  /** The only way to change a value. The dialog makes it valid and moves what is linked to it. */
+  /** Changes a value. The dialog makes it valid and moves what is linked to it. */
   set(id: ParamId<Values>, value: unknown): void;
+  /** Takes over a whole set of values. */
+  load(values: Values): void;
   /** Calls the listener with the new values after every change, for as long as the dialog is open. */
   subscribe(listener: (values: Values) => void): void;
   readonly def: EffectDefinition;
@@ -29,6 +31,12 @@ export interface EffectDialogContext<Values = EffectValues> {
    * returned function.
    */
   onReadout(listener: ReadoutListener): () => void;
+}
+
+/** Gives what brings the values of a dialog back to what they are now. */
+export function holdValues<Values>(context: EffectDialogContext<Values>): () => void {
+  const { values } = context;
+  return () => context.load(values);
 }
 
 export type ReadoutListener = (readout: ArrayLike<number>) => void;

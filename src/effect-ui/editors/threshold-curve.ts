@@ -8,7 +8,7 @@ import type { noiseReduction } from '../../effects/catalogue/noise-reduction';
 import { curveGainAt } from '../../effects/filter-design';
 import type { NoisePrint } from '../../effects/noise-print';
 import type { CurvePoint } from '../../effects/params';
-import type { EffectDialogContext } from '../editor';
+import { type EffectDialogContext, holdValues } from '../editor';
 import { drawFrequencyGrid, formatFrequencyText, frequencyGridTicks } from '../graphs/frequency-axis';
 import { linearFrequencyScale, logFrequencyScale, transpose } from '../graphs/graph-scales';
 import { noisePrintLevels, type PrintLevels } from './print-levels';
@@ -126,6 +126,7 @@ export function createThresholdCurveGraph(
   };
 
   const handles = createPlotHandles(plot, {
+    hold: () => holdValues(context),
     drag: (index, x, y) => move(index, scale().valueAt(x), (f) => levelAt(y) - printLevelAt(f)),
     doubleClick: remove,
     key(index, { key, shiftKey }) {

@@ -1,7 +1,7 @@
 import { buildElement } from '../../core/ui/element';
 import { normalizeEnvelopeParam } from '../../effects/envelope-points';
 import type { EnvelopePoint } from '../../effects/params';
-import type { EffectDialogContext } from '../editor';
+import { type EffectDialogContext, holdValues } from '../editor';
 import { createEnvelopeEditor, type EnvelopeEditorOptions, type PointsEditor } from './envelope-editor';
 import { heardCurve } from './heard-curve';
 
@@ -40,6 +40,7 @@ export function createBoundCurve<Values, Point>(
   const build = (values: Values) => {
     const options = axes(values);
     return createEnvelopeEditor({
+      hold: () => holdValues(context),
       render: heardCurve(context),
       ...options,
       value: placesIn(values),

@@ -39,6 +39,8 @@ export interface EnvelopeEditorOptions {
   param: ValueAxis;
   value: readonly EnvelopePoint[];
   onChange(points: readonly EnvelopePoint[]): void;
+  /** Gives what brings back all that a drag changes, where that is more than the points. */
+  hold?(): () => void;
   /** The audio that is drawn behind the curve. */
   doc?: AudioDocument | null;
   range?: readonly [start: number, end: number] | null;
@@ -167,7 +169,14 @@ export function createEnvelopeEditor(options: EnvelopeEditorOptions): PointsEdit
     handles.focus(clamp(focus, 0, left.length - 1));
   };
 
+  const holdPoints = () => {
+    const held = points;
+    return () => change(held);
+  };
+  const { hold = holdPoints } = options;
+
   const handles = createPlotHandles(plot, {
+    hold,
     drag: (index, x, y) => move(index, x, valueAt(y)),
     doubleClick(index) {
       if (index !== fresh.index || performance.now() > fresh.until) remove(index, index);
@@ -190,6 +199,7 @@ export function createEnvelopeEditor(options: EnvelopeEditorOptions): PointsEdit
   });
 
   addPointsOnPress(plot.el, {
+    hold,
     add(x, y) {
       const index = insert(x, valueAt(y));
       fresh = { index, until: performance.now() + 600 };
@@ -219,22 +229,25 @@ export function formatEnvelopeValue(
 }
 
 interface PressActions {
+  hold(): () => void;
   /** Answers with the new point's index, -1 where there is no room for one. */
   add(x: number, y: number): number;
   move(index: number, x: number, y: number): void;
 }
 
 /** A press on the empty plot makes a point and drags it on. A finger may only want to scroll: it makes one when it lifts. */
-function addPointsOnPress(plot: HTMLElement, { add, move }: PressActions): void {
+function addPointsOnPress(plot: HTMLElement, { hold, add, move }: PressActions): void {
   // The press would take the focus away from the new point.
   plot.addEventListener('mousedown', (event) => event.preventDefault());
   onDrag(plot, (press) => {
     if (press.button !== 0 || (press.target as Element).closest('button')) return undefined;
     const finger = press.pointerType === 'touch';
+    const takeBack = hold();
     const index = finger ? -1 : add(...placeInside(plot, press));
     return {
       move: (event) => index >= 0 && move(index, ...placeInside(plot, event)),
       end: (event) => finger && add(...placeInside(plot, event)),
+      takeBack,
     };
   });
 }

@@ -2,7 +2,7 @@ import { lowestFrequency } from '../../core/ui/plot/frequency-scale';
 import type { Plot } from '../../core/ui/plot/plot';
 import { createPlotHandles } from '../../core/ui/plot/plot-handles';
 import type { EffectValues, ParamId } from '../../effects/params';
-import type { EffectDialogContext } from '../editor';
+import { type EffectDialogContext, holdValues } from '../editor';
 import { logFrequencyScale, transpose } from './graph-scales';
 
 /** A handle that sets one frequency. */
@@ -29,6 +29,7 @@ export function createFrequencyHandles<Values extends EffectValues>(
 ): () => void {
   const scale = logFrequencyScale(top);
   const buttons = createPlotHandles(plot, {
+    hold: () => holdValues(context),
     drag: (index, x) => context.set(handles[index].id, scale.valueAt(x)),
     key(index, { key, shiftKey }) {
       const direction = { ArrowRight: 1, ArrowUp: 1, ArrowLeft: -1, ArrowDown: -1 }[key];

@@ -3,13 +3,16 @@ import { page, userEvent } from 'vitest/browser';
 import '../../styles/base.css';
 import { AudioDocument } from '../../audio/audio-document';
 import { createPlot } from '../../core/ui/plot/plot';
-import { drag } from '../../core/ui/test-pointer';
+import { drag, press } from '../../core/ui/test-pointer';
+import { distortion } from '../../effects/catalogue/distortion';
 import { dynamicsProcessing } from '../../effects/catalogue/dynamics-processing';
 import { graphicEq10 } from '../../effects/catalogue/graphic-eq';
 import { hardLimiter } from '../../effects/catalogue/hard-limiter';
 import { parametricEq } from '../../effects/catalogue/parametric-eq';
+import type { EffectDefinition } from '../../effects/definition';
 import type { EnvelopePoint } from '../../effects/params';
 import type { EffectEditorFactory } from '../editor';
+import { createDistortionCurveEditor } from '../editors/distortion-curve';
 import { createTestContext } from '../test-context';
 import { createEnvelopeEditor } from './envelope-editor';
 import { eqCurveEditor } from './eq-curve';
@@ -169,4 +172,27 @@ test('a limiter has a handle for its ceiling', async () => {
   ceiling.focus();
   await userEvent.keyboard('{Shift>}{ArrowLeft}{/Shift}');
   expect(context.values.ceiling).toBe(-20);
+});
+
+test.each<[what: string, effect: EffectDefinition, editor: EffectEditorFactory, from: [number, number]]>([
+  ['a band', parametricEq as never, eqCurveEditor({ range: 24 }), [227, 100]],
+  ['a new point', dynamicsProcessing as never, transferCurveEditor('curve'), [100, 40]],
+  [
+    'a shape that became a drawn one',
+    distortion as never,
+    (context) => createDistortionCurveEditor(context as never, 'positive'),
+    [100, 40],
+  ],
+])('Escape takes back the drag of %s', async (_, effect, editor, [x, y]) => {
+  const context = createTestContext(effect);
+  const { values } = context;
+  const graph = showEditor(editor, context);
+  const points = page.getByRole('slider').elements().length;
+  const release = await press(graph, [x, y], [x + 20, y + 20], [x + 30, y + 40]);
+  expect(context.values).not.toEqual(values);
+  await userEvent.keyboard('{Escape}');
+  await release();
+  expect(context.values).toEqual(values);
+  expect(page.getByRole('slider').elements()).toHaveLength(points);
+  expect(document.activeElement).toHaveRole('slider');
 });

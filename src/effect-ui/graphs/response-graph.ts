@@ -4,7 +4,7 @@ import { createPlot, drawPlotGrid, drawPlotLabel, drawPlotLine, type Plot } from
 import { createPlotHandles } from '../../core/ui/plot/plot-handles';
 import { logFrequencyGrid } from '../../effects/filter-design';
 import type { EffectValues, ParamId } from '../../effects/params';
-import type { EffectDialogContext } from '../editor';
+import { type EffectDialogContext, holdValues } from '../editor';
 import { drawFrequencyGrid, type GraphLine } from './frequency-axis';
 import { logFrequencyScale, topFrequency, transpose } from './graph-scales';
 import './graphs.css';
@@ -96,6 +96,7 @@ export function createResponseGraph<Values extends EffectValues>(
   };
 
   const handles = createPlotHandles(plot, {
+    hold: () => holdValues(context),
     drag(index, x, y) {
       const { ids } = current(index);
       const [bottom, high] = options.span(context.values);

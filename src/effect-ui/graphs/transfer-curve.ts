@@ -3,7 +3,7 @@ import { readCssVar } from '../../core/ui/colors';
 import { buildElement } from '../../core/ui/element';
 import { drawPlotLine } from '../../core/ui/plot/plot';
 import type { EffectValues, EnvelopePoint, ParamId, TransferPoint } from '../../effects/params';
-import type { EffectEditorFactory } from '../editor';
+import { type EffectEditorFactory, holdValues } from '../editor';
 import { createEnvelopeEditor } from './envelope-editor';
 import { heardCurve } from './heard-curve';
 import './graphs.css';
@@ -35,6 +35,7 @@ export function transferCurveEditor<Values = EffectValues>(id: ParamId<Values>):
         written = JSON.stringify(rounded);
         context.set(id, rounded);
       },
+      hold: () => holdValues(context),
       className: 'transfer-curve',
       xLabel: (t) => `${(low + t * span).toFixed(1)} dB`,
       xTicks: ticks.map((tick) => (tick - low) / span),

@@ -4,7 +4,7 @@ import { createPlotHandles } from '../../core/ui/plot/plot-handles';
 import type { EffectDefinition } from '../../effects/definition';
 import { formatParam } from '../../effects/param-text';
 import type { EffectValues, ParamId } from '../../effects/params';
-import { defineEffectEditor, type EffectEditorFactory } from '../editor';
+import { defineEffectEditor, type EffectEditorFactory, holdValues } from '../editor';
 import { paramOf } from '../form/bound-controls';
 import './graphs.css';
 
@@ -52,6 +52,7 @@ export function transferViewEditor<Values extends EffectValues>(
     const param = paramOf(context, id);
     const levelNow = () => Number(context.values[id]);
     const handles = createPlotHandles(plot, {
+      hold: () => holdValues(context),
       drag: (_, x) => context.set(id, floor + x * -floor),
       key(_, { key, shiftKey }) {
         const direction = { ArrowRight: 1, ArrowUp: 1, ArrowLeft: -1, ArrowDown: -1 }[key];

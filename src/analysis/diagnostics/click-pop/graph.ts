@@ -3,6 +3,7 @@ import { readCssVar } from '../../../core/ui/colors';
 import { buildElement } from '../../../core/ui/element';
 import { createPlot, drawPlotGrid, drawPlotLabel, drawPlotLine } from '../../../core/ui/plot/plot';
 import { createPlotHandles } from '../../../core/ui/plot/plot-handles';
+import { holdValues } from '../../../effect-ui/editor';
 import { type ClickCurves, clickLevelPoints } from '../../../effects/clicks';
 import type { DiagnosticProblem } from '../problems';
 import type { ClickRemoval } from './removal';
@@ -65,6 +66,7 @@ export function createClickGraph(removal: ClickRemoval): { el: HTMLElement; refr
     },
   );
   const corners = createPlotHandles(plot, {
+    hold: () => holdValues(removal.effect),
     drag(index, fractionX, fractionY) {
       const { id, levelId } = handles[index];
       const { clientWidth: width, clientHeight: height } = plot.el;

@@ -26,7 +26,8 @@ export interface PlotHandle {
 export interface PlotHandleActions {
   /** Places are fractions of the plot, `y` downwards. */
   drag?(index: number, x: number, y: number, event: PointerEvent): void;
-  dragEnd?(index: number): void;
+  /** Called for a press. What it gives brings back all that the drag changes: Escape takes it back. */
+  hold(): () => void;
   /** False leaves the key to the dialog. */
   key?(index: number, event: KeyboardEvent): boolean;
   /** Turned up or down. False lets the page scroll. */
@@ -35,7 +36,7 @@ export interface PlotHandleActions {
 }
 
 export interface PlotHandles {
-  /** Moves the handles, and makes them anew only when their number changes. */
+  /** Moves the handles, and makes them anew only when their number changes. One of them keeps the focus. */
   show(handles: readonly PlotHandle[]): void;
   focus(index: number): void;
   /** The handle with the focus, -1 if none has it. */
@@ -65,7 +66,7 @@ export function createPlotHandles({ el, layer }: Plot, actions: PlotHandleAction
       const middle = { clientX: event.clientX - grip.x, clientY: event.clientY - grip.y };
       actions.drag?.(meant, ...placeInside(el, middle), event);
     };
-    trackPointer(button, el, drag, () => actions.dragEnd?.(meant));
+    trackPointer(button, el, drag, () => actions.hold());
     button.addEventListener('pointerdown', (press) => {
       meant = nearestTo(press, index);
       grip = offsetFrom(buttons[meant], press);
@@ -87,8 +88,10 @@ export function createPlotHandles({ el, layer }: Plot, actions: PlotHandleAction
   return {
     show(handles) {
       if (handles.length !== buttons.length) {
+        const focused = buttons.indexOf(document.activeElement as HTMLButtonElement);
         buttons = handles.map((_, index) => build(index));
         layer.replaceChildren(...buttons);
+        buttons[Math.min(focused, buttons.length - 1)]?.focus({ preventScroll: true });
       }
       handles.forEach((handle, index) => place(buttons[index], handle));
     },

@@ -12,13 +12,13 @@ export function placeInside(
 
 /**
  * Follows the pointer from a press on the handle until it is let go, and tells its place inside the reference element's
- * box.
+ * box. `hold` is called for the press, and gives what brings back all that the drag changes: Escape takes it back.
  */
 export function trackPointer(
   handle: HTMLElement,
   reference: HTMLElement,
   onMove: (x: number, y: number, event: PointerEvent) => void,
-  onEnd?: (event: PointerEvent) => void,
+  hold: () => () => void,
 ): void {
   onDrag(handle, (press) => {
     if (press.button !== 0) return undefined;
@@ -27,8 +27,7 @@ export function trackPointer(
     handle.focus({ preventScroll: true });
     return {
       move: (event) => onMove(...placeInside(reference, event), event),
-      end: onEnd,
-      cancel: onEnd,
+      takeBack: hold(),
     };
   });
 }

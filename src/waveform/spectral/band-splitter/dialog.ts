@@ -161,6 +161,10 @@ function buildGraph(rate: number, current: () => Choice, change: Change) {
   const move = (index: number, frequency: number) =>
     change({ crossovers: moveCrossover(current().crossovers, index, frequency, rate) });
   const handles = createPlotHandles(plot, {
+    hold() {
+      const { crossovers } = current();
+      return () => change({ crossovers });
+    },
     drag: (index, x) => move(index, axis().toHz(x)),
     key(index, { key, shiftKey }) {
       const factor = shiftKey ? 1.12 : 1.02;
