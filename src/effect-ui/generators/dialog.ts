@@ -1,5 +1,6 @@
 import { activeAudioDocument } from '../../audio/audio-document';
 import type { App } from '../../core/app';
+import { playOnSpace } from '../../core/shell/keyboard';
 import { showDialog } from '../../core/ui/dialog';
 import { buildElement } from '../../core/ui/element';
 import type { EffectDefinition } from '../../effects/definition';
@@ -33,7 +34,7 @@ export async function openGeneratorDialog<Values extends EffectValues>(
   const context = new EditedEffect({ app, def, values: lastValues(app.prefs, def) });
   const player = preview && new PreviewPlayer(app, (signal) => preview(context.values, signal));
   if (player) context.subscribe(player.refresh);
-  const accepted = await showDialog({
+  const answer = showDialog({
     title: generator.name,
     body: buildElement(
       'div.effect-body',
@@ -48,6 +49,8 @@ export async function openGeneratorDialog<Values extends EffectValues>(
       { label: 'OK', value: true, primary: true },
     ],
   });
+  if (player) playOnSpace(player.el.closest<HTMLElement>('.dialog')!, () => player.toggle());
+  const accepted = await answer;
   player?.dispose();
   context.close();
   if (!accepted) return null;

@@ -23,11 +23,14 @@ async function type(name: string, value: string): Promise<void> {
 }
 
 test('without a file, a tone makes one, which is changed and selected', async () => {
+  registerFiles(app);
   const done = app.commands.run('gen.tones');
   // Without a sweep, the keys lead to no end of it either.
   await userEvent.click(page.getByRole('tab', { name: 'Start' }));
   await userEvent.keyboard('{ArrowRight}');
   await expect.element(page.getByRole('tab', { name: 'Start' })).toHaveAttribute('aria-selected', 'true');
+  await userEvent.keyboard(' ');
+  await expect.element(page.getByRole('button', { name: 'Stop preview' })).toBeVisible();
   await press('OK');
   await done;
   const file = activeAudioDocument(app)!;

@@ -36,7 +36,7 @@ export class PreviewPlayer {
     this.#label = label;
     this.#button = buildIconButton('transport-play', label, {
       title: 'Play what will be generated',
-      onclick: () => (this.playing ? this.stop() : this.play()),
+      onclick: () => this.toggle(),
     });
     const loop = buildIconButton('transport-loop', 'Loop preview', {
       title: 'Loop the preview',
@@ -56,6 +56,11 @@ export class PreviewPlayer {
 
   get playing(): boolean {
     return this.#request !== null;
+  }
+
+  toggle(): void {
+    if (this.playing) this.stop();
+    else void this.play();
   }
 
   async play(from = 0): Promise<void> {
