@@ -51,6 +51,7 @@ export interface EffectBand<Id extends string = string> {
   readonly on?: Id;
   /** Bands that stay where they are have their frequency here, in Hz. */
   readonly freq: Id | number;
+  /** While its control is off, the band follows the gain of the first one. */
   readonly gain?: Id;
   readonly q?: Id;
   readonly slope?: Id;

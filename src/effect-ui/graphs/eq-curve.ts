@@ -58,13 +58,15 @@ function levelLines(reach: number): GraphLine[] {
 }
 
 function bandHandle(
-  { params }: EffectDefinition,
-  { on, freq: place, gain: gainId, q, short }: EffectBand,
+  { params, bands }: EffectDefinition,
+  { on, freq: place, gain: ownGain, q, short }: EffectBand,
   index: number,
   values: EffectValues,
 ): ResponseHandle {
   const fixed = typeof place === 'number';
   const freq = fixed ? place : Number(values[place]);
+  const follows = params.find(({ id }) => id === ownGain)?.enabledIf?.(values) === false;
+  const gainId = follows ? bands![0].gain : ownGain;
   const gain = gainId ? Number(values[gainId]) : 0;
   const frequency = freq >= 1000 ? `${(freq / 1000).toFixed(2)} kHz` : `${Math.round(freq)} Hz`;
   const valueText = `${frequency}, ${gain.toFixed(1)} dB${q ? `, Q ${Number(values[q]).toFixed(2)}` : ''}`;

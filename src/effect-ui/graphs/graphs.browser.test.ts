@@ -8,6 +8,7 @@ import { distortion } from '../../effects/catalogue/distortion';
 import { dynamicsProcessing } from '../../effects/catalogue/dynamics-processing';
 import { graphicEq10 } from '../../effects/catalogue/graphic-eq';
 import { hardLimiter } from '../../effects/catalogue/hard-limiter';
+import { notchFilter } from '../../effects/catalogue/notch-filter';
 import { parametricEq } from '../../effects/catalogue/parametric-eq';
 import type { EffectDefinition } from '../../effects/definition';
 import type { EnvelopePoint } from '../../effects/params';
@@ -89,6 +90,19 @@ test('a low pass stays on the line, no band goes beyond the sound, and fixed ban
   bands[0].focus();
   await userEvent.keyboard('{ArrowRight}{ArrowUp}');
   expect(fixed.values.band1).toBe(0.5);
+});
+
+test('notches whose gains are fixed to the first one move with it', async () => {
+  const context = createTestContext(notchFilter, { values: { fixGains: true, band2Gain: -6 } });
+  showEditor(eqCurveEditor(), context);
+  (handle('Notch 2').element() as HTMLElement).focus();
+  await userEvent.keyboard('{ArrowDown}');
+  expect(context.values).toMatchObject({ band1Gain: -30.5, band2Gain: -6 });
+  for (const notch of ['Notch 1', 'Notch 2']) {
+    await expect
+      .element(handle(notch))
+      .toHaveAttribute('aria-valuetext', expect.stringContaining('-30.5 dB'));
+  }
 });
 
 test('points of an envelope are added by a press, moved and removed, and its ends stay', async () => {
