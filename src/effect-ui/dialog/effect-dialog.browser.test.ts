@@ -1,6 +1,8 @@
 import { afterEach, expect, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
 import '../../styles/base.css';
+import type { FileService } from '../../core/file-service';
+import { getLoadedImpulse } from '../../effects/impulses/loaded-impulses';
 import { effectRegistry, getEffect } from '../../effects/registry';
 import { createChannel, createEditorApp, openAudio } from '../../waveform/commands/test-app';
 import { saveUserPreset, userPresets } from '../presets';
@@ -104,6 +106,27 @@ test('the effect is heard while it is set, until playback stops from wherever', 
   expect(app.engine.playing).toBe(false);
   expect(app.previewFx).toBeNull();
   expect(trials.mock.lastCall).toEqual([null]);
+});
+
+test('what arrives when the dialog has closed is tried out no more', async () => {
+  const { app } = openFile();
+  const trials = vi.fn();
+  app.on('effect-values', trials);
+  let arrive: (audio: object) => void;
+  const decoded = new Promise((resolve) => {
+    arrive = resolve;
+  });
+  app.files = {
+    pickLocalFiles: async () => [new File([], 'late.wav')],
+    decodeAudioFile: () => decoded,
+  } as unknown as FileService;
+  const answer = openEffectDialog(app, getEffect('convolutionReverb')!);
+  await userEvent.click(button('Load...'));
+  await userEvent.keyboard('{Escape}');
+  await answer;
+  arrive!({ sampleRate: 48000, channels: [Float32Array.of(1, 0.5)] });
+  await expect.poll(() => getLoadedImpulse('late.wav')).not.toBeNull();
+  expect(trials).toHaveBeenLastCalledWith(null);
 });
 
 test('in a rack, every change is told at once and nothing else plays', async () => {

@@ -91,12 +91,16 @@ async function setUpEffect(
 
   if (options.onPress) for (const part of [body, previewBar]) beforeEachPress(part, options.onPress);
 
-  const tell = () => {
-    onChange?.(effect.values);
-    if (applies && doc) app.emit('effect-values', { def, values: effect.values, doc });
+  /** A file that is still being loaded may change the values when the dialog has closed. */
+  let isOpen = true;
+  const showTrial = () => {
+    if (isOpen && applies && doc) app.emit('effect-values', { def, values: effect.values, doc });
   };
-  effect.subscribe(tell);
-  if (applies && doc) app.emit('effect-values', { def, values: effect.values, doc });
+  effect.subscribe((changed) => {
+    onChange?.(changed);
+    showTrial();
+  });
+  showTrial();
 
   const buttons: DialogButton[] =
     applies && !def.measureOnly
@@ -119,6 +123,7 @@ async function setUpEffect(
   if (applies) placeBesideSelection(app, dialog);
   const accepted = await answer;
 
+  isOpen = false;
   if (applies && doc) app.emit('effect-values', null);
   effect.close();
   if (!accepted) return null;
