@@ -18,6 +18,9 @@ type Channel = Pick<DspBuffer<Samples>, 'ptr' | 'n' | 'view'>;
 /** What is surely a click: so short, so far above what is asked for, and so many times louder than what is beside it. */
 const sure = { longest: 26, level: 4, louder: 2.5 };
 
+/** How many times more sharply a click bends the wave than the sound around it does on average. */
+const leastSharpness = 5;
+
 /** How alike the changes are that one click asks for in two channels. */
 const leastLikeness = 0.9;
 
@@ -46,6 +49,7 @@ function repairClick(
   { start, end, level, channels: listed }: FoundPlace,
   oversample: number,
 ): void {
+  if (!listed.every((c) => bendsSharply(channels[c].view(), start, end))) return;
   const count = end - start;
   const core = clickCoreWidth(count, oversample);
   const before = channels.map(({ view }) => view().slice(start, end));
@@ -70,6 +74,20 @@ function repairClick(
   for (const [c, { view }] of channels.entries()) {
     if (!isGone || !repaired.includes(c)) view().set(before[c], start);
   }
+}
+
+/** Cymbals, snares and distorted strings bend the wave like a click, but they do it all the time. */
+function bendsSharply(samples: Float32Array, start: number, end: number): boolean {
+  let most = 0;
+  let powerAround = 0;
+  const first = Math.max(1, start - 256);
+  const last = Math.min(samples.length - 1, end + 256);
+  for (let i = first; i < last; i++) {
+    const bend = samples[i - 1] - 2 * samples[i] + samples[i + 1];
+    if (i >= start && i < end) most = Math.max(most, Math.abs(bend));
+    else powerAround += bend ** 2;
+  }
+  return most > leastSharpness * Math.sqrt(powerAround / (last - first - (end - start)));
 }
 
 /** The level of the louder side. */
