@@ -103,6 +103,7 @@ it.each([
 
 it.each<{ definition: EffectDefinition; values: EffectValues }>([
   { definition: echo, values: { leftDelay: 100, eq3: 6 } },
+  { definition: echo, values: { leftDelay: 100, eq0: 6, eq7: 5 } },
   { definition: analogDelay, values: { delay: 100 } },
   { definition: chorus, values: { feedback: 35 } },
   { definition: flanger, values: { feedback: 80 } },
