@@ -91,22 +91,15 @@ export class Echo extends StereoEffect {
   }
 
   private tuneEqualizer(frames: i32): void {
-    let highest: f32 = 0;
-    for (let i = 0; i < bands; i++) {
-      const slider = within(this.setting(firstBand + i), -24, 15);
-      highest = max(highest, slider);
-      setFloat(this.sliders, i, slider);
-    }
+    for (let i = 0; i < bands; i++) setFloat(this.sliders, i, within(this.setting(firstBand + i), -24, 15));
     this.gains.follow(this.sliders);
     const last = this.gains.usable - 1;
     for (let i = 0; i <= last; i++) {
       const section = this.equalizer.at(i);
       const center = floatAt(centers, i);
       const gain = floatAt(this.gains.corrected, i);
-      // Shelves go on rising beyond their centres. By more than any slider asks for, and echoes would grow there.
-      const shelf = min(highest, gain);
-      if (i == 0) this.design.gentleLowShelf(section, center * Math.SQRT2, shelf, frames);
-      else if (i == last) this.design.gentleHighShelf(section, center * Math.SQRT1_2, shelf, frames);
+      if (i == 0) this.design.gentleLowShelf(section, center * Math.SQRT2, gain, frames);
+      else if (i == last) this.design.gentleHighShelf(section, center * Math.SQRT1_2, gain, frames);
       else this.design.proportionalBell(section, center, octaveQ, gain, frames);
     }
   }

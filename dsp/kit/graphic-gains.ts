@@ -26,8 +26,17 @@ export class GraphicGains {
   private levels: usize;
   private rowLength: i32;
 
-  /** When the equalizer is `open`, its first and last band are shelves, which begin half-way to their neighbours. */
-  constructor(rate: f64, centers: usize, bands: i32, q: f64, open: bool = false) {
+  /**
+   * When the equalizer is `open`, its first and last band are shelves, which begin half-way to their neighbours. They go on
+   * rising beyond their centres, but by no more than the highest slider: else echoes would grow there.
+   */
+  constructor(
+    rate: f64,
+    centers: usize,
+    bands: i32,
+    q: f64,
+    private open: bool = false,
+  ) {
     let usable = 0;
     while (usable < bands && <f64>floatAt(centers, usable) <= 0.46 * rate) usable++;
     this.usable = usable;
@@ -69,12 +78,15 @@ export class GraphicGains {
     clearFloats(this.corrected, this.usable);
     clearFloats(this.levels, this.usable * this.rowLength);
     low = max<f32>(-36, low - 6);
+    const highestShelf = high;
     high = min<f32>(36, high + 6);
     for (let sweep = 0; sweep < mostSweeps; sweep++) {
       let furthest: f32 = 0;
       for (let bell = 0; bell < this.usable; bell++) {
         const gain = floatAt(this.corrected, bell);
-        const better = min(high, max(low, gain + this.lackOf(bell, gain)));
+        const isShelf = this.open && (bell == 0 || bell == this.usable - 1);
+        const most = isShelf ? highestShelf : high;
+        const better = min(most, max(low, gain + this.lackOf(bell, gain)));
         furthest = max(furthest, abs(better - gain));
         this.change(bell, better);
       }
