@@ -143,6 +143,11 @@ export class AudioEngine extends Emitter<EngineEvents> {
     return this.#output.latencyFrames;
   }
 
+  /** Resolves when the output is as late as it will stay. */
+  whenOutputAwake(): Promise<void> {
+    return this.#output.whenAwake();
+  }
+
   /** How many channels the output device has; undefined until it is open. */
   get outputChannels(): number | undefined {
     return this.#output.channels;

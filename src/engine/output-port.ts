@@ -5,6 +5,9 @@ import type { MixerCommand, MixerReport } from './threads/mixer-messages';
 
 /** The device is let go when nothing has played or been recorded for so long; it is back within milliseconds. */
 const restAfterMs = 5000;
+/** Seconds by which a device is late at most once it is awake, and how long to wait for that. */
+const longestLatency = 0.5;
+const longestWakingMs = 3000;
 /** How often the device is asked whether sound was missing. */
 const checkMs = 1000;
 
@@ -55,6 +58,14 @@ export class OutputPort {
   /** Frames between a sample entering the mix and being heard. */
   get latencyFrames(): number {
     return Math.round((this.#output?.latency ?? 0) * this.rate) + this.mixLatency;
+  }
+
+  /** Resolves when a device that has just been woken has played what it had gathered until then, if it ever does. */
+  async whenAwake(): Promise<void> {
+    const end = performance.now() + longestWakingMs;
+    while ((this.#output?.latency ?? 0) > longestLatency && performance.now() < end) {
+      await new Promise((resolve) => setTimeout(resolve, 50));
+    }
   }
 
   /** How many channels the device has; undefined until it is open. */

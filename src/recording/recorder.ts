@@ -114,6 +114,7 @@ export class Recorder {
     this.#enter('opening');
     if (document && !keepPlaying && app.engine.playing) app.stop();
     const [dsp] = await Promise.all([loadDsp().catch(() => null), openInput(app, deviceId, signal)]);
+    if (options.compensate) await app.engine.whenOutputAwake();
     signal.throwIfAborted();
     if (preroll) {
       this.#enter('preroll');

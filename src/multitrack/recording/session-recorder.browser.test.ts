@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { AudioDocument, openAudioDocuments } from '../../audio/audio-document';
 import { readZip } from '../../files/formats/zip';
 import { registerFiles } from '../../files/registration';
@@ -60,6 +60,22 @@ test('each pass of a loop is a take, of which the last one is heard, whatever is
     new Set([`0+${second / 2}`]),
   );
   expect(steps()).toEqual(['Record Takes']);
+});
+
+test('a device that has just been woken first plays what it had gathered', async () => {
+  const { app, run, idle } = await open({ length: second });
+  let latency = 1.4;
+  const late = vi.spyOn(AudioContext.prototype, 'outputLatency', 'get').mockImplementation(() => latency);
+  const recording = run('transport.record');
+  await expect.poll(() => app.engine.input).toBeTruthy();
+  await new Promise((resolve) => setTimeout(resolve, 200));
+  expect([app.recorder!.phase, app.engine.playing]).toEqual(['opening', false]);
+  latency = 0.02;
+  await recording;
+  expect([app.recorder!.phase, app.engine.playing]).toEqual(['recording', true]);
+  await run('transport.stop');
+  await idle();
+  late.mockRestore();
 });
 
 test('two hasty presses on Stop end one recording, and start none', async () => {
