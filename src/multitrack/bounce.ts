@@ -21,8 +21,14 @@ import {
 } from '../session-work/renders/mixdown';
 import { acceptsSilence } from './missing-sources';
 
-/** What of a session is rendered. */
+/** What of a session is rendered. Without a start and an end, all of it, or all of its chosen clips. */
 export type SessionPart = Pick<SessionRender, 'start' | 'end' | 'ringsOut' | 'clipIds' | 'trackId'>;
+
+interface Rendered {
+  readonly channels: readonly SampleChannel[];
+  readonly start: number;
+  readonly end: number;
+}
 
 /** Null when the user cancels. */
 async function render(
@@ -30,13 +36,23 @@ async function render(
   session: SessionDocument,
   label: string,
   part: SessionRender,
-): Promise<SampleChannel[] | null> {
+): Promise<Rendered | null> {
   if (!(await acceptsSilence(clipsWithoutMedia(app, session, part)))) return null;
   return unlessCancelled(
-    runWithProgress(label, (signal, onProgress) =>
-      renderSession(app, session, { ...part, label, signal, onProgress }),
-    ),
+    runWithProgress(label, async (signal, onProgress) => {
+      // Clips may still get longer or shorter with an edit of their file.
+      await session.whenSettled();
+      const span = spanOf(session, part);
+      const channels = await renderSession(app, session, { ...part, ...span, label, signal, onProgress });
+      return { channels, ...span };
+    }),
   );
+}
+
+function spanOf({ state, length }: SessionDocument, { clipIds, start, end }: SessionPart) {
+  const clips = clipIds && state.clips.filter(({ id }) => clipIds.has(id));
+  const [first, last] = clips ? clipsSpan(clips) : [0, length];
+  return { start: start ?? first, end: end ?? last };
 }
 
 /** A file of a part of the session, which is not open yet. Null when the user cancels. */
@@ -46,9 +62,9 @@ export async function mixdown(
   part: SessionPart,
 ): Promise<AudioDocument | null> {
   const { state, name } = session;
-  const channels = await render(app, session, 'Mixing down', part);
-  if (!channels) return null;
-  const { start = 0, end = 0 } = part;
+  const rendered = await render(app, session, 'Mixing down', part);
+  if (!rendered) return null;
+  const { channels, start, end } = rendered;
   const inRange = markersInRange(state.markers, start, end);
   const takesMarkers = app.prefs.get('markersInMixdowns');
   const document = createMixdownDocument(
@@ -71,7 +87,7 @@ async function clipFromRender(
   session: SessionDocument,
   channels: readonly SampleChannel[],
   name: string,
-  start = 0,
+  start: number,
 ): Promise<Clip> {
   const document = createMixdownDocument(app, session, channels, name);
   app.addDocument(document, { activate: false });
@@ -89,9 +105,10 @@ export async function bounce(
   part: SessionPart,
   belowId: string | null,
 ): Promise<void> {
-  const channels = await render(app, session, 'Bouncing', { ...part, forTrack: true });
-  if (!channels) return;
-  const clip = await clipFromRender(app, session, channels, name, part.start);
+  const rendered = await render(app, session, 'Bouncing', { ...part, forTrack: true });
+  if (!rendered) return;
+  const { channels, start } = rendered;
+  const clip = await clipFromRender(app, session, channels, name, start);
   const { state } = session;
   const { track, state: extended } = addTrack(state, {
     name: clip.name,
@@ -130,17 +147,18 @@ export async function mergeClips(
   // What lies over these clips goes on lying over the merged one, so it takes nothing out of it.
   const clips = session.state.clips.filter(({ id }) => ids.has(id));
   const alone = { ...updateTrack(session.state, trackId, plainTrack), clips };
-  const channels = await render(app, session, 'Merging clips', {
+  const rendered = await render(app, session, 'Merging clips', {
     start,
     end,
     ringsOut: true,
     state: alone,
     trackId,
   });
-  if (!channels) return;
+  if (!rendered) return;
   if (!merging.every((clip) => session.state.clips.includes(clip))) throw changedMeanwhile('Merge Clips');
-  const rendered = await clipFromRender(app, session, channels, `${merging[0].name} Merged`, start);
-  const merged = ringWithin(rendered, roomBehind(session.state, merging, end), session.sampleRate);
+  const name = `${merging[0].name} Merged`;
+  const whole = await clipFromRender(app, session, rendered.channels, name, start);
+  const merged = ringWithin(whole, roomBehind(session.state, merging, end), session.sampleRate);
   const order = clipStackOrder(session.state);
   const top = merging.toSorted((a, b) => order.get(a.id)! - order.get(b.id)!).at(-1)!;
   const state = replaceClips(session.state, ids, ({ id, z }) =>

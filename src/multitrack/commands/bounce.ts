@@ -1,6 +1,6 @@
 import type { Command } from '../../core/command';
 import type { SessionDocument } from '../../session/document';
-import { clipsInRange, clipsSpan } from '../../session/queries';
+import { clipsInRange } from '../../session/queries';
 import type { Clip } from '../../session/records';
 import type { SessionPart } from '../bounce';
 import { clipsInTime } from './clips';
@@ -13,7 +13,7 @@ type PartOf = (session: SessionDocument) => SessionPart;
 const load = () => import('../bounce');
 
 const hasLength: Test = ({ length }) => length > 0;
-const whole: PartOf = ({ length }) => ({ end: length, ringsOut: true });
+const whole: PartOf = () => ({ ringsOut: true });
 const selectedTime: PartOf = ({ selection: { start, end } }) => ({ start, end });
 const selectedClips: PartOf = ({ clipSelection }) => only(clipSelection);
 
@@ -25,7 +25,7 @@ export const bounceCommands: Command[] = [
     enabled: ({ length, trackSelection }) => length > 0 && trackSelection && trackSelection.type !== 'master',
     async run(session, app) {
       const { id: trackId, name } = session.trackSelection!;
-      const part = { ...whole(session), trackId };
+      const part = { ringsOut: true, trackId };
       return (await load()).bounce(app, session, `${name} Bounce`, part, trackId);
     },
   }),
@@ -82,9 +82,8 @@ function renderCommand(command: Parameters<typeof sessionCommand>[0]): Command {
 }
 
 /** These clips alone, from the first start until the last one has rung out. */
-function only(clips: readonly Clip[]) {
-  const [start, end] = clipsSpan(clips);
-  return { start, end, ringsOut: true, clipIds: new Set(clips.map(({ id }) => id)) } satisfies SessionPart;
+function only(clips: readonly Clip[]): SessionPart {
+  return { ringsOut: true, clipIds: new Set(clips.map(({ id }) => id)) };
 }
 
 function mixdownCommand(id: string, label: string, enabled: Test, part: PartOf): Command {

@@ -45,9 +45,9 @@ export async function renderSession(
   session: SessionDocument,
   { start = 0, end, ringsOut = false, label = 'Rendering', ...options }: SessionRender = {},
 ): Promise<SampleChannel[]> {
+  await session.whenSettled();
   const last = end ?? session.length;
   if (last <= start) throw new UserError('There is nothing to render in that range.');
-  await session.whenSettled();
   const { graph, sources } = graphToRender(app, session, options);
   app.setStatus(`${label}...`);
   const tell = tellProgress(app, label, 5);
