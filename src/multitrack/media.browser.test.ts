@@ -104,6 +104,26 @@ test('a mix has the latest edit of a file at another rate in it', async () => {
   file.apply('Louder', { ...file.state, channels: [createChannel(44_100, () => 0.5)] });
   const [left] = await renderSession(app, session);
   expect(left.toArray(24_000, 24_001)[0]).toBeCloseTo(0.5, 3);
+
+  file.apply('Delete', deleteRange(file.state, 0, 22_050));
+  await session.whenSettled();
+  expect(session.length).toBe(24_000);
+  file.history.undo();
+  app.activate(session);
+  await app.commands.run('mt.mixdownAll');
+  expect(app.active!.length).toBe(48_000);
+});
+
+test('an edit that was dropped with its file does not reach the session afterwards', async () => {
+  const { app, session } = await showSession();
+  const source = { type: 'local' } as const;
+  const file = openAudio(app, [createChannel(44_100, () => 0.25)], { sampleRate: 44_100, source });
+  await insertDocs(app, session, [file]);
+  file.apply('Louder', { ...file.state, channels: [createChannel(44_100, () => 0.5)] });
+  await app.closeDocument(file, { force: true });
+  await session.whenSettled();
+  const { sourceId } = session.state.clips[0];
+  expect(session.pool.get(sourceId)!.channels[0].toArray(24_000, 24_001)[0]).toBeCloseTo(0.25, 3);
 });
 
 test('an edit is heard that came while a file was on its way into a session, or a session into the App', async () => {

@@ -75,10 +75,17 @@ export function resyncSession(app: App, session: SessionDocument): void {
   for (const document of openAudioDocuments(app)) session.awaitSound(followDocument([session], document));
 }
 
+const dropped = new WeakSet<AudioDocument>();
+
+/** Keeps edits from sessions that have not arrived there yet, such as those that were dropped with their file. */
+export function stopFollowing(document: AudioDocument): void {
+  dropped.add(document);
+}
+
 async function followDocument(sessions: readonly SessionDocument[], document: AudioDocument): Promise<void> {
   const { state } = document;
   // A later edit has its own turn.
-  const isLatest = () => document.state === state;
+  const isLatest = () => document.state === state && !dropped.has(document);
   for (const session of sessions) {
     for (const source of mirrorsOf(session, document)) await playState(session, source, document, isLatest);
   }

@@ -7,7 +7,7 @@ import { openAudioFile } from '../../files/open';
 import { readCloudFile, storedVersion } from '../../files/sdk';
 import type { SessionDocument } from '../../session/document';
 import { isOwnCopy, type PoolSource } from '../../session/pool';
-import { mirrorsOf, playState } from './mirrors';
+import { mirrorsOf, playState, stopFollowing } from './mirrors';
 
 /** A session's own media that are open can be saved as files, too: what it plays is stored then. */
 export function followSavedFile(app: App, document: AudioDocument): void {
@@ -27,6 +27,7 @@ export function followSavedFile(app: App, document: AudioDocument): void {
  */
 export function dropUnsavedEdits(app: App, document: AudioDocument): void {
   if (!document.dirty) return;
+  stopFollowing(document);
   const stored = storedState(document);
   for (const session of app.documents.filter(isSession)) {
     for (const source of mirrorsOf(session, document))
