@@ -6,8 +6,9 @@ import { stretchPitch } from '../catalogue/stretch-pitch';
 import type { EffectDefinition } from '../definition';
 import { envelope } from '../params';
 import { pitchBendRange } from '../pitch';
-import { runOver } from '../test-range';
-import { envelopeCurve } from './time-pitch';
+import type { RangeChannel } from '../range-job';
+import { makeRange, runOver } from '../test-range';
+import { correctPitch, envelopeCurve } from './time-pitch';
 
 const rate = 44100;
 const length = 10 * rate;
@@ -73,6 +74,27 @@ describe('time and pitch', () => {
     expect(levelAt(note, 880, rate)).toBeGreaterThan(-13.5);
   });
 
+  test('corrects the end of many minutes', async () => {
+    const frames = 2 ** 25 + 3;
+    let made = 0;
+    const add = (samples: Float32Array) => {
+      made += samples.length;
+    };
+    const channel: RangeChannel = {
+      selected: true,
+      read: async (from, to) => new Float32Array(to - from),
+      write: add,
+      give: add,
+      keep: (from, to) => {
+        made += to - from;
+      },
+    };
+    const values = { ...manualPitchCorrection.defaults, envelope: envelope([0, 0], [0.999, 0], [1, 50]) };
+    const job = { ...makeRange([tone]), channels: [channel], length: frames, params: [], extra: null };
+    await correctPitch({ ...job, values });
+    expect(made).toBe(frames);
+  });
+
   test('stretches every channel of 5.1', async () => {
     const six = Array.from({ length: 6 }, (_, c) => sine(300 + 100 * c, -12, rate, rate));
     const { channels } = await runOver(stretchPitch, six, { stretch: 200 }, { rate });
@@ -87,6 +109,6 @@ test('draws bends as the engine reads them', () => {
   const line = envelope([0, 0], [1, 12]);
   expect([...envelopeCurve(line, 1000, (v) => v, false)]).toEqual([0, 0, 1000, 12]);
   const smooth = envelopeCurve(line, 960, (v) => v, true);
-  expect([...smooth.slice(32, 34), ...smooth.slice(-2)]).toEqual([480, 6, 960, 12]);
+  expect([...smooth.slice(32, 34), ...smooth.slice(-2)].map(Math.fround)).toEqual([480, 6, 960, 12]);
   expect(pitchBendRange({ range: 2, rangeMode: 1, bpmRange: 40, tempo: 90 })).toBeCloseTo(6.37, 2);
 });

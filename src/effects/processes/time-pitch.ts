@@ -19,7 +19,7 @@ export interface TimePitchSettings {
   /** 1 keeps the sides of a signal together, 2 keeps formants. */
   readonly flags?: number;
   /** Pairs of an input frame and the pitch ratio from there on its way to the next pair. */
-  readonly curve?: Float32Array;
+  readonly curve?: readonly number[];
 }
 
 /** Frames that the engine takes at a time. */
@@ -117,7 +117,7 @@ export function correctPitch(
 }
 
 /** Where a curve of frames and ratios moves the pitch. */
-function correctedParts(curve: Float32Array, length: number): ChangedPart[] {
+function correctedParts(curve: readonly number[], length: number): ChangedPart[] {
   const points = Array.from({ length: curve.length / 2 }, (_, i) => ({
     at: Math.round(curve[2 * i]),
     ratio: curve[2 * i + 1],
@@ -129,15 +129,15 @@ function correctedParts(curve: Float32Array, length: number): ChangedPart[] {
   });
 }
 
-/** A drawn envelope as the engine reads it. */
+/** A drawn envelope as the engine reads it. In 32 bits, the end of a long range could lie behind its last frame. */
 export function envelopeCurve(
   envelope: readonly EnvelopePoint[],
   frames: number,
   toRatio: (value: number) => number,
   spline: boolean,
-): Float32Array<ArrayBuffer> {
+): number[] {
   const points = spline ? easedPoints(envelope) : envelope;
-  return Float32Array.from(points.flatMap(({ t, v }) => [t * frames, toRatio(v)]));
+  return points.flatMap(({ t, v }) => [t * frames, toRatio(v)]);
 }
 
 function flagsOf({ lockChannels, formants }: KeepValues): number {
