@@ -160,6 +160,24 @@ test('the track of a take is not deleted as an empty one, and a take without its
   expect(notices).toEqual(['The track is gone. The take is in "Track 1_Take.wav".']);
 });
 
+test('both sides of a take stay when its stereo track is deleted beside a mono one', async () => {
+  const { app, session, id, run, idle, notices } = await open();
+  const [stereo, mono] = session.state.tracks;
+  const tracks = [stereo, { ...mono, channels: 1, arm: true } as const];
+  session.history.amend({ ...session.state, tracks });
+  await run('transport.record');
+  await expect.poll(() => app.recorder!.take?.length ?? 0).toBeGreaterThan(second / 4);
+  await app.commands.run('mt.deleteTrack', { id });
+  await run('transport.stop');
+  await idle();
+  expect(session.state.clips.map(({ trackId }) => trackId)).toEqual([mono.id]);
+  expect(openAudioDocuments(app).map(({ name, channelCount }) => [name, channelCount])).toEqual([
+    [`${mono.name}_Take.wav`, 1],
+    [`${stereo.name}_Take.wav`, 2],
+  ]);
+  expect(notices).toEqual([`The track is gone. The take is in "${stereo.name}_Take.wav".`]);
+});
+
 test('a session that closes keeps what it is just recording', async () => {
   const { app, session, run, names } = await open();
   await run('transport.record');

@@ -199,22 +199,24 @@ export class SessionRecorder {
       app.notify('Recording stopped before the selection.');
       return null;
     }
-    const left = armed.flatMap(({ id }) => findTrack(session.state, id) ?? []);
-    // Without its tracks, the take is still there as files.
-    const tracks = left.length > 0 ? left : armed;
+    const tracks = armed.flatMap(({ id }) => findTrack(session.state, id) ?? []);
     const { mono, stereo } = cutTakes(channels, slices);
-    const files = tracks.map((track) =>
-      this.#openFiles(session, track, slices, track.channels === 1 ? mono : stereo),
-    );
-    if (left.length > 0 && app.documents.includes(session)) {
+    const soundsOf = (track: Track) => (track.channels === 1 ? mono : stereo);
+    const openFiles = (track: Track) => this.#openFiles(session, track, slices, soundsOf(track));
+    const files = tracks.map(openFiles);
+    // What no track that is left holds of the take is still there as files.
+    const held = new Set(tracks.map(soundsOf));
+    const deleted = held.has(stereo) ? [] : armed.filter((track) => !held.has(soundsOf(track)));
+    const others = deleted.flatMap(openFiles);
+    if (tracks.length > 0 && app.documents.includes(session)) {
       await this.#addClips(session, tracks, files, slices);
     }
-    const places = files.flat().map(({ name }) => `"${name}"`);
-    if (left.length === 0)
+    const places = others.map(({ name }) => `"${name}"`);
+    if (places.length > 0)
       app.notify(`The track is gone. The take is in ${places.join(', ')}.`, { warning: true });
-    const { length: count } = slices.length > 1 ? slices : tracks;
+    const count = slices.length > 1 ? slices.length : tracks.length + deleted.length;
     announce(count === 1 ? 'Recorded 1 take' : `Recorded ${count} takes`);
-    return files.flat()[0] ?? null;
+    return files.flat()[0] ?? others[0];
   }
 
   #openFiles(
