@@ -102,7 +102,13 @@ test('the files of an earlier page stay until their successors are whole', async
   expect([await tabsOfRecords(), await autosave.check()]).toEqual([['gone'], []]);
   expect([notices.length, logged.mock.calls.length]).toEqual([1, 1]);
   write.mockRestore();
+  // As when the page ends right after it has written its own.
+  const remove = vi.spyOn(store, 'remove').mockResolvedValue();
   await autosave.run();
+  remove.mockRestore();
+  expect((await tabsOfRecords()).sort()).toEqual(['gone', 'here']);
+  vi.stubGlobal('navigator', { storage: navigator.storage });
+  expect(await openTab('next').autosave.check()).toMatchObject([{ session: 'here' }]);
   expect(await tabsOfRecords()).toEqual(['here']);
 });
 

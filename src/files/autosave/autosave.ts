@@ -11,7 +11,7 @@ import { runFileTask } from '../file-task';
 import { keepStorage } from '../persistent-storage';
 import { markLostFiles } from '../replaced-files';
 import { leaveForRemoval, takeLeftCopies } from './closed-copies';
-import { type AutosaveRecord, buildAutosaveRecord, pickAutosaveDocuments } from './record';
+import { type AutosaveRecord, buildAutosaveRecord, type EarlierCopy, pickAutosaveDocuments } from './record';
 import { SampleFiles } from './sample-files';
 import { usableStorage } from './storage-budget';
 import type { AutosaveStore } from './store';
@@ -32,6 +32,8 @@ interface Copy {
   readonly samples: SampleFiles;
   /** What they, or the origins, hold. */
   state: AudioState | null;
+  /** What was last on its way there, and since when. */
+  coming?: { readonly state: AudioState; readonly since: number };
   /** Files that the document's audio came from: of an earlier page, or a take's. They stay until its own are complete. */
   readonly origins: Set<string>;
   /** What those hold, where it is all of a state. */
@@ -125,9 +127,11 @@ export class Autosave {
     const records = await this.store.list().catch(() => []);
     const live = await liveTabs(this.#tab);
     const recovered = await claimedCopies();
-    return records
-      .filter(({ key, session: tab }) => !live.has(tab) && !recovered.has(key))
-      .toSorted((one, other) => other.savedAt - one.savedAt);
+    const left = records.filter(({ key, session: tab }) => !live.has(tab) && !recovered.has(key));
+    // A page may end between writing a copy and removing the one before it.
+    const replaced = new Set(records.flatMap(({ replaces = [] }) => replaces.map(({ key }) => key)));
+    await this.discard(left.filter(({ key }) => replaced.has(key)));
+    return left.filter(({ key }) => !replaced.has(key)).toSorted((one, other) => other.savedAt - one.savedAt);
   }
 
   /**
@@ -145,7 +149,8 @@ export class Autosave {
         copy.origins.add(record.key);
         copy.originState = document.state;
         claimCopy(record.key);
-        this.#recovered.set(record.key, { id: document.id, savedAt: record.savedAt });
+        for (const { key, savedAt } of [record, ...(record.replaces ?? [])])
+          this.#recovered.set(key, { id: document.id, savedAt });
         recovered.push(document);
       } catch (error) {
         console.error('[autosave] recovery failed', error);
@@ -160,11 +165,14 @@ export class Autosave {
     for (const { key } of records) await this.#remove(key);
   }
 
-  /** Where a later page finds a document's sound, should this one end badly. */
-  copyFor({ id }: AudioDocument, state: AudioState): { key: string; isThere: boolean; takes: string[] } {
-    const copy = this.#copies.get(id);
-    const isTake = copy?.originState === state;
-    return { key: this.#keyFor(id), isThere: copy?.state === state, takes: isTake ? [...copy.origins] : [] };
+  /**
+   * Where a later page finds a document's sound, should this one end badly: in a copy that was made `since` then, or is
+   * yet to be made.
+   */
+  copyFor({ id }: AudioDocument, state: AudioState): { key: string; since?: number; takes: string[] } {
+    const { state: copied, coming, originState, origins } = this.#copies.get(id) ?? {};
+    const since = copied === state ? 0 : coming?.state === state ? coming.since : undefined;
+    return { key: this.#keyFor(id), since, takes: originState === state ? [...(origins ?? [])] : [] };
   }
 
   /** The open file that came back from a copy, unless that was written before then. */
@@ -218,7 +226,12 @@ export class Autosave {
         const copy = this.#copyOf(document);
         const { state } = document;
         const origins = [...copy.origins];
-        await this.store.write(state, buildAutosaveRecord(document, copy.key, this.#tab), copy.samples);
+        const record = {
+          ...buildAutosaveRecord(document, copy.key, this.#tab),
+          replaces: this.#earlierCopies(document),
+        };
+        copy.coming = { state, since: record.savedAt };
+        await this.store.write(state, record, copy.samples);
         copy.state = state;
         copy.originState = null;
         for (const key of origins) {
@@ -307,6 +320,12 @@ export class Autosave {
     const copy: Copy = { key, samples, state: null, origins: new Set(), originState: null };
     this.#copies.set(id, copy);
     return copy;
+  }
+
+  #earlierCopies({ id }: AudioDocument): EarlierCopy[] {
+    return [...this.#recovered].flatMap(([key, copy]) =>
+      copy.id === id ? { key, savedAt: copy.savedAt } : [],
+    );
   }
 
   #keyFor(id: string): string {

@@ -28,7 +28,11 @@ export interface AutosaveRecord {
   readonly bytes: number;
   /** Where the samples are. Absent: in one file of that name, as those of a take. */
   readonly layout?: SampleLayout;
+  /** The copies of earlier pages that the document came back from, which this one stands in for. */
+  readonly replaces?: readonly EarlierCopy[];
 }
+
+export type EarlierCopy = Pick<AutosaveRecord, 'key' | 'savedAt'>;
 
 /** Of the samples' file, before its first sample. */
 export const headerBytes = 44;
@@ -66,15 +70,20 @@ export function buildAutosaveRecord(document: AudioDocument, key: string, tab: s
 /** Whether what a file held is a record. Keys become file names, so they hold nothing but letters, digits and hyphens. */
 export function isAutosaveRecord(value: unknown): value is AutosaveRecord {
   if (!isRecord(value) || value.version !== 1) return false;
-  const { key, sampleRate, channels, frames, layout } = value;
+  const { key, sampleRate, channels, frames, layout, replaces = [] } = value;
   return (
     (layout === undefined || isLayout(layout, key)) &&
-    typeof key === 'string' &&
-    /^[a-z\d-]+$/i.test(key) &&
+    isKey(key) &&
+    Array.isArray(replaces) &&
+    replaces.every((copy) => isRecord(copy) && isKey(copy.key)) &&
     Number(sampleRate) > 0 &&
     Number(channels) > 0 &&
     Number.isFinite(frames)
   );
+}
+
+function isKey(value: unknown): boolean {
+  return typeof value === 'string' && /^[a-z\d-]+$/i.test(value);
 }
 
 /** Its files are the record's own, whatever else their names say. */

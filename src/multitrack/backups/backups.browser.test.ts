@@ -191,6 +191,49 @@ test('after a crash, a session has the newest sound of each file, in its old pla
   expect(next.app.documents.filter(({ dirty }) => dirty)).toEqual([]);
 });
 
+test.each([
+  ['before its session does', false],
+  ['while it is written anew', true],
+])('a file comes back once, also when the next crash comes %s', async (_, withSession) => {
+  const left = await openStored('first');
+  const voice = left.openFile('Voice.wav', 0.1);
+  await insertDocs(left.app, left.session, [voice]);
+  voice.apply('Change', { ...voice.state, meta: { title: 'T' } });
+  await left.app.autosave!.run();
+  await left.backups.backup(left.session);
+
+  const restore = async (from: string, tab: string, restoresSession = true) => {
+    const { app, backups } = await openStored(tab);
+    const copies = await app.autosave!.check();
+    await app.autosave!.recover(copies.filter(({ session }) => session === from));
+    if (restoresSession) {
+      const [manifest] = await backups.check();
+      await backups.backup(await backups.restore(manifest, { afterCrash: true }));
+      await backups.markOffered([manifest]);
+    }
+    return { app };
+  };
+  const write = AutosaveStore.prototype.write;
+  let goOn = () => {};
+  const waiting = new Promise<void>((resolve) => {
+    goOn = resolve;
+  });
+  const slow = vi.spyOn(AutosaveStore.prototype, 'write').mockImplementation(async function (
+    this: AutosaveStore,
+    ...copy
+  ) {
+    await waiting;
+    return write.apply(this, copy);
+  });
+  const next = await restore('first', 'second', withSession);
+  goOn();
+  await next.app.autosave!.run();
+  slow.mockRestore();
+  const { app } = await restore('second', 'third');
+  const names = openAudioDocuments(app).map(({ name }) => name);
+  expect(names.filter((name) => name.startsWith('Voice'))).toEqual(['Voice.wav']);
+});
+
 test('a take is backed up at once, and comes back on its track instead of as a file', async () => {
   const left = await openStored('recorded');
   registerRecording(left.app);

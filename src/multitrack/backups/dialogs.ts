@@ -51,12 +51,12 @@ export async function showRestoreSessionsDialog(
       app.notify(`"${manifest.name}" could not be restored.`, { error: true });
     }
   }
-  await backups.markOffered(manifests);
-  // Should this page end badly, too, what came back is offered again.
-  void backups.run();
   const { length } = restored;
   if (length === 1) app.notify('Restored 1 session. Save to keep it.');
   else if (length > 1) app.notify(`Restored ${length} sessions. Save to keep them.`);
+  // Should this page end badly, too, what came back is offered again: until it has a backup here, by its old one.
+  await backups.run();
+  await backups.markOffered(manifests);
   return restored;
 }
 

@@ -201,8 +201,8 @@ export class SessionBackup {
     const document = openAudioDocuments(this.#app).find((open) => open.id === docId);
     const copy = document && stateRef && this.#app.autosave?.copyFor(document, stateRef);
     if (!copy) return { ...known, isChanged: document?.dirty ?? false };
-    const { key, isThere, takes } = copy;
-    return { ...known, isChanged: document.dirty, copy: key, copiedSince: isThere ? 0 : begun, takes };
+    const { key, since = begun, takes } = copy;
+    return { ...known, isChanged: document.dirty, copy: key, copiedSince: since, takes };
   }
 
   #schedule(): void {
