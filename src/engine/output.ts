@@ -102,10 +102,10 @@ export class Output {
 
   /**
    * Runs the stream, also after a call or a sleep has interrupted it. Until the user has touched the page, the
-   * browser puts that off.
+   * browser puts that off. Firefox says for a moment after `rest` that it still runs, so it is not asked.
    */
   wake(): void {
-    if (this.context.state !== 'running') this.context.resume().catch(() => undefined);
+    this.context.resume().catch(() => undefined);
   }
 
   /** Lets go of the device until `wake`. */
