@@ -143,6 +143,11 @@ export class AudioEngine extends Emitter<EngineEvents> {
     return this.#output.latencyFrames;
   }
 
+  /** Has sound go on after the system has interrupted it, if that is over. */
+  wakeOutput(): void {
+    this.#output.wake();
+  }
+
   /** Resolves when the output is as late as it will stay. */
   whenOutputAwake(): Promise<void> {
     return this.#output.whenAwake();

@@ -60,6 +60,10 @@ export class OutputPort {
     return Math.round((this.#output?.latency ?? 0) * this.rate) + this.mixLatency;
   }
 
+  wake(): void {
+    this.#output?.wake();
+  }
+
   /** Resolves when a device that has just been woken has played what it had gathered until then, if it ever does. */
   async whenAwake(): Promise<void> {
     const end = performance.now() + longestWakingMs;

@@ -127,6 +127,16 @@ describe('a recording', () => {
   });
 });
 
+test('the device stays awake while it records, and no longer', async () => {
+  const ask = vi.spyOn(navigator.wakeLock, 'request');
+  openRamp();
+  await record();
+  const lock = await ask.mock.results[0].value;
+  expect(lock.released).toBe(false);
+  await stop();
+  await expect.poll(() => lock.released).toBe(true);
+});
+
 describe('the input', () => {
   function delayPermission() {
     const { mediaDevices } = navigator;
@@ -207,7 +217,6 @@ describe('what was recorded is kept, and the user is told', () => {
     const { context } = app.engine.input!.src as AudioNode & { context: AudioContext };
     await context.suspend();
     await expect.poll(() => notices.length).toBeGreaterThan(0);
-    await context.resume();
     await recorded(app.recorder!.take!.length + 1);
     await stop();
     expectKept(file, /^No audio is coming in/);

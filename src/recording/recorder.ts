@@ -8,6 +8,7 @@ import type { AudioEngine } from '../engine/engine';
 import { filledRange } from '../engine/mix/play-path';
 import { chosenInput, openInput, releaseInput } from './audio-input';
 import { captureErrorMessage } from './input-errors';
+import { keepAwake } from './keep-awake';
 import { recordingName } from './new-recording';
 import { type RecordedTake, Recording, type RecordingOptions } from './recording';
 import type { TakeBuffer } from './take-buffer';
@@ -50,6 +51,7 @@ export class Recorder {
   #stopping: Promise<RecordedTake> | null = null;
   #showTimer: ReturnType<typeof setTimeout> | undefined;
   #stallTimer: ReturnType<typeof setTimeout> | undefined;
+  #letSleep: (() => void) | undefined;
 
   constructor(app: App) {
     this.#app = app;
@@ -128,6 +130,7 @@ export class Recorder {
     this.#start = null;
     this.#recording = recording;
     this.phase = 'recording';
+    this.#letSleep = keepAwake();
     app.engine.setRecording(true);
     app.recording = true;
     app.meterInput?.(true);
@@ -137,11 +140,18 @@ export class Recorder {
     this.#watchInput();
   }
 
-  /** An input can fall silent without an end, such as when the system suspends the audio device. */
-  #watchInput(): void {
+  /**
+   * An input can fall silent without an end, such as when a phone call takes the audio device. Browsers don't go on by
+   * themselves when that is over, so the device is asked for again and again.
+   */
+  #watchInput(isStalled = false): void {
     clearTimeout(this.#stallTimer);
     this.#stallTimer = setTimeout(() => {
-      this.#app.notify('No audio is coming in. Check the audio devices.', { error: true });
+      if (this.phase !== 'recording') return;
+      const { engine } = this.#app;
+      if (!isStalled) this.#app.notify('No audio is coming in. Check the audio devices.', { error: true });
+      engine.wakeOutput();
+      this.#watchInput(true);
     }, stallMs);
   }
 
@@ -238,6 +248,7 @@ export class Recorder {
   #rest(): void {
     const app = this.#app;
     this.phase = 'idle';
+    this.#letSleep?.();
     this.document = null;
     // They would keep a session with all its sound in the memory after it is closed.
     this.#options = {};

@@ -95,11 +95,12 @@ export class Recording {
     }
   }
 
-  /** Adds what is still on its way through the conversion. No more input follows. */
+  /** Adds what is still on its way through the conversion. What comes in later is left out. */
   endInput(): void {
     try {
       this.take.append(this.#converter?.flush() ?? []);
     } finally {
+      this.take.close();
       this.#converter?.free();
     }
   }
