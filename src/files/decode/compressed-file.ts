@@ -6,7 +6,7 @@ import { isFlacFile, readFlacInfo } from '../formats/flac-info';
 import { type ProbedAudio, probeAudioFile } from '../formats/header-probe';
 import { unwrapOggFlac } from '../formats/ogg-stretches';
 import { opusPreSkip, opusRate } from '../formats/opus-head';
-import { readStatedLength, type StatedLength } from '../formats/sound-end';
+import { holdsNoSound, readStatedLength, type StatedLength } from '../formats/sound-end';
 import { fourCc } from '../formats/text';
 import type { SoundFacts, TimedPiece, UndecodedFile } from './file-messages';
 import { openFlacStream, readFlacPieces } from './flac-stream';
@@ -50,6 +50,11 @@ export async function readCompressedFile(
   const track = await openTrack(whole, reading);
   const config = await track?.getDecoderConfig().catch(() => null);
   const { lossless, ...kind } = describeSamples(config);
+  if (track && config && (await holdsNoSound(whole, track))) {
+    const { sampleRate, numberOfChannels: channels } = config;
+    const sound = { start: 0, length: {}, isCutOff: false, empty: { sampleRate, channels } };
+    return { format, meta: await readFileTags(whole), ...kind, ...sound };
+  }
   if (!track || !config || !(await canDecode(config))) {
     const meta = await readFileTags(whole);
     // There is no config for a codec that only some browsers know, such as Apple's lossless one.

@@ -22,6 +22,8 @@ export interface SoundFacts extends Pick<FileFacts, 'bitDepth' | 'float' | 'meta
   readonly length: StatedLength;
   /** Whether more follows that could not be read. */
   readonly isCutOff: boolean;
+  /** Set where a whole file says that it holds no sound: what it would have held. */
+  readonly empty?: { readonly sampleRate: number; readonly channels: number };
 }
 
 /** What the browser's own decoder must know of a file that no thread can decode. */

@@ -45,9 +45,11 @@ const pieceSeconds = 60;
 export async function readFlacPieces(
   stream: FlacStream,
   give: (piece: TimedPiece) => Promise<unknown>,
-): Promise<Pick<SoundFacts, 'start' | 'length' | 'isCutOff'>> {
+): Promise<Pick<SoundFacts, 'start' | 'length' | 'isCutOff' | 'empty'>> {
   const { file, soundStart, sampleRate, channels, bitDepth, blockFrames, frames } = stream;
   const soundBytes = file.size - soundStart;
+  if (soundBytes === 0 && frames === 0)
+    return { start: 0, length: {}, isCutOff: false, empty: { sampleRate, channels } };
   const seconds = frames / sampleRate;
   const most = Math.min(pieceBytes, (soundBytes * pieceSeconds) / seconds || pieceBytes);
   const step = Math.ceil(evenPiece(soundBytes, most));

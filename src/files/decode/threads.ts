@@ -42,8 +42,11 @@ export async function decodeCompressedFile(
     { signal: controls.signal, onPart: (piece) => pieces.add(piece) },
   );
   if ('undecoded' in opened) return opened;
-  const { start, length, isCutOff, ...facts } = opened;
-  return { ...facts, markers: [], ...(await pieces.finish({ start, length, isCutOff })) };
+  const { start, length, isCutOff, empty, ...facts } = opened;
+  const sound = empty
+    ? { ...empty, channels: Array.from({ length: empty.channels }, () => SampleChannel.empty()) }
+    : await pieces.finish({ start, length, isCutOff });
+  return { ...facts, markers: [], ...sound };
 }
 
 /** The pieces of one file, which threads decode side by side. */

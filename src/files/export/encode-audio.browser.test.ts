@@ -3,6 +3,8 @@ import { SampleChannel } from '../../audio/samples';
 import { loadDsp } from '../../engine/dsp';
 import { getResamplerSettings } from '../../engine/resampler-settings';
 import type { ThreadCommand, ThreadReport } from '../../engine/threads/thread-protocol';
+import { decodeFile } from '../decode-file';
+import { Mp4AudioFile } from '../formats/mp4-writer';
 import { readWav } from '../formats/wav-reader';
 import { encodeAudio } from './encode-audio';
 import type { ExportProtocol } from './export-messages';
@@ -91,6 +93,21 @@ test('a file that many threads pack side by side is the one that a single thread
   );
   expect(together.length).toBe(single.length);
   expect(together.findIndex((byte, i) => byte !== single[i])).toBe(-1);
+});
+
+test('a file that is saved without any sound opens again', async () => {
+  const source = { sampleRate: 48000, channels: [SampleChannel.empty(), SampleChannel.empty()] };
+  const files: Blob[] = [];
+  for (const format of ['wav', 'aiff', 'flac', 'mp3', 'opus'] as const)
+    files.push(await encodeAudio(source, defaultExportOptions({ sampleRate: 48000, channels: 2 }, format)));
+  // Some browsers have no encoder for its sound.
+  const m4a = new Mp4AudioFile({ sampleRate: 48000, channels: 2, frames: 0, priming: 2112 });
+  for (const file of [...files, new Blob(m4a.finish())]) {
+    const { sampleRate, channels } = await decodeFile(file);
+    expect([sampleRate, channels.map(({ length }) => length)]).toEqual([48000, [0, 0]]);
+  }
+  const [, , flac] = files;
+  await expect(decodeFile(flac.slice(0, flac.size - 1))).rejects.toThrow('contains no audio');
 });
 
 test('a cancelled export ends its worker at once', async () => {

@@ -68,8 +68,8 @@ function buildHeader(streamHeader: Uint8Array, neededBytes: number): Uint8Array 
 export interface Mp3Info {
   /** Frames that follow it; 0 when it doesn't say. */
   readonly frames: number;
-  /** Samples a channel that went into the stream; 0 when it doesn't say. */
-  readonly samples: number;
+  /** Samples a channel that went into the stream, where it says so. */
+  readonly samples?: number;
 }
 
 /** Encoders that say how much silence they have put around the sound. */
@@ -93,8 +93,9 @@ export function readInfoFrame(bytes: Uint8Array, at: number, frame: MpegFrame): 
   const frames = fields & 1 ? view.getUint32(tagAt + 8) : 0;
   const fieldBytes = [4, 4, 100, 4].reduce((sum, size, bit) => sum + (fields & (1 << bit) ? size : 0), 0);
   const encoderAt = tagAt + 8 + fieldBytes;
-  if (!frames || !exactEncoders.includes(fourCc(bytes, encoderAt))) return { frames, samples: 0 };
+  if (!frames || !exactEncoders.includes(fourCc(bytes, encoderAt))) return { frames };
   // Twelve bits for the silence before the sound, and twelve for that after it.
   const silence = view.getUint32(encoderAt + 20) & 0xffffff;
-  return { frames, samples: frames * frame.samples - (silence >> 12) - (silence & 0xfff) };
+  const samples = frames * frame.samples - (silence >> 12) - (silence & 0xfff);
+  return samples < 0 ? { frames } : { frames, samples };
 }

@@ -8,6 +8,7 @@ import { editedDuration, readMovie } from './movie';
 import { readInfoFrame } from './mp3-info-frame';
 import { findFrame, parseMpegFrameHeader } from './mpeg-frame';
 import { opusPreSkip } from './opus-head';
+import { fourCc } from './text';
 
 /** What a file says about the length of its sound, in seconds. Only what it tells is set. */
 export interface StatedLength {
@@ -45,6 +46,15 @@ export async function readStatedLength(
   }
 }
 
+/** Whether a file says that it was saved without any sound. One that ends before its sound begins is cut off. */
+export async function holdsNoSound(file: Blob, track: InputAudioTrack): Promise<boolean> {
+  const format = await track.input.getFormat();
+  if (format === OGG) return (await oggLength(file, track)).end === 0;
+  // The box of its sound is there, at the end, and empty.
+  const end = await readBytes(file, file.size - 8);
+  return format === MP4 && viewOf(end).getUint32(0) === end.length && fourCc(end, 4) === 'mdat';
+}
+
 /** In seconds. Streams that were joined state the end of one of them, and more than this lies behind it. */
 const longestPadding = 1;
 
@@ -74,8 +84,8 @@ async function mp3Length(file: Blob): Promise<StatedLength> {
   const info = readInfoFrame(bytes, first.at, first.frame);
   if (!info?.frames) return {};
   const { samples, sampleRate } = first.frame;
-  const whole = (info.samples || info.frames * samples) / sampleRate;
-  return info.samples > 0 ? { whole, end: whole } : { whole };
+  const whole = (info.samples ?? info.frames * samples) / sampleRate;
+  return info.samples === undefined ? { whole } : { whole, end: whole };
 }
 
 /** Times in a movie's edits are often rounded to this, while its packets tell the sample. */
