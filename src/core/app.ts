@@ -283,7 +283,7 @@ export class App extends Emitter<AppEvents> {
    */
   async #close(document: AppDocument, force: boolean): Promise<boolean> {
     if ((await this.endRecordingInto?.(document, { force })) === false) return false;
-    if (!force) await document.saving?.catch(() => {});
+    if (!force) await Promise.allSettled([document.saving, document.unfinished]);
     while (!force && document.dirty && this.documents.includes(document)) {
       this.activate(document);
       const answer = await askSaveChanges(document.name);

@@ -15,6 +15,9 @@ export interface CommandWatcher {
   after?(id: string, args?: CommandArguments): void;
 }
 
+/** Commands that change documents, or take them as they are. */
+const touchesDocuments = /^(edit|file|fx|gen|fav|marker|channel)\./;
+
 /** All commands by id, the keys that run them, and the one way to run them. */
 export class CommandRegistry {
   readonly commands = new Map<string, Command>();
@@ -119,6 +122,8 @@ export class CommandRegistry {
 
   /** Runs a command. Whatever goes wrong is shown to the user here, so callers need not catch. */
   async run(id: string, args?: CommandArguments): Promise<unknown> {
+    const { unfinished } = this.app.active ?? {};
+    if (unfinished && touchesDocuments.test(id)) await unfinished;
     const command = this.get(id);
     if (!command) {
       console.warn(`Unknown command ${id}`);

@@ -109,6 +109,8 @@ export interface AppDocument extends Emitter<DocumentEvents> {
   readonly savedState?: unknown;
   /** The last save that was asked for, while it goes on. The next one waits for it, and closing too. */
   saving?: Promise<boolean>;
+  /** Edits that were made and are still being worked out. Commands that touch the document wait for them. */
+  unfinished?: Promise<unknown>;
   /** Records a change as a step. False when there is nothing to record. */
   apply?(label: string, state: unknown): boolean | Promise<boolean>;
   rename(name: string): void;

@@ -78,6 +78,7 @@ export abstract class TimelineDocument<
   /** The state last saved; null for what was never saved, such as a recovered file. */
   savedState: State | null;
   saving?: Promise<boolean>;
+  unfinished?: Promise<unknown>;
   view: Required<DocumentView> = { start: 0, end: 0, amp: 1 };
   selection: DocumentSelection = { start: 0, end: 0 };
   cursor = 0;

@@ -27,6 +27,8 @@ export interface DialogOptions {
   className?: string;
   /** Selects the element that gets the focus first. */
   initialFocus?: string;
+  /** A press beside the dialog does nothing, for what would be lost by it. */
+  staysOpen?: boolean;
 }
 
 const okButton: DialogButton = { label: 'OK', value: true, primary: true };
@@ -74,7 +76,7 @@ export function showDialog(options: DialogOptions): Promise<unknown> {
   backdrop.addEventListener('click', (event) => endsDoubleClick(event) && event.stopPropagation(), true);
   let pressedBackdrop = false;
   backdrop.addEventListener('pointerdown', (event) => {
-    pressedBackdrop = event.target === backdrop;
+    pressedBackdrop = event.target === backdrop && !options.staysOpen;
   });
   // Closing on the press itself would let the release click whatever lies beneath.
   backdrop.addEventListener('click', (event) => {

@@ -21,6 +21,10 @@ test('slow work shows how far it has come already, and ends when it is cancelled
   );
   const outcome = expect(work).rejects.toMatchObject(cancelled);
   await expect.element(dialog).toHaveTextContent('Saving 42%');
+  // Beside it, where one has just worked.
+  document.querySelector<HTMLElement>('.dialog-backdrop')!.dispatchEvent(new PointerEvent('pointerdown'));
+  document.querySelector<HTMLElement>('.dialog-backdrop')!.click();
+  await expect.element(dialog).toBeVisible();
   await dialog.getByRole('button', { name: 'Cancel' }).click();
   await outcome;
 });

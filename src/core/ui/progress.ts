@@ -55,6 +55,7 @@ export async function runWithProgress<Result>(
       buttons: [{ label: 'Cancel', value: null }],
       className: `${delay === undefined ? 'unseen-at-first' : ''} ${letsSave ? 'lets-save' : ''}`,
       initialFocus: '.progress',
+      staysOpen: true,
     });
     if (answer === null) cancelling.abort(cancellation());
   };

@@ -3,22 +3,26 @@ import { type AudioState, changesSamplesInPlace } from '../../audio/state';
 import type { App } from '../../core/app';
 import { unlessCancelled } from '../../core/command';
 import { changedMeanwhile } from '../../core/documents/timeline-document';
-import { runWithProgress } from '../../core/ui/progress';
+import { type ProgressOptions, runWithProgress } from '../../core/ui/progress';
 import type { SpectralEditOptions } from './confine';
 import { getSpectralSelection } from './selection';
 import type { SpectralSelection } from './shapes';
 
-/** Records an edit that is confined by itself as one step. False when it changes nothing or was cancelled. */
+/**
+ * Records an edit that is confined by itself as one step. False when it changes nothing or was cancelled. Markers may
+ * move meanwhile.
+ */
 export async function recordSpectralEdit(
   document: AudioDocument,
   label: string,
   edit: (state: AudioState, options: SpectralEditOptions) => Promise<AudioState>,
+  progress?: ProgressOptions,
 ): Promise<boolean> {
   const { state } = document;
-  const edited = await runEdit(label, (options) => edit(state, options));
-  if (!edited) return false;
-  if (document.state !== state) throw changedMeanwhile(label);
-  return document.record(label, edited);
+  const edited = await runEdit(label, (options) => edit(state, options), progress);
+  if (!edited || edited === state) return false;
+  if (document.state.channels !== state.channels) throw changedMeanwhile(label);
+  return document.record(label, { ...document.state, channels: edited.channels });
 }
 
 /** Has every edit of the document keep to the frequencies that are selected, or not happen. */
@@ -52,10 +56,12 @@ async function confineEdit(
   }
 }
 
-/** Nothing else reaches the document meanwhile. Null when the user cancels. */
+/** Null when the user cancels. */
 function runEdit(
   label: string,
   edit: (options: SpectralEditOptions) => Promise<AudioState>,
+  progress?: ProgressOptions,
 ): Promise<AudioState | null> {
-  return unlessCancelled(runWithProgress(label, (signal, onProgress) => edit({ signal, onProgress })));
+  const task = (signal: AbortSignal, onProgress: (fraction: number) => void) => edit({ signal, onProgress });
+  return unlessCancelled(runWithProgress(label, task, progress));
 }

@@ -1,3 +1,4 @@
+import { holdsStill } from '../../audio/audio-command';
 import type { AudioDocument } from '../../audio/audio-document';
 import type { App } from '../../core/app';
 import { announce } from '../../core/ui/toast';
@@ -9,15 +10,31 @@ import type { SpectralSelection } from './shapes';
 
 const autoHealMaxSeconds = 4;
 
-/** Rebuilds what a stroke of the healing brush has covered. */
-export async function healSpot(
-  app: App,
-  document: AudioDocument,
-  selection: SpectralSelection,
-): Promise<void> {
+/** How long a stroke may take before its progress comes between the user and the next one. */
+const patienceMs = 1500;
+
+/** Rebuilds what a stroke of the healing brush has covered, once those that were painted before it are done. */
+export function healSpot(app: App, document: AudioDocument, selection: SpectralSelection): Promise<void> {
+  const healing = (document.unfinished ?? Promise.resolve())
+    .then(() => healStroke(app, document, selection))
+    .finally(() => {
+      if (document.unfinished === healing) document.unfinished = undefined;
+    });
+  document.unfinished = healing;
+  return healing;
+}
+
+async function healStroke(app: App, document: AudioDocument, selection: SpectralSelection): Promise<void> {
+  if (!holdsStill(document, app)) {
+    app.notify('This file can be healed when the recording has ended.');
+    return;
+  }
   try {
-    const changed = await recordSpectralEdit(document, 'Spot Healing Brush', (state, options) =>
-      spectralHeal(state, selection, options),
+    const changed = await recordSpectralEdit(
+      document,
+      'Spot Healing Brush',
+      (state, options) => spectralHeal(state, selection, options),
+      { delay: patienceMs },
     );
     if (changed) announce('Spot healing applied');
   } catch (error) {

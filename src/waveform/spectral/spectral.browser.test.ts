@@ -113,6 +113,25 @@ test('one stroke of the healing brush removes a click, however far the view is z
   expect(getSpectralSelection(app, doc)).toBeNull();
 });
 
+test('strokes of the healing brush wait for their turn, and undo comes after them', async () => {
+  const app = await createApp();
+  const clicks = [0.5, 1, 1.5].map((second) => second * rate);
+  const damaged = clicks.reduce(
+    (channel, click) => channel.write(click, new Float32Array(20).fill(0.9)),
+    tones(2 * rate, 440),
+  );
+  const { doc, view } = await showAudio(app, [damaged]);
+  app.setTool('heal');
+  for (const click of clicks) {
+    const x = view.xOf(click);
+    await drag(view.surface, [x, view.waveHeight + 4], [x, view.waveHeight + 50], [x, view.height - 2]);
+  }
+  await app.commands.run('edit.undo');
+  expect([doc.history.entries.length, doc.history.index]).toEqual([4, 2]);
+  const levels = clicks.map((click) => doc.state.channels[0].toArray(click + 5, click + 6)[0] > 0.8);
+  expect(levels).toEqual([false, false, true]);
+});
+
 test('Auto Heal of a click rebuilds the selection and touches nothing else', async () => {
   const app = await createApp();
   const chord = tones(rate, 220, 277, 330);
