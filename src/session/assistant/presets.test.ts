@@ -22,7 +22,7 @@ test('a preset keeps what was measured on a clip of the same type, and stores no
   const orig = { sourceId: 's', offset: 0, length: 9, loop: false, stretch: null, remix: null };
   const used = {
     ...feature,
-    loudness: { ...feature.loudness, measured: -20.4 },
+    loudness: { ...feature.loudness, measured: -20.4, makeUp: 3 },
     duration: { ...feature.duration!, orig },
   };
   const bed = applyAssistantPreset(used, preset('Music Bed Under Voice'));
@@ -30,12 +30,17 @@ test('a preset keeps what was measured on a clip of the same type, and stores no
     { on: true, target: -26, measured: -20.4, makeUp: 0 },
     orig,
   ]);
+  // What holding the peaks down takes is known for this target only.
+  expect(applyAssistantPreset(used, preset('Music Feature')).loudness.makeUp).toBe(3);
   expect(applyAssistantPreset(used, preset('Room Tone')).loudness.measured).toBe(null);
 
   const saved = saveAssistantPreset(saveAssistantPreset({}, 'Mine', feature), ' Mine ', used);
   const mine = listAssistantPresets('music', saved).filter(({ user }) => user);
   expect(mine.map(({ name }) => name)).toEqual(['Mine']);
-  expect(mine[0].settings).toMatchObject({ loudness: { measured: null }, duration: { orig: null } });
+  expect(mine[0].settings).toMatchObject({
+    loudness: { measured: null, makeUp: 0 },
+    duration: { orig: null },
+  });
   expect(removeAssistantPreset(saved, 'music', 'Mine')).toEqual({});
 });
 

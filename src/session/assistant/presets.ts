@@ -119,9 +119,10 @@ export function applyAssistantPreset(
   const next = normalizeAssistantSettings({ ...settings, type, preset: name })!;
   if (current?.type !== type) return next;
   const { loudness, duration } = next;
+  const { target, measured, makeUp } = current.loudness;
   return {
     ...next,
-    loudness: { ...loudness, measured: current.loudness.measured },
+    loudness: { ...loudness, measured, makeUp: loudness.target === target ? makeUp : 0 },
     ...(duration && { duration: { ...duration, orig: current.duration?.orig ?? null } }),
   };
 }
@@ -131,7 +132,7 @@ export function presetSettingsOf(settings: SoundAssistantSettings): SoundAssista
   const { loudness, duration } = settings;
   return {
     ...settings,
-    loudness: { ...loudness, measured: null },
+    loudness: { ...loudness, measured: null, makeUp: 0 },
     ...(duration && { duration: { ...duration, orig: null } }),
   };
 }
