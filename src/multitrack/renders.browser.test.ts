@@ -1,6 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
 import type { AudioDocument } from '../audio/audio-document';
+import { SampleChannel } from '../audio/samples';
 import type { App } from '../core/app';
 import { registerFiles } from '../files/registration';
 import { installLocalSdk } from '../host/local-sdk';
@@ -109,6 +110,27 @@ test('a stretch that cannot be rendered says so, and is tried again when it is a
   stretch();
   await session.renders!.whenIdle();
   expect(serializeSession(session).media.map(({ channels }) => channels.length)).toEqual([1, 1]);
+});
+
+test('old stretches leave the memory, and are rendered again when undo brings them back', async () => {
+  const { app, session } = await showSession({ id: 'tone' });
+  const original = session.state.clips[0].sourceId;
+  // Silence of any length takes no memory, but counts like sound.
+  session.updateSource(original, { channels: [SampleChannel.silence(2 ** 25)] });
+  const render = vi.fn(async () => [SampleChannel.silence(2 ** 26)]);
+  const stretcher = new ClipStretcher(app, session, render);
+  const played: string[] = [];
+  for (const ratio of [2, 3, 4]) {
+    stretcher.apply('Stretch Clip', ['tone'], { mode: 'realtime', ratio });
+    played.push(session.state.clips[0].sourceId);
+    await session.renders!.whenIdle();
+  }
+  expect(played.map((id) => session.sourceLength(id))).toEqual([0, 2 ** 26, 2 ** 26]);
+  session.history.undo();
+  session.history.undo();
+  await session.renders!.whenIdle();
+  expect(session.sourceLength(played[0])).toBe(2 ** 26);
+  expect(render).toHaveBeenCalledTimes(4);
 });
 
 test('music is remixed from its dialog, made longer, split and brought back', async () => {

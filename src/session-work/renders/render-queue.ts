@@ -22,6 +22,9 @@ export interface RenderWork {
   render(work: DerivedRender): Promise<readonly SampleChannel[]>;
 }
 
+/** In bytes: what finished renders may take that only undo can bring back. */
+const mostForUndo = 2 ** 28;
+
 /**
  * Renders the derived sources of a session one after another, in the order in which they were asked for. What no clip
  * plays any more is dropped, and what has changed meanwhile is rendered again.
@@ -111,7 +114,20 @@ export class RenderQueue implements DerivedRenders {
       this.#app.notify(`Could not ${this.#work.deed} ${name}: ${reason}`, { error: true });
     } finally {
       this.#running = null;
+      this.#letGo();
       this.#next();
+    }
+  }
+
+  /** Whoever tries one length after another leaves a render of each. The oldest go, and are made anew when undone to. */
+  #letGo(): void {
+    const { pool, usedSources } = this.#session;
+    let bytes = 0;
+    for (const { id, channels, derived, docId } of [...pool.values()].reverse()) {
+      if (!derived || derived.remix || docId || channels.length === 0 || usedSources.has(id)) continue;
+      bytes += channels.length * channels[0].length * Float32Array.BYTES_PER_ELEMENT;
+      if (bytes > mostForUndo)
+        this.#session.updateSource(id, { channels: [], pending: true, savedRef: undefined });
     }
   }
 }
