@@ -6,7 +6,7 @@ import { encodeAudio } from '../../files/export/encode-audio';
 import { runFileTask } from '../../files/file-task';
 import { writeZip, type ZipEntry } from '../../files/formats/zip';
 import { interchangeFileNames, interchangeTimebase, writeInterchangeXml } from '../../session/interchange';
-import { sessionBaseName } from '../../session/media-names';
+import { sessionBaseName, sessionFileName } from '../../session/media-names';
 import { clipsWithoutMedia } from '../../session-work/renders/mixdown';
 import { acceptsSilence } from '../missing-sources';
 
@@ -17,7 +17,8 @@ export async function exportInterchange(app: App): Promise<void> {
   await session.whenSettled();
   if (!(await acceptsSilence(clipsWithoutMedia(app, session)))) return;
   const { state, pool, sampleRate } = session;
-  const name = sessionBaseName(session.name);
+  // A slash would put the list into a folder, where it finds none of its audio.
+  const name = sessionBaseName(sessionFileName(session.name));
   const files = interchangeFileNames(state, pool);
   const timebase = interchangeTimebase(app.prefs.get('timeFormat'));
   const xml = writeInterchangeXml(state, pool, { name, files, timebase });
