@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { page } from 'vitest/browser';
 import type { AudioDocument } from '../../audio/audio-document';
-import { addTone, showSession } from '../test-session';
+import { addTone, createSession, showSession } from '../test-session';
 
 const second = 48000;
 
@@ -55,6 +55,12 @@ test('a nudge goes by what one sees', async () => {
   await app.commands.run('clip.nudgeRight');
   await app.commands.run('clip.nudgeRight5');
   expect(session.state.clips[0].start).toBe(10 * second + 3000);
+
+  // A session that has just come to the front is not drawn yet.
+  const next = app.addDocument(createSession({ id: 'b', start: second }));
+  next.selectClips(['b']);
+  await app.commands.run('clip.nudgeDown');
+  expect(next.state.clips[0]).toMatchObject({ start: second, trackId: next.state.tracks[1].id });
 });
 
 test('clips are matched in level, also when the field is emptied', async () => {

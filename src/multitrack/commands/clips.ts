@@ -20,8 +20,9 @@ import {
 } from '../../session/edits/trim';
 import { clipEnd, clipsInRange, findClip, findTrack, trackClips } from '../../session/queries';
 import type { Clip, ClipEdge, SessionState } from '../../session/records';
+import { viewSpan, viewWidth } from '../../timeline/commands/steps';
 import { openColorMenu } from '../color-menu';
-import { hasClips, hasTime, sessionCommand, sessionView, targetClips } from './session-command';
+import { hasClips, hasTime, sessionCommand, targetClips } from './session-command';
 
 const silenceRampSeconds = 0.003;
 const nudgePixels = 5;
@@ -254,7 +255,7 @@ function nudgeCommand(id: string, label: string, steps: number, rows = 0): Comma
     label,
     enabled: hasClips,
     run(session, app) {
-      const framesPerPixel = sessionView(app)?.fpp ?? session.sampleRate / 1000;
+      const framesPerPixel = viewSpan(session) / viewWidth(app);
       const frames = steps * Math.max(1, Math.round(framesPerPixel * nudgePixels));
       session.apply('Nudge', moveClips(session.state, session.selectedClips, frames, rows));
     },
