@@ -6,6 +6,7 @@ import { downloadBlob } from './download';
 import { formatName, getExportFormat } from './export/export-formats';
 import type { ExportOptions } from './export/export-options';
 import { cleanMetadata, metadataFields } from './formats/metadata';
+import { readCloudFile } from './sdk';
 
 const toldAboutImports = new WeakSet<App>();
 
@@ -13,7 +14,7 @@ const toldAboutImports = new WeakSet<App>();
  * What File > Open brought in is a copy in this browser, and Save writes to that. Says so the first time, and offers the
  * new version as a download.
  */
-export async function explainImportedFile(app: App, path: string, name: string, data: Blob): Promise<void> {
+export async function explainImportedFile(app: App, path: string, name: string): Promise<void> {
   if (!path.startsWith(`${importsFolder}/`) || toldAboutImports.has(app)) return;
   toldAboutImports.add(app);
   const download = await confirmDialog({
@@ -22,7 +23,7 @@ export async function explainImportedFile(app: App, path: string, name: string, 
     confirm: 'Download',
     cancel: 'Not Now',
   });
-  if (download) await downloadBlob(data, name);
+  if (download) await downloadBlob(await readCloudFile(path), name);
 }
 
 /** What was said last about a document, so that it is not said at every Save. */

@@ -90,7 +90,7 @@ async function save(app: App, document: AudioDocument, { saveAs, copy }: SaveOpt
   nameMissingFields(app, document, options);
   if (stored) {
     reportStoredFile(app, path, document);
-    explainImportedFile(app, path, name, data).catch((error) => app.notify(error.message, { error: true }));
+    explainImportedFile(app, path, name).catch((error) => app.notify(error.message, { error: true }));
   }
   return true;
 }

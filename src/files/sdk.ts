@@ -1,5 +1,6 @@
 import { unlessCancelled } from '../core/command';
 import type { CloudItem, CloudUser, OmbrixSdk, PickedItem, WriteOptions } from '../host/sdk';
+import { dropDraft } from './export/drafts';
 import { noRoomFor } from './no-room';
 
 /** The program's own folder inside the user's home folder. */
@@ -105,7 +106,10 @@ export function readCloudFileRange(path: string, offset: number, byteCount: numb
   return ombrixSdk()!.fs.read(path, { offset, byte_count: byteCount });
 }
 
-/** Replaces the file when there is one, and makes the folders it needs. */
+/**
+ * Replaces the file when there is one, and makes the folders it needs. What was encoded for it can be read from there alone
+ * afterwards.
+ */
 export async function writeCloudFile(
   path: string,
   data: Blob,
@@ -113,7 +117,9 @@ export async function writeCloudFile(
 ): Promise<CloudItem> {
   try {
     const writing = { overwrite: true, createMissingParents: true, ...options };
-    return await ombrixSdk()!.fs.write(path, data, writing);
+    const item = await ombrixSdk()!.fs.write(path, data, writing);
+    dropDraft(data);
+    return item;
   } catch (error) {
     throw (error as Error).name === 'QuotaExceededError' ? noRoomFor(data) : error;
   }
@@ -133,7 +139,9 @@ export async function writeCloudFiles(
     return items;
   }
   try {
-    return await writeAll(files);
+    const items = await writeAll(files);
+    for (const { data } of files) dropDraft(data);
+    return items;
   } catch (error) {
     const isFull = (error as Error).name === 'QuotaExceededError';
     throw isFull ? noRoomFor(new Blob(files.map(({ data }) => data))) : error;

@@ -1,4 +1,5 @@
 import type { App } from '../../core/app';
+import { removeOldDrafts } from '../export/drafts';
 import { Autosave } from './autosave';
 import { canWriteOriginFiles } from './origin-files';
 import { AutosaveStore } from './store';
@@ -45,6 +46,7 @@ export async function offerUnsaved(app: App): Promise<void> {
     await app.multitrack?.offerBackups();
   });
   await firstOffer;
+  await removeOldDrafts().catch(() => {});
 }
 
 /** False when there is nothing to recover but what comes back in another way. */

@@ -102,7 +102,7 @@ test('a file that is saved without any sound opens again', async () => {
     files.push(await encodeAudio(source, defaultExportOptions({ sampleRate: 48000, channels: 2 }, format)));
   // Some browsers have no encoder for its sound.
   const m4a = new Mp4AudioFile({ sampleRate: 48000, channels: 2, frames: 0, priming: 2112 });
-  for (const file of [...files, new Blob(m4a.finish())]) {
+  for (const file of [...files, new Blob(await m4a.finish())]) {
     const { sampleRate, channels } = await decodeFile(file);
     expect([sampleRate, channels.map(({ length }) => length)]).toEqual([48000, [0, 0]]);
   }

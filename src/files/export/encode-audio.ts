@@ -8,6 +8,7 @@ import type { MarkerData } from '../formats/decoded-audio';
 import type { ForeignPart } from '../formats/foreign-parts';
 import { arraysOf } from '../formats/sound-piece';
 import { noRoomFor } from '../no-room';
+import { claimDraft, keepDraft, removeDraft } from './drafts';
 import type { ExportJob, ExportProtocol } from './export-messages';
 import { type ExportOptions, normalizeExportOptions } from './export-options';
 
@@ -29,9 +30,12 @@ export interface EncodeControls {
   signal?: AbortSignal;
 }
 
+/** How long a thread that was ended may still hold its draft. */
+const threadEndMs = 1000;
+
 /**
- * Encodes audio as a file, in a worker of its own that fetches the samples as it goes. Aborting ends the worker
- * at once and rejects with a cancellation.
+ * Encodes audio as a file, in a worker of its own that fetches the samples as it goes. A long one lies on the disk, and not
+ * in the memory, until it is stored. Aborting ends the worker at once and rejects with a cancellation.
  */
 export async function encodeAudio(
   source: ExportSource,
@@ -41,6 +45,8 @@ export async function encodeAudio(
   const { channels, sampleRate: sourceRate, meta = {}, foreign, start = 0 } = source;
   const { options } = normalizeExportOptions(wanted.format, wanted);
   const frames = Math.max(0, (source.end ?? channels[0].length) - start);
+  // No format takes more than the samples as they are.
+  const draft = await claimDraft(frames * options.channels * Float32Array.BYTES_PER_ELEMENT);
   const job: ExportJob = {
     options,
     sourceRate,
@@ -49,6 +55,7 @@ export async function encodeAudio(
     meta,
     foreign,
     resampler: getResamplerSettings(),
+    draft,
   };
   const module = await compileDspModule().catch(() => null);
   const supply = ({ at, n, used }: Extract<ExportProtocol['part'], { type: 'need' }>) => {
@@ -65,21 +72,27 @@ export async function encodeAudio(
     const packed = await packers.run(request, { signal, failure: 'Export failed.' });
     return transfer(packed, arraysOf(packed));
   };
-  const file = await runInThread<ExportProtocol>(
-    startExportWorker,
-    { module, job },
-    {
-      signal,
-      failure: 'Export failed.',
-      onPart(part) {
-        if (part.type === 'need') return supply(part);
-        if (part.type === 'pack') return pack(part);
-        onProgress?.(part.fraction);
+  try {
+    const file = await runInThread<ExportProtocol>(
+      startExportWorker,
+      { module, job },
+      {
+        signal,
+        failure: 'Export failed.',
+        onPart(part) {
+          if (part.type === 'need') return supply(part);
+          if (part.type === 'pack') return pack(part);
+          onProgress?.(part.fraction);
+        },
       },
-    },
-  );
-  await checkReadable(file);
-  return file;
+    );
+    await checkReadable(file);
+    if (draft) keepDraft(file, draft);
+    return file;
+  } catch (error) {
+    if (draft) void removeDraft(draft, threadEndMs);
+    throw error;
+  }
 }
 
 /** A browser that runs out of room for a file drops its bytes, and only tells those who read them. */

@@ -18,6 +18,8 @@ export interface ExportJob {
   /** Left out like the metadata. */
   readonly foreign?: readonly ForeignPart[];
   readonly resampler: ResamplerSettings;
+  /** The name of the draft that the file lies in. Null: it lies in the memory. */
+  readonly draft?: string | null;
 }
 
 /** How the page has a file encoded. */

@@ -3,6 +3,7 @@ import { reportNowAndThen, serveJobs } from '../../engine/threads/serve-jobs';
 import { transfer } from '../../engine/threads/thread-protocol';
 import { packHere } from '../formats/pack-piece';
 import { arraysOf, type PackedPiece, type SoundPiece } from '../formats/sound-piece';
+import { openDraft } from './draft-file';
 import type { ExportProtocol } from './export-messages';
 import { runExport } from './run-export';
 
@@ -20,7 +21,10 @@ serveJobs<ExportProtocol>(async ({ module, job }, page) => {
   const pack = (piece: SoundPiece) =>
     page.ask(transfer({ type: 'pack', piece }, arraysOf(piece))) as Promise<PackedPiece>;
   const report = (fraction: number) => page.tell({ type: 'progress', fraction });
-  const isShort = job.frames * job.options.channels < shortSamples;
-  const packer = isShort ? packHere(dsp) : { pack, most: 2 * (navigator.hardwareConcurrency || 2) };
-  return runExport(job, dsp, read, reportNowAndThen(report, reportInterval), packer);
+  const { frames, options } = job;
+  // Floats are only laid side by side, which takes less time than sending them around.
+  const isQuick = frames * options.channels < shortSamples || options.bitDepth === 32;
+  const packer = isQuick ? packHere(dsp) : { pack, most: 2 * (navigator.hardwareConcurrency || 2) };
+  const draft = job.draft ? await openDraft(job.draft).catch(() => undefined) : undefined;
+  return runExport(job, dsp, read, reportNowAndThen(report, reportInterval), packer, draft);
 });

@@ -2,6 +2,7 @@ import type { DspModule } from '../../engine/dsp';
 import { RateConverter } from '../../engine/rate-converter';
 import { AiffWriter } from '../formats/aiff-writer';
 import type { AudioWriter, WriterOptions } from '../formats/audio-writer';
+import { ByteSink, type Draft } from '../formats/byte-sink';
 import { FlacWriter } from '../formats/flac-writer';
 import { Mp3Writer } from '../formats/mp3-writer';
 import { packHere } from '../formats/pack-piece';
@@ -38,7 +39,7 @@ const writers: Record<ExportFormatId, OpenWriter> = {
 
 /**
  * Encodes a file block by block, however long it is. Without the DSP module there is no FLAC and no change of
- * the sample rate.
+ * the sample rate, and without a draft the whole file may lie in the memory.
  */
 export async function runExport(
   job: ExportJob,
@@ -46,6 +47,7 @@ export async function runExport(
   read: ReadSource,
   onProgress: (fraction: number) => void = () => {},
   packer = packHere(dsp),
+  draft?: Draft,
 ): Promise<Blob> {
   const { options, sourceRate } = job;
   const { sampleRate, channels: count } = options;
@@ -53,7 +55,8 @@ export async function runExport(
   const markers = options.markers ? job.markers : [];
   const meta = options.meta ? job.meta : {};
   const foreign = options.meta ? job.foreign : undefined;
-  const writerOptions = { ...options, frames, sourceRate, markers, meta, foreign };
+  const sink = new ByteSink(draft);
+  const writerOptions = { ...options, frames, sourceRate, markers, meta, foreign, sink };
   const writer = writers[options.format](writerOptions, dsp, packer);
   let converter: RateConverter | null = null;
   let left = frames;

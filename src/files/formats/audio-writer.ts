@@ -1,5 +1,6 @@
 import type { Dither } from '../../audio/quantizer';
 import type { MetadataRecord } from '../../audio/state';
+import type { ByteSink } from './byte-sink';
 import type { MarkerData } from './decoded-audio';
 import type { ForeignPart } from './foreign-parts';
 
@@ -19,6 +20,8 @@ export interface WriterOptions {
   /** The rate of the document, where the export converts it. */
   readonly sourceRate?: number;
   readonly settings?: { readonly level?: number; readonly bitrate?: number };
+  /** Gathers the file. By default, that is in the memory. */
+  readonly sink?: ByteSink;
 }
 
 /** Encodes one file from start to end: `init`, any number of `write`, then `finish` or `abort`. */

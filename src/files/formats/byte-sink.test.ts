@@ -12,7 +12,21 @@ test('pieces of every size come out in the order they went in', async () => {
     piece.fill(0);
   });
   expect(sink.length).toBe(sizes.reduce((sum, size) => sum + size, 0));
-  const written = Buffer.from(await new Blob(sink.take()).arrayBuffer());
+  const written = Buffer.from(await new Blob(await sink.finish()).arrayBuffer());
   expect(written.equals(Buffer.concat(expected))).toBe(true);
-  expect(sink.take()).toEqual([]);
+});
+
+test('what a draft has no room for follows in the memory', async () => {
+  const taken: Uint8Array[] = [];
+  const room = 2;
+  const sink = new ByteSink({
+    append: (bytes) => taken.length < room && taken.push(bytes.slice()) > 0,
+    finish: async () => new Blob(taken as BlobPart[]),
+  });
+  const piece = Uint8Array.from({ length: 3 * 2 ** 20 }, (_, i) => i % 251);
+  for (let i = 0; i < 5; i++) sink.push(piece);
+  const parts = await sink.finish();
+  const written = Buffer.from(await new Blob(parts).arrayBuffer());
+  expect(written.equals(Buffer.concat(Array(5).fill(piece)))).toBe(true);
+  expect(parts[0].size).toBe(room * 2 ** 22);
 });

@@ -1,14 +1,27 @@
 const bufferBytes = 2 ** 22;
 
+/** Takes the beginning of a file that is being made, such as on the disk. */
+export interface Draft {
+  /** Adds to its end. False when there is no room: it takes nothing more then. */
+  append(bytes: Uint8Array): boolean;
+  /** What it has taken. */
+  finish(): Promise<Blob>;
+}
+
 /**
- * Gathers the bytes of a file of any length. Each full buffer moves into a Blob, which the browser keeps on disk
- * when memory runs short, and is used again.
+ * Gathers the bytes of a file of any length. Each full buffer is used again: its bytes go to the draft or, where there is
+ * none or that is full, into a Blob, which some browsers keep in the memory.
  */
 export class ByteSink {
+  readonly #draft: Draft | undefined;
   #blobs: Blob[] = [];
   #buffer = new Uint8Array(bufferBytes);
   #filled = 0;
   #length = 0;
+
+  constructor(draft?: Draft) {
+    this.#draft = draft;
+  }
 
   /** All bytes pushed so far. */
   get length(): number {
@@ -37,17 +50,16 @@ export class ByteSink {
     return this.#buffer.subarray(start, this.#filled);
   }
 
-  /** The bytes in order, as parts for a Blob. The sink is empty afterwards. */
-  take(): Blob[] {
+  /** The bytes in order, as parts for a Blob. Ends the sink. */
+  async finish(): Promise<Blob[]> {
     this.#closeBuffer();
-    const blobs = this.#blobs;
-    this.#blobs = [];
-    this.#length = 0;
-    return blobs;
+    const beginning = await this.#draft?.finish();
+    return beginning ? [beginning, ...this.#blobs] : this.#blobs;
   }
 
   #closeBuffer(): void {
-    if (this.#filled > 0) this.#blobs.push(new Blob([this.#buffer.subarray(0, this.#filled)]));
+    const bytes = this.#buffer.subarray(0, this.#filled);
     this.#filled = 0;
+    if (bytes.length > 0 && !this.#draft?.append(bytes)) this.#blobs.push(new Blob([bytes]));
   }
 }

@@ -44,9 +44,9 @@ async function samples() {
     { read: readAiff, bytes: await written(new AiffWriter(options)) },
     { read: readArchive, bytes: await bytesOf([zip]) },
     { read: readTags, bytes: buildId3Tag(meta, 20)! },
-    { read: readTags, bytes: await bytesOf(opus.finish()) },
-    { read: readTags, bytes: await bytesOf(m4a.finish()) },
-    { read: editedDuration, bytes: await bytesOf(m4a.finish()) },
+    { read: readTags, bytes: await bytesOf(await opus.finish()) },
+    { read: readTags, bytes: await bytesOf(await m4a.finish()) },
+    { read: editedDuration, bytes: await bytesOf(await m4a.finish()) },
   ];
 }
 

@@ -14,7 +14,7 @@ test('a compressed file opens at its own rate, with its tags', async () => {
   const file = new Mp4AudioFile({ sampleRate: 44100, channels: 1, frames: 20480, meta: { title: 'Still' } });
   for (let packet = 0; packet < 20; packet++) file.add(silence);
   const { channels, ...audio } = await decodeAudioFile(
-    await new Blob(file.finish()).arrayBuffer(),
+    await new Blob(await file.finish()).arrayBuffer(),
     'Still.M4A',
   );
   expect(audio).toEqual({

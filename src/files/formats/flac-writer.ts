@@ -1,5 +1,6 @@
 import type { DspModule } from '../../engine/dsp';
 import type { AudioWriter, WriterOptions } from './audio-writer';
+import { ByteSink } from './byte-sink';
 import { ByteWriter } from './bytes';
 import { flacInput, openFlacEncoder } from './flac-encoder';
 import { partsAt } from './foreign-parts';
@@ -22,7 +23,7 @@ export class FlacWriter implements AudioWriter {
   readonly #options: WriterOptions;
   readonly #dsp: DspModule;
   readonly #pieces: PackingQueue;
-  readonly #sound: Blob[] = [];
+  readonly #sink: ByteSink;
   #encoder: number;
 
   constructor(options: WriterOptions, dsp: DspModule | null, packer = packHere(dsp)) {
@@ -36,6 +37,7 @@ export class FlacWriter implements AudioWriter {
       level: Math.min(8, Math.max(0, Math.round(settings?.level ?? 5))),
     } as const;
     this.#options = options;
+    this.#sink = options.sink ?? new ByteSink();
     this.#dsp = dsp;
     this.#encoder = openFlacEncoder(packing, channels, dsp);
     const blockFrames = dsp.x.flac_block_size(this.#encoder);
@@ -63,7 +65,7 @@ export class FlacWriter implements AudioWriter {
       .bytes(buildBlock(flacBlocks.comments, tags));
     for (const { id, body } of partsAt(foreign, 'flac-block')) header.bytes(buildBlock(Number(id), body));
     header.bytes(buildBlock(flacBlocks.padding, new Uint8Array(paddingBytes), true));
-    return new Blob([header.finish(), ...this.#sound], { type: 'audio/flac' });
+    return new Blob([header.finish(), ...(await this.#sink.finish())], { type: 'audio/flac' });
   }
 
   abort(): void {
@@ -78,7 +80,7 @@ export class FlacWriter implements AudioWriter {
       input.set(room.steps!.subarray(block * input.length, (block + 1) * input.length));
       this.#dsp.x.flac_count(this.#encoder, Math.min(blockFrames, frames - block * blockFrames), length);
     }
-    this.#sound.push(bytes);
+    this.#sink.push(bytes);
   }
 }
 

@@ -67,9 +67,9 @@ test('what this program does not know stays in every kind of file, with its fiel
     ['id3v2.4', 'USLT', '\x03eng\0Là là'],
     ['aiff-chunk', 'INST', 'loops'],
   ]);
-  const packets = new Blob(opus.finish());
+  const packets = new Blob(await opus.finish());
   expect(await kept(packets)).toEqual([['vorbis-comment', '', 'LYRICS=La=la']]);
-  const movie = new Blob(mp4.finish());
+  const movie = new Blob(await mp4.finish());
   expect(await kept(movie)).toEqual([['mp4-atom', 'covr', 'picture']]);
   for (const file of [packets, movie]) {
     expect(readTags(new Uint8Array(await file.arrayBuffer()))).toEqual({ title: 'T' });

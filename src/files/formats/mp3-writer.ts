@@ -31,7 +31,7 @@ export class Mp3Writer implements AudioWriter {
   readonly #options: WriterOptions;
   readonly #channels: 1 | 2;
   readonly #quantizer: Quantizer;
-  readonly #sink = new ByteSink();
+  readonly #sink: ByteSink;
   readonly #steps = new Int32Array(pieceFrames);
   readonly #samples: Float32Array[];
   #encoder: Mp3Encoder | null = null;
@@ -41,6 +41,7 @@ export class Mp3Writer implements AudioWriter {
 
   constructor(options: WriterOptions) {
     this.#options = options;
+    this.#sink = options.sink ?? new ByteSink();
     this.#channels = options.channels === 1 ? 1 : 2;
     this.#quantizer = new Quantizer(16, this.#channels, options.dither ?? 'none', {
       rate: options.sampleRate,
@@ -82,7 +83,7 @@ export class Mp3Writer implements AudioWriter {
 
   async finish(): Promise<Blob> {
     this.#sink.push(this.#encoder!.finalize());
-    const stream = new Blob(this.#sink.take());
+    const stream = new Blob(await this.#sink.finish());
     const header = await readBytes(stream, 0, 4);
     const info = buildInfoFrame(header, stream.size, this.#frames);
     const tag = buildId3Tag(this.#options.meta ?? {}, paddingBytes, this.#options.foreign);

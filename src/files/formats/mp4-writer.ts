@@ -20,16 +20,19 @@ interface AacTrack {
   readonly bitrate?: number;
   readonly meta?: MetadataRecord;
   readonly foreign?: readonly ForeignPart[];
+  /** Gathers the packets. */
+  readonly sink?: ByteSink;
 }
 
 /** Wraps AAC packets in an MP4 file: first what it holds, then all packets as one chunk. */
 export class Mp4AudioFile {
   readonly #track: AacTrack;
-  readonly #sink = new ByteSink();
+  readonly #sink: ByteSink;
   readonly #packetSizes: number[] = [];
 
   constructor(track: AacTrack) {
     this.#track = track;
+    this.#sink = track.sink ?? new ByteSink();
   }
 
   add(packet: Uint8Array): void {
@@ -37,7 +40,7 @@ export class Mp4AudioFile {
     this.#sink.push(packet);
   }
 
-  finish(): BlobPart[] {
+  async finish(): Promise<BlobPart[]> {
     const mediaBytes = this.#sink.length + 8;
     if (mediaBytes > 0xffffffff) throw new Error('M4A files are limited to 4 GB.');
     const type = buildBox('ftyp', utf8Bytes('M4A \0\0\0\0M4A mp42isom'));
@@ -45,7 +48,7 @@ export class Mp4AudioFile {
     const movieBytes = buildMovie(this.#track, this.#packetSizes, 0).length;
     const movie = buildMovie(this.#track, this.#packetSizes, type.length + movieBytes + 8);
     const mediaHeader = new ByteWriter('big-endian').u32(mediaBytes).name('mdat').finish();
-    return [type, movie, mediaHeader, ...this.#sink.take()];
+    return [type, movie, mediaHeader, ...(await this.#sink.finish())];
   }
 }
 

@@ -29,18 +29,22 @@ interface OpusStream {
   readonly frames: number;
   readonly meta?: MetadataRecord;
   readonly foreign?: readonly ForeignPart[];
+  /** Gathers the pages. */
+  readonly sink?: ByteSink;
 }
 
 /** Lays Opus packets out as an Ogg file, a page at a time. */
 export class OggOpusFile {
-  readonly #sink = new ByteSink();
+  readonly #sink: ByteSink;
   readonly #endGranule: number;
   #sequence = 0;
   #samples = 0;
   #lacing: number[] = [];
   #packets: Uint8Array[] = [];
 
-  constructor({ channels, preSkip = 312, inputRate = 48000, frames, meta = {}, foreign }: OpusStream) {
+  constructor(stream: OpusStream) {
+    const { channels, preSkip = 312, inputRate = 48000, frames, meta = {}, foreign } = stream;
+    this.#sink = stream.sink ?? new ByteSink();
     this.#endGranule = preSkip + frames;
     const head = buildOpusHead(channels, preSkip, inputRate);
     this.#addPage(firstPage, 0, lacingValues(head.length), [head]);
@@ -59,9 +63,9 @@ export class OggOpusFile {
     this.#samples += samples;
   }
 
-  finish(): BlobPart[] {
+  finish(): Promise<BlobPart[]> {
     this.#closePage(lastPage, this.#endGranule);
-    return this.#sink.take();
+    return this.#sink.finish();
   }
 
   #addTags(packet: Uint8Array): void {

@@ -17,14 +17,6 @@ export function packPiece(piece: SoundPiece, dsp: DspModule | null): PackedPiece
   return packFlac(piece, packing, dsp);
 }
 
-/** Used again for each piece: a Blob copies what it is made of, and fresh memory is slow. */
-let spare = new Uint8Array();
-
-function takeBytes(count: number): Uint8Array<ArrayBuffer> {
-  if (spare.length < count) spare = new Uint8Array(count);
-  return spare.subarray(0, count);
-}
-
 /** Each piece has noise of its own, so that it needs none of the others. */
 function openQuantizer(
   bits: number,
@@ -43,7 +35,8 @@ function packPcm(piece: SoundPiece, packing: PcmPacking): PackedPiece {
   const { channels } = room;
   const { bitDepth, float, littleEndian } = packing;
   const frameBytes = (channels.length * bitDepth) / 8;
-  const bytes = takeBytes(frames * frameBytes);
+  const { packed = new Uint8Array(channels[0].length * frameBytes) } = room;
+  const bytes = packed.subarray(0, frames * frameBytes);
   if (float) {
     packFloats(channels, frames, littleEndian, bytes);
   } else {
@@ -58,7 +51,7 @@ function packPcm(piece: SoundPiece, packing: PcmPacking): PackedPiece {
       packSteps(steps.subarray(0, count * channels.length), packing, target);
     }
   }
-  return { bytes: new Blob([bytes]), room, frames, blockBytes: [] };
+  return { bytes, room: { channels, packed }, frames, blockBytes: [] };
 }
 
 function packFlac(piece: SoundPiece, packing: FlacPacking, dsp: DspModule): PackedPiece {
@@ -73,7 +66,7 @@ function packFlac(piece: SoundPiece, packing: FlacPacking, dsp: DspModule): Pack
     const { steps = new Int32Array(channels.length * channels[0].length) } = room;
     const blockBytes: number[] = [];
     // No block takes more than its samples as they are.
-    const bytes = takeBytes(5 * steps.length);
+    const { packed = new Uint8Array(5 * steps.length) } = room;
     let filled = 0;
     for (let at = 0; at < frames; at += blockFrames) {
       const count = Math.min(blockFrames, frames - at);
@@ -83,11 +76,12 @@ function packFlac(piece: SoundPiece, packing: FlacPacking, dsp: DspModule): Pack
       }
       steps.set(input, at * channels.length);
       const length = x.flac_encode(encoder, count);
-      bytes.set(new Uint8Array(dsp.memory, x.flac_output(encoder) >>> 0, length), filled);
+      packed.set(new Uint8Array(dsp.memory, x.flac_output(encoder) >>> 0, length), filled);
       filled += length;
       blockBytes.push(length);
     }
-    return { bytes: new Blob([bytes.subarray(0, filled)]), room: { channels, steps }, frames, blockBytes };
+    const bytes = packed.subarray(0, filled);
+    return { bytes, room: { channels, steps, packed }, frames, blockBytes };
   } finally {
     x.flac_free(encoder);
   }

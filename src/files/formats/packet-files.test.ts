@@ -70,7 +70,7 @@ test.runIf(hasTools('ffmpeg', 'opusinfo'))(
     for (const comment of ['Short', 'long '.repeat(14000)]) {
       const file = new OggOpusFile({ channels: 1, frames: 48000, meta: { title: 'Klick', comment } });
       for (const packet of packets) file.add(packet, 960);
-      const bytes = await bytesOf(file.finish());
+      const bytes = await bytesOf(await file.finish());
       const pages = readPages(bytes);
       expect(pages.map(({ sequence }) => sequence)).toEqual(pages.map((_, i) => i));
       expect(pages.at(-1)).toMatchObject({ flags: 4, granule: 48312n });
@@ -111,7 +111,7 @@ test.runIf(hasTools('ffmpeg'))(
       file.add(adts.subarray(at + 7, at + frameBytes));
       at += frameBytes;
     }
-    const bytes = await bytesOf(file.finish());
+    const bytes = await bytesOf(await file.finish());
     const samples = decode(bytes);
     expect(Math.abs(loudestSample(samples) - 1000)).toBeLessThan(4);
     expect(readTags(bytes)).toEqual({ title: 'Klick' });

@@ -1,4 +1,5 @@
 import type { AudioWriter, WriterOptions } from './audio-writer';
+import { ByteSink } from './byte-sink';
 import { packHere } from './pack-piece';
 import { PackingQueue } from './sound-piece';
 
@@ -22,10 +23,10 @@ export class PcmWriter implements AudioWriter {
   readonly #container: PcmContainer;
   readonly #expected: number;
   readonly #pieces: PackingQueue;
-  readonly #sound: Blob[] = [];
+  readonly #sink: ByteSink;
 
   constructor(options: WriterOptions, container: PcmContainer, packer = packHere()) {
-    const { sampleRate, bitDepth = 16, dither = 'triangular' } = options;
+    const { sampleRate, bitDepth = 16, dither = 'triangular', sink = new ByteSink() } = options;
     const { littleEndian, unsigned8 } = container;
     const packing = {
       kind: 'pcm',
@@ -38,7 +39,9 @@ export class PcmWriter implements AudioWriter {
     } as const;
     this.#container = container;
     this.#expected = pcmBytes(options);
-    this.#pieces = new PackingQueue(packing, options, packer, ({ bytes }) => this.#sound.push(bytes));
+    this.#sink = sink;
+    sink.push(container.header);
+    this.#pieces = new PackingQueue(packing, options, packer, ({ bytes }) => sink.push(bytes));
   }
 
   write(channels: readonly Float32Array[], frames: number): Promise<void> {
@@ -48,10 +51,12 @@ export class PcmWriter implements AudioWriter {
   async finish(): Promise<Blob> {
     await this.#pieces.finish();
     const { name, type, header, trailer } = this.#container;
-    const written = this.#sound.reduce((sum, { size }) => sum + size, 0);
+    const written = this.#sink.length - header.length;
     if (written !== this.#expected) {
       throw new Error(`${name} writer received ${written} of ${this.#expected} bytes.`);
     }
-    return new Blob([header, ...this.#sound, new Uint8Array(written % 2), trailer], { type });
+    this.#sink.push(new Uint8Array(written % 2));
+    this.#sink.push(trailer);
+    return new Blob(await this.#sink.finish(), { type });
   }
 }

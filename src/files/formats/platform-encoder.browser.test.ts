@@ -25,7 +25,7 @@ test('an M4A file plays exactly the frames it was made from', async () => {
   const silence = new Uint8Array([0x01, 0x18, 0x20, 0x07]);
   const file = new Mp4AudioFile({ sampleRate: 48000, channels: 1, frames: 47000, priming: 2112 });
   for (let packet = 0; packet < 48; packet++) file.add(silence);
-  expect((await decode(new Blob(file.finish()))).length).toBe(47000);
+  expect((await decode(new Blob(await file.finish()))).length).toBe(47000);
 });
 
 test('a format that this browser cannot encode says so before any audio is sent', async () => {

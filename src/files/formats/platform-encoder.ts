@@ -50,7 +50,7 @@ export async function canEncodeWithPlatformEncoder(
 /** A file that encoded packets go into. */
 interface PacketFile {
   add(packet: Uint8Array, samples: number): void;
-  finish(): BlobPart[];
+  finish(): Promise<BlobPart[]>;
 }
 
 /** Hands the audio to the browser's encoder, and the packets that come back to a file. */
@@ -132,7 +132,7 @@ abstract class PlatformEncoderWriter implements AudioWriter {
       throw new Error(`This browser encoded only a part of the audio as ${this.codecName}.`);
     }
     this.#file ??= this.begin(undefined);
-    return new Blob(this.#file.finish(), { type: this.type });
+    return new Blob(await this.#file.finish(), { type: this.type });
   }
 
   abort(): void {
@@ -174,7 +174,7 @@ export class OpusWriter extends PlatformEncoderWriter {
     if (head && head.length >= 12 && latin1Text(head.subarray(0, 8)) === 'OpusHead') {
       this.priming = opusPreSkip(head);
     }
-    const { frames, meta, foreign, sampleRate, sourceRate: inputRate = sampleRate } = this.options;
+    const { frames, meta, foreign, sink, sampleRate, sourceRate: inputRate = sampleRate } = this.options;
     return new OggOpusFile({
       channels: this.channels,
       preSkip: this.priming,
@@ -182,6 +182,7 @@ export class OpusWriter extends PlatformEncoderWriter {
       frames,
       meta,
       foreign,
+      sink,
     });
   }
 
@@ -212,8 +213,8 @@ export class M4aWriter extends PlatformEncoderWriter {
 
   protected begin(config: Uint8Array | undefined): PacketFile {
     const { channels, bitrate, priming } = this;
-    const { sampleRate, frames, meta, foreign } = this.options;
-    return new Mp4AudioFile({ sampleRate, channels, config, frames, priming, bitrate, meta, foreign });
+    const { sampleRate, frames, meta, foreign, sink } = this.options;
+    return new Mp4AudioFile({ sampleRate, channels, config, frames, priming, bitrate, meta, foreign, sink });
   }
 
   protected samplesOf(): number {

@@ -20,6 +20,8 @@ export interface PieceRoom {
   readonly channels: Float32Array<ArrayBuffer>[];
   /** For FLAC, the samples as whole numbers, block by block with one channel after the other. */
   readonly steps?: Int32Array<ArrayBuffer>;
+  /** Where the bytes of the file come. */
+  readonly packed?: Uint8Array<ArrayBuffer>;
 }
 
 /** A stretch of the sound that a file is to hold. Any thread can pack it without the others. */
@@ -32,7 +34,8 @@ export interface SoundPiece {
 }
 
 export interface PackedPiece {
-  readonly bytes: Blob;
+  /** They lie in the room, and are gone once that is filled again. */
+  readonly bytes: Uint8Array<ArrayBuffer>;
   readonly room: PieceRoom;
   readonly frames: number;
   /** For FLAC, how many bytes each block takes. */
@@ -41,7 +44,8 @@ export interface PackedPiece {
 
 /** What moves with a piece to another thread. */
 export function arraysOf({ room }: SoundPiece | PackedPiece): ArrayBufferView<ArrayBuffer>[] {
-  return room.steps ? [...room.channels, room.steps] : room.channels;
+  const { channels, steps, packed } = room;
+  return [...channels, steps, packed].filter((array) => array !== undefined);
 }
 
 /** Who packs the pieces of a file. */

@@ -2,6 +2,7 @@ import { type AudioDocument, openAudioDocuments } from '../../audio/audio-docume
 import type { App } from '../../core/app';
 import { headerBytes } from '../../files/autosave/record';
 import { usableStorage } from '../../files/autosave/storage-budget';
+import { dropDraft } from '../../files/export/drafts';
 import { reportStoredFile } from '../../files/replaced-files';
 import { nameMissingFields } from '../../files/save-notices';
 import {
@@ -19,6 +20,9 @@ import type { SessionDocument } from '../../session/document';
 import type { SessionMedia } from '../../session/format';
 import { isOwnCopy, type PoolSource } from '../../session/pool';
 import { encodeMedia } from './media-file';
+
+/** How many media are encoded at a time: each waits for its thread to start and for the page. */
+const atOnce = 3;
 
 /** A session's media folder as it is now: other sessions, other tabs and people may have changed it. */
 export interface MediaFolder {
@@ -59,11 +63,25 @@ export async function encodeChangedMedia(
   const due = media.filter((item) => item.channels.length > 0 && !isThere(item));
   due.forEach(checkSize);
   const changed: ChangedMedia[] = [];
-  for (const item of due) {
-    app.setStatus(`Saving media ${changed.length + 1}...`);
-    changed.push({ ...item, path: joinPath(folder, item.file), data: await encodeMedia(item) });
+  const ended = new AbortController();
+  const waiting = due.entries();
+  let begun = 0;
+  const work = async () => {
+    for (const [index, item] of waiting) {
+      app.setStatus(`Saving media ${++begun}...`);
+      const data = await encodeMedia(item, { signal: ended.signal });
+      changed[index] = { ...item, path: joinPath(folder, item.file), data };
+    }
+  };
+  try {
+    await Promise.all(Array.from({ length: atOnce }, work));
+    return changed;
+  } catch (error) {
+    // The first failure ends the others, too.
+    ended.abort();
+    for (const { data } of Object.values(changed)) dropDraft(data);
+    throw error;
   }
-  return changed;
 }
 
 /** Says before anything is encoded that a file will not fit: one that is hours long takes minutes. */

@@ -1,0 +1,29 @@
+import { openOriginFolder } from '../autosave/origin-folder';
+import { openThreadFile } from '../autosave/thread-file';
+import type { Draft } from '../formats/byte-sink';
+
+export const openDrafts = () => openOriginFolder('quavelle-drafts');
+
+/** A draft on the disk. Threads only: no page writes there without a copy of each piece in the memory. */
+export async function openDraft(name: string): Promise<Draft> {
+  const folder = await openDrafts();
+  const file = await openThreadFile(folder, name);
+  let length = 0;
+  let isFull = false;
+  return {
+    append(bytes) {
+      try {
+        isFull ||= file.write(bytes, { at: length }) < bytes.length;
+      } catch {
+        isFull = true;
+      }
+      if (!isFull) length += bytes.length;
+      return !isFull;
+    },
+    async finish() {
+      file.close();
+      const written = await (await folder.getFileHandle(name)).getFile();
+      return written.slice(0, length);
+    },
+  };
+}
