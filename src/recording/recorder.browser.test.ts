@@ -68,11 +68,10 @@ describe('a recording', () => {
     file.setSelection(5000, 15_001);
     await record();
     await idle();
-    expect(samples(file)).toEqual([
-      ...before.slice(0, 5000),
-      ...captured.slice(0, 10_001),
-      ...before.slice(15_001),
-    ]);
+    expect(samples(file, 0, 5000)).toEqual(before.slice(0, 5000));
+    // Its first and last 5 ms fade over from and to what was there.
+    expect(samples(file, 5240, 14_761)).toEqual(captured.slice(240, 9761));
+    expect(samples(file, 15_001)).toEqual(before.slice(15_001));
     expect(steps(file)).toEqual(['Open', 'Record']);
   });
 

@@ -6,12 +6,12 @@ import { createMarker } from '../core/documents/markers';
 import { TakeBuffer } from './take-buffer';
 import { TakeStep } from './take-step';
 
-/** A file of ten frames at -1 to -10, and a take that counts up from 1. */
+/** A file of ten frames at -1 to -10, so few a second that no edge fades, and a take that counts up from 1. */
 function record(place: { start: number; room?: number }) {
   const samples = Float32Array.from({ length: 10 }, (_, i) => -1 - i);
   const document = new AudioDocument({
     name: 'take.wav',
-    sampleRate: 48000,
+    sampleRate: 100,
     channels: [SampleChannel.fromSamples(samples)],
   });
   const step = new TakeStep(document, place);
@@ -51,6 +51,27 @@ describe('a take in its document', () => {
     const open = record({ start: 8, room: Number.POSITIVE_INFINITY });
     open.grow(4);
     expect(open.audio()).toEqual([-1, -2, -3, -4, -5, -6, -7, -8, 1, 2, 3, 4]);
+  });
+
+  test.each([2000, 9000])('fades over at both edges of a punch-in of at most %i frames', (room) => {
+    const document = new AudioDocument({
+      name: 'take.wav',
+      sampleRate: 48_000,
+      channels: [SampleChannel.fromSamples(new Float32Array(8000).fill(1))],
+    });
+    const step = new TakeStep(document, { start: 1000, room });
+    const take = new TakeBuffer(1, { limit: room });
+    for (let i = 0; i < 8; i++) {
+      take.append([new Float32Array(500).fill(-1)]);
+      step.update(take.toChannels());
+    }
+    step.finish(take.toChannels());
+    const audio = document.state.channels[0].toArray();
+    const end = 1000 + take.length;
+    const steepest = Math.max(...audio.map((sample, i) => Math.abs(sample - (audio[i - 1] ?? 1))));
+    expect(steepest).toBeLessThan(0.01);
+    expect(new Set(audio.subarray(1240, end - 240))).toEqual(new Set([-1]));
+    expect(new Set([...audio.subarray(0, 1000), ...audio.subarray(end)])).toEqual(new Set([1]));
   });
 
   test('passes the filters that edits are held to, such as a selection by frequency', () => {

@@ -7,6 +7,9 @@ import { spliceTake, type TakePlace } from './splice-take';
 /** A file longer than this is scrolled along with the recording; a shorter one is shown whole. */
 const wholeViewSeconds = 60;
 
+/** How long a punch-in and what it lies in fade over into each other. Two recordings that meet in one sample click. */
+const fadeSeconds = 0.005;
+
 /**
  * The growing take as a step in the history of its document. An edit that the user makes on top, such as a
  * marker, stays where it is: the take goes on behind it in a further step.
@@ -41,7 +44,7 @@ export class TakeStep {
   /** Leaves the document with the whole take. False when its rate has become another one. */
   finish(take: readonly SampleChannel[]): boolean {
     if (!this.#fits) return false;
-    this.#write(take);
+    this.#write(take, { isWhole: true });
     // While recording, the cursor moved without a word.
     this.#document.setCursor(this.#document.cursor);
     return true;
@@ -55,14 +58,19 @@ export class TakeStep {
     return this.#written !== null && this.#written !== this.#document.state;
   }
 
-  #write(take: readonly SampleChannel[]): void {
+  #write(take: readonly SampleChannel[], { isWhole = false } = {}): void {
     if (this.#isOvertaken) this.#beginAnew(take);
     const part = take.map((channel) => channel.slice(this.#done));
     if (part[0].length === 0) return;
     const document = this.#document;
     if (!this.#written) this.#base = document.state;
     const { start: left, end: right } = document.view;
-    const state = spliceTake(this.#base, part, this.#place);
+    const fade = Math.floor(fadeSeconds * this.#sampleRate);
+    const state = spliceTake(this.#base, part, {
+      ...this.#place,
+      fadeIn: this.#done === 0 ? fade : 0,
+      fadeOut: isWhole ? fade : 0,
+    });
     if (this.#written) document.history.amend(state);
     else document.record('Record', state);
     this.#written = state;
