@@ -7,3 +7,8 @@ export function roundTo(value: number, decimals: number): number {
   // Adding 0 turns a negative zero into the usual one.
   return Math.round(value * scale) / scale + 0;
 }
+
+/** Where a value lies in a range from 0 to `length` that repeats itself. */
+export function modulo(value: number, length: number): number {
+  return ((value % length) + length) % length;
+}

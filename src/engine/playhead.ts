@@ -1,3 +1,4 @@
+import { modulo } from '../core/numbers';
 import { filledRange, frameOnPath, type PlayPath } from './mix/play-path';
 
 /** A frame of the timeline, and the second of the audio clock at which the mixer stood there. */
@@ -57,8 +58,4 @@ export class Playhead {
     if (skip && frame < skip.start && at >= skip.start) return Math.min(end, at + (skip.end - skip.start));
     return Math.min(end, at);
   }
-}
-
-function modulo(value: number, length: number): number {
-  return ((value % length) + length) % length;
 }

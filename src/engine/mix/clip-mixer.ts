@@ -1,6 +1,6 @@
 import { ClipReader, type ClipTable } from './clip-table';
 import { envelopeAt } from './envelope';
-import { fadeCurve } from './fade';
+import { cosineCurve, fadeCurve } from './fade';
 import { automationFrames, framesIntoCell, type Gains } from './fader';
 import { panGain } from './pan';
 import { clipPatch, type Patch } from './patch';
@@ -114,11 +114,12 @@ export class ClipMixer {
     return (level * panGain(side * pan, panLaw)) / panGain(0, panLaw);
   }
 
-  /** Works out the fades over a stretch of the clip. False when it lies outside of both. */
+  /** Works out the fades over a stretch of the clip. False when it lies outside of all. */
   #shapeFades(first: number, frames: number): boolean {
-    const { start, base, fadeIn, fadeOut, full } = this.#clip;
+    const { start, base, fadeIn, fadeOut, full, silentAt, fullAt } = this.#clip;
     const position = first - start + base;
-    if (position >= fadeIn && full - (position + frames - 1) >= fadeOut) return false;
+    const handover = fullAt - silentAt;
+    if (handover === 0 && position >= fadeIn && full - (position + frames - 1) >= fadeOut) return false;
     const { fadeInCurve, fadeOutCurve } = this.#clip;
     for (let i = 0; i < frames; i++) {
       const passed = position + i;
@@ -126,6 +127,8 @@ export class ClipMixer {
       const risen = passed < fadeIn ? fadeCurve(passed / fadeIn, fadeInCurve) : 1;
       fades[i] = left < fadeOut ? risen * fadeCurve(left / fadeOut, fadeOutCurve) : risen;
     }
+    if (handover === 0) return true;
+    for (let i = 0; i < frames; i++) fades[i] *= fadeCurve((first + i - silentAt) / handover, cosineCurve);
     return true;
   }
 }

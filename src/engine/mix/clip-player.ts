@@ -1,5 +1,7 @@
+import { clamp } from '../../core/numbers';
 import { ClipMixer, type ClipSetting } from './clip-mixer';
 import { emptyTable } from './clip-table';
+import { cosineCurve, fadeCurve } from './fade';
 import type { ClipGroup } from './packed-graph';
 import { addSignal } from './signal';
 import { Succession } from './succession';
@@ -25,6 +27,7 @@ const nobody: ClipGroup = {
   start: Number.POSITIVE_INFINITY,
   end: Number.NEGATIVE_INFINITY,
   heard: Number.NEGATIVE_INFINITY,
+  rise: 0,
   tail: 0,
 };
 
@@ -40,9 +43,9 @@ export class ClipPlayer {
   /** For how many frames the effects ring behind the clips, and for how many they still do. */
   #tail = 0;
   #ringing = 0;
-  /** How many frames at the start of the piece at hand only the effects hear, and how many that they make are left out. */
+  /** How many frames at the start of the piece at hand only the effects hear, and when what they make begins to be heard. */
   #runIn = 0;
-  #unheard = 0;
+  #unheard = Number.NEGATIVE_INFINITY;
 
   constructor(channels: number, setting: ClipSetting, effects: MixEffects | null) {
     this.effects = effects;
@@ -95,7 +98,7 @@ export class ClipPlayer {
     this.#playing.arrive();
     this.effects?.restart();
     this.#ringing = 0;
-    this.#unheard = 0;
+    this.#unheard = Number.NEGATIVE_INFINITY;
   }
 
   /** Adds the latest frames of the trail. Answers whether there is any sound. */
@@ -128,12 +131,20 @@ export class ClipPlayer {
     this.#ringing -= sounding - end;
     if (sounding > 0) effects.process(signal, sounding, this.#runIn === frames);
     if (this.#runIn > 0) this.#unheard = this.#runIn + effects.latency;
-    if (this.#unheard > 0) {
-      const leftOut = Math.min(frames, this.#unheard);
-      for (const channel of signal) channel.fill(0, 0, leftOut);
-      this.#unheard -= leftOut;
-    }
+    this.#letIn(signal, frames);
     return sounding;
+  }
+
+  /** Leaves out what effects make of a run-in. They are late, so what comes behind it has to rise here, too. */
+  #letIn(signal: readonly Float64Array[], frames: number): void {
+    const { rise } = this.group;
+    const begins = clamp(this.#unheard, 0, frames);
+    const risen = Math.min(frames, this.#unheard + rise);
+    for (const channel of signal) {
+      channel.fill(0, 0, begins);
+      for (let i = begins; i < risen; i++) channel[i] *= fadeCurve((i - this.#unheard) / rise, cosineCurve);
+    }
+    this.#unheard -= frames;
   }
 
   /** Answers where the clips end within the frames; 0 when there is none. */

@@ -18,7 +18,7 @@ export const emptyTable: ClipTable = {
   envelopes: new Float64Array(),
 };
 
-const fields = 18;
+const fields = 20;
 
 /** Leaves out clips that are muted. */
 export function packClips(clips: readonly MixClip[]): ClipTable {
@@ -41,10 +41,8 @@ export function packClips(clips: readonly MixClip[]): ClipTable {
     const place = [start, start + length, reach, sources.get(source)!, offset, base, clip.full ?? length];
     const fades = [clip.fadeIn, fadeInCurve, clip.fadeOut, fadeOutCurve];
     const channels = [clip.channels, clip.mono ? 1 : 0];
-    rows.set(
-      [...place, ...fades, ...channels, clip.gain, ...keep(clip.gainEnv), ...keep(clip.panEnv)],
-      row * fields,
-    );
+    const levels = [clip.gain, ...keep(clip.gainEnv), ...keep(clip.panEnv)];
+    rows.set([...place, ...fades, ...channels, ...levels, ...(clip.handover ?? [])], row * fields);
   });
   return { rows, sources: [...sources.keys()], envelopes: Float64Array.from(envelopes) };
 }
@@ -157,5 +155,14 @@ export class ClipReader {
 
   get panTo(): number {
     return this.#rows[this.#at + 17];
+  }
+
+  /** The frames at which a handover is silent and at its full level. The same for a clip without one. */
+  get silentAt(): number {
+    return this.#rows[this.#at + 18];
+  }
+
+  get fullAt(): number {
+    return this.#rows[this.#at + 19];
   }
 }

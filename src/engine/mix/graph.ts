@@ -84,11 +84,18 @@ export interface MixClip {
   fx?: ChainEntry[];
   /** Names the clip's chain. Clips that follow each other through one chain share its name. Absent: the clip's id. */
   chain?: string;
+  /**
+   * Where the clip takes over from another one, or makes way for it: the frames of the timeline at which it is silent and
+   * at its own level. From one to the other it follows a raised cosine, so that the two of them add up.
+   */
+  handover?: Handover;
   /** Frames for which the clip's chain runs on after its last clip. */
   fxTail?: number;
   /** Frames of the source before `offset` that only the chain hears, so that it is in full swing when the clip begins. */
   runIn?: number;
 }
+
+export type Handover = readonly [silent: number, full: number];
 
 export interface MixSend {
   target: string;

@@ -2,7 +2,7 @@ import type { ChainEntry } from './chain';
 import { type ClipTable, packClips } from './clip-table';
 import { type Envelope, packEnvelope } from './envelope';
 import { cosineCurve } from './fade';
-import type { MixClip, MixGraph, MixMaster, MixTrack } from './graph';
+import type { Handover, MixClip, MixGraph, MixMaster, MixTrack } from './graph';
 
 /** Clips that sound together: those without effects, or those that go through one chain. */
 export interface ClipGroup {
@@ -15,6 +15,8 @@ export interface ClipGroup {
   readonly end: number;
   /** Where the first clip begins. What the effects make before it is not heard. */
   readonly heard: number;
+  /** For how many frames it comes in from there. */
+  readonly rise: number;
   /** Frames for which the effects ring on. */
   readonly tail: number;
 }
@@ -90,6 +92,10 @@ function groupClips(clips: readonly MixClip[]): ClipGroup[] {
         Number.NEGATIVE_INFINITY,
       ),
       heard,
+      rise: members.reduce(
+        (rise, { runIn, handover }) => (runIn && handover ? handover[1] - handover[0] : rise),
+        0,
+      ),
       tail: members.reduce((longest, { fxTail = 0 }) => Math.max(longest, fxTail), 0),
     };
   });
@@ -104,19 +110,26 @@ const fadingShare = 0.25;
 
 /** What a clip's chain hears before the clip, at the level at which that begins. */
 function runInOf(clip: MixClip): MixClip[] {
-  const { runIn = 0, base = 0, fadeIn } = clip;
+  const { runIn = 0, base = 0, fadeIn, handover } = clip;
   if (runIn === 0) return [];
   const before = {
     ...clip,
+    handover: handover && mirrored(handover),
     start: clip.start - runIn,
     offset: clip.offset - runIn,
     length: runIn,
     base: base - runIn,
+    full: clip.full ?? clip.length,
   };
-  if (base > 0) return [before];
-  const constant = { ...before, full: clip.full ?? clip.length, fadeIn: Number.NEGATIVE_INFINITY };
+  if (fadeIn > 0 && base > 0) return [before];
+  const constant = { ...before, fadeIn: Number.NEGATIVE_INFINITY };
   if (fadeIn <= 0) return [constant];
   return [{ ...constant, full: 0, fadeOut: fadingShare * runIn, fadeOutCurve: cosineCurve }];
+}
+
+/** A clip that comes out of silence has its run-in go there just as smoothly. */
+function mirrored([silent, full]: Handover): Handover {
+  return [silent, 2 * silent - full];
 }
 
 function remember<Key extends object, Value>(

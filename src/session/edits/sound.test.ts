@@ -168,6 +168,9 @@ test.each([2, 3, 4])(
       return seed % limit;
     };
     const frames = 1024;
+    const sampleRate = 8000;
+    /** Two handovers between clips. */
+    const nearby = 0.004 * sampleRate;
     const hearFew = (state: SessionState) => hearSession(state, pool, frames);
     for (let round = 0; round < 200; round++) {
       const place = (source: number) => {
@@ -187,9 +190,12 @@ test.each([2, 3, 4])(
           fadeOut: fade(),
         };
       };
-      const few = sessionWith(
-        Object.fromEntries(['a', 'b', 'c', 'd'].slice(0, count).map((id, i) => [id, place(i)])),
-      );
+      const few = {
+        ...sessionWith(
+          Object.fromEntries(['a', 'b', 'c', 'd'].slice(0, count).map((id, i) => [id, place(i)])),
+        ),
+        sampleRate,
+      };
       const before = hearFew(few);
       // People cut where clips begin and end, too.
       const edges = few.clips.flatMap((clip) => [clip.start, clipEnd(clip)]);
@@ -201,8 +207,11 @@ test.each([2, 3, 4])(
       const again = splitClipsAt(split, ['b', 'c'], from);
       expect(difference(before, hearFew(again), 0, frames), shown).toBeLessThan(inaudible);
       const closed = hearFew(rippleDeleteTime(again, from, to));
-      expect(difference(before, closed, 0, from), shown).toBeLessThan(inaudible);
-      expect(difference(before, closed, to, frames, from - to), shown).toBeLessThan(inaudible);
+      // What is taken out of a handover leaves the clips another edge, and they hand over there, or not at all.
+      const meetsEdge = edges.some((edge) => Math.min(Math.abs(edge - from), Math.abs(edge - to)) < nearby);
+      const beside = meetsEdge ? nearby : 0;
+      expect(difference(before, closed, 0, from - beside), shown).toBeLessThan(inaudible);
+      expect(difference(before, closed, to + beside, frames, from - to), shown).toBeLessThan(inaudible);
     }
   },
 );

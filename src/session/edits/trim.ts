@@ -1,5 +1,5 @@
 import { newId } from '../../core/documents/new-id';
-import { clamp } from '../../core/numbers';
+import { clamp, modulo } from '../../core/numbers';
 import type { FrameSpan } from '../../effects/silence';
 import { shiftEnvelope } from '../graph/levels';
 import { clipEnd, clipsInRange } from '../queries';
@@ -182,7 +182,7 @@ function wrapLoop({ loop, sourceId }: Clip, offset: number, sourceLength: Source
 /** Where a loop stands that would begin before or behind its source. */
 function wrapOffset(offset: number, sourceLength: number): number {
   if (!Number.isFinite(sourceLength)) return Math.max(0, offset);
-  return ((offset % sourceLength) + sourceLength) % sourceLength;
+  return modulo(offset, sourceLength);
 }
 
 /** Shortens the clips that play more of a source than is left of it. Loops go on. */

@@ -61,6 +61,29 @@ test.each<[string, SessionState, Record<number, number>]>([
   for (const [frame, level] of Object.entries(expected)) expect(heard[Number(frame)]).toBeCloseTo(level, 3);
 });
 
+/** The largest step from one frame to the next. */
+function largestStep(samples: Float32Array): number {
+  return samples.reduce((most, sample, i) => Math.max(most, i && Math.abs(sample - samples[i - 1])), 0);
+}
+
+test.each<[string, Partial<ClipSeed>, Record<number, number>]>([
+  ['within it', { length: 12000 }, { 12096: 0.25, 23903: 0.25, 24000: 0.5 }],
+  ['over its end', { length: rate, fadeIn: { xf: false } }, { 12096: 0.25, 47999: 0.25 }],
+  ['for a moment', { length: 48 }, { 12024: 0.25, 12048: 0.5 }],
+])('a clip that lies over another one %s begins and ends without a click', (_, clip, expected) => {
+  const state = session([{ length: rate }, { sourceId: 'quarter', start: 12000, z: 1, ...clip }]);
+  const heard = hear(state);
+  expect(largestStep(heard.subarray(0, rate))).toBeLessThan(0.02);
+  for (const [frame, level] of Object.entries({ 0: 0.5, 11999: 0.5, ...expected })) {
+    expect(heard[Number(frame)]).toBeCloseTo(level, 6);
+  }
+});
+
+test('a clip that begins where another one ends is there at once', () => {
+  const heard = hear(session([{ length: 12000 }, { sourceId: 'quarter', start: 12000 }]));
+  expect([...heard.subarray(11999, 12001)]).toEqual([0.5, 0.25]);
+});
+
 test('effects that are late leave every clip in its place', () => {
   const fx = [createRackSlot('hardLimiter')];
   const heard = hear(session([{ sourceId: 'impulse', start: rate, fx }]), 3 * rate);
@@ -92,6 +115,21 @@ describe('of a clip with effects', () => {
       expect(hear(stored)).toEqual(hear(whole));
     },
   );
+
+  test('a cut below another clip changes nothing behind it', () => {
+    const [whole] = treated('singleBandCompressor').clips;
+    const over = createClip({ ...whole, id: 'over', start: 8000, offset: 30_000, length: 9000, z: 1 });
+    const state = { ...treated(), clips: [whole, over] };
+    expect(hear(splitClipsAt(state, ['whole'], 12_000))).toEqual(hear(state));
+  });
+
+  test('a clip over another one begins and ends without a click, however late its effects make it', () => {
+    const [whole] = treated('phaser').clips;
+    const over = createClip({ ...whole, id: 'over', start: 12_025, offset: 20_000, length: 9000, z: 1 });
+    const alone = largestStep(hear({ ...treated(), clips: [whole] }).subarray(0, rate - 1));
+    const heard = hear({ ...treated(), clips: [whole, over] }).subarray(0, rate - 1);
+    expect(largestStep(heard)).toBeLessThan(2 * alone);
+  });
 
   test('the rest begins in full swing when the beginning is cut off, and fades in from silence', () => {
     const whole = treated('singleBandCompressor');

@@ -1,4 +1,5 @@
 import type { SampleChannel } from '../../audio/samples';
+import { modulo } from '../../core/numbers';
 import { chainSetting } from '../../effects/rack/rack-chain';
 import type { MixClip } from '../../engine/mix/graph';
 import { sourceKey } from '../../engine/mix/sources';
@@ -7,10 +8,11 @@ import type { Pool } from '../pool';
 import { clipsOnTrack } from '../queries';
 import type { Clip, SessionState, Track } from '../records';
 import { effectsTail, slotChain } from './chains';
+import { type PlayedClip, stretchesOf } from './handovers';
 import { Kept } from './kept';
 import { dbEnvelopeToGain, dbToGain, envelopeOfPiece, panEnvelopeToUnit } from './levels';
 import { type ClipParts, clipRenderParts, loopPieces } from './parts';
-import { shareChains } from './shared-chains';
+import { shareChains, soundOf } from './shared-chains';
 
 export interface ClipContext {
   readonly state: SessionState;
@@ -35,23 +37,45 @@ export function clipsOf(track: Track, { state, pool, clipIds }: ClipContext): Mi
   const { sampleRate: rate } = state;
   const inputs = [clipIds, mono, state.autoCrossfade, rate, chainSetting(), ...heard];
   return clipLists.get(clips, inputs, () => {
-    const parts = clipRenderParts(state, track.id);
-    const pieces = clips.flatMap((clip, index): MixClip[] => {
+    const rendered = clipRenderParts(state, track.id);
+    const played = new Map<Clip, MixedClip>();
+    for (const [index, clip] of clips.entries()) {
       const channels = heard[index];
-      const length = channels?.[0]?.length;
-      const rendered = parts.get(clip.id);
-      if (!channels || !length || !rendered || (clipIds && !clipIds.has(clip.id))) return [];
-      const whole = wholeClip(clip, channels, { ...rendered, mono, rate });
-      return rendered.parts.flatMap(([start, end]) =>
-        loopPieces(clip, start, end, length).map((piece) => ({
-          ...whole,
-          ...piece,
-          base: piece.start - clip.start + cutBefore(rendered),
-        })),
-      );
+      const parts = rendered.get(clip.id);
+      if (channels?.[0]?.length && parts) {
+        played.set(clip, mixedClip(clip, channels, { ...parts, mono, rate }));
+      }
+    }
+    const pieces = stretchesOf([...played.values()], rate).flatMap(({ clip, start, end, handover }) => {
+      if (clipIds && !clipIds.has(clip.id)) return [];
+      const { whole, before, sourceLength } = played.get(clip)!;
+      return loopPieces(clip, start, end, sourceLength).map((piece): MixClip => {
+        const base = piece.start - clip.start + before;
+        return handover ? { ...whole, ...piece, base, handover } : { ...whole, ...piece, base };
+      });
     });
     return shareChains(pieces, rate);
   });
+}
+
+interface MixedClip extends PlayedClip {
+  readonly whole: WholeClip;
+  /** The frames of a fade that come before this piece of a clip. */
+  readonly before: number;
+  readonly sourceLength: number;
+}
+
+type Rendered = ClipParts & { readonly mono: boolean; readonly rate: number };
+
+function mixedClip(clip: Clip, channels: readonly SampleChannel[], rendered: Rendered): MixedClip {
+  const { parts, fadeIn } = rendered;
+  const before = fadeIn.cut?.[0] ?? 0;
+  const whole = wholeClip(clip, channels, rendered, before);
+  const sourceLength = channels[0].length;
+  const { start, offset, loop } = clip;
+  const place = loop ? modulo(offset - start, sourceLength) : offset - start;
+  const sound = [whole.source, place, whole.gain, whole.fx && soundOf(whole.fx)].join(' ');
+  return { clip, parts, sound, whole, before, sourceLength };
 }
 
 /** What all the heard pieces of a clip have in common. */
@@ -60,9 +84,9 @@ type WholeClip = Omit<MixClip, 'start' | 'offset' | 'length' | 'base'>;
 function wholeClip(
   clip: Clip,
   channels: readonly SampleChannel[],
-  { fadeIn, fadeOut, mono, rate }: Omit<ClipParts, 'parts'> & { mono: boolean; rate: number },
+  { fadeIn, fadeOut, mono, rate }: Rendered,
+  before: number,
 ): WholeClip {
-  const before = cutBefore({ fadeIn });
   const whole: WholeClip = {
     id: clip.id,
     source: sourceKey(channels),
@@ -81,9 +105,4 @@ function wholeClip(
   const fx = clip.fx.length > 0 ? slotChain(clip.fx, { prefix: 'clip', rate }) : [];
   if (fx.length > 0) Object.assign(whole, { fx, fxTail: effectsTail(clip.fx, rate) });
   return whole;
-}
-
-/** The frames of a fade that come before a piece of a clip. */
-function cutBefore({ fadeIn }: Pick<ClipParts, 'fadeIn'>): number {
-  return fadeIn.cut?.[0] ?? 0;
 }

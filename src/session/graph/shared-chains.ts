@@ -33,7 +33,7 @@ export function shareChains(clips: MixClip[], rate: number): MixClip[] {
 const sounds = new WeakMap<readonly ChainEntry[], string>();
 
 /** The same for chains that sound the same, whatever their effects are called. */
-function soundOf(chain: readonly ChainEntry[]): string {
+export function soundOf(chain: readonly ChainEntry[]): string {
   let sound = sounds.get(chain);
   if (sound === undefined) {
     const entries = chain.map(({ key, data = [], ...entry }) => [

@@ -1,0 +1,146 @@
+import type { FrameSpan } from '../../effects/silence';
+import type { Handover } from '../../engine/mix/graph';
+import { clipEnd } from '../queries';
+import type { Clip } from '../records';
+
+/** Long enough that nothing clicks, and too short to take the edge off a drum. */
+const handoverSeconds = 0.002;
+
+/** A clip that has audio. */
+export interface PlayedClip {
+  readonly clip: Clip;
+  /** Where no other clip covers it. */
+  readonly parts: readonly FrameSpan[];
+  /** The same for clips that play one recording in one place and way, as the pieces of a split clip do. */
+  readonly sound: string;
+}
+
+/** Frames of the timeline in which a clip plays. */
+export interface Stretch {
+  readonly clip: Clip;
+  readonly start: number;
+  readonly end: number;
+  readonly handover?: Handover;
+}
+
+/**
+ * Where clips play. One that begins or ends on top of another, as a phrase does that was sung anew, would cut both in the
+ * midst of their waves, and click. So the lower one goes on below the other's edge for a moment, and they fade into each
+ * other there. That goes by what is heard, however the clips are split.
+ */
+export function stretchesOf(clips: readonly PlayedClip[], rate: number): Stretch[] {
+  if (!clips.some(isCovered)) return clips.flatMap(heardStretches);
+  const sounds = groupSounds(clips);
+  const changes = findChanges(sounds);
+  const longest = Math.round(handoverSeconds * rate);
+  for (const [index, { frame, coming, going }] of changes.entries()) {
+    const [before, next] = [changes[index - 1], changes[index + 1]];
+    const room = (other?: Change) => (other ? Math.floor(Math.abs(other.frame - frame) / 2) : longest);
+    handOver(going, coming, frame, frame + Math.min(longest, room(next))) ||
+      handOver(coming, going, frame, frame - Math.min(longest, room(before)));
+  }
+  return sounds.flatMap(({ stretches }) => stretches);
+}
+
+function isCovered({ clip, parts }: PlayedClip): boolean {
+  return parts.length !== 1 || parts[0][1] - parts[0][0] < clip.length;
+}
+
+function heardStretches({ clip, parts }: PlayedClip): Stretch[] {
+  return parts.map(([start, end]) => ({ clip, start, end }));
+}
+
+/** Clips that sound like a single one. */
+interface Sound {
+  /** By their starts. */
+  readonly clips: Clip[];
+  stretches: Stretch[];
+}
+
+function groupSounds(clips: readonly PlayedClip[]): Sound[] {
+  const sounds = new Map<string, Sound>();
+  for (const played of clips.toSorted((a, b) => a.clip.start - b.clip.start)) {
+    const sound = sounds.get(played.sound) ?? { clips: [], stretches: [] };
+    sounds.set(played.sound, sound);
+    sound.clips.push(played.clip);
+    sound.stretches.push(...heardStretches(played));
+  }
+  return [...sounds.values()];
+}
+
+/** A frame at which sounds end while others begin. */
+interface Change {
+  readonly frame: number;
+  readonly coming: readonly Sound[];
+  readonly going: readonly Sound[];
+}
+
+function findChanges(sounds: readonly Sound[]): Change[] {
+  const starts = new Map<number, Set<Sound>>();
+  const ends = new Map<number, Set<Sound>>();
+  const note = (edges: Map<number, Set<Sound>>, frame: number, sound: Sound) =>
+    edges.set(frame, (edges.get(frame) ?? new Set()).add(sound));
+  for (const sound of sounds) {
+    for (const { start, end } of sound.stretches) {
+      note(starts, start, sound);
+      note(ends, end, sound);
+    }
+  }
+  return [...starts]
+    .map(([frame, beginning]) => {
+      const ending = ends.get(frame) ?? new Set();
+      return {
+        frame,
+        coming: [...beginning].filter((sound) => !ending.has(sound)),
+        going: [...ending].filter((sound) => !beginning.has(sound)),
+      };
+    })
+    .filter(({ coming, going }) => coming.length > 0 && going.length > 0)
+    .sort((a, b) => a.frame - b.frame);
+}
+
+/** Has sounds fade from an edge on, or towards it, where others lie below them. Answers whether any do. */
+function handOver(lower: readonly Sound[], upper: readonly Sound[], edge: number, limit: number): boolean {
+  const below = lower.map((sound) => goOn(sound, edge, limit));
+  const reach = below.flat().map(({ start, end }) => (limit > edge ? end : start));
+  if (reach.length === 0) return false;
+  const inside = limit > edge ? Math.max(...reach) : Math.min(...reach);
+  for (const [index, sound] of lower.entries()) {
+    sound.stretches.push(
+      ...below[index].map((stretch) => ({ ...stretch, handover: [inside, edge] as const })),
+    );
+  }
+  for (const sound of upper) {
+    sound.stretches = sound.stretches.flatMap((stretch) => fadeWithin(stretch, [edge, inside]));
+  }
+  return true;
+}
+
+/** How a sound goes on from one frame towards another one, before or behind it, as far as its clips reach without a gap. */
+function goOn({ clips }: Sound, from: number, to: number): Stretch[] {
+  const [first, last] = [Math.min(from, to), Math.max(from, to)];
+  const near = clips.filter((clip) => clip.start < last && clipEnd(clip) > first);
+  const stretches: Stretch[] = [];
+  let at = from;
+  for (const clip of to > from ? near : near.reverse()) {
+    const start = Math.max(clip.start, first);
+    const end = Math.min(clipEnd(clip), last);
+    const next = to > from ? end : start;
+    if (at < start || at > end || next === at) continue;
+    stretches.push({ clip, start: Math.min(at, next), end: Math.max(at, next) });
+    at = next;
+  }
+  return stretches;
+}
+
+/** Cuts a stretch where a handover begins and ends, and has it fade there. */
+function fadeWithin(stretch: Stretch, handover: Handover): Stretch[] {
+  const [from, to] = handover.toSorted((a, b) => a - b);
+  const { start, end } = stretch;
+  if (start >= to || end <= from) return [stretch];
+  return [
+    { ...stretch, end: Math.max(start, from) },
+    { ...stretch, start: Math.max(start, from), end: Math.min(end, to), handover },
+    { ...stretch, start: Math.min(end, to) },
+  ].filter((piece) => piece.end > piece.start);
+}
