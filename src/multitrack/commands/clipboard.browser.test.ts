@@ -107,7 +107,9 @@ test('audio comes at the session’s rate, clips only from sessions at the same 
   const { app, session } = await showSession();
   const channels = [createChannel(44100, () => 0.5)];
   app.clipboard = { type: 'audio', sampleRate: 44100, channels };
-  await app.commands.run('edit.paste');
+  const pasting = app.commands.run('edit.paste');
+  session.setCursor(9000);
+  await pasting;
   expect(places(session)).toEqual([[0, 0, 1]]);
   expect(app.documents.map(({ name }) => name)).toContain('Pasted Audio.wav');
   expect(app.active).toBe(session);

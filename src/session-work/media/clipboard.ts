@@ -92,11 +92,13 @@ export async function pasteIntoSession(
   session: SessionDocument,
   clipboard: SessionClipboard | AudioClipboard,
 ): Promise<void> {
+  // Audio at another rate takes a while, in which cursor and selection move on.
+  const { cursor: at, selectedTrack: trackId } = session;
   const clips =
     clipboard.type === 'clips'
       ? bringClips(app, session, clipboard)
       : [await bringAudio(app, session, clipboard)];
-  const { state, ids } = placeClips(session, clips);
+  const { state, ids } = placeClips(session.state, clips, { at, trackId });
   session.apply('Paste', fitToSources(session, state, clips), { clips: ids });
   resyncSession(app, session);
 }
@@ -118,16 +120,19 @@ interface ArrivingClip extends CopiedClip {
   readonly channels?: TrackChannels;
 }
 
-function placeClips(session: SessionDocument, clips: readonly ArrivingClip[]) {
-  const { cursor } = session;
-  let { state } = session;
-  const first = trackInSight(state, session.selectedTrack);
+function placeClips(
+  before: SessionState,
+  clips: readonly ArrivingClip[],
+  { at, trackId }: { at: number; trackId: string | null },
+) {
+  let state = before;
+  const first = trackInSight(state, trackId);
   let row = Math.max(0, audioTracksInSight(state).indexOf(first));
   if (insertOptions.avoidOverlap) {
     const blocks = clips.map(({ start, length, trackOffset }) => ({
       trackOffset,
-      start: cursor + start,
-      end: cursor + start + length,
+      start: at + start,
+      end: at + start + length,
     }));
     row += freeTrackOffset(state, row, blocks);
   }
@@ -140,7 +145,7 @@ function placeClips(session: SessionDocument, clips: readonly ArrivingClip[]) {
       ...clip,
       id: undefined,
       trackId: track.id,
-      start: cursor + clip.start,
+      start: at + clip.start,
       z: clip.z + raisedBy,
     });
   });
