@@ -39,9 +39,11 @@ test('files go on the tracks, follow their edits, and come out of the mix as the
   expect(session.state.clips[0].length).toBe(50_000);
   expect(session.history.undoLabel).toBe('Fit Clips to Source');
   take.apply('Delete', deleteRange(take.state, 0, 50_000));
+  // What one looks at is no edit.
+  session.amendView((state) => ({ ...state, metronome: true }));
   take.history.undo();
   take.history.undo();
-  expect(session.state).toBe(placed);
+  expect(session.state.clips).toBe(placed.clips);
 });
 
 test('files go where they were asked for, however long they take to open', async () => {

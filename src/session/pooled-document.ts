@@ -2,7 +2,7 @@ import { newId } from '../core/documents/new-id';
 import { type EditPlacement, TimelineDocument } from '../core/documents/timeline-document';
 import { fitClipsToSource } from './edits/trim';
 import { type DerivedRenders, type PoolSource, sourceLength, usedSourceIds } from './pool';
-import type { SessionState } from './records';
+import type { Clip, SessionState } from './records';
 
 /**
  * A document whose clips play audio from a pool. It tells what audio there is, which of it is in use or not yet stored,
@@ -18,8 +18,11 @@ export abstract class PooledDocument<Placement extends EditPlacement> extends Ti
   poolVersion = 0;
   /** The queue of stretched and remixed clips, once there are any. */
   renders?: DerivedRenders;
-  /** How long a source would have to be for its clips to be as they were before that state. */
-  readonly #shortenings = new WeakMap<SessionState, { readonly sourceId: string; readonly needed: number }>();
+  /** How long a source would have to be for its clips to be as they were before a step that has led to these. */
+  readonly #shortenings = new WeakMap<
+    readonly Clip[],
+    { readonly sourceId: string; readonly needed: number }
+  >();
   readonly #arriving = new Set<Promise<unknown>>();
   #unsavedMedia = { poolVersion: -1, state: null as SessionState | null, found: false };
 
@@ -78,11 +81,13 @@ export abstract class PooledDocument<Placement extends EditPlacement> extends Ti
       const shortened = before.clips.filter((clip, index) => clip !== fitted.clips[index]);
       const needed = Math.max(...shortened.map(({ offset, length }) => offset + length));
       this.apply('Fit Clips to Source', fitted);
-      this.#shortenings.set(this.state, { sourceId, needed });
+      this.#shortenings.set(this.state.clips, { sourceId, needed });
     }
     const canTakeBack = () => {
-      const last = this.#shortenings.get(this.state);
-      return last && this.sourceLength(last.sourceId) >= last.needed;
+      const { history, state } = this;
+      const last = this.#shortenings.get(state.clips);
+      const isLastStep = history.entries[history.index - 1]?.state.clips !== state.clips;
+      return last && isLastStep && this.sourceLength(last.sourceId) >= last.needed;
     };
     while (canTakeBack() && this.history.undo());
   }
