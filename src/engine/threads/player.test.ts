@@ -89,7 +89,11 @@ describe('Player', () => {
     const [tap] = reported('tap');
     expect([tap.frame, tap.L.length, tap.L[0], tap.R.at(-1)]).toEqual([2432, 16384, 0, 2431]);
     player.receive({ type: 'stop' });
-    expect(block()).toEqual(silence(128));
+    const released = [block(), block(), block()].flat();
+    expect(
+      Math.max(...released.map((sample, i) => Math.abs(sample - (released[i - 1] ?? 2431)))),
+    ).toBeLessThan(20);
+    expect([released[0], ...released.slice(240)]).toEqual([2432, ...silence(144)]);
     expect(reported('meters')).toHaveLength(1);
     player.receive({ type: 'play', from: 0, to: null, loop: null });
     for (let i = 0; i < 13; i++) block();

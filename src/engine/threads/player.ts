@@ -1,5 +1,6 @@
 import type { DspExports } from '../dsp-exports';
 import { EffectHost } from '../mix/effect-host';
+import { cosineCurve, fadeCurve } from '../mix/fade';
 import { GraphReceiver } from '../mix/graph-changes';
 import { Mixer } from '../mix/mixer';
 import type { PackedGraph } from '../mix/packed-graph';
@@ -15,6 +16,9 @@ import { Rehearsal } from './rehearsal';
 
 /** In which time changes are faded over: too short to be noticed, and long enough not to click. */
 const glideSeconds = 0.01;
+
+/** How long what plays is still heard after a stop, ever more quietly: sound that ends in one sample clicks. */
+const releaseSeconds = 0.005;
 
 /** The longest pause between two echoes. */
 const longestPauseSeconds = 5;
@@ -51,6 +55,8 @@ export class Player {
   /** For how many frames effects ring on behind the path's end. Null: nobody has asked yet. */
   #ringing: number | null = null;
   #playing = false;
+  /** Frames that are left of a stop. */
+  #releasing = 0;
   #failed = false;
 
   constructor(host: PlayerHost) {
@@ -66,7 +72,7 @@ export class Player {
       case 'graph':
         this.#graph = this.#graphs.follow(command.change);
         this.#ringing = null;
-        this.#mixer.set(this.#graph, this.#playing ? Math.round(this.#host.rate * glideSeconds) : 0);
+        this.#mixer.set(this.#graph, this.#isHeard ? Math.round(this.#host.rate * glideSeconds) : 0);
         this.#tellLatency();
         break;
       case 'chunk':
@@ -88,8 +94,9 @@ export class Player {
         this.#moveTo(command.frame, command.run);
         break;
       case 'stop':
+        if (this.#playing) this.#releasing = this.#releaseFrames;
         this.#playing = false;
-        this.#moveTo(this.#now.frame, command.run);
+        this.#tellPlace(this.#now.frame, command.run);
         break;
       case 'loop':
         this.#follow({ ...this.#path, loop: command.loop });
@@ -108,11 +115,15 @@ export class Player {
   /** Fills a block of one or two channels. One that fails is silent, and the next is tried again. */
   render(outputs: readonly Float32Array[]): void {
     for (const output of outputs) output.fill(0);
-    if (!this.#playing) {
+    if (!this.#isHeard) {
       this.#prepare();
       return;
     }
     try {
+      if (!this.#playing) {
+        this.#release(outputs);
+        return;
+      }
       this.#play(outputs);
       this.#tellLatency();
       this.#now.time = this.#host.time() + outputs[0].length / this.#host.rate;
@@ -122,6 +133,28 @@ export class Player {
       if (!this.#failed) this.#fail(error);
       this.#failed = true;
     }
+  }
+
+  get #isHeard(): boolean {
+    return this.#playing || this.#releasing > 0;
+  }
+
+  get #releaseFrames(): number {
+    return Math.round(this.#host.rate * releaseSeconds);
+  }
+
+  /** Goes on for a moment after a stop, and then starts over from silence. */
+  #release(outputs: readonly Float32Array[]): void {
+    const left = this.#releasing;
+    const frames = Math.min(left, outputs[0].length);
+    this.#releasing -= frames;
+    this.#mix(this.#now.frame + this.#releaseFrames - left, frames, outputs, 0, frames);
+    for (const output of outputs) {
+      for (let i = 0; i < frames; i++) output[i] *= fadeCurve((left - i) / this.#releaseFrames, cosineCurve);
+    }
+    if (this.#releasing > 0) return;
+    this.#mixer.restart();
+    this.#tellLatency();
   }
 
   /** Uses the time while nothing plays. */
@@ -188,10 +221,15 @@ export class Player {
   }
 
   #moveTo(frame: number, run: number | undefined): void {
-    this.#now.frame = frame;
-    this.#now.run = run;
+    this.#releasing = 0;
     this.#mixer.restart();
     this.#tellLatency();
+    this.#tellPlace(frame, run);
+  }
+
+  #tellPlace(frame: number, run: number | undefined): void {
+    this.#now.frame = frame;
+    this.#now.run = run;
     this.#reportPosition(frame, this.#host.time());
   }
 
