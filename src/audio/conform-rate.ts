@@ -1,22 +1,35 @@
 import { runInSlices } from '../core/ui/progress';
+import { convertChannelCount } from './channels';
 import type { AudioClip } from './edits';
 import { resampleChannels } from './resample';
 
+/** What of a document says how a clip must be to go into it. */
+interface Receiver {
+  readonly sampleRate: number;
+  readonly channelCount: number;
+}
+
 /**
- * A clip at the rate of the document that is to take it, also when a conversion changes that meanwhile.
- * Resolves to null when the user cancels.
+ * A clip at the rate of the document that is to take it, and with all of its sound in one channel where that has no more,
+ * also when a conversion changes the document meanwhile. Resolves to null when the user cancels.
  */
-export async function conformRate(
-  clip: AudioClip,
-  document: { readonly sampleRate: number },
-): Promise<AudioClip | null> {
+export async function conformClip(clip: AudioClip, document: Receiver): Promise<AudioClip | null> {
   let conformed: AudioClip | null = clip;
-  while (conformed && conformed.sampleRate !== document.sampleRate) {
-    const { sampleRate } = document;
-    conformed = await runInSlices('Resampling', async (checkpoint) => {
-      const channels = await resampleChannels(clip.channels, clip.sampleRate, sampleRate, checkpoint);
-      return { sampleRate, channels };
+  while (conformed && !suits(conformed, document)) {
+    const { sampleRate, channelCount } = document;
+    const title = sampleRate === clip.sampleRate ? 'Mixing to Mono' : 'Resampling';
+    conformed = await runInSlices(title, async (checkpoint) => {
+      const { channels } = channelCount === 1 ? await convertChannelCount(clip, 1, checkpoint) : clip;
+      if (sampleRate === clip.sampleRate) return { sampleRate, channels };
+      return {
+        sampleRate,
+        channels: await resampleChannels(channels, clip.sampleRate, sampleRate, checkpoint),
+      };
     });
   }
   return conformed;
+}
+
+function suits({ sampleRate, channels }: AudioClip, document: Receiver): boolean {
+  return sampleRate === document.sampleRate && (channels.length <= 1 || document.channelCount > 1);
 }

@@ -1,6 +1,6 @@
 import { audioCommand } from '../audio/audio-command';
 import { AudioDocument } from '../audio/audio-document';
-import { conformRate } from '../audio/conform-rate';
+import { conformClip } from '../audio/conform-rate';
 import { insertAt } from '../audio/edits';
 import type { App } from '../core/app';
 import type { Command } from '../core/command';
@@ -63,7 +63,7 @@ async function appendAndClose(
 ): Promise<void> {
   try {
     if (!target || !(source instanceof AudioDocument)) return;
-    const clip = await conformRate(source.state, target);
+    const clip = await conformClip(source.state, target);
     if (clip && (await target.apply('Append', insertAt(target.state, target.length, clip)))) {
       app.setStatus(`Appended ${source.name} to ${target.name}`);
     }

@@ -7,7 +7,7 @@ import {
   newDocumentFromClip,
   pasteClipboardMarkers,
 } from '../../audio/clipboard';
-import { conformRate } from '../../audio/conform-rate';
+import { conformClip } from '../../audio/conform-rate';
 import { replaceRange } from '../../audio/edits';
 import type { App } from '../../core/app';
 import type { Command } from '../../core/command';
@@ -56,7 +56,7 @@ export const clipboardCommands: Command[] = [
 ];
 
 async function paste(app: App, document: AudioDocument, clipboard: AudioClipboard): Promise<void> {
-  const clip = await conformRate(clipboard, document);
+  const clip = await conformClip(clipboard, document);
   if (!clip) return;
   // Read only now: the document may have changed while the clip was resampled.
   const { state, selection, cursor, channelMask } = document;

@@ -57,6 +57,14 @@ test('a tone keeps its pitch when it is pasted into a file of another rate', asy
   expect((rises.length - 1) / seconds).toBeCloseTo(1000, 0);
 });
 
+test('both sides are heard of what is pasted from a stereo file into a mono one', async () => {
+  openAudio(app, [createChannel(2000, () => 0), createChannel(2000, () => 0.5)]).setSelection(0, 1000);
+  await app.commands.run('edit.copy');
+  const mono = openAudio(app, [createChannel(10, () => 1)]);
+  await app.commands.run('edit.paste');
+  expect([mono.length, new Set(mono.state.channels[0].toArray(0, 1000))]).toEqual([1010, new Set([0.25])]);
+});
+
 test.each(['edit.copyToNew', 'edit.pasteToNew', 'edit.extractChannels'])(
   'what %s makes exists nowhere else, so it is unsaved',
   async (command) => {

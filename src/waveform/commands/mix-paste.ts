@@ -1,6 +1,6 @@
 import { audioCommand, holdsStill } from '../../audio/audio-command';
 import type { AudioDocument } from '../../audio/audio-document';
-import { conformRate } from '../../audio/conform-rate';
+import { conformClip } from '../../audio/conform-rate';
 import type { AudioClip } from '../../audio/edits';
 import { applyLongEdit } from '../../audio/long-edit';
 import { type MixPasteOptions, mixPaste } from '../../audio/mix-paste';
@@ -23,7 +23,7 @@ export const mixPasteCommand: Command = audioCommand({
 
 async function applyMixPaste(app: App, document: AudioDocument, choice: MixPasteChoice): Promise<void> {
   const { source, type, copied, existing, invert, crossfade, crossfadeMs, loop, loops } = choice;
-  const clip = await conformRate(source instanceof File ? await readClip(app, source) : source, document);
+  const clip = await conformClip(source instanceof File ? await readClip(app, source) : source, document);
   const frames = clip?.channels[0]?.length;
   if (!clip || !frames) return;
   const { selection, cursor, channelMask, sampleRate } = document;
