@@ -38,7 +38,7 @@ test('markers stay at their times when the rate changes', async () => {
   expect(converted.markers).toMatchObject([{ start: 1, duration: 1 }]);
 });
 
-test('sides go into mono in their shares, and mono out at their levels; surround into mono as the mean', () => {
+test('sides go into mono in their shares, and mono out at their levels; surround into mono as the mean, and into stereo as heard', () => {
   const [left, right] = [new Float32Array([1, 2]), new Float32Array([3, 4])];
   const mixed = (channels: Float32Array[], count: number, l: number, r: number) =>
     mixChannels(channels, count, { left: l, right: r }).map((channel) => [...channel]);
@@ -49,6 +49,8 @@ test('sides go into mono in their shares, and mono out at their levels; surround
     [0.5, 1],
   ]);
   expect(mixed([left, right, new Float32Array([5, 6])], 1, 9, 9)).toEqual([[3, 4]]);
+  const speech = Array.from({ length: 6 }, (_, speaker) => new Float32Array([speaker === 2 ? 1 : 0]));
+  expect(mixed(speech, 2, 9, 9)).toEqual([[expect.closeTo(Math.SQRT1_2)], [expect.closeTo(Math.SQRT1_2)]]);
 });
 
 test('presets are found by what they set, with the document filling the gaps', () => {
