@@ -115,6 +115,40 @@ test('plays again after the system has interrupted the sound', async () => {
   resume.mockRestore();
 });
 
+test('says once that there is nothing to play through, where the browser knows for sure', async () => {
+  const notices: string[] = [];
+  engine.on('notice', (message) => notices.push(message));
+  load();
+  const devices = vi.spyOn(navigator.mediaDevices, 'enumerateDevices').mockResolvedValue([]);
+  await engine.play();
+  // The list was only kept from the page.
+  await expect.poll(() => devices.mock.results.length).toBe(1);
+  const outputs = AudioContext.prototype as AudioContext & { setSinkId(id: string): Promise<void> };
+  const find = vi.spyOn(outputs, 'setSinkId').mockRejectedValue(new DOMException('', 'NotFoundError'));
+  for (let plays = 0; plays < 2; plays++) {
+    engine.stop();
+    await engine.play();
+    await expect.poll(() => find.mock.results.length).toBe(plays + 1);
+  }
+  await Promise.allSettled(find.mock.results.map(({ value }) => value));
+  find.mockRestore();
+  devices.mockRestore();
+  expect(notices).toEqual(['Nothing can be heard: this device has no sound output.']);
+});
+
+test('stops where the device has gone, and plays through a new stream afterwards', async () => {
+  load();
+  await engine.play();
+  const opened = commands().filter(({ type }) => type === 'init');
+  const clock = vi.spyOn(BaseAudioContext.prototype, 'currentTime', 'get').mockReturnValue(1);
+  expect(await next('notice')).toEqual([expect.stringMatching(/^Nothing can be heard/)]);
+  clock.mockRestore();
+  expect([engine.playing, opened.length]).toEqual([false, 1]);
+  await engine.play();
+  expect(commands().filter(({ type }) => type === 'init')).toHaveLength(1);
+  await next('meters');
+}, 30_000);
+
 test('says when the device refuses the rate, and plays nevertheless', async () => {
   const told = next('notice');
   load({ sampleRate: 1000 });

@@ -3,6 +3,7 @@ import { Emitter } from '../core/emitter';
 import { readChannelMap } from './channel-map';
 import type { AudioInput } from './input';
 import { InputPort } from './input-port';
+import { lacksOutput } from './missing-output';
 import type { MixGraph } from './mix/graph';
 import { effectsOf, packGraph } from './mix/packed-graph';
 import { type FrameRange, frameOnPath, type PlayPath } from './mix/play-path';
@@ -13,9 +14,6 @@ import { OutputPort } from './output-port';
 import { Playhead, type Sighting } from './playhead';
 import type { CaptureReport } from './threads/capture-messages';
 import type { MixerCommand, MixerReport } from './threads/mixer-messages';
-
-/** What the slowest device takes to begin. */
-const mostStartMs = 5000;
 
 export type EngineState = 'stopped' | 'playing';
 
@@ -91,6 +89,11 @@ export class AudioEngine extends Emitter<EngineEvents> {
       const message = 'The chosen output device is not available; playing through the system default.';
       this.emit('engine-error', message);
     },
+    stands: () => {
+      if (!this.playing) return;
+      this.stop();
+      this.emit('notice', 'Nothing can be heard: this device has no sound output, or the browser blocks it.');
+    },
   });
   readonly #input = new InputPort({
     receive: (report) => this.#receiveInput(report),
@@ -103,6 +106,8 @@ export class AudioEngine extends Emitter<EngineEvents> {
   /** Counts plays and stops, so that a play knows whether it was overtaken while the output opened. */
   #starts = 0;
   #tapUsers = 0;
+  /** There is nothing to play through, and the user knows. */
+  #isSilent = false;
 
   constructor() {
     super();
@@ -188,17 +193,15 @@ export class AudioEngine extends Emitter<EngineEvents> {
     const { frame } = this.lastPos;
     const run = this.#playhead.put({ frame, time: this.#output.now });
     this.#start(frame, { type: 'play', run, from: frame, ...this.#playhead.path });
-    this.#expectBeginning(start);
+    void this.#tellSilence();
   }
 
-  /** Where there is no sound output, the audio clock stands, and browsers say nothing of it. */
-  #expectBeginning(start: number): void {
-    const begun = this.#output.now;
-    setTimeout(() => {
-      if (start !== this.#starts || !this.playing || this.#output.now > begun) return;
-      this.stop();
-      this.emit('notice', 'Nothing can be heard: this device has no sound output, or the browser blocks it.');
-    }, mostStartMs);
+  /** Once for each time that the output is missing. */
+  async #tellSilence(): Promise<void> {
+    const isSilent = await lacksOutput().catch(() => false);
+    if (isSilent && !this.#isSilent)
+      this.emit('notice', 'Nothing can be heard: this device has no sound output.');
+    this.#isSilent = isSilent;
   }
 
   /** Returns the frame where playback stopped. */

@@ -10,6 +10,8 @@ const longestLatency = 0.5;
 const longestWakingMs = 3000;
 /** How often the device is asked whether sound was missing. */
 const checkMs = 1000;
+/** What the slowest device takes to begin. */
+const mostStartMs = 5000;
 
 export interface OutputListener {
   /** Another stream is open, whose mixer knows nothing yet. */
@@ -21,6 +23,8 @@ export interface OutputListener {
   isBusy(): boolean;
   /** The chosen device could not be taken. */
   refused(): void;
+  /** Though something plays or is recorded, no time passes: there is no device, it has gone, or the browser blocks it. */
+  stands(): void;
 }
 
 /** Holds the one output that can be open: its device and channels, the audio clock, and how late sound is heard. */
@@ -34,6 +38,9 @@ export class OutputPort {
   #output: Output | null = null;
   #opening: Promise<void> | null = null;
   #restTimer: ReturnType<typeof setTimeout> | undefined;
+  #clockTimer: ReturnType<typeof setTimeout> | undefined;
+  /** Some browsers never play again through a stream whose device has gone. */
+  #hasStood = false;
   #latencyHint = 'interactive';
   #deviceId = '';
   #map: ChannelMap = [0, 1];
@@ -78,7 +85,7 @@ export class OutputPort {
   }
 
   runsAt(rate: number): boolean {
-    return this.#output?.runsAt(rate) ?? false;
+    return !this.#hasStood && (this.#output?.runsAt(rate) ?? false);
   }
 
   /** The stream at this rate, awake. It is opened when there is none. */
@@ -92,6 +99,7 @@ export class OutputPort {
     }
     const output = this.#output!;
     output.wake();
+    this.#watchClock(output);
     return output.context;
   }
 
@@ -169,6 +177,21 @@ export class OutputPort {
     return missed;
   }
 
+  /** Hardly a browser says that a device has gone. */
+  #watchClock(output: Output): void {
+    clearTimeout(this.#clockTimer);
+    const before = output.context.currentTime;
+    this.#clockTimer = setTimeout(() => {
+      if (output !== this.#output || !this.#listener.isBusy()) return;
+      if (output.context.currentTime > before || output.isInterrupted) {
+        this.#watchClock(output);
+        return;
+      }
+      this.#hasStood = true;
+      this.#listener.stands();
+    }, mostStartMs);
+  }
+
   async #open(rate: number): Promise<void> {
     this.#close();
     const [output, module] = await Promise.all([
@@ -176,6 +199,7 @@ export class OutputPort {
       compileDspModule().catch(() => null),
     ]);
     this.#output = output;
+    this.#hasStood = false;
     this.rate = output.context.sampleRate;
     output.mixer.port.onmessage = ({ data }: MessageEvent<MixerReport>) => this.#listener.receive(data);
     output.route(this.#map);

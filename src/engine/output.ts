@@ -38,6 +38,8 @@ export class Output {
     this.requestedRate = requestedRate;
     this.latencyHint = latencyHint;
     this.mixer = new AudioWorkletNode(context, mixerName, { numberOfInputs: 0, outputChannelCount: [2] });
+    // Chromium halts a stream whose device has gone, also where there is another one.
+    context.addEventListener('error', () => this.wake());
     this.mixer.onprocessorerror = (event) => console.error('[engine] processor error', event);
   }
 
@@ -63,6 +65,11 @@ export class Output {
     if (this.#isFirefoxOnLinux) return latencyInFirefoxOnLinux;
     const { baseLatency = 0, outputLatency = 0 } = this.context;
     return baseLatency + outputLatency;
+  }
+
+  /** By a call, for example, after which it goes on. */
+  get isInterrupted(): boolean {
+    return (this.context.state as string) === 'interrupted';
   }
 
   /** Seconds of sound that the device had to do without; 0 in browsers that do not tell. */
