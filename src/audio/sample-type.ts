@@ -6,6 +6,7 @@ import { makeChannels } from './make-channels';
 import { type Dither, Quantizer } from './quantizer';
 import { blockFrames, type SampleChannel } from './samples';
 import type { AudioState } from './state';
+import { moveTimeReference } from './time-reference';
 
 /** Gain factors of the two sides, on the way into mono or out of it. */
 export interface StereoMix {
@@ -63,7 +64,8 @@ export async function convertSampleType(
     duration: Math.round(marker.duration * ratio),
   });
   const markers = ratio === 1 ? state.markers : state.markers.map(scaled);
-  return { ...state, sampleRate: rate, channels, markers, bitDepth: bits };
+  const meta = moveTimeReference(state.meta, state.sampleRate, rate);
+  return { ...state, sampleRate: rate, channels, markers, meta, bitDepth: bits };
 }
 
 /** Mono from the sides in their shares, both sides from mono at their levels, or from 5.1 as they are heard of it. */

@@ -1,5 +1,6 @@
 import type { SampleChannel } from '../../audio/samples';
 import type { MetadataRecord } from '../../audio/state';
+import { moveTimeReference } from '../../audio/time-reference';
 import { compileDspModule } from '../../engine/dsp';
 import { getResamplerSettings } from '../../engine/resampler-settings';
 import { runInThread } from '../../engine/threads/thread';
@@ -52,7 +53,7 @@ export async function encodeAudio(
     sourceRate,
     frames,
     markers: rescaleMarkers(source, options.sampleRate),
-    meta,
+    meta: moveTimeReference(meta, sourceRate, options.sampleRate, start),
     foreign,
     resampler: getResamplerSettings(),
     draft,
