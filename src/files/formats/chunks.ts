@@ -44,8 +44,8 @@ function beginsChunk(bytes: Uint8Array, at: number, littleEndian: boolean): bool
   return /^[\x20-\x7e]{4}$/.test(fourCc(bytes, at)) && at + 8 + size <= bytes.length;
 }
 
-/** Sizes that programs write when they do not know how much will follow. */
-const streamSizes = [0x7ffff000, 0x7fffffff, Number.POSITIVE_INFINITY];
+/** Between these lie the sizes that programs write when they do not know how much will follow, some in whole frames. */
+const [leastStreamSize, mostStreamSize] = [0x7fffe000, 0x7fffffff];
 
 /** Whether a chunk is what it says, with a name and all of its body, so that it can be written as it stands. */
 export function isWhole({ id, announced, body }: Chunk): boolean {
@@ -54,7 +54,8 @@ export function isWhole({ id, announced, body }: Chunk): boolean {
 
 /** Whether the end of a chunk is missing. */
 export function isCutOff({ announced, size }: Chunk): boolean {
-  return size < announced && !streamSizes.includes(announced);
+  const isStream = announced >= leastStreamSize && announced <= mostStreamSize;
+  return size < announced && !isStream && announced !== Number.POSITIVE_INFINITY;
 }
 
 /** Read at a time: what describes the sound is rarely longer, but pictures and other programs' chunks are. */

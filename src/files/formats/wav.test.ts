@@ -140,6 +140,9 @@ test('a recording is all there though its recorder lost power before it wrote th
     const { channels, flaw } = readWav(bytes);
     expect([channels[0].length, flaw]).toEqual([4, undefined]);
   }
+  // What some write into a stream of frames of six bytes.
+  view.setUint32(40, 0x7fffeffc, true);
+  expect(readWav(bytes)).toMatchObject({ flaw: undefined });
   const empty = await exportRamps({ sampleRate: 8000, channels: 1, frames: 0, markers: [point] });
   expect(readWav(empty)).toMatchObject({ channels: [new Float32Array()], markers: [{ name: 'A' }] });
 });
