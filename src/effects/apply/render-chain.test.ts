@@ -1,9 +1,13 @@
 import { expect, test } from 'vitest';
-import { sine } from '../../../dsp/effects/test-effect';
+import { pinkNoise, sine } from '../../../dsp/effects/test-effect';
+import { SampleChannel } from '../../audio/samples';
 import type { ChainEntry } from '../../engine/mix/chain';
 import { EffectChain } from '../../engine/mix/effect-chain';
 import { EffectHost } from '../../engine/mix/effect-host';
-import { makeRange } from '../test-range';
+import { noiseReduction } from '../catalogue/noise-reduction';
+import { makeChainEntry } from '../chain-entry';
+import { measureNoisePrint } from '../noise-print';
+import { dsp, makeRange, runOver } from '../test-range';
 import { renderChain } from './render-chain';
 
 const half = 20 * Math.log10(0.5);
@@ -57,6 +61,19 @@ test('sounds as the chain does live, with its latency, blends and routes', async
   for (const [c, samples] of range.made().entries()) {
     expect(samples).toEqual(Float32Array.from(heard[c].subarray(live.latency)));
   }
+});
+
+test('takes the noise out of each of six channels by its own print, as Noise Reduction does by itself', async () => {
+  const noise = pinkNoise(30_000);
+  const channels = [1, 2, 4, 8, 16, 32].map((share) => noise.map((sample) => sample / share));
+  const held = channels.map((samples) => SampleChannel.fromSamples(samples));
+  const doc = { sampleRate: 48000, noisePrint: await measureNoisePrint(dsp, held, 48000) };
+  const range = makeRange(channels);
+  await renderChain(range, {
+    ...plain,
+    chain: { fx: [makeChainEntry(noiseReduction, {}, { doc, channels: 6 })] },
+  });
+  expect(range.made()).toEqual((await runOver(noiseReduction, channels, {}, { doc })).channels);
 });
 
 test('leaves channels alone that nobody wants', async () => {

@@ -12,6 +12,8 @@ export const noiseReduction = defineEffect({
   about:
     'Removes a steady noise that a noise print describes. Select noise alone, choose Capture Noise Print, then select what to clean. The curve raises or lowers the threshold at each frequency.',
   kind: 135,
+  // Each channel has a print of its own.
+  surround: true,
   needsNoisePrint: true,
   params: [
     percentParam('reduction', 'Noise Reduction', 60),
