@@ -76,6 +76,20 @@ test('takes the noise out of each of six channels by its own print, as Noise Red
   expect(range.made()).toEqual((await runOver(noiseReduction, channels, {}, { doc })).channels);
 });
 
+test('plays effects for six channels and for pairs in their order', async () => {
+  const limiter: ChainEntry = {
+    key: 'a',
+    kind: 30,
+    params: [-12, 0, 5, 80, 1, 0],
+    enabled: true,
+    channels: 6,
+  };
+  const louder: ChainEntry = { key: 'b', kind: 1, params: [12, 12, 1], enabled: true };
+  const range = makeRange(Array.from({ length: 6 }, (_, c) => sine(300 + 100 * c, -3, 9000)));
+  await renderChain(range, { ...plain, chain: { fx: [limiter, louder, { ...limiter, key: 'c' }] } });
+  for (const samples of range.made()) expect(20 * Math.log10(Math.max(...samples))).toBeCloseTo(-12, 1);
+});
+
 test('leaves channels alone that nobody wants', async () => {
   const channels = [1, 2, 3].map((level) => new Float32Array(10).fill(level / 4));
   const range = makeRange(channels, { selected: [false, true, false] });

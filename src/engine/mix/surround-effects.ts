@@ -1,3 +1,5 @@
+import { clamp } from '../../core/numbers';
+import type { ChainEntry } from './chain';
 import { EffectChain } from './effect-chain';
 import type { EffectHost } from './effect-host';
 import type { ChainHost } from './graph';
@@ -86,46 +88,57 @@ export class SurroundEffects extends ChainGroup {
 }
 
 /**
- * The effects of a 5.1 track or mix. Few know six channels. The others work in stereo, before the first of those or after
- * it.
+ * The effects of a 5.1 track or mix. Few know six channels, and the others work in stereo: those in a row that are of one
+ * kind make a chain, which takes its turn between those of the other kind.
  */
 class SurroundChain extends ChainGroup {
-  readonly #before: SurroundEffects;
-  readonly #six: EffectChain;
-  readonly #after: SurroundEffects;
+  readonly #turns: MixEffects[];
+  readonly #host: EffectHost;
 
   constructor(host: EffectHost) {
-    const before = new SurroundEffects(host);
-    const six = new EffectChain(host, 6);
-    const after = new SurroundEffects(host);
-    super([before, six, after]);
-    this.#before = before;
-    this.#six = six;
-    this.#after = after;
+    const turns: MixEffects[] = [new SurroundEffects(host)];
+    super(turns);
+    this.#turns = turns;
+    this.#host = host;
   }
 
   get empty(): boolean {
-    return this.#before.empty && this.#six.empty && this.#after.empty;
+    return this.#turns.every(({ empty }) => empty);
   }
 
   get latency(): number {
-    return this.#before.latency + this.#six.latency + this.#after.latency;
+    return this.#turns.reduce((sum, { latency }) => sum + latency, 0);
   }
 
   set({ fx = [], fxMix, fxWet = 0, fxDry }: ChainHost, glide = 0): void {
-    const first = fx.findIndex(({ channels }) => channels === 6);
-    const split = first < 0 ? fx.length : first;
-    const rest = { fx: fx.slice(split), fxMix, fxWet: Math.max(0, fxWet - split) };
-    this.#before.set({ fx: fx.slice(0, split), fxMix, fxWet: Math.min(fxWet, split), fxDry }, glide);
-    this.#six.set(rest, glide);
-    this.#after.set(rest, glide);
+    const rows = inTurns(fx);
+    while (this.#turns.length < rows.length) {
+      const isForSix = this.#turns.length % 2 === 1;
+      this.#turns.push(isForSix ? new EffectChain(this.#host, 6) : new SurroundEffects(this.#host));
+    }
+    let before = 0;
+    for (const [index, turn] of this.#turns.entries()) {
+      const row = rows[index] ?? [];
+      const blended = { fxMix, fxWet: clamp(fxWet - before, 0, row.length) };
+      turn.set({ fx: row, ...blended, fxDry: index === 0 ? fxDry : undefined }, glide);
+      before += row.length;
+    }
   }
 
   process(signal: readonly Float64Array[], frames: number): void {
-    this.#before.process(signal, frames);
-    this.#six.process(signal, frames);
-    this.#after.process(signal, frames);
+    for (const turn of this.#turns) turn.process(signal, frames);
   }
+}
+
+/** Effects in rows: first those that work in stereo, of which there may be none, then by turns for six and for two. */
+function inTurns(fx: readonly ChainEntry[]): ChainEntry[][] {
+  const rows: ChainEntry[][] = [[]];
+  for (const entry of fx) {
+    const isForSix = rows.length % 2 === 0;
+    if ((entry.channels === 6) !== isForSix) rows.push([]);
+    rows.at(-1)!.push(entry);
+  }
+  return rows;
 }
 
 /** A single channel feeds both sides, and comes back as their mean. */
