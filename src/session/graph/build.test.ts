@@ -79,6 +79,12 @@ test.each<[string, Partial<ClipSeed>, Record<number, number>]>([
   }
 });
 
+test('the rest of a clip that was made quieter comes without a step', () => {
+  const heard = hear(session([{ length: 12000 }, { start: 12000, offset: 12000, gain: -6 }]));
+  expect(largestStep(heard.subarray(0, rate))).toBeLessThan(0.01);
+  expect([11999, 12096].map((frame) => heard[frame])).toEqual([0.5, expect.closeTo(0.2506, 4)]);
+});
+
 test('a clip that begins where another one ends is there at once', () => {
   const heard = hear(session([{ length: 12000 }, { sourceId: 'quarter', start: 12000 }]));
   expect([...heard.subarray(11999, 12001)]).toEqual([0.5, 0.25]);

@@ -5,7 +5,7 @@ import type { MixClip } from '../../engine/mix/graph';
 import { sourceKey } from '../../engine/mix/sources';
 import { wholeFade } from '../edits/fades';
 import type { Pool } from '../pool';
-import { clipsOnTrack } from '../queries';
+import { clipEnd, clipsOnTrack } from '../queries';
 import type { Clip, SessionState, Track } from '../records';
 import { effectsTail, slotChain } from './chains';
 import { type PlayedClip, stretchesOf } from './handovers';
@@ -50,8 +50,11 @@ export function clipsOf(track: Track, { state, pool, clipIds }: ClipContext): Mi
       if (clipIds && !clipIds.has(clip.id)) return [];
       const { whole, before, sourceLength } = played.get(clip)!;
       return loopPieces(clip, start, end, sourceLength).map((piece): MixClip => {
-        const base = piece.start - clip.start + before;
-        return handover ? { ...whole, ...piece, base, handover } : { ...whole, ...piece, base };
+        const made = { ...whole, ...piece, base: piece.start - clip.start + before };
+        if (handover) made.handover = handover;
+        // Behind its own end, a clip without a fade goes on as it was.
+        if (start >= clipEnd(clip) && whole.fadeOut === 0) made.full = Number.POSITIVE_INFINITY;
+        return made;
       });
     });
     return shareChains(pieces, rate);
@@ -74,8 +77,9 @@ function mixedClip(clip: Clip, channels: readonly SampleChannel[], rendered: Ren
   const sourceLength = channels[0].length;
   const { start, offset, loop } = clip;
   const place = loop ? modulo(offset - start, sourceLength) : offset - start;
-  const sound = [whole.source, place, whole.gain, whole.fx && soundOf(whole.fx)].join(' ');
-  return { clip, parts, sound, whole, before, sourceLength };
+  const recording = `${whole.source} ${place}`;
+  const sound = `${recording} ${whole.gain} ${whole.fx && soundOf(whole.fx)}`;
+  return { clip, parts, recording, sound, whole, before, sourceLength };
 }
 
 /** What all the heard pieces of a clip have in common. */

@@ -11,7 +11,9 @@ export interface PlayedClip {
   readonly clip: Clip;
   /** Where no other clip covers it. */
   readonly parts: readonly FrameSpan[];
-  /** The same for clips that play one recording in one place and way, as the pieces of a split clip do. */
+  /** The same for clips that play one recording in one place, as the pieces of a split clip do. */
+  readonly recording: string;
+  /** The same for those that play it in the same way, too. */
   readonly sound: string;
 }
 
@@ -26,24 +28,22 @@ export interface Stretch {
 /**
  * Where clips play. One that begins or ends on top of another, as a phrase does that was sung anew, would cut both in the
  * midst of their waves, and click. So the lower one goes on below the other's edge for a moment, and they fade into each
- * other there. That goes by what is heard, however the clips are split.
+ * other there. The halves of a clip that has another level from some frame on do the same. That goes by what is heard,
+ * however the clips are split.
  */
 export function stretchesOf(clips: readonly PlayedClip[], rate: number): Stretch[] {
-  if (!clips.some(isCovered)) return clips.flatMap(heardStretches);
   const sounds = groupSounds(clips);
   const changes = findChanges(sounds);
   const longest = Math.round(handoverSeconds * rate);
   for (const [index, { frame, coming, going }] of changes.entries()) {
     const [before, next] = [changes[index - 1], changes[index + 1]];
-    const room = (other?: Change) => (other ? Math.floor(Math.abs(other.frame - frame) / 2) : longest);
-    handOver(going, coming, frame, frame + Math.min(longest, room(next))) ||
-      handOver(coming, going, frame, frame - Math.min(longest, room(before)));
+    const room = (other?: Change) =>
+      other ? Math.min(longest, Math.floor(Math.abs(other.frame - frame) / 2)) : longest;
+    handOver(going, coming, frame, frame + room(next)) ||
+      handOver(coming, going, frame, frame - room(before)) ||
+      changeOver(going, coming, frame, frame + room(next));
   }
   return sounds.flatMap(({ stretches }) => stretches);
-}
-
-function isCovered({ clip, parts }: PlayedClip): boolean {
-  return parts.length !== 1 || parts[0][1] - parts[0][0] < clip.length;
 }
 
 function heardStretches({ clip, parts }: PlayedClip): Stretch[] {
@@ -52,6 +52,7 @@ function heardStretches({ clip, parts }: PlayedClip): Stretch[] {
 
 /** Clips that sound like a single one. */
 interface Sound {
+  readonly recording: string;
   /** By their starts. */
   readonly clips: Clip[];
   stretches: Stretch[];
@@ -60,7 +61,7 @@ interface Sound {
 function groupSounds(clips: readonly PlayedClip[]): Sound[] {
   const sounds = new Map<string, Sound>();
   for (const played of clips.toSorted((a, b) => a.clip.start - b.clip.start)) {
-    const sound = sounds.get(played.sound) ?? { clips: [], stretches: [] };
+    const sound = sounds.get(played.sound) ?? { recording: played.recording, clips: [], stretches: [] };
     sounds.set(played.sound, sound);
     sound.clips.push(played.clip);
     sound.stretches.push(...heardStretches(played));
@@ -114,6 +115,18 @@ function handOver(lower: readonly Sound[], upper: readonly Sound[], edge: number
     sound.stretches = sound.stretches.flatMap((stretch) => fadeWithin(stretch, [edge, inside]));
   }
   return true;
+}
+
+/** Has recordings that go on with another level, or other effects, change to them in a moment. */
+function changeOver(going: readonly Sound[], coming: readonly Sound[], frame: number, limit: number): void {
+  for (const before of going) {
+    const next = coming.find(({ recording }) => recording === before.recording);
+    const last = before.stretches.find(({ end }) => end === frame);
+    const end = next && goOn(next, frame, limit).at(-1)?.end;
+    if (!last || !end) continue;
+    before.stretches.push({ clip: last.clip, start: frame, end, handover: [end, frame] });
+    next.stretches = next.stretches.flatMap((stretch) => fadeWithin(stretch, [frame, end]));
+  }
 }
 
 /** How a sound goes on from one frame towards another one, before or behind it, as far as its clips reach without a gap. */
