@@ -7,7 +7,15 @@ export default defineConfig({
   base: './',
   worker: { format: 'es' },
   // Only workers import them, so the development server would find them late and load the page anew.
-  optimizeDeps: { include: ['mediabunny', 'mpg123-decoder', 'opus-decoder', 'wasm-media-encoders'] },
+  optimizeDeps: {
+    include: [
+      '@wasm-audio-decoders/ogg-vorbis',
+      'mediabunny',
+      'mpg123-decoder',
+      'opus-decoder',
+      'wasm-media-encoders',
+    ],
+  },
   plugins: [pageScripts(), keepAtHand(), notices()],
   build: {
     target: 'es2023',

@@ -45,7 +45,24 @@ const parts = [
     text: 'scripts/licenses/opus.txt',
   },
   {
-    name: 'wasm-audio-decoders and simple-yenc, which bring both to the browser',
+    name: 'libvorbis, the Vorbis decoder',
+    license: 'BSD 3-Clause License',
+    source: [
+      'https://xiph.org/vorbis',
+      'https://github.com/eshaz/wasm-audio-decoders (compiled to WebAssembly)',
+    ],
+    text: 'scripts/licenses/vorbis.txt',
+  },
+  {
+    name: 'codec-parser, which the Vorbis decoder brings along',
+    copyright: 'Copyright 2020-2023 Ethan Halsall',
+    license: 'GNU Lesser General Public License, version 3 or later',
+    source: ['https://github.com/eshaz/codec-parser'],
+    text: 'node_modules/codec-parser/LICENSE',
+    notice: 'scripts/licenses/gpl-3.0.txt',
+  },
+  {
+    name: 'wasm-audio-decoders and simple-yenc, which bring these decoders to the browser',
     license: 'MIT License',
     source: ['https://github.com/eshaz/wasm-audio-decoders', 'https://github.com/eshaz/simple-yenc'],
     text: 'node_modules/simple-yenc/LICENSE',

@@ -33,17 +33,11 @@ export class BrowserDecoder implements RunDecoder {
     this.#config = config;
   }
 
-  get #isVorbis(): boolean {
-    return this.#config.codec === 'vorbis';
-  }
-
   async decode(before: PacketRun, packets: PacketRun): Promise<DecodedRun> {
     const parts = await this.#decodeParts(before, packets);
     const sound = new SoundBlocks();
     const sampleRate = parts.find((part) => part.sound)?.sound?.sampleRate ?? 0;
     const addSilence = (silent: PacketRun) => sound.addSilence(Math.round(durationOf(silent) * sampleRate));
-    // Vorbis has no sound in the first packet that its decoder hears.
-    if (this.#isVorbis && before.length === 0 && parts[0].sound) addSilence(packets.slice(0, 1));
     for (const part of parts) {
       if (part.sound) sound.add(part.sound.channels);
       else addSilence(part.packets);
@@ -60,12 +54,7 @@ export class BrowserDecoder implements RunDecoder {
     const lastDamaged = start.findLastIndex((part) => !part.sound);
     const sane = start.slice(lastDamaged + 1).flatMap((part) => part.packets);
     const warmUp = warmUpOf(lastDamaged < 0 ? [...before, ...sane] : sane);
-    const rest = packets.slice(middle);
-    if (!this.#isVorbis || warmUp.length > 0) return [...start, ...(await this.#decodeParts(warmUp, rest))];
-    // The first packet after a damaged one has no sound either, but wakes the decoder.
-    const [silent, ...others] = rest;
-    const sounding = others.length > 0 ? await this.#decodeParts([silent], others) : [];
-    return [...start, { packets: [silent], sound: null }, ...sounding];
+    return [...start, ...(await this.#decodeParts(warmUp, packets.slice(middle)))];
   }
 
   /** To find each packet that fails among thousands would take minutes. */
@@ -97,7 +86,7 @@ export class BrowserDecoder implements RunDecoder {
         );
       }
       await decoder.flush();
-      return takeSound(outputs, this.#isVorbis ? heard.slice(1) : heard, packets);
+      return takeSound(outputs, heard, packets);
     } catch {
       return null;
     } finally {

@@ -67,14 +67,13 @@ export async function readCompressedFile(
 }
 
 /** Codecs for which the threads have decoders of their own. */
-const ownCodecs = ['mp3', 'opus'];
+const ownCodecs = ['mp3', 'opus', 'vorbis'];
 
 async function canDecode(config: AudioDecoderConfig): Promise<boolean> {
   if (ownCodecs.includes(config.codec) || describePcmCodec(config.codec)) return true;
   if (typeof AudioDecoder === 'undefined') return false;
   // These would never end there, and a single channel crashes the page. The browser's decoder for whole files serves.
-  if (isWebKitOnLinux && (['vorbis', 'flac'].includes(config.codec) || config.numberOfChannels === 1))
-    return false;
+  if (isWebKitOnLinux && (config.codec === 'flac' || config.numberOfChannels === 1)) return false;
   // It throws where a damaged header says what cannot be.
   const answer = await AudioDecoder.isConfigSupported(config).catch(() => null);
   return answer?.supported === true;

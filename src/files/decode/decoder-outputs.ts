@@ -22,11 +22,6 @@ export class DecoderOutputs {
 
   add(piece: AudioData): void {
     const { numberOfFrames, numberOfChannels } = piece;
-    if (numberOfFrames === 0) {
-      // Firefox gives one for the first packet of Vorbis, which has no sound, and would refuse to copy it.
-      piece.close();
-      return;
-    }
     const end = this.frames + numberOfFrames;
     if (this.lengths.length === 0) {
       this.sampleRate = piece.sampleRate;

@@ -4,6 +4,7 @@ import { openOpusDecoder } from './opus-packets';
 import { type PackedRun, type RunDecoder, unpackRun } from './packet-run';
 import { openPcmDecoder } from './pcm-packets';
 import type { DecodedPiece } from './piece-messages';
+import { openVorbisDecoder } from './vorbis-packets';
 
 /** A run of packets of a stream. */
 export interface PacketPiece {
@@ -27,5 +28,6 @@ export async function decodePacketPiece({ config, run, warmUp }: PacketPiece): P
 function openDecoder(config: AudioDecoderConfig): RunDecoder {
   if (config.codec === 'mp3') return openMp3Decoder(config);
   if (config.codec === 'opus') return openOpusDecoder(config);
+  if (config.codec === 'vorbis') return openVorbisDecoder(config);
   return openPcmDecoder(config) ?? new BrowserDecoder(config);
 }

@@ -1,5 +1,6 @@
 import { dbToGain } from '../../core/decibels';
 import { viewOf } from './bytes';
+import { sortXiphChannels } from './xiph-channels';
 
 /** Opus counts at this rate, whatever rate the recording had. */
 export const opusRate = 48000;
@@ -27,15 +28,6 @@ export function opusPacketFrames(packet: Uint8Array): number {
 const gainAt = 16;
 const familyAt = 18;
 
-/** Where the channels of a recorder's file are among those of Opus, which has the middle one second and the lowest last. */
-const channelPlaces: Readonly<Record<number, readonly number[]>> = {
-  3: [0, 2, 1],
-  5: [0, 2, 1, 3, 4],
-  6: [0, 2, 1, 5, 3, 4],
-  7: [0, 2, 1, 6, 5, 3, 4],
-  8: [0, 2, 1, 7, 5, 6, 3, 4],
-};
-
 /** What a decoder must know of an Opus stream. */
 export interface OpusLayout {
   readonly channels: number;
@@ -49,13 +41,8 @@ export function readOpusLayout(head: Uint8Array): OpusLayout {
   const channels = head[9];
   if (!head[familyAt] || head.length < familyAt + 3 + channels) return { channels };
   const [streamCount, coupledStreamCount, ...table] = head.subarray(familyAt + 1);
-  const places = channelPlaces[channels] ?? Array.from({ length: channels }, (_, i) => i);
-  return {
-    channels,
-    streamCount,
-    coupledStreamCount,
-    channelMappingTable: places.map((place) => table[place]),
-  };
+  const channelMappingTable = [...sortXiphChannels(table.slice(0, channels))];
+  return { channels, streamCount, coupledStreamCount, channelMappingTable };
 }
 
 /** The factor by which the sound is to be made louder, which is stored in 256ths of a decibel. */
