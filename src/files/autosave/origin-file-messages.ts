@@ -1,9 +1,9 @@
 import type { OriginPart } from './thread-file';
 
-/** How the page has a thread write one file. Each request waits for the one before it. */
+/** How the page has a thread write files, each under a number of its own. Each request waits for the one before it. */
 export interface OriginFileProtocol {
   request:
-    | { type: 'open'; path: readonly string[]; name: string }
-    | { type: 'write'; part: OriginPart }
-    | { type: 'close' | 'abort' };
+    | { type: 'open'; file: number; path: readonly string[]; name: string }
+    | { type: 'write'; file: number; part: OriginPart }
+    | { type: 'close' | 'abort'; file: number };
 }

@@ -3,10 +3,16 @@ import type { OriginFileProtocol } from './origin-file-messages';
 import { openOriginFolder } from './origin-folder';
 import { type NewFile, replaceInThread } from './thread-file';
 
-let file: NewFile;
+const files = new Map<number, NewFile>();
 
 serveJobs<OriginFileProtocol>(async (request) => {
-  if (request.type === 'write') await file.write(request.part);
-  else if (request.type !== 'open') await file[request.type]();
-  else file = await replaceInThread(await openOriginFolder(...request.path), request.name);
+  const file = files.get(request.file);
+  if (request.type === 'open')
+    files.set(request.file, await replaceInThread(await openOriginFolder(...request.path), request.name));
+  else if (!file) throw new Error('The file is no longer open.');
+  else if (request.type === 'write') file.write(request.part);
+  else {
+    await file[request.type]();
+    files.delete(request.file);
+  }
 });

@@ -1,7 +1,7 @@
 import { type SampleBlock, SampleChannel } from '../../audio/samples';
 import type { AudioState } from '../../audio/state';
 import { startPacing } from '../../core/pacing';
-import type { NewFile } from './thread-file';
+import type { OriginFile } from './thread-file';
 
 /** Samples one after the other in one of the files: its place in the list, and frames. */
 type Run = readonly [file: number, at: number, length: number];
@@ -44,7 +44,7 @@ export class SampleFiles {
   /** Writes what is not there yet, as one new file, and tells where everything is. */
   async add(
     { channels }: AudioState,
-    write: (name: string, fill: (file: Pick<NewFile, 'write'>) => Promise<void>) => Promise<void>,
+    write: (name: string, fill: (file: OriginFile) => Promise<void>) => Promise<void>,
   ): Promise<SampleLayout> {
     const blocks = blocksOf(channels);
     const needed = sum(blocks, ({ data }) => data.length);
@@ -135,24 +135,21 @@ export async function readLayout(
   return channels;
 }
 
-/**
- * The samples of all blocks, one after the other. Small ones come together, since a write takes its time however little
- * it holds: an array is done with once the next one is asked for.
- */
+/** The samples of all blocks, one after the other. Small ones come together: a write takes its time however little it holds. */
 function* joinSmall(blocks: readonly SampleBlock[]): Generator<Float32Array<ArrayBuffer>> {
-  const joined = new Float32Array(joinedFrames);
+  let joined = new Float32Array(joinedFrames);
   let used = 0;
   for (const { data } of blocks) {
-    if (used + data.length > joinedFrames) {
-      if (used > 0) yield joined.subarray(0, used);
+    for (let at = 0; at < data.length; ) {
+      const samples = data.subarray(at, at + joinedFrames - used);
+      joined.set(samples, used);
+      used += samples.length;
+      at += samples.length;
+      if (used < joinedFrames) continue;
+      yield joined;
+      joined = new Float32Array(joinedFrames);
       used = 0;
     }
-    if (data.length > joinedFrames) {
-      yield data as Float32Array<ArrayBuffer>;
-      continue;
-    }
-    joined.set(data, used);
-    used += data.length;
   }
   if (used > 0) yield joined.subarray(0, used);
 }

@@ -2,8 +2,8 @@ import type { SampleChannel } from '../../audio/samples';
 import type { AudioState } from '../../audio/state';
 import { readBytes } from '../formats/bytes';
 import { readWavHeader } from '../formats/wav-reader';
-import { openFolder, writeFile, writeRecord } from './folder';
-import { isOrphan } from './origin-files';
+import { openFolder } from './folder';
+import { isOrphan, writeOriginFile } from './origin-files';
 import { type AutosaveRecord, headerBytes, isAutosaveRecord } from './record';
 import { readLayout, type SampleFiles } from './sample-files';
 
@@ -14,8 +14,10 @@ import { readLayout, type SampleFiles } from './sample-files';
 export class AutosaveStore {
   /** Writes what the copy does not hold yet, and then the record: until that stands, the one before it does. */
   async write(state: AudioState, record: AutosaveRecord, samples: SampleFiles): Promise<void> {
-    const layout = await samples.add(state, writeFile);
-    await writeRecord({ ...record, layout });
+    const folder = await openFolder();
+    const layout = await samples.add(state, (name, fill) => writeOriginFile(folder, name, fill));
+    const text = JSON.stringify({ ...record, layout });
+    await writeOriginFile(folder, `${record.key}.json`, (file) => file.write(text));
     for (const name of samples.forgetUnused(layout)) await this.#removeFile(name).catch(() => {});
   }
 

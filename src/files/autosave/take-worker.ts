@@ -1,10 +1,10 @@
 import { serveJobs } from '../../engine/threads/serve-jobs';
 import { packFloats } from '../formats/pcm-packer';
 import { floatWavHeader } from '../formats/wav-file';
-import { openFolder, writeRecord } from './folder';
+import { openFolder } from './folder';
 import type { AutosaveRecord } from './record';
 import type { TakeProtocol } from './take-messages';
-import { openThreadFile, type ThreadFile, writeWhole } from './thread-file';
+import { openThreadFile, type ThreadFile, writeText, writeWhole } from './thread-file';
 
 /** Writes one take. Its file can be read at any moment, since header and record follow each piece. */
 
@@ -21,5 +21,5 @@ async function append(record: AutosaveRecord, channels: readonly Float32Array[])
   writeWhole(file, samples, record.bytes - samples.length);
   file.write(floatWavHeader(record.sampleRate, record.channels, record.frames), { at: 0 });
   file.flush();
-  await writeRecord(record);
+  await writeText(await openFolder(), `${record.key}.json`, JSON.stringify(record));
 }

@@ -1,10 +1,18 @@
-/** What can be written into a file as it is. */
-export type OriginPart = string | Blob | ArrayBufferView<ArrayBuffer>;
+import { packFloats } from '../formats/pcm-packer';
+
+/** What can be written into a file: text, bytes, or samples of every channel, which come to lie frame by frame. */
+export type OriginPart = string | ArrayBufferView<ArrayBuffer> | readonly Float32Array<ArrayBuffer>[];
+
+/** A file that is being written. */
+export interface OriginFile {
+  /** Adds to its end. Takes arrays over: they are empty afterwards. */
+  write(part: OriginPart): Promise<void>;
+}
 
 /** A file that takes the place of the one of its name when it is closed. */
 export interface NewFile {
   /** Adds to its end. */
-  write(part: OriginPart): Promise<void>;
+  write(part: OriginPart): void;
   close(): Promise<void>;
   abort(): Promise<void>;
 }
@@ -24,9 +32,6 @@ interface ThreadFileHandle extends FileSystemFileHandle {
   move(folder: FileSystemDirectoryHandle, name: string): Promise<void>;
 }
 
-/** A Blob is read in parts of this size. */
-const partBytes = 2 ** 22;
-
 /** While it is open, nobody else can write or remove it. */
 export async function openThreadFile(folder: FileSystemDirectoryHandle, name: string): Promise<ThreadFile> {
   return (await openHandle(folder, name)).createSyncAccessHandle();
@@ -43,13 +48,11 @@ export async function replaceInThread(folder: FileSystemDirectoryHandle, name: s
   file.truncate(0);
   let at = 0;
   return {
-    async write(part) {
-      const data = new Blob([part]);
-      for (let start = 0; start < data.size; start += partBytes) {
-        const bytes = new Uint8Array(await data.slice(start, start + partBytes).arrayBuffer());
-        writeWhole(file, bytes, at);
-        at += bytes.length;
-      }
+    write(part) {
+      const bytes = bytesOf(part);
+      writeWhole(file, bytes, at);
+      at += bytes.length;
+      for (const array of [bytes, part].flat()) if (typeof array !== 'string') free(array);
     },
     async close() {
       file.flush();
@@ -61,6 +64,35 @@ export async function replaceInThread(folder: FileSystemDirectoryHandle, name: s
       await folder.removeEntry(newName);
     },
   };
+}
+
+/** The collector comes late in a thread that does nothing but write, and hours of sound go through it. */
+function free({ buffer }: ArrayBufferView<ArrayBuffer>): void {
+  const { transfer } = buffer as ArrayBuffer & { transfer?(length: number): ArrayBuffer };
+  if (buffer.byteLength > 0) transfer?.call(buffer, 0);
+}
+
+function bytesOf(part: OriginPart): Uint8Array<ArrayBuffer> {
+  if (typeof part === 'string') return new TextEncoder().encode(part);
+  if (!ArrayBuffer.isView(part))
+    return part.length > 1 ? packFloats(part, part[0].length, true) : bytesOf(part[0]);
+  return new Uint8Array(part.buffer, part.byteOffset, part.byteLength);
+}
+
+/** Replaces a file by a text. */
+export async function writeText(
+  folder: FileSystemDirectoryHandle,
+  name: string,
+  text: string,
+): Promise<void> {
+  const file = await replaceInThread(folder, name);
+  try {
+    file.write(text);
+    await file.close();
+  } catch (error) {
+    await file.abort().catch(() => {});
+    throw error;
+  }
 }
 
 async function openHandle(folder: FileSystemDirectoryHandle, name: string): Promise<ThreadFileHandle> {

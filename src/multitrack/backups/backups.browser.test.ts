@@ -1,6 +1,7 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import { page } from 'vitest/browser';
 import { type AudioDocument, openAudioDocuments } from '../../audio/audio-document';
+import { SampleChannel } from '../../audio/samples';
 import { Autosave } from '../../files/autosave/autosave';
 import { offerUnsaved, registerAutosave } from '../../files/autosave/registration';
 import { AutosaveStore } from '../../files/autosave/store';
@@ -323,8 +324,35 @@ test('a file that a full disk has left empty is written again', async () => {
   const { session, backups, change } = await open('full');
   change(80);
   const { media } = await backups.backup(session);
-  await store.writeMedia(media[0].key, new Blob());
+  await store.writeMedia(media[0].key, { channels: [SampleChannel.empty()], sampleRate: 48000 });
   change(81);
   await backups.run();
   expect((await store.readMedia(media[0].key)).size).toBe(44 + 48_000 * 4);
+});
+
+test('a backup that was cut short has the session with what was written, and the rest as it was before', async () => {
+  const { session, backups, change } = await open('cut');
+  const [{ sourceId }] = session.state.clips;
+  change(90);
+  await backups.run();
+  const other = session.addSource({ name: 'Other', channels: [createChannel(100, () => 0.2)] });
+  session.updateSource(sourceId, { channels: [createChannel(100, () => 0.1)] });
+  const clip = { ...session.state.clips[0], id: 'other', sourceId: other };
+  session.apply('Insert', { ...session.state, tempo: 91, clips: [...session.state.clips, clip] });
+  const full = vi.spyOn(store, 'writeMedia').mockRejectedValue(new Error('The disk is full.'));
+  await backups.run();
+  full.mockRestore();
+
+  const [newest, ...older] = await backups.list();
+  expect(older).toHaveLength(1);
+  const restored = await (await open('next')).backups.restore(newest);
+  const levels = () => restored.state.clips.map((clip) => restored.pool.get(clip.sourceId)?.channels[0]);
+  expect(restored.state.tempo).toBe(91);
+  expect(levels().map((channel) => channel?.toArray(0, 1)[0])).toEqual([0.5, undefined]);
+
+  await backups.run();
+  expect((await backups.list()).map(({ key, media }) => [key, media.length])).toEqual([
+    [newest.key, 2],
+    [older[0].key, 1],
+  ]);
 });

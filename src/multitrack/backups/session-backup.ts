@@ -8,7 +8,6 @@ import type { SessionDocument } from '../../session/document';
 import { parseSession, type SessionMedia, serializeSession } from '../../session/format';
 import type { PoolSource } from '../../session/pool';
 import type { SessionState } from '../../session/records';
-import { encodeMedia } from '../files/media-file';
 import { findReturning, type ReturningSource } from './after-crash';
 import {
   type BackupManifest,
@@ -29,6 +28,9 @@ interface BackedUp {
   readonly sounds: readonly unknown[];
 }
 
+/** How often a long backup notes what it has so far. */
+const noteMs = 2000;
+
 /** Keeps backups of open sessions with their sounds in this browser, and opens them again. */
 export class SessionBackup {
   readonly store: BackupStore;
@@ -37,8 +39,12 @@ export class SessionBackup {
   readonly #backedUp = new WeakMap<SessionDocument, BackedUp>();
   /** Sounds that have not changed are written once for all backups. */
   readonly #mediaKeys = new WeakMap<PoolSource['channels'], string>();
+  /** Where the sound of each source was backed up last. */
+  readonly #kept = new WeakMap<SessionDocument, Map<string, BackupMedia>>();
+  /** Backups that came to no end yet. The next one of the session takes their place. */
+  readonly #unfinished = new WeakMap<SessionDocument, BackupManifest>();
   /** The sounds of the backup that is being made. */
-  readonly #using = new Set<string>();
+  #using = new Set<string>();
   #count = 0;
   /** Of the last backup. */
   #order: number | undefined;
@@ -82,39 +88,79 @@ export class SessionBackup {
     await this.run();
   }
 
+  /**
+   * Writes what is not there yet. Should the page end in the middle of that, the backup has the session with all that was
+   * written, and the rest as it was backed up before.
+   */
   async backup(session: SessionDocument): Promise<BackupManifest> {
-    const begun = Date.now();
+    const savedAt = Date.now();
     // Its own media keep their names, under which they are found again.
     const { path: place } = session.source;
     const folder = place && cloudParentPath(place);
     const stored = [...session.pool.values()].map(({ savedPath = '' }) => savedPath);
     const own = new Set(folder ? stored.filter((path) => path.startsWith(`${folder}/`)) : []);
-    const { text, media: needed } = serializeSession(session, { shareFiles: true, folder, own });
+    const { text, media } = serializeSession(session, { shareFiles: true, folder, own });
     const used = [...session.usedSources].flatMap((id) => session.pool.get(id) ?? []);
-    const media: BackupMedia[] = [];
-    this.#using.clear();
-    for (const item of needed) if (item.channels.length > 0) media.push(await this.#keepMedia(session, item));
     const { type, path, modified } = session.source;
-    const savedAt = Date.now();
     this.#order = Math.max(savedAt, (this.#order ?? (await this.#lastOrder())) + 1);
-    const manifest: BackupManifest = {
+    const unfinished = this.#unfinished.get(session);
+    const facts = {
       version: 1,
-      key: cleanKey(this.#tab, session.id, `${savedAt.toString(36)}${this.#nextNumber()}`),
+      key: unfinished?.key ?? cleanKey(this.#tab, session.id, `${savedAt.toString(36)}${this.#nextNumber()}`),
       group: cleanKey(this.#tab, session.id),
       tab: this.#tab,
       name: session.name,
       source: type === 'ombrix' ? { type, path, modified } : { type },
       savedAt,
       order: this.#order,
-      dirty: session.dirty,
-      offered: false,
       text,
-      media,
-      sources: used.map((source) => this.#describeSource(source, begun)),
+    } as const;
+    const note = async (media: readonly BackupMedia[]) => {
+      const sources = used.map((source) => this.#describeSource(source, savedAt));
+      const offered = !this.#app.documents.includes(session);
+      const manifest: BackupManifest = { ...facts, dirty: session.dirty, offered, media, sources };
+      await this.store.writeManifest(manifest);
+      this.#unfinished.set(session, manifest);
+      return manifest;
     };
-    await this.store.writeManifest(manifest);
+    const sounds = media.filter(({ channels }) => channels.length > 0);
+    const manifest = await note(await this.#keepSounds(session, sounds, note));
+    this.#unfinished.delete(session);
     await this.#expire();
     return manifest;
+  }
+
+  /** Writes the sounds that no backup has yet, and notes now and then what there is. */
+  async #keepSounds(
+    session: SessionDocument,
+    sounds: readonly SessionMedia[],
+    note: (media: readonly BackupMedia[]) => Promise<unknown>,
+  ): Promise<BackupMedia[]> {
+    const kept = this.#kept.get(session) ?? new Map<string, BackupMedia>();
+    this.#kept.set(session, kept);
+    const list = () =>
+      sounds.flatMap(({ id, file }) => {
+        const media = kept.get(id);
+        return media ? [{ ...media, file }] : [];
+      });
+    this.#using = new Set(list().map(({ key }) => key));
+    const due = new Map<SessionMedia, BackupMedia>();
+    for (const sound of sounds) {
+      const media = this.#describeMedia(session, sound);
+      this.#using.add(media.key);
+      if (await this.store.hasMedia(media)) kept.set(sound.id, media);
+      else due.set(sound, media);
+    }
+    let noted = Number.NEGATIVE_INFINITY;
+    for (const [sound, media] of due) {
+      if (performance.now() - noted > noteMs) {
+        await note(list());
+        noted = performance.now();
+      }
+      await this.#writeMedia(sound, media);
+      kept.set(sound.id, media);
+    }
+    return list();
   }
 
   /** Leaves each session its newest backup only. False when that made no room. */
@@ -237,28 +283,25 @@ export class SessionBackup {
 
   /** The user has decided about what is in the backup. */
   #settle(session: SessionDocument): void {
-    const known = this.#backedUp.get(session);
-    if (known) void this.markOffered([known.manifest]);
+    const manifests = [this.#backedUp.get(session)?.manifest, this.#unfinished.get(session)];
+    void this.markOffered(manifests.filter((manifest) => manifest !== undefined));
   }
 
-  async #keepMedia(
-    session: SessionDocument,
-    { id, file, channels, sampleRate }: SessionMedia,
-  ): Promise<BackupMedia> {
+  #describeMedia(session: SessionDocument, { id, file, channels }: SessionMedia): BackupMedia {
     let key = this.#mediaKeys.get(channels);
     if (!key) {
       key = cleanKey(this.#tab, session.id, id, this.#nextNumber());
       this.#mediaKeys.set(channels, key);
     }
-    const media = { file, key, frames: channels[0].length, channels: channels.length };
-    this.#using.add(key);
-    if (await this.store.hasMedia(media)) return media;
+    return { file, key, frames: channels[0].length, channels: channels.length };
+  }
+
+  async #writeMedia({ channels, sampleRate }: SessionMedia, media: BackupMedia): Promise<void> {
     // The storage is that of saved files, too: backups never take the last of it.
     const isFull = async () => media.frames * media.channels * 4 > (await usableStorage());
     if (await isFull()) await this.makeRoom();
     if (await isFull()) throw new Error('The storage is nearly full.');
-    await this.store.writeMedia(key, await encodeMedia({ channels, sampleRate }));
-    return media;
+    await this.store.writeMedia(media.key, { channels, sampleRate });
   }
 
   /** Removes what is too old or too much, with the sounds that only it had. Returns the rest. */

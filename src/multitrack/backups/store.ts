@@ -1,9 +1,15 @@
+import type { SampleChannel } from '../../audio/samples';
+import { startPacing } from '../../core/pacing';
 import { isOrphan, writeOriginFile } from '../../files/autosave/origin-files';
 import { openOriginFolder } from '../../files/autosave/origin-folder';
 import { headerBytes } from '../../files/autosave/record';
+import { floatWavHeader } from '../../files/formats/wav-file';
 import { type BackupManifest, type BackupMedia, isBackupManifest } from './manifest';
 
 const openFolder = (...inside: string[]) => openOriginFolder('quavelle-session-backups', ...inside);
+
+/** What is written at a time, in frames of every channel. */
+const pieceFrames = 2 ** 17;
 
 /** Backups in the browser's private file system: "{key}.json" beside a folder with the sounds that they share. */
 export class BackupStore {
@@ -17,15 +23,21 @@ export class BackupStore {
     }
   }
 
-  async writeMedia(key: string, sound: Blob): Promise<void> {
-    const folder = await openFolder('media');
-    const name = `${key}.wav`;
-    try {
-      await writeOriginFile(folder, name, (file) => file.write(sound));
-    } catch (error) {
-      await folder.removeEntry(name).catch(() => {});
-      throw error;
-    }
+  /** Takes a little of the sound at a time, so that the page and its memory hardly notice. */
+  async writeMedia(
+    key: string,
+    { channels, sampleRate }: { channels: readonly SampleChannel[]; sampleRate: number },
+  ): Promise<void> {
+    const [{ length: frames }] = channels;
+    const pace = startPacing();
+    await writeOriginFile(await openFolder('media'), `${key}.wav`, async (file) => {
+      await file.write(floatWavHeader(sampleRate, channels.length, frames));
+      for (let start = 0; start < frames; start += pieceFrames) {
+        const count = Math.min(pieceFrames, frames - start);
+        await file.write(channels.map((channel) => channel.toArray(start, start + count)));
+        await pace();
+      }
+    });
   }
 
   async readMedia(key: string): Promise<File> {
