@@ -1,8 +1,7 @@
 import { Thread } from '../../engine/threads/thread';
 import { transfer } from '../../engine/threads/thread-protocol';
-import type { OriginFileProtocol } from './origin-file-messages';
+import { arraysOf, type OriginFileProtocol, type OriginPart } from './origin-file-messages';
 import OriginFileWorker from './origin-file-worker?worker&inline';
-import type { OriginFile } from './thread-file';
 
 /** How long what seems to be of no use stays: another tab may be about to write what needs it. */
 const orphanAgeMs = 600_000;
@@ -10,6 +9,12 @@ const orphanAgeMs = 600_000;
 /** Whether this browser gives the page files of its own, in which copies survive a crash. */
 export function canWriteOriginFiles(): boolean {
   return typeof navigator.storage?.getDirectory === 'function';
+}
+
+/** A file that is being written. */
+export interface OriginFile {
+  /** Adds to its end. Takes arrays over, and resolves with those to fill again. */
+  write<Part extends OriginPart>(part: Part): Promise<Part>;
 }
 
 /** Stays for the next file: it takes longer to start than to write most of them. */
@@ -23,17 +28,17 @@ let fileCount = 0;
 export async function writeOriginFile(
   folder: FileSystemDirectoryHandle,
   name: string,
-  fill: (file: OriginFile) => Promise<void>,
+  fill: (file: OriginFile) => Promise<unknown>,
 ): Promise<void> {
   const path = (await (await navigator.storage.getDirectory()).resolve(folder)) ?? [];
   const file = ++fileCount;
-  const run = async (request: OriginFileProtocol['request']) => void (await thread.run(request));
+  const run = (request: OriginFileProtocol['request']) => thread.run(request);
   await run({ type: 'open', file, path, name });
   try {
     await fill({
-      write(part) {
-        const arrays = typeof part === 'string' ? [] : ArrayBuffer.isView(part) ? [part] : part;
-        return run(transfer({ type: 'write', file, part }, arrays));
+      async write<Part extends OriginPart>(part: Part) {
+        const written = await run(transfer({ type: 'write', file, part }, arraysOf(part)));
+        return written!.part as Part;
       },
     });
     await run({ type: 'close', file });

@@ -1,7 +1,7 @@
 import { type SampleBlock, SampleChannel } from '../../audio/samples';
 import type { AudioState } from '../../audio/state';
 import { startPacing } from '../../core/pacing';
-import type { OriginFile } from './thread-file';
+import type { OriginFile } from './origin-files';
 
 /** Samples one after the other in one of the files: its place in the list, and frames. */
 type Run = readonly [file: number, at: number, length: number];
@@ -44,7 +44,7 @@ export class SampleFiles {
   /** Writes what is not there yet, as one new file, and tells where everything is. */
   async add(
     { channels }: AudioState,
-    write: (name: string, fill: (file: OriginFile) => Promise<void>) => Promise<void>,
+    write: (name: string, fill: (file: OriginFile) => Promise<unknown>) => Promise<void>,
   ): Promise<SampleLayout> {
     const blocks = blocksOf(channels);
     const needed = sum(blocks, ({ data }) => data.length);
@@ -52,13 +52,7 @@ export class SampleFiles {
     const fresh = [...blocks].filter((block) => !this.#placeOf(block));
     if (fresh.length > 0) {
       const file = `${this.#key}.${++this.#count}`;
-      const pace = startPacing();
-      await write(file, async (stream) => {
-        for (const samples of joinSmall(fresh)) {
-          await stream.write(samples);
-          await pace();
-        }
-      });
+      await write(file, (stream) => writeBlocks(stream, fresh));
       let at = 0;
       for (const block of fresh) {
         this.#places.set(block, { file, at });
@@ -135,23 +129,26 @@ export async function readLayout(
   return channels;
 }
 
-/** The samples of all blocks, one after the other. Small ones come together: a write takes its time however little it holds. */
-function* joinSmall(blocks: readonly SampleBlock[]): Generator<Float32Array<ArrayBuffer>> {
+/** Writes the samples of all blocks, one after the other. Small ones go together: each write takes its time. */
+async function writeBlocks(file: OriginFile, blocks: readonly SampleBlock[]): Promise<void> {
   let joined = new Float32Array(joinedFrames);
   let used = 0;
+  const pace = startPacing();
+  const send = async () => {
+    [joined] = await file.write([joined.subarray(0, used)]);
+    used = 0;
+    await pace();
+  };
   for (const { data } of blocks) {
     for (let at = 0; at < data.length; ) {
       const samples = data.subarray(at, at + joinedFrames - used);
       joined.set(samples, used);
       used += samples.length;
       at += samples.length;
-      if (used < joinedFrames) continue;
-      yield joined;
-      joined = new Float32Array(joinedFrames);
-      used = 0;
+      if (used === joinedFrames) await send();
     }
   }
-  if (used > 0) yield joined.subarray(0, used);
+  if (used > 0) await send();
 }
 
 function blocksOf(channels: readonly SampleChannel[]): Set<SampleBlock> {

@@ -1,18 +1,7 @@
-import { packFloats } from '../formats/pcm-packer';
-
-/** What can be written into a file: text, bytes, or samples of every channel, which come to lie frame by frame. */
-export type OriginPart = string | ArrayBufferView<ArrayBuffer> | readonly Float32Array<ArrayBuffer>[];
-
-/** A file that is being written. */
-export interface OriginFile {
-  /** Adds to its end. Takes arrays over: they are empty afterwards. */
-  write(part: OriginPart): Promise<void>;
-}
-
 /** A file that takes the place of the one of its name when it is closed. */
 export interface NewFile {
   /** Adds to its end. */
-  write(part: OriginPart): void;
+  write(part: string | Uint8Array<ArrayBuffer>): void;
   close(): Promise<void>;
   abort(): Promise<void>;
 }
@@ -49,10 +38,9 @@ export async function replaceInThread(folder: FileSystemDirectoryHandle, name: s
   let at = 0;
   return {
     write(part) {
-      const bytes = bytesOf(part);
+      const bytes = typeof part === 'string' ? new TextEncoder().encode(part) : part;
       writeWhole(file, bytes, at);
       at += bytes.length;
-      for (const array of [bytes, part].flat()) if (typeof array !== 'string') free(array);
     },
     async close() {
       file.flush();
@@ -64,19 +52,6 @@ export async function replaceInThread(folder: FileSystemDirectoryHandle, name: s
       await folder.removeEntry(newName);
     },
   };
-}
-
-/** The collector comes late in a thread that does nothing but write, and hours of sound go through it. */
-function free({ buffer }: ArrayBufferView<ArrayBuffer>): void {
-  const { transfer } = buffer as ArrayBuffer & { transfer?(length: number): ArrayBuffer };
-  if (buffer.byteLength > 0) transfer?.call(buffer, 0);
-}
-
-function bytesOf(part: OriginPart): Uint8Array<ArrayBuffer> {
-  if (typeof part === 'string') return new TextEncoder().encode(part);
-  if (!ArrayBuffer.isView(part))
-    return part.length > 1 ? packFloats(part, part[0].length, true) : bytesOf(part[0]);
-  return new Uint8Array(part.buffer, part.byteOffset, part.byteLength);
 }
 
 /** Replaces a file by a text. */

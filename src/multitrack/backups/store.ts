@@ -32,9 +32,11 @@ export class BackupStore {
     const pace = startPacing();
     await writeOriginFile(await openFolder('media'), `${key}.wav`, async (file) => {
       await file.write(floatWavHeader(sampleRate, channels.length, frames));
+      let samples = channels.map(() => new Float32Array(Math.min(pieceFrames, frames)));
       for (let start = 0; start < frames; start += pieceFrames) {
         const count = Math.min(pieceFrames, frames - start);
-        await file.write(channels.map((channel) => channel.toArray(start, start + count)));
+        for (const [index, channel] of channels.entries()) channel.read(start, samples[index], 0, count);
+        samples = await file.write(samples.map((room) => room.subarray(0, count)));
         await pace();
       }
     });
