@@ -39,7 +39,10 @@ export class OutputPort {
   #opening: Promise<void> | null = null;
   #restTimer: ReturnType<typeof setTimeout> | undefined;
   #clockTimer: ReturnType<typeof setTimeout> | undefined;
-  /** Some browsers never play again through a stream whose device has gone. */
+  /**
+   * Some browsers never play again through a stream whose device has gone. WebKit on Linux even hangs when it is touched
+   * while there is no other: it is left alone until the next Play.
+   */
   #hasStood = false;
   #latencyHint = 'interactive';
   #deviceId = '';
@@ -108,7 +111,7 @@ export class OutputPort {
    * page, as after a file was dropped on it, browsers keep it silent: it is woken by the first Play.
    */
   prepare(rate: number): void {
-    if (this.#opening || this.runsAt(rate)) return;
+    if (this.#opening || this.#hasStood || this.runsAt(rate)) return;
     this.ensure(rate).then(
       () => this.restSoon(),
       () => undefined, // Play tries again, and says what is wrong.
@@ -118,7 +121,7 @@ export class OutputPort {
   restSoon(): void {
     clearTimeout(this.#restTimer);
     this.#restTimer = setTimeout(() => {
-      if (!this.#listener.isBusy()) this.#output?.rest();
+      if (!this.#listener.isBusy() && !this.#hasStood) this.#output?.rest();
     }, restAfterMs);
   }
 
