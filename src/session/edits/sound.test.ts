@@ -154,7 +154,7 @@ test('a cut next to a place that was silenced does not click', () => {
   const volumeEnv = lane([4856, 0], [5000, -96], [7000, -96], [7144, 0]);
   const spoken = sessionWith({ spoken: { span: [0, 12_000], volumeEnv } });
   const before = hear(spoken);
-  for (const frame of [4800, 4856, 4900, 5000, 5050, 6960, 7000, 7100, 7144, 7200]) {
+  for (const frame of [4800, 4856, 4900, 5000, 5050, 6960, 7000, 7100, 7144, 7150, 7200]) {
     expect(difference(before, hear(splitClipsAt(spoken, null, frame))), `${frame}`).toBeLessThan(inaudible);
   }
 });

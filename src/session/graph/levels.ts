@@ -73,7 +73,7 @@ export function cutPoints(
   level: TrackLevel,
   t: number,
 ): [left: EnvelopePoint, right: EnvelopePoint] {
-  const next = points.findIndex((point) => point.t >= t);
+  const next = points.findLastIndex((point) => point.t < t) + 1;
   const last = points.findLastIndex((point) => point.t <= t);
   const lineTo = (index: number) =>
     index > 0 && index < points.length ? lineThrough(points[index - 1], points[index], level) : null;
@@ -89,7 +89,7 @@ export function cutPoints(
   const cameFrom = following && following[0].t < t ? last + 1 : next;
   return [
     point(
-      leading ? levelOn(leading, level, t) : (points.at(next)?.v ?? 0),
+      leading ? levelOn(leading, level, t) : ((points[next] ?? points.at(-1))?.v ?? 0),
       lineTo(goesOn),
       lineTo(goesOn + 1),
     ),
