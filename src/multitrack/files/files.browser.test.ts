@@ -70,6 +70,17 @@ test('each clip keeps its own sound, whatever was deleted, undone and saved betw
   expect(opened.dirty).toBe(false);
 });
 
+test('the session that is saved is the one that was in front when Save was pressed', async () => {
+  const { app, session, insert } = await open();
+  session.rename('Song.qvsx');
+  const file = await insert(0.25);
+  app.activate(session);
+  const saving = app.commands.run('file.save');
+  app.activate(file);
+  await saving;
+  expect([session.dirty, session.source.path]).toEqual([false, `${folder}/Song.qvsx`]);
+});
+
 test('sound that is too long for the storage is offered as a download before any is written', async () => {
   const { app, session, insert } = await open();
   await insert(0.25);

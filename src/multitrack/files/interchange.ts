@@ -1,19 +1,17 @@
 import type { App } from '../../core/app';
 import { countOf } from '../../core/count-of';
-import { activeSession } from '../../core/session';
 import { downloadBlob } from '../../files/download';
 import { encodeAudio } from '../../files/export/encode-audio';
 import { runFileTask } from '../../files/file-task';
 import { writeZip, type ZipEntry } from '../../files/formats/zip';
+import type { SessionDocument } from '../../session/document';
 import { interchangeFileNames, interchangeTimebase, writeInterchangeXml } from '../../session/interchange';
 import { sessionBaseName, sessionFileName } from '../../session/media-names';
 import { clipsWithoutMedia } from '../../session-work/renders/mixdown';
 import { acceptsSilence } from '../missing-sources';
 
-/** Hands the session in front to other editors: a list of its clips, and their audio as files of 24 bits. */
-export async function exportInterchange(app: App): Promise<void> {
-  const session = activeSession(app);
-  if (!session) return;
+/** Hands a session to other editors: a list of its clips, and their audio as files of 24 bits. */
+export async function exportInterchange(app: App, session: SessionDocument): Promise<void> {
   await session.whenSettled();
   if (!(await acceptsSilence(clipsWithoutMedia(app, session)))) return;
   const { state, pool, sampleRate } = session;

@@ -1,7 +1,7 @@
 import type { Command } from '../../core/command';
-import { activeSession } from '../../core/session';
 import { fileOpeners } from '../../files/open';
 import { extraOpenExtensions } from '../../files/pick-files';
+import { onSession, sessionCommand } from '../commands/session-command';
 import type { SaveSessionOptions } from './save';
 
 /** Lets session files and archives be opened like any other file. */
@@ -11,6 +11,10 @@ export function registerSessionOpeners(): void {
   for (const extension of ['.qvsx', '.zip']) extraOpenExtensions.add(extension);
 }
 
+const load = () => import('./save');
+
+// The session is the one in front when the command was run: another one may be once the script is there.
+
 /** What saving means while a session is in front. */
 export const sessionFileCommands: Record<string, Partial<Command>> = {
   'file.save': saveCommand({}),
@@ -18,31 +22,25 @@ export const sessionFileCommands: Record<string, Partial<Command>> = {
   'file.saveCopy': saveCommand({ copy: true }),
   'file.download': {
     label: 'Download Session (ZIP)',
-    enabled: activeSession,
-    run: async (app) => (await import('./save')).downloadSession(app, activeSession(app)!),
+    ...onSession({ run: async (session, app) => (await load()).downloadSession(app, session) }),
   },
 };
 
 function saveCommand(options: SaveSessionOptions): Partial<Command> {
-  return {
-    enabled: activeSession,
-    run: async (app) => (await import('./save')).saveSession(app, activeSession(app)!, options),
-  };
+  return onSession({ run: async (session, app) => (await load()).saveSession(app, session, options) });
 }
 
 /** Ways to hand a session to others. */
 export const sessionExportCommands: Command[] = [
-  {
+  sessionCommand({
     id: 'file.exportSession',
     label: 'Session...',
-    enabled: activeSession,
-    run: async (app) =>
-      (await import('./save')).saveSession(app, activeSession(app)!, { saveAs: true, copy: true }),
-  },
-  {
+    run: async (session, app) => (await load()).saveSession(app, session, { saveAs: true, copy: true }),
+  }),
+  sessionCommand({
     id: 'file.exportInterchange',
     label: 'Interchange XML...',
-    enabled: (app) => (activeSession(app)?.state.clips.length ?? 0) > 0,
-    run: async (app) => (await import('./interchange')).exportInterchange(app),
-  },
+    enabled: ({ state }) => state.clips.length > 0,
+    run: async (session, app) => (await import('./interchange')).exportInterchange(app, session),
+  }),
 ];
