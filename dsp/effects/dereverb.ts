@@ -17,10 +17,10 @@ const lag = 2048;
 const longestFrame: f32 = 0.07;
 const fullDepth: f32 = 30;
 /** How long a bin takes to fall by 60 dB, up to half of the amount and at all of it, in seconds. */
-const slowClosing: f32 = 0.1;
+const slowClosing: f32 = 0.05;
 const fastClosing: f32 = 0.03;
-/** Over how many dB a bin opens: one that is four fifths of a held note is nearly open. */
-const transition: f32 = 5;
+/** Over how many dB above its tail a bin opens: one that is four fifths of a held note is nearly open. */
+const transition: f32 = 8;
 
 /** Auto Gain goes by the last seconds, passes over what is quieter than this power, and adds 12 dB at most. */
 const levelSeconds: f32 = 2;
@@ -90,6 +90,7 @@ export class DeReverb extends NoiseEffect {
     // In the upper half, what goes with the tail is no longer a matter of depth but of how soon it goes.
     const haste = max<f32>(0, this.value(amount) / 50 - 1);
     gate.closing = this.closingStep(frames, slowClosing + haste * (fastClosing - slowClosing));
+    gate.threshold = 0;
     gate.transition = transition;
     gate.keepTo(<i32>this.setting(focus), this.rate / <f32>frames.size);
   }

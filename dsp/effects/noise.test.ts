@@ -274,6 +274,29 @@ describe('DeReverb', () => {
     expect(levelAt(output.subarray(second), 440)).toBeGreaterThan(-16);
   });
 
+  describe('leaves alone what flows on:', () => {
+    const notes = new Float32Array(4 * second);
+    [196, 247, 294, 392, 330, 262, 220, 294].forEach((hertz, note) => {
+      const start = (note * second) / 2;
+      for (let partial = 1; partial < 12; partial++) {
+        const step = (2 * Math.PI * partial * hertz) / rate;
+        for (let i = start; i < Math.min(start + 1.5 * second, notes.length); i++) {
+          const time = i - start;
+          notes[i] +=
+            (0.1 / partial) * Math.exp((-time * (1 + partial / 4)) / 40_000) * Math.sin(step * time);
+        }
+      }
+    });
+    it.each([
+      { name: 'rain', sound: noise(4 * second, -20) },
+      { name: 'notes that fade', sound: notes },
+    ])('$name', ({ sound }) => {
+      const [output] = applyEffect(dereverb, { decay: 400 }, [sound]);
+      const lost = output.map((sample, i) => sample - sound[i]);
+      expect(level(sound) - level(lost)).toBeGreaterThan(25);
+    });
+  });
+
   it('finds no tail in rain', () => {
     const rain = noise(8 * second, -20);
     const [output] = applyEffect(dereverb, {}, [rain]);

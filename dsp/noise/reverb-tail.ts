@@ -14,9 +14,9 @@ const zero = f32x4.splat(0);
  * Of what sounds on, only the part above so many times its tail is remembered: it may be one. With this, a held note is
  * never taken for its own tail, of which it then has a fifth at most.
  */
-const doubt = f32x4.splat(4);
+const doubt = f32x4.splat(4.5);
 /** What has fallen to this share of the sound before is remembered whole. */
-const fallen = f32x4.splat(0.7);
+const fallen = f32x4.splat(0.8);
 
 /**
  * The power that the late reverberation of earlier sound has in each bin: the average of that sound, which the room
@@ -54,7 +54,7 @@ export class ReverbTail {
     this.latest = (this.latest + 1) % mostFrames;
     const now = this.frame(0);
     const remembered = this.frame(late - 1);
-    const share = f32x4.splat(min(mostShare, this.wetness.follow(powers, remembered, seconds)));
+    const share = f32x4.splat(this.wetness.follow(powers, remembered, seconds, mostShare));
     for (let at: usize = 0, end = pointerTo(0, bins); at < end; at += 16) {
       const past = v128.load(before + at);
       const change = f32x4.sub(v128.load(this.lasting + at), past);

@@ -31,33 +31,54 @@ const wetterPace: f32 = 9;
 const drierPace: f32 = 76;
 const steadyPace: f32 = 1.7;
 
-/** So much louder than in such a valley is a tail on average, in dB. */
-const tailOverValley: f32 = 8;
+/** So much louder than in such a valley is a tail on average, in dB, and so much less for each dB that it is deep. */
+const tailOverValley: f32 = 9;
+const lessPerDecibel: f32 = 0.1;
+
+/**
+ * Speech is lively in any room: one band in fourteen stands out by more than this above the sound before, in dB. Rain,
+ * strings and a piano flow on, and what could be their tail is nearly always their own sound.
+ */
+const livelyRise: f32 = 7.5;
+const flowingRise: f32 = 5;
+const highestRise: f32 = 9;
+const usualRise: f32 = 5.5;
+/** How fast the estimate goes to a larger and to a smaller rise, in dB a second. */
+const livelierPace: f32 = 40;
+const calmerPace: f32 = 3;
+/** By how many dB the tail of what flows on stays below the loudest that the room could have. */
+const flowingBelow: f32 = 9;
 
 /**
  * How much of its sound a room gives back, told by the recording itself: just after a syllable or a stroke, each band
  * falls to what rings on there, and in a dry recording far below that.
  */
 export class Wetness {
-  /** How far bands fall from the level of the sound before. */
+  /** How far bands fall from the level of the sound before, and how far they rise above it. */
   private fall: f32 = usualFall;
+  private rise: f32 = usualRise;
   /** The most that each band had left in the room lately, and what all of them had at the last frame. */
   private peaks: usize = allocateFloats(bands);
   private total: f32 = 0;
 
   restart(): void {
     this.fall = usualFall;
+    this.rise = usualRise;
     clearFloats(this.peaks, bands);
     this.total = 0;
   }
 
-  /** Takes in a frame, with the average power of the sound before it, and returns the share of that which rings on. */
-  follow(powers: usize, remembered: usize, seconds: f32): f32 {
+  /**
+   * Takes in a frame, with the average power of the sound before it, and returns the share of that which rings on: at
+   * most `mostShare`.
+   */
+  follow(powers: usize, remembered: usize, seconds: f32, mostShare: f32): f32 {
     const fading = <f32>Math.pow(10, (-forgetting / 10) * seconds);
     const recent = <f32>Math.pow(10, -mostFaded / 10);
     const least = max(quietPower, this.total * <f32>Math.pow(10, -furthestBelow / 10));
     this.total = 0;
-    let change: f32 = 0;
+    let fallChange: f32 = 0;
+    let riseChange: f32 = 0;
     for (let band = 0; band < bands; band++) {
       let power: f32 = 0;
       let before: f32 = 0;
@@ -70,10 +91,15 @@ export class Wetness {
       setFloat(this.peaks, band, peak);
       if (before < least || before < recent * peak) continue;
       const fall = <f32>(-10 * Math.log10(power / before + 1e-10));
-      if (fall < leastFall) change += steadyPace;
-      else if (fall < furthestFall) change += fall > this.fall ? drierPace : -wetterPace;
+      if (fall < leastFall) fallChange += steadyPace;
+      else if (fall < furthestFall) fallChange += fall > this.fall ? drierPace : -wetterPace;
+      riseChange += -fall > this.rise ? livelierPace : -calmerPace;
     }
-    this.fall = min(driestFall, max(wettestFall, this.fall + (change * seconds) / <f32>bands));
-    return <f32>Math.pow(10, (tailOverValley - this.fall) / 10);
+    const step = seconds / <f32>bands;
+    this.fall = min(driestFall, max(wettestFall, this.fall + fallChange * step));
+    this.rise = min(highestRise, max(flowingRise, this.rise + riseChange * step));
+    const flowing = max<f32>(0, (livelyRise - this.rise) / (livelyRise - flowingRise));
+    const most = mostShare * <f32>Math.pow(10, (-flowingBelow * flowing) / 10);
+    return min(most, <f32>Math.pow(10, (tailOverValley - (1 + lessPerDecibel) * this.fall) / 10));
   }
 }
