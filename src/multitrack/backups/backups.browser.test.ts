@@ -235,8 +235,9 @@ test.each([
   expect(names.filter((name) => name.startsWith('Voice'))).toEqual(['Voice.wav']);
 });
 
-test('a take is backed up at once, and comes back on its track instead of as a file', async () => {
-  const left = await openStored('recorded');
+/** A session with a take on its first track, recorded from its first second on. */
+async function record(tab: string) {
+  const left = await openStored(tab);
   registerRecording(left.app);
   const [{ id }] = left.session.state.tracks;
   left.session.history.amend(updateTrack(left.session.state, id, { arm: true }));
@@ -245,7 +246,13 @@ test('a take is backed up at once, and comes back on its track instead of as a f
   await left.app.commands.run('transport.record');
   await expect.poll(() => left.app.recorder!.take?.length ?? 0).toBeGreaterThan(48_000);
   await left.app.commands.run('transport.stop');
-  const isBackedUp = async () => (await left.backups.list()).some(({ tab }) => tab === 'recorded');
+  return { ...left, id };
+}
+
+test('a take is backed up at once, and comes back on its track instead of as a file', async () => {
+  const { id, ...left } = await record('recorded');
+  const isBackedUp = async () =>
+    (await left.backups.list()).some(({ tab, media }) => tab === 'recorded' && media.length === 2);
   await expect.poll(isBackedUp).toBe(true);
 
   const next = await openStored('after');
@@ -261,6 +268,23 @@ test('a take is backed up at once, and comes back on its track instead of as a f
   expect(restored.sourceLength(clip.sourceId)).toBe(left.session.sourceLength(clip.sourceId));
   const names = openAudioDocuments(app).map(({ name, dirty }) => [name, dirty]);
   expect(names).toContainEqual(['Track 1_Take.wav', true]);
+});
+
+test('a take whose backup was cut short comes back as a file, and its session plays that', async () => {
+  const full = vi.spyOn(store, 'writeMedia').mockRejectedValue(new Error('The disk is full.'));
+  const left = await record('short');
+  await expect.poll(async () => (await left.backups.list()).some(({ tab }) => tab === 'short')).toBe(true);
+  full.mockRestore();
+
+  const { app, backups } = await openStored('after');
+  app.sessionBackup = backups;
+  const inSessions = await app.multitrack!.takesInBackups();
+  const copies = (await app.autosave!.check()).filter((copy) => copy.session === 'short');
+  const [take] = await app.autosave!.recover(copies.filter(({ key }) => !inSessions.has(key)));
+  const restored = await backups.restore((await backups.check())[0], { afterCrash: true });
+  const [, { sourceId }] = restored.state.clips;
+  expect(restored.pool.get(sourceId)!.docId).toBe(take.id);
+  expect(restored.sourceLength(sourceId)).toBe(take.length);
 });
 
 test('a restored session asks before it replaces what was saved after its backup', async () => {

@@ -116,7 +116,11 @@ export class SessionBackup {
       text,
     } as const;
     const note = async (media: readonly BackupMedia[]) => {
-      const sources = used.map((source) => this.#describeSource(source, savedAt));
+      const keys = new Set(media.map((item) => item.key));
+      const sources = used.map((source) => {
+        const isKept = keys.has(this.#mediaKeys.get(source.channels) ?? '');
+        return this.#describeSource(source, savedAt, isKept);
+      });
       const offered = !this.#app.documents.includes(session);
       const manifest: BackupManifest = { ...facts, dirty: session.dirty, offered, media, sources };
       await this.store.writeManifest(manifest);
@@ -242,12 +246,16 @@ export class SessionBackup {
   #describeSource(
     { id, docId, stateRef, channels, savedRef, savedVersion: version }: PoolSource,
     begun: number,
+    isKept: boolean,
   ): BackupSource {
     const known = { id, version, isStored: savedRef === channels };
     const document = openAudioDocuments(this.#app).find((open) => open.id === docId);
     const copy = document && stateRef && this.#app.autosave?.copyFor(document, stateRef);
     if (!copy) return { ...known, isChanged: document?.dirty ?? false };
     const { key, since = begun, takes } = copy;
+    // A take that the backup does not have yet comes back as a file, and the session finds it there.
+    if (!isKept && takes.length > 0)
+      return { ...known, isChanged: document.dirty, copy: takes[0], copiedSince: 0 };
     return { ...known, isChanged: document.dirty, copy: key, copiedSince: since, takes };
   }
 
