@@ -28,11 +28,19 @@ async function resampleChannel(
   checkpoint: Checkpoint,
   settings: Partial<ResamplerSettings>,
 ): Promise<SampleChannel> {
-  const samples = new Float32Array(Math.round((channel.length * toRate) / fromRate));
+  const frames = Math.round((channel.length * toRate) / fromRate);
+  // Blocks of their own: a second that is kept of an hour would otherwise keep the hour in memory.
+  const blocks: Float32Array[] = [];
   let length = 0;
   const take = (converted: Float32Array) => {
-    samples.set(converted, length);
-    length += converted.length;
+    for (let done = 0; done < converted.length; ) {
+      const filled = length % blockFrames;
+      if (filled === 0) blocks.push(new Float32Array(Math.min(blockFrames, frames - length)));
+      const run = Math.min(converted.length - done, blockFrames - filled);
+      blocks[blocks.length - 1].set(converted.subarray(done, done + run), filled);
+      done += run;
+      length += run;
+    }
   };
   const resampler = new StreamResampler(await loadDsp(), fromRate, toRate, {
     ...getResamplerSettings(),
@@ -48,5 +56,5 @@ async function resampleChannel(
   } finally {
     resampler.free();
   }
-  return SampleChannel.fromSamples(samples);
+  return SampleChannel.empty().concat(...blocks.map((samples) => SampleChannel.fromSamples(samples)));
 }
