@@ -8,8 +8,8 @@ export interface ChainOptions extends RangeOptions {
   /** Frames that the chain rings on after the range. The result is longer by them. */
   tail?: number;
   /**
-   * Frames behind the range that the chain still hears, fading out. Where the sound broke off, a delay would repeat the
-   * break.
+   * Frames on both sides of the range that a chain which rings hears too, fading in and out. Where the sound began and
+   * broke off at once, a delay would repeat the break.
    */
   smooth?: number;
 }
@@ -24,11 +24,26 @@ export async function applyChain(
   chain: ChainHost,
   { start = 0, end = channels[0]?.length ?? 0, tail = 0, smooth = 0, ...options }: ChainOptions = {},
 ): Promise<SampleChannel[]> {
-  const fade = Math.max(0, Math.min(smooth, tail, (channels[0]?.length ?? 0) - end));
-  const range = channels.map((channel) => {
-    const fading = channel.toArray(end, end + fade).map((sample, i) => sample * (1 - (i + 0.5) / fade));
-    return channel.slice(start, end).concat(SampleChannel.fromSamples(fading));
-  });
-  const work = { type: 'chain', chain, tail: tail - fade } as const;
-  return (await runOnRange(work, range, rate, options)).channels;
+  const before = Math.min(smooth, tail, start);
+  const behind = Math.min(smooth, tail, (channels[0]?.length ?? 0) - end);
+  const heard = channels.map((channel) =>
+    faded(channel, start - before, start, (share) => share).concat(
+      channel.slice(start, end),
+      faded(channel, end, end + behind, (share) => 1 - share),
+    ),
+  );
+  const work = { type: 'chain', chain, tail: tail - behind } as const;
+  const rendered = await runOnRange(work, heard, rate, options);
+  return rendered.channels.map((channel) => channel.slice(before));
+}
+
+/** The frames from `from` to `to`, with a gain for each share of the way. */
+function faded(
+  channel: SampleChannel,
+  from: number,
+  to: number,
+  gain: (share: number) => number,
+): SampleChannel {
+  const samples = channel.toArray(from, to);
+  return SampleChannel.fromSamples(samples.map((sample, i) => sample * gain((i + 0.5) / samples.length)));
 }

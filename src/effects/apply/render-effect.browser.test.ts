@@ -36,8 +36,8 @@ test('changes the range in the channels that are on, and shares all other audio'
   expect(progress.at(-1)).toBe(1);
 });
 
-test('has no echo of where the sound of the range broke off', async () => {
-  const [start, end, delayed] = [0, 10_000, 4800];
+test('has no echo of where the sound of the range began and broke off', async () => {
+  const [start, end, delayed] = [30_000, 40_000, 4800];
   const options = {
     def: echo,
     values: { leftDelay: 100, leftLevel: 100 },
@@ -47,11 +47,13 @@ test('has no echo of where the sound of the range broke off', async () => {
   };
   const steepest = async (smooth: number) => {
     const [channel] = (await renderEffect({ ...options, smooth })).state.channels;
-    const samples = channel.toArray(end + delayed - 100, end + delayed + 400);
-    return Math.max(...samples.slice(1).map((sample, i) => Math.abs(sample - samples[i])));
+    return [start, end].map((edge) => {
+      const samples = channel.toArray(edge + delayed - 400, edge + delayed + 400);
+      return Math.max(...samples.slice(1).map((sample, i) => Math.abs(sample - samples[i])));
+    });
   };
-  expect(await steepest(0)).toBeGreaterThan(0.1);
-  expect(await steepest(240)).toBeLessThan(0.002);
+  expect(Math.min(...(await steepest(0)))).toBeGreaterThan(0.1);
+  expect(Math.max(...(await steepest(240)))).toBeLessThan(0.002);
 });
 
 test('leads a stereo file through the effect as the route says', async () => {
