@@ -1,7 +1,7 @@
 import type { TimelineState } from '../core/documents/timeline-document';
 import type { SampleChannel } from './samples';
 
-/** Text fields about the audio, by field id. Edits hand them on untouched. */
+/** Text fields about the audio, by field id. Edits hand them on untouched, but for one that counts samples. */
 export type MetadataRecord = Readonly<Record<string, string>>;
 
 /** The contents of an audio document at one moment. */

@@ -136,6 +136,13 @@ test('the device stays awake while it records, and no longer', async () => {
   await expect.poll(() => lock.released).toBe(true);
 });
 
+test('who records a microphone that is switched off hears of it', async () => {
+  openRamp();
+  app.engine.setInputMap([-1, -1]);
+  await record();
+  await expect.poll(() => notices).toEqual([expect.stringMatching(/^No audio is coming in/)]);
+});
+
 describe('the input', () => {
   function delayPermission() {
     const { mediaDevices } = navigator;

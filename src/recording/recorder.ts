@@ -158,9 +158,10 @@ export class Recorder {
   #receive(input: readonly Float32Array[]): void {
     const recording = this.#recording;
     if (!recording) return;
-    this.#watchInput();
     try {
       recording.receive(input);
+      // A microphone that is switched off gives silence to the last bit, and browsers don't tell.
+      if (recording.take.peak > 0) this.#watchInput();
     } catch (error) {
       console.error('[recorder]', error);
       void this.end('this browser has no memory left for it');
