@@ -120,17 +120,19 @@ test('says once that there is nothing to play through, where the browser knows f
   engine.on('notice', (message) => notices.push(message));
   load();
   const devices = vi.spyOn(navigator.mediaDevices, 'enumerateDevices').mockResolvedValue([]);
-  await engine.play();
-  // The list was only kept from the page.
-  await expect.poll(() => devices.mock.results.length).toBe(1);
   const outputs = AudioContext.prototype as AudioContext & { setSinkId(id: string): Promise<void> };
   const find = vi.spyOn(outputs, 'setSinkId').mockRejectedValue(new DOMException('', 'NotFoundError'));
-  for (let plays = 0; plays < 2; plays++) {
-    engine.stop();
+  // The list may only be kept from the page.
+  find.mockResolvedValueOnce();
+  for (const expected of [0, 1, 1]) {
+    const asked = find.mock.results.length;
     await engine.play();
-    await expect.poll(() => find.mock.results.length).toBe(plays + 1);
+    await expect.poll(() => find.mock.results.length).toBe(asked + 1);
+    // Its answer goes through a few promises.
+    await new Promise((resolve) => setTimeout(resolve));
+    expect(notices).toHaveLength(expected);
+    engine.stop();
   }
-  await Promise.allSettled(find.mock.results.map(({ value }) => value));
   find.mockRestore();
   devices.mockRestore();
   expect(notices).toEqual(['Nothing can be heard: this device has no sound output.']);
@@ -148,6 +150,27 @@ test('stops where the device has gone, and plays through a new stream afterwards
   expect(commands().filter(({ type }) => type === 'init')).toHaveLength(1);
   await next('meters');
 }, 30_000);
+
+test('records on when the device that plays has gone, and then plays through another stream', async () => {
+  load();
+  const resume = vi.spyOn(AudioContext.prototype, 'resume');
+  await engine.openInput();
+  const [context] = resume.mock.contexts as AudioContext[];
+  resume.mockRestore();
+  engine.setRecording(true);
+  await next('record-data');
+  const told = next('notice');
+  // As Chromium halts a stream.
+  await context.suspend();
+  context.dispatchEvent(new Event('error'));
+  expect(await told).toEqual([expect.stringMatching(/^The sound output has gone. The recording goes on/)]);
+  await next('record-data');
+  engine.setRecording(false);
+  engine.closeInput();
+  commands();
+  await engine.play();
+  expect(commands().filter(({ type }) => type === 'init')).toHaveLength(1);
+});
 
 test('says when the device refuses the rate, and plays nevertheless', async () => {
   const told = next('notice');

@@ -3,7 +3,6 @@ import { Emitter } from '../core/emitter';
 import { readChannelMap } from './channel-map';
 import type { AudioInput } from './input';
 import { InputPort } from './input-port';
-import { lacksOutput } from './missing-output';
 import type { MixGraph } from './mix/graph';
 import { effectsOf, packGraph } from './mix/packed-graph';
 import { type FrameRange, frameOnPath, type PlayPath } from './mix/play-path';
@@ -93,6 +92,11 @@ export class AudioEngine extends Emitter<EngineEvents> {
       if (!this.playing) return;
       this.stop();
       this.emit('notice', 'Nothing can be heard: this device has no sound output, or the browser blocks it.');
+    },
+    outlived: () => {
+      if (this.playing) void this.#tellSilence();
+      if (!this.#input.recording) return;
+      this.emit('notice', 'The sound output has gone. The recording goes on, but a moment of it is missing.');
     },
   });
   readonly #input = new InputPort({
@@ -198,7 +202,7 @@ export class AudioEngine extends Emitter<EngineEvents> {
 
   /** Once for each time that the output is missing. */
   async #tellSilence(): Promise<void> {
-    const isSilent = await lacksOutput().catch(() => false);
+    const isSilent = await this.#output.isSilent();
     if (isSilent && !this.#isSilent)
       this.emit('notice', 'Nothing can be heard: this device has no sound output.');
     this.#isSilent = isSilent;

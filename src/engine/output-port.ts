@@ -1,5 +1,6 @@
 import { type ChannelMap, readChannelMap } from './channel-map';
 import { compileDspModule } from './dsp';
+import { lacksOutput } from './missing-output';
 import { latencyHints, Output } from './output';
 import type { MixerCommand, MixerReport } from './threads/mixer-messages';
 
@@ -25,6 +26,8 @@ export interface OutputListener {
   refused(): void;
   /** Though something plays or is recorded, no time passes: there is no device, it has gone, or the browser blocks it. */
   stands(): void;
+  /** The device has gone, and the stream goes on through another one, or into nothing. */
+  outlived(): void;
 }
 
 /** Holds the one output that can be open: its device and channels, the audio clock, and how late sound is heard. */
@@ -40,10 +43,10 @@ export class OutputPort {
   #restTimer: ReturnType<typeof setTimeout> | undefined;
   #clockTimer: ReturnType<typeof setTimeout> | undefined;
   /**
-   * Some browsers never play again through a stream whose device has gone. WebKit on Linux even hangs when it is touched
-   * while there is no other: it is left alone until the next Play.
+   * Its device has gone, or there was none. Browsers play through no other then, so the next Play opens a new stream. WebKit
+   * on Linux even hangs when the old one is touched before there is another device.
    */
-  #hasStood = false;
+  #isSpent = false;
   #latencyHint = 'interactive';
   #deviceId = '';
   #map: ChannelMap = [0, 1];
@@ -88,7 +91,7 @@ export class OutputPort {
   }
 
   runsAt(rate: number): boolean {
-    return !this.#hasStood && (this.#output?.runsAt(rate) ?? false);
+    return !this.#isSpent && (this.#output?.runsAt(rate) ?? false);
   }
 
   /** The stream at this rate, awake. It is opened when there is none. */
@@ -111,7 +114,7 @@ export class OutputPort {
    * page, as after a file was dropped on it, browsers keep it silent: it is woken by the first Play.
    */
   prepare(rate: number): void {
-    if (this.#opening || this.#hasStood || this.runsAt(rate)) return;
+    if (this.#opening || this.#isSpent || this.runsAt(rate)) return;
     this.ensure(rate).then(
       () => this.restSoon(),
       () => undefined, // Play tries again, and says what is wrong.
@@ -121,12 +124,20 @@ export class OutputPort {
   restSoon(): void {
     clearTimeout(this.#restTimer);
     this.#restTimer = setTimeout(() => {
-      if (!this.#listener.isBusy() && !this.#hasStood) this.#output?.rest();
+      if (!this.#listener.isBusy() && !this.#isSpent) this.#output?.rest();
     }, restAfterMs);
   }
 
   post(command: MixerCommand, transfer: Transferable[] = []): void {
     this.#output?.mixer.port.postMessage(command, transfer);
+  }
+
+  /** Whether the browser plays into nothing, and tells. */
+  async isSilent(): Promise<boolean> {
+    const output = this.#output;
+    const isSilent = await lacksOutput().catch(() => false);
+    if (isSilent && output === this.#output) this.#isSpent = true;
+    return isSilent;
   }
 
   /** Plays through a device, or the system's default for none. */
@@ -180,6 +191,16 @@ export class OutputPort {
     return missed;
   }
 
+  /** Chromium halts a stream whose device has gone, and what is being recorded through it. Without one it goes on. */
+  async #outliveDevice(output: Output): Promise<void> {
+    this.#isSpent = true;
+    await output.leaveDevice().catch(() => undefined);
+    // There may be another one.
+    await output.setDevice('').catch(() => undefined);
+    output.wake();
+    if (output === this.#output) this.#listener.outlived();
+  }
+
   /** Hardly a browser says that a device has gone. */
   #watchClock(output: Output): void {
     clearTimeout(this.#clockTimer);
@@ -190,7 +211,7 @@ export class OutputPort {
         this.#watchClock(output);
         return;
       }
-      this.#hasStood = true;
+      this.#isSpent = true;
       this.#listener.stands();
     }, mostStartMs);
   }
@@ -202,7 +223,8 @@ export class OutputPort {
       compileDspModule().catch(() => null),
     ]);
     this.#output = output;
-    this.#hasStood = false;
+    this.#isSpent = false;
+    output.context.addEventListener('error', () => void this.#outliveDevice(output));
     this.rate = output.context.sampleRate;
     output.mixer.port.onmessage = ({ data }: MessageEvent<MixerReport>) => this.#listener.receive(data);
     output.route(this.#map);

@@ -23,6 +23,11 @@ const latencyInFirefoxOnLinux = 0.045;
 /** From the smallest buffer to the largest. */
 export const latencyHints: readonly string[] = ['interactive', 'balanced', 'playback'];
 
+/** Chromium's alone. */
+interface SinkContext extends AudioContext {
+  setSinkId?(id: string | { type: 'none' }): Promise<void>;
+}
+
 /** A stream to the audio device, with the mixer playing into it. */
 export class Output {
   readonly context: AudioContext;
@@ -38,8 +43,6 @@ export class Output {
     this.requestedRate = requestedRate;
     this.latencyHint = latencyHint;
     this.mixer = new AudioWorkletNode(context, mixerName, { numberOfInputs: 0, outputChannelCount: [2] });
-    // Chromium halts a stream whose device has gone, also where there is another one.
-    context.addEventListener('error', () => this.wake());
     this.mixer.onprocessorerror = (event) => console.error('[engine] processor error', event);
   }
 
@@ -101,10 +104,14 @@ export class Output {
     this.#route = [splitter, merger];
   }
 
-  /** Plays through a device, or the system's default for none. Rejects when it is not there. */
+  /** Plays through a device, or the system's default for an empty name. Rejects when it is not there. */
   async setDevice(deviceId: string): Promise<void> {
-    const context = this.context as AudioContext & { setSinkId?(id: string): Promise<void> };
-    await context.setSinkId?.(deviceId);
+    await (this.context as SinkContext).setSinkId?.(deviceId);
+  }
+
+  /** Runs on into nothing. */
+  async leaveDevice(): Promise<void> {
+    await (this.context as SinkContext).setSinkId?.({ type: 'none' });
   }
 
   /**
