@@ -6,6 +6,7 @@ import { buildChunk } from './chunks';
 import { buildCueChunks } from './cue-chunks';
 import type { MarkerData } from './decoded-audio';
 import { type ForeignPart, partsAt } from './foreign-parts';
+import { updateIxml } from './ixml';
 import { cleanMetadata } from './metadata';
 import { PcmWriter, pcmBytes } from './pcm-writer';
 import { buildInfo } from './riff-info';
@@ -39,7 +40,7 @@ export function buildWavHeader(options: WriterOptions, trailerBytes = 0): Uint8A
   const { sampleRate, channels, frames, bitDepth = 16, meta = {}, foreign } = options;
   const dataBytes = pcmBytes(options);
   const formatBody = buildFormat(sampleRate, channels, bitDepth);
-  const tags = buildTagChunks(meta, foreign);
+  const tags = buildTagChunks(meta, foreign, sampleRate);
   const riffBytes = 4 + 8 + formatBody.length + tags.length + 8 + dataBytes + (dataBytes % 2) + trailerBytes;
   const large = riffBytes + ds64Bytes > largestRiff;
   const header = new ByteWriter('little-endian')
@@ -82,12 +83,14 @@ function buildFormat(sampleRate: number, channels: number, bitDepth: number): Ui
 function buildTagChunks(
   meta: MetadataRecord,
   foreign: readonly ForeignPart[] | undefined,
+  sampleRate: number,
 ): Uint8Array<ArrayBuffer> {
   const record = cleanMetadata(meta);
   const xmp = buildNeededXmp(record, foreign);
   const xmpChunk = xmp && buildChunk('_PMX', xmp);
   const others = partsAt(foreign, 'wav-chunk').map((part) => {
-    const body = updateTagChunk(part, record);
+    const isNotes = part.id === 'iXML';
+    const body = isNotes ? updateIxml(part.body, record, sampleRate) : updateTagChunk(part, record);
     return body && buildChunk(part.id, body);
   });
   const chunks = [

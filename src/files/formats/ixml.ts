@@ -1,0 +1,27 @@
+import type { MetadataRecord } from '../../audio/state';
+import { latin1Bytes, latin1Text } from './text';
+
+/**
+ * A field recorder's notes (iXML) as they belong into a file that begins at the record's time of the day. Besides that
+ * time they stay as they are, byte by byte.
+ */
+export function updateIxml(
+  notes: Uint8Array<ArrayBuffer>,
+  { bextTimeRef = '' }: MetadataRecord,
+  sampleRate: number,
+): Uint8Array<ArrayBuffer> {
+  const text = latin1Text(notes);
+  const read = (name: string) => BigInt(new RegExp(`<${name}>\\s*(\\d+)\\s*</`).exec(text)?.[1] ?? 0);
+  const [high, low] = ['HI', 'LO'].map((half) => `TIMESTAMP_SAMPLES_SINCE_MIDNIGHT_${half}`);
+  if (!/^\d+$/.test(bextTimeRef) || (read(high) << 32n) + read(low) === BigInt(bextTimeRef)) return notes;
+  const samples = BigInt(bextTimeRef);
+  const facts: [name: string, value: bigint | number][] = [
+    [high, samples >> 32n],
+    [low, samples & 0xffffffffn],
+    ['TIMESTAMP_SAMPLE_RATE', sampleRate],
+    ['FILE_SAMPLE_RATE', sampleRate],
+  ];
+  const replace = (result: string, [name, value]: (typeof facts)[number]) =>
+    result.replace(new RegExp(`(<${name}>)[^<]*`), (_, tag) => tag + value);
+  return latin1Bytes(facts.reduce(replace, text));
+}
