@@ -38,12 +38,15 @@ const readFile = async (file: Blob) => readWav(new Uint8Array(await file.arrayBu
 test('ranges go into the storage beside what is there', async () => {
   const folder = '/local-device/Quavelle';
   await globalThis.ombrix!.fs.write(`${folder}/Song.wav`, 'the open file itself');
+  const stored: string[] = [];
+  app.on('file-stored', (path) => stored.push(path));
   const exporting = exportRangeMarkers(app, document, [document.state.markers[0].id]);
   await expect.element(dialog.getByLabelText(/^Verse/)).not.toBeChecked();
   await dialog.getByLabelText('Location:').selectOptions('This browser (~/Quavelle)');
   await dialog.getByRole('button', { name: 'Export' }).click();
   await exporting;
   expect(app.statusMessage).toBe('Exported 1 file to ~/Quavelle in this browser');
+  expect(stored).toEqual([`${folder}/Song 2.wav`]);
   const { channels, markers, meta } = await readFile(
     await globalThis.ombrix!.fs.read(`${folder}/Song 2.wav`),
   );

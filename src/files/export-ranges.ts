@@ -17,6 +17,8 @@ import { askRanges } from './export/range-dialog';
 import { rangeFileNames } from './export/range-names';
 import { runFileTask } from './file-task';
 import { writeZip } from './formats/zip';
+import { keepStorage } from './persistent-storage';
+import { reportStoredFile } from './replaced-files';
 import { placeText } from './save';
 import { appFolder, ensureSignedIn, joinPath, listCloudFolder, writeCloudFile } from './sdk';
 
@@ -45,7 +47,7 @@ export async function exportRangeMarkers(
     { sampleRate: document.sampleRate, channels: document.channelCount },
   );
   const files = ranges.map((range, index) => ({ name: names[index], range }));
-  const written = await writeRanges(document, files, options, folder);
+  const written = await writeRanges(app, document, files, options, folder);
   if (!written) {
     app.setStatus('Cancelled');
     return;
@@ -67,6 +69,7 @@ async function namesIn(folder: string | null): Promise<Set<string>> {
 
 /** Into a folder of the storage one by one, or as one download. False when the user cancels. */
 async function writeRanges(
+  app: App,
   document: AudioDocument,
   files: readonly RangeFile[],
   options: ExportOptions,
@@ -83,7 +86,7 @@ async function writeRanges(
         onProgress: (fraction) => report((index + fraction) / files.length),
         signal,
       });
-      if (folder) await writeCloudFile(joinPath(folder, name), data, { overwrite: false });
+      if (folder) await store(app, joinPath(folder, name), data);
       else waiting.push({ name, data });
     }
     return waiting;
@@ -93,4 +96,10 @@ async function writeRanges(
     await downloadBlob(await writeZip(encoded), `${stripAudioExtension(document.name)} Ranges.zip`);
   }
   return encoded !== null;
+}
+
+async function store(app: App, path: string, data: Blob): Promise<void> {
+  keepStorage();
+  await writeCloudFile(path, data, { overwrite: false });
+  reportStoredFile(app, path, null);
 }
