@@ -16,6 +16,8 @@ const agreement: f32 = 0.5;
 const advantage: f32 = 1.5;
 /** By how much more of the frequencies must agree on a lag than on none: an eighth of a sample does that. */
 const clearly: f32 = 0.03;
+/** And by how many times more than what channels without anything in common agree on by chance. */
+const byChance: f32 = 7;
 
 /**
  * Finds by how many samples the second of two channels lags behind the first, from what their spectra have in common
@@ -44,6 +46,8 @@ export class LagFinder {
   private sums: RunningSums;
   private sumsRe: RunningSums;
   private sumsIm: RunningSums;
+  /** How many frames are remembered, each counted by what is left of it. */
+  private heard: f32 = 0;
   /** How many frames were searched so far. */
   private frames: f32 = 0;
 
@@ -69,12 +73,14 @@ export class LagFinder {
     clearFloats(this.firstPowers, row);
     clearFloats(this.secondPowers, row);
     this.lag = 0;
+    this.heard = 0;
     this.frames = 0;
   }
 
   /** Takes in the spectra of a frame; `kept` of what is known so far stays. */
   listen(frames: OverlapAdd, kept: f32): void {
     const past = f32x4.splat(kept);
+    this.heard = this.heard * kept + 1;
     const scale = f32x4.splat(frames.powerScale);
     for (let at: usize = 0, end = pointerTo(0, frames.bins); at < end; at += 16) {
       const aRe = v128.load(frames.re(0) + at);
@@ -113,7 +119,10 @@ export class LagFinder {
     // A single frame can agree by chance, and channels that are far apart share less of what the windows let through.
     const enough = agreement * (1 + 1 / this.frames);
     if (best < enough * shared(found, frames) * total && agreed < enough) return;
-    this.lag = agreed > this.agreementAsTheyAre(frames) + clearly ? lag : 0;
+    const gain = agreed - this.agreementAsTheyAre(frames) - clearly;
+    const chance = Math.sqrt(max<f32>(0, 1 - agreed * agreed) / (this.heard * this.counted));
+    if (gain <= 0) this.lag = 0;
+    else if (gain > byChance * <f32>chance) this.lag = lag;
   }
 
   /**

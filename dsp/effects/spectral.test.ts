@@ -168,6 +168,17 @@ describe('Automatic Phase Correction', () => {
     input.forEach((samples, c) => expect(difference([samples, output[c]])).toBeLessThan(-100));
   });
 
+  it('leaves a wide room alone whose sides have nothing in common, however fast it tracks', () => {
+    const dark = (samples: Float32Array) => {
+      let low = 0;
+      return samples.map((sample) => (low += (sample - low) / 100));
+    };
+    const rumble = dark(dark(pinkNoise(4 * rate)));
+    const input = [rumble.slice(0, 2 * rate), rumble.slice(2 * rate)];
+    const output = applyEffect(autoPhaseCorrection, { resolution: 80, analysisSize: 1024 }, input);
+    input.forEach((samples, c) => expect(difference([samples, output[c]])).toBeLessThan(-100));
+  });
+
   it('turns the phase of bands together', () => {
     let [last, turned] = [0, 0];
     const allPass = noise.map((sample) => {
