@@ -61,6 +61,17 @@ describe('Player', () => {
     expect(reported('ended').at(-1)?.frame).toBe(3000);
   });
 
+  test('has no step where somebody jumps while it plays', () => {
+    const { player, block } = makePlayer();
+    player.receive({ type: 'play', from: 6000, to: null, loop: null });
+    const [last] = block().slice(-1);
+    player.receive({ type: 'seek', frame: 1000 });
+    const played = [block(), block(), block()].flat();
+    expect(played[0]).toBe(last);
+    expect(Math.max(...played.slice(1).map((sample, i) => Math.abs(sample - played[i])))).toBeLessThan(40);
+    expect(played.slice(240)).toEqual(count(1240, 1384));
+  });
+
   test('reports missing audio once a play, with its place in the source and on the timeline', () => {
     const { player, setGraph, block, reported } = makePlayer({ supplied: false });
     const moved = { ...graph.tracks[0], clips: [{ ...graph.tracks[0].clips[0], start: 1000, offset: 10 }] };
@@ -116,7 +127,7 @@ describe('Player', () => {
     expect(block()[100]).toBe(100);
     player.receive({ type: 'init', module: builtModule });
     player.receive({ type: 'seek', frame: 0 });
-    expect(block()[100]).toBeCloseTo(1000, 1);
+    expect([block(), block(), block()][2][100]).toBeCloseTo(3560, 0);
   });
 
   test('glides to where a fader was moved', () => {

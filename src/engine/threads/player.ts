@@ -10,6 +10,7 @@ import { ringingBehind } from '../mix/ringing';
 import { SourceStore } from '../mix/source-store';
 import { buffersOf } from '../mix/sources';
 import { makeBuffers } from '../mix/sum';
+import { JumpBridge } from './jump-bridge';
 import type { MixerCommand, MixerReport } from './mixer-messages';
 import { type Moment, Monitor } from './monitor';
 import { Rehearsal } from './rehearsal';
@@ -43,6 +44,7 @@ export class Player {
   /** Sources found missing since the last play; each is reported once. */
   readonly #missing = new Set<string>();
   readonly #graphs = new GraphReceiver();
+  readonly #bridge: JumpBridge;
   #effects: EffectHost | null = null;
   #rehearsal: Rehearsal | null = null;
   #graph: PackedGraph = { tracks: [], master: {} };
@@ -62,6 +64,7 @@ export class Player {
   constructor(host: PlayerHost) {
     this.#host = host;
     this.#monitor = new Monitor(host.rate, (report, transfer) => host.post(report, transfer));
+    this.#bridge = new JumpBridge(this.#releaseFrames);
   }
 
   receive(command: MixerCommand): void {
@@ -84,6 +87,7 @@ export class Player {
         }
         break;
       case 'play':
+        if (this.#playing) this.#bridge.jump();
         this.#follow(command);
         this.#playing = true;
         this.#missing.clear();
@@ -91,6 +95,7 @@ export class Player {
         this.#moveTo(command.from, command.run);
         break;
       case 'seek':
+        if (this.#playing) this.#bridge.jump();
         this.#moveTo(command.frame, command.run);
         break;
       case 'stop':
@@ -125,6 +130,7 @@ export class Player {
         return;
       }
       this.#play(outputs);
+      this.#bridge.process(outputs);
       this.#tellLatency();
       this.#now.time = this.#host.time() + outputs[0].length / this.#host.rate;
       this.#monitor.watch(outputs, this.#mixer, this.#effects, this.#now);
