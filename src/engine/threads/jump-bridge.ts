@@ -15,6 +15,13 @@ export class JumpBridge {
     this.#frames = frames;
   }
 
+  /** Playback begins out of silence, with its first sample as it is. */
+  begin(): void {
+    this.#last.fill(0);
+    this.#left = 0;
+    this.#jumps = false;
+  }
+
   /** The next block begins at another place. */
   jump(): void {
     this.#jumps = true;

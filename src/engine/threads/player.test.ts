@@ -70,6 +70,11 @@ describe('Player', () => {
     expect(played[0]).toBe(last);
     expect(Math.max(...played.slice(1).map((sample, i) => Math.abs(sample - played[i])))).toBeLessThan(40);
     expect(played.slice(240)).toEqual(count(1240, 1384));
+
+    player.receive({ type: 'stop' });
+    player.receive({ type: 'play', from: 5000, to: null, loop: null });
+    player.receive({ type: 'seek', frame: 2000 });
+    expect(block()[0]).toBe(0);
   });
 
   test('reports missing audio once a play, with its place in the source and on the timeline', () => {

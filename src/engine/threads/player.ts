@@ -88,6 +88,7 @@ export class Player {
         break;
       case 'play':
         if (this.#playing) this.#bridge.jump();
+        else this.#bridge.begin();
         this.#follow(command);
         this.#playing = true;
         this.#missing.clear();
