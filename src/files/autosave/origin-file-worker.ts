@@ -1,8 +1,8 @@
 import { serveJobs } from '../../engine/threads/serve-jobs';
 import { transfer } from '../../engine/threads/thread-protocol';
-import { packFloats } from '../formats/pcm-packer';
-import { arraysOf, type OriginFileProtocol, type OriginPart } from './origin-file-messages';
+import type { OriginFileProtocol } from './origin-file-messages';
 import { openOriginFolder } from './origin-folder';
+import { arraysOf, layOut } from './origin-part';
 import { type NewFile, replaceInThread } from './thread-file';
 
 const files = new Map<number, NewFile>();
@@ -22,15 +22,3 @@ serveJobs<OriginFileProtocol>(async (request) => {
     files.delete(request.file);
   }
 });
-
-/** Used again for each part. The collector comes late, and hours of sound go through here. */
-let interleaved = new Uint8Array();
-
-function layOut(part: OriginPart): string | Uint8Array<ArrayBuffer> {
-  if (typeof part === 'string' || part instanceof Uint8Array) return part;
-  const [first] = part;
-  if (part.length === 1) return new Uint8Array(first.buffer, first.byteOffset, first.byteLength);
-  const bytes = part.length * first.byteLength;
-  if (interleaved.length < bytes) interleaved = new Uint8Array(bytes);
-  return packFloats(part, first.length, true, interleaved.subarray(0, bytes));
-}

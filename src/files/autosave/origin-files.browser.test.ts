@@ -1,29 +1,36 @@
-import { expect, test } from 'vitest';
+import { afterEach, expect, test, vi } from 'vitest';
+import { Thread } from '../../engine/threads/thread';
 import { writeOriginFile } from './origin-files';
 import { openOriginFolder } from './origin-folder';
 
-test('a file is the old one until the new one is whole', async () => {
-  const folder = await openOriginFolder('test-origin-files', 'inside');
-  const read = async () => {
-    const file = await (await folder.getFileHandle('copy.json')).getFile();
-    return new Uint8Array(await file.arrayBuffer());
-  };
-  await writeOriginFile(folder, 'copy.json', (file) => file.write('an older and longer text'));
-  const failing = writeOriginFile(folder, 'copy.json', async (file) => {
-    await file.write('x');
-    throw new Error('gone');
-  });
-  await expect(failing).rejects.toThrow('gone');
-  expect(await read()).toEqual(new TextEncoder().encode('an older and longer text'));
-  await writeOriginFile(folder, 'copy.json', async (file) => {
-    await file.write(new Uint8Array([0, 1, 2, 3, 4]).subarray(1, 3));
-    await file.write('ab');
-    await file.write([new Float32Array([1, 3]), new Float32Array([2, 4])]);
-  });
-  const written = await read();
-  expect(written.subarray(0, 4)).toEqual(new Uint8Array([1, 2, 97, 98]));
-  expect(new Float32Array(written.slice(4).buffer)).toEqual(new Float32Array([1, 2, 3, 4]));
-  const names: string[] = [];
-  for await (const name of folder.keys()) names.push(name);
-  expect(names).toEqual(['copy.json']);
-});
+afterEach(() => vi.restoreAllMocks());
+
+test.each(['threads', 'the page alone'])(
+  'a file is the old one until the new one is whole, where %s may write',
+  async (who) => {
+    if (who !== 'threads') vi.spyOn(Thread.prototype, 'run').mockRejectedValue(new Error('Not supported'));
+    const folder = await openOriginFolder('test-origin-files', 'inside');
+    const read = async () => {
+      const file = await (await folder.getFileHandle('copy.json')).getFile();
+      return new Uint8Array(await file.arrayBuffer());
+    };
+    await writeOriginFile(folder, 'copy.json', (file) => file.write('an older and longer text'));
+    const failing = writeOriginFile(folder, 'copy.json', async (file) => {
+      await file.write('x');
+      throw new Error('gone');
+    });
+    await expect(failing).rejects.toThrow('gone');
+    expect(await read()).toEqual(new TextEncoder().encode('an older and longer text'));
+    await writeOriginFile(folder, 'copy.json', async (file) => {
+      await file.write(new Uint8Array([0, 1, 2, 3, 4]).subarray(1, 3));
+      await file.write('ab');
+      await file.write([new Float32Array([1, 3]), new Float32Array([2, 4])]);
+    });
+    const written = await read();
+    expect(written.subarray(0, 4)).toEqual(new Uint8Array([1, 2, 97, 98]));
+    expect(new Float32Array(written.slice(4).buffer)).toEqual(new Float32Array([1, 2, 3, 4]));
+    const names: string[] = [];
+    for await (const name of folder.keys()) names.push(name);
+    expect(names).toEqual(['copy.json']);
+  },
+);

@@ -21,9 +21,15 @@ interface ThreadFileHandle extends FileSystemFileHandle {
   move(folder: FileSystemDirectoryHandle, name: string): Promise<void>;
 }
 
-/** While it is open, nobody else can write or remove it. */
+/** For a file that is new. While it is open, nobody else can write or remove it. */
 export async function openThreadFile(folder: FileSystemDirectoryHandle, name: string): Promise<ThreadFile> {
-  return (await openHandle(folder, name)).createSyncAccessHandle();
+  const handle = await openHandle(folder, name);
+  try {
+    return await handle.createSyncAccessHandle();
+  } catch (error) {
+    await folder.removeEntry(name).catch(() => {});
+    throw error;
+  }
 }
 
 export function writeWhole(file: ThreadFile, bytes: Uint8Array, at: number): void {
