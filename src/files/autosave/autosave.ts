@@ -129,9 +129,11 @@ export class Autosave {
     const recovered = await claimedCopies();
     const left = records.filter(({ key, session: tab }) => !live.has(tab) && !recovered.has(key));
     // A page may end between writing a copy and removing the one before it.
-    const replaced = new Set(records.flatMap(({ replaces = [] }) => replaces.map(({ key }) => key)));
-    await this.discard(left.filter(({ key }) => replaced.has(key)));
-    return left.filter(({ key }) => !replaced.has(key)).toSorted((one, other) => other.savedAt - one.savedAt);
+    const replaced = records.flatMap(({ replaces = [] }) => replaces);
+    const isReplaced = ({ key, savedAt }: EarlierCopy) =>
+      replaced.some((copy) => copy.key === key && savedAt <= copy.savedAt);
+    await this.discard(left.filter(isReplaced));
+    return left.filter((record) => !isReplaced(record)).toSorted((one, other) => other.savedAt - one.savedAt);
   }
 
   /**
@@ -149,8 +151,7 @@ export class Autosave {
         copy.origins.add(record.key);
         copy.originState = document.state;
         claimCopy(record.key);
-        for (const { key, savedAt } of [record, ...(record.replaces ?? [])])
-          this.#recovered.set(key, { id: document.id, savedAt });
+        for (const earlier of [record, ...(record.replaces ?? [])]) this.standInFor(earlier, document);
         recovered.push(document);
       } catch (error) {
         console.error('[autosave] recovery failed', error);
@@ -189,6 +190,11 @@ export class Autosave {
       this.#copyOf(document).origins.add(key);
       claimCopy(key);
     }
+  }
+
+  /** Notes that a document came back from elsewhere as a copy of an earlier page has it, or had it at that time. */
+  standInFor({ key, savedAt }: EarlierCopy, { id }: AudioDocument): void {
+    this.#recovered.set(key, { id, savedAt });
   }
 
   async #updateCopies(): Promise<void> {

@@ -249,6 +249,27 @@ async function record(tab: string) {
   return { ...left, id };
 }
 
+test('a file that came back with its session finds that again after the next crash', async () => {
+  const left = await openStored('fourth');
+  const piano = left.openFile('Piano.wav', 0.1);
+  await insertDocs(left.app, left.session, [piano]);
+  piano.apply('Change', { ...piano.state, meta: { title: 'T' } });
+  await left.backups.backup(left.session);
+  const next = await openStored('fifth');
+  const [manifest] = await next.backups.check();
+  await next.backups.restore(manifest, { afterCrash: true });
+  await next.app.autosave!.run();
+
+  const { app, backups } = await openStored('sixth');
+  const copies = await app.autosave!.check();
+  await app.autosave!.recover(
+    copies.filter(({ session, name }) => session === 'fifth' && name === 'Piano.wav'),
+  );
+  await backups.restore(manifest, { afterCrash: true });
+  const names = openAudioDocuments(app).map(({ name }) => name);
+  expect(names.filter((name) => name.startsWith('Piano'))).toEqual(['Piano.wav']);
+});
+
 test('a take is backed up at once, and comes back on its track instead of as a file', async () => {
   const { id, ...left } = await record('recorded');
   const isBackedUp = async () =>

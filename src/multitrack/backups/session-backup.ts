@@ -231,14 +231,19 @@ export class SessionBackup {
     returning: ReadonlyMap<string, ReturningSource>,
   ): void {
     const keys = new Map(media.map(({ file, key }) => [file, key]));
-    const takes = new Map(sources.map((source) => [source.id, source.takes ?? []]));
+    const known = new Map(sources.map((source) => [source.id, source]));
     for (const { id, file } of parseSession(text).sources) {
       const { channels = [], docId } = pool.get(id) ?? {};
       const key = keys.get(file);
       if (!key || channels.length === 0 || returning.get(id)?.file) continue;
       this.#mediaKeys.set(channels, key);
       const document = openAudioDocuments(this.#app).find((open) => open.id === docId);
-      if (document) this.#app.autosave?.replaceCopies(takes.get(id) ?? [], document);
+      if (!document) continue;
+      const { takes = [], copy, copiedSince = 0 } = known.get(id) ?? {};
+      this.#app.autosave?.replaceCopies(takes, document);
+      // The session finds it again, should this page end before it has a backup.
+      if (copy && returning.has(id))
+        this.#app.autosave?.standInFor({ key: copy, savedAt: copiedSince }, document);
     }
   }
 
