@@ -37,8 +37,8 @@ export const saveCommands: Command[] = [
     once: true,
     enabled: hasSelection,
     async run(document, app) {
-      const { saveDocumentAs } = await import('./save');
       const { start, end } = document.selection;
+      const { saveDocumentAs } = await import('./save');
       return saveDocumentAs(app, document, { mode: 'selection', range: { start, end } });
     },
   }),

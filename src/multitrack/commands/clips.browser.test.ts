@@ -104,6 +104,17 @@ test('a clip gets the very duration that was typed', async () => {
   await session.whenSettled();
 });
 
+test('a dialog is about the clips that were selected when it was asked for', async () => {
+  const { app, session } = await showSession({ id: 'a', gain: -3 }, { id: 'b' });
+  session.selectClips(['a']);
+  const asked = app.commands.run('clip.gain');
+  session.selectClips([]);
+  await page.getByLabelText('Gain (dB):').fill('-5');
+  await page.getByRole('button', { name: 'OK' }).click();
+  await asked;
+  expect(session.state.clips.map(({ gain }) => gain)).toEqual([-5, 0]);
+});
+
 test('dialogs for several clips change only what someone has entered', async () => {
   const stretch = { mode: 'realtime', ratio: 1.5, semitones: 0, formants: false, sourceId: 'tone' } as const;
   const { app, session } = await showSession({ id: 'a', gain: -3 }, { id: 'b', gain: -9, stretch });

@@ -101,16 +101,20 @@ export const clipCommands: Command[] = [
     label: 'Clip Gain...',
     once: true,
     enabled: hasClips,
-    run: async (session) =>
-      (await import('../dialogs/clip-gain')).editClipGain(session, session.clipSelection),
+    async run(session) {
+      const clips = session.clipSelection;
+      return (await import('../dialogs/clip-gain')).editClipGain(session, clips);
+    },
   }),
   sessionCommand({
     id: 'clip.matchLoudness',
     label: 'Match Clip Loudness...',
     once: true,
     enabled: hasClips,
-    run: async (session) =>
-      (await import('../dialogs/clip-gain')).matchClipLoudness(session, session.clipSelection),
+    async run(session) {
+      const clips = session.clipSelection;
+      return (await import('../dialogs/clip-gain')).matchClipLoudness(session, clips);
+    },
   }),
   sessionCommand({
     id: 'clip.speechAlign',
@@ -119,8 +123,10 @@ export const clipCommands: Command[] = [
     enabled: (session) =>
       session.selectedClips.size === 2 &&
       session.clipSelection.every(({ sourceId }) => session.sourceLength(sourceId) > 0),
-    run: async (session, app) =>
-      (await import('../dialogs/align-speech')).alignSelectedClips(app, session, session.clipSelection),
+    async run(session, app) {
+      const clips = session.clipSelection;
+      return (await import('../dialogs/align-speech')).alignSelectedClips(app, session, clips);
+    },
   }),
   sessionCommand({
     id: 'clip.group',

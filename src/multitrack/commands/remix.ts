@@ -33,8 +33,10 @@ export const remixCommands: Command[] = [
     label: 'Remix Properties...',
     once: true,
     enabled: remixTarget,
-    run: async (session, app) =>
-      (await import('../dialogs/remix')).openRemixProperties(app, session, remixTarget(session)!),
+    async run(session, app) {
+      const clip = remixTarget(session)!;
+      return (await import('../dialogs/remix')).openRemixProperties(app, session, clip);
+    },
   }),
   sessionCommand({
     id: 'clip.remixSplit',

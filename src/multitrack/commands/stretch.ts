@@ -39,8 +39,10 @@ export const stretchCommands: Command[] = [
     label: 'Stretch Properties...',
     once: true,
     enabled: hasClips,
-    run: async (session, app) =>
-      (await import('../dialogs/stretch')).openStretchProperties(app, session, session.clipSelection),
+    async run(session, app) {
+      const clips = session.clipSelection;
+      return (await import('../dialogs/stretch')).openStretchProperties(app, session, clips);
+    },
   }),
 ];
 

@@ -122,8 +122,9 @@ export const trackCommands: Command[] = [
     once: true,
     enabled: hasTarget,
     async run(session, app, args) {
+      const track = targetTrack(session, args)!;
       const { showTrackEffects } = await import('../dialogs/track-effects');
-      await showTrackEffects(app, session, targetTrack(session, args)!, args?.adds === true);
+      await showTrackEffects(app, session, track, args?.adds === true);
     },
   }),
   sessionCommand({
