@@ -172,6 +172,28 @@ test('records on when the device that plays has gone, and then plays through ano
   expect(commands().filter(({ type }) => type === 'init')).toHaveLength(1);
 });
 
+test('what runs through a stream whose device has gone runs on when more is to play or to be heard', async () => {
+  load();
+  const resume = vi.spyOn(AudioContext.prototype, 'resume');
+  await engine.openInput();
+  engine.setRecording(true);
+  const lose = () => (resume.mock.contexts.at(-1) as AudioContext).dispatchEvent(new Event('error'));
+  lose();
+  await engine.play();
+  await next('meters');
+  engine.setRecording(false);
+  engine.closeInput();
+
+  await engine.play();
+  lose();
+  await engine.openInput();
+  resume.mockRestore();
+  await next('meters');
+  commands();
+  await engine.play();
+  expect(commands().filter(({ type }) => type === 'init')).toHaveLength(1);
+});
+
 test('says when the device refuses the rate, and plays nevertheless', async () => {
   const told = next('notice');
   load({ sampleRate: 1000 });

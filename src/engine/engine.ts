@@ -178,6 +178,7 @@ export class AudioEngine extends Emitter<EngineEvents> {
     const path = { to: to && Math.round(to), loop: wholeRange(loop), skip: wholeRange(skip) };
     const first = frameOnPath(path, Math.max(0, Math.round(from)));
     const rate = this.#wantedRate;
+    if (!this.#input.recording) this.#output.leaveSpent();
     if (!this.#output.runsAt(rate)) this.#protectRecording();
     if (!this.playing && !this.input) this.#output.takeUpLatencyHint();
     const start = ++this.#starts;
@@ -249,7 +250,10 @@ export class AudioEngine extends Emitter<EngineEvents> {
 
   /** Opens a device, or the default one, in place of the input before it. `closeInput` cancels a pending call. */
   openInput({ deviceId }: { deviceId?: string } = {}): Promise<AudioInput> {
-    return this.#input.open(deviceId, () => this.#output.ensure(this.#wantedRate));
+    return this.#input.open(deviceId, () => {
+      if (!this.playing) this.#output.leaveSpent();
+      return this.#output.ensure(this.#wantedRate);
+    });
   }
 
   /** Switches the capture on or off. Switched off, it still delivers what it had gathered, then `record-end`. */

@@ -91,7 +91,12 @@ export class OutputPort {
   }
 
   runsAt(rate: number): boolean {
-    return !this.#isSpent && (this.#output?.runsAt(rate) ?? false);
+    return this.#output?.runsAt(rate) ?? false;
+  }
+
+  /** Has the next one who needs a stream get a new one. Nothing may run through a spent one that is to go on. */
+  leaveSpent(): void {
+    if (this.#isSpent) this.#close();
   }
 
   /** The stream at this rate, awake. It is opened when there is none. */
