@@ -48,10 +48,11 @@ export function createEditorPanel(app: App, strip?: HTMLElement): PanelInstance 
       onStage = view;
       stage.replaceChildren(view?.el ?? createEmptyStage(app));
       if (visible) view?.show?.();
+      // The wheel may turn over it before the next display frame, when it already has to know how wide it is.
+      view?.layout?.();
       // What had the focus may just have left the stage, or be the menu by which the document was opened.
       const { activeElement, body } = document;
       if (activeElement === body || activeElement?.closest('[role=menubar]')) view?.focus();
-      requestAnimationFrame(() => view === onStage && view?.layout?.());
     }
     updateBar();
     requestRender();

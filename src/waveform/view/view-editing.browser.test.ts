@@ -3,7 +3,7 @@ import { userEvent } from 'vitest/browser';
 import type { AudioDocument } from '../../audio/audio-document';
 import type { App } from '../../core/app';
 import { createMarker } from '../../core/documents/markers';
-import { createChannel } from '../commands/test-app';
+import { createChannel, openAudio } from '../commands/test-app';
 import { createEditorOnPage, drag, frames, press, showAudio, touch } from './test-view';
 
 /** 100 frames a pixel. */
@@ -132,6 +132,14 @@ test('the wheel zooms around the pointer, scrolls with Shift and scales with Alt
   expect([zoomed.start, zoomed.end]).toEqual([25_000, 75_000].map((frame) => expect.closeTo(frame, -2)));
   expect(turn({ deltaY: 100, shiftKey: true }).start - zoomed.start).toBeCloseTo(5000, -2);
   expect(turn({ deltaY: -1, deltaMode: 1, altKey: true }).amp).toBeCloseTo(1.0015 ** 16);
+});
+
+test('a wheel that still turns while a file opens zooms in it', () => {
+  const doc = openAudio(app, [half]);
+  const { surface } = app.currentView!;
+  const { left } = surface!.getBoundingClientRect();
+  surface!.dispatchEvent(new WheelEvent('wheel', { clientX: left + 500, deltaY: -277.6 }));
+  expect([doc.view.start, doc.view.end]).toEqual([25_000, 75_000].map((frame) => expect.closeTo(frame, -2)));
 });
 
 test('a marker is moved by its flag as one step, and never past the end', async () => {
