@@ -36,34 +36,40 @@ const tailOverValley: f32 = 9;
 const lessPerDecibel: f32 = 0.1;
 
 /**
- * Speech is lively in any room: one band in fourteen stands out by more than this above the sound before, in dB. Rain,
- * strings and a piano flow on, and what could be their tail is nearly always their own sound.
+ * Rain, strings and a piano flow on, and what could be their tail is nearly always their own sound. Lively sound is told
+ * from them in any room: in speech, one band in fourteen stands out by more than `livelyRise` above the sound before,
+ * and under strokes, one in four has fallen from it by more than `livelySink`, in dB.
  */
+const flowingRise: f32 = 6;
 const livelyRise: f32 = 7.5;
-const flowingRise: f32 = 5;
 const highestRise: f32 = 9;
-const usualRise: f32 = 5.5;
-/** How fast the estimate goes to a larger and to a smaller rise, in dB a second. */
-const livelierPace: f32 = 40;
-const calmerPace: f32 = 3;
+const flowingSink: f32 = 3;
+const livelySink: f32 = 4;
+/** How fast these estimates go up and down, in dB a second. */
+const riseUp: f32 = 40;
+const riseDown: f32 = 3.1;
+const sinkUp: f32 = 6;
+const sinkDown: f32 = 2;
 /** By how many dB the tail of what flows on stays below the loudest that the room could have. */
-const flowingBelow: f32 = 9;
+const flowingBelow: f32 = 10;
 
 /**
  * How much of its sound a room gives back, told by the recording itself: just after a syllable or a stroke, each band
  * falls to what rings on there, and in a dry recording far below that.
  */
 export class Wetness {
-  /** How far bands fall from the level of the sound before, and how far they rise above it. */
+  /** How far bands fall from the level of the sound before, and what tells whether that is lively. */
   private fall: f32 = usualFall;
-  private rise: f32 = usualRise;
+  private rise: f32 = flowingRise;
+  private sink: f32 = flowingSink;
   /** The most that each band had left in the room lately, and what all of them had at the last frame. */
   private peaks: usize = allocateFloats(bands);
   private total: f32 = 0;
 
   restart(): void {
     this.fall = usualFall;
-    this.rise = usualRise;
+    this.rise = flowingRise;
+    this.sink = flowingSink;
     clearFloats(this.peaks, bands);
     this.total = 0;
   }
@@ -79,6 +85,7 @@ export class Wetness {
     this.total = 0;
     let fallChange: f32 = 0;
     let riseChange: f32 = 0;
+    let sinkChange: f32 = 0;
     for (let band = 0; band < bands; band++) {
       let power: f32 = 0;
       let before: f32 = 0;
@@ -93,12 +100,17 @@ export class Wetness {
       const fall = <f32>(-10 * Math.log10(power / before + 1e-10));
       if (fall < leastFall) fallChange += steadyPace;
       else if (fall < furthestFall) fallChange += fall > this.fall ? drierPace : -wetterPace;
-      riseChange += -fall > this.rise ? livelierPace : -calmerPace;
+      riseChange += -fall > this.rise ? riseUp : -riseDown;
+      sinkChange += fall > this.sink ? sinkUp : -sinkDown;
     }
     const step = seconds / <f32>bands;
     this.fall = min(driestFall, max(wettestFall, this.fall + fallChange * step));
     this.rise = min(highestRise, max(flowingRise, this.rise + riseChange * step));
-    const flowing = max<f32>(0, (livelyRise - this.rise) / (livelyRise - flowingRise));
+    this.sink = min(livelySink, max(flowingSink, this.sink + sinkChange * step));
+    const flowing = min(
+      max<f32>(0, (livelyRise - this.rise) / (livelyRise - flowingRise)),
+      (livelySink - this.sink) / (livelySink - flowingSink),
+    );
     const most = mostShare * <f32>Math.pow(10, (-flowingBelow * flowing) / 10);
     return min(most, <f32>Math.pow(10, (tailOverValley - (1 + lessPerDecibel) * this.fall) / 10));
   }
