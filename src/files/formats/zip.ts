@@ -209,15 +209,36 @@ const remainders = Uint32Array.from({ length: 256 }, (_, byte) => {
   return value;
 });
 
-/** As a stream, a file on the disk comes several times faster than in slices. */
 async function crc32(file: Blob, onRead: (bytes: number) => void): Promise<number> {
   const pace = startPacing();
-  const reader = file.stream().getReader();
   let sum = -1;
-  for (let part = await reader.read(); !part.done; part = await reader.read()) {
-    for (const byte of part.value) sum = (sum >>> 8) ^ remainders[(sum ^ byte) & 255];
-    onRead(part.value.length);
+  for await (const bytes of readThrough(file)) {
+    for (const byte of bytes) sum = (sum >>> 8) ^ remainders[(sum ^ byte) & 255];
+    onRead(bytes.length);
     await pace();
   }
   return ~sum >>> 0;
+}
+
+const roomBytes = 2 ** 20;
+
+/**
+ * All bytes of a file, a little at a time and in the same memory each time, where the browser can do that. As a stream, a
+ * file on the disk comes several times faster than in slices.
+ */
+async function* readThrough(file: Blob): AsyncGenerator<Uint8Array> {
+  const stream = file.stream();
+  let reader: ReadableStreamBYOBReader;
+  try {
+    reader = stream.getReader({ mode: 'byob' });
+  } catch {
+    const plain = stream.getReader();
+    for (let part = await plain.read(); !part.done; part = await plain.read()) yield part.value;
+    return;
+  }
+  let room = new Uint8Array(roomBytes);
+  for (let part = await reader.read(room); !part.done; part = await reader.read(room)) {
+    yield part.value;
+    room = new Uint8Array(part.value.buffer);
+  }
 }
