@@ -1,4 +1,5 @@
 import type { Checkpoint } from '../core/pacing';
+import { foldToStereo } from '../engine/mix/patch';
 import { makeChannels } from './make-channels';
 import { SampleChannel } from './samples';
 
@@ -10,19 +11,35 @@ export function fitChannels(
   return Array.from({ length: count }, (_, i) => channels[i] ?? channels.at(-1) ?? SampleChannel.empty());
 }
 
-/** Down to mono as the mean of all channels; any other count as `fitChannels` does it. */
+/** Whether sound would be lost if the surplus channels just went, such as the speech of 5.1, which is in the centre. */
+export function mixesDown(from: number, to: number): boolean {
+  return from > to && (to === 1 || (to === 2 && from >= 6));
+}
+
+/** Mono as the mean of all channels, 5.1 in stereo as it is heard; any other count as `fitChannels` does it. */
 export async function convertChannelCount<Audio extends { readonly channels: readonly SampleChannel[] }>(
   audio: Audio,
   count: number,
   checkpoint?: Checkpoint,
 ): Promise<Audio> {
   if (count === audio.channels.length) return audio;
-  if (count !== 1) return { ...audio, channels: fitChannels(audio, count) };
-  const length = audio.channels[0]?.length ?? 0;
-  const mix = (from: number, to: number) => [
-    mixToMono(audio.channels.map((channel) => channel.toArray(from, to))),
-  ];
-  return { ...audio, channels: await makeChannels(1, length, mix, checkpoint) };
+  if (!mixesDown(audio.channels.length, count)) return { ...audio, channels: fitChannels(audio, count) };
+  const mix = (from: number, to: number) => {
+    const samples = audio.channels.map((channel) => channel.toArray(from, to));
+    return count === 1 ? [mixToMono(samples)] : foldSurround(samples);
+  };
+  return { ...audio, channels: await makeChannels(count, audio.channels[0].length, mix, checkpoint) };
+}
+
+/** 5.1 as it is heard in stereo. */
+export function foldSurround(channels: readonly Float32Array[]): Float32Array[] {
+  return [0, 1].map((side) => {
+    const wires = foldToStereo.filter(({ to }) => to === side);
+    return mixToMono(
+      wires.map(({ from }) => channels[from]),
+      wires.map(({ gain }) => gain),
+    );
+  });
 }
 
 /** One channel out of several, each times its gain. Without gains it is their mean. */

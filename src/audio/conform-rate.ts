@@ -1,5 +1,5 @@
 import { runInSlices } from '../core/ui/progress';
-import { convertChannelCount } from './channels';
+import { convertChannelCount, mixesDown } from './channels';
 import type { AudioClip } from './edits';
 import { resampleChannels } from './resample';
 
@@ -10,16 +10,18 @@ interface Receiver {
 }
 
 /**
- * A clip at the rate of the document that is to take it, and with all of its sound in one channel where that has no more,
- * also when a conversion changes the document meanwhile. Resolves to null when the user cancels.
+ * A clip at the rate of the document that is to take it, and with all of its sound in as few channels as that has, also
+ * when a conversion changes the document meanwhile. Resolves to null when the user cancels.
  */
 export async function conformClip(clip: AudioClip, document: Receiver): Promise<AudioClip | null> {
   let conformed: AudioClip | null = clip;
   while (conformed && !suits(conformed, document)) {
     const { sampleRate, channelCount } = document;
-    const title = sampleRate === clip.sampleRate ? 'Mixing to Mono' : 'Resampling';
+    const title =
+      sampleRate === clip.sampleRate ? `Mixing to ${channelCount === 1 ? 'Mono' : 'Stereo'}` : 'Resampling';
     conformed = await runInSlices(title, async (checkpoint) => {
-      const { channels } = channelCount === 1 ? await convertChannelCount(clip, 1, checkpoint) : clip;
+      const isMixed = mixesDown(clip.channels.length, channelCount);
+      const { channels } = isMixed ? await convertChannelCount(clip, channelCount, checkpoint) : clip;
       if (sampleRate === clip.sampleRate) return { sampleRate, channels };
       return {
         sampleRate,
@@ -31,5 +33,5 @@ export async function conformClip(clip: AudioClip, document: Receiver): Promise<
 }
 
 function suits({ sampleRate, channels }: AudioClip, document: Receiver): boolean {
-  return sampleRate === document.sampleRate && (channels.length <= 1 || document.channelCount > 1);
+  return sampleRate === document.sampleRate && !mixesDown(channels.length, document.channelCount);
 }

@@ -1,7 +1,6 @@
 import type { Marker } from '../core/documents/markers';
 import type { Checkpoint } from '../core/pacing';
-import { foldToStereo } from '../engine/mix/patch';
-import { mixToMono } from './channels';
+import { foldSurround, mixesDown, mixToMono } from './channels';
 import { makeChannels } from './make-channels';
 import { type Dither, Quantizer } from './quantizer';
 import { blockFrames, type SampleChannel } from './samples';
@@ -81,18 +80,8 @@ export function mixChannels(
       gain === 1 ? channels[0] : channels[0].map((sample) => sample * gain),
     );
   }
-  if (channels.length >= 6 && count === 2) return foldSurround(channels);
+  if (mixesDown(channels.length, count)) return foldSurround(channels);
   return Array.from({ length: count }, (_, i) => channels[i] ?? channels[channels.length - 1]);
-}
-
-function foldSurround(channels: readonly Float32Array[]): Float32Array[] {
-  return [0, 1].map((side) => {
-    const wires = foldToStereo.filter(({ to }) => to === side);
-    return mixToMono(
-      wires.map(({ from }) => channels[from]),
-      wires.map(({ gain }) => gain),
-    );
-  });
 }
 
 /** Makes samples what they would be when they came back from a file of that bit depth. */

@@ -57,12 +57,28 @@ test('a tone keeps its pitch when it is pasted into a file of another rate', asy
   expect((rises.length - 1) / seconds).toBeCloseTo(1000, 0);
 });
 
-test('both sides are heard of what is pasted from a stereo file into a mono one', async () => {
-  openAudio(app, [createChannel(2000, () => 0), createChannel(2000, () => 0.5)]).setSelection(0, 1000);
+test.each([
+  { what: 'both sides of stereo sound', from: [0, 0.5], into: 1, heard: [0.25] },
+  {
+    what: 'the speakers of 5.1',
+    from: [0.25, 0, 0.5, 0, 0, 0],
+    into: 2,
+    heard: [0.25 + Math.SQRT1_2 / 2, Math.SQRT1_2 / 2],
+  },
+])('$what are heard after a paste into fewer channels', async ({ from, into, heard }) => {
+  openAudio(
+    app,
+    from.map((level) => createChannel(2000, () => level)),
+  ).setSelection(0, 1000);
   await app.commands.run('edit.copy');
-  const mono = openAudio(app, [createChannel(10, () => 1)]);
+  const target = openAudio(
+    app,
+    Array.from({ length: into }, () => createChannel(10, () => 1)),
+  );
   await app.commands.run('edit.paste');
-  expect([mono.length, new Set(mono.state.channels[0].toArray(0, 1000))]).toEqual([1010, new Set([0.25])]);
+  expect(target.length).toBe(1010);
+  const levels = target.state.channels.map((channel) => [...new Set(channel.toArray(0, 1000))]);
+  expect(levels).toEqual(heard.map((level) => [expect.closeTo(level)]));
 });
 
 test.each(['edit.copyToNew', 'edit.pasteToNew', 'edit.extractChannels'])(
