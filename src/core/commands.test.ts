@@ -81,6 +81,27 @@ test('the kind of the active document shapes a command, also one that only it ha
   expect([await commands.run('edit.cut'), await commands.run('clip.own')]).toEqual(['clips', 'own']);
 });
 
+test('a command waits for the edit that is worked out, and is for the file that was in front; a marker is set at once', async () => {
+  const { app, commands } = createRegistry();
+  const [healed, other] = ['healed', 'other'].map((id) => ({ id, kind: 'audio' }));
+  const open = new Set([healed, other]);
+  const activate = (document: typeof healed) =>
+    open.has(document) && Object.assign(app, { active: document });
+  Object.assign(app, { activate });
+  const run = vi.fn(() => (app.active as unknown as typeof healed).id);
+  commands.register([command('edit.cut', undefined, { run }), command('marker.add', undefined, { run })]);
+  const press = async (id: string, meanwhile: () => void) => {
+    activate(Object.assign(healed, { unfinished: Promise.resolve() }));
+    const pressed = commands.run(id);
+    meanwhile();
+    return pressed;
+  };
+  expect(await press('edit.cut', () => activate(other))).toBe('healed');
+  expect(await press('marker.add', () => expect(run).toHaveBeenCalledTimes(2))).toBe('healed');
+  const close = () => open.delete(healed) && activate(other);
+  expect(await press('edit.cut', close)).toBeUndefined();
+});
+
 test.each([
   ['a user error', new UserError('Nothing selected.'), 'Nothing selected.', 0],
   ['any other error', new Error('Broken'), 'Broken', 1],

@@ -15,8 +15,8 @@ export interface CommandWatcher {
   after?(id: string, args?: CommandArguments): void;
 }
 
-/** Commands that change documents, or take them as they are. */
-const touchesDocuments = /^(edit|file|fx|gen|fav|marker|channel)\./;
+/** Commands that change what is heard of a document, or take it as it is. Markers belong to the moment of the press. */
+const touchesSound = /^(edit|file|fx|gen|fav|channel)\./;
 
 /** All commands by id, the keys that run them, and the one way to run them. */
 export class CommandRegistry {
@@ -122,8 +122,13 @@ export class CommandRegistry {
 
   /** Runs a command. Whatever goes wrong is shown to the user here, so callers need not catch. */
   async run(id: string, args?: CommandArguments): Promise<unknown> {
-    const { unfinished } = this.app.active ?? {};
-    if (unfinished && touchesDocuments.test(id)) await unfinished;
+    const document = this.app.active;
+    if (document?.unfinished && touchesSound.test(id)) {
+      await document.unfinished;
+      // Another one may have come to the front meanwhile, and this one may be closed.
+      this.app.activate(document);
+      if (this.app.active !== document) return undefined;
+    }
     const command = this.get(id);
     if (!command) {
       console.warn(`Unknown command ${id}`);
