@@ -40,8 +40,10 @@ test.runIf(hasTools('ffmpeg')).each([{ levels: [0.2, 0.5] }, { levels: [0.1, 0.2
     const rest = await decode(packets.slice(cut), warmUpOf(packets.slice(0, cut)));
     expect(rest.channels).toEqual(whole.channels.map((samples) => samples.slice(-rest.frames)));
 
-    // No packet of sound begins with this bit.
-    const hurt = await decode(packets.with(cut, { ...packets[cut], data: new Uint8Array([1]) }));
-    expect([hurt.damaged, hurt.frames]).toEqual([true, whole.frames]);
+    // No packet of sound begins with this bit, and none is as long.
+    for (const data of [new Uint8Array([1]), new Uint8Array(200_000)]) {
+      const hurt = await decode(packets.with(cut, { ...packets[cut], data }));
+      expect([hurt.damaged, hurt.frames]).toEqual([true, whole.frames]);
+    }
   },
 );

@@ -16,7 +16,8 @@ export function openVorbisDecoder({ description, sampleRate }: AudioDecoderConfi
       const packetDecoder = (decoder as unknown as Insides)._decoder;
       for (const header of headers) packetDecoder.sendSetupHeader(header);
       packetDecoder.initDsp();
-      const decode = ({ data }: PacketRun[number]) => packetDecoder.decodePackets([data]);
+      const decode = ({ data }: PacketRun[number]) =>
+        data.length > mostBytes ? unreadable : packetDecoder.decodePackets([data]);
       before.forEach(decode);
       const sound = new SoundBlocks();
       let damaged = false;
@@ -32,6 +33,10 @@ export function openVorbisDecoder({ description, sampleRate }: AudioDecoderConfi
     },
   };
 }
+
+/** What the decoder has room for. Only damage makes a packet longer. */
+const mostBytes = 2 ** 17;
+const unreadable: DecodedPackets = { channelData: [], samplesDecoded: 0, errors: ['too long'] };
 
 /** What the compiled decoder has behind its types, which know of whole Ogg files only. */
 interface Insides {
