@@ -1,4 +1,14 @@
-import { FLAC, type InputAudioTrack, MATROSKA, MP3, MP4, OGG, QTFF, WEBM } from 'mediabunny';
+import {
+  EncodedPacketSink,
+  FLAC,
+  type InputAudioTrack,
+  MATROSKA,
+  MP3,
+  MP4,
+  OGG,
+  QTFF,
+  WEBM,
+} from 'mediabunny';
 import type { Packet } from '../decode/packet-run';
 import { readBytes, viewOf } from './bytes';
 import { readFlacInfo } from './flac-info';
@@ -50,9 +60,10 @@ export async function readStatedLength(
 export async function holdsNoSound(file: Blob, track: InputAudioTrack): Promise<boolean> {
   const format = await track.input.getFormat();
   if (format === OGG) return (await oggLength(file, track)).end === 0;
-  // The box of its sound is there, at the end, and empty.
+  // The box of its sound is there, at the end, and empty. It may follow others that are not.
   const end = await readBytes(file, file.size - 8);
-  return format === MP4 && viewOf(end).getUint32(0) === end.length && fourCc(end, 4) === 'mdat';
+  const endsEmpty = format === MP4 && viewOf(end).getUint32(0) === end.length && fourCc(end, 4) === 'mdat';
+  return endsEmpty && !(await new EncodedPacketSink(track).getFirstPacket());
 }
 
 /** In seconds. Streams that were joined state the end of one of them, and more than this lies behind it. */
