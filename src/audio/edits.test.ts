@@ -62,6 +62,9 @@ test('inserts, crops and copies put audio where it belongs', () => {
     [5, 9, 6, 7, 8],
   ]);
   expect(samplesOf(insertSilence(state, 99, 1))[0]).toEqual([1, 2, 3, 4, 0]);
-  expect(samplesOf(cropToRange(state, 1, 3))[0]).toEqual([2, 3]);
+  const recorded = { ...state, meta: { bextTimeRef: '48000' } };
+  const cropped = cropToRange(recorded, 1, 3);
+  expect([samplesOf(cropped)[0], cropped.meta.bextTimeRef]).toEqual([[2, 3], '48001']);
+  expect(cropToRange(recorded, 0, 4)).toBe(recorded);
   expect(samplesOf(extractRange(state, 2, 4, [false, true]))).toEqual([[7, 8]]);
 });

@@ -2,6 +2,7 @@ import { adjustMarkersForDelete, adjustMarkersForInsert } from '../core/document
 import { fitChannels } from './channels';
 import { SampleChannel } from './samples';
 import { type AudioState, stateLength } from './state';
+import { moveTimeReference } from './time-reference';
 
 /** Which channels an edit may touch, one flag a channel. Null stands for all of them. */
 export type ChannelMask = readonly boolean[] | null;
@@ -103,9 +104,13 @@ export function silenceRange(state: AudioState, a: number, b: number, mask: Chan
   );
 }
 
+/** Leaves nothing but the range, which keeps the time of the day at which it was recorded. */
 export function cropToRange(state: AudioState, a: number, b: number): AudioState {
   const [start, end] = clampRange(state, a, b);
-  return start === end ? state : deleteRange(deleteRange(state, end, stateLength(state)), 0, start);
+  if (start === end) return state;
+  const cropped = deleteRange(deleteRange(state, end, stateLength(state)), 0, start);
+  if (start === 0) return cropped;
+  return { ...cropped, meta: moveTimeReference(state.meta, state.sampleRate, state.sampleRate, start) };
 }
 
 /** The enabled channels' part of the range, as a clip. Copies no samples. */
