@@ -7,6 +7,7 @@ import type { FrameRange } from '../engine/mix/play-path';
 import { texts } from '../host/texts';
 import { downloadBlob } from './download';
 import { documentExportOptions, rememberFileOptions } from './export/document-options';
+import { dropDraft } from './export/drafts';
 import { encodeAudio } from './export/encode-audio';
 import type { ExportMode } from './export/export-defaults';
 import { formatIdFromFileName, getExportFormat } from './export/export-formats';
@@ -190,8 +191,9 @@ async function store(title: string, path: string, fileName: string, data: Blob) 
   try {
     return await showWriting(title, writeCloudFile(path, data));
   } catch (error) {
-    if (!(await asksForDownload(fileName, error as Error))) throw error;
-    return null;
+    if (await asksForDownload(fileName, error as Error)) return null;
+    dropDraft(data);
+    throw error;
   }
 }
 

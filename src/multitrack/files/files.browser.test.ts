@@ -4,6 +4,7 @@ import type { AudioDocument } from '../../audio/audio-document';
 import { SampleChannel } from '../../audio/samples';
 import type { App } from '../../core/app';
 import { createMarker } from '../../core/documents/markers';
+import { openDrafts } from '../../files/export/draft-file';
 import { readZip, writeZip } from '../../files/formats/zip';
 import { registerFiles } from '../../files/registration';
 import { saveDocument } from '../../files/save';
@@ -16,6 +17,9 @@ import { createChannel, openAudio } from '../../waveform/commands/test-app';
 import { showSession } from '../test-session';
 import { buildSessionZip } from './archive';
 import { saveSession } from './save';
+
+// Tests run in a private window, where no storage copies.
+vi.mock('../../files/export/storage-copies', () => ({ storageCopies: async () => true }));
 
 beforeEach(() => {
   // Names the storage: each test begins with an empty one.
@@ -298,6 +302,26 @@ test('a storage without room has the session as it was, and it can be downloaded
   expect([await failing, session.dirty]).toEqual([false, true]);
   put.mockRestore();
   expect(levels(await reopen('Song.qvsx'))).toEqual(['0.25', '0.50']);
+});
+
+test('what the storage has refused takes none of its room until the next try', async () => {
+  const { app, session } = await open();
+  const long = openAudio(app, [createChannel(2 ** 19, () => 0.25)], { name: 'Long.wav' });
+  await insertDocs(app, session, [long]);
+  const draftNames = async () => {
+    const names: string[] = [];
+    for await (const name of (await openDrafts()).keys()) names.push(name);
+    return names;
+  };
+  let drafts: string[] = [];
+  vi.spyOn(globalThis.ombrix!.fs, 'writeAll').mockImplementation(async () => {
+    drafts = await draftNames();
+    throw new DOMException('', 'QuotaExceededError');
+  });
+  const saving = saveSession(app, session).catch(() => false);
+  await page.getByRole('button', { name: 'Cancel' }).click();
+  expect([await saving, drafts.length]).toEqual([false, 1]);
+  await expect.poll(draftNames).toEqual([]);
 });
 
 test('a clip that is stretched while its session asks for a place is stored as it is to sound', async () => {

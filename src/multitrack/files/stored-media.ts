@@ -14,7 +14,7 @@ import {
   writeCloudFiles,
 } from '../../files/sdk';
 import { largestFileBytes } from '../../host/file-store';
-import type { CloudItem, WriteOptions } from '../../host/sdk';
+import type { CloudItem } from '../../host/sdk';
 import { texts } from '../../host/texts';
 import type { SessionDocument } from '../../session/document';
 import type { SessionMedia } from '../../session/format';
@@ -90,17 +90,22 @@ function checkSize({ channels }: SessionMedia): void {
   if (ombrixSdk()?.isInBrowser && bytes > largestFileBytes) throw new Error(texts.fileTooLarge);
 }
 
-/** Writes files that belong together, if need be into the room that older backups of sessions take. */
-export async function writeStored(
-  app: App,
-  files: readonly { path: string; data: Blob; options?: WriteOptions }[],
-): Promise<CloudItem[]> {
+type StoredFile = Parameters<typeof writeCloudFiles>[0][number];
+
+/**
+ * Writes files that belong together, if need be into the room that older backups of sessions take. Where that fails, what
+ * was encoded for them takes no room any longer: the next try needs it.
+ */
+export async function writeStored(app: App, files: readonly StoredFile[]): Promise<CloudItem[]> {
   try {
-    return await writeCloudFiles(files);
+    return await writeCloudFiles(files).catch(async (error) => {
+      const isFull = files.reduce((bytes, { data }) => bytes + data.size, 0) > (await usableStorage());
+      if (!isFull || !(await app.sessionBackup?.makeRoom())) throw error;
+      return writeCloudFiles(files);
+    });
   } catch (error) {
-    const isFull = files.reduce((bytes, { data }) => bytes + data.size, 0) > (await usableStorage());
-    if (!isFull || !(await app.sessionBackup?.makeRoom())) throw error;
-    return writeCloudFiles(files);
+    for (const { data } of files) dropDraft(data);
+    throw error;
   }
 }
 
