@@ -2,6 +2,7 @@ import { afterEach, expect, test, vi } from 'vitest';
 import { Thread } from '../../engine/threads/thread';
 import { writeOriginFile } from './origin-files';
 import { openOriginFolder } from './origin-folder';
+import { openThreadFile } from './thread-file';
 
 afterEach(() => vi.restoreAllMocks());
 
@@ -34,3 +35,13 @@ test.each(['threads', 'the page alone'])(
     expect(names).toEqual(['copy.json']);
   },
 );
+
+test('a file that a thread cannot open to write stays as it is, but no empty one is left', async () => {
+  const folder = await openOriginFolder('test-thread-files');
+  await writeOriginFile(folder, 'take.wav', (file) => file.write('sound'));
+  // As on the page, which cannot open any.
+  for (const name of ['take.wav', 'new.wav']) await expect(openThreadFile(folder, name)).rejects.toThrow();
+  const names: string[] = [];
+  for await (const name of folder.keys()) names.push(name);
+  expect(names).toEqual(['take.wav']);
+});

@@ -21,13 +21,18 @@ interface ThreadFileHandle extends FileSystemFileHandle {
   move(folder: FileSystemDirectoryHandle, name: string): Promise<void>;
 }
 
-/** For a file that is new. While it is open, nobody else can write or remove it. */
+/** While it is open, nobody else can write or remove it. */
 export async function openThreadFile(folder: FileSystemDirectoryHandle, name: string): Promise<ThreadFile> {
   const handle = await openHandle(folder, name);
   try {
     return await handle.createSyncAccessHandle();
   } catch (error) {
-    await folder.removeEntry(name).catch(() => {});
+    // A take that goes on after its thread has crashed is in it, and stays.
+    const isEmpty = await handle.getFile().then(
+      ({ size }) => size === 0,
+      () => false,
+    );
+    if (isEmpty) await folder.removeEntry(name).catch(() => {});
     throw error;
   }
 }
