@@ -77,6 +77,16 @@ describe('Player', () => {
     expect(block()[0]).toBe(0);
   });
 
+  test('misses nothing of what is put in place of what was stopped', () => {
+    const { player, setGraph, block, reported } = makePlayer();
+    player.receive({ type: 'play', from: 0, to: null, loop: null });
+    block();
+    player.receive({ type: 'stop' });
+    setGraph({ tracks: [makeTrack({ id: 'next', clips: [makeClip({ source: 'b', length: 8192 })] })] });
+    for (let i = 0; i < 4; i++) block();
+    expect(reported('underrun')).toEqual([]);
+  });
+
   test('reports missing audio once a play, with its place in the source and on the timeline', () => {
     const { player, setGraph, block, reported } = makePlayer({ supplied: false });
     const moved = { ...graph.tracks[0], clips: [{ ...graph.tracks[0].clips[0], start: 1000, offset: 10 }] };

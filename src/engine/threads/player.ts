@@ -264,7 +264,8 @@ export class Player {
       effects: this.#effects,
       metered: true,
       missing: (key, frame, at) => {
-        if (this.#missing.has(key)) return;
+        // What is loaded after a stop has its audio by the next play.
+        if (!this.#playing || this.#missing.has(key)) return;
         this.#missing.add(key);
         this.#host.post({ type: 'underrun', key, frame, at });
       },
