@@ -27,6 +27,15 @@ test('samples are rounded only on the way down in bits, or when they are made an
   expect(samplesOf(mono)[0].map((sample) => sample * 2 ** 23)).toEqual([838861, 1677722, -2516582]);
 });
 
+test('loud 5.1 is not cut off where stereo of whole numbers is made of it', async () => {
+  const surround = audio(24, ...Array.from({ length: 6 }, () => [0.8, -0.4, 0.1]));
+  const target = { rate: 48000, channels: 2, dither: 'none' } as const;
+  const convert = async (bits: number) =>
+    samplesOf(await convertSampleType(surround, { ...target, bits }, neverResample))[1];
+  expect(await convert(24)).toEqual([1, -0.5, 0.125].map((sample) => expect.closeTo(sample, 5)));
+  expect((await convert(32))[0]).toBeCloseTo(0.8 * (1 + Math.SQRT2), 5);
+});
+
 test('markers stay at their times when the rate changes', async () => {
   const half = async (channels: readonly SampleChannel[]) => channels.map((channel) => channel.slice(0, 2));
   const converted = await convertSampleType(

@@ -1,7 +1,8 @@
 import type { Marker } from '../core/documents/markers';
 import type { Checkpoint } from '../core/pacing';
-import { foldSurround, mixesDown, mixToMono } from './channels';
+import { convertChannelCount, foldSurround, mixesDown, mixToMono } from './channels';
 import { makeChannels } from './make-channels';
+import { highestPeak } from './peaks';
 import { type Dither, Quantizer } from './quantizer';
 import { blockFrames, type SampleChannel } from './samples';
 import type { AudioState } from './state';
@@ -46,11 +47,18 @@ export async function convertSampleType(
   const recounts = count !== state.channels.length;
   const rounds = bits < 32 && (ratio !== 1 || recounts || bits < (state.bitDepth ?? 32));
   let channels = ratio === 1 ? state.channels : await resample(state.channels);
+  let gain = 1;
+  if (rounds && count === 2 && mixesDown(channels.length, count)) {
+    // All speakers together can be louder than whole numbers get.
+    ({ channels } = await convertChannelCount({ channels }, count, checkpoint));
+    gain = 1 / Math.max(1, highestPeak(channels, 0, channels[0].length));
+  }
   if (recounts || rounds) {
     const round = rounds ? createRounder(bits, count, rate, dither) : null;
     const old = channels;
     const remake = (from: number, to: number) => {
       const samples = old.map((channel) => channel.toArray(from, to));
+      if (gain < 1) for (const run of samples) for (let i = 0; i < run.length; i++) run[i] *= gain;
       const mixed = mixChannels(samples, count, mix);
       if (round) mixed.forEach(round);
       return mixed;
