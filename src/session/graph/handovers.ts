@@ -1,3 +1,4 @@
+import { countBelow } from '../../core/count-below';
 import type { FrameSpan } from '../../effects/silence';
 import type { Handover } from '../../engine/mix/graph';
 import { clipEnd } from '../queries';
@@ -43,7 +44,7 @@ export function stretchesOf(clips: readonly PlayedClip[], rate: number): Stretch
       handOver(coming, going, frame, frame - room(before)) ||
       changeOver(going, coming, frame, frame + room(next));
   }
-  return sounds.flatMap(({ stretches }) => stretches);
+  return sounds.flatMap(({ heard, fades, below }) => [...fadeAt(heard, fades), ...below]);
 }
 
 function heardStretches({ clip, parts }: PlayedClip): Stretch[] {
@@ -55,16 +56,41 @@ interface Sound {
   readonly recording: string;
   /** By their starts. */
   readonly clips: Clip[];
-  stretches: Stretch[];
+  readonly starts: number[];
+  /** Up to where the clips reach that start no later than each one. */
+  readonly reach: number[];
+  /** Where no other clip covers them. */
+  readonly heard: Stretch[];
+  /** The clips that are heard up to a frame. */
+  readonly ends: Map<number, Clip>;
+  /** The handovers within which they fade there, one behind the other. */
+  readonly fades: Handover[];
+  /** Where they go on below others. */
+  readonly below: Stretch[];
 }
 
 function groupSounds(clips: readonly PlayedClip[]): Sound[] {
   const sounds = new Map<string, Sound>();
   for (const played of clips.toSorted((a, b) => a.clip.start - b.clip.start)) {
-    const sound = sounds.get(played.sound) ?? { recording: played.recording, clips: [], stretches: [] };
+    const { clip, recording } = played;
+    const sound: Sound = sounds.get(played.sound) ?? {
+      recording,
+      clips: [],
+      starts: [],
+      reach: [],
+      heard: [],
+      ends: new Map(),
+      fades: [],
+      below: [],
+    };
     sounds.set(played.sound, sound);
-    sound.clips.push(played.clip);
-    sound.stretches.push(...heardStretches(played));
+    sound.clips.push(clip);
+    sound.starts.push(clip.start);
+    sound.reach.push(Math.max(clipEnd(clip), sound.reach.at(-1) ?? 0));
+    for (const stretch of heardStretches(played)) {
+      sound.heard.push(stretch);
+      sound.ends.set(stretch.end, clip);
+    }
   }
   return [...sounds.values()];
 }
@@ -82,7 +108,7 @@ function findChanges(sounds: readonly Sound[]): Change[] {
   const note = (edges: Map<number, Set<Sound>>, frame: number, sound: Sound) =>
     edges.set(frame, (edges.get(frame) ?? new Set()).add(sound));
   for (const sound of sounds) {
-    for (const { start, end } of sound.stretches) {
+    for (const { start, end } of sound.heard) {
       note(starts, start, sound);
       note(ends, end, sound);
     }
@@ -107,13 +133,9 @@ function handOver(lower: readonly Sound[], upper: readonly Sound[], edge: number
   if (reach.length === 0) return false;
   const inside = limit > edge ? Math.max(...reach) : Math.min(...reach);
   for (const [index, sound] of lower.entries()) {
-    sound.stretches.push(
-      ...below[index].map((stretch) => ({ ...stretch, handover: [inside, edge] as const })),
-    );
+    sound.below.push(...below[index].map((stretch) => ({ ...stretch, handover: [inside, edge] as const })));
   }
-  for (const sound of upper) {
-    sound.stretches = sound.stretches.flatMap((stretch) => fadeWithin(stretch, [edge, inside]));
-  }
+  for (const { fades } of upper) fades.push([edge, inside]);
   return true;
 }
 
@@ -121,18 +143,21 @@ function handOver(lower: readonly Sound[], upper: readonly Sound[], edge: number
 function changeOver(going: readonly Sound[], coming: readonly Sound[], frame: number, limit: number): void {
   for (const before of going) {
     const next = coming.find(({ recording }) => recording === before.recording);
-    const last = before.stretches.find(({ end }) => end === frame);
+    const clip = before.ends.get(frame);
     const end = next && goOn(next, frame, limit).at(-1)?.end;
-    if (!last || !end) continue;
-    before.stretches.push({ clip: last.clip, start: frame, end, handover: [end, frame] });
-    next.stretches = next.stretches.flatMap((stretch) => fadeWithin(stretch, [frame, end]));
+    if (!clip || !end) continue;
+    before.below.push({ clip, start: frame, end, handover: [end, frame] });
+    if (next.fades.at(-1)?.[0] !== frame) next.fades.push([frame, end]);
   }
 }
 
 /** How a sound goes on from one frame towards another one, before or behind it, as far as its clips reach without a gap. */
-function goOn({ clips }: Sound, from: number, to: number): Stretch[] {
+function goOn({ clips, starts, reach }: Sound, from: number, to: number): Stretch[] {
   const [first, last] = [Math.min(from, to), Math.max(from, to)];
-  const near = clips.filter((clip) => clip.start < last && clipEnd(clip) > first);
+  const behind = countBelow(starts, last);
+  let begin = behind;
+  while (begin > 0 && reach[begin - 1] > first) begin--;
+  const near = clips.slice(begin, behind).filter((clip) => clipEnd(clip) > first);
   const stretches: Stretch[] = [];
   let at = from;
   for (const clip of to > from ? near : near.reverse()) {
@@ -146,14 +171,21 @@ function goOn({ clips }: Sound, from: number, to: number): Stretch[] {
   return stretches;
 }
 
-/** Cuts a stretch where a handover begins and ends, and has it fade there. */
-function fadeWithin(stretch: Stretch, handover: Handover): Stretch[] {
-  const [from, to] = handover.toSorted((a, b) => a - b);
-  const { start, end } = stretch;
-  if (start >= to || end <= from) return [stretch];
-  return [
-    { ...stretch, end: Math.max(start, from) },
-    { ...stretch, start: Math.max(start, from), end: Math.min(end, to), handover },
-    { ...stretch, start: Math.min(end, to) },
-  ].filter((piece) => piece.end > piece.start);
+/** Cuts stretches where handovers begin and end, and has them fade there. */
+function fadeAt(stretches: readonly Stretch[], fades: readonly Handover[]): Stretch[] {
+  if (fades.length === 0) return [...stretches];
+  const ends = fades.map((fade) => Math.max(...fade));
+  return stretches.flatMap((stretch) => {
+    const pieces: Stretch[] = [];
+    let { start } = stretch;
+    for (let i = countBelow(ends, start + 1); i < fades.length; i++) {
+      const from = Math.max(start, Math.min(...fades[i]));
+      const to = Math.min(stretch.end, ends[i]);
+      if (from >= stretch.end) break;
+      pieces.push({ ...stretch, start, end: from }, { ...stretch, start: from, end: to, handover: fades[i] });
+      start = to;
+    }
+    pieces.push({ ...stretch, start });
+    return pieces.filter(({ start, end }) => end > start);
+  });
 }
