@@ -25,10 +25,11 @@ export const mixTracks: BenchEntry = {
 
 export const playTracks: BenchEntry = {
   name: 'Play 64 stereo tracks with 5,120 clips for 20 s',
-  goal: 'no sound missing',
+  goal: 'no more sound missing than of a plain tone, over several runs',
   async run() {
-    const { alone, moving } = await runInBrowser<TracksSpeed>('tracks');
-    return `${alone.toFixed(0)} ms of sound missing, ${moving.toFixed(0)} ms while a fader moves`;
+    const { alone, moving, tone } = await runInBrowser<TracksSpeed>('tracks');
+    const missing = `${alone.toFixed(0)} ms of sound missing, ${moving.toFixed(0)} ms while a fader moves`;
+    return `${missing} (${tone.toFixed(0)} ms of a plain tone)`;
   },
 };
 

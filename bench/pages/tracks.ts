@@ -13,6 +13,8 @@ export interface TracksSpeed {
   /** Milliseconds of sound that the device had to do without, in 20 s: alone, and while a fader moves. */
   alone: number;
   moving: number;
+  /** The same of a plain tone, with nothing of this program: what this machine loses by itself. */
+  tone: number;
 }
 
 /** Plays 64 stereo tracks with 80 clips each. */
@@ -34,7 +36,23 @@ export async function run(): Promise<TracksSpeed> {
     const gain = 0.5 + 0.4 * Math.sin(turns / 10);
     engine.setGraph({ ...graph, tracks: [{ ...first, gain }, ...others] }, sources);
   };
-  return { alone: await play(() => {}), moving: await play(moveFader) };
+  return { alone: await play(() => {}), moving: await play(moveFader), tone: await playTone() };
+}
+
+async function playTone(): Promise<number> {
+  const context = new AudioContext({ sampleRate: rate, latencyHint: 'interactive' });
+  const { playbackStats } = context as AudioContext & { playbackStats: { underrunDuration: number } };
+  const tone = new OscillatorNode(context);
+  tone.connect(context.destination);
+  tone.start();
+  const wait = (seconds: number) => new Promise((resolve) => setTimeout(resolve, 1000 * seconds));
+  // What a device misses while it begins is not counted for the tracks either.
+  await wait(1);
+  const before = playbackStats.underrunDuration;
+  await wait(mostTurns / 60);
+  const lost = playbackStats.underrunDuration - before;
+  await context.close();
+  return 1000 * lost;
 }
 
 function makeSession(): { graph: MixGraph; sources: SourceMap } {

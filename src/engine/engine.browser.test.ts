@@ -115,27 +115,29 @@ test('plays again after the system has interrupted the sound', async () => {
   resume.mockRestore();
 });
 
-test('says once that there is nothing to play through, where the browser knows for sure', async () => {
+test.each([
+  { says: 'says once that there is nothing to play through', finds: false, asked: 2, told: 1 },
+  // Extensions that guard privacy keep it from the page.
+  { says: 'plays on where only the list of devices is empty', finds: true, asked: 1, told: 0 },
+])('$says', async ({ finds, asked, told }) => {
   const notices: string[] = [];
   engine.on('notice', (message) => notices.push(message));
   load();
   const devices = vi.spyOn(navigator.mediaDevices, 'enumerateDevices').mockResolvedValue([]);
   const outputs = AudioContext.prototype as AudioContext & { setSinkId(id: string): Promise<void> };
-  const find = vi.spyOn(outputs, 'setSinkId').mockRejectedValue(new DOMException('', 'NotFoundError'));
-  // The list may only be kept from the page.
-  find.mockResolvedValueOnce();
-  for (const expected of [0, 1, 1]) {
-    const asked = find.mock.results.length;
+  const find = vi.spyOn(outputs, 'setSinkId');
+  if (finds) find.mockResolvedValue();
+  else find.mockRejectedValue(new DOMException('', 'NotFoundError'));
+  for (const plays of [1, 2]) {
     await engine.play();
-    await expect.poll(() => find.mock.results.length).toBe(asked + 1);
+    await expect.poll(() => find.mock.results.length).toBe(Math.min(plays, asked));
     // Its answer goes through a few promises.
-    await new Promise((resolve) => setTimeout(resolve));
-    expect(notices).toHaveLength(expected);
+    await new Promise((resolve) => setTimeout(resolve, 100));
     engine.stop();
   }
   find.mockRestore();
   devices.mockRestore();
-  expect(notices).toEqual(['Nothing can be heard: this device has no sound output.']);
+  expect(notices).toEqual(Array(told).fill('Nothing can be heard: this device has no sound output.'));
 });
 
 test('stops where the device has gone, and plays through a new stream afterwards', async () => {

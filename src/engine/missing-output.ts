@@ -1,7 +1,4 @@
-/** `sinkId` and `setSinkId` are Chromium's alone. */
-interface SinkContext extends AudioContext {
-  setSinkId?(id: string): Promise<void>;
-}
+import type { SinkContext } from './output';
 
 /**
  * Whether the browser finds nothing to play through. Chromium then plays into nothing, in time and without a word, but

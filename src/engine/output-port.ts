@@ -47,6 +47,8 @@ export class OutputPort {
    * on Linux even hangs when the old one is touched before there is another device.
    */
   #isSpent = false;
+  /** The stream has a device, as far as the browser tells. To ask again could disturb what plays. */
+  #hasDevice = false;
   #latencyHint = 'interactive';
   #deviceId = '';
   #map: ChannelMap = [0, 1];
@@ -139,9 +141,12 @@ export class OutputPort {
 
   /** Whether the browser plays into nothing, and tells. */
   async isSilent(): Promise<boolean> {
+    if (this.#hasDevice) return false;
     const output = this.#output;
     const isSilent = await lacksOutput().catch(() => false);
-    if (isSilent && output === this.#output) this.#isSpent = true;
+    if (output !== this.#output) return isSilent;
+    this.#hasDevice = !isSilent;
+    if (isSilent) this.#isSpent = true;
     return isSilent;
   }
 
@@ -199,6 +204,7 @@ export class OutputPort {
   /** Chromium halts a stream whose device has gone, and what is being recorded through it. Without one it goes on. */
   async #outliveDevice(output: Output): Promise<void> {
     this.#isSpent = true;
+    this.#hasDevice = false;
     await output.leaveDevice().catch(() => undefined);
     // There may be another one.
     await output.setDevice('').catch(() => undefined);
@@ -229,6 +235,7 @@ export class OutputPort {
     ]);
     this.#output = output;
     this.#isSpent = false;
+    this.#hasDevice = false;
     output.context.addEventListener('error', () => void this.#outliveDevice(output));
     this.rate = output.context.sampleRate;
     output.mixer.port.onmessage = ({ data }: MessageEvent<MixerReport>) => this.#listener.receive(data);

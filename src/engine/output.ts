@@ -23,8 +23,8 @@ const latencyInFirefoxOnLinux = 0.045;
 /** From the smallest buffer to the largest. */
 export const latencyHints: readonly string[] = ['interactive', 'balanced', 'playback'];
 
-/** Chromium's alone. */
-interface SinkContext extends AudioContext {
+/** `setSinkId` is Chromium's alone. */
+export interface SinkContext extends AudioContext {
   setSinkId?(id: string | { type: 'none' }): Promise<void>;
 }
 

@@ -1,6 +1,6 @@
 import type { App } from '../core/app';
 import { keepsFilesInBrowser } from '../core/storage-place';
-import { hasOriginFiles } from './autosave/origin-folder';
+import { hasOriginFiles } from './origin/origin-folder';
 
 const message =
   'This is a private window: what you save here is gone when it closes. Download your work to keep it.';

@@ -8,9 +8,9 @@ import { Prefs } from '../../core/prefs';
 import { AudioEngine } from '../../engine/engine';
 import type { RecordOptions } from '../../recording/recorder';
 import { registerRecording } from '../../recording/registration';
+import { claimTab } from '../origin/tab-lock';
 import { Autosave } from './autosave';
 import { AutosaveStore } from './store';
-import { claimTab } from './tab-lock';
 
 const store = new AutosaveStore();
 let notices: string[];

@@ -4,18 +4,18 @@ import { type AudioState, stateLength } from '../../audio/state';
 import type { App } from '../../core/app';
 import type { AppDocument } from '../../core/documents/document';
 import { createMarker, sortMarkers } from '../../core/documents/markers';
+import { usableStorage } from '../../core/free-storage';
 import { keepsFilesInBrowser } from '../../core/storage-place';
 import type { RecordedTake, Recording } from '../../recording/recording';
 import { stripAudioExtension } from '../export/export-names';
 import { runFileTask } from '../file-task';
+import { claimCopy, claimedCopies, liveTabs } from '../origin/tab-lock';
 import { keepStorage } from '../persistent-storage';
 import { markLostFiles } from '../replaced-files';
 import { leaveForRemoval, takeLeftCopies } from './closed-copies';
 import { type AutosaveRecord, buildAutosaveRecord, type EarlierCopy, pickAutosaveDocuments } from './record';
 import { SampleFiles } from './sample-files';
-import { usableStorage } from './storage-budget';
 import type { AutosaveStore } from './store';
-import { claimCopy, claimedCopies, liveTabs } from './tab-lock';
 import { TakeCopy } from './take-copy';
 
 /** The most that one pass writes, and the most that a document may take. */

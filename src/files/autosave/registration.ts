@@ -1,9 +1,9 @@
 import type { App } from '../../core/app';
 import { removeOldDrafts } from '../export/drafts';
+import { canWriteOriginFiles } from '../origin/origin-files';
+import { getTab, offerAlone } from '../origin/tab-lock';
 import { Autosave } from './autosave';
-import { canWriteOriginFiles } from './origin-files';
 import { AutosaveStore } from './store';
-import { getTab, offerAlone } from './tab-lock';
 
 /** Lets the window come to rest before it asks anything. */
 const offerAfterMs = 600;

@@ -1,7 +1,7 @@
 import { type SampleBlock, SampleChannel } from '../../audio/samples';
 import type { AudioState } from '../../audio/state';
 import { startPacing } from '../../core/pacing';
-import type { OriginFile } from './origin-files';
+import type { OriginFile } from '../origin/origin-files';
 
 /** Samples one after the other in one of the files: its place in the list, and frames. */
 type Run = readonly [file: number, at: number, length: number];

@@ -2,8 +2,8 @@ import type { SampleChannel } from '../../audio/samples';
 import type { AudioState } from '../../audio/state';
 import { readBytes } from '../formats/bytes';
 import { readWavHeader } from '../formats/wav-reader';
+import { isOrphan, writeOriginFile } from '../origin/origin-files';
 import { openFolder } from './folder';
-import { isOrphan, writeOriginFile } from './origin-files';
 import { type AutosaveRecord, headerBytes, isAutosaveRecord } from './record';
 import { readLayout, type SampleFiles } from './sample-files';
 

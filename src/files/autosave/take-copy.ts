@@ -1,11 +1,11 @@
 import { AudioDocument } from '../../audio/audio-document';
 import { blockFrames } from '../../audio/samples';
 import { markersInRange } from '../../core/documents/markers';
+import { usableStorage } from '../../core/free-storage';
 import { Thread } from '../../engine/threads/thread';
 import { transfer } from '../../engine/threads/thread-protocol';
 import type { Recording } from '../../recording/recording';
 import { autosaveBytes, buildAutosaveRecord } from './record';
-import { usableStorage } from './storage-budget';
 import type { TakeProtocol } from './take-messages';
 import TakeWorker from './take-worker?worker&inline';
 

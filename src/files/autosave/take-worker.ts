@@ -1,10 +1,10 @@
 import { serveJobs } from '../../engine/threads/serve-jobs';
 import { packFloats } from '../formats/pcm-packer';
 import { floatWavHeader } from '../formats/wav-file';
+import { openThreadFile, type ThreadFile, writeText, writeWhole } from '../origin/thread-file';
 import { openFolder } from './folder';
 import type { AutosaveRecord } from './record';
 import type { TakeProtocol } from './take-messages';
-import { openThreadFile, type ThreadFile, writeText, writeWhole } from './thread-file';
 
 /** Writes one take. Its file can be read at any moment, since header and record follow each piece. */
 

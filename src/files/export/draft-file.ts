@@ -1,6 +1,6 @@
-import { openOriginFolder } from '../autosave/origin-folder';
-import { openThreadFile } from '../autosave/thread-file';
 import type { Draft } from '../formats/byte-sink';
+import { openOriginFolder } from '../origin/origin-folder';
+import { openThreadFile } from '../origin/thread-file';
 
 export const openDrafts = () => openOriginFolder('quavelle-drafts');
 

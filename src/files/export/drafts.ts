@@ -1,7 +1,7 @@
-import { isOrphan } from '../autosave/origin-files';
-import { hasOriginFiles } from '../autosave/origin-folder';
-import { usableStorage } from '../autosave/storage-budget';
-import { getTab, liveTabs } from '../autosave/tab-lock';
+import { usableStorage } from '../../core/free-storage';
+import { isOrphan } from '../origin/origin-files';
+import { hasOriginFiles } from '../origin/origin-folder';
+import { getTab, liveTabs } from '../origin/tab-lock';
 import { openDrafts } from './draft-file';
 import { storageCopies } from './storage-copies';
 

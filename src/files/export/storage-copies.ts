@@ -1,5 +1,5 @@
 import { RecordStore, resultOf } from '../../core/record-store';
-import { writeOriginFile } from '../autosave/origin-files';
+import { writeOriginFile } from '../origin/origin-files';
 import { openDrafts } from './draft-file';
 
 const records = new RecordStore('quavelle-storage-trial', 'files', 'name');

@@ -1,6 +1,6 @@
 import type { App } from '../../core/app';
-import { canWriteOriginFiles } from '../../files/autosave/origin-files';
-import { getTab } from '../../files/autosave/tab-lock';
+import { canWriteOriginFiles } from '../../files/origin/origin-files';
+import { getTab } from '../../files/origin/tab-lock';
 import { SessionBackup } from './session-backup';
 import { BackupStore } from './store';
 

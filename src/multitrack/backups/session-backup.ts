@@ -1,8 +1,8 @@
 import { openAudioDocuments } from '../../audio/audio-document';
 import type { App } from '../../core/app';
+import { usableStorage } from '../../core/free-storage';
 import { isSession } from '../../core/session';
-import { usableStorage } from '../../files/autosave/storage-budget';
-import { liveTabs } from '../../files/autosave/tab-lock';
+import { liveTabs } from '../../files/origin/tab-lock';
 import { cloudParentPath, readCloudFile } from '../../files/sdk';
 import type { SessionDocument } from '../../session/document';
 import { parseSession, type SessionMedia, serializeSession } from '../../session/format';

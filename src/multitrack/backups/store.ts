@@ -1,9 +1,9 @@
 import type { SampleChannel } from '../../audio/samples';
 import { startPacing } from '../../core/pacing';
-import { isOrphan, writeOriginFile } from '../../files/autosave/origin-files';
-import { openOriginFolder } from '../../files/autosave/origin-folder';
 import { headerBytes } from '../../files/autosave/record';
 import { floatWavHeader } from '../../files/formats/wav-file';
+import { isOrphan, writeOriginFile } from '../../files/origin/origin-files';
+import { openOriginFolder } from '../../files/origin/origin-folder';
 import { type BackupManifest, type BackupMedia, isBackupManifest } from './manifest';
 
 const openFolder = (...inside: string[]) => openOriginFolder('quavelle-session-backups', ...inside);

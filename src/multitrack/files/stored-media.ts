@@ -1,7 +1,7 @@
 import { type AudioDocument, openAudioDocuments } from '../../audio/audio-document';
 import type { App } from '../../core/app';
+import { usableStorage } from '../../core/free-storage';
 import { headerBytes } from '../../files/autosave/record';
-import { usableStorage } from '../../files/autosave/storage-budget';
 import { dropDraft } from '../../files/export/drafts';
 import { reportStoredFile } from '../../files/replaced-files';
 import { nameMissingFields } from '../../files/save-notices';

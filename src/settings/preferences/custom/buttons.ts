@@ -3,7 +3,7 @@ import { countOf } from '../../../core/count-of';
 import { buildButton } from '../../../core/ui/button';
 import { buildElement } from '../../../core/ui/element';
 import { announce } from '../../../core/ui/toast';
-import { hasOriginFiles } from '../../../files/autosave/origin-folder';
+import { hasOriginFiles } from '../../../files/origin/origin-folder';
 import type { CustomControl } from '../rows';
 
 /** Brings back the notices that the user did not want to see again. */
