@@ -239,6 +239,39 @@ test('lets go of a device that opens after it was closed again', async () => {
   opened.mockRestore();
 });
 
+test('an iPhone with its silent switch on plays, but never while a microphone is wanted', async () => {
+  const said: string[] = [];
+  const audioSession = {
+    set type(type: string) {
+      said.push(type);
+    },
+  };
+  Object.defineProperty(navigator, 'audioSession', { value: audioSession, configurable: true });
+  const { mediaDevices } = navigator;
+  const ask = mediaDevices.getUserMedia.bind(mediaDevices);
+  const asked = vi.spyOn(mediaDevices, 'getUserMedia').mockImplementation((wish) => {
+    said.push('microphone');
+    return ask(wish);
+  });
+  load();
+  expect(said).toEqual([]);
+  await engine.play();
+  const opening = engine.openInput();
+  await engine.play();
+  await opening;
+  await engine.play();
+  expect(said.splice(0)).toEqual(['playback', 'auto', 'microphone']);
+
+  engine.closeInput();
+  await engine.play();
+  asked.mockRejectedValueOnce(new DOMException('', 'NotAllowedError'));
+  await expect(engine.openInput()).rejects.toThrow();
+  await engine.play();
+  expect(said).toEqual(['playback', 'auto', 'playback']);
+  asked.mockRestore();
+  Reflect.deleteProperty(navigator, 'audioSession');
+});
+
 test('leaves nothing of an input in memory', async () => {
   posted.mockRestore();
   const node = new WeakRef((await engine.openInput()).node);

@@ -1,5 +1,6 @@
 import { UserError } from '../core/command';
 import { Emitter } from '../core/emitter';
+import { playAloud } from './audio-session';
 import { readChannelMap } from './channel-map';
 import type { AudioInput } from './input';
 import { InputPort } from './input-port';
@@ -186,6 +187,7 @@ export class AudioEngine extends Emitter<EngineEvents> {
     this.#playhead.put({ frame: first, time: this.#output.now });
     this.#playhead.path = path;
     this.#setState('playing');
+    playAloud();
     try {
       await this.#output.ensure(rate);
       if (this.#output.lacksEffects) await this.#loadEffects();

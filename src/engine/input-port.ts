@@ -1,6 +1,6 @@
 import { cancellation, UserError } from '../core/command';
 import type { ChannelMap } from './channel-map';
-import { type AudioInput, connectInput, requestInput } from './input';
+import { type AudioInput, closeStream, connectInput, requestInput } from './input';
 import { keepsUntakenInput } from './input-latency';
 import type { CaptureCommand, CaptureReport } from './threads/capture-messages';
 
@@ -40,7 +40,7 @@ export class InputPort {
       if (request !== this.#requests) throw cancellation();
       this.input = connectInput(context, stream, this.map, (report) => this.#listener.receive(report));
     } catch (error) {
-      stopTracks(stream);
+      closeStream(stream);
       throw error;
     }
     const { input } = this;
@@ -65,7 +65,7 @@ export class InputPort {
     this.record(false);
     this.#post({ type: 'close' });
     this.input.src.disconnect();
-    stopTracks(this.input.stream);
+    closeStream(this.input.stream);
     this.input = null;
   }
 
@@ -101,12 +101,4 @@ async function nextChange(read: () => number | undefined): Promise<void> {
 
 function pause(milliseconds: number): Promise<void> {
   return new Promise((resolve) => setTimeout(resolve, milliseconds));
-}
-
-function stopTracks(stream: MediaStream): void {
-  for (const track of stream.getTracks()) {
-    // A listener would keep the track and all that it was connected to for as long as the page lives.
-    track.onended = null;
-    track.stop();
-  }
 }

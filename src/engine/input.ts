@@ -1,3 +1,4 @@
+import { expectInput, forgetInput } from './audio-session';
 import { type ChannelMap, isStraight } from './channel-map';
 import { type CaptureReport, captureName } from './threads/capture-messages';
 
@@ -12,17 +13,35 @@ export interface AudioInput {
   readonly channels: number;
 }
 
-/** Asks for an input device, for the sound as it is: no echo, noise or gain processing. */
-export function requestInput(deviceId?: string): Promise<MediaStream> {
-  return navigator.mediaDevices.getUserMedia({
-    audio: {
-      deviceId: deviceId ? { exact: deviceId } : undefined,
-      echoCancellation: false,
-      noiseSuppression: false,
-      autoGainControl: false,
-      channelCount: { ideal: 2 },
-    },
-  });
+/**
+ * Asks for an input device, for the sound as it is: no echo, noise or gain processing. What it gives is handed to
+ * `closeStream` in the end.
+ */
+export async function requestInput(deviceId?: string): Promise<MediaStream> {
+  expectInput();
+  try {
+    return await navigator.mediaDevices.getUserMedia({
+      audio: {
+        deviceId: deviceId ? { exact: deviceId } : undefined,
+        echoCancellation: false,
+        noiseSuppression: false,
+        autoGainControl: false,
+        channelCount: { ideal: 2 },
+      },
+    });
+  } catch (error) {
+    forgetInput();
+    throw error;
+  }
+}
+
+export function closeStream(stream: MediaStream): void {
+  for (const track of stream.getTracks()) {
+    // A listener would keep the track and all that it was connected to for as long as the page lives.
+    track.onended = null;
+    track.stop();
+  }
+  forgetInput();
 }
 
 /** Connects an input to a capture of its own, which reports to `receive`. */

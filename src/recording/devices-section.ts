@@ -3,7 +3,7 @@ import { buildButton } from '../core/ui/button';
 import { buildElement } from '../core/ui/element';
 import { buildFields } from '../core/ui/form';
 import type { AudioEngine } from '../engine/engine';
-import { requestInput } from '../engine/input';
+import { closeStream, requestInput } from '../engine/input';
 import { releaseInput } from './audio-input';
 import './devices-section.css';
 import { captureErrorMessage } from './input-errors';
@@ -40,8 +40,7 @@ export function buildDevicesSection(app: App): HTMLElement {
   /** Browsers name the devices of those who let the page hear them. */
   async function askForNames(): Promise<void> {
     try {
-      const stream = await requestInput();
-      for (const track of stream.getTracks()) track.stop();
+      closeStream(await requestInput());
     } catch (error) {
       app.notify(captureErrorMessage(error), { error: true });
     }
