@@ -157,3 +157,9 @@ test('tabs that do not fit are reached through a menu', async () => {
   element('main').style.width = '800px';
   await expect.poll(() => more.checkVisibility()).toBe(false);
 });
+
+test('long panels leave room to the others', () => {
+  dock.setLayout(builtInWorkspaces.get('Film Editing')!());
+  const [files, , , editor] = document.querySelectorAll('.panel-group');
+  expect(editor.clientHeight).toBeGreaterThan(files.clientHeight);
+});
