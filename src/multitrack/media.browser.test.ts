@@ -4,6 +4,7 @@ import { deleteRange } from '../audio/edits';
 import type { App } from '../core/app';
 import { createMarker } from '../core/documents/markers';
 import { SessionDocument } from '../session/document';
+import { moveClips, updateClips } from '../session/edits/clips';
 import { insertDocs, insertFiles } from '../session-work/media/insert';
 import { sourceFromDocument } from '../session-work/media/mirrors';
 import { createMixdownDocument, renderSession } from '../session-work/renders/mixdown';
@@ -44,6 +45,19 @@ test('files go on the tracks, follow their edits, and come out of the mix as the
   take.history.undo();
   take.history.undo();
   expect(session.state.clips).toBe(placed.clips);
+
+  // Edits in between stay, and those of an edge go before it.
+  take.apply('Delete', deleteRange(take.state, 10_000, 100_000));
+  take.apply('Delete', deleteRange(take.state, 5_000, 10_000));
+  session.apply('Move', moveClips(session.state, [clip.id], 700));
+  take.history.undo();
+  expect(session.state.clips[0]).toMatchObject({ start: 1700, length: 10_000 });
+  take.history.undo();
+  expect(session.state.clips[0]).toEqual({ ...clip, start: 1700, z: session.state.clips[0].z });
+  take.apply('Delete', deleteRange(take.state, 10_000, 100_000));
+  session.apply('Trim', updateClips(session.state, [clip.id], { length: 9000 }));
+  take.history.undo();
+  expect(session.state.clips[0].length).toBe(9000);
 });
 
 test('files go where they were asked for, however long they take to open', async () => {

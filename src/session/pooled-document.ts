@@ -1,6 +1,6 @@
 import { newId } from '../core/documents/new-id';
 import { type EditPlacement, TimelineDocument } from '../core/documents/timeline-document';
-import { fitClipsToSource } from './edits/trim';
+import { ClipFitter } from './clip-fitter';
 import { type DerivedRenders, type PoolSource, sourceLength, usedSourceIds } from './pool';
 import type { Clip, SessionState } from './records';
 
@@ -23,6 +23,7 @@ export abstract class PooledDocument<Placement extends EditPlacement> extends Ti
     readonly Clip[],
     { readonly sourceId: string; readonly needed: number }
   >();
+  readonly #fitter = new ClipFitter();
   readonly #arriving = new Set<Promise<unknown>>();
   #unsavedMedia = { poolVersion: -1, state: null as SessionState | null, found: false };
 
@@ -72,17 +73,9 @@ export abstract class PooledDocument<Placement extends EditPlacement> extends Ti
 
   /**
    * Shortens the clips that play more of a source than there is since it has other audio. When that is undone, so is
-   * this, unless the session was edited in between.
+   * this; where the session was edited in between, the clips grow back in a step of their own.
    */
   fitClips(sourceId: string): void {
-    const before = this.state;
-    const fitted = fitClipsToSource(before, sourceId, this.sourceLength(sourceId));
-    if (fitted !== before) {
-      const shortened = before.clips.filter((clip, index) => clip !== fitted.clips[index]);
-      const needed = Math.max(...shortened.map(({ offset, length }) => offset + length));
-      this.apply('Fit Clips to Source', fitted);
-      this.#shortenings.set(this.state.clips, { sourceId, needed });
-    }
     const canTakeBack = () => {
       const { history, state } = this;
       const last = this.#shortenings.get(state.clips);
@@ -90,6 +83,14 @@ export abstract class PooledDocument<Placement extends EditPlacement> extends Ti
       return last && isLastStep && this.sourceLength(last.sourceId) >= last.needed;
     };
     while (canTakeBack() && this.history.undo());
+
+    const { clips } = this.state;
+    const fitted = this.#fitter.fit(this.state, sourceId, this.sourceLength(sourceId));
+    const shortened = clips.filter(({ length }, index) => length > fitted.clips[index].length);
+    this.apply('Fit Clips to Source', fitted);
+    if (shortened.length === 0) return;
+    const needed = Math.max(...shortened.map(({ offset, length }) => offset + length));
+    this.#shortenings.set(this.state.clips, { sourceId, needed });
   }
 
   /** In frames; 0 for a source that is missing or offline. */

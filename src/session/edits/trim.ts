@@ -185,19 +185,25 @@ function wrapOffset(offset: number, sourceLength: number): number {
   return modulo(offset, sourceLength);
 }
 
-/** Shortens the clips that play more of a source than is left of it. Loops go on. */
-export function fitClipsToSource(state: SessionState, sourceId: string, length: number): SessionState {
+/**
+ * Shortens the clips that play more of a source than is left of it. Loops go on. `wholeOf` knows what a clip was before
+ * it was shortened: it gets back what there is again.
+ */
+export function fitClipsToSource(
+  state: SessionState,
+  sourceId: string,
+  sourceLength: number,
+  wholeOf = (clip: Clip) => clip,
+): SessionState {
   return replaceClips(state, null, (clip) => {
-    if (clip.sourceId !== sourceId || clip.loop || clip.offset + clip.length <= length) return clip;
-    const offset = Math.min(clip.offset, Math.max(0, length - 1));
-    const left = Math.max(1, Math.min(clip.length, length - offset));
-    return {
-      ...clip,
-      offset,
-      length: left,
-      fadeIn: shortenFade(clip.fadeIn, left),
-      fadeOut: shortenFade(clip.fadeOut, left),
-    };
+    if (clip.sourceId !== sourceId || clip.loop) return clip;
+    const whole = wholeOf(clip);
+    const offset = Math.min(whole.offset, Math.max(0, sourceLength - 1));
+    const length = Math.max(1, Math.min(whole.length, sourceLength - offset));
+    if (offset === clip.offset && length === clip.length) return clip;
+    const fadeIn = shortenFade(whole.fadeIn, length);
+    const fadeOut = shortenFade(whole.fadeOut, length);
+    return { ...clip, offset, length, fadeIn, fadeOut };
   });
 }
 
