@@ -68,6 +68,24 @@ test('the line of an envelope takes a point, which one click keeps and one undo 
   expect(clip().volumeEnv).toEqual([]);
 });
 
+test('a finger moves a clip by its middle, where the volume runs, and gives that a point by a tap', async () => {
+  const { lanes, clip, steps, view } = await open();
+  const middle = 1 + 16 + 2 + (view.rows[0].height - 2 - 16 - 4) / 2;
+  const tap = async (x: number) => {
+    await touch(lanes, 'touchStart', [x, middle]);
+    await touch(lanes, 'touchEnd');
+  };
+  await tap(150);
+  expect(steps()).toEqual([]);
+  await touch(lanes, 'touchStart', [200, middle]);
+  await touch(lanes, 'touchMove', [220, middle]);
+  await touch(lanes, 'touchEnd');
+  expect([clip().start, clip().volumeEnv]).toEqual([12_000, []]);
+  await tap(220);
+  expect(clip().volumeEnv[1]).toEqual({ t: 10_000, v: 0 });
+  expect(steps()).toEqual(['Move Clip', 'Add Keyframe']);
+});
+
 test('a box over the lanes selects clips, and a click on an empty place puts the playhead there', async () => {
   const { session, lanes, view } = await open();
   const other = createClip({ ...session.state.clips[0], id: 'b', start: 40_000 });

@@ -95,7 +95,7 @@ function hitClip(view: MultitrackView, rect: ClipRect, x: number, y: number, rea
   const edge = reachIn(rect, edgeReach, reach);
   if (Math.abs(x - left) <= edge) return clipPart('edgeIn');
   if (Math.abs(x - right) <= edge) return clipPart('edgeOut');
-  const level = levels.find((one) => Math.abs(lineY(view, rect, area, one, x) - y) <= 3);
+  const level = levels.find((one) => Math.abs(lineY(view, rect, area, one, x) - y) <= 3 * reach);
   return level ? { part: 'line', row, rect, level } : clipPart('body');
 }
 

@@ -27,7 +27,11 @@ export function followPointer(view: MultitrackView): void {
       beforePress = selected();
       view.focus();
       const { x, y } = view.pointIn(event);
-      const hit = hitTest(view, x, y, event.pointerType === 'touch');
+      const finger = event.pointerType === 'touch';
+      const under = hitTest(view, x, y, finger);
+      // The line of the volume runs through the middle of a clip, where a finger takes hold of the clip itself.
+      const line = finger && under.part === 'line' ? under : null;
+      const hit: Hit = line ? { ...line, part: 'body' } : under;
       const clip = isClipHit(hit) ? hit.rect.clip.id : null;
       // Whoever holds a key selects several clips, or copies this one.
       const isPlain = !hasModifier(event) && !event.altKey;
@@ -35,7 +39,9 @@ export function followPointer(view: MultitrackView): void {
       lastClip = isPlain ? clip : null;
       const drag = holdView(view, begin(view, event, hit));
       const opens = isAgain && (hit.part === 'body' || hit.part === 'header');
-      return opens ? unlessDragged(drag, () => view.app.commands.run('clip.editSource', { id: clip })) : drag;
+      if (opens) return unlessDragged(drag, () => view.app.commands.run('clip.editSource', { id: clip }));
+      const addsPoint = line && beforePress.selectedClips.has(line.rect.clip.id);
+      return addsPoint ? unlessDragged(drag, () => new MoveClipKey(view, event, line).end(event)) : drag;
     },
     hover(event) {
       const { x, y } = view.pointIn(event);
