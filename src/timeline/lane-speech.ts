@@ -21,7 +21,8 @@ export class LaneSpeech {
   readonly #title: string;
   readonly #announceSoon = debounce(() => {
     // What a command has said itself, such as the name of a new track, tells more than the name of its step.
-    if (this.#said === countAnnouncements()) announce(this.#edit ?? this.#placeText());
+    const news = this.#edit ? this.#view.newsOf(this.#edit) : this.#placeText();
+    if (this.#said === countAnnouncements()) announce(news);
     this.#edit = this.#said = undefined;
   }, announceDelayMs);
   #edit?: string;

@@ -120,6 +120,10 @@ export abstract class TimelineEditor<Doc extends DocumentOverTime, Part extends 
     return { x: clientX - left, y: clientY - top };
   }
 
+  newsOf(edit: string): string {
+    return edit;
+  }
+
   seek(frame: number): void {
     const { app, doc } = this;
     const target = Math.min(doc.extent, Math.max(0, Math.round(frame)));

@@ -40,6 +40,8 @@ export interface TimelineView {
   frameAt(x: number): number;
   /** The pointer's place on the surface. */
   pointIn(event: MouseEvent): { x: number; y: number };
+  /** What a screen reader says of an edit: its name, unless the lanes can tell more. */
+  newsOf(edit: string): string;
   /** Puts the playhead on a frame, while playing too. */
   seek(frame: number): void;
   /** The place near the frame that the settings let it catch on. */

@@ -1,5 +1,6 @@
 import type { App } from '../app';
 import type { Command } from '../command';
+import { announce } from '../ui/toast';
 import type { PanelDefinition } from './panel';
 
 export const maximizePanel: Command = {
@@ -15,8 +16,11 @@ export function panelCommand({ id, title, label, closable }: PanelDefinition): C
     label: label ?? title,
     checked: ({ dock }) => dock?.isOpen(id),
     run({ dock }) {
-      if (dock?.isVisible(id) && closable !== false) dock.closePanel(id);
-      else dock?.openPanel(id);
+      if (!dock?.isVisible(id) || closable === false) return dock?.openPanel(id);
+      const name = dock.titleOf(id);
+      dock.closePanel(id);
+      // Who meant to go there would look for the keyboard in it.
+      announce(`${name} closed`);
     },
   };
 }

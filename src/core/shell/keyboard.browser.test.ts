@@ -3,6 +3,7 @@ import { page, userEvent } from 'vitest/browser';
 import type { App } from '../app';
 import { CommandRegistry } from '../commands';
 import { Prefs } from '../prefs';
+import { buildElement } from '../ui/element';
 import { handleGlobalKeyDown, keepFocusFromButtons } from './keyboard';
 
 const run = vi.fn();
@@ -73,6 +74,21 @@ test.each([
   document.getElementById('target')!.focus();
   await userEvent.keyboard(pressed);
   expect(run.mock.calls.flat()).toEqual(command ? [command] : []);
+});
+
+test('whoever cannot see it hears what a key has switched, and that a command is off', async () => {
+  const spoken = buildElement('div#live-region');
+  document.body.replaceChildren(spoken);
+  let on = false;
+  const toggle = () => {
+    on = !on;
+  };
+  commands.register({ id: 'snap', label: 'Snapping', shortcut: 'S', checked: () => on, run: toggle });
+  await userEvent.keyboard('s');
+  await expect.element(page.elementLocator(spoken)).toHaveTextContent('Snapping: on');
+  enabled = false;
+  await userEvent.keyboard('q');
+  await expect.element(page.elementLocator(spoken)).toHaveTextContent('Q unavailable');
 });
 
 test('pressed buttons leave the focus where it is, but what was typed counts first', async () => {

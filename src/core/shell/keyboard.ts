@@ -1,5 +1,6 @@
 import type { App } from '../app';
 import { belongsToText, isTextField } from '../ui/text-keys';
+import { runAloud } from './run-aloud';
 
 /** A selected tab or option has no use for Space: there it plays, as everywhere else. */
 const ownSpaceAndEnter =
@@ -51,7 +52,7 @@ export function handleGlobalKeyDown(app: App, event: KeyboardEvent): void {
   event.preventDefault();
   if (event.repeat && (event.key === ' ' || oncePerPress.test(id))) return;
   if (isTextField(target)) endTyping(target);
-  app.commands.run(id);
+  runAloud(app, id);
 }
 
 /** Has Space play in a dialog too, wherever nothing else has a use for it. */

@@ -29,7 +29,7 @@ import { followPointer } from './lane-pointer';
 import { createLaneWaves, type LaneWaves } from './lane-waves';
 import './multitrack-view.css';
 import { layOutRows, type Row } from './rows';
-import { handleSessionKey } from './session-keys';
+import { handleSessionKey, placeOfClip } from './session-keys';
 import { SessionOverview } from './session-overview';
 import { rulerStepFrames, type SnapOptions, snapEdges, snapFrame } from './snapping';
 import { TextStamps } from './text-stamps';
@@ -215,6 +215,13 @@ export class MultitrackView extends TimelineEditor<SessionDocument, LanePart> {
   trackMenu(trackId: string, x: number, y: number): void {
     this.doc.selectTrack(trackId);
     openContextMenu(this.app, trackMenuItems, x, y, 'Track context menu');
+  }
+
+  /** Of clips that keys have moved, people ask where they are now. */
+  override newsOf(edit: string): string {
+    const [clip, ...others] = this.doc.clipSelection;
+    if (edit !== 'Nudge' || !clip) return edit;
+    return placeOfClip(this, clip) + (others.length > 0 ? `, and ${others.length} more` : '');
   }
 
   /** A take that comes in keeps playback to itself: what was played elsewhere would not lie beside it any more. */

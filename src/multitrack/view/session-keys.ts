@@ -35,11 +35,12 @@ function selectNextClip(view: MultitrackView, by: number): boolean {
   doc.selectClips([clip.id]);
   view.revealTrack(clip.trackId);
   scrollToFrame(doc, clip.start);
-  announce(describe(view, clip));
+  announce(placeOfClip(view, clip));
   return true;
 }
 
-function describe({ app, doc }: MultitrackView, clip: Clip): string {
+/** Says which clip it is, and where it lies. */
+export function placeOfClip({ app, doc }: MultitrackView, clip: Clip): string {
   const type = audioTypes.find(({ id }) => id === clip.soundAssistant?.type);
   const time = (frame: number) => app.formatTime(frame, doc.sampleRate);
   const track = findTrack(doc.state, clip.trackId)?.name;
