@@ -18,5 +18,5 @@ export function defaultFadeCurveValue(app: App): number {
 }
 
 function crossfadeFrames(ms: number, rate: number): number {
-  return Math.round((Math.min(1000, Math.max(0, ms)) / 1000) * rate);
+  return Math.round((ms / 1000) * rate);
 }

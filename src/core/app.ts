@@ -299,7 +299,7 @@ export class App extends Emitter<AppEvents> {
   }
 
   #limitHistory({ history }: AppDocument): void {
-    if (history) history.limit = Math.max(10, Number(this.prefs.get('historyLimit')) || 200);
+    if (history) history.limit = this.prefs.get('historyLimit');
   }
 
   #removeDocument(document: AppDocument): void {

@@ -54,7 +54,7 @@ export class Transport {
   }
 
   get loop(): boolean {
-    return Boolean(this.#app.prefs.get('loop'));
+    return this.#app.prefs.get('loop');
   }
 
   get playhead(): number {

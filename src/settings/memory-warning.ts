@@ -2,9 +2,9 @@ import { AudioDocument } from '../audio/audio-document';
 import { historyBytes, trimHistory } from '../audio/history-memory';
 import type { App } from '../core/app';
 import type { AppDocument } from '../core/documents/document';
+import { isSession } from '../core/session';
 import { formatFileSize } from '../core/ui/byte-size';
 import { debounce } from '../core/ui/debounce';
-import type { SessionDocument } from '../session/document';
 
 /** The part of the device's memory that steps to undo may take. */
 const historyShare = 0.25;
@@ -63,6 +63,5 @@ type Channel = { readonly length: number };
 
 function channelsOf(document: AppDocument): readonly Channel[] {
   if (document instanceof AudioDocument) return document.state.channels;
-  const { pool } = document as SessionDocument;
-  return pool ? [...pool.values()].flatMap(({ channels }) => channels) : [];
+  return isSession(document) ? [...document.pool.values()].flatMap(({ channels }) => channels) : [];
 }

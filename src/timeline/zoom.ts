@@ -5,7 +5,7 @@ import type { FrameRange } from '../engine/mix/play-path';
 
 /** What one step of zooming in leaves of the view's span. */
 export function zoomStepFactor(app: App): number {
-  return 1 - Math.min(90, Math.max(5, app.prefs.get('zoomStep'))) / 100;
+  return 1 - app.prefs.get('zoomStep') / 100;
 }
 
 /** Zooms in time by a factor on the view's span. The playhead stays in place, or else the middle. */
@@ -26,7 +26,7 @@ export function wheelZoom(
   width: number,
 ): void {
   const { start, end } = document.view;
-  const speed = Math.min(8, Math.max(0.1, app.prefs.get('wheelZoomFactor') || 1));
+  const speed = app.prefs.get('wheelZoomFactor');
   const keepsPlayhead = app.prefs.get('wheelZoomAnchor') === 'playhead' && isInView(document, app.playhead);
   const anchor = keepsPlayhead ? app.playhead : start + (x / width) * (end - start);
   zoomAround(document, anchor, 1.0025 ** (wheel.deltaY * (wheel.ctrlKey ? 3 : 1) * speed));

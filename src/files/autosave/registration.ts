@@ -15,16 +15,16 @@ let firstOffer: Promise<unknown> | undefined;
 export function registerAutosave(app: App): void {
   const { prefs } = app;
   const tab = getTab();
+  const interval = () => prefs.get('autosaveInterval') * 1000;
   const start = () => {
     if (app.autosave) app.autosave.start();
-    else if (canWriteOriginFiles())
-      app.autosave = new Autosave(app, new AutosaveStore(), tab, readInterval(app));
+    else if (canWriteOriginFiles()) app.autosave = new Autosave(app, new AutosaveStore(), tab, interval());
   };
   if (prefs.get('autosave')) start();
   prefs.on('change', (key) => {
     if (key === 'autosave' && prefs.get('autosave')) start();
     else if (key === 'autosave') app.autosave?.stop();
-    else if (key === 'autosaveInterval' && app.autosave) app.autosave.interval = readInterval(app);
+    else if (key === 'autosaveInterval' && app.autosave) app.autosave.interval = interval();
   });
   app.commands.register({
     id: 'file.recover',
@@ -56,9 +56,4 @@ async function offerCopies(app: App, others: ReadonlySet<string> = new Set()): P
   const { showRecoverDialog } = await import('./recover-dialog');
   await showRecoverDialog(app, app.autosave!, records);
   return true;
-}
-
-/** The setting is in seconds. */
-function readInterval({ prefs }: App): number {
-  return Math.max(5, Number(prefs.get('autosaveInterval')) || 60) * 1000;
 }

@@ -268,8 +268,7 @@ export class SessionBackup {
     const { prefs } = this.#app;
     clearInterval(this.#timer);
     if (!prefs.get('sessionBackup')) return;
-    const minutes = Math.min(120, Math.max(1, Number(prefs.get('sessionBackupInterval')) || 3));
-    this.#timer = setInterval(() => void this.run(), minutes * 60_000);
+    this.#timer = setInterval(() => void this.run(), prefs.get('sessionBackupInterval') * 60_000);
   }
 
   async #backUpAll(): Promise<void> {
@@ -318,10 +317,9 @@ export class SessionBackup {
   }
 
   /** Removes what is too old or too much, with the sounds that only it had. Returns the rest. */
-  async #expire(wanted = Number(this.#app.prefs.get('sessionBackupMax')) || 10): Promise<BackupManifest[]> {
+  async #expire(most = this.#app.prefs.get('sessionBackupMax')): Promise<BackupManifest[]> {
     const manifests = await this.store.list();
-    const keep = Math.min(100, Math.max(1, Math.round(wanted)));
-    const expired = new Set(expiredBackups(manifests, keep, Date.now()));
+    const expired = new Set(expiredBackups(manifests, most, Date.now()));
     if (expired.size === 0) return manifests;
     for (const { key } of expired) await this.store.remove(key);
     const left = manifests.filter((manifest) => !expired.has(manifest));

@@ -105,7 +105,7 @@ export class SessionRecorder {
     }
     if (engine.playing) app.stop();
     const punch = filledRange(session.selection);
-    const preroll = Math.round((Number(prefs.get('prerollSeconds')) || 0) * session.sampleRate);
+    const preroll = Math.round(prefs.get('prerollSeconds') * session.sampleRate);
     const take: SessionTake = {
       session,
       armed,

@@ -14,8 +14,6 @@ export function styleTimecode({ style }: HTMLElement, prefs: Prefs): void {
   const position = prefs.get('videoTcPosition');
   const [row, column] = /^[tmb][lcr]$/.test(position) ? position : 'bc';
   style.placeSelf = `${places[row]} ${places[column]}`;
-  const size = Math.min(100, Math.max(10, prefs.get('videoTcSize') || 30));
-  const opacity = Math.min(100, Math.max(0, prefs.get('videoTcOpacity')));
-  style.setProperty('--scale', String(size / 100));
-  style.backgroundColor = `rgb(0 0 0 / ${opacity}%)`;
+  style.setProperty('--scale', String(prefs.get('videoTcSize') / 100));
+  style.backgroundColor = `rgb(0 0 0 / ${prefs.get('videoTcOpacity')}%)`;
 }

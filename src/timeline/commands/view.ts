@@ -99,7 +99,7 @@ function zoomWayInCommand(id: string, label: string, edge: Edge): Command {
 }
 
 function zoomPresetCommands(number: number): Command[] {
-  const seconds = ({ prefs }: App) => Number(prefs.get('zoomPresets')[number]);
+  const seconds = ({ prefs }: App) => prefs.get('zoomPresets')[number] ?? 0;
   return [
     {
       id: `view.zoomPreset${number}`,

@@ -62,7 +62,7 @@ function drawGrid(canvas: CrispCanvas, band: SpectralBand, lanes: readonly Lane[
   const { prefs } = band.view.app;
   const scale = band.scale();
   if (!prefs.get('spectralGrid')) return;
-  canvas.context.globalAlpha = Math.min(1, Math.max(0.02, (prefs.get('spectralGridOpacity') || 15) / 100));
+  canvas.context.globalAlpha = prefs.get('spectralGridOpacity') / 100;
   for (const { top, bottom } of lanes) {
     for (const { y } of frequencyTicks(scale, bottom - top, 16)) {
       canvas.level(readCssVar('--text-strong'), top + y);

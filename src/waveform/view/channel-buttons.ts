@@ -22,7 +22,7 @@ export class ChannelButtons {
     if (this.el.children.length !== lanes.length) {
       this.el.replaceChildren(...lanes.map((_, i) => this.#createButton(i, lanes.length)));
     }
-    const uniqueColors = Boolean(app.prefs.get('waveUniqueColors'));
+    const uniqueColors = app.prefs.get('waveUniqueColors');
     lanes.forEach(({ top, bottom }, i) => {
       const button = this.el.children[i] as HTMLElement;
       const enabled = doc.selection.channels[i];

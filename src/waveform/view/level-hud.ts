@@ -108,7 +108,7 @@ export class LevelHud {
   }
 
   updatePin(): void {
-    const pinned = Boolean(this.#view.app.prefs.get('hudPinned'));
+    const pinned = this.#view.app.prefs.get('hudPinned');
     setPressed(this.#pin, pinned);
     this.el.classList.toggle('pinned', pinned);
   }

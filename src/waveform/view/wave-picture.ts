@@ -45,7 +45,7 @@ export class WavePicture {
     renderer.clear();
     const { app, doc, fpp, layered } = this.#view;
     const { dpr } = this.#grid;
-    const uniqueColors = Boolean(app.prefs.get('waveUniqueColors'));
+    const uniqueColors = app.prefs.get('waveUniqueColors');
     for (const [i, lane] of this.#view.lanes().entries()) {
       const color = channelColor(uniqueColors ? i : 0);
       const top = Math.round(lane.top * dpr);

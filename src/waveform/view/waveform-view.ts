@@ -98,7 +98,7 @@ export class WaveformView extends TimelineEditor<AudioDocument, 'wave' | 'amp'> 
 
   /** Whether all channels are drawn over one another. */
   get layered(): boolean {
-    return Boolean(this.app.prefs.get('waveLayered')) && this.doc.channelCount > 1;
+    return this.app.prefs.get('waveLayered') && this.doc.channelCount > 1;
   }
 
   lanes(): Lane[] {
