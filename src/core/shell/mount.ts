@@ -8,6 +8,7 @@ import { isTextField } from '../ui/text-keys';
 import { announce } from '../ui/toast';
 import { createAppBar } from './app-bar';
 import { acceptDroppedFiles } from './drop-files';
+import { holdForMenu } from './hold-for-menu';
 import { handleGlobalKeyDown, keepFocusFromButtons } from './keyboard';
 import { recoverLostFocus } from './lost-focus';
 import './mount.css';
@@ -75,6 +76,7 @@ export function mountShell(app: App, container: HTMLElement): void {
 
   addEventListener('keydown', (event) => handleGlobalKeyDown(app, event));
   keepFocusFromButtons(container);
+  holdForMenu();
   restoreSliders();
   addEventListener('beforeunload', (event) => {
     if (app.recording || app.documents.some((document) => document.dirty)) event.preventDefault();
