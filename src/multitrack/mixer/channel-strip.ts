@@ -33,6 +33,8 @@ export class ChannelStrip {
   readonly #eq: TrackEqControl;
   readonly #name = buildElement('span');
   readonly #panText = buildElement('span.pan-text');
+  /** The one that the text says. The knob is ahead of it while it is turned. */
+  #toldPan = Number.NaN;
   readonly #pan = createPanKnob({
     label: 'Pan',
     size: 26,
@@ -164,8 +166,9 @@ export class ChannelStrip {
     this.#volume.setValue(volume);
     this.#fader.classList.toggle('automated', controls?.automated(track, 'volume') ?? false);
     const pan = controls?.value(track, 'pan') ?? track.pan;
-    if (this.#pan.getValue() === pan && this.#panText.textContent) return;
     this.#pan.setValue(pan);
+    if (pan === this.#toldPan) return;
+    this.#toldPan = pan;
     this.#panText.textContent = formatPan(pan);
   }
 

@@ -47,6 +47,8 @@ export function createMixerPanel(app: App): PanelInstance {
   const { redraw, show, hide } = redrawWhileShown(draw);
   let session: SessionDocument | null = null;
   let shown = false;
+  /** The selected track, once its strip was brought into sight. */
+  let revealed: string | null = null;
   let routing: readonly unknown[] = [];
 
   function toggleSection(id: string): void {
@@ -103,6 +105,11 @@ export function createMixerPanel(app: App): PanelInstance {
         if (!strip.el.isConnected) board.append(strip.el);
       } else if (row.children[index] !== strip.el) row.insertBefore(strip.el, row.children[index] ?? null);
     });
+    // What is being pressed stays under the pointer.
+    if (selectedTrack !== revealed && !el.matches(':active')) {
+      strips.get(selectedTrack ?? '')?.el.scrollIntoView({ block: 'nearest', inline: 'nearest' });
+    }
+    revealed = selectedTrack;
     redraw();
   }
 

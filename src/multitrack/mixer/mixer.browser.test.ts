@@ -67,6 +67,14 @@ test('the mixer has a strip for each track in sight, which follows names, routes
   expect(session.state.tracks[0].volume).toBe(first.volume - 3);
   expect(strip.querySelector('.volume')!.textContent).toBe('-3');
 
+  // A key that is held leaves as few steps as a drag, and the text beside the knob says what it does.
+  const pan = strip.querySelector<HTMLElement>('.knob[aria-label="Pan"]')!;
+  const steps = session.history.index;
+  pan.focus();
+  await userEvent.keyboard('{ArrowRight>20/}');
+  expect([session.state.tracks[0].pan, session.history.index]).toEqual([20, steps + 2]);
+  expect(strip.querySelector('.pan-text')!.textContent).toBe('R20');
+
   // Escape takes a drag back, and leaves no step behind.
   const { index } = session.history;
   Object.assign(el.style, { position: 'fixed', bottom: '0' });

@@ -1,3 +1,4 @@
+import { onValueKeys } from '../../core/ui/controls/held-key';
 import { onDrag } from '../../core/ui/drag';
 import { buildElement } from '../../core/ui/element';
 import { createStillAnimation } from '../../core/ui/still-animation';
@@ -91,13 +92,11 @@ export function createVerticalFader(options: FaderOptions): VerticalFader {
     };
   });
   fader.addEventListener('dblclick', () => set(0));
-  fader.addEventListener('keydown', (event) => {
-    if (event.ctrlKey || event.metaKey || event.altKey) return;
-    const next = valueAfterKey(value, event);
-    if (next === null) return;
-    event.preventDefault();
-    event.stopPropagation();
-    set(next);
+  onValueKeys(fader, {
+    next: (event) => valueAfterKey(value, event),
+    getValue: () => value,
+    input: (next) => set(next, false),
+    commit: set,
   });
   setValue(value);
   return Object.assign(fader, { setValue, getValue: () => value });

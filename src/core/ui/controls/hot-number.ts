@@ -3,6 +3,7 @@ import { buildElement } from '../element';
 import { parseNumber } from '../number-text';
 import { keepTypingKeys } from '../text-keys';
 import { type ControlRange, coerceToRange, moveInRange, stepInRange } from './control-range';
+import { onValueKeys } from './held-key';
 import { holdValue } from './held-value';
 import './hot-number.css';
 
@@ -109,14 +110,24 @@ export function createHotNumber(options: HotNumberOptions): HotNumber {
   });
   field.addEventListener('keydown', (event) => {
     if (event.ctrlKey || event.metaKey || event.altKey) return;
-    const next = () => {
-      switch (event.key) {
+    if (/^[\d.,-]$/.test(event.key)) {
+      // The field has the focus before the key is typed, so its text gives way to it.
+      edit();
+    } else if (event.key === 'Enter' || event.key === 'F2') {
+      edit();
+      event.preventDefault();
+    } else return;
+    event.stopPropagation();
+  });
+  onValueKeys(field, {
+    next({ key, shiftKey }) {
+      switch (key) {
         case 'ArrowUp':
         case 'ArrowRight':
-          return stepInRange(options, getValue(), event.shiftKey ? 10 : 1);
+          return stepInRange(options, getValue(), shiftKey ? 10 : 1);
         case 'ArrowDown':
         case 'ArrowLeft':
-          return stepInRange(options, getValue(), event.shiftKey ? -10 : -1);
+          return stepInRange(options, getValue(), shiftKey ? -10 : -1);
         case 'PageUp':
           return stepInRange(options, getValue(), 10);
         case 'PageDown':
@@ -126,21 +137,10 @@ export function createHotNumber(options: HotNumberOptions): HotNumber {
         case 'End':
           return max;
       }
-    };
-    if (/^[\d.,-]$/.test(event.key)) {
-      // The field has the focus before the key is typed, so its text gives way to it.
-      edit();
-      event.stopPropagation();
-      return;
-    }
-    if (event.key === 'Enter' || event.key === 'F2') edit();
-    else {
-      const target = next();
-      if (target === undefined || !Number.isFinite(target)) return;
-      commit(target);
-    }
-    event.preventDefault();
-    event.stopPropagation();
+    },
+    getValue,
+    input,
+    commit,
   });
 
   if (Number.isFinite(min)) field.setAttribute('aria-valuemin', String(min));

@@ -2,6 +2,7 @@ import { onDrag } from '../drag';
 import { buildElement } from '../element';
 import { buildSvg } from '../svg';
 import { type ControlRange, coerceToRange, moveInRange, placeInRange, stepInRange } from './control-range';
+import { onValueKeys } from './held-key';
 import { holdValue } from './held-value';
 import './knob.css';
 
@@ -86,18 +87,18 @@ export function createKnob(options: KnobOptions): Knob {
     };
   });
   knob.addEventListener('dblclick', restoreDefault);
-  knob.addEventListener('keydown', (event) => {
-    if (event.ctrlKey || event.metaKey || event.altKey) return;
-    const steps = event.shiftKey ? 10 : 1;
-    if (event.key === 'ArrowUp' || event.key === 'ArrowRight') commit(stepInRange(range, getValue(), steps));
-    else if (event.key === 'ArrowDown' || event.key === 'ArrowLeft')
-      commit(stepInRange(range, getValue(), -steps));
-    else if (event.key === 'Home') commit(min);
-    else if (event.key === 'End') commit(max);
-    else if (event.key === 'Delete' || event.key === 'Backspace') restoreDefault();
-    else return;
-    event.preventDefault();
-    event.stopPropagation();
+  onValueKeys(knob, {
+    next({ key, shiftKey }) {
+      const steps = shiftKey ? 10 : 1;
+      if (key === 'ArrowUp' || key === 'ArrowRight') return stepInRange(range, getValue(), steps);
+      if (key === 'ArrowDown' || key === 'ArrowLeft') return stepInRange(range, getValue(), -steps);
+      if (key === 'Home') return min;
+      if (key === 'End') return max;
+      if (key === 'Delete' || key === 'Backspace') return coerceToRange(range, defaultValue);
+    },
+    getValue,
+    input,
+    commit,
   });
 
   return Object.assign(knob, { setValue, getValue });
