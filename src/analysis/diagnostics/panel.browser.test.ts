@@ -55,6 +55,7 @@ test('silences are gone through, deleted as one step, and those left stay with t
   await expect.poll(caption).toBe('1 marker added.');
   expect(file.state.markers).toMatchObject([{ name: 'Silence 01' }]);
   expect(rows()[0]).toHaveTextContent('(marked)');
+  await expect.element(button('Mark All')).toBeDisabled();
   file.history.undo();
   expect(caption()).toBe('The file changed. Scan again to update the list.');
   await expect.poll(() => rows().length).toBe(0);

@@ -106,6 +106,19 @@ export function createDiagnosticsPanel(app: App): DiagnosticsPanel {
     return diagnosis.results?.problems ?? [];
   }
 
+  /** Those without a marker. Another one over the same sound would double what is exported by markers. */
+  function unmarked(problems: readonly DiagnosticProblem[]): readonly DiagnosticProblem[] {
+    return problems.filter(({ marked }) => !marked);
+  }
+
+  function actable(problems: readonly DiagnosticProblem[]): readonly DiagnosticProblem[] {
+    return diagnosis.diagnostic.id === 'markAudio' ? unmarked(problems) : problems;
+  }
+
+  function markable(): readonly DiagnosticProblem[] {
+    return unmarked(table.selected.length > 0 ? table.selected : found());
+  }
+
   function draw(): void {
     const document = activeAudioDocument(app);
     const { diagnostic, results } = diagnosis;
@@ -122,8 +135,9 @@ export function createDiagnosticsPanel(app: App): DiagnosticsPanel {
     actOnAll.textContent = `${action} All`;
     markButton.textContent = selected > 0 ? 'Mark Selected' : 'Mark All';
     markButton.hidden = diagnostic.id === 'markAudio';
-    actOnSelected.disabled = running || selected === 0;
-    actOnAll.disabled = markButton.disabled = running || problems.length === 0;
+    actOnSelected.disabled = running || actable(table.selected).length === 0;
+    actOnAll.disabled = running || actable(problems).length === 0;
+    markButton.disabled = running || markable().length === 0;
     const total = countOf(problems.length, noun);
     count.textContent = !results ? '' : selected > 0 ? `${selected} of ${total}` : total;
     showGainNote();
@@ -157,11 +171,11 @@ export function createDiagnosticsPanel(app: App): DiagnosticsPanel {
   }
 
   async function act(chosen: readonly DiagnosticProblem[]): Promise<void> {
-    if (await diagnosis.act(chosen)) clearSelection();
+    if (await diagnosis.act(actable(chosen))) clearSelection();
   }
 
   async function mark(): Promise<void> {
-    if (await diagnosis.mark(table.selected.length > 0 ? table.selected : found())) clearSelection();
+    if (await diagnosis.mark(markable())) clearSelection();
   }
 
   function clearSelection(): void {
