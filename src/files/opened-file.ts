@@ -6,6 +6,7 @@ import { documentSampleType, normalizeExportOptions } from './export/export-opti
 import { readForeignParts } from './formats/file-tags';
 import type { ForeignPart } from './formats/foreign-parts';
 import { readMp3Bitrate } from './formats/mp3-bitrate';
+import { resampleLoops } from './formats/sampler-chunk';
 import { readCloudFile } from './sdk';
 
 /** What a document's file held that the document does not, and what the sound was like then. */
@@ -26,17 +27,21 @@ export async function rememberOpenedFile(document: AudioDocument, file: Blob): P
   await rememberBitrate(document, file).catch(() => {});
 }
 
-/** Of what the document's file held, all that is still true of a file with this sound. */
+/** Of what the document's file held, all that is still true of a file with this sound at that rate. */
 export async function foreignPartsOf(
   document: AudioDocument,
   { length, sampleRate, markers }: Pick<OpenedFile, 'length' | 'sampleRate' | 'markers'>,
+  fileRate: number,
 ): Promise<readonly ForeignPart[]> {
   const opened = openedFiles.get(document);
-  const sameLength = opened?.length === length && opened.sampleRate === sampleRate;
-  const sameMarkers = sameLength && opened.markers === markers;
-  return (await (opened?.parts ?? readStoredParts(document))).filter(({ holdsFor }) => {
-    if (holdsFor === 'same markers') return sameMarkers;
-    return holdsFor !== 'same length' || sameLength;
+  const sameLength = opened && Math.abs(length - (opened.length * sampleRate) / opened.sampleRate) < 1;
+  const sameFrames = sameLength && opened.sampleRate === fileRate;
+  const sameMarkers = sameFrames && opened.markers === markers;
+  return (await (opened?.parts ?? readStoredParts(document))).flatMap((part) => {
+    if (part.holdsFor === 'same markers') return sameMarkers ? [part] : [];
+    if (part.holdsFor !== 'same length' || sameFrames) return [part];
+    if (part.id !== 'smpl' || !sameLength) return [];
+    return [{ ...part, body: resampleLoops(part.body, opened.sampleRate, fileRate) }];
   });
 }
 

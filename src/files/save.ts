@@ -165,9 +165,8 @@ async function encode(
   range: FrameRange = { start: 0, end: document.length },
 ): Promise<Blob | null> {
   const { state } = document;
-  const length = range.end - range.start;
-  const { sampleRate } = options;
-  const foreign = await foreignPartsOf(document, { length, sampleRate, markers: state.markers });
+  const sound = { ...state, length: range.end - range.start };
+  const foreign = await foreignPartsOf(document, sound, options.sampleRate);
   return runFileTask(
     title,
     (onProgress, signal) => encodeAudio({ ...state, ...range, foreign }, options, { onProgress, signal }),

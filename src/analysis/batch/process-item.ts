@@ -66,7 +66,7 @@ export async function encodeState(
   const { sampleRate, markers, channels } = state;
   const options = buildEncodeOptions(settings, { sampleRate, channels: channels.length });
   const length = stateLength(state);
-  const foreign = await foreignPartsOf(doc, { length, sampleRate: options.sampleRate, markers });
+  const foreign = await foreignPartsOf(doc, { length, sampleRate, markers }, options.sampleRate);
   const data = await encodeAudio({ ...state, foreign }, options, controls);
   if (settings.channels !== 'source' || options.channels === channels.length) return { data };
   const name = formatName(getExportFormat(options.format)!);

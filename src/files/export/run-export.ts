@@ -4,6 +4,7 @@ import { AiffWriter } from '../formats/aiff-writer';
 import type { AudioWriter, WriterOptions } from '../formats/audio-writer';
 import { ByteSink, type Draft } from '../formats/byte-sink';
 import { FlacWriter } from '../formats/flac-writer';
+import { partsAt } from '../formats/foreign-parts';
 import { Mp3Writer } from '../formats/mp3-writer';
 import { packHere } from '../formats/pack-piece';
 import { M4aWriter, OpusWriter } from '../formats/platform-encoder';
@@ -54,7 +55,7 @@ export async function runExport(
   const frames = Math.round((job.frames * sampleRate) / sourceRate);
   const markers = options.markers ? job.markers : [];
   const meta = options.meta ? job.meta : {};
-  const foreign = options.meta ? job.foreign : undefined;
+  const foreign = options.meta ? job.foreign : partsAt(job.foreign, 'speakers');
   const sink = new ByteSink(draft);
   const writerOptions = { ...options, frames, sourceRate, markers, meta, foreign, sink };
   const writer = writers[options.format](writerOptions, dsp, packer);

@@ -76,6 +76,21 @@ test('what this program does not know stays in every kind of file, with its fiel
   }
 });
 
+test('channels stay with the speakers that the file named for them', async () => {
+  const write = async (channels: number, foreign: readonly ForeignPart[] = []) => {
+    const writer = new WavWriter({ ...options, channels, foreign });
+    await writer.write(Array(channels).fill(new Float32Array(4)), 4);
+    return new Uint8Array(await (await writer.finish()).arrayBuffer());
+  };
+  const speakers = (file: Uint8Array) => file[40];
+  const square = await write(4);
+  expect(speakers(square)).toBe(0xf);
+  square[40] = 0x33;
+  const foreign = await readForeignParts(new Blob([square]));
+  expect(speakers(await write(4, foreign))).toBe(0x33);
+  expect(speakers(await write(6, foreign))).toBe(0x3f);
+});
+
 test('in the XMP packet of another program, only what has changed is written anew', async () => {
   const packet =
     '<rdf:Description dc:source="Tape"><dc:title>T</dc:title><own:rating>5</own:rating></rdf:Description>';

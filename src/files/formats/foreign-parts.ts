@@ -6,6 +6,8 @@ export type ForeignPlace =
   | 'wav-chunk'
   /** The identifier of the material, in the Broadcast Wave extension. */
   | 'umid'
+  /** Which speakers the channels of a WAV file are for. */
+  | 'speakers'
   /** A text in the INFO list of a WAV file. */
   | 'info'
   | 'aiff-chunk'

@@ -1,6 +1,6 @@
 import type { MetadataRecord } from '../../audio/state';
 import { readBext, readCart, readUmid } from './broadcast-chunks';
-import { viewOf } from './bytes';
+import { joinBytes, viewOf } from './bytes';
 import { type Chunk, isCutOff, isWhole, readChunks } from './chunks';
 import { readCueMarkers } from './cue-chunks';
 import type { DecodedAudio } from './decoded-audio';
@@ -104,6 +104,8 @@ export function readForeignWav(chunks: readonly Chunk[]): ForeignPart[] {
       parts.push(...readForeignInfo(body));
     } else if (id === 'bext') {
       parts.push(...readUmid(body));
+    } else if (id === 'fmt ') {
+      parts.push(...readSpeakers(body));
     } else if (id === '_PMX') {
       parts.push({ place: 'xmp', id: '', body: body.slice() });
     } else if (list !== 'adtl' && ![...knownChunks, ...staleChunks].includes(id) && isWhole(chunk)) {
@@ -113,6 +115,12 @@ export function readForeignWav(chunks: readonly Chunk[]): ForeignPart[] {
     }
   }
   return parts;
+}
+
+/** The channel mask of an extensible header, behind the number of channels that it is for. */
+function readSpeakers(format: Uint8Array): ForeignPart[] {
+  if (format.length < 40 || viewOf(format).getUint16(0, true) !== extensible) return [];
+  return [{ place: 'speakers', id: '', body: joinBytes([format.subarray(2, 4), format.subarray(20, 24)]) }];
 }
 
 function readFormat(body: Uint8Array) {

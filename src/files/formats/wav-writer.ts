@@ -1,7 +1,7 @@
 import type { MetadataRecord } from '../../audio/state';
 import type { WriterOptions } from './audio-writer';
 import { buildBext, buildCart } from './broadcast-chunks';
-import { ByteWriter, joinBytes } from './bytes';
+import { ByteWriter, joinBytes, viewOf } from './bytes';
 import { buildChunk } from './chunks';
 import { buildCueChunks } from './cue-chunks';
 import type { MarkerData } from './decoded-audio';
@@ -39,7 +39,7 @@ export class WavWriter extends PcmWriter {
 export function buildWavHeader(options: WriterOptions, trailerBytes = 0): Uint8Array<ArrayBuffer> {
   const { sampleRate, channels, frames, bitDepth = 16, meta = {}, foreign } = options;
   const dataBytes = pcmBytes(options);
-  const formatBody = buildFormat(sampleRate, channels, bitDepth);
+  const formatBody = buildFormat(sampleRate, channels, bitDepth, foreign);
   const tags = buildTagChunks(meta, foreign, sampleRate);
   const riffBytes = 4 + 8 + formatBody.length + tags.length + 8 + dataBytes + (dataBytes % 2) + trailerBytes;
   const large = riffBytes + ds64Bytes > largestRiff;
@@ -64,7 +64,12 @@ export function buildWavHeader(options: WriterOptions, trailerBytes = 0): Uint8A
     .finish();
 }
 
-function buildFormat(sampleRate: number, channels: number, bitDepth: number): Uint8Array<ArrayBuffer> {
+function buildFormat(
+  sampleRate: number,
+  channels: number,
+  bitDepth: number,
+  foreign?: readonly ForeignPart[],
+): Uint8Array<ArrayBuffer> {
   const encoding = bitDepth === 32 ? 3 : 1;
   const extensible = channels > 2;
   const frameBytes = (channels * bitDepth) / 8;
@@ -76,8 +81,14 @@ function buildFormat(sampleRate: number, channels: number, bitDepth: number): Ui
     .u16(frameBytes)
     .u16(bitDepth);
   if (!extensible) return body.finish();
-  const speakers = channels < 32 ? 2 ** channels - 1 : 0;
+  const speakers = speakersOf(channels, foreign) ?? (channels < 32 ? 2 ** channels - 1 : 0);
   return body.u16(22).u16(bitDepth).u32(speakers).u16(encoding).bytes(formatGuidTail).finish();
+}
+
+/** Those that the file named which the sound came from, such as four around the listener or, by 0, none at all. */
+function speakersOf(channels: number, foreign: readonly ForeignPart[] | undefined): number | undefined {
+  const named = partsAt(foreign, 'speakers').map(({ body }) => viewOf(body));
+  return named.find((view) => view.getUint16(0, true) === channels)?.getUint32(2, true);
 }
 
 function buildTagChunks(
