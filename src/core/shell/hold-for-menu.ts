@@ -29,7 +29,7 @@ export function holdForMenu(): void {
     timer = setTimeout(() => {
       const { clientX, clientY, pointerType } = event;
       const target = event.target as Element;
-      if (target.closest('[role=menu]')) return;
+      if (isTurned(target) || target.closest('[role=menu]')) return;
       const place = { clientX, clientY, pointerType, bubbles: true, cancelable: true };
       held = !target.dispatchEvent(new PointerEvent('contextmenu', place));
     }, holdMs);
@@ -47,7 +47,7 @@ export function holdForMenu(): void {
     event.stopImmediatePropagation();
   });
   listen('touchend', (event) => {
-    if (held) event.preventDefault();
+    if (held && event.cancelable) event.preventDefault();
     held = false;
   });
 }

@@ -3,6 +3,9 @@ import { buildElement } from '../ui/element';
 import './status-bar.css';
 import { statusFieldTexts } from './status-fields';
 
+/** What it takes to read a message. */
+const newsMs = 4000;
+
 /**
  * The window's last row: what just happened at the left, facts about the sound at the right. The live region
  * says the message, also while this row is hidden; here it would be read a second time.
@@ -22,6 +25,12 @@ export function createStatusBar(app: App) {
     });
   }
 
+  let reading: ReturnType<typeof setTimeout>;
+  app.on('status', (text) => {
+    el.toggleAttribute('data-news', text !== '');
+    clearTimeout(reading);
+    reading = setTimeout(() => el.removeAttribute('data-news'), newsMs);
+  });
   app.on('status-live', updateCells);
   return {
     el,
