@@ -12,6 +12,7 @@ import { rememberOpenedFile } from './opened-file';
 import { openDialogAccept, pickLocalFiles } from './pick-files';
 import { addRecentFile } from './recent';
 import { ensureSignedIn, isFolderItem, ombrixSdk, pickCloudFiles, readCloudFile, storedVersion } from './sdk';
+import { rememberStoredSound } from './stored-sound';
 
 /** A file of this device, or one in the storage. */
 export type OpenableItem = File | CloudItem;
@@ -110,6 +111,7 @@ async function createDocument(
     source,
   });
   await rememberOpenedFile(document, data);
+  rememberStoredSound(document, document.state);
   return document;
 }
 

@@ -11,7 +11,7 @@ import { AudioEngine } from '../engine/engine';
 import { installLocalSdk } from '../host/local-sdk';
 import { encodeAudio } from './export/encode-audio';
 import { defaultExportOptions } from './export/export-options';
-import { readForeignParts } from './formats/file-tags';
+import { readFileTags, readForeignParts } from './formats/file-tags';
 import { readMp3Bitrate } from './formats/mp3-bitrate';
 import { readWav } from './formats/wav-reader';
 import { openAudioFile } from './open';
@@ -246,6 +246,18 @@ test('Save keeps the bit rate and the cover picture of an MP3 file', async () =>
   expect(await saveDocument(app, document)).toBe(true);
   const saved = await globalThis.ombrix!.fs.read(path);
   expect([await readMp3Bitrate(saved), await readForeignParts(saved)]).toEqual([320, [picture]]);
+
+  // Packed again, it would lose some of its sound to every new title, and what follows it as well.
+  const item = await globalThis.ombrix!.fs.write(path, new Blob([saved, 'Lyrics']));
+  const source = { ...document.source, modified: Number(item.modified) };
+  const reopened = app.addDocument(await openAudioFile(saved, 'Song.mp3', source));
+  reopened.apply('Edit Metadata', { ...reopened.state, meta: { title: 'Song' } });
+  expect(await saveDocument(app, reopened)).toBe(true);
+  const retagged = await globalThis.ombrix!.fs.read(path);
+  expect([await readFileTags(retagged), await retagged.slice(-6).text()]).toEqual([
+    { title: 'Song' },
+    'Lyrics',
+  ]);
 });
 
 test('texts that the format has no place for are named once', async () => {

@@ -22,6 +22,7 @@ import { reportStoredFile } from './replaced-files';
 import { explainImportedFile, nameMissingFields } from './save-notices';
 import { askForTarget, confirmNewest } from './save-target';
 import { ensureSignedIn, joinPath, versionOf, writeCloudFile } from './sdk';
+import { rememberStoredSound, retagOwnFile } from './stored-sound';
 
 declare module '../core/services' {
   interface AppEvents {
@@ -82,11 +83,12 @@ async function save(app: App, document: AudioDocument, { saveAs, copy }: SaveOpt
   const { state, name, source } = document;
   const path = source.path!;
   const title = `Saving ${name}`;
-  const data = await encode(title, document, options);
+  const data = (await retagOwnFile(document, options)) ?? (await encode(title, document, options));
   if (!data || !(await confirmNewest(document))) return false;
   const stored = await deliver(title, path, name, data);
   document.source = stored ? { ...source, modified: versionOf(stored) } : { type: 'download' };
   document.markSaved(state);
+  rememberStoredSound(document, state);
   app.setStatus(`${stored ? 'Saved' : 'Downloaded'} ${name}`);
   nameMissingFields(app, document, options);
   if (stored) {
@@ -127,6 +129,7 @@ export async function saveDocumentAs(
     }
     if (document.name !== fileName) document.rename(fileName);
     document.markSaved(state);
+    rememberStoredSound(document, state);
   }
   if (path) reportStoredFile(app, path, mode === 'saveAs' ? document : null);
   app.setStatus(stored ? `Saved ${fileName} to ${placeText(folder!)}` : `Downloaded ${fileName}`);

@@ -224,6 +224,9 @@ function decodeText(encoding: number, bytes: Uint8Array): string {
   return new TextDecoder(bigEndian ? 'utf-16be' : 'utf-16le').decode(whole);
 }
 
+/** Room in MP3 files for other programs to change the tag without writing the whole file anew. */
+export const tagPadding = 256;
+
 /** The most that a tag can say of its size. */
 const largestTag = 2 ** 28;
 

@@ -4,7 +4,7 @@ import { Quantizer } from '../../audio/quantizer';
 import type { AudioWriter, WriterOptions } from './audio-writer';
 import { ByteSink } from './byte-sink';
 import { readBytes } from './bytes';
-import { buildId3Tag } from './id3';
+import { buildId3Tag, tagPadding } from './id3';
 import { buildInfoFrame } from './mp3-info-frame';
 
 type Mp3Encoder = Awaited<ReturnType<typeof createEncoder<'audio/mpeg'>>>;
@@ -12,9 +12,6 @@ type Mp3Settings = Parameters<Mp3Encoder['configure']>[0];
 
 /** Frames handed to the encoder at a time: eight of its own. */
 const pieceFrames = 9216;
-
-/** Room for other programs to change the tags without writing the whole file anew. */
-const paddingBytes = 256;
 
 /** What the encoder multiplies its input by. Divided by it, 16-bit steps arrive there as they are. */
 const encoderScale = 32767;
@@ -86,7 +83,7 @@ export class Mp3Writer implements AudioWriter {
     const stream = new Blob(await this.#sink.finish());
     const header = await readBytes(stream, 0, 4);
     const info = buildInfoFrame(header, stream.size, this.#frames);
-    const tag = buildId3Tag(this.#options.meta ?? {}, paddingBytes, this.#options.foreign);
+    const tag = buildId3Tag(this.#options.meta ?? {}, tagPadding, this.#options.foreign);
     return new Blob(
       [tag, info, stream].filter((part) => part !== null),
       { type: 'audio/mpeg' },

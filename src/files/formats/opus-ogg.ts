@@ -48,7 +48,9 @@ export class OggOpusFile {
     this.#endGranule = preSkip + frames;
     const head = buildOpusHead(channels, preSkip, inputRate);
     this.#addPage(firstPage, 0, lacingValues(head.length), [head]);
-    this.#addTags(joinBytes([utf8Bytes('OpusTags'), buildVorbisComment(meta, undefined, foreign)]));
+    const tags = buildOpusTagPages(serial, buildVorbisComment(meta, undefined, foreign));
+    for (const page of tags) this.#sink.push(page);
+    this.#sequence += tags.length;
   }
 
   /** Takes the packet over. `samples` is what it decodes to. */
@@ -68,20 +70,6 @@ export class OggOpusFile {
     return this.#sink.finish();
   }
 
-  #addTags(packet: Uint8Array): void {
-    const lacing = lacingValues(packet.length);
-    for (let first = 0; first < lacing.length; first += mostLacingValues) {
-      const last = first + mostLacingValues >= lacing.length;
-      const body = packet.subarray(first * 255, (first + mostLacingValues) * 255);
-      this.#addPage(
-        first > 0 ? continuedPacket : 0,
-        last ? 0 : noPacketEnds,
-        lacing.slice(first, first + mostLacingValues),
-        [body],
-      );
-    }
-  }
-
   #closePage(flags: number, granule: number): void {
     this.#addPage(flags, granule, this.#lacing, this.#packets);
     this.#lacing = [];
@@ -91,6 +79,27 @@ export class OggOpusFile {
   #addPage(flags: number, granule: number, lacing: readonly number[], body: readonly Uint8Array[]): void {
     this.#sink.push(buildOggPage({ flags, granule, serial, sequence: this.#sequence++, lacing, body }));
   }
+}
+
+/** The pages behind the first one of a stream: the texts, as a Vorbis comment holds them. */
+export function buildOpusTagPages(serial: number, comment: Uint8Array): Uint8Array<ArrayBuffer>[] {
+  const packet = joinBytes([utf8Bytes('OpusTags'), comment]);
+  const lacing = lacingValues(packet.length);
+  const pages: Uint8Array<ArrayBuffer>[] = [];
+  for (let first = 0; first < lacing.length; first += mostLacingValues) {
+    const end = first + mostLacingValues;
+    pages.push(
+      buildOggPage({
+        flags: first > 0 ? continuedPacket : 0,
+        granule: end >= lacing.length ? 0 : noPacketEnds,
+        serial,
+        sequence: pages.length + 1,
+        lacing: lacing.slice(first, end),
+        body: [packet.subarray(first * 255, end * 255)],
+      }),
+    );
+  }
+  return pages;
 }
 
 function buildOpusHead(channels: number, preSkip: number, inputRate: number): Uint8Array<ArrayBuffer> {

@@ -1,0 +1,52 @@
+import { expect, test } from 'vitest';
+import type { MetadataRecord } from '../../audio/state';
+import { Mp4AudioFile } from './mp4-writer';
+import { OggOpusFile } from './opus-ogg';
+import { replaceTags } from './replace-tags';
+import { hasTools, runTool } from './test-tools';
+import { utf8Text } from './text';
+
+const packets = Array.from({ length: 99 }, (_, i) => new Uint8Array(50 + i).fill(i));
+
+const build = {
+  opus(meta: MetadataRecord): Promise<BlobPart[]> {
+    const file = new OggOpusFile({ channels: 1, frames: 95000, meta });
+    for (const packet of packets) file.add(packet, 960);
+    return file.finish();
+  },
+  m4a(meta: MetadataRecord): Promise<BlobPart[]> {
+    const file = new Mp4AudioFile({ sampleRate: 48000, channels: 1, frames: 95000, meta });
+    for (const packet of packets) file.add(packet);
+    return file.finish();
+  },
+};
+
+const bytesOf = async (file: Blob | null) => new Uint8Array(await file!.arrayBuffer());
+
+test.each(['opus', 'm4a'] as const)(
+  '%s: other texts make the file that would have been written with them',
+  async (format) => {
+    const texts: MetadataRecord[] = [{ title: 'Side A' }, { title: 'The first side', artist: 'Someone' }, {}];
+    let file = new Blob(await build[format](texts[0]));
+    for (const meta of [...texts, texts[0]]) {
+      file = (await replaceTags[format](file, meta, []))!;
+      expect(await bytesOf(file)).toEqual(await bytesOf(new Blob(await build[format](meta))));
+    }
+  },
+);
+
+test.runIf(hasTools('ffmpeg')).each([
+  { format: 'mp3', more: ['-write_id3v1', '1', '-f', 'mp3'], textsOf: '0' },
+  { format: 'opus', more: ['-c:a', 'libopus', '-f', 'ogg'], textsOf: '0:s:0' },
+  { format: 'm4a', more: ['-f', 'ipod'], textsOf: '0' },
+])('$format: other programs read the new texts, and the same sound to the bit', async (row) => {
+  const { format, more, textsOf } = row;
+  const synth = ['-f', 'lavfi', '-i', 'sine=frequency=440:duration=3', '-metadata', 'title=Old'];
+  const old = runTool('ffmpeg', [...synth, ...more, 'OUT']);
+  const file = await bytesOf(await replaceTags[format](new Blob([old]), { title: 'Neu für alle' }, []));
+  const packets = (bytes: Uint8Array<ArrayBuffer>) =>
+    utf8Text(runTool('ffmpeg', ['-i', 'IN', '-c', 'copy', '-f', 'framemd5', 'OUT'], bytes));
+  expect(packets(file)).toBe(packets(old));
+  const texts = runTool('ffmpeg', ['-i', 'IN', '-map_metadata', textsOf, '-f', 'ffmetadata', 'OUT'], file);
+  expect(utf8Text(texts)).toMatch(/^title=Neu für alle$/im);
+});

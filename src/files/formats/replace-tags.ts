@@ -1,0 +1,112 @@
+import type { MetadataRecord } from '../../audio/state';
+import { getUint64, readBytes, viewOf } from './bytes';
+import type { ForeignPart } from './foreign-parts';
+import { buildId3Tag, id3TagSize, tagPadding } from './id3';
+import { buildBox, readBoxes } from './mp4-boxes';
+import { buildMp4Tags } from './mp4-tags';
+import { findFrame, parseMpegFrameHeader } from './mpeg-frame';
+import { readOggPages } from './ogg-pages';
+import { buildOpusTagPages } from './opus-ogg';
+import { fourCc, latin1Text, utf8Text } from './text';
+import { buildVorbisComment } from './vorbis-comment';
+
+type Texts = readonly [meta: MetadataRecord, foreign: readonly ForeignPart[]];
+
+/**
+ * For formats that lose some of the sound whenever it is packed: the same file with other texts, its sound as it was. Null
+ * for a file that is laid out in a way that is not known here.
+ */
+export const replaceTags: Readonly<Record<string, (file: Blob, ...texts: Texts) => Promise<Blob | null>>> = {
+  mp3: retagMp3,
+  opus: retagOpus,
+  m4a: retagM4a,
+};
+
+/** How far behind the tag an MP3 stream may begin. */
+const searchedForSound = 4096;
+
+async function retagMp3(file: Blob, ...[meta, foreign]: Texts): Promise<Blob | null> {
+  const tagBytes = id3TagSize(await readBytes(file, 0, 10));
+  const start = await readBytes(file, tagBytes, tagBytes + 2 * searchedForSound);
+  const first = findFrame(start, 0, searchedForSound, parseMpegFrameHeader);
+  if (!first) return null;
+  // The short tag at the end repeats what the one at the start says, unless it is the only one.
+  const end = file.size - 128;
+  const hasEndTag = tagBytes > 0 && latin1Text(await readBytes(file, end, end + 3)) === 'TAG';
+  const sound = file.slice(tagBytes + first.at, hasEndTag ? end : file.size);
+  const tag = buildId3Tag(meta, tagPadding, foreign);
+  return new Blob(tag ? [tag, sound] : [sound], { type: 'audio/mpeg' });
+}
+
+async function retagOpus(file: Blob, ...[meta, foreign]: Texts): Promise<Blob | null> {
+  let tagsAt = 0;
+  let vendor = '';
+  let oldPages = 0;
+  for await (const { start, end, serial, lacing, body } of readOggPages(file)) {
+    if (start === 0 && latin1Text(body.subarray(0, 8)) === 'OpusHead') {
+      tagsAt = end;
+      continue;
+    }
+    if (tagsAt === 0) return null;
+    if (oldPages++ === 0) vendor = utf8Text(body.subarray(12, 12 + viewOf(body).getUint32(8, true)));
+    if (lacing.at(-1) === 255) continue;
+    const pages = buildOpusTagPages(serial, buildVorbisComment(meta, vendor, foreign));
+    // Those behind them are numbered.
+    if (pages.length !== oldPages) return null;
+    return new Blob([file.slice(0, tagsAt), ...pages, file.slice(end)], { type: 'audio/ogg' });
+  }
+  return null;
+}
+
+async function retagM4a(file: Blob, ...[meta, foreign]: Texts): Promise<Blob | null> {
+  const place = await findMovie(file);
+  if (!place) return null;
+  const old = readChildren((await readBytes(file, place.start, place.end)).subarray(place.headerBytes));
+  // A movie made in pieces says in each where it lies.
+  if (old.some(({ type }) => type === 'mvex')) return null;
+  const userData = readChildren(old.find(({ type }) => type === 'udta')?.body ?? new Uint8Array());
+  const tags = buildMp4Tags(meta, foreign);
+  const kept = userData.filter(({ type }) => type !== 'meta').map(({ type, body }) => buildBox(type, body));
+  const movie = buildBox(
+    'moov',
+    ...old.filter(({ type }) => type !== 'udta').map(({ type, body }) => buildBox(type, body)),
+    ...(tags || kept.length > 0 ? [buildBox('udta', ...kept, tags?.subarray(8) ?? new Uint8Array())] : []),
+  );
+  moveChunks(movie, place.end, movie.length - (place.end - place.start));
+  return new Blob([file.slice(0, place.start), movie, file.slice(place.end)], { type: 'audio/mp4' });
+}
+
+async function findMovie(file: Blob): Promise<{ start: number; end: number; headerBytes: number } | null> {
+  for (let start = 0; start + 8 <= file.size; ) {
+    const header = await readBytes(file, start, start + 16);
+    const stated = viewOf(header).getUint32(0);
+    const isLong = stated === 1 && header.length === 16;
+    const end = start + (isLong ? getUint64(viewOf(header), 8) : stated || file.size - start);
+    if (end < start + 8 || end > file.size) return null;
+    if (fourCc(header, 4) === 'moov') return { start, end, headerBytes: isLong ? 16 : 8 };
+    start = end;
+  }
+  return null;
+}
+
+function readChildren(body: Uint8Array): { type: string; body: Uint8Array }[] {
+  return [...readBoxes(body, {})].map(({ type, start, end }) => ({ type, body: body.subarray(start, end) }));
+}
+
+/** The boxes that lead to where the sound lies. */
+const pathToChunks = { moov: 0, trak: 0, mdia: 0, minf: 0, stbl: 0 };
+
+/** Sound that lies behind the movie moves when that grows or shrinks. */
+function moveChunks(movie: Uint8Array, movedFrom: number, by: number): void {
+  const view = viewOf(movie);
+  for (const { type, start, end } of readBoxes(movie, pathToChunks)) {
+    if (type !== 'stco' && type !== 'co64') continue;
+    const isLong = type === 'co64';
+    for (let at = start + 8; at < end; at += isLong ? 8 : 4) {
+      const offset = isLong ? getUint64(view, at) : view.getUint32(at);
+      if (offset < movedFrom) continue;
+      if (isLong) view.setBigUint64(at, BigInt(offset + by));
+      else view.setUint32(at, offset + by);
+    }
+  }
+}
