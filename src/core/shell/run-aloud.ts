@@ -1,4 +1,5 @@
 import type { App } from '../app';
+import type { CommandArguments } from '../command';
 import { commandDisplayLabel } from '../command-labels';
 import { debounce } from '../ui/debounce';
 import { announce, countAnnouncements } from '../ui/toast';
@@ -12,17 +13,17 @@ const tellSoon = debounce((tell: () => void) => tell(), tellDelayMs);
  * Runs the command of a key press. Who sees neither its button nor its menu hears when it is off, and how what it has
  * switched stands now, unless the command says more itself or takes the focus elsewhere.
  */
-export async function runAloud(app: App, id: string): Promise<void> {
+export async function runAloud(app: App, id: string, args?: CommandArguments): Promise<void> {
   const { commands } = app;
   const name = commandDisplayLabel(id, commands.label(id));
   if (!commands.isEnabled(id)) {
-    announce(`${name} unavailable`);
+    if (!args?.held) announce(`${name} unavailable`);
     return;
   }
   const wasOn = commands.isChecked(id);
   const said = countAnnouncements();
   const { activeElement } = document;
-  await commands.run(id);
+  await commands.run(id, args);
   if (commands.isChecked(id) === wasOn) return;
   tellSoon(() => {
     if (countAnnouncements() !== said || document.activeElement !== activeElement) return;

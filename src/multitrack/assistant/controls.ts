@@ -1,5 +1,6 @@
 import { buildElement } from '../../core/ui/element';
 import { buildCheckBox } from '../../core/ui/form';
+import { beforeEachPress } from '../../core/ui/presses';
 import { belongsToText } from '../../core/ui/text-keys';
 import type { AssistantItemInfo } from '../../session/assistant/choices';
 import { getSettingPath, type SettingPath } from '../../session/assistant/setting-path';
@@ -68,7 +69,7 @@ export interface SettingSlider extends Pick<AssistantItemInfo, 'min' | 'max' | '
   format(value: number): string;
 }
 
-/** A slider with its value as a text. A drag is one step to undo. */
+/** A slider with its value as a text. A drag is one step to undo, and so is a key that is held. */
 export function createSettingSlider(
   { edits, follow }: EditorContext,
   path: SettingPath,
@@ -83,8 +84,8 @@ export function createSettingSlider(
       if (belongsToText(event)) event.stopPropagation();
     },
     oninput: () => edits.set(path, slider.valueAsNumber, { moving: true }),
-    onchange: () => edits.endGesture(),
   });
+  beforeEachPress(slider, () => edits.endGesture());
   const text = buildElement('span.setting-value', { 'aria-hidden': 'true' });
   follow(({ settings }) => {
     const value = Number(getSettingPath(settings, path)) || 0;

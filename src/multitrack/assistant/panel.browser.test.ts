@@ -29,11 +29,11 @@ const tick = (name: string) => userEvent.click(page.getByRole('checkbox', { name
 function slide(label: string, ...values: number[]): HTMLInputElement {
   const slider = document.querySelector<HTMLInputElement>(`.assistant-panel [aria-label='${label}']`)!;
   slider.focus();
+  slider.dispatchEvent(new Event('pointerdown'));
   for (const value of values) {
     slider.valueAsNumber = value;
     slider.dispatchEvent(new Event('input'));
   }
-  slider.dispatchEvent(new Event('change'));
   return slider;
 }
 

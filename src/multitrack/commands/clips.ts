@@ -260,10 +260,12 @@ function nudgeCommand(id: string, label: string, steps: number, rows = 0): Comma
     id,
     label,
     enabled: hasClips,
-    run(session, app) {
+    run(session, app, args) {
       const framesPerPixel = viewSpan(session) / viewWidth(app);
       const frames = steps * Math.max(1, Math.round(framesPerPixel * nudgePixels));
-      session.apply('Nudge', moveClips(session.state, session.selectedClips, frames, rows));
+      const moved = moveClips(session.state, session.selectedClips, frames, rows);
+      if (!args?.held) session.endGesture();
+      session.apply('Nudge', moved, { coalesce: 'nudge' });
     },
   });
 }

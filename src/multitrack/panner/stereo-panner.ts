@@ -1,5 +1,6 @@
 import type { App } from '../../core/app';
 import { formatDb, gainToDb } from '../../core/decibels';
+import { onValueKeys } from '../../core/ui/controls/held-key';
 import { onDrag } from '../../core/ui/drag';
 import { buildElement } from '../../core/ui/element';
 import { buildSvg, placeInDrawing, setSvg } from '../../core/ui/svg';
@@ -94,13 +95,11 @@ export function createStereoPanner(app: App, send: (pan: number, phase: 'input' 
     return { move: follow, end: () => finish(), cancel: () => finish(), takeBack: () => finish(before) };
   });
   pad.addEventListener('dblclick', () => set(0));
-  pad.addEventListener('keydown', (event) => {
-    if (event.ctrlKey || event.metaKey || event.altKey) return;
-    const next = panAfterKey(pan, event);
-    if (next === null) return;
-    event.preventDefault();
-    event.stopPropagation();
-    set(next);
+  onValueKeys(pad, {
+    next: (event) => panAfterKey(pan, event),
+    getValue: () => pan,
+    input: (value) => set(value, 'input'),
+    commit: (value) => set(value),
   });
 
   return {

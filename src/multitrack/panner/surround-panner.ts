@@ -2,6 +2,7 @@ import { formatDb } from '../../core/decibels';
 import { createHotNumber, type HotNumber } from '../../core/ui/controls/hot-number';
 import { onDrag } from '../../core/ui/drag';
 import { buildElement } from '../../core/ui/element';
+import { beforeEachPress } from '../../core/ui/presses';
 import { buildSvg, placeInDrawing, setSvg } from '../../core/ui/svg';
 import type { SurroundSettings } from '../../engine/mix/graph';
 import {
@@ -157,6 +158,7 @@ export function createSurroundPanner(target: () => PannerTarget | null) {
     return { move: follow, end: finish, cancel: finish, takeBack };
   });
   pad.addEventListener('dblclick', () => edit({ angle: 0, radius: 100 }));
+  beforeEachPress(pad, () => target()?.document.endGesture());
   pad.addEventListener('keydown', (event) => {
     if (event.ctrlKey || event.metaKey || event.altKey) return;
     const step = event.shiftKey ? 15 : 5;
@@ -171,7 +173,7 @@ export function createSurroundPanner(target: () => PannerTarget | null) {
     if (!change) return;
     event.preventDefault();
     event.stopPropagation();
-    edit(change);
+    edit(change, 'input');
   });
 
   return {

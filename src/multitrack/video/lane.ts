@@ -4,7 +4,6 @@ import { buildIconButton } from '../../core/ui/icon-button';
 import { createIcon } from '../../core/ui/icons';
 import { openContextMenu } from '../../core/ui/menu';
 import type { MenuEntry } from '../../core/ui/menu-items';
-import { announce } from '../../core/ui/toast';
 import { clipEnd } from '../../session/queries';
 import type { VideoClip } from '../../session/records';
 import { activeVideoSource, moveVideoClip } from '../../session/video';
@@ -194,11 +193,13 @@ export class VideoLane {
   }
 
   #handleKey(event: KeyboardEvent): void {
-    const { key, shiftKey } = event;
+    const { key, shiftKey, repeat } = event;
     const way = { ArrowLeft: -1, ArrowRight: 1 }[key];
     if (event.ctrlKey || event.metaKey || event.altKey || !this.#clip) return;
-    if (way) this.#nudge(way, shiftKey);
-    else if ((key === 'Delete' || key === 'Backspace') && this.#selected) {
+    if (way) {
+      if (!repeat) this.#view.doc.endGesture();
+      this.#nudge(way, shiftKey);
+    } else if ((key === 'Delete' || key === 'Backspace') && this.#selected) {
       this.#view.app.commands.run('video.remove');
     } else return;
     event.preventDefault();
@@ -207,13 +208,11 @@ export class VideoLane {
 
   /** Moves the clip by one of its pictures, or by a second. */
   #nudge(way: number, bySecond: boolean): void {
-    const { doc, app } = this.#view;
+    const { doc } = this.#view;
     const { state, sampleRate } = doc;
     this.#select(true);
     const pictureRate = activeVideoSource(doc)?.fps || usualFrameRate;
     const next = moveVideoClip(state, way * (bySecond ? sampleRate : sampleRate / pictureRate));
-    if (next === state) return;
-    doc.apply('Nudge Video Clip', next);
-    announce(`Video starts at ${app.formatTime(next.video!.start, sampleRate)}`);
+    doc.apply('Nudge Video Clip', next, { coalesce: 'nudge' });
   }
 }

@@ -219,7 +219,10 @@ export class MultitrackView extends TimelineEditor<SessionDocument, LanePart> {
 
   /** Of clips that keys have moved, people ask where they are now. */
   override newsOf(edit: string): string {
-    const [clip, ...others] = this.doc.clipSelection;
+    const { state, sampleRate, clipSelection } = this.doc;
+    if (edit === 'Nudge Video Clip' && state.video)
+      return `Video starts at ${this.app.formatTime(state.video.start, sampleRate)}`;
+    const [clip, ...others] = clipSelection;
     if (edit !== 'Nudge' || !clip) return edit;
     return placeOfClip(this, clip) + (others.length > 0 ? `, and ${others.length} more` : '');
   }
