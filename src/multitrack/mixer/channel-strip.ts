@@ -11,6 +11,7 @@ import { LevelMeter } from '../tracks/level-meter';
 import { TrackSendsControl } from '../tracks/sends';
 import { TrackEqControl } from '../tracks/track-eq';
 import { effectParts, replaceEffects, selectOnUse, TrackParts } from '../tracks/track-parts';
+import type { TrackStrip } from '../tracks/track-strips';
 import { createVerticalFader } from './vertical-fader';
 
 export const fewestEffectRows = 4;
@@ -20,7 +21,7 @@ const faderScaleMarks = [15, 10, 5, 0, -5, -10, -20, -30, -40, -60];
 const meterScaleMarks = [0, -12, -24, -36, -48, -60];
 
 /** One track in the mixer, from where its sound comes in at the top to its level at the bottom. */
-export class ChannelStrip {
+export class ChannelStrip implements TrackStrip {
   readonly el: HTMLElement;
   readonly meter = new LevelMeter();
   track: Track;
@@ -125,7 +126,6 @@ export class ChannelStrip {
     this.update(track);
   }
 
-  /** Shows the track, and where it can go to, anew. */
   update(track: Track): void {
     this.track = track;
     const { name, color, type } = track;
@@ -139,7 +139,7 @@ export class ChannelStrip {
     this.#sends?.update(track);
     this.#eq.update(track);
     if (track.fx !== this.#listed) this.#listEffects();
-    this.values();
+    this.updateValues();
   }
 
   #listEffects(): void {
@@ -157,8 +157,7 @@ export class ChannelStrip {
     replaceEffects(this.#effects, rows);
   }
 
-  /** Shows the live levels, which automation moves while the session plays. */
-  values(): void {
+  updateValues(): void {
     const { controls } = this.#doc;
     const { track } = this;
     const volume = controls?.value(track, 'volume') ?? track.volume;
@@ -172,7 +171,6 @@ export class ChannelStrip {
     this.#panText.textContent = formatPan(pan);
   }
 
-  /** Draws anew what lies on canvases, in another theme. */
   redraw(): void {
     this.#eq.draw();
     this.meter.draw();

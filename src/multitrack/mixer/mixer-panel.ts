@@ -1,11 +1,12 @@
 import type { App } from '../../core/app';
+import { arrangeChildren } from '../../core/dock/arrange-children';
 import type { PanelInstance } from '../../core/dock/panel';
 import { isSession } from '../../core/session';
 import { buildElement } from '../../core/ui/element';
 import { redrawWhileShown } from '../../core/ui/frames';
 import { buildIconButton } from '../../core/ui/icon-button';
 import type { SessionDocument } from '../../session/document';
-import { armedTracks } from '../../session/queries';
+import { TrackStrips } from '../tracks/track-strips';
 import { ChannelStrip, fewestEffectRows } from './channel-strip';
 import './mixer-panel.css';
 
@@ -16,21 +17,16 @@ const sections = [
   ['eq', 'EQ', 'sliders-horizontal'],
 ] as const;
 
-const quiet = [0, 0];
-
 /** The session in front as a row of channel strips, with its master apart at the right. */
 export function createMixerPanel(app: App): PanelInstance {
   const { prefs, engine, commands } = app;
-  const strips = new Map<string, ChannelStrip>();
+  const strips = new TrackStrips((track) => new ChannelStrip(app, session!, track));
   const toggles = sections.map(([id, label, icon]) =>
     buildIconButton(icon, label, { class: `icon-button ${id}`, onclick: () => toggleSection(id) }),
   );
+  const gutter = buildElement('div.gutter', { role: 'group', ariaLabel: 'Sections' }, toggles);
   const row = buildElement('div.tracks');
-  const board = buildElement(
-    'div.mixer-strips',
-    buildElement('div.gutter', { role: 'group', ariaLabel: 'Sections' }, toggles),
-    row,
-  );
+  const board = buildElement('div.mixer-strips', gutter, row);
   const empty = buildElement(
     'div.empty-state',
     buildElement('p', 'The Mixer shows the tracks of a multitrack session.'),
@@ -49,7 +45,6 @@ export function createMixerPanel(app: App): PanelInstance {
   let shown = false;
   /** The selected track, once its strip was brought into sight. */
   let revealed: string | null = null;
-  let routing: readonly unknown[] = [];
 
   function toggleSection(id: string): void {
     const collapsed = prefs.get('mixerCollapsed');
@@ -72,8 +67,8 @@ export function createMixerPanel(app: App): PanelInstance {
     const wanted = isSession(app.active) ? app.active : null;
     // Also while it is hidden: a closed session would stay in memory with all its audio.
     if (wanted !== session) {
-      for (const { el: strip } of strips.values()) strip.remove();
       strips.clear();
+      place([]);
       session = wanted;
     }
     if (!shown) return;
@@ -86,72 +81,53 @@ export function createMixerPanel(app: App): PanelInstance {
     );
     const effects = Math.max(fewestEffectRows, ...tracks.map(({ fx }) => fx.filter(Boolean).length));
     el.style.setProperty('--effects', String(effects));
-    const buses = state.tracks.flatMap(({ type, id, name, output, sends }) =>
-      type === 'bus' ? [id, name, output, sends] : [],
-    );
-    const rerouted = buses.length !== routing.length || buses.some((part, index) => part !== routing[index]);
-    routing = buses;
-    for (const [id, strip] of strips) {
-      if (tracks.some((track) => track.id === id)) continue;
-      strip.el.remove();
-      strips.delete(id);
-    }
-    tracks.forEach((track, index) => {
-      let strip = strips.get(track.id);
-      if (!strip) strips.set(track.id, (strip = new ChannelStrip(app, session!, track)));
-      else if (rerouted || strip.track !== track) strip.update(track);
-      strip.el.classList.toggle('selected', track.id === selectedTrack);
-      if (track.type === 'master') {
-        if (!strip.el.isConnected) board.append(strip.el);
-      } else if (row.children[index] !== strip.el) row.insertBefore(strip.el, row.children[index] ?? null);
-    });
+    const all = strips.sync(session, tracks);
+    place(all);
     // What is being pressed stays under the pointer.
     if (selectedTrack !== revealed && !el.matches(':active')) {
-      strips.get(selectedTrack ?? '')?.el.scrollIntoView({ block: 'nearest', inline: 'nearest' });
+      const selected = all.find(({ track }) => track.id === selectedTrack);
+      selected?.el.scrollIntoView({ block: 'nearest', inline: 'nearest' });
     }
     revealed = selectedTrack;
     redraw();
   }
 
+  function place(shown: readonly ChannelStrip[]): void {
+    const isMaster = ({ track }: ChannelStrip) => track.type === 'master';
+    const elements = (strips: readonly ChannelStrip[]) => strips.map(({ el }) => el);
+    arrangeChildren(row, elements(shown.filter((strip) => !isMaster(strip))));
+    arrangeChildren(board, [gutter, row, ...elements(shown.filter(isMaster))]);
+  }
+
   function draw(): void {
     if (!session) return;
     const plays = app.transport.plays(session);
-    const now = performance.now();
-    let moves = plays;
-    for (const strip of strips.values()) {
-      if (plays) strip.values();
-      moves = strip.meter.draw(now) || moves;
-    }
-    if (moves) redraw();
+    if (plays) strips.updateValues();
+    if (strips.drawMeters() || plays) redraw();
   }
 
-  engine.on('meters', ({ master, tracks }) => {
+  engine.on('meters', (levels) => {
     if (!shown || !session || app.active !== session) return;
-    for (const [id, { meter }] of strips) {
-      meter.feed(id === session.state.master.id ? master : (tracks.get(id) ?? quiet));
-    }
+    strips.feed(levels);
     redraw();
   });
   engine.on('input-meter', (peaks) => {
     if (!shown || !session || app.active !== session) return;
-    for (const { id } of armedTracks(session.state)) strips.get(id)?.meter.feed(peaks);
+    strips.feedArmed(session, peaks);
     redraw();
   });
   app.on('active', rebuild);
   app.on('transport', redraw);
   app.on('doc-change', (document, { kind }) => {
     if (document !== app.active || !isSession(document)) return;
-    if (kind === 'cursor' || kind === 'automation') {
-      for (const strip of strips.values()) strip.values();
-    } else if (kind === 'edit' || kind === 'history' || kind === 'clip-selection') rebuild();
+    if (kind === 'cursor' || kind === 'automation') strips.updateValues();
+    else if (kind === 'edit' || kind === 'history' || kind === 'clip-selection') rebuild();
   });
   app.on('prefs', (key) => {
     if (key === 'mixerCollapsed') showSections();
     else if (key === 'visibilityInMixer') rebuild();
   });
-  addEventListener('themechange', () => {
-    for (const strip of strips.values()) strip.redraw();
-  });
+  addEventListener('themechange', () => strips.redraw());
   showSections();
 
   return {

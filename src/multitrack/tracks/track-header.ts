@@ -16,6 +16,7 @@ import { TrackEqControl } from './track-eq';
 import './track-header.css';
 import { createTrackMenu, setMenuOptions } from './track-menu';
 import { effectParts, replaceEffects, selectOnUse, TrackParts } from './track-parts';
+import type { TrackStrip } from './track-strips';
 
 /** Which of a track's controls the headers show. */
 export type HeaderMode = 'io' | 'fx' | 'sends' | 'eq';
@@ -33,13 +34,13 @@ const sizes: readonly (readonly [below: number, name: string])[] = [
 ];
 
 /** The controls of one track, beside its lane. They act through the session's live controls and commands. */
-export class TrackHeader {
+export class TrackHeader implements TrackStrip {
   track: Track;
   /** The effects that the chips are for. */
   #listed: Track['fx'] | null = null;
   readonly el: HTMLElement;
   readonly #view: MultitrackView;
-  readonly #meter = new LevelMeter();
+  readonly meter = new LevelMeter();
   readonly #name = buildElement('input.track-name', {
     type: 'text',
     ariaLabel: 'Track name',
@@ -135,7 +136,7 @@ export class TrackHeader {
         buildElement('div.mode.eq', this.#eq.el),
         line('automation-line', this.#laneToggle, parts.mode, this.#param),
       ),
-      this.#meter.el,
+      this.meter.el,
       this.#resizeHandle(),
     );
     this.#listen(app);
@@ -164,7 +165,7 @@ export class TrackHeader {
     if (track.fx !== this.#listed) this.#listEffects();
     this.#sends?.update(track);
     this.#eq.update(track);
-    this.#meter.label = `${name} level`;
+    this.meter.label = `${name} level`;
     this.updateValues();
   }
 
@@ -180,11 +181,6 @@ export class TrackHeader {
     this.el.style.setProperty('--lane-height', `${lane}px`);
   }
 
-  setSelected(selected: boolean): void {
-    this.el.classList.toggle('selected', selected);
-  }
-
-  /** Shows the live levels, which automation moves while the session plays. */
   updateValues(): void {
     const { controls } = this.#view.doc;
     for (const [level, { knob, number }] of this.#levels) {
@@ -195,19 +191,9 @@ export class TrackHeader {
     }
   }
 
-  feedMeter(levels: readonly number[]): void {
-    this.#meter.feed(levels);
-  }
-
-  /** Draws the meter. True while it still moves. */
-  drawMeter(now: number): boolean {
-    return this.#meter.draw(now);
-  }
-
-  /** Draws anew what lies on canvases, in another theme. */
   redraw(): void {
     this.#eq.draw();
-    this.#meter.draw();
+    this.meter.draw();
   }
 
   #listen(app: App): void {

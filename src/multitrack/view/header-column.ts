@@ -1,10 +1,11 @@
+import { arrangeChildren } from '../../core/dock/arrange-children';
 import { commandButton, refreshCommandButtons, setPressed } from '../../core/shell/command-buttons';
 import { onDrag } from '../../core/ui/drag';
 import { buildElement } from '../../core/ui/element';
 import { buildIconButton } from '../../core/ui/icon-button';
 import { scrollRowsAtEdges } from '../gestures/gesture';
 import { type HeaderMode, TrackHeader } from '../tracks/track-header';
-import { busRoutes } from '../tracks/track-menu';
+import { TrackStrips } from '../tracks/track-strips';
 import type { MultitrackView } from './multitrack-view';
 import type { Row } from './rows';
 
@@ -22,7 +23,11 @@ const modes: readonly [mode: HeaderMode, icon: string, label: string][] = [
 
 /** The headers of the rows, the tools above them, and the splitter that gives them their width. */
 export class HeaderColumn {
-  readonly headers = new Map<string, TrackHeader>();
+  readonly headers = new TrackStrips((track) => {
+    const header = new TrackHeader(this.#view, track);
+    header.setMode(this.#mode);
+    return header;
+  });
   readonly #view: MultitrackView;
   readonly #inner = buildElement('div.headers');
   readonly #dropLine = buildElement('div.drop-line', { hidden: true });
@@ -42,7 +47,6 @@ export class HeaderColumn {
   readonly #modeButtons: readonly HTMLButtonElement[];
   readonly #commandButtons: readonly HTMLButtonElement[];
   #width: number;
-  #routes = '';
   #reorder: { readonly id: string; readonly index: number } | null = null;
   #scrolled = 0;
 
@@ -110,7 +114,7 @@ export class HeaderColumn {
     for (const button of this.#modeButtons) {
       button.ariaChecked = String(button.dataset.mode === this.#mode);
     }
-    for (const header of this.headers.values()) header.setMode(this.#mode);
+    for (const header of this.headers) header.setMode(this.#mode);
     this.refreshTools();
   }
 
@@ -119,37 +123,15 @@ export class HeaderColumn {
     setPressed(this.#commandButtons[2], this.#view.app.prefs.get('snapping'));
   }
 
-  /** A header for each row, in their order. Those that are there stay, with whatever has the focus in them. */
-  sync(rows: readonly Row[], selectedTrack: string | null): void {
-    const ids = new Set(rows.map(({ track }) => track.id));
-    const routes = busRoutes(this.#view.doc.state);
-    const isRerouted = routes !== this.#routes;
-    this.#routes = routes;
-    for (const id of this.headers.keys()) if (!ids.has(id)) this.headers.delete(id);
-    const elements = rows.map(({ track, height, autoHeight }) => {
-      let header = this.headers.get(track.id);
-      if (!header) {
-        header = new TrackHeader(this.#view, track);
-        header.setMode(this.#mode);
-        this.headers.set(track.id, header);
-      } else if (isRerouted || header.track !== track) {
-        header.update(track);
-      }
-      header.setHeight(height, autoHeight);
-      header.setSelected(track.id === selectedTrack);
-      return header.el;
-    });
-    const { children } = this.#inner;
-    const shown = new Set<Element>(elements);
-    for (const el of [...children]) if (!shown.has(el)) el.remove();
-    // Each one that is taken out and put back is laid out anew.
-    for (const [index, el] of elements.entries()) {
-      if (children[index] !== el) this.#inner.insertBefore(el, children[index] ?? null);
-    }
-  }
-
-  showSelected(selectedTrack: string | null): void {
-    for (const [id, header] of this.headers) header.setSelected(id === selectedTrack);
+  /** A header for each row, in their order. */
+  sync(rows: readonly Row[]): void {
+    const tracks = rows.map(({ track }) => track);
+    const headers = this.headers.sync(this.#view.doc, tracks);
+    rows.forEach(({ height, autoHeight }, index) => headers[index].setHeight(height, autoHeight));
+    arrangeChildren(
+      this.#inner,
+      headers.map(({ el }) => el),
+    );
   }
 
   scrollTo(y: number): void {

@@ -11,7 +11,7 @@ import type { MeterLevels } from '../../engine/engine';
 import type { SessionDocument } from '../../session/document';
 import { moveTrackTo, updateTrack } from '../../session/edits/tracks';
 import { Kept } from '../../session/graph/kept';
-import { armedTracks } from '../../session/queries';
+
 import type { Clip, SessionState } from '../../session/records';
 import { pixelsPerUnit } from '../../timeline/lane-wheel';
 import type { SurfaceDrag } from '../../timeline/surface-pointer';
@@ -163,7 +163,7 @@ export class MultitrackView extends TimelineEditor<SessionDocument, LanePart> {
     this.#rowsState = viewState;
     this.rows = layOutRows(viewState, this.#rowsAmp);
     this.contentHeight = this.rows.reduce((sum, { total }) => sum + total, 0);
-    this.#columns.sync(this.rows, this.doc.selectedTrack);
+    this.#columns.sync(this.rows);
     this.#videoLane.sync();
     this.setScroll(this.scrollY);
   }
@@ -284,7 +284,7 @@ export class MultitrackView extends TimelineEditor<SessionDocument, LanePart> {
   ): void {
     this.#budget = new PeakBudget(peakBudgetMs);
     const theme = getResolvedTheme();
-    if (theme !== this.#theme) for (const header of this.#columns.headers.values()) header.redraw();
+    if (theme !== this.#theme) this.#columns.headers.redraw();
     this.#theme = theme;
     if (dirty.ground || dirty.wave || dirty.overlay) this.#readRects();
     const { list } = this.#rects;
@@ -340,14 +340,14 @@ export class MultitrackView extends TimelineEditor<SessionDocument, LanePart> {
     if (kind === 'view') {
       if (this.doc.view.amp !== this.#rowsAmp) this.syncHeaders();
     } else if (kind === 'clip-selection' || kind === 'selection') {
-      this.#columns.showSelected(this.doc.selectedTrack);
+      this.#columns.headers.showSelected(this.doc.selectedTrack);
       this.invalidate('ground');
       if (kind === 'clip-selection') {
         this.invalidate('overlay');
         return;
       }
     } else if (kind === 'cursor' || kind === 'automation') {
-      for (const header of this.#columns.headers.values()) header.updateValues();
+      this.#columns.headers.updateValues();
       if (kind === 'automation') return;
     } else if (kind === 'preview') {
       // Most gestures move clips only.
@@ -386,29 +386,21 @@ export class MultitrackView extends TimelineEditor<SessionDocument, LanePart> {
     return waves;
   }
 
-  #feedMeters({ master, tracks }: MeterLevels): void {
+  #feedMeters(levels: MeterLevels): void {
     if (this.app.active !== this.doc) return;
-    for (const [id, header] of this.#columns.headers) {
-      header.feedMeter(id === this.doc.state.master.id ? master : (tracks.get(id) ?? [0, 0]));
-    }
+    this.#columns.headers.feed(levels);
     this.app.requestRender?.();
   }
 
-  /** What comes in is shown where it will be recorded. */
   #feedArmed(peaks: readonly number[]): void {
     if (this.app.active !== this.doc) return;
-    for (const { id } of armedTracks(this.doc.state)) this.#columns.headers.get(id)?.feedMeter(peaks);
+    this.#columns.headers.feedArmed(this.doc, peaks);
     this.app.requestRender?.();
   }
 
   #drawHeaders(): void {
-    const now = performance.now();
-    const plays = this.app.transport.plays(this.doc);
-    let moves = false;
-    for (const header of this.#columns.headers.values()) {
-      if (plays) header.updateValues();
-      moves = header.drawMeter(now) || moves;
-    }
-    if (moves) this.app.requestRender?.();
+    const { headers } = this.#columns;
+    if (this.app.transport.plays(this.doc)) headers.updateValues();
+    if (headers.drawMeters()) this.app.requestRender?.();
   }
 }
