@@ -3,7 +3,7 @@ import { mkdtempSync, rmSync } from 'node:fs';
 import { availableParallelism, tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { findTool } from '../scripts/tools.js';
-import { workSideBySide } from '../src/analysis/batch/side-by-side';
+import { workSideBySide } from '../src/core/side-by-side';
 import { runInBrowser } from './browser';
 import { type BenchEntry, bestOfAsync } from './run';
 
@@ -27,7 +27,7 @@ async function timeReference(): Promise<string> {
       const settings = ['-threads', '1', '-i', song, '-b:a', '192k', join(folder, `${index}.mp3`)];
       spawn('ffmpeg', ['-y', ...settings], { stdio: 'ignore' }).on('close', () => resolve());
     });
-  const room = { jobs: availableParallelism(), bytes: Number.POSITIVE_INFINITY };
+  const room = { jobs: availableParallelism() };
   try {
     spawnSync('ffmpeg', ['-f', 'lavfi', '-i', sound, song]);
     const time = await bestOfAsync(2, () => workSideBySide([...Array(16).keys()], encode, { room }));

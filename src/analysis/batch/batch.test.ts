@@ -10,13 +10,12 @@ import { addBatchItems, type BatchItem, type BatchSource } from './items';
 import { batchOutputNames } from './output-names';
 import { type BatchRunOptions, runBatch } from './run-batch';
 import { favoriteBatchProblem, runFavoriteOnState } from './run-favorite';
-import { workSideBySide } from './side-by-side';
 
 const local = (name: string, lastModified = 1): BatchSource => ({
   type: 'local',
   file: new File(['x'], name, { lastModified }),
 });
-const oneByOne = { jobs: 1, bytes: Number.POSITIVE_INFINITY };
+const oneByOne = { jobs: 1 };
 
 test('a source is listed once, and again when its file has changed', () => {
   const doc = new AudioDocument({ name: 'a.wav', ...createState([0, 0]) });
@@ -102,19 +101,6 @@ describe('a run', () => {
       ]);
     }
   });
-});
-
-test('work runs side by side as far as the memory goes, and a large piece alone', async () => {
-  let used = 0;
-  const log: number[] = [];
-  const work = async (bytes: number) => {
-    log.push((used += bytes));
-    await new Promise((resolve) => setTimeout(resolve));
-    used -= bytes;
-  };
-  await workSideBySide([1, 1, 1, 9, 2, 2], work, { bytesOf: (bytes) => bytes, room: { jobs: 2, bytes: 4 } });
-  expect(log.indexOf(9)).toBe(3);
-  expect(Math.max(...log.toSpliced(3, 1))).toBe(4);
 });
 
 test('archives end before they are full, and hold one file at least', () => {

@@ -1,6 +1,6 @@
 import { cancellation, isCancellation } from '../../core/command';
+import { type SideBySideOptions, workSideBySide } from '../../core/side-by-side';
 import type { BatchItem } from './items';
-import { type SideBySideOptions, workSideBySide } from './side-by-side';
 
 /** What became of an item. */
 export interface BatchResult {

@@ -1,4 +1,5 @@
 import { cancellation } from '../../core/command';
+import { workSideBySide } from '../../core/side-by-side';
 import { compileDspModule, type DspModule, loadDsp } from '../../engine/dsp';
 import { Thread } from '../../engine/threads/thread';
 import { transfer } from '../../engine/threads/thread-protocol';
@@ -43,8 +44,7 @@ export function runOnPage(dsp: DspModule): DiagnosticsRunner {
 
 interface Member {
   readonly thread: Thread<DiagnosticsProtocol>;
-  /** Requests that it has not answered. */
-  busy: number;
+
   /** Whether it has the DSP module. */
   ready: boolean;
 }
@@ -63,7 +63,6 @@ class ThreadedRunner implements DiagnosticsRunner {
     this.#module = module;
     this.#members = Array.from({ length: threads }, () => ({
       thread: new Thread(startWorker),
-      busy: 0,
       ready: false,
     }));
   }
@@ -79,9 +78,10 @@ class ThreadedRunner implements DiagnosticsRunner {
 
   async runAll<Op extends DiagnosticsOp>(op: Op, calls: readonly OpArguments<Op>[]): Promise<OpResult<Op>[]> {
     if (this.#closed) throw cancellation();
-    const member = this.#members.reduce((least, each) => (each.busy < least.busy ? each : least));
+    const member = this.#members.reduce((least, each) =>
+      each.thread.jobs < least.thread.jobs ? each : least,
+    );
     const request = { op, calls, module: member.ready ? null : this.#module };
-    member.busy++;
     member.ready = true;
     try {
       const samples = calls.map((args) => args.samples);
@@ -94,8 +94,6 @@ class ThreadedRunner implements DiagnosticsRunner {
       // After a crash the thread starts anew, with nothing.
       member.ready = false;
       throw error;
-    } finally {
-      member.busy--;
     }
   }
 
@@ -138,21 +136,12 @@ export async function workThrough<Item, Result>(
   { signal, onProgress }: Pick<DiagnosticsJob, 'signal' | 'onProgress'> = {},
 ): Promise<Result[]> {
   const results: Result[] = [];
-  let next = 0;
   let done = 0;
-  const goOn = async () => {
-    while (next < items.length) {
-      if (signal?.aborted) throw cancellation();
-      const index = next++;
-      results[index] = await work(items[index]);
-      onProgress?.(++done / items.length);
-    }
+  const workOn = async (item: Item, index: number) => {
+    if (signal?.aborted) throw cancellation();
+    results[index] = await work(item);
+    onProgress?.(++done / items.length);
   };
-  try {
-    await Promise.all(Array.from({ length: width }, goOn));
-  } finally {
-    // After a failure, nobody begins another.
-    next = items.length;
-  }
+  await workSideBySide(items, workOn, { room: { jobs: width } });
   return results;
 }

@@ -1,11 +1,12 @@
 import { fileExtension } from '../../core/file-names';
+import { workSideBySide } from '../../core/side-by-side';
 import { type ProbedAudio, probeAudioFile } from '../formats/header-probe';
 import { isFolderItem, readCloudFileRange } from '../sdk';
 import { type LocalFolderRoot, readLocalFile } from './local-folders';
 import { isAudioFileName, isLocalItem, type MediaItem } from './media-items';
 
-/** Reads at the same time, and files looked into each time that a folder is opened. */
-const workers = 3;
+const room = { jobs: 3 };
+/** How many files are looked into each time that a folder is opened. */
 const mostFiles = 300;
 
 /** What files hold, by path and time of their last change, for as long as the page lives. */
@@ -29,15 +30,12 @@ export async function probeItems(
   const waiting = items
     .filter((item) => !isFolderItem(item) && isAudioFileName(item.name) && !known.has(keyOf(item)))
     .slice(0, mostFiles);
-  const work = async () => {
-    while (goesOn()) {
-      const item = waiting.shift();
-      if (!item) return;
-      known.set(keyOf(item), await probe(item, roots));
-      if (goesOn()) found();
-    }
+  const look = async (item: MediaItem) => {
+    if (!goesOn()) return;
+    known.set(keyOf(item), await probe(item, roots));
+    if (goesOn()) found();
   };
-  await Promise.all(Array.from({ length: workers }, work));
+  await workSideBySide(waiting, look, { room });
 }
 
 async function probe(item: MediaItem, roots: readonly LocalFolderRoot[]): Promise<ProbedAudio> {

@@ -4,6 +4,7 @@ import type { App } from '../../core/app';
 import { countOf } from '../../core/count-of';
 import type { DocumentSource } from '../../core/documents/document';
 import { startPacing } from '../../core/pacing';
+import { workSideBySide } from '../../core/side-by-side';
 import { importsFolder } from '../../core/storage-place';
 import { stripAudioExtension } from '../../files/export/export-names';
 import { type FileOpener, openAudioFile } from '../../files/open';
@@ -15,7 +16,7 @@ import type { Clip } from '../../session/records';
 import { loadSessionVideo } from './video-media';
 
 /** How many sources are read at a time: each takes several threads and the memory of its samples. */
-const atOnce = 3;
+const room = { jobs: 3 };
 
 export interface StoredSession {
   readonly text: string;
@@ -44,37 +45,17 @@ type MediaEntry = { readonly id: string; readonly file?: string; readonly name: 
  * Opens a session. Its media open beside it as audio files, so that they can be edited; what cannot be found is told,
  * and its clips stay, silent. The caller adds the session to the App.
  */
-export async function loadSession(
-  app: App,
-  { text, name, source, findMedia, isElsewhere = () => false, recover }: StoredSession,
-): Promise<SessionDocument> {
+export async function loadSession(app: App, stored: StoredSession): Promise<SessionDocument> {
+  const { text, name, source, findMedia, isElsewhere, recover } = stored;
   const { state, sources, video, view } = parseSession(text);
   const session = new SessionDocument({ name, state, source });
   if (view) session.setView(view.start, view.end, { silent: true });
   const folder = source.type === 'ombrix' && source.path ? cloudParentPath(source.path) : null;
-  const missing = new Set<SourceEntry>();
-  const read = new Map<string, Promise<AudioDocument>>();
-  const waiting = sources.values();
-  const loaded = new Map<string, LoadedSource>();
-  /** The files come into the App in the order of the session, whichever is read first. */
-  let earlier: Promise<unknown> = Promise.resolve();
-  const work = async () => {
-    for (const entry of waiting) {
-      try {
-        const path = folder && !isElsewhere(entry) ? joinPath(folder, entry.file) : null;
-        const { file, version, isNewer } = recover?.(entry) ?? {};
-        const source: DocumentSource = { type: recover ? 'recovered' : 'local' };
-        const opening = file ?? openMedia(app, entry, { path, source, findMedia, earlier, read, isNewer });
-        earlier = Promise.allSettled([earlier, opening]);
-        const document = await opening;
-        loaded.set(entry.id, await describeSource(session, entry, { path, version }, document));
-      } catch (error) {
-        console.error('[session]', entry.name, error);
-        missing.add(entry);
-      }
-    }
-  };
-  await Promise.all([app.multitrack!.prepare(), ...Array.from({ length: atOnce }, work)]);
+  const [loaded] = await Promise.all([
+    openSources(app, session, sources, folder, stored),
+    app.multitrack!.prepare(),
+  ]);
+  const missing = new Set(sources.filter(({ id }) => !loaded.has(id)));
   const { modified: saved = Number.POSITIVE_INFINITY } = source;
   const isNewer = (entry: SourceEntry) =>
     recover?.(entry).file !== undefined || (loaded.get(entry.id)?.savedVersion ?? 0) > saved;
@@ -87,18 +68,44 @@ export async function loadSession(
     session.addSource(loaded.get(id) ?? { id, name, channels: [], offline: true, missing: entry, savedPath });
   }
   // What was made from another source is made again, so only that one is missed.
-  const stored = new Set(sources.map(({ id }) => id));
+  const known = new Set(sources.map(({ id }) => id));
   const isRendered = ({ id }: SourceEntry) =>
     state.clips.some((clip) => {
       const original = originalSourceId(clip);
-      return clip.sourceId === id && original !== id && stored.has(original);
+      return clip.sourceId === id && original !== id && known.has(original);
     });
   const names = sources.filter((entry) => missing.has(entry) && !isRendered(entry)).map(({ name }) => name);
-  const videoFolder = video && isElsewhere(video) ? null : folder;
+  const videoFolder = video && isElsewhere?.(video) ? null : folder;
   if (video && !(await loadSessionVideo(session, video, videoFolder, findMedia)))
     names.push(video.name || 'Video');
   tellMissing(app, names);
   return session;
+}
+
+/** Opens the files behind sources, a few at a time. Those that cannot be found or read are left out. */
+async function openSources(
+  app: App,
+  session: SessionDocument,
+  sources: readonly SourceEntry[],
+  folder: string | null,
+  { findMedia, isElsewhere, recover }: StoredSession,
+): Promise<Map<string, LoadedSource>> {
+  const loaded = new Map<string, LoadedSource>();
+  const read = new Map<string, Promise<AudioDocument>>();
+  /** The files come into the App in the order of the session, whichever is read first. */
+  let earlier: Promise<unknown> = Promise.resolve();
+  const open = async (entry: SourceEntry) => {
+    const path = folder && !isElsewhere?.(entry) ? joinPath(folder, entry.file) : null;
+    const { file, version, isNewer } = recover?.(entry) ?? {};
+    const source: DocumentSource = { type: recover ? 'recovered' : 'local' };
+    const opening = file ?? openMedia(app, entry, { path, source, findMedia, earlier, read, isNewer });
+    earlier = Promise.allSettled([earlier, opening]);
+    loaded.set(entry.id, await describeSource(session, entry, { path, version }, await opening));
+  };
+  const tryToOpen = (entry: SourceEntry) =>
+    open(entry).catch((error) => console.error('[session]', entry.name, error));
+  await workSideBySide(sources, tryToOpen, { room });
+  return loaded;
 }
 
 /** What clips play that was made of a file which has been edited since. It is made again. */

@@ -1,6 +1,7 @@
 import { type AudioDocument, openAudioDocuments } from '../../audio/audio-document';
 import type { App } from '../../core/app';
 import { usableStorage } from '../../core/free-storage';
+import { workSideBySide } from '../../core/side-by-side';
 import { headerBytes } from '../../files/autosave/record';
 import { dropDraft } from '../../files/export/drafts';
 import { reportStoredFile } from '../../files/replaced-files';
@@ -22,7 +23,7 @@ import { isOwnCopy, type PoolSource } from '../../session/pool';
 import { encodeMedia } from './media-file';
 
 /** How many media are encoded at a time: each waits for its thread to start and for the page. */
-const atOnce = 3;
+const room = { jobs: 3 };
 
 /** A session's media folder as it is now: other sessions, other tabs and people may have changed it. */
 export interface MediaFolder {
@@ -64,21 +65,21 @@ export async function encodeChangedMedia(
   due.forEach(checkSize);
   const changed: ChangedMedia[] = [];
   const ended = new AbortController();
-  const waiting = due.entries();
-  let begun = 0;
-  const work = async () => {
-    for (const [index, item] of waiting) {
-      app.setStatus(`Saving media ${++begun}...`);
+  const encode = async (item: SessionMedia, index: number) => {
+    app.setStatus(`Saving media ${index + 1}...`);
+    try {
       const data = await encodeMedia(item, { signal: ended.signal });
       changed[index] = { ...item, path: joinPath(folder, item.file), data };
+    } catch (error) {
+      // The first failure ends the others, too.
+      ended.abort();
+      throw error;
     }
   };
   try {
-    await Promise.all(Array.from({ length: atOnce }, work));
+    await workSideBySide(due, encode, { room });
     return changed;
   } catch (error) {
-    // The first failure ends the others, too.
-    ended.abort();
     for (const { data } of Object.values(changed)) dropDraft(data);
     throw error;
   }

@@ -2,6 +2,7 @@ import type { SampleChannel } from '../../audio/samples';
 import { type AudioState, changesSamplesInPlace, stateLength } from '../../audio/state';
 import { cancellation } from '../../core/command';
 import { startPacing } from '../../core/pacing';
+import { workSideBySide } from '../../core/side-by-side';
 import { compileDspModule } from '../../engine/dsp';
 import { transfer } from '../../engine/threads/thread-protocol';
 import { UsedArrays } from '../../engine/threads/used-arrays';
@@ -88,7 +89,6 @@ async function editSpectrum(
   const pieces = cutPlan(plan, frames, stateLength(state)).filter(
     ({ start, from, to }) => start + from < last && start + to > first,
   );
-  const queue = pieces.values();
   const channels = [...state.channels];
   const pause = startPacing();
   let done = 0;
@@ -102,23 +102,21 @@ async function editSpectrum(
       return change === null ? null : { before, change };
     });
   };
-  const work = async () => {
-    for (const { length, ...piece } of queue) {
-      await pause();
-      if (signal?.aborted) throw cancellation();
-      const changes = readPiece(piece.start, length);
-      const { rewritten, used } = await pool.run(
-        transfer({ module, rate, shapes, ...piece, channels: changes }, samplesOf(changes)),
-        { signal, failure: 'The spectral edit has failed' },
-      );
-      arrays.put(...used);
-      rewritten.forEach((part, c) => {
-        if (part) channels[c] = channels[c].write(part.at, part.samples);
-      });
-      onProgress?.(++done / pieces.length);
-    }
+  const rewrite = async ({ length, ...piece }: (typeof pieces)[number]) => {
+    await pause();
+    if (signal?.aborted) throw cancellation();
+    const changes = readPiece(piece.start, length);
+    const { rewritten, used } = await pool.run(
+      transfer({ module, rate, shapes, ...piece, channels: changes }, samplesOf(changes)),
+      { signal, failure: 'The spectral edit has failed' },
+    );
+    arrays.put(...used);
+    rewritten.forEach((part, c) => {
+      if (part) channels[c] = channels[c].write(part.at, part.samples);
+    });
+    onProgress?.(++done / pieces.length);
   };
-  await Promise.all(Array.from({ length: Math.min(mostAtOnce, pieces.length) }, work));
+  await workSideBySide(pieces, rewrite, { room: { jobs: mostAtOnce } });
   return channels.every((channel, c) => channel === state.channels[c]) ? state : { ...state, channels };
 }
 

@@ -1,7 +1,8 @@
 /** What may be under way at the same time. */
 export interface WorkRoom {
   readonly jobs: number;
-  readonly bytes: number;
+  /** Absent: what jobs need does not count. */
+  readonly bytes?: number;
 }
 
 export interface SideBySideOptions<Item> {
@@ -9,6 +10,7 @@ export interface SideBySideOptions<Item> {
   bytesOf?(item: Item): number;
   /** Once aborted, nothing more is begun. */
   signal?: AbortSignal;
+  /** Default: what the device has. */
   room?: WorkRoom;
 }
 
@@ -27,12 +29,13 @@ export async function workSideBySide<Item>(
   work: (item: Item, index: number) => Promise<void>,
   { bytesOf = () => 0, signal, room = deviceRoom() }: SideBySideOptions<Item> = {},
 ): Promise<void> {
+  const { jobs, bytes: most = Number.POSITIVE_INFINITY } = room;
   const running = new Set<Promise<void>>();
   const failures: unknown[] = [];
   let used = 0;
   for (const [index, item] of items.entries()) {
     const bytes = bytesOf(item);
-    while (running.size > 0 && (running.size >= room.jobs || used + bytes > room.bytes)) {
+    while (running.size > 0 && (running.size >= jobs || used + bytes > most)) {
       await Promise.race(running);
     }
     if (signal?.aborted || failures.length > 0) break;

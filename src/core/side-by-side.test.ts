@@ -1,0 +1,15 @@
+import { expect, test } from 'vitest';
+import { workSideBySide } from './side-by-side';
+
+test('work runs side by side as far as the memory goes, and a large piece alone', async () => {
+  let used = 0;
+  const log: number[] = [];
+  const work = async (bytes: number) => {
+    log.push((used += bytes));
+    await new Promise((resolve) => setTimeout(resolve));
+    used -= bytes;
+  };
+  await workSideBySide([1, 1, 1, 9, 2, 2], work, { bytesOf: (bytes) => bytes, room: { jobs: 2, bytes: 4 } });
+  expect(log.indexOf(9)).toBe(3);
+  expect(Math.max(...log.toSpliced(3, 1))).toBe(4);
+});
