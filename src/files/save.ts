@@ -1,5 +1,6 @@
 import type { AudioDocument } from '../audio/audio-document';
 import type { App } from '../core/app';
+import { saveInTurn } from '../core/documents/save-in-turn';
 import { fileExtension } from '../core/file-names';
 import { folderText, keepsFilesInBrowser } from '../core/storage-place';
 import { confirmDialog } from '../core/ui/dialog';
@@ -46,22 +47,12 @@ interface SaveOptions {
 
 /**
  * Writes a document to its own file, or asks for one where it has none that can hold it. False when the user
- * cancelled. Edits made meanwhile leave the document changed. A document's saves run one after the other, so that the
- * last state is the one that stays.
+ * cancelled. Edits made meanwhile leave the document changed.
  */
-export async function saveDocument(
-  app: App,
-  document: AudioDocument,
-  options: SaveOptions = {},
-): Promise<boolean> {
-  const earlier = document.saving;
-  const saving = earlier ? saveAfter(earlier, app, document, options) : save(app, document, options);
-  document.saving = saving;
-  try {
-    return await saving;
-  } finally {
-    if (document.saving === saving) document.saving = undefined;
-  }
+export function saveDocument(app: App, document: AudioDocument, options: SaveOptions = {}): Promise<boolean> {
+  return saveInTurn(document, (earlier) =>
+    earlier ? saveAfter(earlier, app, document, options) : save(app, document, options),
+  );
 }
 
 async function saveAfter(
@@ -120,7 +111,7 @@ export async function saveDocumentAs(
   if (path) addRecentFile(app, { name: fileName, path });
   if (mode === 'saveAs') {
     document.source = path
-      ? { type: 'ombrix', path, uid: stored?.uid, modified: versionOf(stored!) }
+      ? { type: 'ombrix', path, uid: stored.uid, modified: versionOf(stored) }
       : { type: 'download' };
     Object.assign(document.info, { format: options.format, size: data.size });
     rememberFileOptions(document, options);

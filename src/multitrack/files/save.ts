@@ -1,5 +1,6 @@
 import type { App } from '../../core/app';
 import { isCancellation } from '../../core/command';
+import { saveInTurn } from '../../core/documents/save-in-turn';
 import { downloadBlob } from '../../files/download';
 import { runFileTask } from '../../files/file-task';
 import { keepStorage } from '../../files/persistent-storage';
@@ -37,15 +38,14 @@ export interface SaveSessionOptions {
 
 /**
  * Writes a session beside its media, or downloads it with them where there is no storage or that has no room. False when
- * the user cancelled. A session's saves run one after the other; edits made meanwhile leave it changed.
+ * the user cancelled. Edits made meanwhile leave it changed.
  */
-export async function saveSession(
+export function saveSession(
   app: App,
   session: SessionDocument,
   options: SaveSessionOptions = {},
 ): Promise<boolean> {
-  const earlier = session.saving;
-  const saving = (async () => {
+  return saveInTurn(session, async (earlier) => {
     await earlier?.catch(() => {});
     if (!ombrixSdk() || !isCloudSignedIn()) return download(app, session, options);
     try {
@@ -54,13 +54,7 @@ export async function saveSession(
       if (isCancellation(error) || !(await asksForDownload(session.name, error as Error))) throw error;
       return download(app, session, options);
     }
-  })();
-  session.saving = saving;
-  try {
-    return await saving;
-  } finally {
-    if (session.saving === saving) session.saving = undefined;
-  }
+  });
 }
 
 /** Hands a copy of the session to the user, with all its media in one file. */
