@@ -14,11 +14,7 @@ import type {
 type Result<Op extends AnalysisOperation> = AnalysisOperations[Op]['result'];
 type Work<Op extends AnalysisOperation> = Extract<AnalysisWork, { op: Op }>;
 
-interface AnalysisThread {
-  readonly thread: Thread<AnalysisProtocol>;
-  /** Requests that it has not answered. */
-  busy: number;
-}
+type AnalysisThread = Thread<AnalysisProtocol>;
 
 /** An analysis of audio that is pushed piece by piece. All of it happens in one worker, in the order of the pushes. */
 export interface Measurement<Result> {
@@ -44,7 +40,7 @@ export class AnalysisPool {
 
   /** Requests that are on their way. */
   get pending(): number {
-    return this.#threads.reduce((sum, { busy }) => sum + busy, 0);
+    return this.#threads.reduce((sum, { jobs }) => sum + jobs, 0);
   }
 
   /** Has the least busy worker do something. `moving` are arrays of the message that move there without a copy. */
@@ -85,37 +81,25 @@ export class AnalysisPool {
     const module = await compileDspModule();
     // Kept at hand with the page, but not in its first script.
     const { default: AnalysisWorker } = await import('./worker?worker&inline');
-    this.#threads = Array.from({ length: this.size }, () => ({
-      thread: new Thread<AnalysisProtocol>(() => new AnalysisWorker()),
-      busy: 0,
-    }));
+    this.#threads = Array.from({ length: this.size }, () => new Thread(() => new AnalysisWorker()));
     return module;
   }
 
   #leastBusy(): AnalysisThread {
-    return this.#threads.reduce((least, thread) => (thread.busy < least.busy ? thread : least));
+    return this.#threads.reduce((least, thread) => (thread.jobs < least.jobs ? thread : least));
   }
 
   async #send<Op extends AnalysisOperation>(
-    member: AnalysisThread,
+    thread: AnalysisThread,
     module: WebAssembly.Module,
     work: Work<Op>,
     moving: readonly Float32Array<ArrayBuffer>[] = [],
   ): Promise<Result<Op>> {
-    member.busy++;
-    try {
-      const request = transfer({ module, work }, moving);
-      const result = await member.thread.run(request, {
-        failure: 'Analysis failed',
-        onPart: (samples) => {
-          this.arrays.put(samples);
-          return undefined;
-        },
-      });
-      return result as Result<Op>;
-    } finally {
-      member.busy--;
-    }
+    const result = await thread.run(transfer({ module, work }, moving), {
+      failure: 'Analysis failed',
+      onPart: (samples) => void this.arrays.put(samples),
+    });
+    return result as Result<Op>;
   }
 }
 

@@ -2,6 +2,7 @@ import { beforeEach, describe, expect, test } from 'vitest';
 import { makeDsp } from '../../../tests/built-dsp';
 import type { DspExports } from '../dsp-exports';
 import type { ChainEntry } from './chain';
+import { EffectChain } from './effect-chain';
 import { EffectHost } from './effect-host';
 
 const amplify = 1;
@@ -33,10 +34,16 @@ beforeEach(() => {
   calls = [];
 });
 
+function makeChain(fx: ChainEntry[], channels = 2): EffectChain {
+  const chain = new EffectChain(host, channels);
+  chain.set({ fx });
+  return chain;
+}
+
 /** What becomes of a signal of 1 on the left and 10 on the right. */
 function process(entries: ChainEntry[]): number[] {
   const signal = [1, 10].map((level) => new Float64Array(128).fill(level));
-  host.makeChain(entries, 2)?.process(signal, 100);
+  makeChain(entries).process(signal, 100);
   return signal.map((samples) => Math.round(samples[99] * 1000) / 1000);
 }
 
@@ -48,7 +55,7 @@ describe('EffectHost', () => {
       chain.set({ fx: [next] });
       return calls.filter((name) => name !== 'fx_latency');
     };
-    const chain = host.makeChain([entry({ data })], 2)!;
+    const chain = makeChain([entry({ data })]);
     expect(calls.slice(0, 7)).toEqual([
       'fx_new',
       'mem_alloc',
@@ -69,7 +76,7 @@ describe('EffectHost', () => {
 
   test('has memory ready for a long table that comes right after its effect', () => {
     const reverb = entry({ kind: convolutionReverb });
-    const chain = host.makeChain([reverb], 2)!;
+    const chain = makeChain([reverb]);
     host.warmUp();
     const ready = host.dsp.memory.buffer.byteLength;
     chain.set({ fx: [{ ...reverb, data: [{ slot: 0, id: 'impulse', values: new Float32Array(8e5) }] }] });
@@ -77,7 +84,7 @@ describe('EffectHost', () => {
   });
 
   test('frees effects that have left the chain or changed their kind', () => {
-    const chain = host.makeChain([entry(), entry({ key: 'b' })], 2)!;
+    const chain = makeChain([entry(), entry({ key: 'b' })]);
     calls = [];
     chain.set({ fx: [entry()] });
     expect(calls).toContain('fx_free');
@@ -106,7 +113,7 @@ describe('EffectHost', () => {
   test('runs entries in their order, on six channels too', () => {
     expect(process([entry(), entry({ key: 'b', mix: 0.5 })])).toEqual([3, 60]);
     const six = Array.from({ length: 6 }, (_, c) => new Float64Array(128).fill(c + 1));
-    host.makeChain([entry({ key: 'six', channels: 6, params: [20, 20, 1] }), entry()], 6)?.process(six, 128);
+    makeChain([entry({ key: 'six', channels: 6, params: [20, 20, 1] }), entry()], 6).process(six, 128);
     expect(six.map((samples) => Math.round(samples[127]))).toEqual([10, 20, 3, 4, 5, 6]);
   });
 });

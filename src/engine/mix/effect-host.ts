@@ -1,6 +1,5 @@
 import type { DspExports } from '../dsp-exports';
 import type { ChainEntry } from './chain';
-import { EffectChain } from './effect-chain';
 import { automationFrames } from './fader';
 import { type EffectMemory, RunningEffect } from './running-effect';
 import { roomBytes, SignalRoom } from './signal-room';
@@ -49,13 +48,6 @@ export class EffectHost implements EffectMemory {
     return this.#samples;
   }
 
-  /** A chain of its own for 2 or 6 channels. Null when nothing in it would run. */
-  makeChain(entries: readonly ChainEntry[], channels: number): EffectChain | null {
-    const chain = new EffectChain(this, channels);
-    chain.set({ fx: [...entries] });
-    return chain.empty ? null : chain;
-  }
-
   /**
    * Whoever first writes to fresh memory waits for the system, which can take longer than a block of sound. Called for
    * each block while nothing plays, this gets memory ready that effects and their tables will have.
@@ -102,11 +94,6 @@ export class EffectHost implements EffectMemory {
   stop(effect: RunningEffect): void {
     this.dsp.fx_free(effect.handle);
     this.#running.delete(effect);
-  }
-
-  /** Empties delay lines and tails, for sound that has nothing to do with what went before. */
-  reset(): void {
-    for (const effect of this.#running) effect.reset();
   }
 
   /** The live values of the effects that report any, by the key of their entry. */

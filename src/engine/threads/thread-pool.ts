@@ -6,7 +6,6 @@ const restMs = 10_000;
 
 interface Member<Protocol extends ThreadProtocol> {
   readonly thread: Thread<Protocol>;
-  jobs: number;
   timer?: ReturnType<typeof setTimeout>;
 }
 
@@ -25,20 +24,18 @@ export class ThreadPool<Protocol extends ThreadProtocol> {
   async run(request: Protocol['request'], options?: JobOptions<Protocol>): Promise<Protocol['result']> {
     const member = this.#choose();
     clearTimeout(member.timer);
-    member.jobs++;
     try {
       return await member.thread.run(request, options);
     } finally {
-      member.jobs--;
-      if (member.jobs === 0) member.timer = setTimeout(() => this.#end(member), restMs);
+      if (member.thread.jobs === 0) member.timer = setTimeout(() => this.#end(member), restMs);
     }
   }
 
   /** The one with the fewest jobs, or a new one where all have some. */
   #choose(): Member<Protocol> {
-    const [least] = this.#members.toSorted((a, b) => a.jobs - b.jobs);
-    if (least && (least.jobs === 0 || this.#members.length === this.#most)) return least;
-    const member = { thread: new Thread<Protocol>(this.#startWorker), jobs: 0 };
+    const [least] = this.#members.toSorted((a, b) => a.thread.jobs - b.thread.jobs);
+    if (least && (least.thread.jobs === 0 || this.#members.length === this.#most)) return least;
+    const member = { thread: new Thread<Protocol>(this.#startWorker) };
     this.#members.push(member);
     return member;
   }

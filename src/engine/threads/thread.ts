@@ -46,6 +46,11 @@ export class Thread<Protocol extends ThreadProtocol> {
     this.#startWorker = startWorker;
   }
 
+  /** How many jobs it has not done yet. */
+  get jobs(): number {
+    return this.#jobs.size;
+  }
+
   async run(request: Protocol['request'], options: JobOptions<Protocol> = {}): Promise<Protocol['result']> {
     const { signal } = options;
     if (signal?.aborted) throw cancellation();

@@ -40,16 +40,6 @@ export class ByteSink {
     }
   }
 
-  /** Room for the next bytes, to be written in place before anything else is pushed. */
-  reserve(length: number): Uint8Array<ArrayBuffer> {
-    if (length > this.#buffer.length - this.#filled) this.#closeBuffer();
-    if (length > this.#buffer.length) this.#buffer = new Uint8Array(length);
-    const start = this.#filled;
-    this.#filled += length;
-    this.#length += length;
-    return this.#buffer.subarray(start, this.#filled);
-  }
-
   /** The bytes in order, as parts for a Blob. Ends the sink. */
   async finish(): Promise<Blob[]> {
     this.#closeBuffer();
