@@ -51,8 +51,13 @@ export function createPlaylistPanel(app: App): PlaylistPanel {
     keyOf: ({ id }) => id,
     createRow,
     partsOf: (entry) => [
-      ...[entry, markers.get(entry.markerId), entryDuration(entry, ranges), app.active?.sampleRate],
-      ...[isPlaying(entry), selection.ids.has(entry.id), entry === selection.current],
+      entry,
+      markers.get(entry.markerId),
+      entryDuration(entry, ranges),
+      app.active?.sampleRate,
+      isPlaying(entry),
+      selection.ids.has(entry.id),
+      entry === selection.current,
     ],
   });
   table.setColumns([

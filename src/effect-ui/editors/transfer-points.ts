@@ -23,18 +23,17 @@ export function transferSegments(points: readonly TransferPoint[]): TransferSegm
     const highest = i === sorted.length - 2;
     return {
       ratio: slope > 1e-6 ? 1 / slope : Number.POSITIVE_INFINITY,
-      type:
-        Math.abs(slope - 1) <= 0.01
-          ? 'Neutral'
-          : slope <= 0.001
-            ? 'Limiter'
-            : slope < 1
-              ? 'Compressor'
-              : 'Expander',
+      type: segmentType(slope),
       threshold: highest ? `Above ${a.x.toFixed(2)} dB` : `Below ${b.x.toFixed(2)} dB`,
     };
   });
   return segments.reverse();
+}
+
+function segmentType(slope: number): TransferSegment['type'] {
+  if (Math.abs(slope - 1) <= 0.01) return 'Neutral';
+  if (slope <= 0.001) return 'Limiter';
+  return slope < 1 ? 'Compressor' : 'Expander';
 }
 
 /** "2.99:1", "1:2.00", "inf:1" */

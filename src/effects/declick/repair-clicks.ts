@@ -53,8 +53,10 @@ function repairClick(
   const count = end - start;
   const core = clickCoreWidth(count, oversample);
   const before = channels.map(({ view }) => view().slice(start, end));
-  const changeIn = (c: number) =>
-    channels[c].view().slice(start, end).map((sample, i) => sample - before[c][i]); // biome-ignore format: one step
+  const changeIn = (c: number) => {
+    const after = channels[c].view().slice(start, end);
+    return after.map((sample, i) => sample - before[c][i]);
+  };
   const mend = (c: number) => mendClick(dsp, channels[c], [start, count], clickMargin(count, core));
   const rebuild = (c: number) => fillGap(dsp, channels[c], [start, count]);
   const isSurelyClick = (c: number) => {

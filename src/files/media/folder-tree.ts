@@ -11,7 +11,10 @@ const indent = 12;
 /** The places to browse, and the folders in them. */
 export function createFolderTree(app: App, folders: MediaFolders) {
   const el = buildElement('div.folder-tree', { role: 'tree', 'aria-label': 'Folders' });
+  /** The path or action of the row that the keyboard has reached. */
   let focused: string | null = null;
+  /** The folder that the tree was last scrolled to. */
+  let inSight = '';
   const rows = () => [...el.querySelectorAll<HTMLElement>('[role="treeitem"]')];
 
   function buildNode(path: string, name: string, icon: IconName, level = 0): HTMLElement[] {
@@ -51,9 +54,6 @@ export function createFolderTree(app: App, folders: MediaFolders) {
       createIcon(icon, 14),
       buildElement('span.name', label),
     );
-  /** The folder that the tree was last scrolled to. */
-  let inSight = '';
-
   const heading = (text: string) => buildElement('div.heading', { role: 'presentation' }, text);
 
   function draw(): void {

@@ -1,4 +1,5 @@
 import type { App } from '../../core/app';
+import { importsFolder } from '../../core/storage-place';
 import { type OpenableItem, openItems } from '../open';
 import { cloudParentPath, isFolderItem } from '../sdk';
 import { insertOpened } from './insert-opened';
@@ -76,7 +77,7 @@ export class MediaListing {
     this.#path = path;
     const parent = cloudParentPath(path);
     // Imported files stand side by side, not in their own folders.
-    await this.#folders.open(parent.startsWith('/Imports/') ? '/Imports' : parent);
+    await this.#folders.open(parent.startsWith(`${importsFolder}/`) ? importsFolder : parent);
   }
 
   async #openable(): Promise<OpenableItem[]> {

@@ -6,7 +6,7 @@ import { buildButton } from '../../core/ui/button';
 import { confirmDialog, showDialog } from '../../core/ui/dialog';
 import { buildElement } from '../../core/ui/element';
 import './dialog.css';
-import type { PreferencePageId } from './page-names';
+
 import { buildPreferenceRow, type RowControl } from './row-control';
 import { type PreferencePage, type PreferenceRow, pageKeys, rowKeys } from './rows';
 import { searchPreferences } from './search';
@@ -37,7 +37,7 @@ export function openPreferences(app: App, { category }: { category?: string } = 
 
 /** The table's pages, with the sections that features add in front of their own. */
 export function preferencePages(): PreferencePage[] {
-  const pageOf = (category: string): PreferencePageId | string =>
+  const pageOf = (category: string) =>
     preferenceTable.find(({ id, label }) => id === category || label === category)?.id ?? 'general';
   return preferenceTable.map((page) => {
     const extensions = [...preferenceSections]

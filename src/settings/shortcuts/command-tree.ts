@@ -7,7 +7,7 @@ import { commandCategory, groupByCategory } from './categories';
 
 export interface TreeActions {
   select(id: string, options?: { focus?: boolean }): void;
-  /** Waits for a key in place of the command's key at `index`, shown in `chip`. */
+  /** Waits for a key in place of the command's key at `index`. */
   capture(id: string, index: number): void;
 }
 
@@ -17,7 +17,7 @@ interface TreeEntry {
   readonly category: string;
 }
 
-const changedKey =
+const reservedHint =
   'The browser keeps this key, so it only works where the browser passes it on. Click to change it.';
 
 /** All commands by category, each with its keys. */
@@ -101,7 +101,7 @@ export function createCommandTree(commands: CommandRegistry, { select, capture }
           class: reserved ? 'chip reserved' : 'chip',
           type: 'button',
           tabindex: -1,
-          title: reserved ? changedKey : 'Click, then press the new keys',
+          title: reserved ? reservedHint : 'Click, then press the new keys',
           'aria-label': `Change shortcut ${formatShortcut(key)} of ${label}`,
           onclick: () => capture(id, index),
         },
