@@ -1,3 +1,4 @@
+import { onceFor } from '../core/once-for';
 import type { AudioInput } from './input';
 
 /** How a browser takes in sound, as measured with a device that hears itself: browsers tell little of it. */
@@ -25,20 +26,12 @@ export function keepsUntakenInput(): boolean {
   return findInputPath().keepsUntaken;
 }
 
-const latencies = new WeakMap<AudioInput, number>();
-
-/** Seconds from what the device hears until it comes in. Worked out once for each input, when somebody asks. */
-export function inputLatency(input: AudioInput): number {
-  let latency = latencies.get(input);
-  if (latency === undefined) latencies.set(input, (latency = findLatency(input)));
-  return latency;
-}
-
-function findLatency({ stream, src: { context } }: AudioInput): number {
+/** Seconds from what the device hears until it comes in. */
+export const inputLatency = onceFor(({ stream, src: { context } }: AudioInput) => {
   const { seconds, conversion } = findInputPath();
   const { latency = seconds } = (stream.getAudioTracks()[0]?.getSettings() ?? {}) as { latency?: number };
   return latency + (conversion > 0 && context.sampleRate !== findDeviceRate(context) ? conversion : 0);
-}
+});
 
 /** Only another stream to the same device tells: browsers run it at the device's own rate when they are asked for none. */
 function findDeviceRate({ sinkId }: BaseAudioContext & { sinkId?: string }): number {

@@ -1,5 +1,6 @@
 import type { SampleChannel } from '../audio/samples';
 import type { AudioState } from '../audio/state';
+import { onceFor } from '../core/once-for';
 import type { SourceEntry } from './format';
 import type { Clip, ClipStretch, SessionState } from './records';
 
@@ -86,11 +87,9 @@ export function clipSourceIds(clip: Clip): string[] {
   return ids.filter((id) => id !== undefined);
 }
 
-const usedIds = new WeakMap<readonly Clip[], ReadonlySet<string>>();
+const sourceIdsOf = onceFor((clips: readonly Clip[]) => new Set(clips.flatMap(clipSourceIds)));
 
-/** Every source that the state's clips need. Worked out once for each list of clips. */
+/** Every source that the state's clips need. */
 export function usedSourceIds({ clips }: Pick<SessionState, 'clips'>): ReadonlySet<string> {
-  let ids = usedIds.get(clips);
-  if (!ids) usedIds.set(clips, (ids = new Set(clips.flatMap(clipSourceIds))));
-  return ids;
+  return sourceIdsOf(clips);
 }

@@ -1,3 +1,4 @@
+import { onceFor } from '../core/once-for';
 import type { Clip, SessionState, Track } from './records';
 
 export function clipEnd({ start, length }: Pick<Clip, 'start' | 'length'>): number {
@@ -10,19 +11,13 @@ export function clipsSpan(clips: readonly Clip[]): [start: number, end: number] 
   return [Math.min(...clips.map(({ start }) => start)), Math.max(...clips.map(clipEnd))];
 }
 
-const contentEnds = new WeakMap<SessionState, number>();
-
-/** Where the last clip or marker ends, which is the session's length. Worked out once for each state. */
-export function sessionContentEnd(state: SessionState): number {
-  let end = contentEnds.get(state);
-  if (end === undefined) {
-    end = 0;
-    for (const clip of state.clips) end = Math.max(end, clipEnd(clip));
-    for (const { start, duration } of state.markers) end = Math.max(end, start + duration);
-    contentEnds.set(state, end);
-  }
+/** Where the last clip or marker ends, which is the session's length. */
+export const sessionContentEnd = onceFor(({ clips, markers }: SessionState) => {
+  let end = 0;
+  for (const clip of clips) end = Math.max(end, clipEnd(clip));
+  for (const { start, duration } of markers) end = Math.max(end, start + duration);
   return end;
-}
+});
 
 /** A track or the master. */
 export function findTrack(state: SessionState, id: string | null | undefined): Track | null {
@@ -59,7 +54,16 @@ export function armedTracks(state: Pick<SessionState, 'tracks'>): Track[] {
   return audioTracks(state).filter(({ arm }) => arm);
 }
 
-const clipsByTrack = new WeakMap<readonly Clip[], ReadonlyMap<string, readonly Clip[]>>();
+const clipsByTrack = onceFor((clips: readonly Clip[]) => {
+  const lists = new Map<string, Clip[]>();
+  for (const clip of clips) {
+    const list = lists.get(clip.trackId);
+    if (list) list.push(clip);
+    else lists.set(clip.trackId, [clip]);
+  }
+  return new Map([...lists].map(([id, list]) => [id, knownList(list)]));
+});
+
 /** The latest list that begins with a clip. */
 const listsByFirst = new WeakMap<Clip, readonly Clip[]>();
 
@@ -68,17 +72,7 @@ const listsByFirst = new WeakMap<Clip, readonly Clip[]>();
  * change, so what is made from the clips of a track can be kept by it.
  */
 export function clipsOnTrack({ clips }: Pick<SessionState, 'clips'>, trackId: string): readonly Clip[] {
-  let byTrack = clipsByTrack.get(clips);
-  if (!byTrack) {
-    const lists = new Map<string, Clip[]>();
-    for (const clip of clips) {
-      const list = lists.get(clip.trackId);
-      if (list) list.push(clip);
-      else lists.set(clip.trackId, [clip]);
-    }
-    clipsByTrack.set(clips, (byTrack = new Map([...lists].map(([id, list]) => [id, knownList(list)]))));
-  }
-  return byTrack.get(trackId) ?? noClips;
+  return clipsByTrack(clips).get(trackId) ?? noClips;
 }
 
 const noClips: readonly Clip[] = [];
@@ -90,14 +84,13 @@ function knownList(list: readonly Clip[]): readonly Clip[] {
   return list;
 }
 
-const sortedClips = new WeakMap<readonly Clip[], readonly Clip[]>();
+const byStart = onceFor((clips: readonly Clip[]): readonly Clip[] =>
+  clips.toSorted((a, b) => a.start - b.start),
+);
 
-/** The clips of a track by their start. Worked out once for each list of them. */
+/** The clips of a track by their start. */
 export function trackClips(state: Pick<SessionState, 'clips'>, trackId: string): readonly Clip[] {
-  const list = clipsOnTrack(state, trackId);
-  let sorted = sortedClips.get(list);
-  if (!sorted) sortedClips.set(list, (sorted = list.toSorted((a, b) => a.start - b.start)));
-  return sorted;
+  return byStart(clipsOnTrack(state, trackId));
 }
 
 /** The clips and, behind them, all that share a group with one of them. */
@@ -136,14 +129,11 @@ export function clipsBeforeOrAfter(
     .sort((a, b) => a.start - b.start);
 }
 
-const stackOrders = new WeakMap<readonly Clip[], ReadonlyMap<string, number>>();
+const ranksOf = onceFor(
+  (clips: readonly Clip[]) => new Map(clips.map(({ id, z }, index) => [id, z * 1_000_000 + index])),
+);
 
 /** A rank for each clip: where two overlap, the higher one lies on top. */
 export function clipStackOrder({ clips }: Pick<SessionState, 'clips'>): ReadonlyMap<string, number> {
-  let order = stackOrders.get(clips);
-  if (!order) {
-    order = new Map(clips.map(({ id, z }, index) => [id, z * 1_000_000 + index]));
-    stackOrders.set(clips, order);
-  }
-  return order;
+  return ranksOf(clips);
 }

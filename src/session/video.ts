@@ -1,5 +1,6 @@
 import { newId } from '../core/documents/new-id';
 import { fileExtension } from '../core/file-names';
+import { onceFor } from '../core/once-for';
 import { isRecord } from '../core/setting-shape';
 import type { SessionDocument } from './document';
 import { sanitizeMediaName, takeMediaName } from './media-names';
@@ -28,14 +29,8 @@ export interface VideoSource extends VideoInfo {
   readonly offline: boolean;
 }
 
-const sources = new WeakMap<SessionDocument, Map<string, VideoSource>>();
-
 /** The videos that any step of a session shows. Like its sounds, they are no part of the steps. */
-export function videoSources(session: SessionDocument): Map<string, VideoSource> {
-  let map = sources.get(session);
-  if (!map) sources.set(session, (map = new Map()));
-  return map;
-}
+export const videoSources = onceFor((_: SessionDocument) => new Map<string, VideoSource>());
 
 /** Takes a video in and gives its id. */
 export function addVideoSource(session: SessionDocument, given: Partial<VideoSource>): string {

@@ -1,3 +1,4 @@
+import { onceFor } from '../../core/once-for';
 import type { ChainEntry } from './chain';
 import { type ClipTable, packClips } from './clip-table';
 import { type Envelope, packEnvelope } from './envelope';
@@ -37,19 +38,17 @@ export interface PackedGraph extends Omit<MixGraph, 'tracks' | 'master'> {
   readonly master: PackedMaster;
 }
 
-// Graphs never change once they were handed over, so what is the same object says the same.
-const packedGraphs = new WeakMap<MixGraph, PackedGraph>();
-const packedTracks = new WeakMap<MixTrack, PackedTrack>();
-const packedClips = new WeakMap<readonly MixClip[], readonly ClipGroup[]>();
-
-/** What has not changed since an earlier graph is packed already, and comes as the same object. */
-export function packGraph(graph: MixGraph): PackedGraph {
-  return remember(packedGraphs, graph, ({ tracks, master = {}, ...rest }) => ({
+/**
+ * What has not changed since an earlier graph is packed already, and comes as the same object: graphs never change once
+ * they were handed over.
+ */
+export const packGraph = onceFor(
+  ({ tracks, master = {}, ...rest }: MixGraph): PackedGraph => ({
     ...rest,
-    tracks: tracks.map((track) => remember(packedTracks, track, packTrack)),
+    tracks: tracks.map(packTrack),
     master: { ...master, volumeEnv: master.volumeEnv && packEnvelope(master.volumeEnv) },
-  }));
-}
+  }),
+);
 
 /** Every effect of a graph: of its master, tracks and clips. */
 export function effectsOf({ master, tracks }: PackedGraph): ChainEntry[] {
@@ -61,17 +60,17 @@ export function effectsOf({ master, tracks }: PackedGraph): ChainEntry[] {
   return effects;
 }
 
-function packTrack(track: MixTrack): PackedTrack {
-  return {
+const packTrack = onceFor(
+  (track: MixTrack): PackedTrack => ({
     ...track,
-    clips: remember(packedClips, track.clips, groupClips),
+    clips: groupClips(track.clips),
     volumeEnv: track.volumeEnv && packEnvelope(track.volumeEnv),
     panEnv: track.panEnv && packEnvelope(track.panEnv),
-  };
-}
+  }),
+);
 
 /** One group for the clips without effects, and one for each chain. */
-function groupClips(clips: readonly MixClip[]): ClipGroup[] {
+const groupClips = onceFor((clips: readonly MixClip[]): ClipGroup[] => {
   const groups = new Map<string | null, MixClip[]>();
   for (const clip of clips) {
     const id = clip.fx?.length ? (clip.chain ?? clip.id) : null;
@@ -99,7 +98,7 @@ function groupClips(clips: readonly MixClip[]): ClipGroup[] {
       tail: members.reduce((longest, { fxTail = 0 }) => Math.max(longest, fxTail), 0),
     };
   });
-}
+});
 
 function firstStart(clips: readonly MixClip[]): number {
   return clips.reduce((first, { start }) => Math.min(first, start), Number.POSITIVE_INFINITY);
@@ -130,14 +129,4 @@ function runInOf(clip: MixClip): MixClip[] {
 /** A clip that comes out of silence has its run-in go there just as smoothly. */
 function mirrored([silent, full]: Handover): Handover {
   return [silent, 2 * silent - full];
-}
-
-function remember<Key extends object, Value>(
-  known: WeakMap<Key, Value>,
-  key: Key,
-  make: (key: Key) => Value,
-): Value {
-  let value = known.get(key);
-  if (!value) known.set(key, (value = make(key)));
-  return value;
 }

@@ -1,3 +1,4 @@
+import { onceFor } from '../../core/once-for';
 import { ClipReader } from './clip-table';
 import type { PackedTrack } from './packed-graph';
 
@@ -21,22 +22,13 @@ export interface SourceChunk {
   channels: Float32Array<ArrayBuffer>[];
 }
 
-const keys = new WeakMap<readonly SourceChannel[], string>();
-const channelNumbers = new WeakMap<SourceChannel, number>();
 let lastChannelNumber = 0;
+const channelNumber = onceFor((_: SourceChannel) => ++lastChannelNumber);
 
 /** The name of a list of channels, which never changes: the same channel objects always give the same key. */
-export function sourceKey(channels: readonly SourceChannel[]): string {
-  let key = keys.get(channels);
-  if (!key) keys.set(channels, (key = channels.map(channelNumber).join(':')));
-  return key;
-}
-
-function channelNumber(channel: SourceChannel): number {
-  let number = channelNumbers.get(channel);
-  if (!number) channelNumbers.set(channel, (number = ++lastChannelNumber));
-  return number;
-}
+export const sourceKey = onceFor((channels: readonly SourceChannel[]) =>
+  channels.map(channelNumber).join(':'),
+);
 
 /**
  * Copies a chunk out of its source, to be handed to a thread. Behind the source's end it has no frames. Arrays of

@@ -88,7 +88,7 @@ interface NameSpan {
 
 const knownSpans = new WeakMap<readonly Clip[], readonly NameSpan[]>();
 
-/** The clips of a track by their start. Made once for each list of them. */
+/** Where the names of a track's clips have room, by the starts of the clips. Made once for each list of them. */
 function nameSpans(state: SessionState, trackId: string): readonly NameSpan[] {
   const clips = trackClips(state, trackId);
   const known = knownSpans.get(clips);

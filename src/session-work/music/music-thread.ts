@@ -1,4 +1,5 @@
 import type { SampleChannel } from '../../audio/samples';
+import { onceFor } from '../../core/once-for';
 import { readAgain } from '../../effects/apply/run-on-range';
 import { runInThread } from '../../engine/threads/thread';
 import { ThreadPool } from '../../engine/threads/thread-pool';
@@ -38,15 +39,13 @@ export function analyzeInThread(
 }
 
 let planners: ThreadPool<PlanProtocol> | undefined;
-const songs = new WeakMap<MusicAnalysis, number>();
 let songCount = 0;
+const songNumber = onceFor((_: MusicAnalysis) => ++songCount);
 
 /** Plans a remix. The thread stays for a while, since people try one setting after another. */
 export function planInThread(analysis: MusicAnalysis, options: PlanOptions): Promise<RemixPlan> {
   planners ??= new ThreadPool(startWorker, 1);
-  let song = songs.get(analysis);
-  if (song === undefined) songs.set(analysis, (song = ++songCount));
-  return planners.run({ type: 'plan', song, analysis, options });
+  return planners.run({ type: 'plan', song: songNumber(analysis), analysis, options });
 }
 
 /** Gives speech the timing of another recording of the same words. The samples move away to the thread. */

@@ -1,3 +1,4 @@
+import { onceFor } from '../../core/once-for';
 import type { FrameSpan } from '../../effects/silence';
 import { clipEnd } from '../queries';
 import { type Clip, type ClipEdge, type ClipFade, fadeFields, type KeptOverlap } from '../records';
@@ -12,20 +13,14 @@ interface KeptIndex {
   readonly fates: ReadonlyMap<number, ReadonlyMap<number, Fate>>;
 }
 
-const indices = new WeakMap<ClipFade, KeptIndex>();
 const nothing: KeptIndex = { edges: [0], fates: new Map() };
 
-function indexOf(fade: ClipFade): KeptIndex {
+const indexOf = onceFor((fade: ClipFade): KeptIndex => {
   if (!keepsOverlaps(fade)) return nothing;
-  let index = indices.get(fade);
-  if (!index) {
-    const fates = new Map<number, Map<number, Fate>>();
-    for (const [from, to, fate] of keptBy(fade))
-      fates.set(from, (fates.get(from) ?? new Map()).set(to, fate));
-    indices.set(fade, (index = { edges: [...new Set([0, ...fates.keys()])], fates }));
-  }
-  return index;
-}
+  const fates = new Map<number, Map<number, Fate>>();
+  for (const [from, to, fate] of keptBy(fade)) fates.set(from, (fates.get(from) ?? new Map()).set(to, fate));
+  return { edges: [...new Set([0, ...fates.keys()])], fates };
+});
 
 /** Whether an edge goes on with overlaps as they were before a cut. */
 export function keepsOverlaps(fade: ClipFade): boolean {

@@ -1,4 +1,5 @@
 import { clamp } from '../../core/numbers';
+import { onceFor } from '../../core/once-for';
 import type { RackSlots } from '../../effects/rack/rack';
 import { chainSetting, gainFx, rackTailLatency, slotsToGraphFx } from '../../effects/rack/rack-chain';
 import type { ChainEntry } from '../../engine/mix/chain';
@@ -14,7 +15,7 @@ export interface ChainPlace {
   readonly channels?: number;
 }
 
-const chains = new WeakMap<object, Map<string, ChainEntry[]>>();
+const chainsOf = onceFor((_: object) => new Map<string, ChainEntry[]>());
 
 /** Slots as the engine plays them, with their tables. The same slots in the same place give the same list. */
 export function slotChain(slots: RackSlots, place: ChainPlace): ChainEntry[] {
@@ -46,12 +47,11 @@ export function trackChainEntries(track: Track, place: Omit<ChainPlace, 'prefix'
   return fxMix < 1 ? { fx, fxMix, fxWet: wet.length, fxDry: dbToGain(fxIn) } : { fx };
 }
 
-const tails = new WeakMap<RackSlots, Map<string, number>>();
+const tailsOf = onceFor((_: RackSlots) => new Map<string, number>());
 
 /** For how many frames effects sound on after a clip. */
 export function effectsTail(slots: RackSlots, rate: number): number {
-  const known = tails.get(slots) ?? new Map<string, number>();
-  tails.set(slots, known);
+  const known = tailsOf(slots);
   const key = `${rate} ${chainSetting()}`;
   let tail = known.get(key);
   if (tail === undefined) known.set(key, (tail = rackTailLatency({ slots }, rate).tail));
@@ -59,8 +59,7 @@ export function effectsTail(slots: RackSlots, rate: number): number {
 }
 
 function keep(owner: object, { prefix, rate, channels }: ChainPlace, make: () => ChainEntry[]): ChainEntry[] {
-  const byPlace = chains.get(owner) ?? new Map<string, ChainEntry[]>();
-  chains.set(owner, byPlace);
+  const byPlace = chainsOf(owner);
   const key = `${prefix} ${rate} ${channels} ${chainSetting()}`;
   let chain = byPlace.get(key);
   if (!chain) byPlace.set(key, (chain = make()));

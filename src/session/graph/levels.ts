@@ -1,4 +1,5 @@
 import { roundTo } from '../../core/numbers';
+import { onceFor } from '../../core/once-for';
 import { automationFrames } from '../../engine/mix/fader';
 import type { MixEnvelopePoint } from '../../engine/mix/graph';
 import {
@@ -22,28 +23,19 @@ function gainToDb(gain: number): number {
 const evenStep = 3;
 const mostSteps = 16;
 
-const gainEnvelopes = new WeakMap<Envelope, MixEnvelopePoint[]>();
-const panEnvelopes = new WeakMap<Envelope, MixEnvelopePoint[]>();
-
-/** An envelope in dB as one in gain, with points between where it is steep. Made once for each list of points. */
-export function dbEnvelopeToGain(points: Envelope): MixEnvelopePoint[] {
-  let envelope = gainEnvelopes.get(points);
-  if (envelope) return envelope;
-  envelope = points.flatMap((point, index) => {
+/** An envelope in dB as one in gain, with points between where it is steep. */
+export const dbEnvelopeToGain = onceFor((points: Envelope): MixEnvelopePoint[] =>
+  points.flatMap((point, index) => {
     const before = points[index - 1];
     const corner = { t: point.t, v: dbToGain(point.v) };
     return before ? [...stepsBetween(before, point), corner] : [corner];
-  });
-  gainEnvelopes.set(points, envelope);
-  return envelope;
-}
+  }),
+);
 
-/** An envelope of -100 to 100 as the mixer has pans. Made once for each list of points. */
-export function panEnvelopeToUnit(points: Envelope): MixEnvelopePoint[] {
-  let envelope = panEnvelopes.get(points);
-  if (!envelope) panEnvelopes.set(points, (envelope = points.map(({ t, v }) => ({ t, v: v / 100 }))));
-  return envelope;
-}
+/** An envelope of -100 to 100 as the mixer has pans. */
+export const panEnvelopeToUnit = onceFor((points: Envelope): MixEnvelopePoint[] =>
+  points.map(({ t, v }) => ({ t, v: v / 100 })),
+);
 
 /**
  * The level that is heard at a frame of an envelope: of volumes in dB, of pans from -100 to 100. What is drawn, found

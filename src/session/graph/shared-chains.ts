@@ -1,3 +1,4 @@
+import { onceFor } from '../../core/once-for';
 import type { ChainEntry } from '../../engine/mix/chain';
 import type { MixClip } from '../../engine/mix/graph';
 
@@ -30,17 +31,9 @@ export function shareChains(clips: MixClip[], rate: number): MixClip[] {
   return clips.map((clip) => shared.get(clip) ?? clip);
 }
 
-const sounds = new WeakMap<readonly ChainEntry[], string>();
-
 /** The same for chains that sound the same, whatever their effects are called. */
-export function soundOf(chain: readonly ChainEntry[]): string {
-  let sound = sounds.get(chain);
-  if (sound === undefined) {
-    const entries = chain.map(({ key, data = [], ...entry }) => [
-      entry,
-      data.map(({ slot, id }) => [slot, id]),
-    ]);
-    sounds.set(chain, (sound = JSON.stringify(entries)));
-  }
-  return sound;
-}
+export const soundOf = onceFor((chain: readonly ChainEntry[]) =>
+  JSON.stringify(
+    chain.map(({ key, data = [], ...entry }) => [entry, data.map(({ slot, id }) => [slot, id])]),
+  ),
+);

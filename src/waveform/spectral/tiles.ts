@@ -1,4 +1,5 @@
 import type { SampleChannel } from '../../audio/samples';
+import { onceFor } from '../../core/once-for';
 import { spanContentKey, tileKeyHash, windowContentKey } from './tile-keys';
 
 /** How spectra are made. */
@@ -125,7 +126,7 @@ function blockTileKey(
 }
 
 /** What was found out about a channel's tiles. A channel never changes, so it stays true. */
-const gridTiles = new WeakMap<SampleChannel, Map<string, SpectrogramTile>>();
+const gridTilesOf = onceFor((_: SampleChannel) => new Map<string, SpectrogramTile>());
 
 function planGridTiles(
   channel: SampleChannel,
@@ -134,8 +135,7 @@ function planGridTiles(
   hop: number,
   analysis: TileAnalysis,
 ): SpectrogramTile[] {
-  let known = gridTiles.get(channel);
-  if (!known) gridTiles.set(channel, (known = new Map()));
+  const known = gridTilesOf(channel);
   const lastColumn = Math.ceil(channel.length / hop) - 1;
   const first = Math.max(0, Math.floor((start - hop) / hop));
   const last = Math.min(lastColumn, Math.ceil((end + hop) / hop));
