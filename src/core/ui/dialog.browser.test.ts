@@ -57,6 +57,17 @@ test('a prompt keeps asking until the text is valid, and typing replaces the off
   expect(await answer).toBe(' New');
 });
 
+test('on a phone, the keyboard comes up with a dialog only where there is nothing but a text to enter', async () => {
+  vi.spyOn(window, 'matchMedia').mockReturnValue({ matches: true } as MediaQueryList);
+  const name = buildElement('input', { type: 'text' });
+  showDialog({ title: 'Export', body: buildElement('p', name, buildElement('select')) });
+  expect(document.activeElement).toBe(document.querySelector('.dialog'));
+  await userEvent.keyboard('{Escape}');
+  promptText({ title: 'Rename', label: 'Name:' });
+  expect(document.activeElement).toBe(document.querySelector('.dialog input'));
+  vi.restoreAllMocks();
+});
+
 test('only the upper of two dialogs takes the keys, and the focus stays inside it', async () => {
   const lower = showDialog({ title: 'Lower', body: buildElement('input') });
   const field = document.activeElement;

@@ -258,15 +258,25 @@ function keepFocusInside(box: HTMLElement, event: KeyboardEvent): void {
 }
 
 function focusFirst(box: HTMLElement, selector?: string): void {
-  const field = [...box.querySelectorAll<HTMLElement>(fieldSelector)].find(canFocus);
+  const fields = [...box.querySelectorAll<HTMLElement>(fieldSelector)].filter(canFocus);
   const first =
     (selector && box.querySelector<HTMLElement>(selector)) ||
-    field ||
+    fields[0] ||
     box.querySelector<HTMLElement>('.dialog-footer .primary') ||
     box.querySelector<HTMLElement>('button');
+  if (first && fields.length > 1 && raisesKeyboard(first)) {
+    box.focus();
+    return;
+  }
   // A graph above it stays in sight.
   first?.focus({ preventScroll: true });
   if (first instanceof HTMLInputElement) first.select();
+}
+
+/** On a phone, with the focus in a text comes a keyboard: over half of the dialog, and the button one is about to press. */
+function raisesKeyboard(element: HTMLElement): boolean {
+  const isText = element.matches('textarea, input:not([type=checkbox], [type=radio], [type=range])');
+  return isText && matchMedia('(pointer: coarse)').matches;
 }
 
 function canFocus(element: HTMLElement): boolean {
