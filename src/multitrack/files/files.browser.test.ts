@@ -16,7 +16,7 @@ import { clipStretcher } from '../../session-work/renders/stretcher';
 import { createChannel, openAudio } from '../../waveform/commands/test-app';
 import { showSession } from '../test-session';
 import { buildSessionZip } from './archive';
-import { saveSession } from './save';
+import { saveSession, saveSessionAs } from './save';
 
 // Tests run in a private window, where no storage copies.
 vi.mock('../../files/export/storage-copies', () => ({ storageCopies: async () => true }));
@@ -116,8 +116,13 @@ test('a session that was saved as another version keeps its sounds', async () =>
   session.rename('Song v1.1.qvsx');
   const file: AudioDocument = await insert(0.25);
   await saveSession(app, session);
-  session.rename('Song v1.2.qvsx');
-  await saveSession(app, session, { saveAs: true });
+  const saving = saveSessionAs(app, session, { saveAs: true });
+  const name = page.getByRole('dialog', { name: 'Save As' }).getByRole('textbox', { name: 'Session name:' });
+  await expect.element(name).toHaveValue('Song v1.1 (1)');
+  await name.fill('Song v1.2');
+  await page.getByRole('button', { name: 'Save' }).click();
+  expect(await saving).toBe(true);
+  expect(session.name).toBe('Song v1.2.qvsx');
   file.apply('Louder', { ...file.state, channels: [createChannel(4800, () => 0.9)] });
   await saveSession(app, session);
   expect(levels(await reopen('Song v1.1.qvsx'))).toEqual(['0.25']);

@@ -17,17 +17,17 @@ const load = () => import('./save');
 
 /** What saving means while a session is in front. */
 export const sessionFileCommands: Record<string, Partial<Command>> = {
-  'file.save': saveCommand({}),
-  'file.saveAs': saveCommand({ saveAs: true }),
-  'file.saveCopy': saveCommand({ copy: true }),
+  'file.save': onSession({ run: async (session, app) => (await load()).saveSession(app, session) }),
+  'file.saveAs': saveAsCommand({ saveAs: true }),
+  'file.saveCopy': saveAsCommand({ copy: true }),
   'file.download': {
     label: 'Download Session (ZIP)',
     ...onSession({ run: async (session, app) => (await load()).downloadSession(app, session) }),
   },
 };
 
-function saveCommand(options: SaveSessionOptions): Partial<Command> {
-  return onSession({ run: async (session, app) => (await load()).saveSession(app, session, options) });
+function saveAsCommand(options: SaveSessionOptions): Partial<Command> {
+  return onSession({ run: async (session, app) => (await load()).saveSessionAs(app, session, options) });
 }
 
 /** Ways to hand a session to others. */
@@ -35,7 +35,7 @@ export const sessionExportCommands: Command[] = [
   sessionCommand({
     id: 'file.exportSession',
     label: 'Session...',
-    run: async (session, app) => (await load()).saveSession(app, session, { saveAs: true, copy: true }),
+    run: async (session, app) => (await load()).saveSessionAs(app, session, { copy: true }),
   }),
   sessionCommand({
     id: 'file.exportInterchange',

@@ -1,6 +1,7 @@
 import type { App } from '../../core/app';
 import { isCancellation } from '../../core/command';
 import { saveInTurn } from '../../core/documents/save-in-turn';
+import { promptText } from '../../core/ui/dialog';
 import { downloadBlob } from '../../files/download';
 import { runFileTask } from '../../files/file-task';
 import { keepStorage } from '../../files/persistent-storage';
@@ -34,6 +35,8 @@ export interface SaveSessionOptions {
   readonly saveAs?: boolean;
   /** Leaves the document as it is. */
   readonly copy?: boolean;
+  /** For a new file, when it is not to have the session's name. */
+  readonly name?: string;
 }
 
 /**
@@ -57,6 +60,24 @@ export function saveSession(
   });
 }
 
+/** Saves a session as another file. Asks for its name where the storage does not do so itself. */
+export async function saveSessionAs(
+  app: App,
+  session: SessionDocument,
+  options: SaveSessionOptions,
+): Promise<boolean> {
+  const free = isCloudSignedIn() && (await ombrixSdk()?.ui.findSavePlace?.(sessionFileName(session.name)));
+  if (!free) return saveSession(app, session, options);
+  const name = await promptText({
+    title: options.copy ? 'Save a Copy' : 'Save As',
+    label: 'Session name:',
+    value: sessionBaseName(free.name),
+    confirm: 'Save',
+    validate: (text) => (text.trim() ? null : 'Enter a name.'),
+  });
+  return name !== null && saveSession(app, session, { ...options, name: name.trim() });
+}
+
 /** Hands a copy of the session to the user, with all its media in one file. */
 export async function downloadSession(app: App, session: SessionDocument): Promise<void> {
   await download(app, session, { copy: true });
@@ -65,11 +86,11 @@ export async function downloadSession(app: App, session: SessionDocument): Promi
 async function store(
   app: App,
   session: SessionDocument,
-  { saveAs, copy }: SaveSessionOptions,
+  { saveAs, copy, name: given = session.name }: SaveSessionOptions,
 ): Promise<boolean> {
   keepStorage();
   const { source } = session;
-  const name = sessionFileName(session.name);
+  const name = sessionFileName(given);
   if (!saveAs && !copy && source.type === 'ombrix' && /\.qvsx$/i.test(source.path ?? '')) {
     if (!(await confirmNewest(session))) return false;
     await write(app, session, { path: source.path!, name });
@@ -128,11 +149,15 @@ function jsonFile({ text }: SerializedSession): Blob {
   return new Blob([text], { type: 'application/json' });
 }
 
-async function download(app: App, session: SessionDocument, { copy }: SaveSessionOptions): Promise<boolean> {
+async function download(
+  app: App,
+  session: SessionDocument,
+  { copy, name = session.name }: SaveSessionOptions,
+): Promise<boolean> {
   await session.whenSettled();
   const { state } = session;
   const sources = [...session.pool.values()];
-  const fileName = `${sessionBaseName(session.name)}.zip`;
+  const fileName = `${sessionBaseName(name)}.zip`;
   const archive = await runFileTask(
     `Saving ${session.name}`,
     (onProgress, signal) => buildSessionZip(session, { onProgress, signal }),
