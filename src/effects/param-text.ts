@@ -1,6 +1,6 @@
 import { roundTo } from '../core/numbers';
 import { readQuantity } from '../core/ui/number-text';
-import type { EffectParam } from './params';
+import type { EffectParam, NumberParam } from './params';
 import { stepDecimals } from './values';
 
 /** A value as the user reads it, with its unit. */
@@ -45,4 +45,15 @@ export function parseParam(param: EffectParam, text: string): number {
   if (rest === '-inf' || rest === '-infinity') return min;
   const [typedUnit] = /^[a-z%:]*/.exec(rest)!;
   return value * (typedUnits[unit]?.[typedUnit] ?? 1);
+}
+
+/**
+ * What someone typed over a value. Who reads "2.00 s" and types "1.5" means seconds, wherever the parameter's own unit
+ * makes too little of it.
+ */
+export function parseOver(param: NumberParam, shown: number, text: string): number {
+  const value = parseParam(param, text);
+  const [, unit] = splitValueUnit(param, shown);
+  const asShown = parseParam(param, `${text} ${unit}`);
+  return value < param.min && asShown >= param.min && asShown <= param.max ? asShown : value;
 }

@@ -2,7 +2,7 @@ import { describe, expect, test } from 'vitest';
 import { amplify } from './catalogue/amplify';
 import { setLinkedValue } from './linked-params';
 import { paramFromPosition, paramTicks, paramToPosition } from './param-scale';
-import { formatParam, parseParam, splitValueUnit } from './param-text';
+import { formatParam, parseOver, parseParam, splitValueUnit } from './param-text';
 import {
   boolParam,
   choiceParam,
@@ -102,6 +102,17 @@ test.each<[EffectParam, string, number]>([
   [level, 'dB', Number.NaN],
 ])('understands what people type', (param, text, value) => {
   expect(parseParam(param, text)).toBe(value);
+});
+
+const silence = timeParam('t', 'Silence', 10, 10_000, 300);
+test.each([
+  [silence, 2000, '1.5', 1500],
+  [silence, 2000, '150', 150],
+  [silence, 300, '1.5', 1.5],
+  [frequency, 8000, '12', 12_000],
+  [frequency, 8000, '5 Hz', 5],
+])('what is typed over a value may mean the unit that it shows', (param, shown, text, value) => {
+  expect(parseOver(param, shown, text)).toBe(value);
 });
 
 test('moves along a logarithmic scale in values that read well', () => {

@@ -17,6 +17,8 @@ test('the more telling frequencies get their place on the ruler first', () => {
   expect(labels(200)).toEqual(['50', '100', '200', '500', '1k', '2k', '5k', '10k', '20k']);
   const linear = frequencyTicks(frequencyScale({ log: false, lo: 0, hi: 24_000 }), 100, 16);
   expect(linear.map(({ label }) => label)).toEqual(['5k', '10k', '15k', '20k']);
+  const near = frequencyTicks(frequencyScale({ log: false, lo: 12_900, hi: 14_100 }), 100, 30);
+  expect(near.map(({ label }) => label)).toEqual(['13k', '13.5k', '14k']);
 });
 
 describe('zooming by frequency', () => {

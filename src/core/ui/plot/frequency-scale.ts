@@ -56,7 +56,7 @@ export function frequencyTicks(scale: FrequencyScale, height: number, gap = 18):
   const place = (f: number): FrequencyTick => ({
     f,
     y: (1 - scale.toFrac(f)) * height,
-    label: formatTickHz(f),
+    label: f < 1000 ? String(f) : `${f / 1000}k`,
   });
   const fits = ({ y }: FrequencyTick) => y >= edgeGap && y <= height - edgeGap;
   if (!scale.log)
