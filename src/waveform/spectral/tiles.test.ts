@@ -38,6 +38,13 @@ test('after a cut only the tiles beside it are new, wherever the others have mov
   expect(keys(SampleChannel.silence(2_000_000), 256).size).toBeLessThan(8);
 });
 
+test('no gap shows where pieces of other blocks meet', () => {
+  const cut = channel.splice(300_000, 301_001).splice(100_007, 200_020);
+  const tiles = planSpectrogramTiles(cut, 0, cut.length, 512, analysis);
+  const gaps = tiles.slice(1).filter(({ x0 }, i) => x0 > tiles[i].x1);
+  expect(gaps).toEqual([]);
+});
+
 test.each([
   [256, 2048],
   [512, 256],

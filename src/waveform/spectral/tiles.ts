@@ -95,7 +95,11 @@ function planBlockTiles(
       const c = Math.max(firstOwned, tile * tileColumns);
       const l = Math.min(lastOwned, (tile + 1) * tileColumns - 1);
       const key = blockTileKey(channel, i, c, l, hop, analysis.fft);
-      tiles.push(makeTile(key, blockStart + c * hop, l - c + 1, hop, analysis));
+      const next = makeTile(key, blockStart + c * hop, l - c + 1, hop, analysis);
+      const before = tiles.at(-1);
+      // Columns of two blocks may lie more than a hop apart: a gap there would look like a dropout.
+      if (before && before.x1 < next.x0) before.x1 = next.x0;
+      tiles.push(next);
     }
   }
   return tiles;
