@@ -1,6 +1,6 @@
 import { AudioDocument, openAudioDocuments } from '../../audio/audio-document';
 import type { SampleChannel } from '../../audio/samples';
-import { type AudioState, stateLength } from '../../audio/state';
+import { stateLength } from '../../audio/state';
 import type { App } from '../../core/app';
 import type { AppDocument } from '../../core/documents/document';
 import { createMarker, sortMarkers } from '../../core/documents/markers';
@@ -13,8 +13,8 @@ import { claimCopy, claimedCopies, liveTabs } from '../origin/tab-lock';
 import { keepStorage } from '../persistent-storage';
 import { markLostFiles } from '../replaced-files';
 import { leaveForRemoval, takeLeftCopies } from './closed-copies';
+import { DocumentCopies } from './document-copies';
 import { type AutosaveRecord, buildAutosaveRecord, type EarlierCopy, pickAutosaveDocuments } from './record';
-import { SampleFiles } from './sample-files';
 import type { AutosaveStore } from './store';
 import { TakeCopy } from './take-copy';
 
@@ -26,32 +26,15 @@ const wayToKeep = () =>
   keepsFilesInBrowser() ? 'Download your work to keep it.' : 'Save your work to Ombrix or download it.';
 const adviceWhileRecording = 'The recording is not affected: save it when it is done.';
 
-/** The files that stand in for an open document should the page crash. */
-interface Copy {
-  readonly key: string;
-  readonly samples: SampleFiles;
-  /** What they, or the origins, hold. */
-  state: AudioState | null;
-  /** What was last on its way there, and since when. */
-  coming?: { readonly state: AudioState; readonly since: number };
-  /** Files that the document's audio came from: of an earlier page, or a take's. They stay until its own are complete. */
-  readonly origins: Set<string>;
-  /** What those hold, where it is all of a state. */
-  originState: AudioState | null;
-}
-
 /**
  * Keeps copies of changed audio and of the running recording in this browser, and gives back those of pages that
  * ended without saving. A copy goes when its document is stored or closed.
  */
 export class Autosave {
   readonly store: AutosaveStore;
+  readonly copies: DocumentCopies;
   readonly #app: App;
   readonly #tab: string;
-  /** By document id. */
-  readonly #copies = new Map<string, Copy>();
-  /** The copies of earlier pages that came back here, by their names. */
-  readonly #recovered = new Map<string, { readonly id: string; readonly savedAt: number }>();
   /** Of the recording that is running. */
   #take: TakeCopy | null = null;
   #takes = 0;
@@ -68,6 +51,7 @@ export class Autosave {
   constructor(app: App, store: AutosaveStore, tab: string, intervalMs: number) {
     this.#app = app;
     this.store = store;
+    this.copies = new DocumentCopies(tab);
     this.#tab = tab;
     this.#interval = intervalMs;
     app.on('doc-change', (document, { kind }) => {
@@ -75,7 +59,7 @@ export class Autosave {
     });
     app.on('documents', () => {
       const open = new Set(app.documents.map(({ id }) => id));
-      for (const id of this.#copies.keys()) if (!open.has(id)) this.#drop(id);
+      for (const [id] of this.copies) if (!open.has(id)) this.#drop(id);
     });
     app.on('take-data', (recording) => void this.#copyTake(recording));
     app.on('take-end', (take) => void this.#endTake(take));
@@ -83,7 +67,7 @@ export class Autosave {
       if (document.hidden && !this.stopped) this.run();
     });
     addEventListener('pagehide', ({ persisted }) => {
-      if (!persisted) leaveForRemoval(this.#keysOfSaved());
+      if (!persisted) leaveForRemoval(this.#namesOfSaved());
     });
     this.start();
   }
@@ -147,11 +131,11 @@ export class Autosave {
         const document = await this.#restore(record);
         if (!document) continue;
         this.#app.addDocument(document, { activate: recovered.length === 0 });
-        const copy = this.#copyOf(document);
+        const copy = this.copies.of(document);
         copy.origins.add(record.key);
         copy.originState = document.state;
         claimCopy(record.key);
-        for (const earlier of [record, ...(record.replaces ?? [])]) this.standInFor(earlier, document);
+        for (const earlier of [record, ...(record.replaces ?? [])]) this.copies.standInFor(earlier, document);
         recovered.push(document);
       } catch (error) {
         console.error('[autosave] recovery failed', error);
@@ -166,61 +150,32 @@ export class Autosave {
     for (const { key } of records) await this.#remove(key);
   }
 
-  /**
-   * Where a later page finds a document's sound, should this one end badly: in a copy that was made `since` then, or is
-   * yet to be made.
-   */
-  copyFor({ id }: AudioDocument, state: AudioState): { key: string; since?: number; takes: string[] } {
-    const { state: copied, coming, originState, origins } = this.#copies.get(id) ?? {};
-    const since = copied === state ? 0 : coming?.state === state ? coming.since : undefined;
-    return { key: this.#keyFor(id), since, takes: originState === state ? [...(origins ?? [])] : [] };
-  }
-
-  /** The open file that came back from a copy, unless that was written before then. */
-  findRecovered(key: string, since = 0): AudioDocument | undefined {
-    const { id, savedAt = 0 } = this.#recovered.get(key) ?? {};
-    return savedAt >= since
-      ? openAudioDocuments(this.#app).find((document) => document.id === id)
-      : undefined;
-  }
-
-  /** Has copies of an earlier page go once the document that holds the same has its own, or is saved. */
-  replaceCopies(keys: readonly string[], document: AudioDocument): void {
-    for (const key of keys) {
-      this.#copyOf(document).origins.add(key);
-      claimCopy(key);
-    }
-  }
-
-  /** Notes that a document came back from elsewhere as a copy of an earlier page has it, or had it at that time. */
-  standInFor({ key, savedAt }: EarlierCopy, { id }: AudioDocument): void {
-    this.#recovered.set(key, { id, savedAt });
-  }
-
   async #updateCopies(): Promise<void> {
     // Copies do not wait for a storage that may be out of reach.
     void markLostFiles(this.#app);
     await this.#takeEnd;
     const unsaved = openAudioDocuments(this.#app).filter(needsCopy);
     const ids = new Set(unsaved.map(({ id }) => id));
-    for (const id of this.#copies.keys()) if (!ids.has(id)) this.#drop(id);
+    for (const [id] of this.copies) if (!ids.has(id)) this.#drop(id);
     await this.#forgetCleared();
-    const changed = unsaved.filter((document) => !this.#isCopied(document) && !this.#isOnlyTake(document));
+    const changed = unsaved.filter(
+      (document) => !this.copies.isComplete(document) && !this.#isOnlyTake(document),
+    );
     if (changed.length === 0) return;
     const budget = Math.min(largestPassBytes, await usableStorage());
-    const bytesOf = (document: AudioDocument) => this.#copyOf(document).samples.bytesFor(document.state);
+    const bytesOf = (document: AudioDocument) => this.copies.of(document).samples.bytesFor(document.state);
     for (const document of pickAutosaveDocuments(changed, budget, bytesOf)) await this.#write(document);
     for (const document of changed) {
-      const isKept = this.#copyOf(document).originState === document.state;
+      const isKept = this.copies.of(document).originState === document.state;
       if (!isKept && bytesOf(document) > budget) this.#reportTooLarge(document);
     }
   }
 
   /** Browsers may clear what a page has stored while it is open: all of it is written anew then. */
   async #forgetCleared(): Promise<void> {
-    for (const [id, { key, state, origins, originState }] of this.#copies) {
+    for (const [id, { key, state, origins, originState }] of this.copies) {
       const [kept = key] = state === originState ? origins : [];
-      if (state && !(await this.store.has(kept))) this.#copies.delete(id);
+      if (state && !(await this.store.has(kept))) this.copies.drop(id);
     }
   }
 
@@ -229,12 +184,12 @@ export class Autosave {
       await this.#enqueue(async () => {
         if (!needsCopy(document) || !this.#app.documents.includes(document)) return;
         keepStorage();
-        const copy = this.#copyOf(document);
+        const copy = this.copies.of(document);
         const { state } = document;
         const origins = [...copy.origins];
         const record = {
           ...buildAutosaveRecord(document, copy.key, this.#tab),
-          replaces: this.#earlierCopies(document),
+          replaces: this.copies.earlierOf(document),
         };
         copy.coming = { state, since: record.savedAt };
         await this.store.write(state, record, copy.samples);
@@ -242,7 +197,7 @@ export class Autosave {
         copy.originState = null;
         for (const key of origins) {
           copy.origins.delete(key);
-          if (!this.#isNeeded(key)) await this.store.remove(key).catch(() => {});
+          if (!this.copies.isNeeded(key)) await this.store.remove(key).catch(() => {});
         }
       });
     } catch (error) {
@@ -274,8 +229,8 @@ export class Autosave {
     this.#take = null;
     if (!copy) return;
     const same = take?.document ? documentsOf(this.#app, take) : [];
-    const copies = same.map((document) => [this.#copyOf(document), document.state] as const);
-    if (take?.document) this.#copyOf(take.document).origins.add(copy.key);
+    const copies = same.map((document) => [this.copies.of(document), document.state] as const);
+    if (take?.document) this.copies.of(take.document).origins.add(copy.key);
     for (const [{ origins }] of copies) origins.add(copy.key);
     this.#takeEnd = copy.end().then(
       () => {
@@ -313,49 +268,14 @@ export class Autosave {
     );
   }
 
-  #isCopied({ id, state }: AudioDocument): boolean {
-    const copy = this.#copies.get(id);
-    return copy?.state === state && (copy.originState === state || copy.origins.size === 0);
-  }
-
-  #copyOf({ id }: AudioDocument): Copy {
-    const known = this.#copies.get(id);
-    if (known) return known;
-    const key = this.#keyFor(id);
-    const samples = new SampleFiles(key);
-    const copy: Copy = { key, samples, state: null, origins: new Set(), originState: null };
-    this.#copies.set(id, copy);
-    return copy;
-  }
-
-  #earlierCopies({ id }: AudioDocument): EarlierCopy[] {
-    return [...this.#recovered].flatMap(([key, copy]) =>
-      copy.id === id ? { key, savedAt: copy.savedAt } : [],
-    );
-  }
-
-  #keyFor(id: string): string {
-    return `${this.#tab}-${id}`;
-  }
-
-  /** Whether a document's audio is in files of that name, and may be nowhere else. */
-  #isNeeded(key: string, done: readonly Copy[] = []): boolean {
-    return [...this.#copies.values()].some((copy) => copy.origins.has(key) && !done.includes(copy));
-  }
-
   /** Closing the page closes the files that were downloaded, too. */
-  #keysOfSaved(): string[] {
-    const done = openAudioDocuments(this.#app)
-      .filter((document) => !document.dirty && needsCopy(document))
-      .map((document) => this.#copyOf(document));
-    return done.flatMap(({ key, origins }) => [key, ...origins]).filter((key) => !this.#isNeeded(key, done));
+  #namesOfSaved(): string[] {
+    const saved = openAudioDocuments(this.#app).filter((document) => !document.dirty && needsCopy(document));
+    return this.copies.namesLeftBy(saved);
   }
 
   #drop(id: string): void {
-    const copy = this.#copies.get(id);
-    if (!copy) return;
-    this.#copies.delete(id);
-    for (const key of [copy.key, ...copy.origins]) if (!this.#isNeeded(key)) this.#remove(key);
+    for (const key of this.copies.drop(id)) this.#remove(key);
   }
 
   async #remove(key: string): Promise<void> {

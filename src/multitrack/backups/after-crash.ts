@@ -24,7 +24,7 @@ export async function findReturning(
   // Saving asks before it replaces a session that is newer, and then replaces its media, too.
   const replaces = returns && (await storedVersion(source.path!)) !== source.modified;
   const found = sources.map(async ({ id, version, isStored, isChanged, copy, copiedSince }) => {
-    const file = copy ? app.autosave?.findRecovered(copy, copiedSince) : undefined;
+    const file = copy ? app.autosave?.copies.findRecovered(app, copy, copiedSince) : undefined;
     const path = joinPath(cloudParentPath(source.path ?? ''), files.get(id) ?? '');
     const there = returns && version !== undefined ? await storedVersion(path) : undefined;
     const isNewer = !isStored || there !== version;

@@ -1,14 +1,14 @@
 import { openAudioDocuments } from '../../audio/audio-document';
 import type { App } from '../../core/app';
-import { usableStorage } from '../../core/free-storage';
 import { isSession } from '../../core/session';
 import { liveTabs } from '../../files/origin/tab-lock';
 import { cloudParentPath, readCloudFile } from '../../files/sdk';
 import type { SessionDocument } from '../../session/document';
-import { parseSession, type SessionMedia, serializeSession } from '../../session/format';
+import { parseSession, serializeSession } from '../../session/format';
 import type { PoolSource } from '../../session/pool';
 import type { SessionState } from '../../session/records';
 import { findReturning, type ReturningSource } from './after-crash';
+import { BackupSounds } from './backup-sounds';
 import {
   type BackupManifest,
   type BackupMedia,
@@ -28,24 +28,16 @@ interface BackedUp {
   readonly sounds: readonly unknown[];
 }
 
-/** How often a long backup notes what it has so far. */
-const noteMs = 2000;
-
 /** Keeps backups of open sessions with their sounds in this browser, and opens them again. */
 export class SessionBackup {
   readonly store: BackupStore;
   readonly #app: App;
   readonly #tab: string;
+  readonly #sounds: BackupSounds;
   readonly #backedUp = new WeakMap<SessionDocument, BackedUp>();
-  /** Sounds that have not changed are written once for all backups. */
-  readonly #mediaKeys = new WeakMap<PoolSource['channels'], string>();
-  /** Where the sound of each source was backed up last. */
-  readonly #kept = new WeakMap<SessionDocument, Map<string, BackupMedia>>();
   /** Backups that came to no end yet. The next one of the session takes their place. */
   readonly #unfinished = new WeakMap<SessionDocument, BackupManifest>();
-  /** The sounds of the backup that is being made. */
-  #using = new Set<string>();
-  #count = 0;
+
   /** Of the last backup. */
   #order: number | undefined;
   #pass: Promise<void> | null = null;
@@ -56,6 +48,7 @@ export class SessionBackup {
     this.#app = app;
     this.store = store;
     this.#tab = tab;
+    this.#sounds = new BackupSounds(store, tab, () => this.makeRoom());
     this.#schedule();
     app.on('prefs', (key) => {
       if (key === 'sessionBackup' || key === 'sessionBackupInterval') this.#schedule();
@@ -95,30 +88,30 @@ export class SessionBackup {
   async backup(session: SessionDocument): Promise<BackupManifest> {
     const savedAt = Date.now();
     // Its own media keep their names, under which they are found again.
-    const { path: place } = session.source;
-    const folder = place && cloudParentPath(place);
+    const { type, path, modified } = session.source;
+    const folder = path && cloudParentPath(path);
     const stored = [...session.pool.values()].map(({ savedPath = '' }) => savedPath);
     const own = new Set(folder ? stored.filter((path) => path.startsWith(`${folder}/`)) : []);
     const { text, media } = serializeSession(session, { shareFiles: true, folder, own });
     const used = [...session.usedSources].flatMap((id) => session.pool.get(id) ?? []);
-    const { type, path, modified } = session.source;
-    this.#order = Math.max(savedAt, (this.#order ?? (await this.#lastOrder())) + 1);
-    const unfinished = this.#unfinished.get(session);
+    const order = Math.max(savedAt, (this.#order ?? (await this.#lastOrder())) + 1);
+    this.#order = order;
+    const group = cleanKey(this.#tab, session.id);
     const facts = {
       version: 1,
-      key: unfinished?.key ?? cleanKey(this.#tab, session.id, `${savedAt.toString(36)}${this.#nextNumber()}`),
-      group: cleanKey(this.#tab, session.id),
+      key: this.#unfinished.get(session)?.key ?? cleanKey(group, order.toString(36)),
+      group,
       tab: this.#tab,
       name: session.name,
       source: type === 'ombrix' ? { type, path, modified } : { type },
       savedAt,
-      order: this.#order,
+      order,
       text,
     } as const;
     const note = async (media: readonly BackupMedia[]) => {
       const keys = new Set(media.map((item) => item.key));
       const sources = used.map((source) => {
-        const isKept = keys.has(this.#mediaKeys.get(source.channels) ?? '');
+        const isKept = keys.has(this.#sounds.keyOf(source.channels) ?? '');
         return this.#describeSource(source, savedAt, isKept);
       });
       const offered = !this.#app.documents.includes(session);
@@ -128,43 +121,10 @@ export class SessionBackup {
       return manifest;
     };
     const sounds = media.filter(({ channels }) => channels.length > 0);
-    const manifest = await note(await this.#keepSounds(session, sounds, note));
+    const manifest = await note(await this.#sounds.write(session, sounds, note));
     this.#unfinished.delete(session);
     await this.#expire();
     return manifest;
-  }
-
-  /** Writes the sounds that no backup has yet, and notes now and then what there is. */
-  async #keepSounds(
-    session: SessionDocument,
-    sounds: readonly SessionMedia[],
-    note: (media: readonly BackupMedia[]) => Promise<unknown>,
-  ): Promise<BackupMedia[]> {
-    const kept = this.#kept.get(session) ?? new Map<string, BackupMedia>();
-    this.#kept.set(session, kept);
-    const list = () =>
-      sounds.flatMap(({ id, file }) => {
-        const media = kept.get(id);
-        return media ? [{ ...media, file }] : [];
-      });
-    this.#using = new Set(list().map(({ key }) => key));
-    const due = new Map<SessionMedia, BackupMedia>();
-    for (const sound of sounds) {
-      const media = this.#describeMedia(session, sound);
-      this.#using.add(media.key);
-      if (await this.store.hasMedia(media)) kept.set(sound.id, media);
-      else due.set(sound, media);
-    }
-    let noted = Number.NEGATIVE_INFINITY;
-    for (const [sound, media] of due) {
-      if (performance.now() - noted > noteMs) {
-        await note(list());
-        noted = performance.now();
-      }
-      await this.#writeMedia(sound, media);
-      kept.set(sound.id, media);
-    }
-    return list();
   }
 
   /** Leaves each session its newest backup only. False when that made no room. */
@@ -236,14 +196,14 @@ export class SessionBackup {
       const { channels = [], docId } = pool.get(id) ?? {};
       const key = keys.get(file);
       if (!key || channels.length === 0 || returning.get(id)?.file) continue;
-      this.#mediaKeys.set(channels, key);
+      this.#sounds.takeOver(channels, key);
       const document = openAudioDocuments(this.#app).find((open) => open.id === docId);
       if (!document) continue;
       const { takes = [], copy, copiedSince = 0 } = known.get(id) ?? {};
-      this.#app.autosave?.replaceCopies(takes, document);
+      this.#app.autosave?.copies.replace(takes, document);
       // The session finds it again, should this page end before it has a backup.
       if (copy && returning.has(id))
-        this.#app.autosave?.standInFor({ key: copy, savedAt: copiedSince }, document);
+        this.#app.autosave?.copies.standInFor({ key: copy, savedAt: copiedSince }, document);
     }
   }
 
@@ -255,7 +215,7 @@ export class SessionBackup {
   ): BackupSource {
     const known = { id, version, isStored: savedRef === channels };
     const document = openAudioDocuments(this.#app).find((open) => open.id === docId);
-    const copy = document && stateRef && this.#app.autosave?.copyFor(document, stateRef);
+    const copy = document && stateRef && this.#app.autosave?.copies.placeOf(document, stateRef);
     if (!copy) return { ...known, isChanged: document?.dirty ?? false };
     const { key, since = begun, takes } = copy;
     // A take that the backup does not have yet comes back as a file, and the session finds it there.
@@ -299,23 +259,6 @@ export class SessionBackup {
     void this.markOffered(manifests.filter((manifest) => manifest !== undefined));
   }
 
-  #describeMedia(session: SessionDocument, { id, file, channels }: SessionMedia): BackupMedia {
-    let key = this.#mediaKeys.get(channels);
-    if (!key) {
-      key = cleanKey(this.#tab, session.id, id, this.#nextNumber());
-      this.#mediaKeys.set(channels, key);
-    }
-    return { file, key, frames: channels[0].length, channels: channels.length };
-  }
-
-  async #writeMedia({ channels, sampleRate }: SessionMedia, media: BackupMedia): Promise<void> {
-    // The storage is that of saved files, too: backups never take the last of it.
-    const isFull = async () => media.frames * media.channels * 4 > (await usableStorage());
-    if (await isFull()) await this.makeRoom();
-    if (await isFull()) throw new Error('The storage is nearly full.');
-    await this.store.writeMedia(media.key, { channels, sampleRate });
-  }
-
   /** Removes what is too old or too much, with the sounds that only it had. Returns the rest. */
   async #expire(most = this.#app.prefs.get('sessionBackupMax')): Promise<BackupManifest[]> {
     const manifests = await this.store.list();
@@ -324,7 +267,7 @@ export class SessionBackup {
     for (const { key } of expired) await this.store.remove(key);
     const left = manifests.filter((manifest) => !expired.has(manifest));
     const tab = this.#tab;
-    await this.store.sweepMedia(left, { tab, liveTabs: await liveTabs(tab), using: this.#using });
+    await this.store.sweepMedia(left, { tab, liveTabs: await liveTabs(tab), using: this.#sounds.inUse });
     return left;
   }
 
@@ -332,10 +275,6 @@ export class SessionBackup {
   async #lastOrder(): Promise<number> {
     const [last] = await this.list();
     return last ? orderOf(last) : 0;
-  }
-
-  #nextNumber(): string {
-    return (++this.#count).toString(36);
   }
 }
 

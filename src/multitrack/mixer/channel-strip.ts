@@ -60,7 +60,7 @@ export class ChannelStrip implements TrackStrip {
     const { type } = track;
     const isAudio = type === 'audio';
     const isMaster = type === 'master';
-    this.#sends = isMaster ? null : new TrackSendsControl(app, doc, track);
+    this.#sends = isMaster ? null : new TrackSendsControl(doc, track);
     this.#eq = new TrackEqControl(app, doc, track);
     const line = (...content: (Node | string | null | false)[]) => buildElement('div.line', ...content);
     const spacer = () => buildElement('span.spacer');

@@ -1,4 +1,3 @@
-import type { App } from '../../core/app';
 import { setPressed } from '../../core/shell/command-buttons';
 import { buildElement } from '../../core/ui/element';
 import { buildIconButton } from '../../core/ui/icon-button';
@@ -49,7 +48,7 @@ export class TrackSendsControl {
   #track: Track;
   #shown: readonly unknown[] = [];
 
-  constructor(_: App, doc: SessionDocument, track: Track, { compact = false }: ControlPlace = {}) {
+  constructor(doc: SessionDocument, track: Track, { compact = false }: ControlPlace = {}) {
     this.#doc = doc;
     this.#track = track;
     const destination = [createIcon('corner-down-right', 14), this.#target];

@@ -81,7 +81,7 @@ export class TrackHeader implements TrackStrip {
     if (!isMaster) onDrag(handle, (event) => this.#reorder(event));
     const invert = parts.addSwitch('invert', 'Invert polarity', 'Invert Polarity');
     this.#power = parts.addSwitch('fxPower', 'Track effects power', 'Track Effects Power');
-    this.#sends = isMaster ? null : new TrackSendsControl(app, doc, track, { compact: true });
+    this.#sends = isMaster ? null : new TrackSendsControl(doc, track, { compact: true });
     this.#eq = new TrackEqControl(app, doc, track, { compact: true });
     this.#laneToggle = buildIconButton('chevron-right', 'Show automation lane', {
       size: 14,

@@ -1,0 +1,88 @@
+import { usableStorage } from '../../core/free-storage';
+import type { SessionDocument } from '../../session/document';
+import type { SessionMedia } from '../../session/format';
+import type { PoolSource } from '../../session/pool';
+import { type BackupMedia, cleanKey } from './manifest';
+import type { BackupStore } from './store';
+
+/** How often a long backup notes what it has so far. */
+const noteMs = 2000;
+
+/** The sounds of sessions as backups have them. What has not changed is written once for all backups. */
+export class BackupSounds {
+  /** The keys of those that the backup at hand needs. */
+  inUse = new Set<string>();
+  readonly #store: BackupStore;
+  readonly #tab: string;
+  readonly #makeRoom: () => Promise<unknown>;
+  readonly #keys = new WeakMap<PoolSource['channels'], string>();
+  /** Where the sound of each source was written last. */
+  readonly #written = new WeakMap<SessionDocument, Map<string, BackupMedia>>();
+  #count = 0;
+
+  constructor(store: BackupStore, tab: string, makeRoom: () => Promise<unknown>) {
+    this.#store = store;
+    this.#tab = tab;
+    this.#makeRoom = makeRoom;
+  }
+
+  /** The key under which a sound is written, or is to be. */
+  keyOf(channels: PoolSource['channels']): string | undefined {
+    return this.#keys.get(channels);
+  }
+
+  /** Notes that a sound is there already, since it came back from a backup. */
+  takeOver(channels: PoolSource['channels'], key: string): void {
+    this.#keys.set(channels, key);
+  }
+
+  /**
+   * Writes the sounds of a session that no backup has yet. Now and then it has noted what there is: what was written, and
+   * the rest as it was before.
+   */
+  async write(
+    session: SessionDocument,
+    sounds: readonly SessionMedia[],
+    note: (media: readonly BackupMedia[]) => Promise<unknown>,
+  ): Promise<BackupMedia[]> {
+    const written = this.#written.get(session) ?? new Map<string, BackupMedia>();
+    this.#written.set(session, written);
+    const list = () =>
+      sounds.flatMap(({ id, file }) => {
+        const media = written.get(id);
+        return media ? [{ ...media, file }] : [];
+      });
+    this.inUse = new Set(list().map(({ key }) => key));
+    const due = new Map<SessionMedia, BackupMedia>();
+    for (const sound of sounds) {
+      const media = this.#describe(session, sound);
+      this.inUse.add(media.key);
+      if (await this.#store.hasMedia(media)) written.set(sound.id, media);
+      else due.set(sound, media);
+    }
+    let noted = Number.NEGATIVE_INFINITY;
+    for (const [sound, media] of due) {
+      if (performance.now() - noted > noteMs) {
+        await note(list());
+        noted = performance.now();
+      }
+      await this.#writeOne(sound, media);
+      written.set(sound.id, media);
+    }
+    return list();
+  }
+
+  #describe(session: SessionDocument, { id, file, channels }: SessionMedia): BackupMedia {
+    const key = this.#keys.get(channels) ?? cleanKey(this.#tab, session.id, id, (++this.#count).toString(36));
+    this.#keys.set(channels, key);
+    return { file, key, frames: channels[0].length, channels: channels.length };
+  }
+
+  async #writeOne({ channels, sampleRate }: SessionMedia, media: BackupMedia): Promise<void> {
+    // The storage is that of saved files, too: backups never take the last of it.
+    const isFull = async () => media.frames * media.channels * 4 > (await usableStorage());
+    if (await isFull()) await this.#makeRoom();
+    if (await isFull()) throw new Error('The storage is nearly full.');
+    await this.#store.writeMedia(media.key, { channels, sampleRate });
+  }
+}
