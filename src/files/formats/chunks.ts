@@ -76,11 +76,10 @@ export async function readFileChunks(file: Blob, littleEndian: boolean): Promise
       const size = Math.min(chunk.announced, file.size - start);
       const needed = chunk.id === 'data' || chunk.id === 'SSND' ? Math.min(8, size) : size;
       const isCut = chunk.size < needed;
+      const isEndless = chunk.announced === Number.POSITIVE_INFINITY;
       // The next window begins with what this one has cut off. Without a size, only what follows can tell it.
-      if (
-        window < largeWindowBytes ? isCut || chunk.announced === Number.POSITIVE_INFINITY : isCut && next > at
-      )
-        break;
+      const isForNext = window < largeWindowBytes ? isCut || isEndless : isCut && next > at;
+      if (isForNext) break;
       if (chunks.push({ ...chunk, start, size }) === mostChunks) return chunks;
       next = start + size + (size % 2);
     }
