@@ -20,6 +20,12 @@ test.each([
   { name: 'semicolons', text: '\uFEFFname;start\nA;1.25\n;;\nB;never', rate: 1000, starts: [1250] },
   { name: 'decimal commas', text: 'A;1,25;0\r\n"B;\r\nb";2,5;1', rate: 1000, starts: [1250, 2500] },
   { name: 'semicolons in names', text: 'A;a,1.25,0\nB,2.5,1', rate: 1000, starts: [1250, 2500] },
+  {
+    name: 'drop-frame timecodes between commas',
+    text: 'Role,TC in\nAnna,00:00:02;15\nBen,00:01:00;02',
+    rate: 3000,
+    starts: [7500, 180_200],
+  },
   { name: 'frames of a picture', text: 'Name,Start\nA,00:00:01:15', rate: 3000, starts: [4500] },
 ])('$name', async ({ text, rate, starts }) => {
   const { markers } = await readMarkerFile(new Blob([text]), rate);
@@ -47,6 +53,12 @@ test('a list from an older spreadsheet keeps its accents, and rows without a tim
   const latin = Uint8Array.from('Name;Start\nRefräng;1,5\nSlut;?', (letter) => letter.charCodeAt(0));
   const { markers, unread } = await readMarkerFile(new Blob([latin]), 1000);
   expect([markers[0].name, markers[0].start, unread]).toEqual(['Refräng', 1500, 1]);
+});
+
+test('Unicode text from a spreadsheet is read', async () => {
+  const text = Uint16Array.from('\uFEFFName\tStart\nЧайка\t1,5', (letter) => letter.charCodeAt(0));
+  const { markers } = await readMarkerFile(new Blob([text]), 1000);
+  expect(markers).toMatchObject([{ name: 'Чайка', start: 1500 }]);
 });
 
 test('a large file of another kind is refused without being read', async () => {

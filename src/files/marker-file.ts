@@ -69,9 +69,11 @@ export async function readMarkerFile(
   return { markers, unread: rows - markers.length };
 }
 
-/** Text without a mark of its encoding. Spreadsheets on Windows still save Windows-1252. */
+/** Spreadsheets on Windows save "Unicode text" as UTF-16, which they mark, and all other text as Windows-1252. */
 async function readText(file: Blob): Promise<string> {
   const bytes = await file.arrayBuffer();
+  const [first, second] = new Uint8Array(bytes);
+  if (first === 0xff && second === 0xfe) return new TextDecoder('utf-16le').decode(bytes, { stream: true });
   try {
     // The end may lie within a character.
     return new TextDecoder('utf-8', { fatal: true }).decode(bytes, { stream: true });
@@ -115,7 +117,9 @@ function findColumns(text: string, rate: number, { timeFormat = 'decimal', ...op
 }
 
 /** Names may hold any delimiter, and times a comma: the one that counts leaves a column's name or a time. */
-function findDelimiter(text: string): string {
+function findDelimiter(list: string): string {
+  // Drop-frame timecodes have a semicolon before their frames.
+  const text = list.replace(/(\d:\d\d:\d\d);(?=\d\d\b)/g, '$1:');
   const fits = (delimiter: string, row: number) => {
     const rows = [...readDelimitedText(text, delimiter)];
     const cells = rows[row]?.cells.map((cell) => cell.trim().toLowerCase()) ?? [];
