@@ -9,6 +9,7 @@ test.each([
   ['in step, it plays as it is', 4.98, true, 25, { rate: 1 }],
   ['while it stands, the frame that is there will do', 5.01, false, 25, {}],
   ['but not the next one', 5.03, false, 25, { seek: 5 }],
+  ['nor the one before, however near', 4.99, false, 25, { seek: 5 }],
   ['nor one of a rate that is not known', 5.021, false, 0, { seek: 5 }],
 ])('%s', (_, current, plays, fps, step) => {
   const { seek, rate } = videoSyncStep(current, 5, plays, fps);

@@ -10,6 +10,11 @@ const settleMs = 500;
 /** How long a media element takes to begin, in seconds. It hurries from the start to make up for that. */
 const usualDelay = 0.05;
 const leastChange = 0.001;
+/**
+ * In seconds. The playhead stands on a sample and a media element on a microsecond, so that the beginning of a frame may come
+ * out a little early, where the frame before is still there.
+ */
+const frameMargin = 0.0005;
 
 /** What brings a picture back to its sound: another place, another speed, or both. */
 export interface SyncStep {
@@ -24,7 +29,11 @@ export interface SyncStep {
 export function videoSyncStep(current: number, target: number, plays: boolean, fps: number): SyncStep {
   const drift = current - target;
   const off = Math.abs(drift);
-  if (!plays) return off > (fps > 0 ? 0.5 / fps : 0.02) ? { seek: target } : {};
+  if (!plays) {
+    const frameAt = (time: number) => Math.floor((time + frameMargin) * fps);
+    const isRight = off <= (fps > 0 ? 0.5 / fps : 0.02) && frameAt(current) === frameAt(target);
+    return isRight ? {} : { seek: target };
+  }
   if (off > mostDrift) return { seek: target, rate: 1 };
   if (off <= tolerance) return { rate: 1 };
   return { rate: Math.min(1 + mostNudge, Math.max(1 - mostNudge, 1 - 2 * drift)) };
@@ -133,6 +142,6 @@ export class SyncedPicture {
     this.#pending = null;
     if (Math.abs(el.currentTime - target) <= leastChange) return;
     this.#seekBegan = performance.now();
-    el.currentTime = target;
+    el.currentTime = target + frameMargin;
   }
 }
