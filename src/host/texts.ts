@@ -29,7 +29,7 @@ const english: typeof russian = {
   cancelled: 'Cancelled',
   chooseDevice: 'Choose This device.',
   confirmDelete: (path: string) => `Delete "${path}" from this browser?`,
-  exportTooLarge: 'Exports can have 256 MiB at most',
+  exportTooLarge: 'Exports can have 256 MiB at most. FLAC and MP3 need less than WAV.',
   fileExists: 'The file already exists',
   fileTooLarge: 'This browser keeps files of up to 256 MiB',
   hostFailed: 'The operation has failed',
