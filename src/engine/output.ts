@@ -48,6 +48,8 @@ export class Output {
 
   static async open(rate: number, latencyHint: string): Promise<Output> {
     const context = openContext(rate, latencyHint as AudioContextLatencyCategory);
+    // On iPhones, only what is started within a tap may sound, and that is over when the scripts are there.
+    context.resume().catch(() => undefined);
     try {
       await Promise.all(
         processors.map(async (script) => context.audioWorklet.addModule(await script.load())),
