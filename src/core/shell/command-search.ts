@@ -44,7 +44,7 @@ export function createCommandSearch(app: App): HTMLElement {
     const named = matches.filter(({ label }) => distance(label, query) < 2);
     const wanted = named.length > 0 ? named : matches;
     const found = wanted.find(({ enabled }) => enabled) ?? wanted[0];
-    announceSoon(found.enabled ? found.label : `${found.label} unavailable`);
+    announceSoon(found.enabled || found === noMatch ? found.label : `${found.label} unavailable`);
     const { left, bottom } = el.getBoundingClientRect();
     results = app.openMenu(matches, {
       x: left,

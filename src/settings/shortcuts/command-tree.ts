@@ -87,7 +87,11 @@ export function createCommandTree(commands: CommandRegistry, { select, capture }
       row = { el: buildRow(entry), keys };
       drawn.set(id, row);
     }
-    row.el.tabIndex = id === selected ? 0 : -1;
+    const tabIndex = id === selected ? 0 : -1;
+    // From the row, Tab goes on to its keys.
+    if (row.el.tabIndex !== tabIndex) {
+      for (const part of [row.el, ...row.el.querySelectorAll<HTMLElement>('.chip')]) part.tabIndex = tabIndex;
+    }
     row.el.setAttribute('aria-selected', String(id === selected));
     return row.el;
   }
@@ -125,6 +129,7 @@ export function createCommandTree(commands: CommandRegistry, { select, capture }
       'div.command-row',
       {
         role: 'treeitem',
+        tabindex: -1,
         dataset: { command: id },
         onclick: () => id !== selected && select(id),
       },
