@@ -11,10 +11,10 @@ function beatsAt(tempo: (seconds: number) => number): number[] {
 }
 
 test.each([
-  ['a steady tempo', 48000, () => 120, 120],
-  ['a tempo that drifts by 8 % both ways', 44100, (t: number) => 100 * (1 + 0.08 * Math.sin(t / 5)), 100],
-  ['a tempo that rises by a fifth, at a high rate', 96000, (t: number) => 100 + (20 * t) / 30, 110],
-])('beats are found at %s', async (_, rate, tempo, bpm) => {
+  ['a steady tempo', 48000, () => 93.5, 93.5, 0.1],
+  ['a tempo that drifts by 8 % both ways', 44100, (t: number) => 100 * (1 + 0.08 * Math.sin(t / 5)), 100, 5],
+  ['a tempo that rises by a fifth, at a high rate', 96000, (t: number) => 100 + (20 * t) / 30, 110, 5],
+])('beats are found at %s', async (_, rate, tempo, bpm, tolerance) => {
   const beats = beatsAt(tempo);
   const song = playBand(beats, rate);
   const read = (from: number, to: number) => [song.subarray(from, to), song.subarray(from, to)];
@@ -23,7 +23,7 @@ test.each([
   const hits = beats.filter((beat) => found.some((other) => Math.abs(other - beat) < 0.07));
   expect(hits.length / beats.length).toBeGreaterThan(0.95);
   expect(found.length / beats.length).toBeCloseTo(1, 1);
-  expect(Math.abs(analysis.bpm / bpm - 1)).toBeLessThan(0.05);
+  expect(Math.abs(analysis.bpm - bpm)).toBeLessThan(tolerance);
   expect(analysis.period).toBeCloseTo((60 * rate) / analysis.bpm);
 });
 

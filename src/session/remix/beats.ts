@@ -65,11 +65,11 @@ function trackBeats(envelope: Float32Array, period: number): number[] {
   return beats.reverse();
 }
 
-/** How long the beats are, not counting the shortest and the longest quarter. */
+/** How long the beats are, not counting odd ones. Their average is finer than the frames between which each one lies. */
 export function usualLength(beats: readonly number[]): number {
   const lengths = beats.slice(1).map((beat, i) => beat - beats[i]);
-  const quarter = Math.floor(lengths.length / 4);
-  const usual = lengths.sort((a, b) => a - b).slice(quarter, lengths.length - quarter);
+  const middle = lengths.toSorted((a, b) => a - b)[lengths.length >> 1];
+  const usual = lengths.filter((length) => Math.abs(length - middle) <= middle / 8);
   return usual.reduce((sum, length) => sum + length, 0) / Math.max(1, usual.length);
 }
 
