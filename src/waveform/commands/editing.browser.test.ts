@@ -94,6 +94,16 @@ test.each(['edit.copyToNew', 'edit.pasteToNew', 'edit.extractChannels'])(
   },
 );
 
+test('channels cut out of a field recording keep the time of the day', async () => {
+  const meta = { bextTimeRef: '1000', bextDescription: 'Scene 42' };
+  const source = openAudio(app, [createChannel(100, () => 0.5), createChannel(100, () => 0.25)], { meta });
+  source.setSelection(20, 50);
+  await app.commands.run('edit.extractChannels');
+  const made = app.documents.filter((document) => document !== source);
+  const state = { meta: { ...meta, bextTimeRef: '1020' } };
+  expect(made).toMatchObject([{ state }, { state }]);
+});
+
 test('a conversion keeps the moments, and undo brings back the old sample type', async () => {
   const noise = () => createChannel(441000, (frame) => Math.sin(frame * frame) / 2);
   const document = openAudio(app, [noise(), noise()], {

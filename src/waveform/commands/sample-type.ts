@@ -1,6 +1,6 @@
 import { audioCommand, holdsStill } from '../../audio/audio-command';
 import { AudioDocument } from '../../audio/audio-document';
-import { extractRange } from '../../audio/edits';
+import { cropToRange } from '../../audio/edits';
 import { applyLongEdit } from '../../audio/long-edit';
 import { resampleChannels } from '../../audio/resample';
 import { convertSampleType } from '../../audio/sample-type';
@@ -44,12 +44,13 @@ export const sampleTypeCommands: Command[] = [
     enabled: (document) => document.channelCount > 1,
     run(document, app) {
       const { state, channelCount, info, selection } = document;
-      const { sampleRate, channels } = extractRange(state, ...document.editRange());
+      // With the scene, the take and the time of the day: what is cut apart is laid beside a picture again.
+      const { sampleRate, channels, meta } = cropToRange(state, ...document.editRange());
       const labels = channelCount === 2 ? ['Left', 'Right'] : channels.map((_, i) => `Channel ${i + 1}`);
       for (const [i, channel] of channels.entries()) {
         if (!selection.channels[i]) continue;
         const name = app.uniqueName(`${stripExtension(document.name)} ${labels[i]}`);
-        const extracted = new AudioDocument({ name, sampleRate, channels: [channel], info });
+        const extracted = new AudioDocument({ name, sampleRate, channels: [channel], info, meta });
         extracted.savedState = null;
         app.addDocument(extracted, { activate: false });
       }
