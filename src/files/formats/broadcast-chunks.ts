@@ -111,10 +111,20 @@ function readLayout(body: Uint8Array, start: number, layout: Layout): Record<str
 }
 
 function writeLayout(body: ByteWriter, layout: Layout, record: Readonly<Record<string, string>>): void {
-  for (const [field, width] of layout) body.bytes(fitText(record[field] ?? '', width));
+  for (const [field, width] of layout) {
+    const text = record[field] ?? '';
+    // Field recorders list their tracks in such lines, and programs look for them.
+    const lines = endLines(text);
+    body.bytes(fitText(utf8Bytes(lines).length <= width ? lines : text, width));
+  }
 }
 
-/** The text that fills the rest of a chunk, each line ended as the broadcast standards want it. */
+/** The text that fills the rest of a chunk. */
 function openText(text = ''): Uint8Array<ArrayBuffer> {
-  return utf8Bytes(text && `${text.replace(/\r\n|\r|\n/g, '\r\n')}\r\n`);
+  return utf8Bytes(text && `${endLines(text)}\r\n`);
+}
+
+/** Each line ended as the broadcast standards want it. */
+function endLines(text: string): string {
+  return text.replace(/\r\n|\r|\n/g, '\r\n');
 }

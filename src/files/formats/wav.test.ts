@@ -86,6 +86,14 @@ test('markers and every field that WAV has room for survive a save', async () =>
   expect(audio.markers).toEqual([markers[0], { ...markers[1], duration: 4 }, markers[2], markers[3]]);
 });
 
+test('the tracks that a field recorder lists stay in lines of their own, unless they only fit closer', () => {
+  const written = (bextDescription: string) =>
+    utf8Text(buildWavHeader({ sampleRate: 8000, channels: 1, frames: 0, meta: { bextDescription } }));
+  expect(written('sTAKE=3\nsTRK1=Boom')).toContain('sTAKE=3\r\nsTRK1=Boom\0');
+  const full = `${'x'.repeat(251)}\nlast`;
+  expect(written(full)).toContain(full);
+});
+
 test('markers by the hundred survive a save', async () => {
   const markers = Array.from({ length: 300 }, (_, i): MarkerData => {
     return { start: i, duration: i % 3, name: `Take ${i}`, description: '', type: 'cue' };
