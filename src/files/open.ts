@@ -201,8 +201,8 @@ const flawTexts: Readonly<Record<FileFlaw, string>> = {
   incomplete: 'is incomplete: its end is missing.',
 };
 
-/** In milliseconds. Songs open sooner, and would only make a dialog flash. */
-const progressDelay = 800;
+/** In milliseconds, before a dialog shows how far it is. Songs open sooner, and would only make it flash. */
+export const openingDelay = 800;
 
 async function openAsAudio(
   app: App,
@@ -214,7 +214,7 @@ async function openAsAudio(
   const audio = await runFileTask(
     `Opening ${name}`,
     (onProgress, signal) => decodeFile(data, name, { onProgress, signal }),
-    { delay: progressDelay, detail: 'Reading the file...' },
+    { delay: openingDelay, detail: 'Reading the file...' },
   );
   if (!audio) throw cancellation();
   if (audio.flaw) troubles.flawed.push([name, `"${name}" ${flawTexts[audio.flaw]}`]);

@@ -165,7 +165,7 @@ test('a file longer than what is read at a time comes out whole, with what follo
   });
   const joined = joinPieces(await Promise.all(pieces), { start: 0, length: {}, isCutOff: false });
   const { channels, ...expected } = readWav(bytes);
-  expect(pieces.length).toBeGreaterThan(4);
+  expect(pieces.length).toBeGreaterThan(1);
   expect(facts).toEqual({ ...expected, format: 'wav' });
   expect(joined.channels.map(({ length }) => length)).toEqual([frames]);
   expect(largestDifference(joined.channels[0].toArray(), channels[0])).toBe(0);

@@ -1,4 +1,5 @@
 import type { App } from '../../core/app';
+import { isCancellation } from '../../core/command';
 import { countOf } from '../../core/count-of';
 import { showDialog } from '../../core/ui/dialog';
 import { buildElement } from '../../core/ui/element';
@@ -7,7 +8,10 @@ import type { SessionDocument } from '../../session/document';
 import { type BackupManifest, byGroup } from './manifest';
 import type { SessionBackup } from './session-backup';
 
-/** Offers what an earlier page has left unsaved. Whatever the answer, it is not offered again by itself. */
+/**
+ * Offers what an earlier page has left unsaved. Whatever the answer, it is not offered again by itself; only what the user
+ * cancels on its way stays for the next time.
+ */
 export async function showRestoreSessionsDialog(
   app: App,
   backups: SessionBackup,
@@ -42,11 +46,16 @@ export async function showRestoreSessionsDialog(
     ],
   });
   const restored: SessionDocument[] = [];
+  const postponed = new Set<BackupManifest>();
   for (const { manifest, box } of restores ? rows : []) {
     if (!box.checked) continue;
     try {
       restored.push(await backups.restore(manifest, { afterCrash: true }));
     } catch (error) {
+      if (isCancellation(error)) {
+        postponed.add(manifest);
+        continue;
+      }
       console.error('[session backup] restore failed', error);
       app.notify(`"${manifest.name}" could not be restored.`, { error: true });
     }
@@ -56,7 +65,7 @@ export async function showRestoreSessionsDialog(
   else if (length > 1) app.notify(`Restored ${length} sessions. Save to keep them.`);
   // Should this page end badly, too, what came back is offered again: until it has a backup here, by its old one.
   await backups.run();
-  await backups.markOffered(manifests);
+  await backups.markOffered(manifests.filter((manifest) => !postponed.has(manifest)));
   return restored;
 }
 

@@ -1,13 +1,16 @@
 import { AudioDocument } from '../../audio/audio-document';
 import { resampleChannels } from '../../audio/resample';
 import type { App } from '../../core/app';
+import { cancellation } from '../../core/command';
 import { countOf } from '../../core/count-of';
 import type { DocumentSource } from '../../core/documents/document';
 import { startPacing } from '../../core/pacing';
 import { workSideBySide } from '../../core/side-by-side';
 import { importsFolder } from '../../core/storage-place';
 import { stripAudioExtension } from '../../files/export/export-names';
-import { type FileOpener, openAudioFile } from '../../files/open';
+import { runFileTask } from '../../files/file-task';
+import type { DecodeControls } from '../../files/formats/decoded-audio';
+import { type FileOpener, openAudioFile, openingDelay } from '../../files/open';
 import { cloudParentPath, joinPath, readCloudFile, storedVersion } from '../../files/sdk';
 import { SessionDocument } from '../../session/document';
 import { parseSession, type SourceEntry } from '../../session/format';
@@ -43,16 +46,41 @@ type MediaEntry = { readonly id: string; readonly file?: string; readonly name: 
 
 /**
  * Opens a session. Its media open beside it as audio files, so that they can be edited; what cannot be found is told,
- * and its clips stay, silent. The caller adds the session to the App.
+ * and its clips stay, silent. The caller adds the session to the App. Shows how far it is when that takes a while; once the
+ * user cancels, nothing of it is open.
  */
 export async function loadSession(app: App, stored: StoredSession): Promise<SessionDocument> {
+  const opened: AudioDocument[] = [];
+  const session = await runFileTask(
+    `Opening ${stored.name}`,
+    async (report, signal) => {
+      try {
+        return await readSession(app, stored, { report, signal, opened });
+      } finally {
+        if (signal.aborted) for (const document of opened) await app.closeDocument(document, { force: true });
+      }
+    },
+    { delay: openingDelay, detail: 'Reading its media...' },
+  );
+  if (!session) throw cancellation();
+  return session;
+}
+
+interface Reading {
+  readonly report: (fraction: number) => void;
+  readonly signal: AbortSignal;
+  /** Gets the files that open with the session. */
+  readonly opened: AudioDocument[];
+}
+
+async function readSession(app: App, stored: StoredSession, reading: Reading): Promise<SessionDocument> {
   const { text, name, source, findMedia, isElsewhere, recover } = stored;
   const { state, sources, video, view } = parseSession(text);
   const session = new SessionDocument({ name, state, source });
   if (view) session.setView(view.start, view.end, { silent: true });
   const folder = source.type === 'ombrix' && source.path ? cloudParentPath(source.path) : null;
   const [loaded] = await Promise.all([
-    openSources(app, session, sources, folder, stored),
+    openSources(app, session, sources, folder, stored, reading),
     app.multitrack!.prepare(),
   ]);
   const missing = new Set(sources.filter(({ id }) => !loaded.has(id)));
@@ -89,22 +117,36 @@ async function openSources(
   sources: readonly SourceEntry[],
   folder: string | null,
   { findMedia, isElsewhere, recover }: StoredSession,
+  { report, signal, opened }: Reading,
 ): Promise<Map<string, LoadedSource>> {
   const loaded = new Map<string, LoadedSource>();
   const read = new Map<string, Promise<AudioDocument>>();
   /** The files come into the App in the order of the session, whichever is read first. */
   let earlier: Promise<unknown> = Promise.resolve();
+  const shares = new Map<SourceEntry, number>();
+  const reportShare = (entry: SourceEntry, fraction: number) => {
+    shares.set(entry, fraction);
+    report([...shares.values()].reduce((sum, share) => sum + share, 0) / sources.length);
+  };
   const open = async (entry: SourceEntry) => {
     const path = folder && !isElsewhere?.(entry) ? joinPath(folder, entry.file) : null;
     const { file, version, isNewer } = recover?.(entry) ?? {};
     const source: DocumentSource = { type: recover ? 'recovered' : 'local' };
-    const opening = file ?? openMedia(app, entry, { path, source, findMedia, earlier, read, isNewer });
+    const controls = { signal, onProgress: (fraction: number) => reportShare(entry, fraction) };
+    const media = { path, source, findMedia, earlier, read, isNewer, opened, controls };
+    const opening = file ?? openMedia(app, entry, media);
     earlier = Promise.allSettled([earlier, opening]);
     loaded.set(entry.id, await describeSource(session, entry, { path, version }, await opening));
   };
-  const tryToOpen = (entry: SourceEntry) =>
-    open(entry).catch((error) => console.error('[session]', entry.name, error));
-  await workSideBySide(sources, tryToOpen, { room });
+  const tryToOpen = async (entry: SourceEntry) => {
+    await open(entry).catch((error) => {
+      signal.throwIfAborted();
+      console.error('[session]', entry.name, error);
+    });
+    reportShare(entry, 1);
+  };
+  await workSideBySide(sources, tryToOpen, { room, signal });
+  signal.throwIfAborted();
   return loaded;
 }
 
@@ -158,12 +200,14 @@ interface MediaContext extends Pick<StoredSession, 'findMedia'> {
   readonly isNewer?: boolean;
   /** What is read for the session from elsewhere, by file. */
   readonly read: Map<string, Promise<AudioDocument>>;
+  readonly opened: AudioDocument[];
+  readonly controls: DecodeControls;
 }
 
 async function openMedia(
   app: App,
   entry: SourceEntry,
-  { path, source: elsewhere, findMedia, earlier, read, isNewer }: MediaContext,
+  { path, source: elsewhere, findMedia, earlier, read, isNewer, opened, controls }: MediaContext,
 ): Promise<AudioDocument> {
   const open = findOpen(app, path);
   if (open) return open;
@@ -172,7 +216,7 @@ async function openMedia(
   const source: DocumentSource = path ? { type: 'ombrix', path, modified } : elsewhere;
   const known = path ? undefined : read.get(entry.file);
   const reading =
-    known?.then((document) => copyOf(document, entry)) ?? readMedia(app, entry, findMedia, source);
+    known?.then((document) => copyOf(document, entry)) ?? readMedia(app, entry, findMedia, source, controls);
   if (!path) read.set(entry.file, reading);
   const document = await reading;
   await earlier;
@@ -185,6 +229,8 @@ async function openMedia(
     const stem = stripAudioExtension(document.name);
     document.name = app.uniqueName(stem, document.name.slice(stem.length));
   }
+  controls.signal?.throwIfAborted();
+  opened.push(document);
   return app.addDocument(document, { activate: false });
 }
 
@@ -193,11 +239,12 @@ async function readMedia(
   entry: SourceEntry,
   findMedia: StoredSession['findMedia'],
   source: DocumentSource,
+  controls: DecodeControls,
 ): Promise<AudioDocument> {
   const data = await findMedia(entry);
   if (!data) throw new Error('The file is not there.');
   const onFlaw = (text: string) => app.notify(`"${entry.name}" ${text}`);
-  return openAudioFile(data, entry.name, source, { onFlaw });
+  return openAudioFile(data, entry.name, source, { onFlaw, ...controls });
 }
 
 /** Sources that share a file, such as the tracks of a take, are edited apart, but have one sound in the memory. */
