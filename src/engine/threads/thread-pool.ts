@@ -27,6 +27,8 @@ export class ThreadPool<Protocol extends ThreadProtocol> {
     try {
       return await member.thread.run(request, options);
     } finally {
+      // Jobs that are cancelled together all find none left.
+      clearTimeout(member.timer);
       if (member.thread.jobs === 0) member.timer = setTimeout(() => this.#end(member), restMs);
     }
   }
