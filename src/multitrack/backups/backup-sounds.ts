@@ -60,8 +60,11 @@ export class BackupSounds {
       if (await this.#store.hasMedia(media)) written.set(sound.id, media);
       else due.set(sound, media);
     }
+    // The page may end before all is written, and what the session has saved is not lost with it.
+    const isSaved = ([{ id, channels }]: readonly [SessionMedia, BackupMedia]) =>
+      session.pool.get(id)?.savedRef === channels;
     let noted = Number.NEGATIVE_INFINITY;
-    for (const [sound, media] of due) {
+    for (const [sound, media] of [...due].sort((a, b) => Number(isSaved(a)) - Number(isSaved(b)))) {
       if (performance.now() - noted > noteMs) {
         await note(list());
         noted = performance.now();

@@ -401,3 +401,16 @@ test('a backup that was cut short has the session with what was written, and the
     [older[0].key, 1],
   ]);
 });
+
+test('a backup begins with what the session has not saved yet', async () => {
+  const { session, backups } = await open('order');
+  const [{ sourceId }] = session.state.clips;
+  session.updateSource(sourceId, { savedRef: session.pool.get(sourceId)!.channels });
+  const bounce = session.addSource({ name: 'Bounce', channels: [createChannel(100, () => 0.2)] });
+  const clip = { ...session.state.clips[0], id: 'bounce', sourceId: bounce };
+  session.apply('Bounce', { ...session.state, clips: [...session.state.clips, clip] });
+  const write = vi.spyOn(store, 'writeMedia');
+  await backups.run();
+  expect(write.mock.calls.map(([, { channels }]) => channels[0].length)).toEqual([100, 48_000]);
+  write.mockRestore();
+});
