@@ -38,29 +38,6 @@ test('names, kinds and lengths arrive', async () => {
   expect(second).toMatchObject({ name: 'B', type: 'cd', duration: 22050, description: 'x' });
 });
 
-test.each([
-  [
-    'of labels',
-    '1.500000\t1.500000\tIntro\n12,500\t20,1\tThe swarm',
-    [
-      ['Intro', 1500, 0],
-      ['The swarm', 12_500, 7600],
-    ],
-  ],
-  [
-    'of chapters',
-    '00:00 Intro\n01:12.5 Honey, trains\n1:00:02 End\n',
-    [
-      ['Intro', 0, 0],
-      ['Honey, trains', 72_500, 0],
-      ['End', 3_602_000, 0],
-    ],
-  ],
-])('a list %s has its times first', async (_, text, expected) => {
-  const { markers } = await readMarkerFile(new Blob([text]), 1000);
-  expect(markers.map(({ name, start, duration }) => [name, start, duration])).toEqual(expected);
-});
-
 test('a length of two bars is not the place where the third one begins', async () => {
   const list = 'Name\tStart\tDuration\tTime Format\nVerse\t3:1.00\t2:0.00\tbars';
   const { markers } = await readMarkerFile(new Blob([list]), 1000, { tempo: 120 });

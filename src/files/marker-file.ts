@@ -16,7 +16,6 @@ type Column =
   | 'name'
   | 'start'
   | 'duration'
-  | 'end'
   | 'time format'
   | 'type'
   | 'description'
@@ -26,11 +25,6 @@ type Column =
 
 /** Where the columns stand in a file that does not name them. */
 const usualColumns: readonly Column[] = ['name', 'start', 'duration', 'time format', 'type', 'description'];
-
-/** Labels put their times first, and so do chapters, where the rest of the line is the name. */
-const labelColumns: readonly Column[] = ['start', 'end', 'name'];
-const chapterColumns: readonly Column[] = ['start', 'name'];
-const chapterLine = /^\s*(\d+:)+\d\d([.,]\d+)?\s+\S/;
 
 /** Notations to try in turn where a time is not in the one that was announced. */
 const otherFormats = ['decimal', 'samples', 'smpte30', 'smpte25', 'smpte24'];
@@ -95,11 +89,10 @@ function findColumns(text: string, rate: number, { timeFormat = 'decimal', ...op
   if (!first) throw new Error('The marker file is empty.');
   const names = first.cells.map((cell) => cell.trim().toLowerCase());
   const hasNames = namesColumns(names);
-  const columns: readonly string[] = hasNames ? names : columnsOf(names, delimiter);
+  const columns: readonly string[] = hasNames ? names : usualColumns;
   if (!columns.includes('start')) throw new Error('The marker file has no Start column.');
 
-  const read = (cells: readonly string[]): MarkerFileRow | null => {
-    const row = columns === chapterColumns ? [cells[0], cells.slice(1).join(delimiter)] : cells;
+  const read = (row: readonly string[]): MarkerFileRow | null => {
     const cell = (column: Column) => (row[columns.indexOf(column)] ?? '').trim();
     const ownRate = Number(cell('sample rate'));
     const scale = ownRate > 0 ? rate / ownRate : 1;
@@ -111,9 +104,7 @@ function findColumns(text: string, rate: number, { timeFormat = 'decimal', ...op
         : parseMarkerTime(time, rate, format, { ...options, isLength });
     const start = frames(cell('start samples'), cell('start'));
     if (!(start >= 0)) return null;
-    const duration = cell('end')
-      ? frames('', cell('end')) - start
-      : frames(cell('duration samples'), cell('duration') || '0', true);
+    const duration = frames(cell('duration samples'), cell('duration') || '0', true);
     return {
       start,
       duration: Math.max(0, duration) || 0,
@@ -125,16 +116,6 @@ function findColumns(text: string, rate: number, { timeFormat = 'decimal', ...op
   return { delimiter, hasNames, read };
 }
 
-function columnsOf(cells: readonly string[], delimiter: string): readonly Column[] {
-  if (delimiter === ' ') return chapterColumns;
-  const [start, end = '', name = ''] = cells;
-  return isTime(start) && isTime(end) && name && !isTime(name) ? labelColumns : usualColumns;
-}
-
-function isTime(cell: string): boolean {
-  return /^[\d:;.,]+$/.test(cell);
-}
-
 /** Names may hold any delimiter, and times a comma: the one that counts leaves a column's name or a time. */
 function findDelimiter(list: string): string {
   // Drop-frame timecodes have a semicolon before their frames.
@@ -142,11 +123,11 @@ function findDelimiter(list: string): string {
   const fits = (delimiter: string, row: number) => {
     const rows = [...readDelimitedText(text, delimiter)];
     const cells = rows[row]?.cells.map((cell) => cell.trim().toLowerCase()) ?? [];
-    return cells.length > 1 && (namesColumns(cells) || isTime(cells[1]));
+    return cells.length > 1 && (namesColumns(cells) || /^[\d:;.,]+$/.test(cells[1]));
   };
   const find = (row: number) => ['\t', ';', ','].find((delimiter) => fits(delimiter, row));
   // The first row may hold headings that only another program knows.
-  return find(0) ?? (chapterLine.test(list) ? ' ' : (find(1) ?? ','));
+  return find(0) ?? find(1) ?? ',';
 }
 
 function namesColumns(cells: readonly string[]): boolean {
