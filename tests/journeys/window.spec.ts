@@ -100,6 +100,23 @@ test.describe('on a phone', () => {
     await expect(markers).toHaveAttribute('aria-selected', 'true');
   });
 
+  test('while its keyboard is open, the panel that is typed in has the room that is left', async ({
+    page,
+  }) => {
+    await page.goto('/');
+    await page.getByRole('tab', { name: 'Media Browser' }).tap();
+    const search = page
+      .getByPlaceholder('Search this folder')
+      .or(page.getByLabel('Search this folder'))
+      .last();
+    await search.tap();
+    await page.setViewportSize({ width: 390, height: 440 });
+    await expect(page.getByRole('button', { name: 'New Audio File' })).toBeHidden();
+    await expect(search).toBeInViewport();
+    await page.setViewportSize({ width: 390, height: 844 });
+    await expect(page.getByRole('button', { name: 'New Audio File' })).toBeVisible();
+  });
+
   test('turned while its keyboard is open, a tablet has its usual layout once that closes', async ({
     page,
   }) => {

@@ -52,9 +52,16 @@ export function mountShell(app: App, container: HTMLElement): void {
   /** How the panels stood in each layout, for when a phone or tablet is turned back. */
   const layouts = new Map<string, LayoutNode>();
   const layoutName = () => `${app.layoutMode} ${app.lowWindow}`;
+  /** The keyboard of a phone or tablet takes half of the window's height for as long as someone types. */
+  const makeRoomToType = (): boolean => {
+    const { activeElement: field, documentElement: root } = document;
+    const types = innerWidth === width && innerHeight < height && isTextField(field);
+    root.toggleAttribute('data-typing', types);
+    if (types) field.scrollIntoView({ block: 'nearest' });
+    return types;
+  };
   const fitLayout = () => {
-    // The keyboard of a tablet takes half of the window's height for as long as someone types.
-    if (innerWidth === width && innerHeight < height && isTextField(document.activeElement)) return;
+    if (makeRoomToType()) return;
     width = innerWidth;
     height = innerHeight;
     const low = isLowWindow(width, height);
@@ -73,6 +80,8 @@ export function mountShell(app: App, container: HTMLElement): void {
   };
   fitLayout();
   addEventListener('resize', fitLayout);
+  addEventListener('focusin', makeRoomToType);
+  addEventListener('focusout', () => document.documentElement.removeAttribute('data-typing'));
 
   addEventListener('keydown', (event) => handleGlobalKeyDown(app, event));
   keepFocusFromButtons(container);
