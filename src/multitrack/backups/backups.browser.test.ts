@@ -112,6 +112,26 @@ test('a backup that another tab has just begun to write is left alone', async ()
   await expect(folder.getFileHandle('other-a-1.json')).resolves.toBeTruthy();
 });
 
+test('what a crash has left half written goes with a later start', async () => {
+  await store.list();
+  const root = await navigator.storage.getDirectory();
+  const folder = await root.getDirectoryHandle('quavelle-session-backups');
+  const media = await folder.getDirectoryHandle('media', { create: true });
+  await folder.getFileHandle('gone-a-1.json.new', { create: true });
+  await media.getFileHandle('gone-a-b-1.wav', { create: true });
+  await media.getFileHandle('gone-a-b-2.wav.new', { create: true });
+  const { backups } = await open('next');
+  await backups.check();
+  expect(await mediaFiles()).toHaveLength(2);
+  const now = vi.spyOn(Date, 'now').mockReturnValue(Date.now() + 3_600_000);
+  await backups.check();
+  now.mockRestore();
+  expect(await mediaFiles()).toEqual([]);
+  const left: string[] = [];
+  for await (const name of folder.keys()) left.push(name);
+  expect(left).toEqual(['media']);
+});
+
 test('what was saved or closed is not offered, though its backups stay', async () => {
   const saved = await open('saved');
   saved.change(90);

@@ -139,10 +139,12 @@ export class SessionBackup {
     return newestFirst(manifests);
   }
 
-  /** What tabs that are gone have left unsaved. */
+  /** What tabs that are gone have left unsaved. Sounds of backups that they never finished go. */
   async check(): Promise<BackupManifest[]> {
     try {
-      return offerableBackups(await this.#expire(), await liveTabs(this.#tab));
+      const manifests = await this.#expire();
+      await this.#sweepSounds(manifests);
+      return offerableBackups(manifests, await liveTabs(this.#tab));
     } catch {
       return [];
     }
@@ -266,9 +268,13 @@ export class SessionBackup {
     if (expired.size === 0) return manifests;
     for (const { key } of expired) await this.store.remove(key);
     const left = manifests.filter((manifest) => !expired.has(manifest));
-    const tab = this.#tab;
-    await this.store.sweepMedia(left, { tab, liveTabs: await liveTabs(tab), using: this.#sounds.inUse });
+    await this.#sweepSounds(left);
     return left;
+  }
+
+  async #sweepSounds(manifests: readonly BackupManifest[]): Promise<void> {
+    const tab = this.#tab;
+    await this.store.sweepMedia(manifests, { tab, liveTabs: await liveTabs(tab), using: this.#sounds.inUse });
   }
 
   /** Of the backups that earlier pages have made. */

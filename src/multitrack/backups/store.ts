@@ -56,8 +56,10 @@ export class BackupStore {
     const folder = await openFolder();
     const manifests: BackupManifest[] = [];
     for await (const handle of folder.values()) {
-      if (handle.kind !== 'file' || !handle.name.endsWith('.json')) continue;
-      const manifest = await readManifest(handle as FileSystemFileHandle);
+      if (handle.kind !== 'file') continue;
+      // A crash may have left one that was being written, under a name of its own.
+      const isWritten = handle.name.endsWith('.json');
+      const manifest = isWritten ? await readManifest(handle as FileSystemFileHandle) : null;
       if (manifest) manifests.push(manifest);
       else await removeOrphan(folder, handle as FileSystemFileHandle);
     }
