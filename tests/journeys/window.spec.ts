@@ -105,10 +105,7 @@ test.describe('on a phone', () => {
   }) => {
     await page.goto('/');
     await page.getByRole('tab', { name: 'Media Browser' }).tap();
-    const search = page
-      .getByPlaceholder('Search this folder')
-      .or(page.getByLabel('Search this folder'))
-      .last();
+    const search = page.getByLabel('Search this folder');
     await search.tap();
     await page.setViewportSize({ width: 390, height: 440 });
     await expect(page.getByRole('button', { name: 'New Audio File' })).toBeHidden();
