@@ -47,14 +47,13 @@ test('a time typed into a cell moves the marker within the file; other texts are
   expect(file.state).toBe(state);
 });
 
-test('Tab goes from a cell to the list in its row, with the new time drawn', async () => {
-  await type('Verse', 'name', 'Chorus{Tab}');
+test('Tab goes from field to field of a marker, and on to the list in its row, with the new times drawn', async () => {
+  await type('Verse', 'name', 'Chorus{Tab}0:03{Tab}{Tab}0:01.500{Tab}');
   expect(document.activeElement).toBe(page.getByRole('combobox', { name: 'Type of Chorus' }).element());
-  await type('Chorus', 'start', '0:03{Tab}');
-  expect([cell('Chorus', 'start'), cell('Chorus', 'end')].map((td) => td.textContent)).toEqual([
-    '0:03.000',
-    '0:05.000',
-  ]);
+  const times = ['start', 'end', 'duration'].map((column) => cell('Chorus', column).textContent);
+  expect(times).toEqual(['0:03.000', '0:04.500', '0:01.500']);
+  await type('Intro', 'name', '{Tab}0:00.250{Tab}');
+  expect(document.activeElement).toBe(page.getByRole('combobox', { name: 'Type of Intro' }).element());
 });
 
 test('no column moves when the keyboard comes to a row', async () => {

@@ -111,11 +111,25 @@ export function createMarkersPanel(app: App): PanelInstance {
     const text = column && markerFieldText(app, marker, column);
     if (typeof text !== 'string' || cell!.querySelector('input')) return;
     const { label } = markerListColumns.find(({ id }) => id === column)!;
-    editCell(cell!, `${label} of ${marker.name || 'marker'}`, text, (typed, byKey) => {
+    editCell(cell!, `${label} of ${marker.name || 'marker'}`, text, (typed, press) => {
       if (typed !== null) changeMarkerField(app, edited, marker, column!, typed);
       redraw();
-      if (byKey) focusAfterEdit(marker);
+      if (!press) return false;
+      focusAfterEdit(marker);
+      return press.key === 'Tab' && !press.shiftKey && editNext(column!);
     });
+  }
+
+  /** Goes on to the next field of the marker in use, unless that is the list of types, which has the focus next anyway. */
+  function editNext(column: MarkerColumn): boolean {
+    const row = document.activeElement!;
+    const marker = table.itemAt(row);
+    if (!marker) return false;
+    const cells = [...row.querySelectorAll('td')];
+    const at = cells.findIndex(({ dataset }) => dataset.column === column);
+    const next = cells.slice(at + 1).find((cell) => cell.textContent);
+    edit(marker, next);
+    return Boolean(next?.querySelector('input'));
   }
 
   function focusAfterEdit(marker: Marker): void {
