@@ -63,8 +63,15 @@ test('pasted clips keep their distances, and tracks that are missing come with t
   const { app, session } = await showSession({ id: 'a' }, { id: 'b', start: 2 * second });
   const { tracks } = session.state;
   session.changeClips('Move', ['b'], { trackId: tracks[2].id, z: 4 });
-  session.selectClips(['a', 'b']);
+  session.selectClips(['b', 'a']);
   await app.commands.run('edit.copy');
+  session.setCursor(10 * second);
+  await app.commands.run('edit.paste');
+  expect(places(session).slice(2)).toEqual([
+    [0, 10, 11],
+    [2, 12, 13],
+  ]);
+  session.history.undo();
   session.selectTrack(tracks[5].id);
   session.setCursor(5 * second);
   await app.commands.run('edit.paste');

@@ -39,6 +39,9 @@ export interface SessionClipboard {
   /** The session that they come from. */
   readonly sessionId: string;
   readonly sampleRate: number;
+  /** The topmost track that was copied from, and the one that was selected then. */
+  readonly topTrack: string | undefined;
+  readonly selectedTrack: string | null;
   readonly clips: readonly CopiedClip[];
   readonly pool: Pool;
 }
@@ -53,7 +56,7 @@ export function copySessionClips(
   selected: readonly Clip[],
   range?: readonly [start: number, end: number],
 ): SessionClipboard {
-  const { id: sessionId, state, sampleRate, pool } = session;
+  const { id: sessionId, state, sampleRate, pool, selectedTrack } = session;
   const listed = new Set(selected);
   const clips = state.clips.filter((clip) => listed.has(clip));
   const lengthOf = (sourceId: string) => session.sourceLength(sourceId);
@@ -69,6 +72,8 @@ export function copySessionClips(
     type: 'clips',
     sessionId,
     sampleRate,
+    topTrack: tracks[top]?.id,
+    selectedTrack,
     clips: copied.map((clip) => ({
       ...clip,
       start: clip.start - origin,
@@ -86,14 +91,22 @@ function unsaved(source: PoolSource): PoolSource {
   return { ...source, savedPath: undefined, savedRef: undefined, savedVersion: undefined };
 }
 
-/** Puts copied clips or copied audio at the cursor, from the selected track on, and selects what came. */
+/**
+ * Puts copied clips or copied audio at the cursor, from the selected track on, and selects what came. Clips go back to
+ * their own tracks unless another one was selected since: which of them is selected depends on how they were.
+ */
 export async function pasteIntoSession(
   app: App,
   session: SessionDocument,
   clipboard: SessionClipboard | AudioClipboard,
 ): Promise<void> {
   // Audio at another rate takes a while, in which cursor and selection move on.
-  const { cursor: at, selectedTrack: trackId } = session;
+  const { cursor: at, selectedTrack } = session;
+  const goesBack =
+    clipboard.type === 'clips' &&
+    clipboard.sessionId === session.id &&
+    clipboard.selectedTrack === selectedTrack;
+  const trackId = (goesBack && clipboard.topTrack) || selectedTrack;
   const clips =
     clipboard.type === 'clips'
       ? bringClips(app, session, clipboard)
