@@ -11,12 +11,14 @@ import {
   normalizeBatchExportSettings,
 } from './export/batch-settings';
 import { encodeAudio } from './export/encode-audio';
+import { frontPairNote } from './export/export-defaults';
 import { stripAudioExtension } from './export/export-names';
 import type { ExportOptions } from './export/export-options';
 import { askRanges } from './export/range-dialog';
 import { rangeFileNames } from './export/range-names';
 import { runFileTask } from './file-task';
 import { writeZip } from './formats/zip';
+import { foreignPartsOf } from './opened-file';
 import { keepStorage } from './persistent-storage';
 import { reportStoredFile } from './replaced-files';
 import { placeText } from './save';
@@ -52,6 +54,8 @@ export async function exportRangeMarkers(
     app.setStatus('Cancelled');
     return;
   }
+  const lost = frontPairNote(document.channelCount, options);
+  if (lost) app.notify(lost);
   const count = countOf(files.length, 'file');
   app.setStatus(folder ? `Exported ${count} to ${placeText(folder)}` : `Exported ${count}`);
 }
@@ -81,7 +85,9 @@ async function writeRanges(
     const waiting: { name: string; data: Blob }[] = [];
     for (const [index, { name, range }] of files.entries()) {
       const end = Math.min(stateLength(state), markerEnd(range));
-      const source = { ...state, markers: [], start: range.start, end };
+      const sound = { ...state, length: end - range.start, markers: [] };
+      const foreign = await foreignPartsOf(document, sound, options.sampleRate);
+      const source = { ...state, markers: [], start: range.start, end, foreign };
       const data = await encodeAudio(source, options, {
         onProgress: (fraction) => report((index + fraction) / files.length),
         signal,

@@ -6,6 +6,7 @@ import { fileExtension } from '../../core/file-names';
 import type { Favorite } from '../../effect-ui/favorites/favorite';
 import { type BatchExportSettings, buildEncodeOptions } from '../../files/export/batch-settings';
 import { encodeAudio } from '../../files/export/encode-audio';
+import { frontPairNote } from '../../files/export/export-defaults';
 import { formatName, getExportFormat } from '../../files/export/export-formats';
 import { openAudioFile } from '../../files/open';
 import { foreignPartsOf } from '../../files/opened-file';
@@ -68,7 +69,10 @@ export async function encodeState(
   const length = stateLength(state);
   const foreign = await foreignPartsOf(doc, { length, sampleRate, markers }, options.sampleRate);
   const data = await encodeAudio({ ...state, foreign }, options, controls);
-  if (settings.channels !== 'source' || options.channels === channels.length) return { data };
+  if (settings.channels !== 'source') {
+    return { data, lost: frontPairNote(channels.length, options) || undefined };
+  }
+  if (options.channels === channels.length) return { data };
   const name = formatName(getExportFormat(options.format)!);
   return { data, lost: `${name} stores only ${options.channels} of the ${channels.length} channels.` };
 }

@@ -3,7 +3,7 @@ import { buildButton } from '../../core/ui/button';
 import { formatFileSize } from '../../core/ui/byte-size';
 import { buildElement } from '../../core/ui/element';
 import { buildCheckBox, buildSelect } from '../../core/ui/form';
-import { changeFormat } from './export-defaults';
+import { changeFormat, fitDocument } from './export-defaults';
 import { type ExportFormatId, getExportFormat } from './export-formats';
 import {
   documentSampleType,
@@ -60,7 +60,7 @@ export function buildEncodingFields(start: FittedOptions, context: EncodingConte
   meta.box.addEventListener('change', () => change({ meta: meta.box.checked, markers: meta.box.checked }));
   const changeSampleType = async () => {
     const chosen = await askExportSampleType(options, documentSampleType(document));
-    if (chosen) showAll(normalizeExportOptions(options.format, chosen));
+    if (chosen) showAll(fitDocument(document, options.format, chosen));
   };
   const changeButton = buildButton('Change...', changeSampleType);
 

@@ -1,4 +1,5 @@
 import type { AudioDocument } from '../../audio/audio-document';
+import { mixesDown } from '../../audio/channels';
 import type { Dither } from '../../audio/quantizer';
 import { fileOptions } from './document-options';
 import { type ExportFormatId, formatIdFromFileName, formatName, getExportFormat } from './export-formats';
@@ -65,17 +66,29 @@ export function changeFormat(
   });
 }
 
-/** Also says when the document's markers will be missing. */
-function fitDocument(
-  { state }: AudioDocument,
+/** Also says when the document's markers will be missing, or its speech. */
+export function fitDocument(
+  { state, channelCount }: AudioDocument,
   formatId: ExportFormatId,
   wanted: Partial<ExportOptions>,
 ): FittedOptions {
   const { options, notes } = normalizeExportOptions(formatId, wanted);
   const format = getExportFormat(formatId)!;
-  if (format.markers || state.markers.length === 0) return { options, notes };
-  const note = `${formatName(format)} does not store markers; choose Wave PCM or AIFF to keep them.`;
-  return { options, notes: [...notes, note] };
+  const markersNote =
+    !format.markers &&
+    state.markers.length > 0 &&
+    `${formatName(format)} does not store markers; choose Wave PCM or AIFF to keep them.`;
+  const lost = [frontPairNote(channelCount, options), markersNote].filter((note) => note !== false);
+  return { options, notes: [...notes, ...lost] };
+}
+
+/** Exported as stereo, 5.1 is its front pair, without the speech in the centre. False where nothing of the kind is lost. */
+export function frontPairNote(channelCount: number, { channels }: ExportOptions): string | false {
+  return (
+    channels === 2 &&
+    mixesDown(channelCount, channels) &&
+    `Only the first 2 of ${channelCount} channels are exported; Edit > Convert Sample Type mixes 5.1 into stereo.`
+  );
 }
 
 function preferredDither(format: ExportFormatId, { dither }: ExportPrefs): Dither | undefined {

@@ -36,7 +36,8 @@ test('changing the format fits name, sample type and settings to it and says wha
   await field('Format:').selectOptions('MP3 Audio (*.mp3)');
   const lost =
     'MP3 Audio supports a limited set of sample rates; the audio will be converted to 48000 Hz. ' +
-    'MP3 Audio stores at most 2 channels; extra channels are left out.';
+    'MP3 Audio stores at most 2 channels; extra channels are left out. ' +
+    'Only the first 2 of 6 channels are exported; Edit > Convert Sample Type mixes 5.1 into stereo.';
   expect(notes()).toBe(lost);
   await expect.element(field('File Name:')).toHaveValue('Take 1.mp3');
   await field('Bitrate (CBR):').click();
