@@ -4,7 +4,7 @@ import { videoExtensions } from '../../files/formats/file-types';
 import { joinPath, ombrixSdk, readCloudFile } from '../../files/sdk';
 import type { SessionDocument } from '../../session/document';
 import { addVideoSource, type VideoEntry, type VideoMedia, videoSources } from '../../session/video';
-import type { StoredSession } from './load';
+import type { MediaPlaces } from './session-media';
 import { writeStored } from './stored-media';
 
 /** Finds the video that a session file names, at its own place or beside the session. False when it is not there. */
@@ -12,7 +12,7 @@ export async function loadSessionVideo(
   session: SessionDocument,
   entry: VideoEntry,
   folder: string | null,
-  findMedia: StoredSession['findMedia'],
+  findMedia: MediaPlaces['findMedia'],
 ): Promise<boolean> {
   const path = entry.path ?? (folder && entry.file ? joinPath(folder, entry.file) : null);
   const found = await findVideo(entry, findMedia).catch(() => null);
@@ -23,7 +23,7 @@ export async function loadSessionVideo(
 }
 
 /** A session may name a place of its own for its video. It gets nothing but videos from there. */
-async function findVideo(entry: VideoEntry, findMedia: StoredSession['findMedia']): Promise<Blob | null> {
+async function findVideo(entry: VideoEntry, findMedia: MediaPlaces['findMedia']): Promise<Blob | null> {
   const { path } = entry;
   if (!path) return findMedia(entry);
   const isVideo = videoExtensions.includes(fileExtension(path)) && !path.split(/[\\/]/).includes('..');
