@@ -58,9 +58,9 @@ export class RenderJob {
     const { channels, latency } = mixer;
     const makeArrays = (frames: number) => Array.from({ length: channels }, () => returned.take(frames));
     const total = end - start;
-    const result = makeArrays(inBlocks ? 0 : total);
+    const partFrames = inBlocks ? deliveredFrames : total;
     const early = makeArrays(blockFrames);
-    let delivery: typeof result = [];
+    let part = makeArrays(0);
     let reported = 0;
     let turn = performance.now();
     // The mix comes late where effects delay it. What comes before is left out.
@@ -78,12 +78,10 @@ export class RenderJob {
         mixer.render(frame, frames, early);
         continue;
       }
-      if (inBlocks) {
-        const place = at % deliveredFrames;
-        if (place === 0) delivery = makeArrays(Math.min(deliveredFrames, total - at));
-        mixer.render(frame, frames, delivery, place);
-        if (place + frames === delivery[0].length) await this.#deliver(at - place, delivery);
-      } else mixer.render(frame, frames, result, at);
+      const place = at % partFrames;
+      if (place === 0) part = makeArrays(Math.min(partFrames, total - at));
+      mixer.render(frame, frames, part, place);
+      if (inBlocks && place + frames === part[0].length) await this.#deliver(at - place, part);
 
       const done = at + frames;
       if (done - reported <= total / 50 && done < total) continue;
@@ -92,6 +90,7 @@ export class RenderJob {
     }
     await Promise.all(this.#untaken);
     for (const { key, index } of this.#held.values()) this.#drop(key, index);
+    const result = inBlocks ? [] : part;
     return transfer(result, result);
   }
 
