@@ -11,7 +11,6 @@ import type { MeterLevels } from '../../engine/engine';
 import type { SessionDocument } from '../../session/document';
 import { moveTrackTo, updateTrack } from '../../session/edits/tracks';
 import { Kept } from '../../session/graph/kept';
-
 import type { Clip, SessionState } from '../../session/records';
 import { pixelsPerUnit } from '../../timeline/lane-wheel';
 import type { SurfaceDrag } from '../../timeline/surface-pointer';
@@ -336,27 +335,37 @@ export class MultitrackView extends TimelineEditor<SessionDocument, LanePart> {
   }
 
   protected override followDocument(change: DocumentChange): void {
-    const { kind } = change;
-    if (kind === 'view') {
-      if (this.doc.view.amp !== this.#rowsAmp) this.syncHeaders();
-    } else if (kind === 'clip-selection' || kind === 'selection') {
-      this.#columns.headers.showSelected(this.doc.selectedTrack);
-      this.invalidate('ground');
-      if (kind === 'clip-selection') {
-        this.invalidate('overlay');
+    const { headers } = this.#columns;
+    const { tracks, master } = this.doc.viewState;
+    switch (change.kind) {
+      case 'clip-selection':
+        headers.showSelected(this.doc.selectedTrack);
+        this.invalidate('ground', 'overlay');
         return;
-      }
-    } else if (kind === 'cursor' || kind === 'automation') {
-      this.#columns.headers.updateValues();
-      if (kind === 'automation') return;
-    } else if (kind === 'preview') {
-      // Most gestures move clips only.
-      const { tracks, master } = this.doc.viewState;
-      if (tracks !== this.#rowsState?.tracks || master !== this.#rowsState.master) this.syncHeaders();
-    } else if (kind !== 'rename' && kind !== 'saved') {
-      this.syncHeaders();
-      // The metronome is the session's own.
-      if (this.app.active === this.doc) this.#columns.refreshTools();
+      case 'automation':
+        headers.updateValues();
+        return;
+      case 'selection':
+        headers.showSelected(this.doc.selectedTrack);
+        this.invalidate('ground');
+        break;
+      case 'cursor':
+        headers.updateValues();
+        break;
+      case 'view':
+        if (this.doc.view.amp !== this.#rowsAmp) this.syncHeaders();
+        break;
+      case 'preview':
+        // Most gestures move clips only.
+        if (tracks !== this.#rowsState?.tracks || master !== this.#rowsState.master) this.syncHeaders();
+        break;
+      case 'rename':
+      case 'saved':
+        break;
+      default:
+        this.syncHeaders();
+        // The metronome is the session's own.
+        if (this.app.active === this.doc) this.#columns.refreshTools();
     }
     super.followDocument(change);
   }
