@@ -6,7 +6,6 @@ import { buildButton } from '../../core/ui/button';
 import { confirmDialog, showDialog } from '../../core/ui/dialog';
 import { buildElement } from '../../core/ui/element';
 import './dialog.css';
-
 import { buildPreferenceRow, type RowControl } from './row-control';
 import { type PreferencePage, type PreferenceRow, pageKeys, rowKeys } from './rows';
 import { searchPreferences } from './search';

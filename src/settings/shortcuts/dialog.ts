@@ -2,9 +2,8 @@ import type { App } from '../../core/app';
 import { commandDisplayLabel } from '../../core/command-labels';
 import { formatShortcut, isReservedShortcut } from '../../core/shortcuts';
 import { buildButton } from '../../core/ui/button';
-import { confirmDialog, promptText, showDialog } from '../../core/ui/dialog';
+import { showDialog } from '../../core/ui/dialog';
 import { buildElement } from '../../core/ui/element';
-import { buildIconButton } from '../../core/ui/icon-button';
 import { createIcon } from '../../core/ui/icons';
 import { announce } from '../../core/ui/toast';
 import { boardKeyOf, createBoard } from './board';
@@ -16,6 +15,7 @@ import { watchModifiers } from './held-modifiers';
 import { createKeyDetails } from './key-details';
 import type { Modifier } from './keyboard-layout';
 import { modifierLabel, withModifiers } from './modifiers';
+import { createSetChoice } from './set-choice';
 import { ShortcutSets } from './shortcut-sets';
 import { shortcutsAsText } from './shortcuts-as-text';
 
@@ -50,15 +50,7 @@ export async function showShortcutsDialog(app: App): Promise<true | null> {
     status.textContent = text;
   };
 
-  const presets = buildElement('select', { 'aria-label': 'Shortcut preset', onchange: choosePreset });
-  const save = buildIconButton('save', 'Save these shortcuts as a preset', {
-    title: 'Save as Preset',
-    onclick: savePreset,
-  });
-  const remove = buildIconButton('trash-2', 'Delete this preset', {
-    title: 'Delete Preset',
-    onclick: deletePreset,
-  });
+  const setChoice = createSetChoice(sets, act);
   const copy = buildButton('Copy to Clipboard', copyAsText, { icon: 'copy' });
 
   const board = createBoard(commands, pressBoardKey, (modifier) => {
@@ -82,19 +74,13 @@ export async function showShortcutsDialog(app: App): Promise<true | null> {
     { title: 'Give the selected command its default shortcuts again' },
   );
 
-  function refreshPresets(): void {
-    const { active, modified, names } = sets;
-    const options = [
-      ['', `Default Set ${!active && modified ? '(modified)' : '(read-only)'}`],
-      ...names.map((name) => [name, name === active && modified ? `${name} (modified)` : name]),
-    ];
-    presets.replaceChildren(...options.map(([value, label]) => buildElement('option', { value }, label)));
-    presets.value = active;
-    remove.disabled = !active;
-    save.disabled = !active && !modified;
+  function refresh(): void {
+    setChoice.refresh();
     undo.disabled = !sets.canUndo;
     clear.disabled = !selected || commands.keysFor(selected).length === 0;
     reset.disabled = !selected || !commands.overrides.has(selected);
+    refreshKeys();
+    tree.refresh(selected);
   }
 
   function refreshKeys(): void {
@@ -106,12 +92,6 @@ export async function showShortcutsDialog(app: App): Promise<true | null> {
       active.size > 0
         ? `Showing ${modifierLabel(active)} shortcuts`
         : 'Hold or click a modifier key to see its shortcuts';
-  }
-
-  function refresh(): void {
-    refreshPresets();
-    refreshKeys();
-    tree.refresh(selected);
   }
 
   function act(change: () => void, message: string): void {
@@ -176,39 +156,6 @@ export async function showShortcutsDialog(app: App): Promise<true | null> {
     announce(status.textContent!);
   }
 
-  function choosePreset(): void {
-    const name = presets.value;
-    act(() => sets.use(name), name ? `Using the "${name}" preset.` : 'Using the default shortcuts.');
-  }
-
-  async function savePreset(): Promise<void> {
-    const typed = await promptText({
-      title: 'Save Shortcut Preset',
-      label: 'Name:',
-      value: sets.active || 'My Shortcuts',
-      confirm: 'Save',
-      validate(text) {
-        const name = text.trim().toLowerCase();
-        if (!name) return 'Enter a name.';
-        const isDefault = name === 'default' || name === 'default set';
-        return isDefault ? 'The default set cannot be replaced. Choose another name.' : null;
-      },
-    });
-    const name = typed?.trim();
-    if (name) act(() => sets.save(name), `Saved the "${name}" preset.`);
-  }
-
-  async function deletePreset(): Promise<void> {
-    const name = sets.active;
-    const confirmed = await confirmDialog({
-      title: 'Delete Shortcut Preset',
-      message: `Delete the "${name}" preset? The shortcuts in use now stay as they are.`,
-      confirm: 'Delete',
-      danger: true,
-    });
-    if (confirmed) act(() => sets.delete(name), `Deleted the "${name}" preset.`);
-  }
-
   async function copyAsText(): Promise<void> {
     try {
       await navigator.clipboard.writeText(shortcutsAsText(commands));
@@ -230,9 +177,7 @@ export async function showShortcutsDialog(app: App): Promise<true | null> {
       buildElement(
         'div.field.presets',
         buildElement('span', 'Preset:'),
-        presets,
-        save,
-        remove,
+        ...setChoice.controls,
         buildElement('span.separator'),
         copy,
         status,
