@@ -65,6 +65,7 @@ export function createSlotRow(number: number): SlotRow {
       name.tabIndex = reachable ? 0 : -1;
       text.textContent = effect;
       name.title = effect;
+      name.ariaDescription = slot && !isOn ? 'Off' : null;
       name.ariaLabel = slot
         ? `Slot ${number}: ${effect}. Press Enter to edit, Alt+Up or Alt+Down to move, Delete to remove.`
         : `Slot ${number}: empty. Press Enter to choose an effect.`;
