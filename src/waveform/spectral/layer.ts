@@ -177,13 +177,17 @@ export class SpectralLayer implements ViewLayer, SpectralBand {
     };
   }
 
+  get started(): boolean | undefined {
+    return this.#drag?.started;
+  }
+
   pointer(event: PointerEvent, phase: 'down' | 'move' | 'up' | 'cancel'): boolean {
     // A drag that passes the highest or the lowest frequency takes it, and goes on in time.
     const place = this.placeOf(event, this.#drag?.lane);
     if (phase === 'down') {
       const { tool } = this.app;
       if (!place || !isSpectralTool(tool)) return false;
-      this.#drag = new SpectralDrag(this, tool, place, event.shiftKey);
+      this.#drag = new SpectralDrag(this, tool, place, event);
       addEventListener('keydown', this.#giveUpDrag, true);
     } else if (phase === 'move') {
       if (place) this.#drag?.move(place);

@@ -4,6 +4,7 @@ import { activeAudioDocument } from '../../audio/audio-document';
 import type { SampleChannel } from '../../audio/samples';
 import type { App } from '../../core/app';
 import { buildElement } from '../../core/ui/element';
+import { touch } from '../../core/ui/test-pointer';
 import { getAnalysisPool } from '../../engine/analysis/pool';
 import { createChannel } from '../commands/test-app';
 import { createEditorOnPage, drag, frames, showAudio } from '../view/test-view';
@@ -170,6 +171,19 @@ test('marquees add up with Shift, and a click clears them and moves the playhead
   expect([doc.hasSelection, doc.cursor]).toEqual([false, 60_000]);
   app.prefs.set('spectralDisplay', false);
   expect(app.tool).toBe('time');
+});
+
+test('a finger that rests on selected frequencies finds the menu, and they stay selected', async () => {
+  const app = await createApp();
+  const { doc, view } = await showAudio(app, [tones(100_000, 1000)]);
+  app.setTool('marquee');
+  setSpectralSelection(app, doc, band(0, 40_000, 500, 2000));
+  await touch(view.surface, 'touchStart', [200, view.waveHeight + 40]);
+  await touch(view.surface, 'touchMove', [204, view.waveHeight + 41]);
+  await expect.element(page.getByRole('menuitem', { name: 'Deselect All' })).toBeVisible();
+  await touch(view.surface, 'touchEnd');
+  expect(getSpectralSelection(app, doc)?.shapes.length).toBe(1);
+  await userEvent.keyboard('{Escape}');
 });
 
 test('a tone shines at its frequency, and only new sound or another analysis is analysed', async () => {

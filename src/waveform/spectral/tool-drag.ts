@@ -6,8 +6,8 @@ import { getSpectralSettings } from './settings';
 import { addBrushDot, type BrushShape, type SpectralSelection, type SpectralShape } from './shapes';
 import type { SpectralTool } from './tools';
 
-/** A press that moves no further is a click. */
-const clickPixels = 3;
+/** A press that moves no further is a click. Fingers tremble. */
+const clickPixels = { mouse: 3, touch: 8 };
 const lassoPixels = 2;
 
 /** A gesture of one of the spectral tools, from its press on. */
@@ -19,16 +19,23 @@ export class SpectralDrag {
   readonly #base: SpectralSelection | null;
   readonly #start: SpectralPlace;
   #last: SpectralPlace;
+  readonly #clickPixels: number;
   #moved: boolean;
 
-  constructor(band: SpectralBand, tool: SpectralTool, start: SpectralPlace, adds: boolean) {
+  constructor(band: SpectralBand, tool: SpectralTool, start: SpectralPlace, press: PointerEvent) {
     const { app, doc } = band.view;
     this.#band = band;
     this.tool = tool;
-    this.#base = adds && tool !== 'heal' ? getSpectralSelection(app, doc) : null;
+    this.#base = press.shiftKey && tool !== 'heal' ? getSpectralSelection(app, doc) : null;
     this.#start = this.#last = start;
+    this.#clickPixels = press.pointerType === 'touch' ? clickPixels.touch : clickPixels.mouse;
     this.shape = startShape(band, tool, start);
     this.#moved = this.shape.type === 'brush';
+  }
+
+  /** False while it may still become a click. One dab of a brush counts. */
+  get started(): boolean {
+    return this.#moved;
   }
 
   /** Whether the shape joins what is selected. Otherwise it takes its place. */
@@ -43,7 +50,7 @@ export class SpectralDrag {
 
   move(place: SpectralPlace): void {
     const { x, y, frame, frequency } = place;
-    this.#moved ||= Math.abs(x - this.#start.x) + Math.abs(y - this.#start.y) > clickPixels;
+    this.#moved ||= Math.abs(x - this.#start.x) + Math.abs(y - this.#start.y) > this.#clickPixels;
     const { shape } = this;
     if (shape.type === 'rect') {
       const { frame: startFrame, frequency: startFrequency } = this.#start;

@@ -19,6 +19,9 @@ function offerToLayers(view: WaveformView, press: PointerEvent): SurfaceDrag | u
   const layer = view.visibleLayers().find((candidate) => candidate.pointer?.(press, 'down') === true);
   return (
     layer && {
+      get started() {
+        return layer.started;
+      },
       move: (event) => layer.pointer?.(event, 'move'),
       end: (event) => layer.pointer?.(event, 'up'),
       cancel: (event) => layer.pointer?.(event, 'cancel'),

@@ -24,6 +24,8 @@ export interface ViewLayer {
   draw?(dirty: Readonly<DirtyFlags>): void;
   /** A true answer to "down" gives the rest of the gesture to the layer. */
   pointer?(event: PointerEvent, phase: 'down' | 'move' | 'up' | 'cancel'): unknown;
+  /** False while that gesture may still become a click, and a finger that rests asks for the menu. */
+  readonly started?: boolean;
   /** The pointer's shape over the band. */
   cursor?(event: PointerEvent): string | undefined;
   /** Another view is on the stage: the layer gives back what it holds of the GPU, and draws anew when it returns. */
