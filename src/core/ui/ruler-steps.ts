@@ -17,8 +17,8 @@ export function formatRulerSeconds(seconds: number, step: number): string {
   const decimals = Math.max(1, -Math.floor(Math.log10(step)));
   const rounded = Number(seconds.toFixed(decimals));
   if (rounded < 60) return rounded.toFixed(decimals);
-  const rest = (rounded % 60).toFixed(decimals).padStart(decimals + 3, '0');
-  return `${Math.floor(rounded / 60)}:${rest}`;
+  const [, fraction] = rounded.toFixed(decimals).split('.');
+  return `${formatClock(Math.floor(rounded))}.${fraction}`;
 }
 
 /** The distance in frames between lines of a ruler in bars and beats. */

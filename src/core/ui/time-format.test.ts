@@ -95,6 +95,7 @@ test('rulers pick round steps and label them with no more digits than they need'
   expect([5, 59.96, 75.5].map((time) => formatRulerSeconds(time, 1))).toEqual(['5.0', '1:00.0', '1:15.5']);
   expect(formatRulerSeconds(0.25, 0.05)).toBe('0.25');
   expect(formatRulerSeconds(3660, 60)).toBe('1:01:00');
+  expect(formatRulerSeconds(7370.005, 0.005)).toBe('2:02:50.005');
   const step = (framesPerPixel: number) =>
     pickBeatRulerStep(framesPerPixel, rate, { tempo: 120, subdivisions: 4 }) / 24000;
   expect([100, 600, 3000, 20000].map(step)).toEqual([0.25, 0.5, 4, 16]);
