@@ -3,6 +3,7 @@ import { page, userEvent } from 'vitest/browser';
 import { AudioDocument } from '../audio/audio-document';
 import { AudioEngine } from '../engine/engine';
 import { App } from './app';
+import { documentCommands } from './documents/commands';
 import { Prefs } from './prefs';
 
 let app: App;
@@ -53,6 +54,16 @@ test('the last file leaves nothing active behind, and nothing to play', async ()
   await app.closeDocument(file);
   expect(actives).toEqual([file, null]);
   expect(setGraph.mock.lastCall?.[0].tracks).toEqual([]);
+});
+
+test('Close All brings no file to the front on its way', async () => {
+  const files = ['A', 'B', 'C'].map(openFile);
+  app.activate(files[0]);
+  const actives: unknown[] = [];
+  app.on('active', (document) => actives.push(document));
+  for (const command of documentCommands) app.commands.register(command);
+  await app.commands.run('file.closeAll');
+  expect([app.documents, actives]).toEqual([[], [null]]);
 });
 
 test('a file that was closed twice while it was saved takes no other with it', async () => {

@@ -51,7 +51,13 @@ export const documentCommands: Command[] = [
     label: 'Close All',
     enabled: ({ documents }) => documents.length > 0,
     async run(app) {
-      for (const document of app.documents) if (!(await app.closeDocument(document))) return;
+      const left = new Set(app.documents);
+      while (left.size > 0) {
+        // The one in front last: another would take its place and be drawn, hundreds of times over.
+        const next = [...left].find((document) => document !== app.active) ?? app.active!;
+        left.delete(next);
+        if (!(await app.closeDocument(next))) return;
+      }
     },
   },
   {
