@@ -2,7 +2,8 @@ import { expect, test } from 'vitest';
 import { page } from 'vitest/browser';
 import type { AudioDocument } from '../../audio/audio-document';
 import { createRackSlot } from '../../effects/rack/rack';
-import { updateTrack } from '../../session/edits/tracks';
+import { setTrackSend } from '../../session/edits/routing';
+import { addTrack, updateTrack } from '../../session/edits/tracks';
 import { createClip, type Track } from '../../session/records';
 import { showSession } from '../test-session';
 
@@ -95,6 +96,18 @@ test.each(['balance', 'equalPower'] as const)(
     after.forEach((level, index) => expect(level).toBeCloseTo(before[index], 4));
   },
 );
+
+test('a bounced bus has what reaches it through sends, and nothing else', async () => {
+  const { app, session, mixdown } = await open();
+  const { state, track: room } = addTrack(session.state, { type: 'bus', name: 'Room' });
+  const send = { target: room.id, level: -6 };
+  session.apply('Send', setTrackSend(state, session.selectedTrack!, 0, send));
+  expect((await mixdown())[0]).toBeCloseTo(0.75, 2);
+  session.selectTrack(room.id);
+  await app.commands.run('mt.bounceTrack');
+  session.apply('Solo', updateTrack(session.state, session.selectedTrack!, { solo: true }));
+  expect((await mixdown())[0]).toBeCloseTo(0.25, 2);
+});
 
 test('a bounce that is asked for twice is made once', async () => {
   const { app, session } = await open();

@@ -114,21 +114,36 @@ export function clipsWithoutMedia(app: App, session: SessionDocument, options: S
   });
 }
 
-/** The track with all that reaches it through outputs, however they are muted or soloed beside others. */
+/** Where tracks go that are heard only through what they send. */
+const aside: MixTrack = {
+  id: '__aside',
+  bus: true,
+  mute: true,
+  gain: 0,
+  pan: 0,
+  solo: false,
+  fx: [],
+  clips: [],
+};
+
+/** The track with all that reaches it through outputs and sends, however they are muted or soloed beside others. */
 function soloGraph({ tracks, surround, ...graph }: MixGraph, trackId: string): MixGraph {
-  const byId = new Map(tracks.map((track) => [track.id, track]));
-  const leadsThere = (track: MixTrack | undefined, seen = new Set<MixTrack>()): boolean => {
-    if (!track || seen.has(track)) return false;
-    return track.id === trackId || leadsThere(byId.get(track.output ?? ''), seen.add(track));
-  };
+  const reaching = new Set([trackId]);
+  // Those that are found go on to be asked about.
+  for (const id of reaching) {
+    for (const { id: from, output, sends = [] } of tracks) {
+      if (output === id || sends.some(({ target }) => target === id)) reaching.add(from);
+    }
+  }
   const kept = tracks
-    .filter((track) => leadsThere(track))
-    .map((track) =>
-      track.id === trackId
-        ? { ...track, output: undefined, mute: false, solo: false }
-        : { ...track, solo: false },
-    );
-  return { ...graph, tracks: kept, surround: surround && byId.get(trackId)?.six };
+    .filter(({ id }) => reaching.has(id))
+    .map((track) => {
+      if (track.id === trackId) return { ...track, output: undefined, mute: false, solo: false };
+      const { output = '' } = track;
+      return { ...track, solo: false, output: reaching.has(output) ? output : aside.id };
+    });
+  const six = tracks.find(({ id }) => id === trackId)?.six;
+  return { ...graph, tracks: [...kept, aside], surround: surround && six };
 }
 
 /** What makes up for the level that a track in the centre has under the pan law. */
